@@ -1,0 +1,23 @@
+/** What every data service is given: the record store, the user's secret protector and the current scope. */
+
+/** Seals a short text so that only this user on this machine can open it again. */
+export interface SecretProtector {
+  seal(text: string): Buffer
+  unseal(sealed: Buffer): string
+}
+
+export interface Common {
+  storeRead<T>(protector: SecretProtector, name: string, fallback: T): T
+  storeWrite(protector: SecretProtector, name: string, record: unknown): void
+  storeRemove(name: string): void
+  secretProtector(): SecretProtector
+  /** The scope name at the moment of the call; services reload their records when it has changed. */
+  getScope(): string
+}
+
+export const GUEST_SCOPE = '__guest__'
+
+export type Log = (message: string) => void
+
+/** Sends an event to the page; dropped while there is no window. */
+export type Emit = (event: string, payload: unknown) => void

@@ -1,0 +1,34 @@
+/**
+ * What the system that we run on says about paths: what an absolute path is, when two paths are the same, what a file
+ * name may hold. Rules written for Windows' drive letters are asked here, so that they hold elsewhere too; tests ask
+ * for Windows' own answers by passing `win32`.
+ */
+import nodePath, { type PlatformPath } from 'node:path'
+
+const DRIVE_PATH = /^[A-Za-z]:[\\/]/
+const DEVICE_NAME = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³])(\.|$)/i
+const FORBIDDEN_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]/
+
+const isWindows = (path: PlatformPath) => path.sep === '\\'
+
+/** A path on a drive of this machine: with a letter on Windows (no network share), from the root elsewhere. */
+export const isLocalAbsolute = (file: string, path: PlatformPath = nodePath): boolean =>
+  isWindows(path) ? DRIVE_PATH.test(file) : path.isAbsolute(file)
+
+/**
+ * The form of a path that two spellings of it share: absolute, without separators at its end, and in lower case where
+ * the system doesn't tell case apart.
+ */
+export function pathKey(file: string, path: PlatformPath = nodePath): string {
+  if (!file) return ''
+  const trimmed = path.resolve(file).replace(isWindows(path) ? /[\\/]+$/ : /\/+$/, '')
+  if (!isWindows(path)) return trimmed || path.sep
+  return (/^[A-Za-z]:$/.test(trimmed) ? `${trimmed}\\` : trimmed).toLowerCase()
+}
+
+export const samePath = (a: string, b: string, path: PlatformPath = nodePath): boolean =>
+  a !== '' && pathKey(a, path) === pathKey(b, path)
+
+/** Whether every file system that we meet takes this as the name of a file or folder. */
+export const isFileName = (name: string): boolean =>
+  name !== '' && !FORBIDDEN_IN_NAMES.test(name) && !DEVICE_NAME.test(name) && !/[. ]$/.test(name)

@@ -1,0 +1,170 @@
+/**
+ * Child processes: started hidden, without a command shell, in a group of their own, and ended as a whole tree.
+ */
+import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import crossSpawn from 'cross-spawn'
+
+export interface ProcessOptions {
+  cwd?: string
+  env?: NodeJS.ProcessEnv
+  /** Lets the process outlive the platform, with no pipe between them. */
+  detached?: boolean
+}
+
+/**
+ * Starts a program. Its arguments go as a list, so nothing in them is ever read by a shell. Launcher scripts such as
+ * `npx` are found as a terminal finds them.
+ */
+export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): ChildProcess {
+  const { detached = false, ...rest } = options
+  const settings: SpawnOptions = {
+    ...rest,
+    shell: false,
+    windowsHide: true,
+    stdio: detached ? 'ignore' : ['ignore', 'pipe', 'pipe'],
+    // Off Windows this gives the process a group, by which its whole tree can be ended.
+    detached: detached || process.platform !== 'win32',
+  }
+  const child = crossSpawn(command, args, settings)
+  if (detached) child.unref()
+  return child
+}
+
+export interface ProcessResult {
+  code: number | null
+  stdout: Buffer
+  stderr: Buffer
+  timedOut: boolean
+  aborted: boolean
+}
+
+export interface RunOptions extends ProcessOptions {
+  timeoutMs?: number
+  signal?: AbortSignal
+  /** Called with the process as soon as it runs, for registries of running processes. */
+  onStart?: (child: ChildProcess) => void
+  /** Of a longer output only the last bytes are kept. */
+  maxOutputBytes?: number
+}
+
+/** What is still on its way through the pipes when a process has ended arrives within this time. */
+const DRAIN_MS = 200
+
+/**
+ * Runs a program to its end. It settles as soon as the program itself has ended or was killed, even when something
+ * that it started still holds its output. Fails only when the program can't be started.
+ */
+export function runProcess(command: string, args: readonly string[], options: RunOptions = {}): Promise<ProcessResult> {
+  const { timeoutMs, signal, onStart, maxOutputBytes = 8 * 1024 * 1024, ...rest } = options
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) {
+      resolve({ code: null, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0), timedOut: false, aborted: true })
+      return
+    }
+    const child = startProcess(command, args, rest)
+    const stdout = tailOf(child.stdout, maxOutputBytes)
+    const stderr = tailOf(child.stderr, maxOutputBytes)
+    let timedOut = false
+    const end = () => killTree(child.pid)
+    const timer = timeoutMs
+      ? setTimeout(() => {
+          timedOut = true
+          end()
+        }, timeoutMs)
+      : undefined
+    const release = () => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', end)
+    }
+    signal?.addEventListener('abort', end, { once: true })
+    child.once('error', error => {
+      release()
+      reject(error)
+    })
+    child.once('exit', code => {
+      release()
+      let settled = false
+      const settle = () => {
+        if (settled) return
+        settled = true
+        child.stdout?.destroy()
+        child.stderr?.destroy()
+        resolve({ code, stdout: stdout(), stderr: stderr(), timedOut, aborted: signal?.aborted ?? false })
+      }
+      child.once('close', settle)
+      setTimeout(settle, DRAIN_MS)
+    })
+    onStart?.(child)
+  })
+}
+
+function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer {
+  let chunks: Buffer[] = []
+  let length = 0
+  stream?.on('data', (chunk: Buffer) => {
+    chunks.push(chunk)
+    length += chunk.length
+    if (length > 2 * maxBytes) {
+      chunks = [Buffer.concat(chunks).subarray(-maxBytes)]
+      length = maxBytes
+    }
+  })
+  return () => Buffer.concat(chunks).subarray(-maxBytes)
+}
+
+/** Ends a process with everything that it started. Processes that are gone are no failure. */
+export function killTree(pid: number | undefined): void {
+  if (!pid) return
+  if (process.platform === 'win32') {
+    nodeSpawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).once(
+      'error',
+      () => {},
+    )
+    return
+  }
+  // Read before anything ends: an orphan no longer names its parent.
+  const tree = [pid, ...descendantsOf(pid)]
+  for (const target of [-pid, ...tree]) {
+    try {
+      process.kill(target, 'SIGKILL')
+    } catch {
+      // It has ended by itself.
+    }
+  }
+}
+
+function descendantsOf(root: number): number[] {
+  const childrenOf = new Map<number, number[]>()
+  for (const [pid, parent] of runningProcesses()) {
+    childrenOf.set(parent, [...(childrenOf.get(parent) ?? []), pid])
+  }
+  const found: number[] = []
+  for (let next = [root]; next.length > 0; ) {
+    next = next.flatMap(pid => childrenOf.get(pid) ?? [])
+    found.push(...next)
+  }
+  return found
+}
+
+function runningProcesses(): [pid: number, parent: number][] {
+  if (process.platform === 'linux') {
+    return readdirSync('/proc')
+      .filter(name => /^\d+$/.test(name))
+      .flatMap(name => {
+        try {
+          // The program's name stands in brackets and may hold anything; the parent is the second field behind it.
+          const stat = readFileSync(`/proc/${name}/stat`, 'utf8')
+          const [, parent] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+          return [[Number(name), Number(parent)] satisfies [number, number]]
+        } catch {
+          return []
+        }
+      })
+  }
+  const { stdout } = spawnSync('ps', ['-A', '-o', 'pid=,ppid='], { encoding: 'utf8' })
+  return (stdout ?? '')
+    .trim()
+    .split('\n')
+    .map(line => line.trim().split(/\s+/).map(Number) as [number, number])
+}

@@ -1,0 +1,93 @@
+/** Small helpers that services of every kind share. */
+import { randomUUID } from 'node:crypto'
+import { closeSync, fstatSync, lstatSync, mkdirSync, openSync, readlinkSync, readSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+const DEFAULT_READ_LIMIT = 4 * 1024 * 1024
+
+/** Whether the target lies in the root folder or is that folder itself, judged by where links really lead. */
+export function isInside(root: string, target: string): boolean {
+  if (!root || !target) return false
+  const folder = comparable(realPathOf(root))
+  const path = comparable(realPathOf(target))
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
+}
+
+const comparable = (path: string): string => (process.platform === 'win32' ? path.toLowerCase() : path)
+
+/**
+ * The path with all links followed, for files that don't exist yet too: those lie where their nearest existing folder
+ * really is, and a link to nothing counts as the place it points to.
+ */
+function realPathOf(path: string, linksLeft = 40): string {
+  const absolute = resolve(path)
+  try {
+    return realpathSync(absolute)
+  } catch {
+    const parent = dirname(absolute)
+    if (parent === absolute) return absolute
+    const place = join(realPathOf(parent, linksLeft), basename(absolute))
+    const end = linksLeft > 0 ? linkTarget(place) : undefined
+    return end === undefined ? place : realPathOf(resolve(dirname(place), end), linksLeft - 1)
+  }
+}
+
+function linkTarget(path: string): string | undefined {
+  try {
+    return lstatSync(path).isSymbolicLink() ? readlinkSync(path) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export function ensureDir(folder: string): string {
+  mkdirSync(folder, { recursive: true })
+  return folder
+}
+
+/** The file's text, of large files only the beginning. */
+export function readTextFileSafe(path: string, maxBytes = DEFAULT_READ_LIMIT): string {
+  const file = openSync(path, 'r')
+  try {
+    const wanted = Math.min(fstatSync(file).size, maxBytes)
+    const bytes = Buffer.alloc(wanted)
+    let read = 0
+    while (read < wanted) {
+      const count = readSync(file, bytes, read, wanted - read, read)
+      if (count === 0) break
+      read += count
+    }
+    return bytes.toString('utf8', 0, read)
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Chinese characters weigh more than Latin letters. */
+export function estimateTokens(text: string | null | undefined): number {
+  if (!text) return 0
+  let wide = 0
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
+    if (
+      (unit >= 0x4e00 && unit <= 0x9fff) ||
+      (unit >= 0x3000 && unit <= 0x303f) ||
+      (unit >= 0xff00 && unit <= 0xffef)
+    ) {
+      wide++
+    }
+  }
+  return Math.ceil(wide / 1.5 + (text.length - wide) / 4)
+}
+
+export const uuid = (): string => randomUUID()
+
+export const sleep = (ms: number): Promise<void> => wait(ms)
+
+export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+
+export function truncate(text: string | null | undefined, max = 200): string {
+  if (!text) return ''
+  return text.length > max ? `${text.slice(0, max)}…` : text
+}

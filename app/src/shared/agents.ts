@@ -1,0 +1,26 @@
+export interface AgentMemoryFile {
+  name: string
+  text: string
+}
+
+export interface AgentRecord {
+  id: string
+  name: string
+  icon: string
+  description: string
+  modelConfigId: string
+  modelKind: 'chat' | 'image' | 'video'
+  skillIds: string[]
+  kbIds: string[]
+  tvKbIds: string[]
+  pluginId: string
+  pluginIds: string[]
+  pluginPath: string
+  toolIds: string[]
+  memoryRules: string
+  memoryFiles: AgentMemoryFile[]
+  system: boolean
+  createdAt: number
+  updatedAt: number
+  importedAt?: number
+}

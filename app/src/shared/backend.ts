@@ -1,0 +1,8 @@
+/** The agent backend's state, as the window's badge shows it. */
+export interface BackendStatus {
+  status: 'stopped' | 'starting' | 'running' | 'error' | 'stopping'
+  port: number
+  error: string
+  mode: string
+  startedAt: number | null
+}

@@ -1,0 +1,188 @@
+/** Tasks, their steps, and the events by which the page follows them. */
+
+export type TaskStatus = 'running' | 'stopping' | 'done' | 'failed' | 'stopped'
+export type TaskMode = 'single' | 'multi' | 'manual' | 'workflow' | 'video'
+
+export interface TokenUsage {
+  input: number
+  output: number
+  total: number
+  /** True when counted from the length of the texts, not by a model. */
+  estimated: boolean
+}
+
+export interface Attachment {
+  name: string
+  path: string
+  kind?: 'image' | 'video'
+}
+
+export interface MainDocumentRef {
+  mode: 'generate' | 'existing'
+  name: string
+  path: string
+}
+
+/** One process event of a step. Events of the agent backend are kept as they arrive. */
+export interface StepEvent {
+  type: string
+  // biome-ignore lint/suspicious/noExplicitAny: its shape depends on the type, and the backend adds types of its own
+  data: any
+  time: number
+}
+
+/** One passage of a knowledge base that went into a step's instruction. */
+export interface StepKbHit {
+  kbId?: string
+  kbName?: string
+  file: string
+  heading?: string
+  text: string
+  score?: number
+}
+
+export interface LocalExecMark {
+  ruleId?: string
+  ruleName: string
+  script?: string
+  args?: string[]
+  zeroToken: true
+}
+
+export interface RoundArtifact {
+  path: string
+  name: string
+  kind?: string
+  size?: number
+}
+
+export interface TaskStep {
+  index: number
+  round: number
+  agentId: string | null
+  agentName: string
+  modelConfigId: string | null
+  modelLabel: string
+  skillIds: string[]
+  pluginIds: string[]
+  toolIds: string[]
+  pluginPath: string
+  pluginId: string
+  sessionId: string | null
+  input: string
+  output: string
+  status: 'running' | 'done' | 'failed' | 'stopped'
+  error: string
+  events: StepEvent[]
+  tokens: TokenUsage
+  kbHits: StepKbHit[]
+  kbRoot?: string
+  startedAt: number
+  endedAt: number | null
+  localExec?: LocalExecMark
+  eventsOmitted?: number
+  eventsTrimmed?: number
+}
+
+export interface TaskRecord {
+  id: string
+  username: string
+  status: TaskStatus
+  mode: TaskMode
+  workflowName: string | null
+  message: string
+  attachments: Attachment[]
+  kbEnabled: boolean
+  kbIds?: string[]
+  mainFile: MainDocumentRef | null
+  round: number
+  terminated: boolean
+  createdAt: number
+  endedAt: number | null
+  totalTokens: TokenUsage
+  error: string
+  projectRoot?: string
+  projectDir: string
+  mainFileUpdatedAt?: number
+  localExec?: LocalExecMark
+  deliverCheck?: { text: string; unexpected: number; recorder: number }
+  resultPath?: string
+  resultUrl?: string
+  teamId?: string
+  teamRoundId?: string
+  teamMemberId?: string
+  teamRole?: string
+  steps: TaskStep[]
+  finalText: string
+  roundMsgs: string[]
+  artifactsByRound: Record<number, RoundArtifact[]> | null
+}
+
+/** What `getTask` answers: the record with the files it made that still exist. */
+export interface TaskDetail extends TaskRecord {
+  artifacts: { path: string; name: string }[]
+}
+
+export interface TaskSummary {
+  id: string
+  status: TaskStatus
+  mode: TaskMode
+  message: string
+  createdAt: number
+  endedAt: number | null
+  stepCount: number
+  totalTokens: TokenUsage
+  round: number
+  terminated: boolean
+  workflowName: string | null
+  localExec?: LocalExecMark
+}
+
+export interface StartTaskParams {
+  mode?: string
+  agentIds?: string[]
+  workflowId?: string
+  modelConfigId?: string
+  skillIds?: string[]
+  pluginPath?: string
+  pluginId?: string
+  pluginIds?: string[]
+  message: string
+  attachments?: Attachment[]
+  kbEnabled?: boolean
+  kbIds?: string[]
+  mainFile?: { mode: 'generate' | 'existing'; name?: string; path?: string } | null
+  continueTaskId?: string | null
+  outDir?: string
+}
+
+/** One piece of news about one task. Listeners tell the kind by the member that is there. */
+export interface TaskEvent {
+  taskId: string | null
+  stepIndex?: number
+  event?: StepEvent
+  stepStart?: {
+    agentName: string
+    modelLabel: string
+    round?: number
+    localIndex?: number
+    localExec?: { ruleName: string; zeroToken: true }
+  }
+  stepEnd?: { status: 'done' | 'failed' | 'stopped'; output?: string; error?: string }
+  taskEnd?: { status: TaskStatus; error: string }
+  taskStopping?: true
+  mainFileInfo?: MainDocumentRef
+  externalStatus?: {
+    name: string
+    baseUrl: string
+    reachable: boolean
+    autoStarted: boolean
+    startMessage: string
+  }
+  stepKbHits?: StepKbHit[]
+  kbRoot?: string
+  stepFileCheck?: Record<string, unknown>
+  taskMainFileUpdated?: Record<string, unknown>
+  deliverCheck?: { text: string; unexpected: number; recorder: number }
+  videoProgress?: unknown
+}
