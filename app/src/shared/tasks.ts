@@ -1,5 +1,8 @@
 /** Tasks, their steps, and the events by which the page follows them. */
 
+/** The name under which every `TaskEvent` is pushed. */
+export const TASK_EVENT = 'task'
+
 export type TaskStatus = 'running' | 'stopping' | 'done' | 'failed' | 'stopped'
 export type TaskMode = 'single' | 'multi' | 'manual' | 'workflow' | 'video'
 
@@ -49,11 +52,13 @@ export interface LocalExecMark {
   zeroToken: true
 }
 
+/** A file that a round created or changed. Media tasks record only its path and name. */
 export interface RoundArtifact {
   path: string
   name: string
-  kind?: string
   size?: number
+  mtimeMs?: number
+  mode?: 'created' | 'updated'
 }
 
 export interface TaskStep {

@@ -1,0 +1,35 @@
+/** Tasks and steps as the runner holds them: the shared records with the working members of a run. */
+import type { TaskRecord, TaskStep } from '../../shared/tasks'
+
+export interface LiveStep extends TaskStep {
+  /** The last sign of life, from which a later start tells a running step from an abandoned one. */
+  _hbAt?: number
+  /** Streamed text and reasoning that is merged and not yet sent on. */
+  _accText?: string
+  _accReason?: string
+  /** What a direct model step has written so far, kept when it is cut, runs out of time or is resumed. */
+  _partialText?: string
+  _autoResumeChars?: number
+  _autoResumeCount?: number
+  _autoResumeNotes?: string[]
+  /** The step used up its tool rounds before it was finished. */
+  _roundLimitHit?: boolean
+  /** Set as soon as the user stops the step, whatever kind of step it is. */
+  _cancelledByUser?: boolean
+  /** Ends the model request that is in flight. Never stored. */
+  abortController?: AbortController
+}
+
+export interface LiveTask extends TaskRecord {
+  steps: LiveStep[]
+  /** The texts of all requests of this task; some skills are offered only when these ask for them. */
+  _gateText?: string
+  /** Triple knowledge bases that the current step's agent may use. */
+  _tvKbIds?: string[]
+  /** Only the entry of the task list is in memory, not the steps. */
+  _slim?: boolean
+  /** What is in memory of the steps is what the store holds. */
+  _detailPersisted?: boolean
+  stepsCount?: number
+  summary?: string
+}
