@@ -1,0 +1,59 @@
+/** Errors of the page itself: each is logged, and told to the user once. */
+import { API } from './api'
+import { $ } from './dom'
+import { html, setMarkup } from './html'
+import { toast } from './toast'
+
+const MOST_LOGGED = 50
+
+let logged = 0
+const shown = new Set<string>()
+
+/** Never throws, whatever is missing. */
+export function reportUiError(place: string, error: unknown): void {
+  const { message, stack } = describe(error)
+  console.error(`[ui-error] ${place}: ${message}\n${stack}`)
+  if (logged < MOST_LOGGED) {
+    logged++
+    try {
+      API.uiLog({ level: 'error', msg: `界面异常（${place}）：${message}`, stack }).catch(() => {})
+    } catch {
+      // No bridge: the console has it.
+    }
+  }
+  const key = `${place}|${message}`
+  if (shown.has(key)) return
+  shown.add(key)
+  try {
+    toast(`界面内部异常（已记录日志）：${message}`, 'error', 8000)
+  } catch {
+    // No document any more.
+  }
+}
+
+function describe(error: unknown): { message: string; stack: string } {
+  const { message, stack, reason } = (error ?? {}) as Partial<Error> & { reason?: Partial<Error> }
+  return {
+    message: message || reason?.message || String(error ?? '未知错误'),
+    stack: stack || reason?.stack || '',
+  }
+}
+
+/** Draws one region of the page. When that fails, the region says so and the others go on. */
+export function safeRender<Result>(place: string, render: () => Result, selector?: string): Result | null {
+  try {
+    return render()
+  } catch (error) {
+    reportUiError(place, error)
+    const region = selector && $(selector)
+    const hint = html`<div class="hint bad">该区域渲染出现异常（已记录日志）：${describe(error).message}</div>`
+    if (region) setMarkup(region, hint)
+    return null
+  }
+}
+
+/** What no handler caught. */
+export function watchForErrors(): void {
+  window.addEventListener('error', event => reportUiError('运行时错误', event.error ?? event.message))
+  window.addEventListener('unhandledrejection', event => reportUiError('异步操作', event.reason))
+}

@@ -1,0 +1,11 @@
+/** The ground under every module of the page. */
+export { API } from './api'
+export { $, $$ } from './dom'
+export { reportUiError, safeRender } from './errors'
+export { displayModelName, fmtDate, fmtTime } from './format'
+export { elementOf, esc, html, type Markup, setMarkup } from './html'
+export { closeModal, confirmBox, modalShell, openModal } from './modal'
+export { callForUser, callPage } from './page-functions'
+export { apiPickFile, apiPickFiles, apiPickFolder } from './pickers'
+export { currentProjectDir, state } from './state'
+export { toast } from './toast'

@@ -1,0 +1,88 @@
+/**
+ * Functions of the page's areas that menu, toolbar and pushed events reach by name. An area offers its own in the
+ * table of `app.ts`; the names of areas that don't exist yet lead nowhere and do no harm.
+ */
+import type { TaskEvent } from '../../shared/tasks'
+import { toast } from './toast'
+
+export interface PageFunctions {
+  openKbModal(): unknown
+  openTavrinModal(): unknown
+  openProjectModal(): unknown
+  refreshSkillsAndOpen(): unknown
+  openModelsModal(): unknown
+  openVideoModelsModal(): unknown
+  openAgentsModal(): unknown
+  openTeamsModal(): unknown
+  openExternalModal(): unknown
+  openExportModal(): unknown
+  openSystemManagementModal(): unknown
+  openSettingsModal(): unknown
+  openResetModal(): unknown
+  openExportPackageModal(): unknown
+  openImportPackageModal(): unknown
+  openBuildPackageModal(): unknown
+
+  /** Answers the list that is now in `state.models`. */
+  loadModels(): Promise<unknown>
+
+  applyModeUI(): unknown
+  renderToolbarSelects(): unknown
+  updateKbToggleLabel(): unknown
+  openMainFilePicker(): unknown
+  openSkillPicker(): unknown
+  openSkillDevModal(): unknown
+  addFiles(): unknown
+  openKbSelectModal(): unknown
+  newTaskIntent(): unknown
+  sendTask(): unknown
+  stopTask(taskId?: string): unknown
+  clearChat(): unknown
+  copyProcessText(): unknown
+  renderTaskList(): unknown
+  switchPanelTab(tab: 'tasks' | 'process'): unknown
+  switchSubTab(sub: 'process' | 'result'): unknown
+  renderSkdevProcessBody(): unknown
+  renderSkdevResultBody(): unknown
+
+  renderAskPanel(): unknown
+  openAskPanel(taskId: string | null, question?: string): unknown
+  askSubmit(question: string): unknown
+  stopAnswer(): unknown
+
+  /** Paints what streamed in while the window was hidden. */
+  paintNow(): unknown
+
+  onTaskEvent(event: TaskEvent): unknown
+  onAskEvent(event: unknown): unknown
+  onTeamMessage(message: unknown): unknown
+  onManagerMessage(message: unknown): unknown
+  onTeamState(state: unknown): unknown
+  onTeamLive(live: unknown): unknown
+  onManagerState(state: unknown): unknown
+  onSkdevEvent(event: unknown): unknown
+  showSkillUploadReport(report: unknown): unknown
+}
+
+const table: Partial<PageFunctions> = {}
+
+export function offerPageFunctions(functions: Partial<PageFunctions>): void {
+  Object.assign(table, functions)
+}
+
+type Call = <Name extends keyof PageFunctions>(
+  name: Name,
+  ...args: Parameters<PageFunctions[Name]>
+) => ReturnType<PageFunctions[Name]> | undefined
+
+/** The page calls by itself: a function that isn't there is passed over. */
+export const callPage: Call = (name, ...args) => {
+  const call = table[name] as ((...args: unknown[]) => never) | undefined
+  return call?.(...args)
+}
+
+/** The user asked for it, and is told when it isn't there. */
+export const callForUser: Call = (name, ...args) => {
+  if (!table[name]) toast('该功能尚未提供', 'info')
+  return callPage(name, ...args)
+}

@@ -1,0 +1,126 @@
+/**
+ * What the page knows at the moment. Nothing of it is stored: start-up reads the lists from the main process, the
+ * dialogs that change them renew them, and the rest is built up while the page runs. An area that needs fields of its
+ * own adds them here.
+ */
+import type { AgentRecord } from '../../shared/agents'
+import type { BackendStatus } from '../../shared/backend'
+import type { ExternalResources } from '../../shared/external'
+import type { KnowledgeBaseOverview } from '../../shared/knowledge-bases'
+import type { ModelList } from '../../shared/models'
+import type { ProjectList } from '../../shared/projects'
+import type { Settings } from '../../shared/settings'
+import type { SkillView } from '../../shared/skills'
+import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { WorkflowSummary } from '../../shared/workflows'
+import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
+
+export type ChatMode = 'single' | 'multi' | 'workflow' | 'manual' | 'skdev'
+
+export interface PageState {
+  backend: Partial<BackendStatus> | { status: 'client' }
+  settings: Settings | null
+  kb: KnowledgeBaseOverview | null
+  projects: ProjectList
+  models: ModelList
+  external: ExternalResources
+  edition: 'full' | 'client'
+  lang: 'zh' | 'en'
+
+  skills: SkillView[]
+  agents: AgentRecord[]
+  workflows: WorkflowSummary[]
+  teams: unknown[]
+
+  /** The next task: what it is to run with. */
+  mode: ChatMode
+  singleAgentId: string
+  manualSkillIds: string[]
+  mainFile: MainDocumentRef | null
+  attachments: Attachment[]
+  kbEnabled: boolean
+  kbIds: string[]
+  /** The finished task that the next message continues. */
+  contTaskId: string | null
+
+  /** The task list and the task on screen. Keys of records by task are task ids, or those of drafts. */
+  tasks: TaskSummary[]
+  currentTaskId: string | null
+  currentTask: TaskDetail | null
+  running: boolean
+  runningIds: Record<string, true>
+  tasksLive: Record<string, TaskLiveModel>
+  chatLog: Record<string, ChatEntry[]>
+  /** Events of tasks that the page doesn't know yet. */
+  chatBuffered: Record<string, TaskEvent[]>
+  reasonOpen: boolean
+  taskManage: boolean
+  taskSel: Record<string, true>
+
+  askOpen: boolean
+  askByTask: Record<string, AskRecord>
+
+  panelTab: 'tasks' | 'process'
+  processSub: 'process' | 'result'
+  processViewKind: 'task' | 'skdev'
+  /** The skill that a model is writing. */
+  skdev: { sessionId: string | null } | null
+
+  /** Waits for news of a running installer build. */
+  _packageProgressCb?: ((progress: unknown) => void) | null
+}
+
+export const state: PageState = {
+  backend: { status: 'stopped' },
+  settings: null,
+  kb: null,
+  projects: { projects: [], currentProjectId: null },
+  models: { configs: [], activeId: null },
+  external: { plugins: [], apps: [], httpServices: [] },
+  edition: 'full',
+  lang: 'zh',
+
+  skills: [],
+  agents: [],
+  workflows: [],
+  teams: [],
+
+  mode: 'single',
+  singleAgentId: '',
+  manualSkillIds: [],
+  mainFile: null,
+  attachments: [],
+  kbEnabled: true,
+  kbIds: [],
+  contTaskId: null,
+
+  tasks: [],
+  currentTaskId: null,
+  currentTask: null,
+  running: false,
+  runningIds: {},
+  tasksLive: {},
+  chatLog: {},
+  chatBuffered: {},
+  reasonOpen: true,
+  taskManage: false,
+  taskSel: {},
+
+  askOpen: false,
+  askByTask: {},
+
+  panelTab: 'tasks',
+  processSub: 'process',
+  processViewKind: 'task',
+  skdev: null,
+}
+
+export function currentProject() {
+  const { projects, currentProjectId } = state.projects
+  return projects.find(({ id }) => id === currentProjectId)
+}
+
+/** Where the next task writes its files; empty without a project. */
+export function currentProjectDir(): string {
+  return currentProject()?.dir ?? ''
+}
