@@ -91,3 +91,17 @@ export function truncate(text: string | null | undefined, max = 200): string {
   if (!text) return ''
   return text.length > max ? `${text.slice(0, max)}…` : text
 }
+
+/** What went wrong, as a person can use it: `fetch` says "fetch failed" and keeps the reason to itself. */
+export function errorText(error: unknown): string {
+  if (!(error instanceof Error)) return String(error)
+  if (error.name === 'TimeoutError') return '请求超时，对方没有应答'
+  const reason = error.cause as NodeJS.ErrnoException | undefined
+  return (error.message === 'fetch failed' && (reason?.message || reason?.code)) || error.message || error.name
+}
+
+/** The nearest whole number in range, or the default for what is no number. */
+export function clamp(value: unknown, low: number, high: number, initial: number): number {
+  const number = Number(value)
+  return Number.isFinite(number) ? Math.min(high, Math.max(low, Math.round(number))) : initial
+}

@@ -3,23 +3,6 @@
  * move from here into a group of handlers of their own, in `index.ts`.
  */
 const PENDING = {
-  系统设置: [
-    'settingsGet',
-    'settingsSet',
-    'scriptWhitelist',
-    'scriptWhitelistAdd',
-    'scriptWhitelistRemove',
-    'scriptWhitelistToggle',
-    'scriptWhitelistReconfirm',
-    'localCommands',
-    'localCommandsSave',
-    'localCommandsSaveMany',
-    'localCommandsRemove',
-    'localCommandsToggle',
-    'settingsReadImage',
-    'scriptGuardAudit',
-  ],
-  项目: ['projectList', 'projectCreate', 'projectSwitch'],
   后台: ['backendStatus', 'backendStart', 'backendStop', 'backendRestart', 'dshRpc', 'skillLive'],
   大模型设置: [
     'modelList',

@@ -1,0 +1,39 @@
+/** The way from the page to the main process: every request ends in an answer, whatever its handler does. */
+import type { IpcResult } from '../shared/ipc-result'
+
+// biome-ignore lint/suspicious/noExplicitAny: each handler knows what the page sends it
+type Handler = (...args: any[]) => unknown
+
+/** Makes a handler that never fails: what it throws becomes a failed answer with the message for the user. */
+export const wrap =
+  (handler: Handler) =>
+  async (...args: unknown[]): Promise<IpcResult> => {
+    try {
+      return { ok: true, value: await handler(...args) }
+    } catch (error) {
+      return { ok: false, error: describe(error) }
+    }
+  }
+
+function describe(error: unknown): { message: string; code: string } {
+  if (!(error instanceof Error)) return { message: String(error), code: 'error' }
+  const { code } = error as NodeJS.ErrnoException
+  return { message: error.message || String(error), code: code ? String(code) : 'error' }
+}
+
+export interface RequestLayer {
+  /** The functions that the page's `quorAPI` offers. */
+  requestNames: string[]
+  answer(request: string, args: unknown[]): Promise<IpcResult>
+}
+
+export function registerIpc(requests: Record<string, Handler>): RequestLayer {
+  const handlers = new Map(Object.entries(requests).map(([name, handler]) => [name, wrap(handler)]))
+  const unknownRequest = wrap(() => {
+    throw new Error('没有这个请求')
+  })
+  return {
+    requestNames: [...handlers.keys()],
+    answer: (request, args) => (handlers.get(request) ?? unknownRequest)(...args),
+  }
+}

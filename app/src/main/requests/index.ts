@@ -1,0 +1,20 @@
+/**
+ * Everything that the page can ask of the main process. Each service has a group of handlers in a file beside this
+ * one; what isn't built yet answers from `pending.ts`.
+ */
+import type { ApiOf } from '../../shared/api'
+import type { Services } from '../services'
+import { pendingRequests } from './pending'
+import { projectRequests } from './projects'
+import { settingsRequests } from './settings'
+
+export const createRequests = (services: Services) => ({
+  ...settingsRequests(services),
+  ...projectRequests(services),
+  ...pendingRequests(),
+})
+
+export type Requests = ReturnType<typeof createRequests>
+
+/** The type of the page's `quorAPI`. */
+export type QuorAPI = ApiOf<Requests>

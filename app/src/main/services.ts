@@ -1,0 +1,34 @@
+/**
+ * All services, built one after the other. Each is handed the plain functions and the services above it that it needs,
+ * so the order is part of the contract.
+ */
+import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from './common'
+import { ProjectsService } from './projects-service'
+import { SettingsService } from './settings-service'
+import { SecureStore } from './storage'
+
+export interface Surroundings {
+  userDataDir: string
+  log: Log
+  emit: Emit
+  secretProtector(): SecretProtector
+}
+
+export function createServices({ userDataDir, secretProtector }: Surroundings) {
+  const store = new SecureStore(userDataDir)
+  const common: Common = {
+    storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
+    storeWrite: (protector, name, record) => store.write(protector, name, record),
+    storeRemove: name => store.remove(name),
+    secretProtector,
+    getScope: () => GUEST_SCOPE,
+  }
+  const getUserDataDir = () => userDataDir
+
+  const settings = new SettingsService({ ...common, getUserDataDir })
+  const projects = new ProjectsService(common)
+
+  return { userDataDir, store, settings, projects }
+}
+
+export type Services = ReturnType<typeof createServices>

@@ -1,0 +1,31 @@
+/** What the two lists of scripts have in common. */
+
+/** The kinds of script that we know how to start. */
+export const SCRIPT_EXTS = ['.py', '.ps1', '.bat', '.cmd', '.js', '.mjs']
+
+/** A "no" that belongs to normal use, with the sentence for the user. */
+export interface Refusal {
+  ok: false
+  message: string
+}
+
+export const refuse = (message: string): Refusal => ({ ok: false, message })
+
+export type ListAnswer<View> = { ok: true; list: View[] } | Refusal
+
+export const asText = (value: unknown): string => String(value ?? '')
+
+/** Goes through a list of unknown origin and keeps what `accept` makes of its elements, up to the limit. */
+export function sanitizeList<Item>(
+  value: unknown,
+  limit: number,
+  accept: (element: Record<string, unknown>, accepted: Item[]) => Item | undefined,
+): Item[] {
+  const accepted: Item[] = []
+  for (const element of Array.isArray(value) ? value : []) {
+    if (accepted.length >= limit) break
+    const item = element ? accept(element, accepted) : undefined
+    if (item) accepted.push(item)
+  }
+  return accepted
+}

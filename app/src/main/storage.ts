@@ -1,0 +1,167 @@
+/**
+ * The record store: one JSON record per name, each in a file of its own, sealed with AES-256-GCM under one master key.
+ * The master key lies beside the records, sealed for this user by the operating system.
+ *
+ * What can't be opened is never thrown away: it may be somebody's data under a key that comes back.
+ */
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { constants, copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SecretProtector } from './common'
+import { ensureDir } from './util'
+
+const KEY_FILE = 'vault.key'
+const RECORD_ENDING = '.enc'
+const CIPHER = 'aes-256-gcm'
+
+interface SealedRecord {
+  iv: string
+  tag: string
+  data: string
+}
+
+export class KeyVault {
+  private readonly _file: string
+  private _key: Buffer | undefined
+  private _failure: Error | undefined
+
+  constructor(folder: string) {
+    this._file = join(folder, KEY_FILE)
+  }
+
+  getKey(protector: SecretProtector): Buffer {
+    if (this._failure) throw this._failure
+    if (this._key) return this._key
+    try {
+      this._key = this._storedKey(protector) ?? this._newKey(protector)
+    } catch (error) {
+      // It stays so until the next start. Records have been answered as missing by now, and a key that comes back in
+      // the middle would let their owners save over them.
+      const reason = error instanceof Error ? error.message : String(error)
+      this._failure = new Error(`系统的密钥保护不可用，数据无法保存，请重启应用后再试：${reason}`, { cause: error })
+      throw this._failure
+    }
+    return this._key
+  }
+
+  private _storedKey(protector: SecretProtector): Buffer | undefined {
+    if (!existsSync(this._file)) return undefined
+    const sealed = Buffer.from(readFileSync(this._file, 'utf8'), 'base64')
+    try {
+      const digits = protector.unseal(sealed)
+      return /^[0-9a-f]{64}$/i.test(digits) ? Buffer.from(digits, 'hex') : undefined
+    } catch {
+      return undefined
+    }
+  }
+
+  private _newKey(protector: SecretProtector): Buffer {
+    const digits = randomBytes(32).toString('hex')
+    const sealed = protector.seal(digits)
+    // A protector that can't open what it has just sealed has failed; the key file may be perfectly good.
+    if (protector.unseal(sealed) !== digits) throw new Error('密钥无法还原')
+    if (existsSync(this._file)) keepCopy(this._file)
+    replaceFile(this._file, sealed.toString('base64'))
+    return Buffer.from(digits, 'hex')
+  }
+}
+
+export class SecureStore {
+  private readonly _vault: KeyVault
+  /** Whether a record's file could be opened when it was last read or written in this run. */
+  private readonly _opened = new Map<string, boolean>()
+
+  constructor(private readonly _folder: string) {
+    ensureDir(_folder)
+    this._vault = new KeyVault(_folder)
+  }
+
+  /** Never fails: a record that is missing or can't be opened reads as the fallback. */
+  read<T>(protector: SecretProtector, name: string, fallback: T = {} as T): T {
+    const file = [this._safeFile(name), ...this._rawFile(name)].find(existsSync)
+    if (!file) return fallback
+    const record = this._open(protector, file)
+    return (record as T | null | undefined) ?? fallback
+  }
+
+  write(protector: SecretProtector, name: string, record: unknown): void {
+    const key = this._vault.getKey(protector)
+    const file = this._safeFile(name)
+    const sealed = JSON.stringify(seal(key, record))
+    if (existsSync(file)) {
+      if (!this._opened.has(file)) this._open(protector, file)
+      if (!this._opened.get(file)) keepCopy(file)
+    }
+    replaceFile(file, sealed)
+    this._opened.set(file, true)
+  }
+
+  remove(name: string): void {
+    for (const file of [this._safeFile(name), ...this._rawFile(name)]) {
+      try {
+        rmSync(file, { force: true })
+      } catch {
+        // Held open by another program; it is overwritten or removed another time.
+      }
+    }
+  }
+
+  /** The record, or undefined when its file can't be opened. */
+  private _open(protector: SecretProtector, file: string): unknown {
+    try {
+      const record = unseal(this._vault.getKey(protector), JSON.parse(readFileSync(file, 'utf8')))
+      this._opened.set(file, true)
+      return record
+    } catch {
+      this._opened.set(file, false)
+      return undefined
+    }
+  }
+
+  private _safeFile(name: string): string {
+    return join(this._folder, safeName(name) + RECORD_ENDING)
+  }
+
+  /** Old versions wrote some names as they were. One with a separator would lead out of the folder. */
+  private _rawFile(name: string): string[] {
+    return name === safeName(name) || /[\\/]/.test(name) ? [] : [join(this._folder, name + RECORD_ENDING)]
+  }
+}
+
+export const safeName = (name: string): string =>
+  name
+    .split('')
+    .map(unit => (/[A-Za-z0-9._-]/.test(unit) ? unit : `%${unit.charCodeAt(0).toString(16).toUpperCase()}`))
+    .join('')
+
+function seal(key: Buffer, record: unknown): SealedRecord {
+  const iv = randomBytes(12)
+  const cipher = createCipheriv(CIPHER, key, iv)
+  const data = Buffer.concat([cipher.update(JSON.stringify(record), 'utf8'), cipher.final()])
+  return { iv: iv.toString('base64'), tag: cipher.getAuthTag().toString('base64'), data: data.toString('base64') }
+}
+
+function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
+  const decipher = createDecipheriv(CIPHER, key, Buffer.from(iv, 'base64'), { authTagLength: 16 })
+  decipher.setAuthTag(Buffer.from(tag, 'base64'))
+  return JSON.parse(Buffer.concat([decipher.update(Buffer.from(data, 'base64')), decipher.final()]).toString('utf8'))
+}
+
+/** A reader finds either the old content or the new one, whenever the process ends. */
+function replaceFile(file: string, content: string): void {
+  const temporary = `${file}.tmp`
+  writeFileSync(temporary, content)
+  renameSync(temporary, file)
+}
+
+/** Keeps what is about to be overwritten, under a name that neither counts as a record nor as an old backup. */
+function keepCopy(file: string): void {
+  for (let number = 1; ; number++) {
+    try {
+      copyFileSync(file, `${file}.unreadable-${number}`, constants.COPYFILE_EXCL)
+      return
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}

@@ -1,0 +1,35 @@
+/**
+ * What the main process pushes to the page, by name. Both sides are checked against this list: an event that isn't
+ * here can neither be sent nor be listened to.
+ */
+import type { BackendStatus } from './backend'
+import type { TaskEvent } from './tasks'
+
+type Nothing = Record<string, never>
+
+export interface PushedEvents {
+  backendStatus: BackendStatus
+
+  /** The application menu asks for one of the page's dialogs. */
+  menuReset: Nothing
+  menuExportPackage: Nothing
+  menuImportPackage: Nothing
+  menuBuildPackage: Nothing
+
+  buildProgress: unknown
+  task: TaskEvent
+  /** Pieces of an answer about a task's progress. */
+  taskAnswer: unknown
+
+  /** A team's chat, the state of its round, and the text that its models are writing. */
+  teamMessage: unknown
+  teamState: unknown
+  teamLive: unknown
+  managerState: unknown
+
+  skillWarning: { name: string; message: string }
+  skillReport: unknown
+  skillDevelopment: unknown
+}
+
+export type EventName = keyof PushedEvents
