@@ -24,3 +24,13 @@ export interface AgentRecord {
   updatedAt: number
   importedAt?: number
 }
+
+/** Sent without an id for a new agent. */
+export type AgentInput = Partial<AgentRecord>
+
+export interface AgentImportReport {
+  imported: number
+  importedNames: string[]
+  failed: { file: string; error: string }[]
+  dir: string
+}
