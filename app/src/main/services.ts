@@ -6,6 +6,7 @@ import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } f
 import { ProjectsService } from './projects-service'
 import { SettingsService } from './settings-service'
 import { SecureStore } from './storage'
+import { WorkflowsService } from './workflows-service'
 
 export interface Surroundings {
   userDataDir: string
@@ -27,8 +28,9 @@ export function createServices({ userDataDir, secretProtector }: Surroundings) {
 
   const settings = new SettingsService({ ...common, getUserDataDir })
   const projects = new ProjectsService(common)
+  const workflows = new WorkflowsService(common)
 
-  return { userDataDir, store, settings, projects }
+  return { userDataDir, store, settings, projects, workflows }
 }
 
 export type Services = ReturnType<typeof createServices>

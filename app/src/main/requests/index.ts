@@ -4,13 +4,19 @@
  */
 import type { ApiOf } from '../../shared/api'
 import type { Services } from '../services'
+import { applicationRequests } from './application'
+import { type Desktop, desktopRequests } from './desktop'
 import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
+import { workflowRequests } from './workflows'
 
-export const createRequests = (services: Services) => ({
+export const createRequests = (services: Services, desktop: Desktop) => ({
+  ...applicationRequests(services),
+  ...desktopRequests(desktop),
   ...settingsRequests(services),
   ...projectRequests(services),
+  ...workflowRequests(services),
   ...pendingRequests(),
 })
 

@@ -131,7 +131,6 @@ const PENDING = {
     'agentReadMemoryFile',
     'agentExport',
   ],
-  多Agent编排: ['workflowList', 'workflowSave', 'workflowRemove'],
   多Agent团队: [
     'teamList',
     'teamGet',
@@ -221,7 +220,6 @@ const PENDING = {
     'appExportPackage',
     'appImportPackage',
   ],
-  应用: ['editionGet', 'appReset', 'uiLog', 'pickFolder', 'pickFile', 'pickFiles', 'openPath', 'openExternal'],
 } as const
 
 type PendingRequest = (typeof PENDING)[keyof typeof PENDING][number]
