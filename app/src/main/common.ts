@@ -1,4 +1,5 @@
 /** What every data service is given: the record store, the user's secret protector and the current scope. */
+import type { EventName, PushedEvents } from '../shared/events'
 
 /** Seals a short text so that only this user on this machine can open it again. */
 export interface SecretProtector {
@@ -20,4 +21,4 @@ export const GUEST_SCOPE = '__guest__'
 export type Log = (message: string) => void
 
 /** Sends an event to the page; dropped while there is no window. */
-export type Emit = (event: string, payload: unknown) => void
+export type Emit = <Name extends EventName>(event: Name, payload: PushedEvents[Name]) => void

@@ -1,0 +1,43 @@
+/** Requests that the application answers by itself. */
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { editionLabel, getEdition, getLang } from '../edition'
+import type { Services } from '../services'
+
+/** What a reset clears beside the things that it always does. */
+export interface ResetScope {
+  kb?: boolean
+  projects?: boolean
+  tasks?: boolean
+}
+
+export interface PageError {
+  level?: string
+  msg: string
+  stack?: string
+}
+
+export const applicationRequests = (services: Services) => ({
+  editionGet: () => {
+    const edition = getEdition()
+    const lang = getLang()
+    return { edition, lang, label: editionLabel(edition, lang) }
+  },
+
+  /** When a step fails, those before it stay done and those after it aren't tried. */
+  appReset: async (scope: ResetScope | null = {}) => {
+    if (scope?.projects) services.projects.reset()
+    return { ok: true }
+  },
+
+  uiLog: ({ level = 'info', msg = '', stack = '' }: Partial<PageError> = {}) => {
+    const message = `[${new Date().toISOString()}] ${level} ${String(msg).slice(0, 2000)}`
+    const trace = String(stack ?? '').slice(0, 4000)
+    try {
+      appendFileSync(join(services.userDataDir, 'ui-error.log'), `${message}${trace && `\n${trace}`}\n`)
+    } catch {
+      // The page has shown the error; a full disk must not add another one.
+    }
+    return true
+  },
+})
