@@ -1,6 +1,8 @@
 /**
- * What the main process asks of the desktop: a window, its boxes and dialogs, and things opened outside it.
+ * What the main process asks of the desktop: a window, its boxes and dialogs, and things opened outside it. `index.ts`
+ * beside this file offers it all.
  */
+import type { SecretProtector } from '../main/common'
 import type { IpcResult } from '../shared/ipc-result'
 
 export interface DialogFilter {
@@ -60,6 +62,12 @@ export interface Menu {
 
 export interface WindowOptions {
   title: string
+  /** Of the shell's own texts, such as those of the file dialogs. */
+  language: 'zh' | 'en'
+  /** The browser that shows the window keeps its profile in a folder below this one. */
+  userDataDir: string
+  /** The application's own arguments; `--headless` and `--remote-debugging-port=N` are passed on to the browser. */
+  arguments: readonly string[]
   width: number
   height: number
   minWidth: number
@@ -74,6 +82,7 @@ export interface WindowOptions {
   onLoaded(): void
   onUnresponsive(): void
   onResponsive(): void
+  /** The window is gone: closed by the user, by `close`, or with its browser. Called once. */
   onClosed(): void
 }
 
@@ -94,3 +103,26 @@ export interface AppWindow {
   openDialog(dialog: OpenDialog): Promise<string[]>
   saveDialog(dialog: SaveDialog): Promise<string | undefined>
 }
+
+/** The right to be the only application that works on a data folder. It ends with the process, however that ends. */
+export interface Instance {
+  release(): void
+}
+
+/**
+ * Answers nothing when another application already works on this data folder; that one has then been told, and its
+ * `onSecondStart` brings its window to the front.
+ */
+export type ClaimInstance = (userDataDir: string, onSecondStart: () => void) => Promise<Instance | undefined>
+
+/** Opens the window and loads the page; answers as soon as the window can be used. Fails when there is no browser. */
+export type OpenWindow = (options: WindowOptions) => Promise<AppWindow>
+
+/** Opens a web address in the user's browser. */
+export type OpenExternal = (address: string) => Promise<void>
+
+/** Opens a file or folder with the program that the system has for it; answers what went wrong, or an empty text. */
+export type OpenPath = (path: string) => Promise<string>
+
+/** Seals short texts for this user on this machine. Throws when the protector itself fails. */
+export type CreateSecretProtector = () => SecretProtector
