@@ -19,3 +19,18 @@ export interface ModelList {
   configs: ModelConfig[]
   activeId: string | null
 }
+
+/** What a form knows of a connection. An update whose key is empty or masked keeps the stored one. */
+export interface ModelInput {
+  id?: string | null
+  name?: string
+  provider?: string
+  model?: string
+  apiKey?: string
+  baseURL?: string
+  api?: string
+  standalone?: boolean
+  contextWindow?: number
+}
+
+export type ModelTestResult = { ok: true; models: string[] } | { ok: false; error: string; code?: string }

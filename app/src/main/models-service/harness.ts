@@ -1,0 +1,91 @@
+/**
+ * The agent backend's models in the platform's list: what it offers, which of them it names as its default, and for
+ * which providers it holds a key.
+ */
+import type { ModelConfig } from '../../shared/models'
+import type { BackendClient } from '../dsh-client'
+import { uuid } from '../util'
+import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from './credentials'
+
+export interface ModelGroup {
+  id: string
+  name?: string
+  models?: { id: string; name?: string; contextWindow?: number }[]
+}
+
+export interface ModelName {
+  provider: string
+  model: string
+}
+
+export const isModel =
+  ({ provider, model }: ModelName) =>
+  (config: ModelConfig): boolean =>
+    config.provider === provider && config.model === model
+
+/** A backend that can't be asked offers nothing. */
+export async function offeredModels(dsh: BackendClient): Promise<ModelGroup[]> {
+  const { groups = [] } = await dsh.rpc<{ groups?: ModelGroup[] }>('llm.models').catch(() => ({ groups: [] }))
+  return groups
+}
+
+export async function defaultModel(dsh: BackendClient): Promise<ModelName | undefined> {
+  const { namespaces = [] } = await dsh
+    .rpc<{ namespaces?: { ns: string; value?: Partial<ModelName> }[] }>('settings.describe')
+    .catch(() => ({ namespaces: [] }))
+  const { provider, model } = namespaces.find(({ ns }) => ns === 'agent-default-model')?.value ?? {}
+  return provider ? { provider, model: model ?? '' } : undefined
+}
+
+/** Adds what the backend offers to the list, and takes over its context windows. The user's own connections stay. */
+export function withOffered(configs: readonly ModelConfig[], groups: readonly ModelGroup[]): ModelConfig[] {
+  const merged = [...configs]
+  for (const group of groups) {
+    for (const { id: model, contextWindow } of group.models ?? []) {
+      const index = merged.findIndex(isModel({ provider: group.id, model }))
+      const known = merged[index]
+      if (!known) merged.push(listed(group, model, contextWindow))
+      else if (!known.standalone) {
+        merged[index] = { ...known, contextWindow: contextWindow || known.contextWindow || 0, fromHarness: true }
+      }
+    }
+  }
+  return merged
+}
+
+const listed = ({ id, name }: ModelGroup, model: string, contextWindow = 0): ModelConfig => ({
+  id: uuid(),
+  name: `${name || id}（${model}）`,
+  provider: id,
+  model,
+  apiKey: '',
+  baseURL: '',
+  api: '',
+  contextWindow,
+  fromHarness: true,
+  keyConfigured: false,
+  updatedAt: Date.now(),
+})
+
+/** Which credentials the backend holds, or undefined when it can't be asked. */
+export async function configuredCredentials(
+  dsh: BackendClient,
+  configs: readonly ModelConfig[],
+): Promise<Set<string> | undefined> {
+  const refs = [...new Set(configs.flatMap(({ provider }) => credentialsOf(provider)))]
+  try {
+    const { credentials = {} } = await dsh.rpc<{ credentials?: Record<string, { configured?: boolean }> }>(
+      'credentials.describe',
+      { refs },
+    )
+    return new Set(refs.filter(ref => credentials[ref]?.configured))
+  } catch {
+    return undefined
+  }
+}
+
+export const withKeyMarks = (configs: readonly ModelConfig[], held: ReadonlySet<string>): ModelConfig[] =>
+  configs.map(config => ({ ...config, keyConfigured: credentialsOf(config.provider).some(ref => held.has(ref)) }))
+
+const credentialsOf = (provider: string): string[] =>
+  provider === DEEPSEEK_PROVIDER ? [credentialOf(provider)] : [credentialOf(provider), SHARED_CREDENTIAL]
