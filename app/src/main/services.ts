@@ -3,6 +3,9 @@
  * so the order is part of the contract.
  */
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from './common'
+import { DshClient } from './dsh-client'
+import { getEdition } from './edition'
+import { ModelsService } from './models-service'
 import { ProjectsService } from './projects-service'
 import { SettingsService } from './settings-service'
 import { SecureStore } from './storage'
@@ -27,10 +30,12 @@ export function createServices({ userDataDir, secretProtector }: Surroundings) {
   const getUserDataDir = () => userDataDir
 
   const settings = new SettingsService({ ...common, getUserDataDir })
+  const dsh = new DshClient(() => settings.getRaw().backendPort || 3210)
   const projects = new ProjectsService(common)
+  const models = new ModelsService({ ...common, dsh, getEdition })
   const workflows = new WorkflowsService(common)
 
-  return { userDataDir, store, settings, projects, workflows }
+  return { userDataDir, store, settings, dsh, projects, models, workflows }
 }
 
 export type Services = ReturnType<typeof createServices>

@@ -6,6 +6,7 @@ import type { ApiOf } from '../../shared/api'
 import type { Services } from '../services'
 import { applicationRequests } from './application'
 import { type Desktop, desktopRequests } from './desktop'
+import { modelRequests } from './models'
 import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
@@ -17,6 +18,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...settingsRequests(services),
   ...projectRequests(services),
   ...workflowRequests(services),
+  ...modelRequests(services),
   ...pendingRequests(),
 })
 

@@ -4,15 +4,6 @@
  */
 const PENDING = {
   后台: ['backendStatus', 'backendStart', 'backendStop', 'backendRestart', 'dshRpc', 'skillLive'],
-  大模型设置: [
-    'modelList',
-    'modelSyncHarness',
-    'modelSave',
-    'modelRemove',
-    'modelSetActive',
-    'modelTest',
-    'modelAvailable',
-  ],
   '图片/视频模型': [
     'videoModelList',
     'videoModelSave',

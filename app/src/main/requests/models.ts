@@ -1,0 +1,12 @@
+import type { ModelInput } from '../../shared/models'
+import type { Services } from '../services'
+
+export const modelRequests = ({ models }: Pick<Services, 'models'>) => ({
+  modelList: () => models.list(),
+  modelSyncHarness: () => models.syncFromHarness(),
+  modelSave: (input: ModelInput) => models.save(input),
+  modelRemove: (id: string) => models.remove(id),
+  modelSetActive: (id: string) => models.setActive(id),
+  modelTest: (input: ModelInput) => models.test(input),
+  modelAvailable: () => models.availableModels(),
+})
