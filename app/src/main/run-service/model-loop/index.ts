@@ -1,0 +1,26 @@
+/**
+ * Runs a step on a chat model that the platform calls itself.
+ */
+import type { ModelConfig } from '../../../shared/models'
+import type { LiveStep, LiveTask, RunContext } from '../context'
+import type { StepTools } from '../step-tools'
+
+export interface StandaloneStep {
+  task: LiveTask
+  step: LiveStep
+  modelConfig: ModelConfig
+  /** The system's text. */
+  instruction: string
+  /** The request with its attachments. */
+  fullUser: string
+  tools: StepTools
+  /** Where the step's files go. */
+  workDir: string
+  /** Confines a step that inserts pictures to one script. */
+  scriptPolicy: { preset: string } | null
+}
+
+/** Answers the step's output. A stop fails with a `CancelledError`. */
+export async function runStandaloneStep(_context: RunContext, _run: StandaloneStep): Promise<string> {
+  throw new Error('being written')
+}
