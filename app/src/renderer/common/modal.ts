@@ -20,9 +20,10 @@ let opener: Element | null = null
 
 export function openModal(dialog: Markup, { lg, sm, noClose, onMount }: ModalOptions = {}): HTMLElement {
   const root = $('#modal-root')
-  if (!root.hasChildNodes()) opener = document.activeElement
+  const first = !root.hasChildNodes()
+  if (first) opener = document.activeElement
   const mask = elementOf(html`
-    <div class="mask">
+    <div class="mask ${first && 'first'}">
       <div class="dialog ${lg ? 'large' : sm ? 'small' : ''}" role="dialog" aria-modal="true" tabindex="-1">${dialog}</div>
     </div>`)
   if (!noClose) {
@@ -80,7 +81,7 @@ export function watchCloseButtons(): void {
 export function confirmBox(question: string, agree = '确定'): Promise<boolean> {
   const focused = document.activeElement
   const mask = elementOf(html`
-    <div class="mask above">
+    <div class="mask above first">
       <div class="dialog small" role="alertdialog" aria-modal="true" aria-label="${question}">
         <div class="dialog-body question">${question}</div>
         <footer class="dialog-foot">

@@ -1,0 +1,6 @@
+/** The page's main script. */
+import { watchForErrors } from './common/errors'
+import { watchCloseButtons } from './common/modal'
+
+watchForErrors()
+watchCloseButtons()
