@@ -1,0 +1,24 @@
+/** The log of the whole main process: a file in the user's data folder, and the console. */
+import { appendFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Log } from './common'
+import { ensureDir } from './util'
+
+/** Never fails its caller. */
+export const createLog =
+  (userDataDir: string): Log =>
+  message => {
+    const line = `[${new Date().toISOString()}] ${message}`
+    console.log(line)
+    try {
+      appendFileSync(join(ensureDir(userDataDir), 'app.log'), `${line}\n`)
+    } catch {
+      // A full disk must not stop what is being logged.
+    }
+  }
+
+/** A log whose messages begin with the component that writes them. */
+export const tagged =
+  (log: Log, tag: string): Log =>
+  message =>
+    log(`[${tag}] ${message}`)

@@ -1,0 +1,64 @@
+/** The one window: what it shows, and what happens when its page wants to leave or hangs. */
+import { openExternal, openWindow } from '../shell'
+import type { AppWindow, WindowOptions } from '../shell/contract'
+import type { Log } from './common'
+import { getLang } from './edition'
+
+interface MainWindowOptions
+  extends Pick<WindowOptions, 'page' | 'userDataDir' | 'requestNames' | 'answer' | 'onClosed'> {
+  /** The user's own title for the product. */
+  appTitle: string
+  log: Log
+}
+
+export async function createWindow({ appTitle, log, ...options }: MainWindowOptions): Promise<AppWindow> {
+  let loadedOnce = false
+  let asking = false
+
+  async function offerReload(): Promise<void> {
+    log('[main] 界面无响应（unresponsive），弹出重载对话框')
+    if (asking) return
+    asking = true
+    try {
+      const answer = await window.messageBoxBeside({
+        kind: 'warning',
+        title: '界面无响应',
+        message: '界面好像卡住了',
+        detail: '可以先「继续等待」几秒；如果还是不动，点「重新加载界面」即可恢复（已保存的数据不会丢失）',
+        buttons: ['重新加载界面', '继续等待'],
+        defaultButton: 0,
+        cancelButton: 1,
+      })
+      if (answer !== 0) return
+      log('[main] 用户选择重新加载界面')
+      await window.reload()
+    } catch (error) {
+      log(`[main] 卡死对话框失败: ${(error as Error).message}`)
+    } finally {
+      asking = false
+    }
+  }
+
+  const window = await openWindow({
+    ...options,
+    title: appTitle || 'Oltrane',
+    language: getLang(),
+    arguments: process.argv.slice(2),
+    width: 1440,
+    height: 900,
+    minWidth: 1100,
+    minHeight: 700,
+    onLeave: address => {
+      if (!/^https?:\/\//i.test(address)) return
+      openExternal(address).catch(error => log(`[main] 无法打开网址: ${error.message}`))
+    },
+    onLoaded: () => {
+      loadedOnce = true
+    },
+    onUnresponsive: () => void offerReload(),
+    onResponsive: () => {
+      if (loadedOnce) log('[main] 界面已恢复响应')
+    },
+  })
+  return window
+}
