@@ -2,6 +2,7 @@
  * All services, built one after the other. Each is handed the plain functions and the services above it that it needs,
  * so the order is part of the contract.
  */
+import { AgentsService } from './agents-service'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from './common'
 import { DshClient } from './dsh-client'
 import { getEdition } from './edition'
@@ -30,12 +31,19 @@ export function createServices({ userDataDir, secretProtector }: Surroundings) {
   const getUserDataDir = () => userDataDir
 
   const settings = new SettingsService({ ...common, getUserDataDir })
+  const getSettings = () => settings.getRaw()
   const dsh = new DshClient(() => settings.getRaw().backendPort || 3210)
   const projects = new ProjectsService(common)
   const models = new ModelsService({ ...common, dsh, getEdition })
+  const agents = new AgentsService({
+    ...common,
+    getSettings,
+    getModelById: id => models.get(id),
+    listModels: () => models.list().configs,
+  })
   const workflows = new WorkflowsService(common)
 
-  return { userDataDir, store, settings, dsh, projects, models, workflows }
+  return { userDataDir, store, settings, dsh, projects, models, agents, workflows }
 }
 
 export type Services = ReturnType<typeof createServices>

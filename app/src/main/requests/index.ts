@@ -4,6 +4,7 @@
  */
 import type { ApiOf } from '../../shared/api'
 import type { Services } from '../services'
+import { agentRequests } from './agents'
 import { applicationRequests } from './application'
 import { type Desktop, desktopRequests } from './desktop'
 import { modelRequests } from './models'
@@ -17,6 +18,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...desktopRequests(desktop),
   ...settingsRequests(services),
   ...projectRequests(services),
+  ...agentRequests(services, desktop),
   ...workflowRequests(services),
   ...modelRequests(services),
   ...pendingRequests(),

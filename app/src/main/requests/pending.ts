@@ -113,15 +113,6 @@ const PENDING = {
     'pickSkillSources',
   ],
   技能开发: ['skillDevStart', 'skillDevStop', 'skillDevList'],
-  Agent: [
-    'agentList',
-    'agentSave',
-    'agentRemove',
-    'agentPromoteSystem',
-    'agentScanImports',
-    'agentReadMemoryFile',
-    'agentExport',
-  ],
   多Agent团队: [
     'teamList',
     'teamGet',

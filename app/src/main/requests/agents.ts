@@ -1,0 +1,26 @@
+import { writeFile } from 'node:fs/promises'
+import type { AgentInput } from '../../shared/agents'
+import type { Services } from '../services'
+import type { Desktop } from './desktop'
+
+export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pick<Desktop, 'getWindow'>) => ({
+  agentList: () => agents.list(),
+  agentSave: (agent: AgentInput) => agents.save(agent),
+  agentRemove: (id: string) => agents.remove(id),
+  agentPromoteSystem: (change: { id?: string; newName?: string; newDescription?: string } = {}) =>
+    agents.promoteToSystemAgent(change),
+  agentScanImports: () => agents.scanImports(),
+  agentReadMemoryFile: (path: string) => agents.readMemoryFile(path),
+
+  agentExport: async (id: string) => {
+    const content = agents.exportPackage(id)
+    const filePath = await desktop.getWindow()?.saveDialog({
+      title: '导出 Agent 配置（跨设备迁移）',
+      defaultName: agents.exportFileName(id),
+      filters: [{ name: 'Agent 迁移包', extensions: ['agent.json', 'json'] }],
+    })
+    if (!filePath) return { canceled: true as const }
+    await writeFile(filePath, content)
+    return { canceled: false as const, filePath }
+  },
+})
