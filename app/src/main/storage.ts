@@ -147,10 +147,10 @@ function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
   return JSON.parse(Buffer.concat([decipher.update(Buffer.from(data, 'base64')), decipher.final()]).toString('utf8'))
 }
 
-/** A reader finds either the old content or the new one, whenever the process ends. */
+/** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
 function replaceFile(file: string, content: string): void {
   const temporary = `${file}.tmp`
-  writeFileSync(temporary, content)
+  writeFileSync(temporary, content, { flush: true })
   renameSync(temporary, file)
 }
 

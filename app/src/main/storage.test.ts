@@ -1,0 +1,207 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import { build } from 'esbuild'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../test/support/scratch'
+import type { SecretProtector } from './common'
+import { SecureStore, safeName } from './storage'
+
+/** Like the system's own: another user's protector refuses what this one has sealed. */
+const protectorOf = (user: string): SecretProtector => ({
+  seal: secret => Buffer.from(`${user}:${secret}`),
+  unseal: sealed => {
+    const [owner, secret] = sealed.toString().split(':')
+    if (owner !== user || secret === undefined) throw new Error('refused')
+    return secret
+  },
+})
+const protector = protectorOf('me')
+
+const namesIn = (folder: string) => readdirSync(folder).sort()
+
+test('the files follow the format that other versions read and write', () => {
+  const folder = scratchDir()
+  const key = randomBytes(32)
+  const keyFile = protector.seal(key.toString('hex')).toString('base64')
+  const record = { name: '张三 😀', list: [1, null] }
+
+  const iv = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', key, iv)
+  const data = Buffer.concat([cipher.update(Buffer.from(JSON.stringify(record))), cipher.final()])
+  const tag = cipher.getAuthTag()
+  const base64 = (bytes: Buffer) => bytes.toString('base64')
+  writeFileSync(join(folder, 'vault.key'), keyFile)
+  writeFileSync(
+    join(folder, 'agents%3A__guest__.enc'),
+    JSON.stringify({ iv: base64(iv), tag: base64(tag), data: base64(data) }),
+  )
+
+  const store = new SecureStore(folder)
+  expect(store.read(protector, 'agents:__guest__')).toEqual(record)
+
+  store.write(protector, 'settings', record)
+  const sealed = readFileSync(join(folder, 'settings.enc'), 'utf8')
+  expect(sealed).toMatch(/^\{"iv":"[^"]{16}","tag":"[^"]{24}","data":"[^"]+"\}$/)
+  const written = JSON.parse(sealed)
+  const decipher = createDecipheriv('aes-256-gcm', key, Buffer.from(written.iv, 'base64'))
+  decipher.setAuthTag(Buffer.from(written.tag, 'base64'))
+  const plain = decipher.update(written.data, 'base64', 'utf8') + decipher.final('utf8')
+  expect(plain).toBe(JSON.stringify(record))
+  expect(readFileSync(join(folder, 'vault.key'), 'utf8')).toBe(keyFile)
+})
+
+test.each([
+  ['settings', 'settings'],
+  ['agents:__guest__', 'agents%3A__guest__'],
+  ['张\t%', '%5F20%9%25'],
+  ['😀', '%D83D%DE00'],
+  ['../vault.key', '..%2Fvault.key'],
+])('the record %j lies in %s.enc', (name, file) => {
+  expect(safeName(name)).toBe(file)
+})
+
+test('what was never written or was damaged reads as the fallback, and is kept when it is written again', () => {
+  const folder = scratchDir()
+  const store = new SecureStore(folder)
+  expect(store.read(protector, 'settings')).toEqual({})
+  expect(namesIn(folder)).toEqual([])
+
+  store.write(protector, 'settings', { port: 1 })
+  const file = join(folder, 'settings.enc')
+  const damaged = readFileSync(file, 'utf8').replace(
+    /"tag":"(.)/,
+    (_all, first) => `"tag":"${first === 'A' ? 'B' : 'A'}`,
+  )
+  writeFileSync(file, damaged)
+  expect(new SecureStore(folder).read(protector, 'settings', 'nothing')).toBe('nothing')
+
+  // Also by a service that never looked before it wrote.
+  const later = new SecureStore(folder)
+  later.write(protector, 'settings', { port: 2 })
+  later.write(protector, 'settings', { port: 3 })
+  expect(later.read(protector, 'settings')).toEqual({ port: 3 })
+  expect(namesIn(folder)).toEqual(['settings.enc', 'settings.enc.unreadable-1', 'vault.key'])
+  expect(readFileSync(`${file}.unreadable-1`, 'utf8')).toBe(damaged)
+})
+
+test('records under a key that comes back are all there again', () => {
+  const folder = scratchDir()
+  const mine = new SecureStore(folder)
+  mine.write(protector, 'models', 'mine')
+  mine.write(protector, 'agents', 'mine')
+
+  const other = protectorOf('somebody else')
+  const theirs = new SecureStore(folder)
+  expect(theirs.read(other, 'models', 'none')).toBe('none')
+  theirs.write(other, 'agents', 'theirs')
+  expect(new SecureStore(folder).read(other, 'agents')).toBe('theirs')
+
+  const kept = namesIn(folder).filter(name => name.includes('unreadable'))
+  expect(kept).toEqual(['agents.enc.unreadable-1', 'vault.key.unreadable-1'])
+  for (const name of kept) {
+    writeFileSync(join(folder, name.replace('.unreadable-1', '')), readFileSync(join(folder, name)))
+  }
+  const again = new SecureStore(folder)
+  expect(again.read(protector, 'models')).toBe('mine')
+  expect(again.read(protector, 'agents')).toBe('mine')
+})
+
+test('a protector that fails costs no data: the key stays, and writes say what is wrong until the next start', () => {
+  const folder = scratchDir()
+  new SecureStore(folder).write(protector, 'settings', 'old')
+  const before = readFileSync(join(folder, 'vault.key'), 'utf8')
+
+  let working = false
+  const failing: SecretProtector = {
+    seal: secret => protector.seal(secret),
+    unseal: sealed => {
+      if (!working) throw new Error('service not running')
+      return protector.unseal(sealed)
+    },
+  }
+  const store = new SecureStore(folder)
+  expect(store.read(failing, 'settings', 'none')).toBe('none')
+  expect(() => store.write(failing, 'settings', 'new')).toThrow(/密钥保护不可用.*service not running/)
+  working = true
+  // The settings were answered as missing, so whatever is saved now would be made of defaults.
+  expect(() => store.write(failing, 'settings', 'new')).toThrow('密钥保护不可用')
+  expect(readFileSync(join(folder, 'vault.key'), 'utf8')).toBe(before)
+  expect(new SecureStore(folder).read(failing, 'settings')).toBe('old')
+})
+
+test('a write that fails leaves the record as it was', () => {
+  const folder = scratchDir()
+  const store = new SecureStore(folder)
+  store.write(protector, 'settings', 'old')
+  mkdirSync(join(folder, 'settings.enc.tmp'))
+  expect(() => store.write(protector, 'settings', 'new')).toThrow()
+  expect(store.read(protector, 'settings')).toBe('old')
+})
+
+test('records under their raw names are found and removed, but nothing outside the folder', () => {
+  const folder = join(scratchDir(), 'data')
+  const store = new SecureStore(folder)
+  store.write(protector, 'kb:x', 'raw')
+  writeFileSync(join(folder, 'kb:x.enc'), readFileSync(join(folder, 'kb%3Ax.enc')))
+  rmSync(join(folder, 'kb%3Ax.enc'))
+  expect(store.read(protector, 'kb:x')).toBe('raw')
+
+  const outside = join(folder, '..', 'other.enc')
+  writeFileSync(outside, '')
+  store.remove('kb:x')
+  store.remove('../other')
+  expect(namesIn(folder)).toEqual(['vault.key'])
+  expect(existsSync(outside)).toBe(true)
+})
+
+test('killed at any moment, every record holds its last or last-but-one value', { timeout: 60_000 }, async () => {
+  const folder = join(scratchDir(), 'data')
+  const program = join(scratchDir(), 'writer.cjs')
+  await build({
+    stdin: {
+      contents: `
+        import { writeSync } from 'node:fs'
+        import { SecureStore } from './storage'
+        const protector = { seal: text => Buffer.from('me:' + text), unseal: sealed => sealed.toString().slice(3) }
+        const store = new SecureStore(${JSON.stringify(folder)})
+        for (let value = Number(process.argv[2]); ; value++) {
+          for (const name of ['a:1', 'b']) {
+            store.write(protector, name, { value, filling: 'x'.repeat(50000) })
+            writeSync(1, name + ' ' + value + '\\n')
+          }
+        }`,
+      resolveDir: __dirname,
+      loader: 'ts',
+    },
+    bundle: true,
+    platform: 'node',
+    outfile: program,
+  })
+
+  let writes = 0
+  for (let round = 1; round <= 10 || writes < 300; round++) {
+    const first = round * 100_000
+    const writer = spawn(process.execPath, [program, String(first)], { stdio: ['ignore', 'pipe', 'inherit'] })
+    const output = text(writer.stdout)
+    await firstOutput(writer)
+    await wait(Math.random() * 40)
+    writer.kill('SIGKILL')
+
+    const lines = (await output).split('\n')
+    writes += lines.length - 1
+    const store = new SecureStore(folder)
+    for (const name of ['a:1', 'b']) {
+      const last = Number(lines.findLast(line => line.startsWith(`${name} `))?.split(' ')[1] ?? 0)
+      const { value } = store.read<{ value: number }>(protector, name)
+      if (last) expect([last, last + 1]).toContain(value)
+    }
+    const records = namesIn(folder).filter(file => file.endsWith('.enc'))
+    expect(records).toEqual(['a%3A1.enc', 'b.enc'].slice(0, records.length))
+  }
+})
+
+const firstOutput = (child: ChildProcess) => new Promise(resolve => child.stdout?.once('data', resolve))
