@@ -98,7 +98,7 @@ export async function startModelServer(script: Script): Promise<ModelServer> {
     requests.push(request)
     const wire = new Wire(response)
     response.once('close', () => {
-      if (!response.writableFinished && !wire.cut) request.closedAt = Date.now()
+      if (!wire.over) request.closedAt = Date.now()
     })
     const reply = typeof script === 'function' ? await script(request) : script[request.index]
     await answer(wire, request, reply ?? { status: 500, error: `no reply for request ${request.index}` })
@@ -177,6 +177,7 @@ async function answerStream(wire: Wire, model: string, pieces: Pieces): Promise<
     if (wire.closed) return
   }
   await sendDelta({}, finish)
+  wire.over = true
   await wire.send('data: [DONE]\n\n')
 }
 
@@ -213,7 +214,8 @@ const callPart = (piece: { call: number; id?: string; name?: string; arguments?:
 
 /** Sends text over the network in chunks of the wanted size and pace. */
 class Wire {
-  cut = false
+  /** Whoever closes the connection from now on misses nothing. */
+  over = false
   private _held = Buffer.alloc(0)
   private _delivery: Delivery = {}
 
@@ -242,13 +244,14 @@ class Wire {
   async pause(piece: { pause: number } | { stall: true } | { cut: true }): Promise<void> {
     await this._flush()
     if ('cut' in piece) {
-      this.cut = true
+      this.over = true
       this._response.destroy()
     } else if ('pause' in piece) await wait(piece.pause)
     else if (!this.closed) await once(this._response, 'close')
   }
 
   async end(): Promise<void> {
+    this.over = true
     await this._flush()
     this._response.end()
   }

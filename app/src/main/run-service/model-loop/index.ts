@@ -4,6 +4,7 @@
 import type { ModelConfig } from '../../../shared/models'
 import type { LiveStep, LiveTask, RunContext } from '../context'
 import type { StepTools } from '../step-tools'
+import { runPlainStep } from './plain'
 
 export interface StandaloneStep {
   task: LiveTask
@@ -21,6 +22,5 @@ export interface StandaloneStep {
 }
 
 /** Answers the step's output. A stop fails with a `CancelledError`. */
-export async function runStandaloneStep(_context: RunContext, _run: StandaloneStep): Promise<string> {
-  throw new Error('being written')
-}
+export const runStandaloneStep = (context: RunContext, inputs: StandaloneStep): Promise<string> =>
+  runPlainStep(context, inputs)

@@ -1,0 +1,72 @@
+/** A running step on a model connection of a scripted server, with everything that the model loops need around it. */
+
+import type { RunDependencies } from '../../src/main/run-service/context'
+import { createRunContext } from '../../src/main/run-service/context'
+import { runStandaloneStep, type StandaloneStep } from '../../src/main/run-service/model-loop'
+import type { LiveStep, LiveTask } from '../../src/main/run-service/records'
+import type { StepTools } from '../../src/main/run-service/step-tools'
+import { uuid } from '../../src/main/util'
+import type { ModelConfig } from '../../src/shared/models'
+import { memoryCommon } from './memory-common'
+import { scratchDir } from './scratch'
+
+export const NO_TOOLS: StepTools = {
+  http: null,
+  apps: [],
+  mcpPlugins: [],
+  boundTools: [],
+  skillTools: [],
+  skillIds: [],
+  files: false,
+}
+
+interface Options {
+  baseURL: string
+  deps?: Partial<RunDependencies>
+  inputs?: Partial<StandaloneStep>
+  modelConfig?: Partial<ModelConfig>
+}
+
+export function standaloneStep({ baseURL, deps = {}, inputs = {}, modelConfig = {} }: Options) {
+  const missing = () => null
+  const context = createRunContext({
+    ...memoryCommon(),
+    dsh: { rpc: async () => ({ groups: [] }) as never, subscribeMux: () => () => {} },
+    backendManager: { status: () => 'stopped' },
+    projects: { current: missing },
+    skills: { list: () => [], readSkillContent: missing, dshSkillsDir: () => '/none' },
+    models: { get: missing, getActive: missing },
+    agents: { get: missing },
+    getSettings: () => ({}),
+    emit: () => {},
+    ...deps,
+  })
+  const tokens = { input: 0, output: 0, total: 0, estimated: true }
+  const step = { index: 0, events: [], status: 'running', tokens } as unknown as LiveStep
+  const task = { id: uuid(), status: 'running', message: '写方案', steps: [step] } as unknown as LiveTask
+  const run: StandaloneStep = {
+    task,
+    step,
+    modelConfig: { provider: 'test', model: 'm', baseURL, apiKey: 'sk-test', ...modelConfig } as ModelConfig,
+    instruction: '【角色设定】',
+    fullUser: '写方案',
+    tools: NO_TOOLS,
+    workDir: scratchDir(),
+    scriptPolicy: null,
+    ...inputs,
+  }
+  return {
+    context,
+    task,
+    step,
+    workDir: run.workDir,
+    run: () => runStandaloneStep(context, run),
+    /** As the stop operation does it. */
+    stop() {
+      task.status = 'stopping'
+      step._cancelledByUser = true
+      step.abortController?.abort()
+    },
+    eventTypes: () => step.events.map(({ type, data }) => (type === 'assistant/chunk' ? data.chunk.type : type)),
+  }
+}
