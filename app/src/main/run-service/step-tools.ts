@@ -3,8 +3,9 @@
  * the model.
  */
 import type { TaskStep } from '../../shared/tasks'
+import { errorText } from '../util'
 import type { RunContext } from './context'
-import type { AppRef, HttpServiceRef, McpPluginRef, ToolRecord } from './dependencies'
+import type { AppRef, ExternalRef, HttpServiceRef, McpPluginRef, ToolRecord } from './dependencies'
 
 export interface StepTools {
   /** Only one HTTP service can be called. */
@@ -27,6 +28,45 @@ type Services = Pick<RunContext, 'deps' | 'log'>
 export const hasTools = ({ files, mcpPlugins }: StepTools): boolean => files || mcpPlugins.length > 0
 
 /** Takes the requests of the whole task, because they decide which skills may be offered. */
-export function resolveStepTools(_context: Services, _step: Bindings, _gateText: string): StepTools {
-  throw new Error('being written')
+export function resolveStepTools(context: Services, step: Bindings, _gateText: string): StepTools {
+  const { tools } = context.deps
+  const refs = resolveBoundRefs(context, step.pluginIds.length > 0 ? step.pluginIds : [step.pluginId])
+  const http = refs.find(ref => ref.kind === 'http') ?? null
+  const apps = refs.filter(ref => ref.kind === 'app')
+  const skillIds = step.skillIds
+  const boundTools = tools?.resolveBound(step.toolIds) ?? []
+  const bound = new Set(boundTools.map(({ id }) => id))
+  const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
+  return {
+    http,
+    apps,
+    mcpPlugins: refs.filter(ref => ref.kind === 'mcp'),
+    boundTools,
+    skillTools,
+    skillIds,
+    files: Boolean(step.skillIds.length || http || apps.length || boundTools.length || skillTools.length),
+  }
+}
+
+function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalRef[] {
+  return [...new Set(ids)].flatMap(id => (id && deps.external?.resolveRef(id)) || [])
+}
+
+/** The tools that are steps of the skills' own procedures. */
+function toolsOfSkills({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
+  const { skills, skillTools, tools } = deps
+  if (!skillTools || !tools || skillIds.length === 0) return []
+  const found = new Map<string, ToolRecord>()
+  try {
+    const names = new Map(skills.list().map(({ id, name }) => [id, name]))
+    for (const name of skillIds.flatMap(id => names.get(id) ?? [])) {
+      for (const { toolId } of skillTools.read(name).nodes) {
+        const tool = tools.get(toolId)
+        if (tool?.enabled && !tool.needsImpl) found.set(tool.id, tool)
+      }
+    }
+  } catch (error) {
+    log(`[skill-tools] 读取技能工具节点失败：${errorText(error)}`)
+  }
+  return [...found.values()]
 }
