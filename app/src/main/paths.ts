@@ -29,6 +29,13 @@ export function pathKey(file: string, path: PlatformPath = nodePath): string {
 export const samePath = (a: string, b: string, path: PlatformPath = nodePath): boolean =>
   a !== '' && pathKey(a, path) === pathKey(b, path)
 
+/** Whether a path is the folder itself or lies below it, by their texts alone: links are the caller's business. */
+export function isBelow(folder: string, file: string, path: PlatformPath = nodePath): boolean {
+  const root = pathKey(folder, path)
+  const target = pathKey(file, path)
+  return target === root || target.startsWith(root.endsWith(path.sep) ? root : root + path.sep)
+}
+
 /** Whether every file system that we meet takes this as the name of a file or folder. */
 export const isFileName = (name: string): boolean =>
-  name !== '' && !FORBIDDEN_IN_NAMES.test(name) && !DEVICE_NAME.test(name) && !/[. ]$/.test(name)
+  name !== '' && name.length <= 255 && !FORBIDDEN_IN_NAMES.test(name) && !DEVICE_NAME.test(name) && !/[. ]$/.test(name)

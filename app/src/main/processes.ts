@@ -3,6 +3,7 @@
  */
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import crossSpawn from 'cross-spawn'
 
 export interface ProcessOptions {
@@ -26,9 +27,27 @@ export function startProcess(command: string, args: readonly string[], options: 
     // Off Windows this gives the process a group, by which its whole tree can be ended.
     detached: detached || process.platform !== 'win32',
   }
+  if (process.platform === 'win32' && startsThroughCmd(command, args, settings)) refuseTraps(args)
   const child = crossSpawn(command, args, settings)
   if (detached) child.unref()
   return child
+}
+
+/** Windows runs `.cmd` and `.bat` files, and nothing else, through its command shell. */
+function startsThroughCmd(command: string, args: readonly string[], settings: SpawnOptions): boolean {
+  const { _parse: parse } = crossSpawn as unknown as {
+    _parse(command: string, args: readonly string[], settings: SpawnOptions): { options: SpawnOptions }
+  }
+  return parse(command, args, settings).options.windowsVerbatimArguments === true
+}
+
+/**
+ * Such a file reads its arguments a second time, without their escapes. A quote then ends the quoted text, and what
+ * follows could run as a command; behind a line break everything is lost.
+ */
+export function refuseTraps(args: readonly string[]): void {
+  const trap = args.find(argument => /[\r\n]/.test(argument) || (argument.includes('"') && /[&|<>^]/.test(argument)))
+  if (trap !== undefined) throw new Error(`这个参数无法安全地传给批处理脚本：${trap.slice(0, 100)}`)
 }
 
 export interface ProcessResult {
@@ -134,6 +153,25 @@ export function killTree(pid: number | undefined): void {
   }
 }
 
+/** Asks a process to end. What is left after the grace time, of it and of all that it started, is ended by force. */
+export async function endProcess(child: ChildProcess, graceMs: number): Promise<void> {
+  const { pid } = child
+  if (!pid) return
+  const tree = process.platform === 'win32' ? [] : [pid, ...descendantsOf(pid)]
+  const deadline = Date.now() + graceMs
+  // Windows has no request to end that a program without a window would hear.
+  if (process.platform === 'win32') killTree(pid)
+  else child.kill()
+  const isLeft = () => {
+    if (child.exitCode === null && child.signalCode === null) return true
+    return tree.length > 1 && runningProcesses().some(([running]) => tree.includes(running))
+  }
+  while (isLeft() && Date.now() < deadline) await wait(50)
+  if (!isLeft()) return
+  killTree(pid)
+  tree.forEach(killTree)
+}
+
 function descendantsOf(root: number): number[] {
   const childrenOf = new Map<number, number[]>()
   for (const [pid, parent] of runningProcesses()) {
@@ -155,8 +193,9 @@ function runningProcesses(): [pid: number, parent: number][] {
         try {
           // The program's name stands in brackets and may hold anything; the parent is the second field behind it.
           const stat = readFileSync(`/proc/${name}/stat`, 'utf8')
-          const [, parent] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-          return [[Number(name), Number(parent)] satisfies [number, number]]
+          const [state, parent] = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+          // Zombies have ended; somebody has yet to ask how.
+          return state === 'Z' ? [] : [[Number(name), Number(parent)] satisfies [number, number]]
         } catch {
           return []
         }

@@ -1,20 +1,15 @@
 /** Small helpers that services of every kind share. */
 import { randomUUID } from 'node:crypto'
 import { closeSync, fstatSync, lstatSync, mkdirSync, openSync, readlinkSync, readSync, realpathSync } from 'node:fs'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isBelow } from './paths'
 
 const DEFAULT_READ_LIMIT = 4 * 1024 * 1024
 
 /** Whether the target lies in the root folder or is that folder itself, judged by where links really lead. */
-export function isInside(root: string, target: string): boolean {
-  if (!root || !target) return false
-  const folder = comparable(realPathOf(root))
-  const path = comparable(realPathOf(target))
-  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep)
-}
-
-const comparable = (path: string): string => (process.platform === 'win32' ? path.toLowerCase() : path)
+export const isInside = (root: string, target: string): boolean =>
+  Boolean(root && target) && isBelow(realPathOf(root), realPathOf(target))
 
 /**
  * The path with all links followed, for files that don't exist yet too: those lie where their nearest existing folder

@@ -1,0 +1,111 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { scratchDir } from '../../test/support/scratch'
+import { killTree, refuseTraps, runProcess, startProcess } from './processes'
+
+const node = process.execPath
+const run = (code: string, args: string[] = [], options = {}) => runProcess(node, ['-e', code, ...args], options)
+
+/** A program that starts another, which holds its output and notes its own number in a file. */
+const parentOf = (file: string, extra: string) => `
+  const child = require('node:child_process').spawn(process.execPath, ['-e',
+    'require("node:fs").writeFileSync(${JSON.stringify(JSON.stringify(file)).slice(1, -1)}, String(process.pid)); setInterval(() => {}, 1000)'
+  ], { stdio: 'inherit', detached: process.argv.includes('own-group') })
+  ${extra}`
+
+const isRunning = (pid: number) => {
+  try {
+    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
+  }
+}
+
+async function pidIn(file: string): Promise<number> {
+  await vi.waitFor(() => expect(existsSync(file) && readFileSync(file, 'utf8')).toMatch(/^\d+$/), 10_000)
+  return Number(readFileSync(file, 'utf8'))
+}
+
+test('arguments arrive as they are, whatever a shell would make of them', async () => {
+  const hostile = ['$(id)', '`id`', '; rm -rf x', '"&calc&"', "it's", '%PATH%', 'a\nb', '*', '', '中文 😀', '-\\\\"']
+  const { code, stdout } = await run('process.stdout.write(JSON.stringify(process.argv.slice(1)))', ['--', ...hostile])
+  expect(code).toBe(0)
+  expect(JSON.parse(stdout.toString())).toEqual(hostile)
+})
+
+test.each([
+  ['plain text', 'a b&c', false],
+  ['a JSON text', '{"port": 1}', false],
+  ['a command behind a quote', 'x" & calc', true],
+  ['a command before a quote', 'x|calc "', true],
+  ['a line break', 'a\nb', true],
+])('a batch file does not get %s: %j', (_what, argument, refused) => {
+  if (refused) expect(() => refuseTraps(['ok', argument])).toThrow('批处理')
+  else refuseTraps([argument])
+})
+
+test('a program settles as soon as it has ended, although a grandchild holds its output', async () => {
+  const file = join(scratchDir(), 'pid')
+  const started = Date.now()
+  const { code, stdout } = await run(
+    parentOf(
+      file,
+      'const wait = setInterval(() => { if (require("node:fs").existsSync(' +
+        JSON.stringify(file) +
+        ')) { process.stdout.write("done"); clearInterval(wait); child.unref() } }, 10)',
+    ),
+  )
+  const grandchild = await pidIn(file)
+  expect({ code, output: stdout.toString() }).toEqual({ code: 0, output: 'done' })
+  expect(Date.now() - started).toBeLessThan(5000)
+  expect(isRunning(grandchild)).toBe(true)
+  killTree(grandchild)
+})
+
+test.each(['same group', 'own-group'])('too long a run ends with all that it started (%s)', async group => {
+  const file = join(scratchDir(), 'pid')
+  const running = run(parentOf(file, ''), [group], { timeoutMs: 1500 })
+  const grandchild = await pidIn(file)
+  expect(await running).toMatchObject({ code: null, timedOut: true, aborted: false })
+  await vi.waitFor(() => expect(isRunning(grandchild)).toBe(false))
+})
+
+test('a run can be called off, before and after its start', async () => {
+  const controller = new AbortController()
+  const running = run('setInterval(() => {}, 1000)', [], {
+    signal: controller.signal,
+    onStart: () => setTimeout(() => controller.abort(), 50),
+  })
+  expect(await running).toMatchObject({ aborted: true, timedOut: false })
+  const file = join(scratchDir(), 'ran')
+  expect(
+    await run(`require('node:fs').writeFileSync(${JSON.stringify(file)}, '')`, [], { signal: controller.signal }),
+  ).toMatchObject({ aborted: true })
+  expect(existsSync(file)).toBe(false)
+})
+
+test('of a long output the end is kept', async () => {
+  const { stdout } = await run('process.stdout.write("a".repeat(5_000_000) + "end")', [], { maxOutputBytes: 1000 })
+  expect(stdout.toString()).toBe(`${'a'.repeat(997)}end`)
+})
+
+test('a program that is missing fails the run; one that fails says how', async () => {
+  await expect(runProcess('no-such-program', [])).rejects.toThrow('ENOENT')
+  const { code, stderr } = await run('console.error("why"); process.exit(3)')
+  expect({ code, error: stderr.toString().trim() }).toEqual({ code: 3, error: 'why' })
+})
+
+test('a detached program outlives the one that started it', async () => {
+  const folder = scratchDir()
+  const file = join(folder, 'pid')
+  const program = join(folder, 'own.js')
+  writeFileSync(
+    program,
+    `require('node:fs').writeFileSync(${JSON.stringify(file)}, String(process.pid)); setInterval(() => {}, 1000)`,
+  )
+  const child = startProcess(node, [program], { detached: true })
+  expect(await pidIn(file)).toBe(child.pid)
+  killTree(child.pid)
+  await vi.waitFor(() => expect(isRunning(child.pid!)).toBe(false))
+})
