@@ -1,5 +1,6 @@
 /** The ground under every module of the page. */
 export { API } from './api'
+export { whileBusy } from './busy'
 export { $, $$ } from './dom'
 export { reportUiError, safeRender } from './errors'
 export { displayModelName, fmtDate, fmtTime } from './format'

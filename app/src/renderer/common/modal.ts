@@ -31,6 +31,7 @@ export function openModal(dialog: Markup, { lg, sm, noClose, onMount }: ModalOpt
       if (event.target === mask) closeModal(mask)
     })
   }
+  __i18n.fillKeyedTexts(mask)
   root.replaceChildren(mask)
   keepFocusInFront()
   onMount?.(mask)

@@ -3,6 +3,7 @@
  * table of `app.ts`; the names of areas that don't exist yet lead nowhere and do no harm.
  */
 import type { TaskEvent } from '../../shared/tasks'
+import type { LiveChatElements } from '../console/records'
 import { toast } from './toast'
 
 export interface PageFunctions {
@@ -50,8 +51,10 @@ export interface PageFunctions {
   askSubmit(question: string): unknown
   stopAnswer(): unknown
 
-  /** Paints what streamed in while the window was hidden. */
-  paintNow(): unknown
+  /** The key of the chat on screen. */
+  chatKey(): string
+  flushChatPaint(key: string, elements: LiveChatElements): unknown
+  flushAskAnswer(taskId: string): unknown
 
   onTaskEvent(event: TaskEvent): unknown
   onAskEvent(event: unknown): unknown

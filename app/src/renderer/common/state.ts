@@ -13,7 +13,7 @@ import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { WorkflowSummary } from '../../shared/workflows'
-import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
+import type { AskRecord, ChatEntry, LiveChatElements, TaskLiveModel } from '../console/records'
 
 export type ChatMode = 'single' | 'multi' | 'workflow' | 'manual' | 'skdev'
 
@@ -50,7 +50,11 @@ export interface PageState {
   running: boolean
   runningIds: Record<string, true>
   tasksLive: Record<string, TaskLiveModel>
+  liveTask: TaskLiveModel | null
+  /** The cards of the live process view, by task and step. */
+  liveStepEls: Record<string, Record<number, HTMLElement>>
   chatLog: Record<string, ChatEntry[]>
+  liveChatEls: Record<string, LiveChatElements>
   /** Events of tasks that the page doesn't know yet. */
   chatBuffered: Record<string, TaskEvent[]>
   reasonOpen: boolean
@@ -59,6 +63,7 @@ export interface PageState {
 
   askOpen: boolean
   askByTask: Record<string, AskRecord>
+  askEls: Record<string, { flushPending?: boolean }>
 
   panelTab: 'tasks' | 'process'
   processSub: 'process' | 'result'
@@ -100,7 +105,10 @@ export const state: PageState = {
   running: false,
   runningIds: {},
   tasksLive: {},
+  liveTask: null,
+  liveStepEls: {},
   chatLog: {},
+  liveChatEls: {},
   chatBuffered: {},
   reasonOpen: true,
   taskManage: false,
@@ -108,6 +116,7 @@ export const state: PageState = {
 
   askOpen: false,
   askByTask: {},
+  askEls: {},
 
   panelTab: 'tasks',
   processSub: 'process',

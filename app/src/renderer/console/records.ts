@@ -48,3 +48,18 @@ export interface AskRecord {
   model: string
   error: string
 }
+
+/** The painted elements of a chat that is on screen, and the entries that streamed text goes into. */
+export interface LiveChatElements {
+  bubbleEntry?: ChatEntry
+  bubble?: HTMLElement
+  reasonEntry?: ChatEntry
+  reasonPre?: HTMLElement
+  reasonCount?: HTMLElement
+  processEl?: HTMLElement
+  procFlushEl?: HTMLElement
+  pendingEl?: HTMLElement
+  stepLabel?: string
+  /** A paint is on its way. */
+  flushPending?: boolean
+}

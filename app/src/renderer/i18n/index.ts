@@ -1,0 +1,13 @@
+/** The window's first script: the interface language, for every script after it. */
+import { KEYS } from './keys'
+import * as translation from './translate'
+
+const column = (index: 0 | 1) => Object.fromEntries(Object.entries(KEYS).map(([key, texts]) => [key, texts[index]]))
+
+declare global {
+  var __i18n: typeof translation
+  var I18N: Record<translation.Lang, Record<string, string>>
+}
+
+globalThis.__i18n = { ...translation }
+globalThis.I18N = { zh: column(0), en: column(1) }

@@ -1,0 +1,3 @@
+import type { Phrases } from '.'
+
+export const common: Phrases = [['取消', 'Cancel']]

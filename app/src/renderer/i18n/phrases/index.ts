@@ -1,0 +1,10 @@
+/**
+ * What English mode knows of the texts that the page builds in Chinese: one module for each area, each a list of a
+ * Chinese phrase and its English replacement. A sentence with a value inside is given as the pieces around it, with
+ * the blanks that the English needs. The English may hold no Chinese character and no full-width sign.
+ */
+import { common } from './common'
+
+export type Phrases = readonly (readonly [chinese: string, english: string])[]
+
+export const PHRASES: Phrases = [...common]

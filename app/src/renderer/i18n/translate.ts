@@ -1,0 +1,92 @@
+/**
+ * The interface language. Texts with a key come from the key tables in both languages. Everything else the page writes
+ * in Chinese, and in English mode the phrases that the table knows are replaced when a text enters the page. Only what
+ * is shown changes, never what is stored: nothing that the user can edit is touched, nor anything below an element
+ * marked `translate="no"`, which is where names, paths, requests and answers stand.
+ */
+import { KEYS } from './keys'
+import { PHRASES } from './phrases'
+
+export type Lang = 'zh' | 'en'
+type Phrase = readonly [chinese: string, english: string]
+
+const IDEOGRAPH = /[\u4e00-\u9fff]/
+
+let lang: Lang = 'zh'
+let observer: MutationObserver | undefined
+
+export const getLang = (): Lang => lang
+
+export function setLang(wanted: string): void {
+  lang = wanted === 'en' ? 'en' : 'zh'
+}
+
+export function t(key: string): string {
+  const texts = KEYS[key]
+  return texts ? texts[lang === 'en' ? 1 : 0] || texts[0] : key
+}
+
+export function applyI18n(root: ParentNode = document): void {
+  fillKeyedTexts(root)
+  document.title = t('app.title')
+}
+
+export function fillKeyedTexts(root: ParentNode): void {
+  for (const element of root.querySelectorAll<HTMLElement>('[data-i18n]')) {
+    const lines = t(element.dataset.i18n!).split('<br/>')
+    element.replaceChildren(...lines.flatMap((line, index) => (index ? [document.createElement('br'), line] : [line])))
+  }
+  for (const element of root.querySelectorAll<HTMLInputElement>('[data-i18n-ph]')) {
+    element.placeholder = t(element.dataset.i18nPh!)
+  }
+  for (const element of root.querySelectorAll<HTMLElement>('[data-i18n-title]')) {
+    element.title = t(element.dataset.i18nTitle!)
+  }
+}
+
+/** Longest first, so that no phrase is cut by a shorter one inside it; of equal phrases the first one counts. */
+const phrases: Phrase[] = PHRASES.toSorted(([one], [other]) => other.length - one.length)
+
+export function translateText(text: string): string {
+  if (lang !== 'en' || !text) return text
+  return phrases.reduce(
+    (translated, [chinese, english]) =>
+      translated.includes(chinese) ? translated.replaceAll(chinese, () => english) : translated,
+    text,
+  )
+}
+
+export function translateDom(root: Node = document.body) {
+  if (lang !== 'en') return
+  if (root instanceof Text) return translateNode(root)
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  texts.forEach(translateNode)
+}
+
+function translateNode(node: Text): void {
+  const parent = node.parentElement
+  if (!IDEOGRAPH.test(node.data) || !parent || belongsToUser(parent)) return
+  const translated = translateText(node.data)
+  if (translated === node.data) return
+  // An option without a value of its own answers its text, which would then be the translated one.
+  if (parent instanceof HTMLOptionElement) parent.setAttribute('value', parent.value)
+  node.data = translated
+}
+
+const belongsToUser = (element: HTMLElement): boolean =>
+  !element.translate || element.isContentEditable || element instanceof HTMLTextAreaElement
+
+/** Follows whatever enters the page from now on. Its own changes come back once and find nothing more to replace. */
+export function startAutoTranslate(): void {
+  if (observer || typeof MutationObserver === 'undefined') return
+  observer = new MutationObserver(changes => {
+    if (lang !== 'en') return
+    for (const { type, target, addedNodes } of changes) {
+      if (type === 'characterData') translateDom(target)
+      else for (const node of addedNodes) translateDom(node)
+    }
+  })
+  observer.observe(document.body, { subtree: true, childList: true, characterData: true })
+}

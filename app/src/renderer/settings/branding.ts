@@ -1,0 +1,31 @@
+/** The product's name and logo as the user set them. */
+import { $, API, html, setMarkup, state } from '../common'
+
+const IMAGE_FILE = /[\\/].*\.(png|jpe?g|gif|webp|bmp|ico)$/i
+
+export async function applyBranding(): Promise<void> {
+  const title = state.settings?.appTitle?.trim() || 'Oltrane'
+  document.title = title
+  $('.app-title').textContent = title
+
+  const brand = state.settings?.appBrand?.trim() ?? ''
+  if (!brand) return showText('📋')
+  if (brand.startsWith('data:image/')) return showImage(brand, '')
+  const file = IMAGE_FILE.test(brand) ? await API.settingsReadImage(brand) : null
+  if (file?.ok) showImage(file.value, brand)
+  else showText(brand.slice(0, 2), 'text')
+}
+
+function showText(text: string, look = ''): void {
+  const logo = $('.app-logo')
+  logo.className = `app-logo ${look}`
+  logo.textContent = text
+  logo.title = ''
+}
+
+function showImage(address: string, tooltip: string): void {
+  const logo = $('.app-logo')
+  logo.className = 'app-logo'
+  setMarkup(logo, html`<img src="${address}" alt="">`)
+  logo.title = tooltip
+}

@@ -1,0 +1,38 @@
+/** What the whitelist and the local commands share: scripts to pick, paths to shorten, answers to show. */
+
+import type { IpcResult } from '../../shared/ipc-result'
+import type { DialogFilter } from '../../shell/contract'
+import { html, type Markup, setMarkup, toast } from '../common'
+
+export const SCRIPT_FILTERS: DialogFilter[] = [
+  { name: '脚本文件', extensions: ['py', 'ps1', 'bat', 'cmd', 'js', 'mjs'] },
+  { name: '所有文件', extensions: ['*'] },
+]
+
+/** The end of a path tells more than its beginning. */
+export const shortPath = (path: string): string => (path.length > 62 ? `…${path.slice(-60)}` : path)
+
+export interface ListView<Entry> {
+  element: HTMLElement
+  /** Stands before the reason when the list can't be read. */
+  unreadable: string
+  whenEmpty: string
+  card: (entry: Entry) => Markup
+  /** What is shown. */
+  entries: Entry[]
+}
+
+export function showList<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>) {
+  const { element, unreadable, whenEmpty, card } = view
+  if (!answer.ok) return setMarkup(element, html`<p class="notice bad">${unreadable}${answer.error.message}</p>`)
+  view.entries = answer.value
+  if (answer.value.length === 0) setMarkup(element, html`<p class="notice">${whenEmpty}</p>`)
+  else setMarkup(element, html`${answer.value.map(card)}`)
+}
+
+/** Every action answers with the list as it is now. A refusal leaves what is shown. */
+export function showChange<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>, success: string) {
+  if (!answer.ok) return toast(answer.error.message, 'error', 6000)
+  showList(view, answer)
+  toast(success, 'success')
+}

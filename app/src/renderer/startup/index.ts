@@ -1,0 +1,34 @@
+/** Brings the page to life, once its document is there. */
+import { $, callPage, state } from '../common'
+import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
+import { wireControls } from './controls'
+import { subscribeToEvents } from './events'
+import { refreshAll } from './refresh'
+import { refreshRemoteStatus, updateSidebarChips } from './side-chips'
+
+const PHONE_INTERVAL = 8000
+
+export async function bootstrap(): Promise<void> {
+  subscribeToEvents()
+  $('#backend-badge').addEventListener('click', onBadgeClick)
+  wireControls()
+
+  await refreshAll()
+  // An event may have painted it before the edition was known.
+  if (state.edition === 'client') paintClientBadge()
+  chooseKnowledgeBases()
+  updateSidebarChips()
+  callPage('applyModeUI')
+
+  // Neither waits for the other: starting the backend may take a minute.
+  void refreshBackend(state.settings?.autoStartBackend !== false)
+  void refreshRemoteStatus()
+  setInterval(() => refreshRemoteStatus().catch(() => {}), PHONE_INTERVAL)
+}
+
+/** The next task searches every knowledge base, unless the user switched that off. */
+function chooseKnowledgeBases(): void {
+  state.kbIds = state.settings?.kbEnabled === false ? [] : (state.kb?.kbs ?? []).map(({ id }) => id)
+  state.kbEnabled = state.kbIds.length > 0
+  callPage('updateKbToggleLabel')
+}

@@ -1,0 +1,55 @@
+/** Reads what the page shows from the main process: at its start, after a reset and after a package import. */
+import type { IpcResult } from '../../shared/ipc-result'
+import { $, API, callPage, state } from '../common'
+import type { PageState } from '../common/state'
+import { applyBranding } from '../settings/branding'
+import { updateSidebarChips } from './side-chips'
+
+export async function refreshAll(): Promise<void> {
+  await Promise.all([
+    applyEdition(),
+    load('settings', API.settingsGet()),
+    load('kb', API.kbGet()),
+    load('projects', API.projectList()),
+    load('skills', API.skillList()),
+    load('models', API.modelList()),
+    load('agents', API.agentList()),
+    load('workflows', API.workflowList()),
+    load('teams', API.teamList()),
+    load('external', API.externalGet()),
+    load('tasks', API.taskList()),
+  ])
+  // The language has rewritten every text with a key.
+  await applyBranding()
+  updateSidebarChips()
+  callPage('updateKbToggleLabel')
+  callPage('renderToolbarSelects')
+  callPage('renderTaskList')
+  void addBackendModels()
+}
+
+/** What can't be had stays as it was. */
+async function load<Field extends keyof PageState>(field: Field, request: Promise<IpcResult<PageState[Field]>>) {
+  const answer = await request
+  if (answer.ok) state[field] = answer.value
+}
+
+async function applyEdition(): Promise<void> {
+  const answer = await API.editionGet()
+  if (!answer.ok) return
+  const { edition, lang, label } = answer.value
+  state.edition = edition === 'client' ? 'client' : 'full'
+  state.lang = lang === 'en' ? 'en' : 'zh'
+  $('#version-label').textContent = label
+  const { applyI18n, setLang, startAutoTranslate, t } = __i18n
+  setLang(state.lang)
+  applyI18n()
+  startAutoTranslate()
+  window.t = t
+}
+
+/** The backend may take a minute to answer, so the stored connections are shown first. */
+async function addBackendModels(): Promise<void> {
+  await callPage('loadModels')
+  callPage('renderToolbarSelects')
+}

@@ -1,0 +1,40 @@
+/** What the foot of the side menu and the chat's head say about project, knowledge bases and the user's phone. */
+import type { IpcResult } from '../../shared/ipc-result'
+import type { RemoteStatus } from '../../shared/remote'
+import { $, API, html, setMarkup, state } from '../common'
+import { currentProject } from '../common/state'
+
+export function updateSidebarChips(): void {
+  const project = currentProject()
+  const projectChip = $('#current-project')
+  setMarkup(projectChip, html`项目：${project ? html`<span translate="no">${project.name}</span>` : '未创建'}`)
+  projectChip.title = project?.dir ?? ''
+
+  const kbs = state.kb?.kbs ?? []
+  const kbChip = $('#kb-chip')
+  kbChip.textContent = kbs.length ? `知识库：${kbs.length} 个${vectorState()}` : '知识库：未配置'
+  kbChip.title = kbs.map(({ name, root }) => `${name}（${root}）`).join('\n')
+}
+
+function vectorState(): string {
+  const { kbs, vectorEnabled } = state.kb!
+  if (!vectorEnabled) return ' · 关键词'
+  if (kbs.every(({ vector }) => vector.ready)) return ' · 向量'
+  return kbs.some(({ vector }) => ['warming', 'building'].includes(vector.state)) ? ' · 向量预热中' : ''
+}
+
+const PHONE_STATES: Record<string, [text: string, color: string]> = {
+  online: ['📱 手机已连接', 'good'],
+  connecting: ['📱 手机连接中…', 'good'],
+}
+
+export async function refreshRemoteStatus(): Promise<void> {
+  const answer: IpcResult<RemoteStatus> = await API.remoteStatus()
+  const badge = $('#remote-badge')
+  const remote = answer.ok ? answer.value : undefined
+  badge.hidden = !remote?.enabled
+  if (!remote?.enabled) return
+  const [text, color] = PHONE_STATES[remote.status] ?? ['📱 手机未连接', '']
+  badge.textContent = text
+  badge.className = `badge ${color}`
+}
