@@ -46,13 +46,17 @@ export class DshClient {
   constructor(private readonly _getPort: () => number | Promise<number>) {}
 
   // biome-ignore lint/suspicious/noExplicitAny: every method answers in a shape of its own; callers name it
-  async rpc<Answer = any>(method: string, payload: Record<string, unknown> = {}): Promise<Answer> {
+  async rpc<Answer = any>(
+    method: string,
+    payload: Record<string, unknown> = {},
+    timeoutMs = REQUEST_TIMEOUT_MS,
+  ): Promise<Answer> {
     const port = await this._getPort()
     const response = await fetch(`http://127.0.0.1:${port}/api/${method}`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json; charset=utf-8' },
       body: JSON.stringify({ type: 'client-request', rpcId: uuid(), method, payload }),
-      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      signal: AbortSignal.timeout(timeoutMs),
     })
     if (!response.ok) {
       const text = await response.text().catch(() => '')

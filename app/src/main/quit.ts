@@ -8,7 +8,10 @@ export interface QuitStep {
 }
 
 /** In this order. A service that must save or stop something at the end has its line here. */
-export const quitSteps = (_services: Services): QuitStep[] => []
+export const quitSteps = ({ backend }: Services): QuitStep[] => [
+  // One that the platform only found keeps running.
+  { name: 'agent backend', run: () => backend.stop() },
+]
 
 /** Each step is guarded by itself, so that one that fails never keeps the others, or the process, alive. */
 export async function runQuitSteps(steps: QuitStep[], log: Log): Promise<void> {

@@ -3,6 +3,7 @@
  * so the order is part of the contract.
  */
 import { AgentsService } from './agents-service'
+import { BackendManager } from './backend-manager'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from './common'
 import { DshClient } from './dsh-client'
 import { getEdition } from './edition'
@@ -19,7 +20,7 @@ export interface Surroundings {
   secretProtector(): SecretProtector
 }
 
-export function createServices({ userDataDir, secretProtector }: Surroundings) {
+export function createServices({ userDataDir, secretProtector, log, emit }: Surroundings) {
   const store = new SecureStore(userDataDir)
   const common: Common = {
     storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
@@ -32,7 +33,13 @@ export function createServices({ userDataDir, secretProtector }: Surroundings) {
 
   const settings = new SettingsService({ ...common, getUserDataDir })
   const getSettings = () => settings.getRaw()
-  const dsh = new DshClient(() => settings.getRaw().backendPort || 3210)
+  const backend = new BackendManager({
+    getSettings,
+    onStatus: status => emit('backendStatus', status),
+    log,
+    userDataDir,
+  })
+  const dsh = new DshClient(() => backend.getPort())
   const projects = new ProjectsService(common)
   const models = new ModelsService({ ...common, dsh, getEdition })
   const agents = new AgentsService({
@@ -43,7 +50,7 @@ export function createServices({ userDataDir, secretProtector }: Surroundings) {
   })
   const workflows = new WorkflowsService(common)
 
-  return { userDataDir, store, settings, dsh, projects, models, agents, workflows }
+  return { userDataDir, store, settings, backend, dsh, projects, models, agents, workflows }
 }
 
 export type Services = ReturnType<typeof createServices>

@@ -6,6 +6,7 @@ import type { ApiOf } from '../../shared/api'
 import type { Services } from '../services'
 import { agentRequests } from './agents'
 import { applicationRequests } from './application'
+import { backendRequests } from './backend'
 import { type Desktop, desktopRequests } from './desktop'
 import { modelRequests } from './models'
 import { pendingRequests } from './pending'
@@ -14,14 +15,15 @@ import { settingsRequests } from './settings'
 import { workflowRequests } from './workflows'
 
 export const createRequests = (services: Services, desktop: Desktop) => ({
+  ...pendingRequests(),
   ...applicationRequests(services),
   ...desktopRequests(desktop),
   ...settingsRequests(services),
   ...projectRequests(services),
   ...agentRequests(services, desktop),
   ...workflowRequests(services),
+  ...backendRequests(services),
   ...modelRequests(services),
-  ...pendingRequests(),
 })
 
 export type Requests = ReturnType<typeof createRequests>

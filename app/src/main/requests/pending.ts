@@ -3,7 +3,6 @@
  * move from here into a group of handlers of their own, in `index.ts`.
  */
 const PENDING = {
-  后台: ['backendStatus', 'backendStart', 'backendStop', 'backendRestart', 'dshRpc', 'skillLive'],
   '图片/视频模型': [
     'videoModelList',
     'videoModelSave',

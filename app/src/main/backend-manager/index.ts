@@ -1,0 +1,230 @@
+/**
+ * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. Failures are
+ * told in the status, never thrown.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { BackendStatus } from '../../shared/backend'
+import type { Settings } from '../../shared/settings'
+import type { Log } from '../common'
+import { resolveAppPath } from '../folders'
+import { endProcess, startProcess } from '../processes'
+import { errorText, sleep } from '../util'
+import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
+import { type Health, healthOf, isFree, speaksAsBackend } from './probe'
+
+const DEFAULT_PORT = 3210
+
+const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
+
+export interface BackendDependencies {
+  getSettings(): Partial<Settings>
+  onStatus?(status: BackendStatus): void
+  log?: Log
+  /** The backend's working folder, in which the platform's own one also keeps its files. */
+  userDataDir?: string
+  /** Tests have less patience. */
+  timing?: Partial<typeof TIMING>
+}
+
+export class BackendManager {
+  status: BackendStatus['status'] = 'stopped'
+  private _port: number
+  private _error = ''
+  private _startedAt: number | null = null
+  private _child: ChildProcess | undefined
+  private _spawnError = ''
+  private _watch: NodeJS.Timeout | undefined
+  private _starting: Promise<BackendStatus> | undefined
+  private _stopping: Promise<BackendStatus> | undefined
+  private readonly _timing: typeof TIMING
+
+  constructor(private readonly _deps: BackendDependencies) {
+    this._timing = { ...TIMING, ..._deps.timing }
+    this._port = this._configuredPort()
+  }
+
+  getPort(): number {
+    return this._port
+  }
+
+  statusInfo(): BackendStatus {
+    return {
+      status: this.status,
+      port: this._port,
+      error: this._error,
+      mode: this._settings().backendMode || 'managed',
+      startedAt: this._startedAt,
+    }
+  }
+
+  health(): Promise<Health> {
+    return healthOf(this._port)
+  }
+
+  /** Whoever asks while a start is under way gets its outcome. */
+  start(): Promise<BackendStatus> {
+    if (this._stopping !== undefined) return this._stopping.then(() => this.start())
+    this._starting ??= this._start().finally(() => {
+      this._starting = undefined
+    })
+    return this._starting
+  }
+
+  /** A backend that the platform only found keeps running. */
+  stop(): Promise<BackendStatus> {
+    this._stopping ??= this._stop().finally(() => {
+      this._stopping = undefined
+    })
+    return this._stopping
+  }
+
+  async restart(): Promise<BackendStatus> {
+    await this.stop()
+    await sleep(300)
+    return this.start()
+  }
+
+  private async _start(): Promise<BackendStatus> {
+    this._port = this._configuredPort()
+    let health = await this.health()
+    if (!health.ok && this._settings().backendMode === 'external') {
+      this._log(
+        `外部后台（端口 ${this._port}）没有应答（${health.error ?? `HTTP ${health.status}`}），改为在端口 ${DEFAULT_PORT} 启动托管后台`,
+      )
+      this._port = DEFAULT_PORT
+      health = await this.health()
+    }
+    if (health.ok && (await speaksAsBackend(this._port))) return this._becomeRunning()
+    if (this._child) {
+      // Left from a start that ran out of time. It may be what holds the port.
+      await this._endChild()
+      health = await this.health()
+    }
+    if (!isFree(health)) {
+      return this._become(
+        'error',
+        `端口 ${this._port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`,
+      )
+    }
+    return this._startChild()
+  }
+
+  private async _startChild(): Promise<BackendStatus> {
+    if (this._stopping !== undefined) return this.statusInfo()
+    this._spawnError = ''
+    this._startedAt = Date.now()
+    this._become('starting')
+    const { dshCommand, dshHome } = this._settings()
+    const command = dshCommand || USUAL_COMMAND
+    let child: ChildProcess
+    try {
+      child = this._spawn(command, dshHome)
+    } catch (error) {
+      return this._become('error', `无法启动 平台后台（${command}）：${errorText(error)}`)
+    }
+    this._child = child
+    child.once('exit', code => this._onExit(child, code))
+    child.on('error', error => this._onError(child, error))
+
+    const deadline = Date.now() + this._timing.startMs
+    while (this._child === child && Date.now() < deadline) {
+      await sleep(this._timing.pollMs)
+      if (this._child === child && (await this.health()).ok) return this._becomeRunning()
+    }
+    if (this._stopping !== undefined) return this.statusInfo()
+    return this._become(
+      'error',
+      this._spawnError
+        ? `平台后台启动失败：${this._spawnError}（请确认已部署平台后台与 Node.js）`
+        : '平台后台启动超时（60s）。若为首次运行，后台可能在初始化依赖，请稍候重试；也可先在命令行手动执行 dsh web --port <端口> 验证后台可用后，再打开本软件。',
+    )
+  }
+
+  private _spawn(command: string, dshHome: string | undefined): ChildProcess {
+    const { userDataDir } = this._deps
+    const home = dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
+    const launch = resolveLaunch(command, thisMachine(join(resolveAppPath(), 'build', 'backend', 'index.js')))
+    const child = startProcess(launch.command, [...launch.args, 'web', '--port', String(this._port)], {
+      cwd: userDataDir || homedir(),
+      env: {
+        ...process.env,
+        ...(home && { DSH_HOME: home }),
+        ...(userDataDir && { QUOR_VANE_USER_DATA: userDataDir }),
+      },
+      detached: true,
+    })
+    if (child.pid) this._log(`started (${launch.kind}) pid=${child.pid} port=${this._port} command=${launch.command}`)
+    return child
+  }
+
+  private _onExit(child: ChildProcess, code: number | null): void {
+    if (this._child !== child) return
+    this._log(`exited code=${code}`)
+    this._child = undefined
+    this._become('error', `平台后台进程已退出（code=${code}）`)
+  }
+
+  private _onError(child: ChildProcess, { message }: Error): void {
+    if (this._child !== child) return
+    this._log(`process error: ${message}`)
+    this._spawnError = message
+    // One that never ran can't answer any more.
+    if (!child.pid) this._child = undefined
+    this._become('error', `平台后台进程错误：${message}`)
+  }
+
+  private async _stop(): Promise<BackendStatus> {
+    const child = this._child
+    if (child) {
+      clearInterval(this._watch)
+      this._become('stopping', this._error)
+      await this._endChild()
+    }
+    // A start that is still under way sees that it was overtaken.
+    await this._starting
+    return child ? this._become('stopped', this._error) : this.statusInfo()
+  }
+
+  private async _endChild(): Promise<void> {
+    const child = this._child
+    // Forgotten first, so that its end changes nothing any more.
+    this._child = undefined
+    if (child) await endProcess(child, this._timing.graceMs)
+  }
+
+  private _becomeRunning(): BackendStatus {
+    clearInterval(this._watch)
+    this._watch = setInterval(async () => {
+      if (this.status !== 'running' || (await this.health()).ok) return
+      if (this.status === 'running') this._become('error', '后台连接中断')
+    }, this._timing.watchMs).unref()
+    return this._become('running')
+  }
+
+  private _become(status: BackendStatus['status'], error = ''): BackendStatus {
+    this.status = status
+    this._error = error
+    const info = this.statusInfo()
+    this._deps.onStatus?.(info)
+    return info
+  }
+
+  private _settings(): Partial<Settings> {
+    try {
+      return this._deps.getSettings()
+    } catch {
+      return {}
+    }
+  }
+
+  private _configuredPort(): number {
+    return Number(this._settings().backendPort) || DEFAULT_PORT
+  }
+
+  private _log(message: string): void {
+    const { log = console.log } = this._deps
+    log(`[backend] ${message}`)
+  }
+}

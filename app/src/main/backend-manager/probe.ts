@@ -1,0 +1,35 @@
+/** Who answers on the agent backend's port: a backend, somebody else, or nobody. */
+import { DshClient, DshError } from '../dsh-client'
+import { errorText } from '../util'
+
+const HEALTH_TIMEOUT_MS = 3000
+const DESCRIBE_TIMEOUT_MS = 10_000
+
+export interface Health {
+  ok: boolean
+  status?: number
+  error?: string
+}
+
+export async function healthOf(port: number): Promise<Health> {
+  try {
+    const answer = await fetch(`http://127.0.0.1:${port}/`, { signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS) })
+    await answer.body?.cancel()
+    return { ok: answer.ok, status: answer.status }
+  } catch (error) {
+    return { ok: false, error: errorText(error) }
+  }
+}
+
+/** Any program may answer a plain request. Keys go only to one that also speaks as a backend does. */
+export async function speaksAsBackend(port: number): Promise<boolean> {
+  try {
+    await new DshClient(() => port).rpc('settings.describe', {}, DESCRIBE_TIMEOUT_MS)
+    return true
+  } catch (error) {
+    return error instanceof DshError && !['http-error', 'bad-response'].includes(error.code)
+  }
+}
+
+/** Nobody listens when the connection is refused; whoever does anything else with it holds the port. */
+export const isFree = ({ ok, status, error }: Health): boolean => !ok && !status && /ECONNREFUSED/.test(error ?? '')
