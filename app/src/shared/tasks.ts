@@ -1,8 +1,5 @@
 /** Tasks, their steps, and the events by which the page follows them. */
 
-/** The name under which every `TaskEvent` is pushed. */
-export const TASK_EVENT = 'task'
-
 export type TaskStatus = 'running' | 'stopping' | 'done' | 'failed' | 'stopped'
 export type TaskMode = 'single' | 'multi' | 'manual' | 'workflow' | 'video'
 
@@ -34,14 +31,16 @@ export interface StepEvent {
   time: number
 }
 
-/** One passage of a knowledge base that went into a step's instruction. */
+/** One passage of a knowledge base that went into a step's instruction, cut short. */
 export interface StepKbHit {
-  kbId?: string
-  kbName?: string
   file: string
-  heading?: string
   text: string
-  score?: number
+  score: number
+  scoreType?: string
+  vecScore?: number | null
+  headingPath: string[]
+  /** The section that the passage stands in. */
+  parent: { heading: string; path: string[]; text: string } | null
 }
 
 export interface LocalExecMark {

@@ -2,6 +2,7 @@
 import type { LiveStep, LiveTask } from './records'
 
 export const CANCELLED_MESSAGE = '任务已被停止'
+export const STOPPED_BY_USER = '用户手动停止'
 
 export class CancelledError extends Error {
   readonly cancelled = true

@@ -7,6 +7,7 @@ import type { Log } from '../common'
 import type { RunDependencies } from './dependencies'
 import { flushDeltaRemainder, pushStepEvent } from './events'
 import type { LiveStep, LiveTask } from './records'
+import type { ArtifactClaims } from './round-artifacts'
 
 export type { RunDependencies } from './dependencies'
 export type { LiveStep, LiveTask } from './records'
@@ -28,6 +29,7 @@ export interface RunContext {
   pathFixStreak: Map<string, number>
   /** Whether a bound HTTP service answered when it was first needed, by its id. */
   httpProbeCache: Map<string, boolean>
+  dirClaims: ArtifactClaims
   /** The request texts of the task started last, for callers that know no task. */
   lastGateText: string
   /** A clean-up of windowless Word processes waits until no task runs. */
@@ -45,6 +47,7 @@ export function createRunContext(deps: RunDependencies): RunContext {
     ctxCache: new Map(),
     pathFixStreak: new Map(),
     httpProbeCache: new Map(),
+    dirClaims: new Map(),
     lastGateText: '',
     wordCleanupDeferred: false,
   }

@@ -9,6 +9,9 @@ import type { Settings } from '../../shared/settings'
 import type { SkillRecord } from '../../shared/skills'
 import type { WorkflowRecord } from '../../shared/workflows'
 import type { Common, Emit, Log } from '../common'
+import type { BackendClient } from '../dsh-client'
+
+export type { BackendClient, BackendFrame } from '../dsh-client'
 
 export interface RunDependencies extends Common {
   dsh: BackendClient
@@ -27,19 +30,6 @@ export interface RunDependencies extends Common {
   getUserDataDir?(): string
   emit: Emit
   log?: Log
-}
-
-export interface BackendFrame {
-  method?: string
-  // biome-ignore lint/suspicious/noExplicitAny: the agent backend's own data
-  payload?: any
-}
-
-export interface BackendClient {
-  // biome-ignore lint/suspicious/noExplicitAny: each method of the agent backend answers in a shape of its own
-  rpc(method: string, payload: Record<string, unknown>): Promise<any>
-  /** Answers a function that ends the subscription. */
-  subscribeMux(listener: (frame: BackendFrame) => void): () => void
 }
 
 export interface Skills {

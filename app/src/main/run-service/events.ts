@@ -2,7 +2,7 @@
  * The process events of a step: kept on the step, so that a task opened later shows how it went, and sent to whoever
  * follows it now. Very long streams are merged into larger pieces, which bounds what they cost everybody.
  */
-import { type StepEvent, TASK_EVENT, type TaskEvent } from '../../shared/tasks'
+import type { StepEvent, TaskEvent } from '../../shared/tasks'
 import type { Emit } from '../common'
 import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
 import type { LiveStep, LiveTask } from './records'
@@ -18,7 +18,7 @@ export const deltaEvent = (type: DeltaType, text: string): StepEvent =>
   stepEvent('assistant/chunk', { chunk: { type, text } })
 
 export function emitTaskEvent(emit: Emit, event: TaskEvent): void {
-  emit(TASK_EVENT, event)
+  emit('task', event)
 }
 
 export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {

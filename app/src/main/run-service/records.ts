@@ -2,8 +2,6 @@
 import type { TaskRecord, TaskStep } from '../../shared/tasks'
 
 export interface LiveStep extends TaskStep {
-  /** The last sign of life, from which a later start tells a running step from an abandoned one. */
-  _hbAt?: number
   /** Streamed text and reasoning that is merged and not yet sent on. */
   _accText?: string
   _accReason?: string
@@ -28,8 +26,6 @@ export interface LiveTask extends TaskRecord {
   _tvKbIds?: string[]
   /** Only the entry of the task list is in memory, not the steps. */
   _slim?: boolean
-  /** What is in memory of the steps is what the store holds. */
-  _detailPersisted?: boolean
   stepsCount?: number
   summary?: string
 }

@@ -1,0 +1,180 @@
+/**
+ * Steps that run as sessions of the agent backend. One event stream carries all sessions; what arrives there finds its
+ * step by the session's id.
+ */
+import type { ModelConfig } from '../../shared/models'
+import type { StepEvent } from '../../shared/tasks'
+import { type BackendEvent, lastReply, type SessionHistory } from '../session-history'
+import { CancelledError, isStopRequested } from './cancellation'
+import type { RunContext } from './context'
+import type { BackendFrame } from './dependencies'
+import { streamedText } from './events'
+import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
+import type { LiveStep, LiveTask } from './records'
+import { estimatedTokens } from './totals'
+
+const minutes = (ms: number): number => ms / 60_000
+
+const NO_RESPONSE =
+  `模型接口无响应：提交后 ${minutes(FIRST_TOKEN_TIMEOUT_MS)} 分钟仍未收到任何输出。` +
+  '常见原因：① DeepSeek API 密钥无效或额度用尽；② 模型名错误（官方 API 应为 deepseek-chat / deepseek-reasoner）；' +
+  '③ 网络不通/被防火墙拦截。请检查【大模型设置】与网络后重试。'
+const TIMED_OUT = `执行超时（${minutes(STEP_TIMEOUT_MS)} 分钟）`
+const TERMINATED =
+  '模型会话被后台终止（可能因输出过长、上下文超限或触发内容限制）。' +
+  '已保留部分中间产物，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行。'
+
+interface Waiter {
+  task: LiveTask
+  step: LiveStep
+  resolve(): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout
+  firstTimer: NodeJS.Timeout
+}
+
+export interface BackendStep {
+  task: LiveTask
+  step: LiveStep
+  /** Without one the backend answers with its own default model. */
+  connection: ModelConfig | null
+  instruction: string
+  userPart: string
+  outDir: string
+}
+
+export class BackendSteps {
+  private readonly _waiters = new Map<string, Waiter>()
+  private readonly _unsubscribe: () => void
+
+  constructor(private readonly _context: RunContext) {
+    this._unsubscribe = _context.deps.dsh.subscribeMux(
+      frame => this._onFrame(frame),
+      () => void this._catchUp(),
+    )
+  }
+
+  dispose(): void {
+    this._unsubscribe()
+  }
+
+  /** Answers the step's output. */
+  async run({ task, step, connection, instruction, userPart, outDir }: BackendStep): Promise<string> {
+    const { dsh } = this._context.deps
+    refuseWhenStopped(task, step)
+    const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
+    step.sessionId = sessionId
+    if (connection) {
+      const { provider, model } = connection
+      await dsh.rpc('session.selectModel', { sessionId, provider, model })
+    }
+    refuseWhenStopped(task, step)
+    const text = `${instruction}\n\n【用户任务】\n${userPart}`
+    // Waited for before the prompt goes out: a turn can end at once.
+    const ended = this._waitForEnd(sessionId, task, step)
+    dsh
+      .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text }] })
+      .catch(error => this._release(sessionId)?.reject(error))
+    await ended
+    const output = (await this._finalOutput(sessionId)) || streamedText(step).trim()
+    if (step.tokens.total === 0) step.tokens = estimatedTokens(text, output)
+    else step.tokens.estimated = false
+    return output
+  }
+
+  async cancel(sessionId: string): Promise<void> {
+    await this._context.deps.dsh.rpc('session.cancel', { sessionId }).catch(() => {})
+    this._release(sessionId)?.reject(new CancelledError())
+  }
+
+  private _waitForEnd(sessionId: string, task: LiveTask, step: LiveStep): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const giveUp = (message: string) => {
+        this._release(sessionId)?.reject(new Error(message))
+        // It would go on working for a step that has failed.
+        this._context.deps.dsh.rpc('session.cancel', { sessionId }).catch(() => {})
+      }
+      const timer = setTimeout(giveUp, STEP_TIMEOUT_MS, TIMED_OUT)
+      const firstTimer = setTimeout(giveUp, FIRST_TOKEN_TIMEOUT_MS, NO_RESPONSE)
+      this._waiters.set(sessionId, { task, step, resolve, reject, timer, firstTimer })
+    })
+  }
+
+  private _release(sessionId: string): Waiter | undefined {
+    const waiter = this._waiters.get(sessionId)
+    clearTimeout(waiter?.timer)
+    clearTimeout(waiter?.firstTimer)
+    this._waiters.delete(sessionId)
+    return waiter
+  }
+
+  private _onFrame({ method, payload }: BackendFrame): void {
+    const waiter = method === 'session/event' && this._waiters.get(payload?.sessionId)
+    if (!waiter || !payload.event) return
+    clearTimeout(waiter.firstTimer)
+    const event: BackendEvent = payload.event
+    countTokens(waiter.step, event)
+    this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
+    if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
+  }
+
+  /** Looks for ends that came while the event stream was down. */
+  private async _catchUp(): Promise<void> {
+    for (const [sessionId, waiter] of [...this._waiters]) {
+      const { events = [] } = await this._history(sessionId)
+      const end = events.find(({ event }) => event?.type === 'turn/end')?.event
+      if (end && this._waiters.get(sessionId) === waiter) {
+        this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
+      }
+    }
+  }
+
+  private _endTurn(sessionId: string, { data }: BackendEvent): void {
+    const waiter = this._release(sessionId)
+    const failure = failureOf(data?.reason ?? {})
+    if (failure) waiter?.reject(failure)
+    else waiter?.resolve()
+  }
+
+  private async _finalOutput(sessionId: string): Promise<string> {
+    return lastReply(await this._history(sessionId)).trim()
+  }
+
+  private async _history(sessionId: string): Promise<SessionHistory> {
+    return this._context.deps.dsh.rpc('session.history', { sessionId }).then(
+      history => history ?? {},
+      () => ({}),
+    )
+  }
+}
+
+function refuseWhenStopped(task: LiveTask, step: LiveStep): void {
+  if (isStopRequested(task, step)) throw new CancelledError()
+}
+
+/** What the reason of a turn's end means for the step; nothing when it succeeded. */
+function failureOf({ kind, error }: { kind?: string; error?: { message?: string } }): Error | undefined {
+  switch (kind) {
+    case 'error':
+      return new Error(`Agent 执行失败：${error ? error.message || JSON.stringify(error) : '后台没有给出原因'}`)
+    case 'cancelled':
+    case 'interrupted':
+      return new CancelledError()
+    case 'terminated':
+    case 'limit':
+    case 'content_filter':
+      return new Error(TERMINATED)
+    default:
+      return undefined
+  }
+}
+
+function countTokens({ tokens }: LiveStep, { type, data }: BackendEvent): void {
+  if (type !== 'assistant/chunk' || data?.chunk?.type !== 'usage') return
+  const { inputTokens, promptTokens, outputTokens, completionTokens } = data.chunk.usage ?? {}
+  tokens.input = countOf(inputTokens, promptTokens) || tokens.input
+  tokens.output = countOf(outputTokens, completionTokens) || tokens.output
+  tokens.total = tokens.input + tokens.output
+}
+
+const countOf = (...counts: unknown[]): number => counts.find(count => typeof count === 'number') ?? 0

@@ -1,0 +1,45 @@
+/** Whether the HTTP services that a round needs can be reached. Those that can't are started, if we know how. */
+import type { RunContext } from './context'
+import type { HttpServiceRef } from './dependencies'
+import { emitTaskEvent } from './events'
+import type { StepPlan } from './plans'
+
+const PROBE_TIMEOUT_MS = 3000
+
+/** Each service is looked at once in the life of the application. */
+export async function probeServices(context: RunContext, taskId: string, plans: StepPlan[]): Promise<void> {
+  const { external, emit } = context.deps
+  for (const { pluginId } of plans) {
+    const service = pluginId ? external?.resolveRef(pluginId) : null
+    if (service?.kind !== 'http' || context.httpProbeCache.has(service.id)) continue
+    const state = await reach(context, service)
+    context.httpProbeCache.set(service.id, state.reachable)
+    const { name, baseUrl } = service
+    emitTaskEvent(emit, { taskId, stepIndex: -1, externalStatus: { name, baseUrl, ...state } })
+  }
+}
+
+async function reach({ deps }: RunContext, { id, baseUrl, startCommand }: HttpServiceRef) {
+  if (await probeHttp(baseUrl)) return { reachable: true, autoStarted: false, startMessage: '' }
+  if (!startCommand || !deps.external) return { reachable: false, autoStarted: false, startMessage: '' }
+  try {
+    const { reachable, started, message } = await deps.external.startHttpService(id)
+    return { reachable, autoStarted: started, startMessage: message }
+  } catch (error) {
+    return { reachable: false, autoStarted: false, startMessage: (error as Error).message }
+  }
+}
+
+export async function probeHttp(baseUrl: string): Promise<boolean> {
+  try {
+    return await answers(baseUrl)
+  } catch {
+    return answers(`${baseUrl}/api/health`).catch(() => false)
+  }
+}
+
+async function answers(address: string): Promise<boolean> {
+  const response = await fetch(address, { signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) })
+  await response.body?.cancel()
+  return response.status < 500
+}

@@ -1,0 +1,26 @@
+import type { StartTaskParams } from '../../shared/tasks'
+import type { StepPlan } from './plans'
+import type { LiveTask } from './records'
+import type { FolderSnapshot } from './round-artifacts'
+
+/** One request put to a task, and what its steps share. A task that is continued gets another round. */
+export interface Round {
+  task: LiveTask
+  number: number
+  params: StartTaskParams
+  plans: StepPlan[]
+  startedAt: number
+  outDir: string
+  /** The output folder as it was before the first step. */
+  before: FolderSnapshot
+  attachments: string
+  /** The earlier rounds; empty for a new task. */
+  priorRounds: string
+}
+
+/** The user may have continued a stopped task while its loop was still ending. */
+export const isCurrent = ({ task, number }: Pick<Round, 'task' | 'number'>): boolean => task.round === number
+
+/** Whether no further step may begin. */
+export const isOver = (round: Pick<Round, 'task' | 'number'>): boolean =>
+  !isCurrent(round) || round.task.status !== 'running'

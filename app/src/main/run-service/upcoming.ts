@@ -1,0 +1,47 @@
+/**
+ * What the runner already asks for and nobody has built yet. Each function answers as if there were nothing to do. When
+ * one of them is built, it moves into a module of its own and leaves this one.
+ */
+import type { LiveStep } from './records'
+import type { Round } from './round'
+
+/** The text of an attached file. */
+export const readAttachment = async (_path: string): Promise<string> => ''
+
+/** Runs a script in place of the round's steps when a rule of the settings matches the request. */
+export const runLocalCommand = async (_round: Round): Promise<boolean> => false
+
+/** What the earlier steps have left behind for this one. */
+export const stepSceneText = (_round: Round, _step: LiveStep): string => ''
+
+export interface ImageDuty {
+  /** Goes into the instruction. */
+  text: string
+  scriptPolicy: { preset: string } | null
+}
+
+/** Pictures that the step has to collect or to insert. Fails when it can't. */
+export const prepareImageDuty = async (_round: Round, _step: LiveStep): Promise<ImageDuty> => ({
+  text: '',
+  scriptPolicy: null,
+})
+
+/** Fails when the step hasn't done its image duty. */
+export const checkImageDuty = async (_round: Round, _step: LiveStep, _duty: ImageDuty): Promise<void> => {}
+
+/** Makes the Word document out of what the first step has drafted. Answers a note for the user. */
+export const renderMainFile = async (_round: Round, _step: LiveStep): Promise<string> => ''
+
+/** Lets the user look at the main document after a step. Answers whether the user has ended the task there. */
+export const confirmMainFile = async (_round: Round, _step: LiveStep): Promise<boolean> => false
+
+/** Ends a task that waits for such a confirmation. Answers whether it did. */
+export const stopAtConfirmation = (_taskId: string): boolean => false
+
+/** Tells the user about files that the round left and nobody mentioned. */
+export const checkDeliverables = async (_round: Round): Promise<void> => {}
+
+export const callMcpTool = async (_pluginId: string, _tool: string, _params: Record<string, unknown>) => ({
+  success: false,
+  error: 'MCP 工具功能尚未提供',
+})

@@ -1,0 +1,56 @@
+/** What the user asks of a step: the request, what the step before has answered, and the texts of the attachments. */
+import type { Attachment } from '../../shared/tasks'
+import { estimateTokens } from '../util'
+import { truncateToBudget } from './model-loop/budget'
+import { readAttachment } from './upcoming'
+
+const CUT_NOTE = '\n（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
+
+const READABLE_NOTE =
+  '（该文件的可读文本已由软件提取，见下文，请直接据此分析，不要只为读取内容而运行脚本。' +
+  '仅当需要对文件本身做页面级/图片级处理或格式转换时，才通过 run_script 运行技能脚本，' +
+  '并以【附件真实路径】给出的路径作为输入；严禁编造路径。）'
+const UNREADABLE_NOTE =
+  '（如需处理文件本身（拆分页面、提取文字或图片、转换格式），请通过 run_script 运行技能脚本或其它本机工具，' +
+  '以上面的真实路径作为输入；路径以【附件真实路径】为准，严禁编造或改写。）'
+
+export async function attachmentsText(attachments: readonly Attachment[]): Promise<string> {
+  const blocks: string[] = []
+  for (const { name, path } of attachments) {
+    const text = await readAttachment(path)
+    // A text that names the file is a remark about it, not what stands in it.
+    const note = text && !text.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
+    blocks.push(`【附件：${name}】\n【附件真实路径】${path}\n\n${note}\n${text}`)
+  }
+  return blocks.join('\n\n')
+}
+
+export interface UserPart {
+  request: string
+  /** Empty in a round's first step. */
+  previousOutput: string
+  attachments: string
+}
+
+export function composeUserPart({ request, previousOutput, attachments }: UserPart, budget: number): string {
+  const previous = previousOutput && `【上一步的执行结果】\n${previousOutput}`
+  const texts = [request, previous, attachments].filter(text => text !== '')
+  const sizes = texts.map(estimateTokens)
+  const shares = fairShares(sizes, budget)
+  const parts = texts.map((text, index) => truncateToBudget(text, shares[index] ?? 0))
+  const isCut = sizes.some((size, index) => size > (shares[index] ?? 0))
+  return parts.join('\n\n') + (isCut ? CUT_NOTE : '')
+}
+
+/** What a small text leaves over goes to the larger ones. */
+export function fairShares(sizes: readonly number[], budget: number): number[] {
+  const shares = sizes.map(() => 0)
+  const smallestFirst = sizes.map((size, index) => ({ size, index })).sort((a, b) => a.size - b.size)
+  let left = budget
+  for (const [place, { size, index }] of smallestFirst.entries()) {
+    const share = Math.min(size, Math.floor(left / (sizes.length - place)))
+    shares[index] = share
+    left -= share
+  }
+  return shares
+}
