@@ -4,7 +4,7 @@
 import type { ModelConfig } from '../shared/models'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { zhipuErrorHint } from './models-service/hints'
-import { type BackendEvent, lastReply, type SessionHistory } from './session-history'
+import { type BackendEvent, historyOf, lastReply } from './session-history'
 import { errorText } from './util'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -165,9 +165,6 @@ async function askBackend(call: Call): Promise<Reply> {
 const failWith = (beginning: string) => (error: unknown) => {
   throw new AskError(beginning + errorText(error))
 }
-
-const historyOf = (dsh: BackendClient, sessionId: string): Promise<SessionHistory> =>
-  dsh.rpc<SessionHistory>('session.history', { sessionId }).catch(() => ({}))
 
 interface Streamed {
   text: string

@@ -1,4 +1,5 @@
 /** What the agent backend remembers of a session, and what can be read from it. */
+import type { BackendClient } from './dsh-client'
 
 export interface BackendEvent {
   type: string
@@ -14,6 +15,13 @@ interface TextPart {
   type?: string
   text?: unknown
 }
+
+/** A session that can't be asked has no history. */
+export const historyOf = (dsh: Pick<BackendClient, 'rpc'>, sessionId: string): Promise<SessionHistory> =>
+  dsh.rpc<SessionHistory | null>('session.history', { sessionId }).then(
+    history => history ?? {},
+    () => ({}),
+  )
 
 /** The text of the last answer that the model gave; empty when there is none. */
 export function lastReply({ events = [] }: SessionHistory): string {
