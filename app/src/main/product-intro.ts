@@ -1,5 +1,6 @@
 import type { AppWindow } from '../shell/contract'
 import type { Log } from './common'
+import { PLATFORM_NAME, PLATFORM_NAME_EN } from './platform'
 
 const PRODUCT_INTRO = [
   '本Oltrane，一站式集成业务场景智能体所需全部能力，提供标准化基础框架服务，助力个人与企业快速搭建适配自身业务场景的专属智能体、智能体协作集群。平台操作简便、运行稳定，大幅降低智能体搭建门槛，实现高效开发。',
@@ -13,7 +14,7 @@ export async function showProductIntro(window: AppWindow, log: Log): Promise<voi
     await window.messageBox({
       kind: 'info',
       title: '产品介绍',
-      message: 'Oltrane（Oltrane）',
+      message: `${PLATFORM_NAME_EN}（${PLATFORM_NAME}）`,
       detail: PRODUCT_INTRO,
       buttons: ['关闭'],
     })

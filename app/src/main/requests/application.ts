@@ -26,6 +26,7 @@ export const applicationRequests = (services: Services) => ({
 
   /** When a step fails, those before it stay done and those after it aren't tried. */
   appReset: async (scope: ResetScope | null = {}) => {
+    services.agents.reset()
     if (scope?.projects) services.projects.reset()
     return { ok: true }
   },
