@@ -1,6 +1,6 @@
 /** A running step on a model connection of a scripted server, with everything that the model loops need around it. */
 
-import type { RunDependencies } from '../../src/main/run-service/context'
+import type { RunContext, RunDependencies } from '../../src/main/run-service/context'
 import { createRunContext } from '../../src/main/run-service/context'
 import { runStandaloneStep, type StandaloneStep } from '../../src/main/run-service/model-loop'
 import type { LiveStep, LiveTask } from '../../src/main/run-service/records'
@@ -27,9 +27,10 @@ interface Options {
   modelConfig?: Partial<ModelConfig>
 }
 
-export function standaloneStep({ baseURL, deps = {}, inputs = {}, modelConfig = {} }: Options) {
+/** The task runner's context over services that know nothing. */
+export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
   const missing = () => null
-  const context = createRunContext({
+  return createRunContext({
     ...memoryCommon(),
     dsh: { rpc: async () => ({ groups: [] }) as never, subscribeMux: () => () => {} },
     backendManager: { status: () => 'stopped' },
@@ -41,6 +42,10 @@ export function standaloneStep({ baseURL, deps = {}, inputs = {}, modelConfig = 
     emit: () => {},
     ...deps,
   })
+}
+
+export function standaloneStep({ baseURL, deps, inputs = {}, modelConfig = {} }: Options) {
+  const context = runContext(deps)
   const tokens = { input: 0, output: 0, total: 0, estimated: true }
   const step = { index: 0, events: [], status: 'running', tokens } as unknown as LiveStep
   const task = { id: uuid(), status: 'running', message: '写方案', steps: [step] } as unknown as LiveTask

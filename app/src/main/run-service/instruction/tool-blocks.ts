@@ -1,0 +1,63 @@
+/** What a step is told about its tools, and how to report what it has done with them. */
+import type { Tools } from '../dependencies'
+import { hasTools, type StepTools } from '../step-tools'
+
+const NO_TOOLS =
+  '【输出要求】本步骤未绑定技能或外部接口，本软件不会向模型提供文件/脚本/HTTP 工具：请直接把任务成果以【完整正文文字】形式输出，不要声称"已生成/已保存文件"，也不要在回复中伪造文件路径。'
+
+/** For models that the platform calls itself: exactly the functions that go along with the request. */
+export function directToolsBlock(
+  stepTools: StepTools,
+  outDir: string,
+  registry?: Pick<Tools, 'describeForAgent'>,
+): string {
+  if (!hasTools(stepTools)) return NO_TOOLS
+  const { files, http, apps, mcpPlugins, boundTools } = stepTools
+  const lines: string[] = []
+  if (files) {
+    lines.push(
+      `save_file：参数只有 path（保存路径；可以只写文件名如 "专项施工方案.docx"，软件会自动放进输出目录，这是最不会写错的方式）与 content（文本内容），把文本保存为本地文件。文件必须保存到如下输出目录内：${outDir}（软件允许写入的唯一位置；目录外路径会被工具拒绝，收到拒绝后改用目录内路径重试，不要反复用同一错误路径）。`,
+      'run_script：参数只有 script（本机已存在的脚本文件绝对路径，如 .py/.ps1，用于执行技能脚本生成 docx/ppt 或复制文件）、args（可选参数数组）、cwd（可选工作目录）。它【没有】名为 path / command / code 的参数；也【没有】名为 read_file / read / write_file 的工具——读取/检查文件请用 run_script 执行 python 一行代码或 Get-Content 完成。',
+    )
+  }
+  if (http) {
+    lines.push(
+      `call_http_api：调用你绑定的 HTTP 服务「${http.name}」的接口。参数：method（GET 或 POST）、path（接口路径，如 /api/search；查询参数直接写在路径里，如 /api/search?q=钢筋&top_k=2）、body（可选，JSON 对象）。接口路径与参数以服务返回为准：调用后必须查看真实返回 JSON 再决定下一步；返回 404 说明接口不存在，立即改用已知接口，严禁把同一请求反复重发。`,
+    )
+  }
+  for (const { name, path } of apps) {
+    const choice = apps.length > 1 ? 'app（软件名称或路径关键字，必填）、' : ''
+    lines.push(
+      `start_local_app：启动你绑定的本地软件「${name}」（程序路径：${path}）。参数：${choice}args（可选，命令行参数数组）。需要该软件参与时，必须真实调用本工具启动它（不要凭空声称“已启动/已处理”）；图形界面软件启动后内部操作过程不会回传，只能报告“已启动 + 进程号”。`,
+    )
+  }
+  for (const { name } of mcpPlugins) {
+    lines.push(
+      `MCP 工具：你绑定了 MCP 插件「${name}」，软件已连接该服务并把其工具注册为本环境工具（工具名形如 mcp_<插件名>_<工具名>）。直接按工具描述与参数调用，以真实返回为准，严禁编造结果。`,
+    )
+  }
+  return [
+    '【工具与文件生成说明（重要）】你是独立直连模型。本软件会按你的能力提供以下工具，调用时请使用【准确工具名与参数名】：',
+    ...lines.map(line => `- ${line}`),
+    ...(boundTools.length > 0 && registry ? [registry.describeForAgent(boundTools)] : []),
+    (files
+      ? '当技能说明要求"保存 JSON 后运行 Python 脚本生成文件"时，请按步骤依次调用 save_file 和 run_script 真正执行，不要只输出提示文字让用户手动操作；'
+      : '') +
+      '执行成功后必须向用户报告【真实存在的绝对路径】并确认文件确实存在；严禁编造"文件已生成/已保存"及不存在的文件路径；' +
+      '某次工具调用报错（如“未知工具”“script 不能为空”）说明工具名或参数名用错——立即按上面的准确名称与参数重试，不要反复重试同一种错误调用。',
+  ].join('\n')
+}
+
+/** For steps that the agent backend runs with file tools of its own. */
+export const backendBlocks = (outDir: string): string[] => [
+  `【文件输出约束（重要）】本环境文件写入受沙箱限制：只能写入如下输出目录内的文件：${outDir}，输出目录之外的路径（如桌面、D 盘其它目录、软件安装目录）写入会被系统拒绝。生成文件时请遵循：` +
+    `1) 所有新建/生成的文件一律写入输出目录（${outDir}）内，不得写入其它位置；` +
+    '2) 生成后必须用 Test-Path 或 Get-ChildItem 验证文件真实存在，再向用户报告【真实存在的绝对路径】；' +
+    '3) 若用户要求输出到输出目录之外的路径，先在输出目录内生成，并如实告知用户"文件已生成于输出目录：<实际路径>"，不得虚构输出目录外的路径；' +
+    '4) 严禁在未真实创建文件的情况下声称成功。',
+  '【本环境工具使用说明（重要）】本环境可用的文件工具只有两个：' +
+    '① run_script——第 1 个参数是 script（要执行的命令/脚本内容），第 2 个可选参数是 args（参数数组）；' +
+    '② save_file——参数 path（完整保存路径）与 content（文件内容）。' +
+    '检查/列举/读取文件请用 run_script 执行 Test-Path、Get-ChildItem、Get-Content 或 python 脚本（本环境【没有】名为 read_file / read 的工具，run_script 也【没有】command 参数）。' +
+    '若某次工具调用报错（如“未知工具”“script 不能为空”），说明你使用了不存在的工具名或错误的参数名——必须立即改用上述正确的工具与参数名，不要反复重试同一种错误调用，也不要虚构执行结果。',
+]
