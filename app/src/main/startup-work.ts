@@ -1,8 +1,16 @@
 /**
- * What is done once the services exist, before the window opens. Each step logs its own failure, and the start goes on.
+ * What is done with the services once they exist: first steps before the window opens, and slow ones well after it.
+ * Each logs its own failure, and the start goes on.
  */
 import type { Log } from './common'
+import { getEdition } from './edition'
+import { runStartupHousekeeping } from './housekeeping'
 import type { Services } from './services'
+
+/** The window comes first, not a burst of child processes. */
+const BACKEND_DELAY_MS = 2000
+const HOUSEKEEPING_DELAY_MS = 8000
+const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork({ agents }: Pick<Services, 'agents'>, log: Log): void {
   importAgents(agents, log)
@@ -19,4 +27,29 @@ function importAgents(agents: Pick<Services['agents'], 'scanImports'>, log: Log)
   } catch (error) {
     log(`[main] agent scanImports failed: ${(error as Error).message}`)
   }
+}
+
+export function scheduleHousekeeping({ userDataDir }: Pick<Services, 'userDataDir'>, log: Log): void {
+  setTimeout(() => runStartupHousekeeping(userDataDir, log, { days: BACKUPS_KEPT_DAYS }), HOUSEKEEPING_DELAY_MS)
+}
+
+/** Whether the agent backend starts by itself. The client edition works without it. */
+export function wantsBackend({ settings }: Pick<Services, 'settings'>, log: Log): boolean {
+  const { autoStartBackend, backendMode, backendPort } = settings.getRaw()
+  const autoStart = autoStartBackend !== false
+  log(`[main] backendConfig: autoStart=${autoStart} mode=${backendMode} port=${backendPort}`)
+  if (getEdition() !== 'client') return autoStart
+  log('[main] 客户版：跳过后台启动（仅独立直连模型）')
+  return false
+}
+
+export function scheduleBackendStart({ backend }: Pick<Services, 'backend'>, log: Log): void {
+  setTimeout(async () => {
+    try {
+      const { status, error } = await backend.start()
+      log(`[main] backend start result: ${status}${error && ` err=${error}`}`)
+    } catch (error) {
+      log(`[main] backend start failed: ${(error as Error).message}`)
+    }
+  }, BACKEND_DELAY_MS)
 }
