@@ -1,4 +1,5 @@
 /** Whether the HTTP services that a round needs can be reached. Those that can't are started, if we know how. */
+import { errorText } from '../util'
 import type { RunContext } from './context'
 import type { HttpServiceRef } from './dependencies'
 import { emitTaskEvent } from './events'
@@ -26,7 +27,7 @@ async function reach({ deps }: RunContext, { id, baseUrl, startCommand }: HttpSe
     const { reachable, started, message } = await deps.external.startHttpService(id)
     return { reachable, autoStarted: started, startMessage: message }
   } catch (error) {
-    return { reachable: false, autoStarted: false, startMessage: (error as Error).message }
+    return { reachable: false, autoStarted: false, startMessage: errorText(error) }
   }
 }
 

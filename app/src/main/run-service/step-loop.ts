@@ -4,6 +4,7 @@
  */
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
+import { errorText } from '../util'
 import type { BackendSteps } from './backend-steps'
 import { CANCELLED_MESSAGE, CancelledError, isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import { killActiveScripts } from './child-processes'
@@ -40,7 +41,7 @@ export async function runRound(runner: Runner, request: RoundRequest): Promise<v
     // It may have been stopped while the round before it was still ending.
     if (!isOver(request)) await runToEnd(runner, await prepareRound(runner.context, request))
   } catch (error) {
-    if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: (error as Error).message })
+    if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: errorText(error) })
   }
   endRound(runner, request)
 }
@@ -146,7 +147,7 @@ const OVERFLOW_NOTE =
 function failStep({ deps }: RunContext, round: Round, step: LiveStep, error: unknown): void {
   const { task } = round
   const status = isCancelledStepError(error, step) ? 'stopped' : 'failed'
-  const reason = error instanceof Error ? error.message : String(error)
+  const reason = errorText(error)
   const message =
     status === 'stopped' ? CANCELLED_MESSAGE : reason + (CONTEXT_OVERFLOW.test(reason) ? OVERFLOW_NOTE : '')
   endUnfinished(step, status, message)

@@ -5,7 +5,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Settings } from '../../shared/settings'
 import { type Common, GUEST_SCOPE, type Log } from '../common'
-import { truncate } from '../util'
+import { errorText, truncate } from '../util'
 import { SAVE_DEBOUNCE_MS } from './limits'
 import type { LiveTask } from './records'
 import { recoverInterrupted } from './recovery'
@@ -198,7 +198,7 @@ export class TaskStore {
       action()
       return true
     } catch (error) {
-      this._deps.log(`[run] 任务记录保存失败：${(error as Error).message}`)
+      this._deps.log(`[run] 任务记录保存失败：${errorText(error)}`)
       return false
     }
   }

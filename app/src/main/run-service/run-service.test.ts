@@ -1,0 +1,148 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { startModelServer } from '../../../test/support/model-server'
+import { taskRunner } from '../../../test/support/task-runner'
+import type { StepEvent, TaskEvent } from '../../shared/tasks'
+import { estimateTokens } from '../util'
+
+const textOf = (events: (StepEvent | undefined)[]): string =>
+  events.map(event => (event?.data.chunk?.type === 'text-delta' ? event.data.chunk.text : '')).join('')
+const kindsOf = (events: TaskEvent[]): string[] =>
+  events.map(event => Object.keys(event).find(key => key !== 'taskId' && key !== 'stepIndex') ?? '')
+
+test('a task streams its answer, with characters and lines cut between two chunks whole', async () => {
+  await using server = await startModelServer([{ pieces: ['施工', '方案已写好。\n', '共三章。'], chunkBytes: 7 }])
+  const { finish, eventsOf } = taskRunner(server)
+  const task = await finish({ message: ' 写一份方案 ' })
+  expect(task).toMatchObject({ status: 'done', message: '写一份方案', finalText: '施工方案已写好。\n共三章。' })
+  const events = eventsOf(task.id)
+  expect(textOf(events.map(({ event }) => event))).toBe('施工方案已写好。\n共三章。')
+  const kinds = kindsOf(events)
+  expect([kinds[0], ...kinds.slice(-2)]).toEqual(['stepStart', 'stepEnd', 'taskEnd'])
+})
+
+test('twenty tasks at once keep to themselves and keep their order', async () => {
+  const pieces = (name: string) => Array.from({ length: 40 }, (_, index) => `${name}的第${index}段；`)
+  await using server = await startModelServer(({ body }) => ({
+    pieces: pieces(body.messages[1]!.content),
+    everyMs: 1,
+  }))
+  const { finish, eventsOf, folder } = taskRunner(server)
+  const names = Array.from({ length: 20 }, (_, index) => `任务${index}`)
+  const tasks = await Promise.all(names.map(message => finish({ message })))
+  for (const [index, task] of tasks.entries()) {
+    const expected = pieces(names[index]!).join('')
+    expect(task.finalText).toBe(expected)
+    expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(expected)
+  }
+  expect(new Set(tasks.map(({ projectDir }) => projectDir)).size).toBe(20)
+  expect(readdirSync(folder)).toHaveLength(20)
+})
+
+test('equal requests within one second get folders of their own', async () => {
+  const { run } = taskRunner()
+  const folders = [1, 2, 3].map(() => run.startTask({ mode: 'manual', message: '周报' }).projectDir)
+  expect(new Set(folders).size).toBe(3)
+})
+
+test('each step gets the result of the one before; a failing one ends the task', async () => {
+  await using server = await startModelServer(['大纲：三章', { status: 401, error: 'invalid api key' }, '不该被问到'])
+  const agents = ['甲', '乙', '丙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
+  const { finish, eventsOf } = taskRunner({ ...server, agents })
+  const task = await finish({ mode: 'multi', agentIds: ['甲', '乙', '丙'], message: '写标书' })
+  expect(server.requests).toHaveLength(2)
+  expect(server.requests[1]!.body.messages[1]!.content).toContain('写标书')
+  expect(server.requests[1]!.body.messages[1]!.content).toContain('大纲：三章')
+  expect(task.steps.map(({ status }) => status)).toEqual(['done', 'failed'])
+  expect(task.status).toBe('failed')
+  expect(task.error).toContain('HTTP 401')
+  expect(eventsOf(task.id).at(-1)!.taskEnd).toEqual({ status: 'failed', error: task.error })
+})
+
+test('a stop closes the connection, keeps what was written, and lets nothing follow', async () => {
+  await using server = await startModelServer(() => ['写到一半', { stall: true }])
+  const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
+  const { run, seen, eventsOf } = taskRunner({ ...server, agents })
+  const { id } = run.startTask({ mode: 'multi', agentIds: ['甲', '乙'], message: '写标书' })
+  while (!textOf(eventsOf(id).map(({ event }) => event))) await wait(5)
+
+  const stopped = Date.now()
+  expect(await run.stopTask(id)).toEqual({ ok: true })
+  expect(await run.stopTask(id)).toEqual({ ok: false, message: '任务不在运行中' })
+  await seen(id, 'stepEnd')
+  await expect.poll(() => server.requests[0]!.closedAt).toBeTruthy()
+  expect(server.requests[0]!.closedAt! - stopped).toBeLessThan(1000)
+  await expect.poll(() => eventsOf(id).filter(({ taskEnd }) => taskEnd?.status === 'stopped')).toHaveLength(2)
+  expect(server.requests).toHaveLength(1)
+  const { steps, status } = run.getTask(id)
+  expect(status).toBe('stopped')
+  expect(steps).toMatchObject([{ status: 'stopped', output: '写到一半' }])
+})
+
+test('a task that is continued right after its stop starts its new round when the old one has ended', async () => {
+  await using server = await startModelServer([['旧稿', { stall: true }], '新稿'])
+  const { run, finish, eventsOf } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '写标书' })
+  while (!textOf(eventsOf(id).map(({ event }) => event))) await wait(5)
+  const stopping = run.stopTask(id)
+  const continued = finish({ message: '改短', continueTaskId: id })
+  await stopping
+  const task = await continued
+  expect(task).toMatchObject({ status: 'done', error: '', round: 2, finalText: '新稿' })
+  expect(task.steps.map(({ index, round, status }) => [index, round, status])).toEqual([
+    [0, 1, 'stopped'],
+    [1, 2, 'done'],
+  ])
+  expect(eventsOf(id).flatMap(({ taskEnd }) => taskEnd?.status ?? [])).toEqual(['stopped', 'done'])
+})
+
+test('a second round knows the requests, results and files of the first', async () => {
+  let file = ''
+  await using server = await startModelServer(({ index }) => {
+    if (index > 0) return '第二稿'
+    file = join(run.tasks[0]!.projectDir, '技术标.Docx')
+    writeFileSync(file, '第一稿')
+    return '第一稿的正文'
+  })
+  const { run, finish } = taskRunner(server)
+  const before = await finish({ message: '写标书' })
+  const after = await finish({ message: '补充工期', continueTaskId: before.id })
+
+  const [instruction, request] = server.requests[1]!.body.messages
+  expect(request!.content).toBe('补充工期')
+  for (const text of ['写标书', '第一稿的正文', `- ${file} （第 1 轮生成）`])
+    expect(instruction!.content).toContain(text)
+  expect(after.steps[0]).toEqual(before.steps[0])
+  expect(after.steps[1]).toMatchObject({ index: 1, round: 2 })
+  expect(after.artifactsByRound).toMatchObject({ 1: [{ path: file, mode: 'created' }] })
+})
+
+test('a request far larger than the window still fits it', async () => {
+  await using server = await startModelServer(['好', '好'])
+  const { finish } = taskRunner({ ...server, model: { contextWindow: 8000 } })
+  const message = '请按以下资料编写方案。'.repeat(20_000)
+  const { id } = await finish({ message })
+  await finish({ message, continueTaskId: id })
+  for (const { body } of server.requests) {
+    const tokens = body.messages.reduce((sum, { content }) => sum + estimateTokens(content), 0)
+    expect(tokens).toBeGreaterThan(3000)
+    expect(tokens).toBeLessThan(8000)
+  }
+})
+
+test('a stream of twenty thousand pieces is kept whole without keeping each piece', async () => {
+  const pieces = Array.from({ length: 20_000 }, (_, index) => `${index}，`)
+  await using server = await startModelServer([{ pieces: [...pieces, { pause: 300 }] }])
+  const { run, finish, eventsOf } = taskRunner(server)
+  const finished = finish({})
+  const live = run.tasks[0]!
+  while (live.steps[0]?._accText === undefined || eventsOf(live.id).length < 1530) await wait(5)
+  expect(live.steps[0].events.length).toBeLessThan(1600)
+  const task = await finished
+  expect(task.finalText).toBe(pieces.join(''))
+  expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(pieces.join(''))
+  expect(eventsOf(task.id).length).toBeLessThan(1600)
+  expect(task.steps[0]!.events).toHaveLength(201)
+})
