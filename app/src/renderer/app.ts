@@ -3,6 +3,7 @@ import { closeModal, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
+import { loadModels, openModelsModal } from './models-modal'
 import { openProjectModal } from './projects-modal'
 import { openSettingsModal } from './settings'
 import { bootstrap } from './startup'
@@ -21,6 +22,8 @@ declare global {
 Object.assign(window, windowFunctions)
 
 offerPageFunctions({
+  loadModels,
+  openModelsModal,
   openProjectModal,
   openSettingsModal,
 })

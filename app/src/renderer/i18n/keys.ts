@@ -3,6 +3,8 @@
  * phrases don't reach. An element names its key in `data-i18n`, `data-i18n-ph` or `data-i18n-title`; `openModal` fills
  * them in. `<br/>` is a line break.
  */
+import { ZHIPU_API_CODING } from '../../shared/providers'
+
 export const KEYS: Record<string, readonly [chinese: string, english: string]> = {
   'app.title': ['Oltrane', 'Oltrane'],
   'app.brand': ['Oltrane', 'Oltrane'],
@@ -57,4 +59,79 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'copy.process': ['复制过程文本', 'Copy Process'],
   'edition.dev': ['开发版', 'Developer Edition'],
   'edition.client': ['客户版', 'Client Edition'],
+
+  'menu.tavrin': ['三元组知识库', 'Triple KB'],
+  'menu.sysmgmt': ['系统项管理', 'System Items'],
+  'mode.skdev': ['🧪 技能开发', '🧪 Skill Dev'],
+  'mode.skdev.title': [
+    'AI 对话开发/改进技能：选模型→（可选）选要改进的技能→输入要求→点发送',
+    'Develop or improve a skill by chat: pick a model, optionally a skill to improve, say what you want and send',
+  ],
+  'tb.multi.title': ['多选Agent（Ctrl/Shift 多选）', 'Pick several agents with Ctrl or Shift'],
+  'clear.chat.title': [
+    '清空当前任务的对话显示（不影响任务执行与其它任务）',
+    'Clears the chat of this task. The task itself and other tasks go on.',
+  ],
+  'tasks.empty': ['暂无任务', 'No tasks yet'],
+  'process.empty': ['暂无执行过程', 'No process yet'],
+
+  'ask.open.title': [
+    '问进展：不需要停止任务，直接询问当前进展/卡住原因（独立旁路调用，不打扰任务执行）',
+    'Ask how the task is doing without stopping it',
+  ],
+  'ask.title': ['❓ 问进展 · 不停止任务也能问', '❓ Ask progress · the task goes on'],
+  'ask.stop': ['⏹ 停止回答', '⏹ Stop answer'],
+  'ask.stop.title': ['停止本次问答（不会停止任务）', 'Stops this answer, not the task'],
+  'ask.close.title': ['收起问进展面板', 'Close this panel'],
+  'ask.step': ['📈 现在到哪一步了', '📈 Where is it now'],
+  'ask.silent': ['⏳ 为什么没动静了', '⏳ Why is it silent'],
+  'ask.waits': ['❔ 在等什么', '❔ What does it wait for'],
+  'ask.left': ['🧭 还剩多少没做', '🧭 What is left'],
+  'ask.ph': [
+    '也可以直接问：例如“刚才那一步为什么失败了？”“现在在写哪个文件？”（Enter 提问）',
+    'Or ask yourself, e.g. "Why did that step fail?" (Enter to ask)',
+  ],
+  'ask.send': ['提问', 'Ask'],
+
+  'project.folder.ph': ['选择后此处自动显示完整路径', 'The chosen folder appears here'],
+  'project.name.ph': ['例如：某某大厦施工总承包投标', 'e.g. Tender for the harbour bridge'],
+
+  'settings.title.ph': ['例如：某某企业智能助手', 'e.g. Assistant of our company'],
+  'settings.brand.ph': [
+    '文字标识 或 图片路径（如 D:\\logo.png）',
+    'Text, or the path of a picture (such as D:\\logo.png)',
+  ],
+  'settings.home.ph': ['C:\\Users\\用户名\\.dsh', 'C:\\Users\\name\\.dsh'],
+  'settings.market.ph': ['https://example.com/skills', 'https://example.com/skills'],
+  'settings.script.ph': [
+    'C:\\Users\\用户名\\.dsh\\skills\\技能名\\scripts\\脚本.py',
+    'C:\\Users\\name\\.dsh\\skills\\skill\\scripts\\script.py',
+  ],
+  'settings.whitelist.note.ph': ['例如：录屏技能的入口脚本', 'e.g. entry script of the screen recorder'],
+  'settings.rule.name.ph': ['例如：录屏 15 秒（本地直呼）', 'e.g. Record the screen'],
+  'settings.rule.note.ph': ['例如：录屏技能推荐的规则', 'e.g. recommended by the screen recorder'],
+
+  'models.name.ph': ['配置名称，如：GLM-4.5', 'Name, e.g. GLM-4.5'],
+  'models.provider.ph': [
+    '供应商（zai-coding-cn / glm / openai / deepseek…）',
+    'Provider (zai-coding-cn / glm / openai / deepseek…)',
+  ],
+  'models.model.ph': [
+    '模型名称，如：glm-4.7 / glm-4.5 / deepseek-chat / gpt-4o',
+    'Model, e.g. glm-4.7 / glm-4.5 / deepseek-chat / gpt-4o',
+  ],
+  'models.address.ph': [
+    `接口地址（独立直连必填，如 ${ZHIPU_API_CODING}）`,
+    `API address (needed for a direct connection, e.g. ${ZHIPU_API_CODING})`,
+  ],
+  'models.key.ph': ['API-Key（本地加密保存）', 'API key (kept encrypted on this machine)'],
+  'models.key.optional.ph': [
+    'API-Key（后台同步可留空：沿用后台已配置的密钥）',
+    "API key (may be left empty: the backend's own is used)",
+  ],
+  'models.key.kept.ph': ['API-Key（留空 = 沿用已保存的密钥）', 'API key (leave empty to keep the stored one)'],
+  'models.context.ph': [
+    '上下文窗口 token（可留空 = 按 128K；本地/小窗口模型请填真实值，如 37120、32768、131072）',
+    'Tokens (empty = 128K; give the true value for local and small models, e.g. 37120, 32768, 131072)',
+  ],
 }

@@ -14,7 +14,7 @@ interface NumberField {
 }
 
 const numberField = (settings: Known, { name, label, min, max, whenEmpty, hint }: NumberField) => html`
-  <label class="field">
+  <label class="field line">
     <span>${label}</span>
     <input type="number" name="${name}" data-setting data-when-empty="${whenEmpty}" min="${min}" max="${max}"
       value="${(settings[name] as number) || whenEmpty}">
@@ -76,8 +76,7 @@ export const generalFields = (settings: Known, isClient: boolean): Markup => htm
 const backendFields = (settings: Known) => html`
   <section class="section">
     <h3>后台连接（开发版功能，客户版不提供）</h3>
-    <div class="pair">
-      <label class="field">
+    <label class="field">
         <span>后台模式</span>
         <select name="backendMode" data-setting>
           <option value="managed">托管（软件自动启动本机平台后台）</option>
@@ -91,7 +90,6 @@ const backendFields = (settings: Known) => html`
         max: 65535,
         whenEmpty: 3210,
       })}
-    </div>
     ${textField(settings, 'dshCommand', 'dsh 命令（托管模式）', '', 'dsh')}
     ${textField(settings, 'dshHome', '平台后台数据目录（选填，默认 ~/.dsh）', 'settings.home.ph')}
     ${checkbox(settings, 'autoStartBackend', '启动软件时自动启动后台')}

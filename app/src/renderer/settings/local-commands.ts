@@ -51,8 +51,8 @@ function card(rule: LocalCommandView) {
   return html`
     <div class="card" data-id="${id}">
       <div>
-        <strong translate="no">${name || '本地命令'}</strong> ｜ <span class="hint ${color}">${text}</span>
-        ${sourceSkill && html` ｜ <span class="hint">来自技能：<span translate="no">${sourceSkill}</span></span>`}
+        <strong translate="no">${name || '本地命令'}</strong><span class="hint ${color}"> ｜ ${text}</span>
+        ${sourceSkill && html`<span class="hint"> ｜ 来自技能：<span translate="no">${sourceSkill}</span></span>`}
       </div>
       <div class="card-text">触发正则：<code translate="no">${pattern}</code></div>
       <div class="card-text">脚本：<span translate="no" title="${script}">${shortPath(script)}</span></div>
