@@ -1,0 +1,175 @@
+import { expect, test } from 'vitest'
+import { type MemoryCommon, memoryCommon } from '../../../test/support/memory-common'
+import type { TaskStatus } from '../../shared/tasks'
+import { stepEvent } from './events'
+import type { LiveStep, LiveTask } from './records'
+import { TaskStore } from './task-store'
+import { taskSummary } from './task-views'
+
+const DAY = 86_400_000
+
+const storeOver = (common: MemoryCommon, scope = common.scope, running: string[] = []) =>
+  new TaskStore({ ...common, getSettings: () => ({}), log: () => {}, isRunning: id => running.includes(id) }, scope)
+
+const step = (given: Partial<LiveStep> = {}) =>
+  ({ index: 0, round: 1, agentName: '甲', status: 'done', output: '成果', error: '', events: [], ...given }) as LiveStep
+
+const taskOf = (id: string, given: Partial<LiveTask> = {}) =>
+  ({
+    id,
+    status: 'done',
+    message: id,
+    roundMsgs: [id],
+    steps: [step()],
+    finalText: '成果',
+    artifactsByRound: null,
+    createdAt: 1,
+    endedAt: Date.now(),
+    ...given,
+  }) as LiveTask
+
+function add(store: TaskStore, ...tasks: LiveTask[]): void {
+  for (const task of tasks) {
+    store.tasks.push(task)
+    store.saveSoon(task)
+  }
+  store.flush()
+}
+
+test('a finished task is there after a restart, and its steps are read when it is opened', () => {
+  const common = memoryCommon()
+  add(storeOver(common), taskOf('a', { finalText: '长'.repeat(600) }))
+  const store = storeOver(common)
+  const task = store.find('a')!
+  expect(task).toMatchObject({ steps: [], summary: `${'长'.repeat(500)}…` })
+  expect(taskSummary(task).stepCount).toBe(1)
+  store.loadDetail(task)
+  expect(task.steps).toMatchObject([{ output: '成果' }])
+})
+
+test.each<[string, TaskStatus, Partial<LiveStep>, Partial<LiveTask>, Partial<LiveStep>]>([
+  [
+    'in the middle of a step',
+    'running',
+    { status: 'running' },
+    { status: 'failed', error: expect.stringContaining('步骤执行过程中被异常中断'), finalText: '开头，其余' },
+    { status: 'failed', output: '开头，其余' },
+  ],
+  [
+    'while it waited for the user',
+    'running',
+    { status: 'done', output: '成果' },
+    { status: 'failed', error: expect.stringContaining('等待您确认') },
+    { status: 'done', output: '成果' },
+  ],
+  [
+    'while it was being stopped',
+    'stopping',
+    { status: 'running' },
+    { status: 'stopped', error: '用户手动停止' },
+    { status: 'stopped', output: '开头，其余' },
+  ],
+])('a task interrupted %s', (_when, status, interrupted, task, ended) => {
+  const common = memoryCommon()
+  const events = [stepEvent('assistant/chunk', { chunk: { type: 'text-delta', text: '开头，' } })]
+  const last = step({ output: '', events, _accText: '其余', ...interrupted })
+  add(storeOver(common, '__guest__', ['a']), taskOf('a', { status, endedAt: null, steps: [step(), last] }))
+  // What the first start puts right is saved, so the second one finds it.
+  storeOver(common)
+  const store = storeOver(common)
+  store.loadDetail(store.find('a')!)
+  expect(store.find('a')).toMatchObject({ ...task, steps: [{ output: '成果' }, ended] })
+  expect(store.find('a')!.endedAt).toBeGreaterThan(0)
+})
+
+test('of more than a hundred finished tasks those that ended last stay; running ones always do', () => {
+  const common = memoryCommon()
+  const tasks = Array.from({ length: 102 }, (_, index) => taskOf(`t${index}`, { endedAt: 1000 + index }))
+  // The oldest one has been continued since.
+  tasks[0]!.endedAt = 5000
+  const store = storeOver(common, '__guest__', ['t1'])
+  add(store, ...tasks)
+  const kept = storeOver(common).tasks.map(({ id }) => id)
+  expect(kept).toHaveLength(101)
+  expect(kept.slice(0, 3)).toEqual(['t0', 't1', 't3'])
+  expect(common.records.has('taskdetail:__guest__:t2')).toBe(false)
+})
+
+test('tasks that ended long ago lose their steps, but not their place in the list', () => {
+  const common = memoryCommon()
+  const ages = [...Array(30).fill(1), 29, 31]
+  const store = storeOver(common)
+  add(store, ...ages.map((days, index) => taskOf(`t${index}`, { endedAt: Date.now() - days * DAY })))
+  expect(store.tasks.filter(({ steps }) => steps.length === 0).map(({ id }) => id)).toEqual(['t31'])
+  const reopened = storeOver(common)
+  reopened.loadDetail(reopened.find('t31')!)
+  expect(reopened.find('t31')).toMatchObject({ steps: [], summary: '成果' })
+  expect(taskSummary(reopened.find('t31')!).stepCount).toBe(1)
+})
+
+test('a task that nobody opened keeps its steps, however old it is', () => {
+  const common = memoryCommon()
+  const old = Array.from({ length: 40 }, (_, index) => taskOf(`t${index}`, { endedAt: index }))
+  common.storeWrite(common.secretProtector(), 'tasks:__guest__', { tasks: old })
+  const store = storeOver(common)
+  add(store, taskOf('new'))
+  expect(store.tasks.every(({ steps, id }) => steps.length === 0 || id === 'new')).toBe(true)
+  store.loadDetail(store.find('t0')!)
+  expect(store.find('t0')!.steps).toHaveLength(1)
+})
+
+test('a finished step keeps its last events and says how many are gone', () => {
+  const common = memoryCommon()
+  const events = Array.from({ length: 250 }, (_, index) => stepEvent('tool/call', { index }))
+  const store = storeOver(common)
+  const task = taskOf('a', { steps: [step({ events })] })
+  add(store, task)
+  store.save(task)
+  const [trimmed] = task.steps
+  expect(trimmed!.eventsTrimmed).toBe(50)
+  expect(trimmed!.events).toHaveLength(201)
+  expect(trimmed!.events[0]!.data.text).toContain('更早的 50 条')
+  expect(trimmed!.events.at(-1)!.data).toEqual({ index: 249 })
+})
+
+test("the guest's tasks move to a scope that has none, running ones too, and can be saved there", () => {
+  const common = memoryCommon()
+  const guest = storeOver(common, '__guest__', ['b'])
+  add(guest, taskOf('a'), taskOf('b', { status: 'running', steps: [step({ status: 'running' })] }))
+  const closed = storeOver(common, '__guest__', ['b'])
+  const store = storeOver(common, 'anna', ['b'])
+  store.adopt(closed)
+  expect(closed.tasks).toEqual([])
+  expect([...common.records.keys()].sort()).toEqual([
+    'taskdetail:anna:a',
+    'taskdetail:anna:b',
+    'tasks:__guest__',
+    'tasks:anna',
+  ])
+  const reopened = storeOver(common, 'anna')
+  expect(reopened.tasks).toMatchObject([
+    { id: 'a', username: 'anna' },
+    { id: 'b', username: 'anna' },
+  ])
+})
+
+test('a full disk loses nothing: the next save writes what the last one could not', () => {
+  const common = memoryCommon()
+  let full = true
+  const storeWrite: MemoryCommon['storeWrite'] = (...record) => {
+    if (full) throw new Error('ENOSPC')
+    common.storeWrite(...record)
+  }
+  const store = storeOver({ ...common, storeWrite })
+  const task = taskOf('a')
+  store.tasks.push(task)
+  expect(() => store.save(task)).toThrow('ENOSPC')
+  expect(() => store.remove([task])).toThrow('ENOSPC')
+  expect(store.find('a')).toBe(task)
+
+  full = false
+  store.flush()
+  const reopened = storeOver(common)
+  reopened.loadDetail(reopened.find('a')!)
+  expect(reopened.find('a')!.steps).toHaveLength(1)
+})
