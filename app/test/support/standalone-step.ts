@@ -33,7 +33,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
   return createRunContext({
     ...memoryCommon(),
     dsh: { rpc: async () => ({ groups: [] }) as never, subscribeMux: () => () => {} },
-    backendManager: { status: () => 'stopped' },
+    backendManager: { status: 'stopped' },
     projects: { current: missing },
     skills: { list: () => [], readSkillContent: missing, dshSkillsDir: () => '/none' },
     models: { get: missing, getActive: missing },

@@ -54,7 +54,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     ...common,
     getScope: () => common.scope,
     dsh: { rpc: async () => ({}) as never, subscribeMux: () => () => {} },
-    backendManager: { status: () => 'stopped' },
+    backendManager: { status: 'stopped' },
     projects: { current: () => ({ id: 'p', name: 'p', dir: folder, baseDir: folder, createdAt: 0 }) },
     skills: { list: () => [], readSkillContent: () => null, dshSkillsDir: () => `${folder}/skills` },
     models: { get: id => (id === connection.id ? connection : null), getActive: () => connection },

@@ -15,7 +15,7 @@ export type { BackendClient, BackendFrame } from '../dsh-client'
 
 export interface RunDependencies extends Common {
   dsh: BackendClient
-  backendManager: { status(): string }
+  backendManager: { readonly status: string }
   kb?: KnowledgeBases
   tavrin?: TripleKnowledgeBases
   projects: { current(): ProjectRecord | null }

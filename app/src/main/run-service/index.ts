@@ -20,7 +20,7 @@ import { taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
 import { callMcpTool, stopAtConfirmation } from './upcoming'
 
-interface Answer {
+export interface Answer {
   ok: boolean
   message?: string
 }
@@ -51,7 +51,7 @@ export class RunService {
     const params = { ...wanted, message: (wanted.message ?? '').trim() }
     if (!params.message) throw new Error('请输入任务内容')
     const plans = resolvePlans(this._deps, params)
-    if (this._deps.backendManager.status() !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
+    if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error('平台后台未运行，无法执行任务')
     }
     const continued = params.continueTaskId ? store.find(params.continueTaskId) : undefined
