@@ -1,0 +1,52 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../test/support/scratch'
+import { claimedPaths, verifyClaimedFiles } from './claimed-files'
+
+test.each([
+  ['已保存到 D:\\out\\报告.docx）。', ['D:\\out\\报告.docx']],
+  ['见 `D:\\out\\b.md`、D:\\out\\a.docx。D:\\out\\a.docx', ['D:\\out\\b.md', 'D:\\out\\a.docx']],
+  ['D:/out/报告.docx', []],
+])('paths that an answer names on Windows: %s', (text, paths) => {
+  expect(claimedPaths(text, 'win32')).toEqual(paths)
+})
+
+test.each([
+  ['已保存到 /home/u/报告.docx）。', ['/home/u/报告.docx']],
+  ['文件：/home/u/报告.docx，请查看', ['/home/u/报告.docx']],
+  ['见 https://example.com/a/b.html 和/或 1/2/3.txt', []],
+])('paths that an answer names elsewhere: %s', (text, paths) => {
+  expect(claimedPaths(text, 'linux')).toEqual(paths)
+})
+
+test('an answer about real files stays as it is', async () => {
+  const folder = scratchDir()
+  writeFileSync(join(folder, '报告.docx'), 'PK')
+  const output = `已保存：${join(folder, '报告.docx')}`
+  expect(await verifyClaimedFiles(output, { standalone: true, workDir: folder })).toBe(output)
+  expect(await verifyClaimedFiles('')).toBe('')
+})
+
+test('a missing file is reported, with files of its name that do exist', async () => {
+  const folder = scratchDir()
+  const near = join(folder, '1/2/3/4')
+  mkdirSync(join(near, '5'), { recursive: true })
+  for (const place of [near, join(near, '5')]) writeFileSync(join(place, '报告.MD'), '')
+  const claimed = join(folder, '别处/报告.md')
+  const output = await verifyClaimedFiles(`已保存：${claimed}`, { skillIds: ['s'], workDir: folder })
+  expect(output).toContain(`结果核验：以下文件路径在本机并不存在`)
+  expect(output.split('\n').filter(line => line.startsWith('- '))).toEqual([
+    `- ${claimed}`,
+    `- ${join(near, '报告.MD')}`,
+  ])
+  expect(output).toContain('任务使用了技能')
+})
+
+test('a text that calls itself a Word document is reported', async () => {
+  const path = join(scratchDir(), '报告.docx')
+  writeFileSync(path, '# 标题')
+  const output = await verifyClaimedFiles(`已保存：${path}`)
+  expect(output).toContain(`\n\n⚠️⚠️ 伪 Word 文件警告（重要）`)
+  expect(output).not.toContain('结果核验')
+})

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import type { StepEvent, TaskEvent } from '../../shared/tasks'
+import { deltaEvent, pushStepEvent, stepEvent, streamedText } from './events'
+import type { LiveStep, LiveTask } from './records'
+
+const shown = ({ type, data }: StepEvent) => (data.chunk ? `${data.chunk.type}:${data.chunk.text}` : type)
+
+test('beyond the cap pieces are merged, each kind by itself, and out before anything else follows', () => {
+  const sent: TaskEvent[] = []
+  const events = Array.from({ length: 1500 }, () => stepEvent('tool/call', {}))
+  const step = { index: 3, events } as unknown as LiveStep
+  const push = (event: StepEvent) =>
+    pushStepEvent((_name, payload) => sent.push(payload as TaskEvent), step, { id: 't' } as LiveTask, event)
+  for (const piece of ['甲', '乙', '丙']) {
+    push(deltaEvent('text-delta', piece))
+    push(deltaEvent('reasoning-delta', `（${piece}）`))
+  }
+  expect(step.events.slice(1500).map(shown)).toEqual(['ev/meta'])
+  expect(streamedText(step)).toBe('甲乙丙')
+  push(stepEvent('turn/end', {}))
+  push(deltaEvent('text-delta', '长'.repeat(4096)))
+  const recorded = [
+    'ev/meta',
+    'text-delta:甲乙丙',
+    'reasoning-delta:（甲）（乙）（丙）',
+    'turn/end',
+    `text-delta:${'长'.repeat(4096)}`,
+  ]
+  expect(step.events.slice(1500).map(shown)).toEqual(recorded)
+  expect(sent.map(({ event }) => shown(event!))).toEqual(recorded)
+  expect(sent[0]).toMatchObject({ taskId: 't', stepIndex: 3 })
+  expect(step.eventsOmitted).toBe(7)
+})

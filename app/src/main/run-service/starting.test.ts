@@ -1,0 +1,116 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { memoryCommon } from '../../../test/support/memory-common'
+import { startModelServer } from '../../../test/support/model-server'
+import { scratchDir } from '../../../test/support/scratch'
+import { taskRunner } from '../../../test/support/task-runner'
+import type { StartTaskParams } from '../../shared/tasks'
+import type { WorkflowRecord } from '../../shared/workflows'
+
+const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
+const workflow = {
+  id: 'w',
+  name: '投标',
+  steps: [
+    { type: 'agent', agentId: '甲' },
+    { type: 'manual', modelConfigId: 'm1' },
+  ],
+  memoryText: '共享记忆',
+} as WorkflowRecord
+const workflows = {
+  get: (id: string) =>
+    ([
+      workflow,
+      { ...workflow, id: 'stale', steps: [{ type: 'agent', agentId: '丁' }] },
+      { ...workflow, id: 'empty', steps: [] },
+    ].find(known => known.id === id) as WorkflowRecord) ?? null,
+}
+
+test.each<[Partial<StartTaskParams>, string]>([
+  [{ message: ' \n ' }, '请输入任务内容'],
+  [{ mode: 'workflow', workflowId: 'gone' }, '多Agent编排不存在或已被删除，请重新创建'],
+  [{ mode: 'workflow', workflowId: 'stale' }, '编排「投标」中的步骤 Agent 不存在或已被删除，请编辑编排'],
+  [{ mode: 'workflow', workflowId: 'empty' }, '编排未包含任何执行步骤'],
+  [{ mode: 'multi', agentIds: ['甲', '丁'] }, '所选 Agent 不存在或已被删除'],
+  [{ mode: 'single' }, '请选择至少一个 Agent'],
+  [{ mode: 'manual', modelConfigId: 'gone' }, '平台后台未运行，无法执行任务'],
+  [{ mode: 'manual', continueTaskId: 'gone' }, '要续接的任务不存在（可能已被删除）'],
+  [
+    { mode: 'multi', agentIds: ['甲'], mainFile: { mode: 'generate', name: '标书?.md' } },
+    '主载体文件（由第一步生成）必须是 Word 文档：请把文件名写为「xxx.docx」。' +
+      '（.md 等其它格式不能作为多Agent 主载体——后续图片插入、用户标注读取等文件职责都要求真正的 Word 文档；' +
+      '若你想用 Markdown 只是作为内部草稿，请直接在名称处填 .docx，软件会在第 1 步自动把草稿转换为真正的 Word 主载体。）' +
+      '当前名称：标书_.md',
+  ],
+  [
+    { mode: 'multi', agentIds: ['甲'], mainFile: { mode: 'existing', path: '/gone.docx' } },
+    '主载体文件不存在：/gone.docx',
+  ],
+])('%j is refused, and nothing is recorded', (params, message) => {
+  const { run, events } = taskRunner({ agents, deps: { workflows } })
+  expect(() => run.startTask({ message: '写标书', ...params })).toThrow(new Error(message))
+  expect(run.listTasks()).toEqual([])
+  expect(events).toEqual([])
+})
+
+test('the steps of a workflow know their place and share its memory', async () => {
+  await using server = await startModelServer(['大纲', '正文'])
+  const { finish } = taskRunner({ ...server, agents, deps: { workflows } })
+  const task = await finish({ mode: 'workflow', workflowId: 'w' })
+  expect(task).toMatchObject({
+    status: 'done',
+    workflowName: '投标',
+    steps: [{ agentName: '甲' }, { agentName: '手动组合' }],
+  })
+  const [first, second] = server.requests.map(({ body }) => body.messages[0]!.content)
+  expect(first).toContain('第 1 步（共 2 步，本步执行者：甲）')
+  expect(second).toContain('你现在处于第 2 步')
+  for (const text of [first, second]) expect(text).toContain('共享记忆')
+})
+
+test('the main document is generated in the folder of the task, or is the first Word file that came with it', async () => {
+  const folder = scratchDir()
+  const attached = join(folder, '招标文件.doc')
+  writeFileSync(attached, '')
+  const { run, events } = taskRunner({ agents })
+  const generated = run.startTask({
+    mode: 'multi',
+    agentIds: ['甲'],
+    message: '写',
+    mainFile: { mode: 'generate', name: '标书?.DOCX' },
+  })
+  expect(generated.mainFile).toEqual({
+    mode: 'generate',
+    name: '标书_.DOCX',
+    path: join(generated.projectDir, '标书_.DOCX'),
+  })
+  expect(events).toMatchObject([{ taskId: generated.id, mainFileInfo: generated.mainFile }])
+
+  const attachments = ['a.txt', '没有.docx', basename(attached)].map(name => ({ name, path: join(folder, name) }))
+  const manual = run.startTask({ mode: 'manual', message: '读', attachments })
+  expect(manual.mainFile).toEqual({ mode: 'existing', name: '招标文件.doc', path: attached })
+  expect(existsSync(manual.projectDir)).toBe(true)
+})
+
+test('a task that was never opened since the last start goes on with all that it had', async () => {
+  await using server = await startModelServer(['一', '二', '三'])
+  const common = memoryCommon()
+  const first = taskRunner({ ...server, common })
+  const { id, projectDir } = await first.finish({ message: '写标书', attachments: [{ name: 'a', path: '/a' }] })
+  await first.finish({ message: '再改', continueTaskId: id })
+
+  const restarted = taskRunner({ ...server, common })
+  const attachments = ['/a', '/b'].map(path => ({ name: path, path }))
+  restarted.run.startTask({ mode: 'manual', message: '再来', continueTaskId: id, attachments, outDir: '/elsewhere' })
+  const task = restarted.run.getTask(id)
+  expect(task).toMatchObject({ round: 3, roundMsgs: ['写标书', '再改', '再来'], projectDir, status: 'running' })
+  expect(task.attachments.map(({ path }) => path)).toEqual(['/a', '/b'])
+  expect(() => restarted.run.startTask({ mode: 'manual', message: '又', continueTaskId: id })).toThrow('仍在执行中')
+  await restarted.seen(id, 'taskEnd')
+  expect(restarted.run.getTask(id).steps.map(({ index, output }) => [index, output])).toEqual([
+    [0, '一'],
+    [1, '二'],
+    [2, '三'],
+  ])
+})
