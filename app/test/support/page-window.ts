@@ -1,0 +1,108 @@
+/**
+ * The page in a real browser, with the real services behind it on a temporary data folder. Single requests can be
+ * answered by the test instead, for answers that are late, odd or never come.
+ */
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, onTestFinished, vi } from 'vitest'
+import { registerIpc } from '../../src/main/ipc'
+import { createRequests } from '../../src/main/requests'
+import { createServices, type Services } from '../../src/main/services'
+import type { EventName, PushedEvents } from '../../src/shared/events'
+import { memoryCommon } from './memory-common'
+import { scratchDir } from './scratch'
+
+const ROOT = join(import.meta.dirname, '../../..')
+
+// biome-ignore lint/suspicious/noExplicitAny: stands for any request
+type Answers = Record<string, (...args: any[]) => unknown>
+
+interface Options {
+  answers?: Answers
+  lang?: 'zh' | 'en'
+  edition?: 'full' | 'client'
+  /** Brings the data folder into a state before the page starts. */
+  prepare?: (services: Services) => void
+  size?: { width: number; height: number }
+}
+
+export interface PageWindow {
+  page: Page
+  services: Services
+  /** A folder for the test's own files. */
+  folder: string
+  /** Every request that the page has sent. */
+  asked: { name: string; args: unknown[] }[]
+  push<Name extends EventName>(event: Name, payload: PushedEvents[Name]): Promise<void>
+  /** The text of the toast that shows now, once there is one. */
+  toast(): Promise<string>
+}
+
+let browser: Promise<Browser> | undefined
+afterAll(async () => (await browser)?.close())
+
+function startBrowser(): Promise<Browser> {
+  execFileSync(process.execPath, [join(ROOT, 'scripts/build.mjs')])
+  return chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+}
+
+export async function openPage(options: Options = {}): Promise<PageWindow> {
+  browser ??= startBrowser()
+  const folder = scratchDir()
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('DSH_HOME', join(folder, 'dsh'))
+  vi.stubEnv('QUOR_VANE_LANG', options.lang ?? 'zh')
+  vi.stubEnv('QUOR_VANE_EDITION', options.edition ?? 'full')
+  onTestFinished(() => void vi.unstubAllEnvs())
+
+  const { secretProtector } = memoryCommon()
+  const services = createServices({ userDataDir: join(folder, 'data'), log: () => {}, emit: () => {}, secretProtector })
+  options.prepare?.(services)
+  const desktop = { getWindow: () => undefined, openExternal: async () => {}, openPath: async () => '' }
+  const noBackend = () => {
+    throw new Error('没有后台')
+  }
+  const { answer, requestNames } = registerIpc({
+    ...createRequests(services, desktop),
+    backendStart: noBackend,
+    ...options.answers,
+  })
+
+  const context = await (await browser).newContext({ viewport: options.size ?? { width: 1100, height: 700 } })
+  onTestFinished(() => context.close())
+  const page = await context.newPage()
+  const asked: PageWindow['asked'] = []
+  await page.exposeFunction('ask', (name: string, args: unknown[]) => {
+    asked.push({ name, args })
+    return answer(name, args)
+  })
+  await page.addInitScript(installBridge, requestNames)
+  await page.goto(pathToFileURL(join(ROOT, 'build/renderer/index.html')).href)
+
+  return {
+    page,
+    services,
+    folder,
+    asked,
+    push: (event, payload) =>
+      page.evaluate(detail => void window.dispatchEvent(new CustomEvent('pushed', { detail })), { event, payload }),
+    toast: () => page.locator('.toast').last().innerText(),
+  }
+}
+
+/** Runs in the page, before its scripts. */
+function installBridge(names: string[]): void {
+  const ask = (window as unknown as { ask: (name: string, args: unknown[]) => Promise<unknown> }).ask
+  const on = (wanted: string, handler: (payload: unknown) => void) => {
+    const listener = (event: Event) => {
+      const { detail } = event as CustomEvent<{ event: string; payload: unknown }>
+      if (detail.event === wanted) handler(detail.payload)
+    }
+    window.addEventListener('pushed', listener)
+    return () => window.removeEventListener('pushed', listener)
+  }
+  const requests = names.map(name => [name, (...args: unknown[]) => ask(name, args)])
+  Object.assign(globalThis, { quorAPI: { ...Object.fromEntries(requests), on } })
+}
