@@ -148,7 +148,7 @@ function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
 }
 
 /** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
-function replaceFile(file: string, content: string): void {
+export function replaceFile(file: string, content: string): void {
   const temporary = `${file}.tmp`
   writeFileSync(temporary, content, { flush: true })
   renameSync(temporary, file)

@@ -3,6 +3,7 @@
  * here can neither be sent nor be listened to.
  */
 import type { BackendStatus } from './backend'
+import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { TaskEvent } from './tasks'
 
 type Nothing = Record<string, never>
@@ -27,8 +28,8 @@ export interface PushedEvents {
   teamLive: unknown
   managerState: unknown
 
-  skillWarning: { name: string; message: string }
-  skillReport: unknown
+  skillWarning: SkillUploadWarning
+  skillReport: SkillHealthReport
   skillDevelopment: unknown
 }
 

@@ -17,3 +17,91 @@ export interface SkillView extends SkillRecord {
   thirdParty: boolean
   localRules: LocalCommandRule[]
 }
+
+/** A skill's name, and a folder that holds it. */
+export interface SkillFolder {
+  name: string
+  dir: string
+}
+
+export interface SkillInstallResult {
+  /** The skill's own name, or the source's where that couldn't be read. */
+  name: string
+  ok: boolean
+  error: string
+}
+
+export interface SkillBatchResult {
+  ok: true
+  results: SkillInstallResult[]
+  installed: number
+  failed: number
+  registry: SkillView[]
+}
+
+export interface SkillSyncResult {
+  synced: number
+  updated: number
+  registry: SkillView[]
+}
+
+export interface SkillUploadWarning {
+  name: string
+  message: string
+}
+
+export interface PythonModule {
+  mod: string
+  /** What to ask the package installer for. */
+  pip: string
+  found?: boolean
+}
+
+export interface PythonDepsProbe {
+  checked: true
+  pythonPath: string
+  version: string
+  deps?: PythonModule[]
+  missing: PythonModule[]
+  error: string | null
+}
+
+/** What was found in a skill's folder after it was installed. */
+export interface SkillHealthReport {
+  name: string
+  ok: boolean
+  stage: 'health'
+  structure: { ok: boolean; label: string }[]
+  /** Scripts and files that the skill's text mentions. */
+  refs: { ref: string; found: boolean }[]
+  python: (PythonDepsProbe & { state: 'ok' | 'missing' | 'error' }) | null
+  selfModules?: string[]
+  error?: string
+}
+
+export interface SkillProgram {
+  /** Relative to the skill's folder. */
+  rel: string
+  abs: string
+  bytes: number
+  ext: string
+  inScripts: boolean
+}
+
+export interface SkillProgramInventory {
+  ok: boolean
+  skillName: string
+  found: boolean
+  programs: SkillProgram[]
+  error?: string
+  msg?: string
+  disabled?: boolean
+  skillDir?: string
+  hasScriptsDir?: boolean
+  total?: number
+  byExt?: { py: number; js: number; other: number }
+  dataCount?: number
+  refCount?: number
+  hasLocalCommands?: boolean
+  needsPython?: boolean
+}

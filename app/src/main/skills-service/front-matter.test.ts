@@ -1,0 +1,52 @@
+import { describe, expect, test } from 'vitest'
+import { parseSkillFrontmatter, updateFrontMatter } from './front-matter'
+
+const skill = (...lines: string[]) => ['---', ...lines, '---', 'Text'].join('\n')
+
+describe('parseSkillFrontmatter', () => {
+  test.each<[string, string, object]>([
+    ['a mark before the text', `\uFEFF${skill('name: a', 'description: b')}`, { name: 'a', description: 'b' }],
+    ['Windows line ends', skill('name: a', 'description: b').replaceAll('\n', '\r\n'), { name: 'a', description: 'b' }],
+    ['colons in a value', skill('name: a', 'description: see http://x: y'), { description: 'see http://x: y' }],
+    ['quotes at both ends', skill('name: "a"', "description: 'b'"), { name: 'a', description: 'b' }],
+    ['a quote at one end', skill('name: a', 'description: "b" c'), { description: '"b" c' }],
+    ['indented and repeated keys', skill(' name: a', 'name: b-2', 'description: c', 'no pair'), { name: 'b-2' }],
+    ['a closing line that goes on', '---\nname: a\ndescription: b\n--- end', { name: 'a' }],
+  ])('understands %s', (_what, text, expected) => {
+    expect(parseSkillFrontmatter(text)).toMatchObject(expected)
+  })
+
+  test.each([
+    ['no description', skill('name: a')],
+    ['an empty description', skill('name: a', 'description:')],
+    ['a blank line before it', `\n${skill('name: a', 'description: b')}`],
+    ['no end', '---\nname: a\ndescription: b\n'],
+    ...['A', 'a_b', '-a', 'a-', 'a--b', '../a', 'a/b'].map(name => [
+      `the name ${name}`,
+      skill(`name: ${name}`, 'description: b'),
+    ]),
+  ])('refuses %s', (_what, text) => {
+    expect(parseSkillFrontmatter(text!)).toBeNull()
+  })
+})
+
+describe('updateFrontMatter', () => {
+  test('changes the lines that count and leaves the rest as it was', () => {
+    const text = skill('name: old', 'license: MIT', 'name: older', 'description: $& old')
+    expect(updateFrontMatter(`\uFEFF${text}`, 'new', 'with $& and\r\n two lines')).toBe(
+      skill('name: old', 'license: MIT', 'name: new', 'description: with $& and two lines'),
+    )
+  })
+
+  test('keeps the old description when none is given', () => {
+    expect(updateFrontMatter(skill('name: old', 'description: b'), 'new', ' ')).toBe(
+      skill('name: new', 'description: b'),
+    )
+  })
+
+  test('gives a text without one its own', () => {
+    const text = updateFrontMatter('# Title\n', 'new', 'b')
+    expect(parseSkillFrontmatter(text)).toEqual({ name: 'new', description: 'b' })
+    expect(text.endsWith('\n# Title\n')).toBe(true)
+  })
+})

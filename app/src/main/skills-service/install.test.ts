@@ -1,0 +1,203 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Zippable, zipSync } from 'fflate'
+import { describe, expect, test, vi } from 'vitest'
+import { scratchDir } from '../../../test/support/scratch'
+import { skillMachine, skillText, writeFiles } from '../../../test/support/skills'
+
+const bytes = (text: string) => new TextEncoder().encode(text)
+const link = (target: string): Zippable[string] => [bytes(target), { os: 3, attrs: 0o120777 << 16 }]
+const filesIn = (dir: string) => (readdirSync(dir, { recursive: true }) as string[]).sort()
+
+function zipFile(content: Zippable | Buffer): string {
+  const file = join(scratchDir(), 'download.ZIP')
+  writeFileSync(file, Buffer.isBuffer(content) ? content : zipSync(content as Zippable))
+  return file
+}
+
+describe('a zip file', () => {
+  test('installs the skill that lies nearest to its top, with the files that its links point to', async () => {
+    const { skills, enabled, stage } = skillMachine()
+    const file = zipFile({
+      'repo-main/.claude/skills/deep/SKILL.md': bytes(skillText('deep')),
+      'repo-main/report/SKILL.md': bytes(skillText('report')),
+      'repo-main/report/scripts/run.py': bytes('print(1)'),
+      'repo-main/report/guide.md': link('../docs/guide.md'),
+      'repo-main/report/loop': link('.'),
+      'repo-main/docs/guide.md': bytes('How to'),
+    })
+    expect(await skills.upload({ files: [file] })).toMatchObject([{ name: 'report', source: 'user', enabled: true }])
+    expect(filesIn(join(enabled, 'report'))).toEqual(['SKILL.md', 'guide.md', 'scripts', join('scripts', 'run.py')])
+    expect(readFileSync(join(enabled, 'report', 'guide.md'), 'utf8')).toBe('How to')
+    expect(readdirSync(stage)).toEqual([])
+  })
+
+  test('may name its files in GBK', async () => {
+    const { skills, enabled } = skillMachine()
+    // Plain letters go in; the bytes of 报告 and 说明 then take their places.
+    const archive = Buffer.from(zipSync({ 'abcd/SKILL.md': bytes(skillText('report')), 'abcd/efgh.md': bytes('x') }))
+    const replace = (letters: string, gbk: number[]) => {
+      for (let at = archive.indexOf(letters); at >= 0; at = archive.indexOf(letters)) Buffer.from(gbk).copy(archive, at)
+    }
+    replace('abcd', [0xb1, 0xa8, 0xb8, 0xe6])
+    replace('efgh', [0xcb, 0xb5, 0xc3, 0xf7])
+    await skills.upload({ files: [zipFile(archive)] })
+    expect(filesIn(join(enabled, 'report'))).toEqual(['SKILL.md', '说明.md'])
+  })
+
+  test.each<[string, Zippable, string]>([
+    ['a path that climbs out', { '../../evil.txt': bytes('x') }, '../../evil.txt'],
+    ['the same with backslashes', { '..\\..\\evil.txt': bytes('x') }, '../../evil.txt'],
+    ['an absolute path', { '/tmp/evil.txt': bytes('x') }, '/tmp/evil.txt'],
+    ['a drive letter', { 'C:/evil.txt': bytes('x') }, 'C:/evil.txt'],
+    ['a link that leads out', { way: link('../../..'), 'way/evil.txt': bytes('x') }, 'way'],
+    ['a link to an absolute path', { way: link('/etc/passwd') }, '/etc/passwd'],
+  ])('with %s writes nothing and says why', async (_what, entries, culprit) => {
+    const { skills, root } = skillMachine()
+    const file = zipFile({ 'SKILL.md': bytes(skillText('report')), ...entries })
+    await expect(skills.upload({ files: [file] })).rejects.toThrow(/^压缩包解压失败：.*（请先把压缩包手动解压成文件夹/)
+    await expect(skills.upload({ files: [file] })).rejects.toThrow(culprit)
+    expect(filesIn(root).filter(name => /evil|SKILL/.test(name))).toEqual([])
+    expect(existsSync('/tmp/evil.txt')).toBe(false)
+  })
+
+  test.each([
+    ['no skill', { 'README.md': bytes('x') }, '压缩包内未找到 SKILL.md'],
+    ['no archive', Buffer.from('not a zip file at all, only its name'), '压缩包解压失败'],
+  ])('that is %s is refused', async (_what, content, message) => {
+    await expect(skillMachine().skills.upload({ files: [zipFile(content)] })).rejects.toThrow(message)
+  })
+})
+
+describe('a folder or a file', () => {
+  test('each that cannot be installed says why, and the others are', async () => {
+    const { skills, enabled } = skillMachine()
+    const dir = writeFiles(scratchDir(), {
+      'good/SKILL.md': skillText('good'),
+      'bare/README.md': '',
+      'Upper.md': skillText('Upper'),
+      'nameless.md': '---\ndescription: x\n---\n',
+      'picture.png': '',
+      'single.md': `${skillText('single')}Run scripts/make.py, then ./scripts/check.js`,
+    })
+    writeFiles(enabled, { 'taken/SKILL.md': skillText('taken') })
+    writeFiles(dir, { 'taken/SKILL.md': skillText('taken') })
+    const files = ['good', 'bare', 'Upper.md', 'nameless.md', 'picture.png', 'missing', 'no.zip', 'taken', 'single.md']
+    const { results, installed, failed, registry } = await skills.batchUpload({
+      files: files.map(file => join(dir, file)),
+    })
+    expect([installed, failed]).toEqual([2, 7])
+    expect(registry.map(({ name }) => name).sort()).toEqual(['good', 'single', 'taken'])
+    expect(results.map(({ name, error }) => [name, error])).toEqual([
+      ['good', ''],
+      ['bare', expect.stringMatching(/^所选目录「bare」内未找到 SKILL\.md。/)],
+      ['Upper.md', expect.stringContaining('当前检测到的 name 是「Upper」，不符合规则')],
+      ['nameless.md', expect.stringContaining('当前未检测到 name 字段')],
+      ['picture.png', '技能文件需为 Markdown（.md）格式'],
+      ['missing', `文件不存在：${join(dir, 'missing')}`],
+      ['no.zip', `压缩包不存在：${join(dir, 'no.zip')}`],
+      ['taken', '技能「taken」已存在（同名冲突），可勾选「覆盖安装」后重新上传'],
+      ['single', ''],
+    ])
+  })
+
+  test('the installed folder itself is no source, but a folder inside it is', async () => {
+    const { skills, enabled, named } = skillMachine()
+    writeFiles(enabled, {
+      'a/SKILL.md': skillText('a', 'old'),
+      'a/nested/SKILL.md': skillText('a', 'new'),
+      'a/nested/x.txt': '',
+    })
+    const upload = (file: string) => skills.upload({ files: [join(enabled, file)], overwrite: true })
+    await expect(upload('a')).rejects.toThrow('技能「a」的来源就是本机技能目录，无需再次上传')
+    await expect(upload('a/SKILL.md')).rejects.toThrow('无需再次上传')
+    expect(filesIn(join(enabled, 'a'))).toHaveLength(4)
+    await upload('a/nested')
+    expect(named('a').description).toBe('new')
+    expect(filesIn(join(enabled, 'a'))).toEqual(['SKILL.md', 'x.txt'])
+  })
+})
+
+describe('overwriting', () => {
+  const withOldSkill = () => {
+    const machine = skillMachine()
+    writeFiles(machine.enabled, { 'a/SKILL.md': skillText('a', 'old'), 'a/work.txt': 'hours of work' })
+    writeFiles(machine.disabled, { 'a/SKILL.md': skillText('a', 'older') })
+    machine.skills.updateRemark(machine.named('a').id, 'mine')
+    const source = writeFiles(scratchDir(), { 'SKILL.md': skillText('a', 'new') })
+    return { ...machine, source }
+  }
+
+  test('backs up every old copy, keeps the id, and tells where the backup lies', async () => {
+    const { skills, source, named, backups, warnings, enabled, disabled } = withOldSkill()
+    const { id } = named('a')
+    vi.useFakeTimers({ now: Date.UTC(2026, 0, 2, 3, 4, 5), toFake: ['Date'] })
+    try {
+      await skills.installFromDir(source)
+      await skills.installFromDir(source)
+    } finally {
+      vi.useRealTimers()
+    }
+    expect(named('a')).toMatchObject({ id, remark: 'mine', description: 'new', enabled: true })
+    expect(readdirSync(backups).sort()).toEqual([
+      'a-20260102-030405',
+      'a-20260102-030405-1',
+      'a-20260102-030405-disabled',
+    ])
+    expect(readFileSync(join(backups, 'a-20260102-030405', 'work.txt'), 'utf8')).toBe('hours of work')
+    expect(warnings[0]!.message).toContain(`原有旧版本已备份到 ${join(backups, 'a-20260102-030405')}（`)
+    expect(filesIn(enabled)).toEqual(['.owners.json', 'a', join('a', 'SKILL.md')])
+    expect(readdirSync(disabled)).toEqual([])
+  })
+
+  test.each<[string, (machine: ReturnType<typeof withOldSkill>) => void]>([
+    // A pipe can't be copied, also not by root.
+    ['a file cannot be copied', ({ source }) => execFileSync('mkfifo', [join(source, 'pipe')])],
+    ['there is no place for the backup', ({ backups }) => writeFileSync(backups, '')],
+    [
+      'the registry cannot be saved',
+      ({ common }) =>
+        vi.spyOn(common, 'storeWrite').mockImplementationOnce(() => {
+          throw new Error('disk full')
+        }),
+    ],
+  ])('leaves the old skill as it was when %s', async (_what, breakIt) => {
+    const machine = withOldSkill()
+    const { skills, source, enabled, disabled, warnings, stage } = machine
+    const before = [skills.list(), filesIn(enabled), filesIn(disabled)]
+    breakIt(machine)
+    await expect(skills.upload({ files: [source], overwrite: true })).rejects.toThrow()
+    expect([skills.list(), filesIn(enabled), filesIn(disabled)]).toEqual(before)
+    expect(readFileSync(join(enabled, 'a', 'work.txt'), 'utf8')).toBe('hours of work')
+    expect(readdirSync(stage)).toEqual([])
+    expect(warnings).toEqual([])
+  })
+
+  test("a shipped skill by the user's own keeps the shipped one away", async () => {
+    const { skills, shipped, source, named } = skillMachineWithShipped()
+    skills.syncSystemSkills()
+    await expect(skills.upload({ files: [source] })).rejects.toThrow('技能「a」与系统内置技能同名')
+    await skills.upload({ files: [source], overwrite: true })
+    writeFiles(shipped, { 'a/SKILL.md': skillText('a', 'shipped again') })
+    expect(skills.syncSystemSkills()).toMatchObject({ synced: 0, updated: 0 })
+    expect(named('a')).toMatchObject({ description: 'mine', source: 'system' })
+  })
+
+  function skillMachineWithShipped() {
+    const machine = skillMachine({ protectedSkills: ['a'] })
+    writeFiles(machine.shipped, { 'a/SKILL.md': skillText('a', 'shipped') })
+    return { ...machine, source: writeFiles(scratchDir(), { 'SKILL.md': skillText('a', 'mine') }) }
+  }
+})
+
+test('a skill can be disabled although the folder for disabled ones was deleted', () => {
+  const { skills, enabled, disabled, named } = skillMachine()
+  writeFiles(enabled, { 'a/SKILL.md': skillText('a') })
+  const { id } = named('a')
+  rmSync(disabled, { recursive: true })
+  expect(skills.toggle(id)[0]!.enabled).toBe(false)
+  mkdirSync(join(enabled, 'a'))
+  expect(() => skills.toggle(id)).toThrow('目标位置已有同名文件夹')
+  expect(named('a').enabled).toBe(false)
+})
