@@ -2,15 +2,21 @@
  * All services, built one after the other. Each is handed the plain functions and the services above it that it needs,
  * so the order is part of the contract.
  */
+import { join } from 'node:path'
 import { AgentsService } from './agents-service'
 import { BackendManager } from './backend-manager'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from './common'
 import { DshClient } from './dsh-client'
 import { getEdition } from './edition'
+import { resolveAppPath } from './folders'
+import { PROTECTED_SYSTEM_SKILLS } from './known-skills'
 import { ModelsService } from './models-service'
 import { ProjectsService } from './projects-service'
+import { RunService } from './run-service'
 import { SettingsService } from './settings-service'
+import { SkillsService } from './skills-service'
 import { SecureStore } from './storage'
+import { createTaskEvents } from './task-events'
 import { WorkflowsService } from './workflows-service'
 
 export interface Surroundings {
@@ -30,6 +36,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getScope: () => GUEST_SCOPE,
   }
   const getUserDataDir = () => userDataDir
+  const getAppPath = () => join(resolveAppPath(), 'app')
 
   const settings = new SettingsService({ ...common, getUserDataDir })
   const getSettings = () => settings.getRaw()
@@ -41,6 +48,14 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   })
   const dsh = new DshClient(() => backend.getPort())
   const projects = new ProjectsService(common)
+  const skills = new SkillsService({
+    ...common,
+    getSettings,
+    getUserDataDir,
+    getAppPath,
+    emit,
+    protectedSkills: PROTECTED_SYSTEM_SKILLS,
+  })
   const models = new ModelsService({ ...common, dsh, getEdition })
   const agents = new AgentsService({
     ...common,
@@ -49,8 +64,23 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     listModels: () => models.list().configs,
   })
   const workflows = new WorkflowsService(common)
+  const taskEvents = createTaskEvents(emit, log)
+  const run = new RunService({
+    ...common,
+    dsh,
+    backendManager: backend,
+    projects,
+    skills,
+    models,
+    agents,
+    workflows,
+    getSettings,
+    getUserDataDir,
+    emit: taskEvents.emit,
+    log,
+  })
 
-  return { userDataDir, store, settings, backend, dsh, projects, models, agents, workflows }
+  return { userDataDir, store, settings, backend, dsh, projects, skills, models, agents, workflows, run }
 }
 
 export type Services = ReturnType<typeof createServices>

@@ -12,8 +12,19 @@ const BACKEND_DELAY_MS = 2000
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork({ agents }: Pick<Services, 'agents'>, log: Log): void {
+export function runStartupWork({ skills, agents }: Pick<Services, 'skills' | 'agents'>, log: Log): void {
+  syncSkills(skills, log)
   importAgents(agents, log)
+}
+
+/** Skills that come with this version. */
+function syncSkills(skills: Pick<Services['skills'], 'syncSystemSkills'>, log: Log): void {
+  try {
+    const { synced, updated, registry } = skills.syncSystemSkills()
+    log(`[main] skills synced: installed=${synced} updated=${updated} total=${registry.length}`)
+  } catch (error) {
+    log(`[main] sync skills failed: ${(error as Error).message}`)
+  }
 }
 
 /** Agents that somebody has put into the import folder. */

@@ -26,8 +26,10 @@ export const applicationRequests = (services: Services) => ({
 
   /** When a step fails, those before it stay done and those after it aren't tried. */
   appReset: async (scope: ResetScope | null = {}) => {
+    services.skills.reset()
     services.agents.reset()
     if (scope?.projects) services.projects.reset()
+    if (scope?.tasks) await services.run.resetTasks()
     return { ok: true }
   },
 

@@ -1,0 +1,32 @@
+import type { DialogFilter } from '../../shell/contract'
+import type { Services } from '../services'
+import type { PromotionParams, UploadParams } from '../skills-service'
+import { type Desktop, type PickOptions, pickPaths } from './desktop'
+
+const SKILL_FILTERS: DialogFilter[] = [{ name: '技能文件/压缩包', extensions: ['md', 'markdown', 'txt', 'zip'] }]
+
+export const skillRequests = ({ skills }: Pick<Services, 'skills'>, desktop: Desktop) => ({
+  skillList: () => skills.list(),
+  skillSyncSystem: () => skills.syncSystemSkills(),
+  skillUpload: (upload: UploadParams) => skills.upload(upload),
+  skillBatchUpload: (upload: UploadParams) => skills.batchUpload(upload),
+  skillToggle: (id: string) => skills.toggle(id),
+  skillRemove: (id: string) => skills.remove(id),
+  skillPromoteSystem: (promotion: PromotionParams = {}) => skills.promoteToSystemSkill(promotion),
+  skillUpdateRemark: (id: string, remark: string) => skills.updateRemark(id, remark),
+  skillPrograms: (name: string) => skills.listPrograms(name),
+
+  pickSkillSource: ({ title, filters }: PickOptions = {}) =>
+    pickPaths(desktop, {
+      title: title || '选择技能：可直接选 .zip 压缩包，或选 SKILL.md 文件，或选整个技能文件夹',
+      choose: 'either',
+      filters: filters ?? SKILL_FILTERS,
+    }),
+  pickSkillSources: ({ title, filters }: PickOptions = {}) =>
+    pickPaths(desktop, {
+      title: title || '批量选择技能：可多选 .zip 压缩包、SKILL.md 文件或整个技能文件夹',
+      choose: 'either',
+      several: true,
+      filters: filters ?? SKILL_FILTERS,
+    }),
+})
