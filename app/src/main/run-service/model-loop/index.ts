@@ -4,6 +4,7 @@
 import type { ModelConfig } from '../../../shared/models'
 import type { LiveStep, LiveTask, RunContext } from '../context'
 import type { StepTools } from '../step-tools'
+import type { ChatMessage } from './messages'
 import { runPlainStep } from './plain'
 
 export interface StandaloneStep {
@@ -12,6 +13,8 @@ export interface StandaloneStep {
   modelConfig: ModelConfig
   /** The system's text. */
   instruction: string
+  /** What was said before in the same conversation. */
+  earlier?: readonly ChatMessage[]
   /** The request with its attachments. */
   fullUser: string
   tools: StepTools

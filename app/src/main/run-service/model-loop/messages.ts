@@ -8,7 +8,7 @@ import type { ToolCall } from './chat-stream'
 
 export type ChatMessage =
   | { role: 'system' | 'user'; content: string }
-  | { role: 'assistant'; content: string | null; tool_calls: ToolCall[] }
+  | { role: 'assistant'; content: string | null; tool_calls?: ToolCall[] }
   | ToolMessage
 
 export interface ToolMessage {
@@ -33,7 +33,7 @@ const INPUT_NOTE = '\n（任务输入/附件过长，已按该模型上下文窗
 
 export function messagesTokens(messages: readonly ChatMessage[], toolsTokens = 0): number {
   return messages.reduce((sum, message) => {
-    const calls = message.role === 'assistant' ? message.tool_calls : []
+    const calls = (message.role === 'assistant' && message.tool_calls) || []
     return (
       sum +
       estimateTokens(message.content) +
@@ -63,7 +63,7 @@ export function shrinkMessages(
   const task = messages.find(({ role }) => role === 'user')
   for (const message of messages) {
     if (message.role === 'assistant') {
-      for (const { function: fn } of message.tool_calls) fn.arguments = shortenArguments(fn.arguments)
+      for (const { function: fn } of message.tool_calls ?? []) fn.arguments = shortenArguments(fn.arguments)
     } else if (message.role === 'system') {
       message.content = truncateToBudget(
         message.content,

@@ -32,13 +32,14 @@ export class StepRun {
     readonly context: RunContext,
     readonly inputs: StandaloneStep,
   ) {
-    const { modelConfig, step, instruction, fullUser } = inputs
+    const { modelConfig, step, instruction, earlier = [], fullUser } = inputs
     const address = (modelConfig.baseURL ?? '').replace(/\/+$/, '')
     if (!address) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
     if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
     this._url = `${address}/chat/completions`
     this.messages = [
       { role: 'system', content: instruction },
+      ...earlier,
       { role: 'user', content: fullUser },
     ]
     step.abortController = new AbortController()
