@@ -109,6 +109,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   ],
   'settings.whitelist.note.ph': ['例如：录屏技能的入口脚本', 'e.g. entry script of the screen recorder'],
   'settings.rule.name.ph': ['例如：录屏 15 秒（本地直呼）', 'e.g. Record the screen'],
+  'settings.rule.pattern.ph': ['录屏\\s*(\\d{1,3})\\s*秒', 'record (\\d{1,3}) seconds'],
   'settings.rule.note.ph': ['例如：录屏技能推荐的规则', 'e.g. recommended by the screen recorder'],
 
   'models.name.ph': ['配置名称，如：GLM-4.5', 'Name, e.g. GLM-4.5'],

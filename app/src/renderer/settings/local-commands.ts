@@ -13,7 +13,7 @@ export const localCommandsSection = html`
     <label class="field"><span>规则名称（界面显示用）</span><input name="name" data-i18n-ph="settings.rule.name.ph"></label>
     <label class="field">
       <span>触发正则（匹配任务文字；括号捕获的值可用参数模板取用）</span>
-      <input name="pattern" class="code" placeholder="${String.raw`录屏\s*(\d{1,3})\s*秒`}">
+      <input name="pattern" class="code" data-i18n-ph="settings.rule.pattern.ph">
       <span class="hint">例如“录屏 15 秒 / 帮我录屏20秒”：用 <code>${String.raw`录屏\s*(\d{1,3})\s*秒`}</code> 捕获秒数，参数模板里写 <code>{1}</code> 取用；命名捕获组写作 <code>${String.raw`(?<sec>\d+)`}</code>，用 <code>{sec}</code> 取用。</span>
     </label>
     <div class="field">

@@ -174,6 +174,7 @@ export const settings: Phrases = [
     'Pattern (matched with the text of the task; the template can use what it captures)',
   ],
   ['例如“录屏 15 秒 / 帮我录屏20秒”：用 ', 'For a request to record the screen for some seconds, '],
+  ['录屏\\s*(\\d{1,3})\\s*秒', 'record (\\d{1,3}) seconds'],
   [' 捕获秒数，参数模板里写 ', ' captures the seconds, and the template takes them with '],
   [' 取用；命名捕获组写作 ', '. A named group is written '],
   ['，用 ', ' and taken with '],

@@ -1,0 +1,103 @@
+import { resolve } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { openPage } from '../../../test/support/page-window'
+import { PHRASES } from './phrases'
+import { setLang, t, translateText } from './translate'
+
+const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
+
+afterEach(() => setLang('zh'))
+
+test('every phrase is Chinese on its left and free of Chinese on its right', () => {
+  const wrong = PHRASES.filter(([chinese, english]) => !CHINESE.test(chinese) || CHINESE.test(english))
+  expect(wrong).toEqual([])
+})
+
+test('in Chinese nothing is replaced, in English the longest phrase wins', () => {
+  expect(translateText('已停止回答')).toBe('已停止回答')
+  setLang('en')
+  expect(translateText('已停止回答')).toBe('Answer stopped')
+  expect(translateText('🧠 思考过程（120 字，点击展开/收起）')).toBe('🧠 Reasoning (120  chars, click to expand)')
+})
+
+test('an unknown key answers itself, an unknown language is Chinese', () => {
+  expect(t('no.such.key')).toBe('no.such.key')
+  setLang('fr')
+  expect(t('send')).toBe('发送')
+})
+
+/** What a user who reads no Chinese stumbles over: all but the user's own data. */
+const chineseLeft = (page: Page) =>
+  page.evaluate(() => {
+    const chinese = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+    const left: string[] = []
+    while (texts.nextNode()) {
+      const { data, parentElement } = texts.currentNode as Text
+      if (chinese.test(data) && parentElement!.translate) left.push(data)
+    }
+    return left
+  })
+
+test('in English the window and its dialogs are English', async () => {
+  const { page } = await openPage({ lang: 'en' })
+  await expect.poll(() => page.innerText('#btn-send')).toBe('Send')
+  await expect.poll(() => page.innerText('#current-project')).toBe('Project: none')
+  expect(await page.locator('.welcome p br').count()).toBe(1)
+  expect(await chineseLeft(page)).toEqual([])
+  for (const dialog of ['project', 'settings']) {
+    await page.click(`[data-page=${dialog}]`)
+    await expect.poll(() => chineseLeft(page)).toEqual([])
+    await page.click('[data-close]')
+  }
+})
+
+test('what the user wrote in Chinese is stored as it was, also after it was shown in English', async () => {
+  const { page, services } = await openPage({
+    lang: 'en',
+    prepare: ({ settings }) => void settings.set({ appTitle: '系统设置', localCommands: [RULE] }),
+  })
+  await expect.poll(() => page.innerText('.app-title')).toBe('系统设置')
+  await page.click('[data-page=settings]')
+  await page.click('text=Edit in the form')
+  await page.click('text=Save rule')
+  await page.locator('.toast', { hasText: 'Rule updated' }).waitFor()
+  await page.click('text=Save settings')
+  await page.locator('.dialog').waitFor({ state: 'detached' })
+  const { appTitle, localCommands } = services.settings.getRaw()
+  expect(appTitle).toBe('系统设置')
+  expect(localCommands).toMatchObject([{ name: RULE.name, argsTemplate: RULE.argsTemplate, note: RULE.note }])
+})
+
+const RULE = {
+  id: 'r',
+  name: '删除',
+  enabled: true,
+  pattern: '保存',
+  script: resolve('脚本.py'),
+  argsTemplate: ['取消', '确定'],
+  cwd: '',
+  timeoutMs: 900_000,
+  note: '备注',
+  sourceSkill: '',
+  sha256: '',
+  addedAt: '',
+}
+
+test('text areas, editable regions and the values of options keep their Chinese', async () => {
+  const { page } = await openPage({ lang: 'en' })
+  await expect.poll(() => page.innerText('#btn-send')).toBe('Send')
+  const shown = await page.evaluate(async () => {
+    const box = document.createElement('div')
+    box.innerHTML =
+      '<textarea>取消</textarea><p contenteditable>取消</p><select><option>取消</option></select><p translate="no">取消</p><p>取消</p>'
+    document.body.append(box)
+    await new Promise(resolve => setTimeout(resolve))
+    const select = box.querySelector('select')!
+    return [...box.querySelectorAll('textarea, p')]
+      .map(element => element.textContent)
+      .concat(select.value, select.textContent)
+  })
+  expect(shown).toEqual(['取消', '取消', '取消', 'Cancel', '取消', 'Cancel'])
+})
