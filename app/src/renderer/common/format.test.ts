@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { displayModelName, fmtDate, fmtTime } from './format'
+
+test('times are local, padded, and empty without a time stamp', () => {
+  const time = new Date(2026, 0, 3, 4, 5, 6).getTime()
+  expect(fmtTime(time)).toBe('04:05:06')
+  expect(fmtDate(time)).toBe('2026-01-03 04:05:06')
+  expect([fmtTime(0), fmtDate(undefined)]).toEqual(['', ''])
+})
+
+test.each([
+  ['no connection', null, ''],
+  ['a name that says the model', { name: '主力 glm-4.7', model: 'glm-4.7' }, '主力 glm-4.7'],
+  ['a name of its own', { name: '主力', model: 'glm-4.7' }, '主力（glm-4.7）'],
+  ['no name', { name: '', model: 'glm-4.7' }, 'glm-4.7'],
+])('displayModelName: %s', (_what, connection, shown) => {
+  expect(displayModelName(connection)).toBe(shown)
+})

@@ -1,0 +1,50 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage } from '../../../test/support/page-window'
+// Tells what stands on the window.
+import type {} from '../app'
+
+/** Opens a dialog with one field through the functions that other scripts of the window use. */
+const openDialog = (page: Page, title: string, noClose = false) =>
+  page.evaluate(
+    ([heading, fixed]) => {
+      const { html, modalShell, openModal } = window
+      openModal(modalShell(heading, html`<input><button data-close>关闭</button>`), { noClose: fixed })
+    },
+    [title, noClose] as const,
+  )
+const titles = (page: Page) => page.locator('.dialog h2').allInnerTexts()
+
+test('one dialog at a time; a press beside it closes it, one that begins inside does not', async () => {
+  const { page } = await openPage()
+  await openDialog(page, '甲')
+  await openDialog(page, '乙 <b>')
+  expect(await titles(page)).toEqual(['乙 <b>'])
+
+  await page.hover('.dialog h2')
+  await page.mouse.down()
+  await page.mouse.move(5, 5)
+  await page.mouse.up()
+  expect(await titles(page)).toEqual(['乙 <b>'])
+  await page.mouse.click(5, 5)
+  expect(await titles(page)).toEqual([])
+
+  await openDialog(page, '丙', true)
+  await page.mouse.click(5, 5)
+  expect(await titles(page)).toEqual(['丙'])
+  await page.click('.dialog [data-close] >> text=关闭')
+  expect(await titles(page)).toEqual([])
+})
+
+test('the keyboard stays in the dialog, and returns to where it was', async () => {
+  const { page } = await openPage()
+  await page.focus('[data-page=project]')
+  await page.keyboard.press('Enter')
+  for (let presses = 0; presses < 12; presses++) {
+    await page.keyboard.press('Tab')
+    expect(await page.evaluate(() => document.activeElement?.closest('#page'))).toBeNull()
+  }
+  await page.focus('[data-close]')
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => (document.activeElement as HTMLElement).dataset.page)).toBe('project')
+})
