@@ -37,11 +37,13 @@ const introduction = html`
     <strong>Oltrane</strong><br>
     面向多场景 Agent 开发与技能开放的架构开发平台：不同企业可基于本平台开发、配置并落地符合自身业务场景的具体 Agent 与技能。
   </p>
-  <div class="notice row">
-    <span>⚡ <strong>找不到「本地直呼命令」？</strong>它在下面，点这里直接跳过去：</span>
-    <button type="button" class="btn small" data-jump="#local-commands">本地直呼命令（0 token）</button>
-    <button type="button" class="btn small" data-jump="#token-saving">省 token（高级）</button>
-    <span>技能项面板里带 ⚡ 的技能，可以一键启用它推荐的规则。</span>
+  <div class="notice stack">
+    <p>⚡ <strong>找不到「本地直呼命令」？</strong>它在下面，点这里直接跳过去：</p>
+    <div class="row">
+      <button type="button" class="btn small" data-jump="#local-commands">本地直呼命令（0 token）</button>
+      <button type="button" class="btn small" data-jump="#token-saving">省 token（高级）</button>
+    </div>
+    <p>技能项面板里带 ⚡ 的技能，可以一键启用它推荐的规则。</p>
   </div>`
 
 async function pickBrand(field: HTMLInputElement): Promise<void> {

@@ -52,10 +52,11 @@ function onChoice(selector: string, member: string, action: (choice: string) => 
   for (const button of $$(selector)) button.addEventListener('click', () => action(button.dataset[member]!))
 }
 
-/** Enter that ends the input of a Chinese word is not meant for the page. */
+/** Enter that ends the input of a Chinese word is not meant for the page, and Shift+Enter begins a line in a text area. */
 function onEnter(selector: string, action: () => unknown): void {
   $(selector).addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+    const breaksLine = event.shiftKey && event.target instanceof HTMLTextAreaElement
+    if (event.key !== 'Enter' || event.isComposing || breaksLine) return
     event.preventDefault()
     action()
   })
