@@ -136,20 +136,24 @@ function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer 
 export function killTree(pid: number | undefined): void {
   if (!pid) return
   if (process.platform === 'win32') {
-    nodeSpawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' }).once(
-      'error',
-      () => {},
-    )
+    const taskkill = nodeSpawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
+    // Where it can't help, at least the process itself ends.
+    taskkill.once('error', () => endOne(pid))
+    taskkill.once('exit', code => {
+      if (code !== 0) endOne(pid)
+    })
     return
   }
   // Read before anything ends: an orphan no longer names its parent.
   const tree = [pid, ...descendantsOf(pid)]
-  for (const target of [-pid, ...tree]) {
-    try {
-      process.kill(target, 'SIGKILL')
-    } catch {
-      // It has ended by itself.
-    }
+  for (const target of [-pid, ...tree]) endOne(target)
+}
+
+function endOne(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has ended by itself.
   }
 }
 
