@@ -8,7 +8,6 @@ import { toast } from './toast'
 
 export interface PageFunctions {
   openKbModal(): unknown
-  openTavrinModal(): unknown
   openProjectModal(): unknown
   refreshSkillsAndOpen(): unknown
   openModelsModal(): unknown

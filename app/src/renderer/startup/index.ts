@@ -4,7 +4,7 @@ import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
 import { subscribeToEvents } from './events'
 import { refreshAll } from './refresh'
-import { refreshRemoteStatus, updateSidebarChips } from './side-chips'
+import { refreshRemoteStatus } from './side-chips'
 
 const PHONE_INTERVAL = 8000
 
@@ -17,8 +17,6 @@ export async function bootstrap(): Promise<void> {
   // An event may have painted it before the edition was known.
   if (state.edition === 'client') paintClientBadge()
   chooseKnowledgeBases()
-  updateSidebarChips()
-  callPage('applyModeUI')
 
   // Neither waits for the other: starting the backend may take a minute.
   void refreshBackend(state.settings?.autoStartBackend !== false)
