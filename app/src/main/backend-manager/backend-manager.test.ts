@@ -1,9 +1,9 @@
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackendServer } from '../../../test/support/backend-server'
 import { startModelServer } from '../../../test/support/model-server'
+import { freePort } from '../../../test/support/own-backend'
 import { scratchDir } from '../../../test/support/scratch'
 import type { BackendStatus } from '../../shared/backend'
 import type { Settings } from '../../shared/settings'
@@ -22,14 +22,6 @@ const answer = JSON.stringify({ type: 'server-response', result: { ok: true, val
 const SERVES = `createServer((request, response) => response.end(answer)).listen(port, '127.0.0.1')\n`
 const IGNORES_REQUESTS_TO_END = `process.on('SIGTERM', () => {})\n`
 const HAS_A_CHILD = `appendFileSync('child', String(spawn('sleep', ['60'], { detached: true }).pid))\n`
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await new Promise(resolve => server.once('listening', resolve))
-  const { port } = server.address() as { port: number }
-  await new Promise(resolve => server.close(resolve))
-  return port
-}
 
 async function manage(program: string, settings: Partial<Settings> = {}) {
   const folder = scratchDir()

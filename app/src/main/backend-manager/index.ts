@@ -10,7 +10,7 @@ import type { Settings } from '../../shared/settings'
 import type { Log } from '../common'
 import { resolveAppPath } from '../folders'
 import { endProcess, startProcess } from '../processes'
-import { errorText, sleep } from '../util'
+import { ensureDir, errorText, sleep } from '../util'
 import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
 import { type Health, healthOf, isFree, speaksAsBackend } from './probe'
 
@@ -147,7 +147,7 @@ export class BackendManager {
     const home = dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
     const launch = resolveLaunch(command, thisMachine(join(resolveAppPath(), 'build', 'backend', 'index.js')))
     const child = startProcess(launch.command, [...launch.args, 'web', '--port', String(this._port)], {
-      cwd: userDataDir || homedir(),
+      cwd: userDataDir ? ensureDir(userDataDir) : homedir(),
       env: {
         ...process.env,
         ...(home && { DSH_HOME: home }),

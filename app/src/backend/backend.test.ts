@@ -1,0 +1,150 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import WebSocket from 'ws'
+import { type ModelRequest, type ModelServer, startModelServer } from '../../test/support/model-server'
+import { startOwnBackend } from '../../test/support/own-backend'
+import type { DshClient } from '../main/dsh-client'
+import { askOnce } from '../main/llm-once'
+import { type BackendEvent, historyOf, lastReply } from '../main/session-history'
+import type { ModelInput } from '../shared/models'
+
+const routed = (server: ModelServer, changes: ModelInput = {}): ModelInput => ({
+  name: '甲',
+  provider: 'p1',
+  model: 'm1',
+  apiKey: 'key-1',
+  baseURL: server.baseURL,
+  ...changes,
+})
+
+/** Sends a prompt and answers how its turn ended, with everything that came before. */
+function turn(dsh: DshClient, sessionId: string, text: string): Promise<BackendEvent[]> {
+  const events: BackendEvent[] = []
+  return new Promise((resolve, reject) => {
+    const leave = dsh.subscribeMux(
+      ({ payload }) => {
+        if (payload?.sessionId !== sessionId) return
+        events.push(payload.event)
+        if (payload.event.type !== 'turn/end') return
+        leave()
+        resolve(events)
+      },
+      () => {
+        const content = [{ type: 'text', text }]
+        dsh.rpc('session.prompt', { sessionId, mode: 'queue', content }).catch(reject)
+      },
+    )
+  })
+}
+
+const ending = (events: BackendEvent[]) => events.at(-1)?.data.reason
+const texts = ({ body }: ModelRequest) => body.messages.slice(1).map(({ role, content }) => `${role}: ${content}`)
+
+test('each provider is sent its own key, and the model applied last answers who names none', async () => {
+  await using one = await startModelServer([['来自一']])
+  await using two = await startModelServer([['来自二', { usage: { prompt_tokens: 11, completion_tokens: 3 } }]])
+  const { dsh, models, userDataDir } = await startOwnBackend()
+  await models.save(routed(one))
+  const { configs } = await models.save(routed(two, { provider: 'p2', model: 'm2', apiKey: 'key-2' }))
+  await models.setActive(configs[1]!.id)
+
+  expect(await askOnce({ modelConfig: models.get(configs[0]!.id), dsh, user: '问' })).toMatchObject({
+    text: '来自一',
+    mode: 'harness',
+  })
+  const { sessionId } = await dsh.rpc('session.create')
+  const events = await turn(dsh, sessionId, '问')
+  expect(ending(events)).toEqual({ kind: 'completed' })
+  expect(events.filter(({ data }) => data.chunk?.usage).map(({ data }) => data.chunk)).toEqual([
+    { type: 'usage', usage: { inputTokens: 11, outputTokens: 3 } },
+  ])
+  expect([one, two].map(({ requests }) => requests.map(({ headers }) => headers.authorization))).toEqual([
+    ['Bearer key-1'],
+    ['Bearer key-2'],
+  ])
+
+  const synced = await models.syncFromHarness()
+  expect(synced.configs.map(({ model, keyConfigured }) => [model, keyConfigured])).toEqual([
+    ['m1', true],
+    ['m2', true],
+  ])
+  const files = readdirSync(userDataDir, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  expect(files.map(({ name }) => name).sort()).toEqual(['credentials.json', 'settings.json'])
+  for (const { parentPath, name } of files) expect(readFileSync(join(parentPath, name), 'utf8')).not.toMatch(/key-[12]/)
+})
+
+test('a session remembers what was said, and a restart what was applied', async () => {
+  await using server = await startModelServer([['你好'], ['甲'], ['又来了']])
+  const { manager, dsh, models } = await startOwnBackend()
+  await models.save(routed(server))
+  const { sessionId } = await dsh.rpc('session.create')
+  await turn(dsh, sessionId, '我叫甲')
+  await turn(dsh, sessionId, '我叫什么')
+  expect(texts(server.requests[1]!)).toEqual(['user: 我叫甲', 'assistant: 你好', 'user: 我叫什么'])
+  expect(lastReply(await historyOf(dsh, sessionId))).toBe('甲')
+
+  await manager.restart()
+  expect(ending(await turn(dsh, (await dsh.rpc('session.create')).sessionId, '还在吗'))).toEqual({ kind: 'completed' })
+  await expect(dsh.rpc('session.history', { sessionId })).rejects.toMatchObject({ code: 'unknown-session' })
+})
+
+test('a cancelled session stops at once, drops what waits, and goes on with the next prompt', async () => {
+  await using server = await startModelServer(({ index }) => (index === 0 ? ['半', { stall: true }] : ['好']))
+  const { dsh, models } = await startOwnBackend()
+  await models.save(routed(server))
+  const { sessionId } = await dsh.rpc('session.create')
+  const first = turn(dsh, sessionId, '一')
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  await dsh.rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text: '二' }] })
+  await dsh.rpc('session.cancel', { sessionId })
+  expect(ending(await first)).toEqual({ kind: 'cancelled' })
+  await vi.waitFor(() => expect(server.requests[0]!.closedAt).not.toBeNull())
+  expect(ending(await turn(dsh, sessionId, '三'))).toEqual({ kind: 'completed' })
+  expect(texts(server.requests[1]!).at(-1)).toBe('user: 三')
+})
+
+test('a model that fails ends the turn with its reason, and one without a key is refused when chosen', async () => {
+  await using server = await startModelServer([{ status: 401, error: 'bad key' }])
+  const { dsh, models } = await startOwnBackend()
+  const { sessionId } = await dsh.rpc('session.create')
+  expect(ending(await turn(dsh, sessionId, '问'))).toMatchObject({
+    kind: 'error',
+    error: { message: expect.stringContaining('还没有可用的模型') },
+  })
+  await models.save(routed(server))
+  expect(ending(await turn(dsh, sessionId, '问'))).toMatchObject({
+    kind: 'error',
+    error: { message: expect.stringMatching(/^接口返回 HTTP 401/) },
+  })
+  await expect(dsh.rpc('session.selectModel', { sessionId, provider: 'p9', model: 'm' })).rejects.toMatchObject({
+    code: 'unknown-provider',
+  })
+})
+
+test('a key stays with its host when the address of its provider changes', async () => {
+  await using one = await startModelServer([])
+  await using two = await startModelServer([])
+  const { dsh, models } = await startOwnBackend()
+  await models.save(routed(one))
+  const patch = { providers: { p1: { baseURL: two.baseURL } } }
+  await dsh.rpc('settings.update', { ns: 'llm-pi-ai', patch })
+  await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('没有供应商 p1 的密钥')
+  expect(two.requests).toHaveLength(0)
+})
+
+test('web pages get neither an answer nor events', async () => {
+  const { manager } = await startOwnBackend()
+  const address = `127.0.0.1:${manager.getPort()}`
+  const headers = { Origin: 'http://evil.example' }
+  const request = { method: 'POST', headers, body: '{"payload":{}}' }
+  expect((await fetch(`http://${address}/api/settings.describe`, request)).status).toBe(403)
+  const socket = new WebSocket(`ws://${address}/api/events.mux`, { headers })
+  await expect(new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject))).rejects.toThrow()
+})
+
+test('the skills of the home folder are known', async () => {
+  const { dsh, home } = await startOwnBackend()
+  mkdirSync(join(home, 'skills/report'), { recursive: true })
+  expect(await dsh.rpc('skill.list', { sessionId: 'any' })).toEqual({ skills: [] })
+})

@@ -1,0 +1,37 @@
+/** Which models a provider offers, in its own words. */
+
+import { DEEPSEEK_PROVIDER } from '../main/models-service/credentials'
+import type { ModelGroup } from '../main/models-service/harness'
+import { errorText } from '../main/util'
+import { Refusal } from './refusal'
+import type { Access, BackendSettings } from './settings'
+
+const TIMEOUT_MS = 20_000
+
+export async function modelsAt({ baseURL, apiKey }: Access): Promise<{ id: string }[]> {
+  const answer = await fetch(`${baseURL}/models`, {
+    headers: { Authorization: `Bearer ${apiKey}` },
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  }).catch(error => {
+    throw new Refusal('provider-unreachable', `无法连接供应商：${errorText(error)}`)
+  })
+  const text = await answer.text()
+  if (!answer.ok) throw new Refusal('provider-refused', `供应商返回 HTTP ${answer.status}：${text.slice(0, 200)}`)
+  try {
+    const { data } = JSON.parse(text) as { data: { id: string }[] }
+    return data.map(({ id }) => ({ id }))
+  } catch {
+    throw new Refusal('provider-refused', `供应商返回的不是模型列表：${text.slice(0, 200)}`)
+  }
+}
+
+/** The models that a session could use: those that were applied, and whatever else the backend's own provider offers. */
+export async function routableModels(settings: BackendSettings) {
+  const groups = settings.groups()
+  try {
+    const models = await modelsAt(settings.accessTo(DEEPSEEK_PROVIDER))
+    return { groups: [...groups, { id: DEEPSEEK_PROVIDER, models } satisfies ModelGroup], failures: [] }
+  } catch (error) {
+    return { groups, failures: [{ message: errorText(error) }] }
+  }
+}

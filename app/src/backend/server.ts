@@ -1,0 +1,74 @@
+/**
+ * The backend's door: requests over HTTP and one event socket, on this machine only. Whatever carries an `Origin` comes
+ * from a web page and is turned away.
+ */
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { json } from 'node:stream/consumers'
+import { WebSocketServer } from 'ws'
+import type { BackendEvent } from '../main/session-history'
+import { errorText, uuid } from '../main/util'
+import type { Methods } from './methods'
+import { Refusal } from './refusal'
+
+const HOST = '127.0.0.1'
+const EVENTS = '/api/events.mux'
+
+export class BackendServer {
+  private readonly _server: Server
+  private readonly _sockets = new WebSocketServer({ noServer: true })
+  private _methods: Methods = {}
+
+  constructor() {
+    this._server = createServer((request, response) => void this._answer(request, response))
+    this._server.on('upgrade', (request, socket, head) => {
+      if (isFromWebPage(request) || request.url !== EVENTS) return socket.destroy()
+      this._sockets.handleUpgrade(request, socket, head, connection =>
+        connection.on('error', () => connection.terminate()),
+      )
+    })
+  }
+
+  /** Fails when the port is taken. */
+  listen(port: number, methods: Methods): Promise<void> {
+    this._methods = methods
+    return new Promise((resolve, reject) => {
+      this._server.once('error', reject)
+      this._server.listen(port, HOST, resolve)
+    })
+  }
+
+  send(sessionId: string, event: BackendEvent): void {
+    const frame = { type: 'server-request', rpcId: uuid(), method: 'session/event', payload: { sessionId, event } }
+    const text = JSON.stringify(frame)
+    for (const socket of this._sockets.clients) socket.send(text)
+  }
+
+  private async _answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (isFromWebPage(request)) return reply(response, 403, { error: '不接受来自网页的请求' })
+    if (request.method === 'GET' && request.url === '/') return reply(response, 200, { name: 'agent-backend' })
+    const name = request.url?.match(/^\/api\/([\w.]+)$/)?.[1] ?? ''
+    const method = request.method === 'POST' && Object.hasOwn(this._methods, name) && this._methods[name]
+    if (!method) return reply(response, 404, { error: '没有这个请求' })
+    try {
+      const { rpcId, payload } = (await json(request)) as { rpcId?: string; payload?: object }
+      reply(response, 200, { type: 'server-response', rpcId, result: await resultOf(() => method(payload ?? {})) })
+    } catch (error) {
+      reply(response, 400, { error: errorText(error) })
+    }
+  }
+}
+
+const isFromWebPage = ({ headers }: IncomingMessage): boolean => headers.origin !== undefined
+
+async function resultOf(work: () => unknown) {
+  try {
+    return { ok: true, value: (await work()) ?? {} }
+  } catch (error) {
+    const code = error instanceof Refusal ? error.code : 'internal'
+    return { ok: false, error: { code, message: errorText(error), details: {} } }
+  }
+}
+
+function reply(response: ServerResponse, status: number, body: object): void {
+  response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8' }).end(JSON.stringify(body))
+}

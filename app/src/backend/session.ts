@@ -1,0 +1,158 @@
+/**
+ * One conversation with a model. Prompts wait in a queue; each becomes a turn that runs as a step on a standalone model
+ * does, with the same functions and the same guard.
+ */
+import type { ModelName } from '../main/models-service/harness'
+import { CancelledError } from '../main/run-service/cancellation'
+import { killActiveScripts } from '../main/run-service/child-processes'
+import type { RunContext } from '../main/run-service/context'
+import { runStandaloneStep } from '../main/run-service/model-loop'
+import type { ChatMessage } from '../main/run-service/model-loop/messages'
+import type { BackendEvent } from '../main/session-history'
+import { errorText, estimateTokens, truncate } from '../main/util'
+import type { ModelConfig } from '../shared/models'
+import type { StepEvent } from '../shared/tasks'
+import { SKILL_READER } from './surroundings'
+import { newTurn, type Turn } from './turn'
+
+/** In characters. */
+const LONGEST_TOOL_OUTPUT = 4000
+
+/** Earlier turns take at most this part of the model's window. */
+const EARLIER_SHARE = 0.25
+const DEFAULT_WINDOW = 128_000
+
+export type SendEvent = (sessionId: string, event: BackendEvent) => void
+
+export interface SessionHost {
+  context: RunContext
+  connectionTo(model: ModelName | undefined): ModelConfig
+  /** The text that opens every conversation. */
+  instruction(cwd: string): string
+  send: SendEvent
+}
+
+export class Session {
+  model: ModelName | undefined
+  readonly history: BackendEvent[] = []
+  private readonly _earlier: ChatMessage[] = []
+  private readonly _queue: string[] = []
+  private _turn: Turn | undefined
+  private _lastTool = ''
+
+  constructor(
+    readonly id: string,
+    private readonly _cwd: string,
+    private readonly _host: SessionHost,
+  ) {}
+
+  get isIdle(): boolean {
+    return this._turn === undefined
+  }
+
+  prompt(text: string): void {
+    this._queue.push(text)
+    if (this.isIdle) void this._work()
+  }
+
+  cancel(): void {
+    this._queue.length = 0
+    if (!this._turn) return
+    const { task, step } = this._turn
+    task.status = 'stopping'
+    step._cancelledByUser = true
+    step.abortController?.abort()
+    killActiveScripts(this._host.context, this.id)
+  }
+
+  /** What the running turn reports about itself. */
+  onStepEvent(event: StepEvent): void {
+    const told = this._translate(event)
+    if (told) this._tell(told, !told.type.startsWith('assistant/'))
+  }
+
+  private async _work(): Promise<void> {
+    for (let text = this._queue.shift(); text !== undefined; text = this._queue.shift()) {
+      const reason = await this._run(text)
+      this._turn = undefined
+      this._tell({ type: 'turn/end', data: { reason } })
+    }
+  }
+
+  /** Answers how the turn ended. */
+  private async _run(text: string): Promise<{ kind: string; error?: { message: string } }> {
+    this._tell({ type: 'user/message', data: { message: { role: 'user', content: [{ type: 'text', text }] } } })
+    this._turn = newTurn(this.id, text, this._cwd)
+    const { task, step } = this._turn
+    try {
+      const modelConfig = this._host.connectionTo(this.model)
+      const output = await runStandaloneStep(this._host.context, {
+        task,
+        step,
+        modelConfig,
+        instruction: this._host.instruction(this._cwd),
+        earlier: this._withinBudget(modelConfig),
+        fullUser: text,
+        tools: {
+          http: null,
+          apps: [],
+          mcpPlugins: [],
+          boundTools: [SKILL_READER],
+          skillTools: [],
+          skillIds: [],
+          files: true,
+        },
+        workDir: this._cwd,
+        scriptPolicy: null,
+      })
+      this._earlier.push({ role: 'user', content: text }, { role: 'assistant', content: output })
+      this._tell({
+        type: 'assistant/message',
+        data: { message: { role: 'assistant', content: [{ type: 'text', text: output }] } },
+      })
+      return { kind: step._roundLimitHit ? 'limit' : 'completed' }
+    } catch (error) {
+      if (error instanceof CancelledError) return { kind: 'cancelled' }
+      return { kind: 'error', error: { message: errorText(error) } }
+    }
+  }
+
+  /** The latest earlier turns that leave room for this one. */
+  private _withinBudget({ contextWindow }: ModelConfig): ChatMessage[] {
+    let room = EARLIER_SHARE * (contextWindow || DEFAULT_WINDOW)
+    const first = this._earlier.findLastIndex(({ content }) => {
+      room -= estimateTokens(content)
+      return room < 0
+    })
+    // Turns stay whole: a request with its answer.
+    return this._earlier.slice(first + 1 + ((first + 1) % 2))
+  }
+
+  private _translate({ type, data }: StepEvent): BackendEvent | undefined {
+    if (type === 'assistant/chunk') {
+      const { usage } = data.chunk
+      if (!usage) return { type, data }
+      return {
+        type,
+        data: { chunk: { type: 'usage', usage: { inputTokens: usage.input, outputTokens: usage.output } } },
+      }
+    }
+    if (type === 'tool/call') this._lastTool = data.name
+    if (type === 'tool/result') return { type, data: toolResult(this._lastTool, data) }
+    // The turn ends when its answer is in the history, not before.
+    return type.startsWith('tool/') || type === 'turn/start' || type === 'step/start' ? { type, data } : undefined
+  }
+
+  private _tell(event: BackendEvent, remember = true): void {
+    if (remember) this.history.push(event)
+    this._host.send(this.id, event)
+  }
+}
+
+/** The executors answer in shapes of their own. */
+function toolResult(name: string, result: Record<string, unknown>) {
+  const { success, exitCode, message, error, stdout, stderr } = result
+  const texts = [message, error, stdout, stderr].filter(text => typeof text === 'string' && text !== '')
+  const output = texts.length > 0 ? texts.join('\n') : JSON.stringify(result)
+  return { name, ok: success !== false && !(Number(exitCode) > 0), output: truncate(output, LONGEST_TOOL_OUTPUT) }
+}

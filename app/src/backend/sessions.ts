@@ -1,0 +1,79 @@
+/** All sessions, and what they share. */
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { RunContext } from '../main/run-service/context'
+import { ensureDir, uuid } from '../main/util'
+import { Refusal } from './refusal'
+import { type SendEvent, Session } from './session'
+import type { BackendSettings } from './settings'
+import { listSkills, skillsText } from './skills'
+import { createContext, type Surroundings } from './surroundings'
+
+/** Sessions that nobody disposes of are forgotten from the oldest on. */
+const MAX_SESSIONS = 200
+
+export class Sessions {
+  private readonly _sessions = new Map<string, Session>()
+  private readonly _context: RunContext
+
+  constructor(
+    private readonly _surroundings: Surroundings,
+    private readonly _folder: string,
+    private readonly _settings: BackendSettings,
+    private readonly _send: SendEvent,
+  ) {
+    this._context = createContext(_surroundings, ({ taskId, event }) => {
+      if (taskId && event) this._sessions.get(taskId)?.onStepEvent(event)
+    })
+  }
+
+  create(cwd?: string): Session {
+    const id = uuid()
+    const session = new Session(id, cwd || ensureDir(this._scratchOf(id)), {
+      context: this._context,
+      connectionTo: model => this._connectionTo(model),
+      instruction: folder => this._instruction(folder),
+      send: this._send,
+    })
+    const idle = [...this._sessions.values()].filter(({ isIdle }) => isIdle)
+    for (const old of idle.slice(0, Math.max(0, this._sessions.size + 1 - MAX_SESSIONS))) this.dispose(old.id)
+    this._sessions.set(id, session)
+    return session
+  }
+
+  get(id: string): Session {
+    const session = this._sessions.get(id)
+    if (!session) throw new Refusal('unknown-session', `会话不存在：${id}`)
+    return session
+  }
+
+  dispose(id: string): void {
+    this._sessions.get(id)?.cancel()
+    this._sessions.delete(id)
+    rmSync(this._scratchOf(id), { recursive: true, force: true })
+  }
+
+  stop(): void {
+    for (const session of this._sessions.values()) session.cancel()
+  }
+
+  private _connectionTo(model = this._settings.defaultModel()) {
+    if (!model) throw new Refusal('no-model', '后台还没有可用的模型，请在【大模型设置】中添加并激活一个')
+    return this._settings.connectionTo(model)
+  }
+
+  /** The folder of a session that was given none. */
+  private _scratchOf(id: string): string {
+    return join(this._folder, 'work', id)
+  }
+
+  private _instruction(cwd: string): string {
+    return [
+      '你是在用户本机上工作的助手，按用户消息中的要求完成任务。只有任务确实需要时才调用工具。',
+      `需要保存文件时用 save_file，只能写入本次会话的工作目录：${cwd}。执行脚本用 run_script。不要声称做了没有真正做过的事。`,
+      skillsText(listSkills(this._surroundings.home)),
+    ]
+      .filter(Boolean)
+      .join('\n\n')
+  }
+}

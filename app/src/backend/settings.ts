@@ -1,0 +1,185 @@
+/**
+ * What the backend was told about providers, models and keys. Its files lie in a folder of their own; keys are sealed
+ * for the user, and each goes to its own provider only.
+ */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SecretProtector } from '../main/common'
+import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from '../main/models-service/credentials'
+import type { ModelGroup, ModelName } from '../main/models-service/harness'
+import { hostOf } from '../main/models-service/hints'
+import { replaceFile } from '../main/storage'
+import { ensureDir } from '../main/util'
+import type { ModelConfig } from '../shared/models'
+import { PROVIDER_ADDRESSES } from '../shared/providers'
+import { Refusal } from './refusal'
+
+interface Provider {
+  baseURL?: string
+  models?: { id: string; name?: string; contextWindow?: number }[]
+  /** The name of the provider's credential. */
+  apiKeyEnv?: string
+}
+
+export interface Access {
+  baseURL: string
+  apiKey: string
+}
+
+type Values = Record<string, unknown> & {
+  'llm-deepseek'?: Provider
+  'llm-pi-ai'?: { providers?: Record<string, Provider> }
+  'agent-default-model'?: ModelName
+}
+
+/** Where providers answer that were applied without an address. */
+const USUAL_ADDRESSES: Record<string, string> = {
+  [DEEPSEEK_PROVIDER]: PROVIDER_ADDRESSES.deepseek,
+  deepseek: PROVIDER_ADDRESSES.deepseek,
+  'zai-coding-cn': PROVIDER_ADDRESSES.zhipuCoding,
+  glm: PROVIDER_ADDRESSES.zhipuPaas,
+  openai: PROVIDER_ADDRESSES.openai,
+  qwen: PROVIDER_ADDRESSES.qwen,
+  kimi: PROVIDER_ADDRESSES.kimi,
+  ollama: PROVIDER_ADDRESSES.ollama,
+}
+
+export class BackendSettings {
+  private _values: Values
+  private _credentials: Record<string, string>
+
+  constructor(
+    private readonly _folder: string,
+    private readonly _protector: SecretProtector,
+  ) {
+    this._values = this._read('settings.json')
+    this._credentials = this._read('credentials.json')
+  }
+
+  describe(): { ns: string; value: unknown }[] {
+    return Object.entries(this._values).map(([ns, value]) => ({ ns, value }))
+  }
+
+  update(ns: string, patch: Record<string, unknown>): void {
+    const before = this._providers()
+    const values: Values = { ...this._values, [ns]: merged(this._values[ns], patch) }
+    // The model applied last is the one for whoever names none.
+    const applied = modelIn(ns, patch)
+    if (applied) values['agent-default-model'] = applied
+    this._values = values
+    this._write('settings.json', values)
+    for (const [id, provider] of this._providers()) {
+      const known = before.get(id)
+      if (known && hostOf(addressOf(id, known)) !== hostOf(addressOf(id, provider))) this._forget(refOf(id, known))
+    }
+  }
+
+  isConfigured(ref: string): boolean {
+    return Object.hasOwn(this._credentials, ref)
+  }
+
+  setCredential(ref: string, value: string): void {
+    const credentials = { ...this._credentials, [ref]: this._protector.seal(value).toString('base64') }
+    this._write('credentials.json', credentials)
+    this._credentials = credentials
+  }
+
+  groups(): ModelGroup[] {
+    return [...this._providers()].map(([id, { models = [] }]) => ({ id, name: id, models }))
+  }
+
+  defaultModel(): ModelName | undefined {
+    return this._values['agent-default-model']
+  }
+
+  /** How to call a model. Refuses one whose provider it has no key for. */
+  connectionTo({ provider, model }: ModelName): ModelConfig {
+    const contextWindow = this._provider(provider).models?.find(({ id }) => id === model)?.contextWindow ?? 0
+    return {
+      id: `${provider}/${model}`,
+      name: model,
+      provider,
+      model,
+      ...this.accessTo(provider),
+      api: '',
+      standalone: true,
+      contextWindow,
+      updatedAt: 0,
+    }
+  }
+
+  /** Address and key of a provider. What was just typed counts, but no stored key goes to another host than its own. */
+  accessTo(id: string, typed: Access = { baseURL: '', apiKey: '' }): Access {
+    const provider = this._provider(id)
+    const known = addressOf(id, provider)
+    const baseURL = (typed.baseURL || known).replace(/\/+$/, '')
+    if (!baseURL) throw new Refusal('unknown-provider', `后台不认识供应商 ${id}，请填写接口地址并激活该模型`)
+    const isKnownHost = hostOf(baseURL) === hostOf(known)
+    const apiKey = typed.apiKey || (isKnownHost ? this._credential(refOf(id, provider)) : '')
+    if (!apiKey) throw new Refusal('no-credential', `后台没有供应商 ${id} 的密钥，请在【大模型设置】中填写并激活该模型`)
+    return { baseURL, apiKey }
+  }
+
+  private _provider(id: string): Provider {
+    return this._providers().get(id) ?? {}
+  }
+
+  private _providers(): Map<string, Provider> {
+    const { 'llm-deepseek': deepseek, 'llm-pi-ai': others } = this._values
+    return new Map([
+      ...(deepseek ? [[DEEPSEEK_PROVIDER, deepseek] as const] : []),
+      ...Object.entries(others?.providers ?? {}),
+    ])
+  }
+
+  private _credential(ref: string): string {
+    const sealed = this._credentials[ref]
+    return sealed ? this._protector.unseal(Buffer.from(sealed, 'base64')) : ''
+  }
+
+  private _forget(ref: string): void {
+    const { [ref]: _, ...credentials } = this._credentials
+    this._write('credentials.json', credentials)
+    this._credentials = credentials
+  }
+
+  private _read(name: string): Record<string, never> {
+    try {
+      return JSON.parse(readFileSync(join(this._folder, name), 'utf8'))
+    } catch {
+      return {}
+    }
+  }
+
+  private _write(name: string, value: object): void {
+    replaceFile(join(ensureDir(this._folder), name), JSON.stringify(value))
+  }
+}
+
+const addressOf = (id: string, { baseURL }: Provider): string => baseURL || (USUAL_ADDRESSES[id] ?? '')
+
+const refOf = (id: string, { apiKeyEnv }: Provider): string =>
+  id === DEEPSEEK_PROVIDER ? credentialOf(id) : apiKeyEnv || SHARED_CREDENTIAL
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Records are merged member by member, a list of models takes new ones in, and everything else is replaced. */
+function merged(value: unknown, patch: unknown): unknown {
+  if (isRecord(value) && isRecord(patch)) {
+    const members = Object.entries(patch).map(([name, member]) => [name, merged(value[name], member)])
+    return { ...value, ...Object.fromEntries(members) }
+  }
+  if (!Array.isArray(value) || !Array.isArray(patch) || !patch.every(entry => isRecord(entry) && 'id' in entry))
+    return patch
+  return [...value.filter(({ id }) => !patch.some(entry => entry.id === id)), ...patch]
+}
+
+function modelIn(ns: string, patch: Record<string, unknown>): ModelName | undefined {
+  const providers =
+    ns === 'llm-deepseek' ? { [DEEPSEEK_PROVIDER]: patch } : ns === 'llm-pi-ai' ? (patch.providers as object) : {}
+  const applied = Object.entries(providers ?? {}).flatMap(([provider, { models = [] }]: [string, Provider]) =>
+    models.map(({ id }) => ({ provider, model: id })),
+  )
+  return applied.at(-1)
+}
