@@ -24,7 +24,8 @@ export function openModal(dialog: Markup, { lg, sm, noClose, onMount }: ModalOpt
   if (first) opener = document.activeElement
   const mask = elementOf(html`
     <div class="mask ${first && 'first'}">
-      <div class="dialog ${lg ? 'large' : sm ? 'small' : ''}" role="dialog" aria-modal="true" tabindex="-1">${dialog}</div>
+      <div class="dialog ${lg ? 'large' : sm ? 'small' : ''}" role="dialog" aria-modal="true"
+        aria-labelledby="dialog-title" tabindex="-1">${dialog}</div>
     </div>`)
   if (!noClose) {
     mask.addEventListener('mousedown', event => {
@@ -57,7 +58,7 @@ export function modalShell(
 ): Markup {
   return html`
     <header class="dialog-head">
-      <h2>${title}</h2>
+      <h2 id="dialog-title">${title}</h2>
       ${!noClose && html`<button type="button" class="btn-icon" data-close aria-label="关闭">✕</button>`}
     </header>
     <div class="dialog-body">${body}</div>
