@@ -20,7 +20,7 @@ export interface ModelName {
 
 export const isModel =
   ({ provider, model }: ModelName) =>
-  (config: ModelConfig): boolean =>
+  (config: ModelName): boolean =>
     config.provider === provider && config.model === model
 
 /** A backend that can't be asked offers nothing. */
@@ -38,14 +38,19 @@ export async function defaultModel(dsh: BackendClient): Promise<ModelName | unde
 }
 
 /** Adds what the backend offers to the list, and takes over its context windows. The user's own connections stay. */
-export function withOffered(configs: readonly ModelConfig[], groups: readonly ModelGroup[]): ModelConfig[] {
+export function withOffered(
+  { configs, removed = [] }: { configs: readonly ModelConfig[]; removed?: readonly ModelName[] },
+  groups: readonly ModelGroup[],
+): ModelConfig[] {
   const merged = [...configs]
   for (const group of groups) {
     for (const { id: model, contextWindow } of group.models ?? []) {
-      const index = merged.findIndex(isModel({ provider: group.id, model }))
+      const isThis = isModel({ provider: group.id, model })
+      const index = merged.findIndex(isThis)
       const known = merged[index]
-      if (!known) merged.push(listed(group, model, contextWindow))
-      else if (!known.standalone) {
+      if (!known) {
+        if (!removed.some(isThis)) merged.push(listed(group, model, contextWindow))
+      } else if (!known.standalone) {
         merged[index] = { ...known, contextWindow: contextWindow || known.contextWindow || 0, fromHarness: true }
       }
     }

@@ -28,6 +28,8 @@ const RECORD = 'models'
 interface ModelsRecord extends ModelList {
   /** The backend's default model at the last sync. Only a new one takes the place of the active connection. */
   harnessDefault?: ModelName
+  /** The backend goes on offering models that the user has removed from the list. */
+  removed?: ModelName[]
 }
 
 interface Dependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
@@ -97,12 +99,13 @@ export class ModelsService {
   }
 
   async remove(id: string): Promise<ModelList> {
-    this._require(id)
+    const { standalone, provider, model } = this._require(id)
     const next = this._visible().find(config => config.id !== id)
     const wasActive = this._record.activeId === id
     this._save({
       configs: this._record.configs.filter(config => config.id !== id),
       ...(wasActive && { activeId: next?.id ?? null }),
+      ...(!standalone && { removed: [...(this._record.removed ?? []), { provider, model }] }),
     })
     if (wasActive && next && !this._isClient()) await this._applyUnlessStandalone(next)
     return this.list()
@@ -147,11 +150,11 @@ export class ModelsService {
     if (this._isClient()) return this.list()
     const { dsh } = this._deps
     const [groups, harnessDefault] = await Promise.all([offeredModels(dsh), defaultModel(dsh)])
-    const held = await configuredCredentials(dsh, withOffered(this._record.configs, groups))
+    const held = await configuredCredentials(dsh, withOffered(this._record, groups))
 
     // Merged into the list as it is now: the user may have saved something while the backend answered.
     const before = this._record
-    const merged = withOffered(before.configs, groups)
+    const merged = withOffered(before, groups)
     const configs = held ? withKeyMarks(merged, held) : merged
     const activeId = activeAfterSync({ ...before, configs }, harnessDefault)
     const after = { configs, activeId, harnessDefault: harnessDefault ?? before.harnessDefault }
@@ -238,9 +241,10 @@ function connectionOf({ name, provider, model, apiKey, baseURL, api, standalone 
 /** The typed key, or the stored one as long as it still goes to the provider that it was given for. */
 function keyFor({ apiKey, baseURL, provider, standalone }: Connection, stored: ModelConfig | undefined): string {
   if (apiKey || !stored?.apiKey) return apiKey
-  const sameHost = hostOf(baseURL) === hostOf(stored.baseURL)
-  if (standalone && !sameHost) throw new Error('接口地址换了主机，请重新填写 API 密钥')
-  return sameHost && (standalone || provider === stored.provider) ? stored.apiKey : ''
+  // Without an address, or for another provider, the backend goes on with what it has.
+  if (!standalone && (!baseURL !== !stored.baseURL || provider !== stored.provider)) return ''
+  if (hostOf(baseURL) !== hostOf(stored.baseURL)) throw new Error('接口地址换了主机，请重新填写 API 密钥')
+  return stored.apiKey
 }
 
 function contextWindowOf({ contextWindow }: ModelInput, stored: ModelConfig | undefined): number {

@@ -64,6 +64,19 @@ test('a key goes to no other host than its own', async () => {
   expect(models.get(id)).toMatchObject({ baseURL: standalone.baseURL, apiKey: 'key-1' })
 })
 
+test('the key of a connection through the backend stays with its provider and host', async () => {
+  await using backend = await startBackendServer()
+  const models = service(memoryCommon(), backend)
+  const connection = { ...routed, apiKey: 'key-z', baseURL: 'http://z.example' }
+  const id = (await models.save(connection)).activeId!
+  const update = { ...connection, id, apiKey: '' }
+  await expect(models.save({ ...update, baseURL: 'http://other.example' })).rejects.toThrow('重新填写 API 密钥')
+  await models.save({ ...update, name: '改名' })
+  expect(models.get(id)).toMatchObject({ name: '改名', apiKey: 'key-z' })
+  await models.save({ ...update, provider: 'kimi', baseURL: 'http://other.example' })
+  expect(models.get(id)?.apiKey).toBe('')
+})
+
 test.each([
   ['abc', 0],
   [0, 0],
@@ -261,6 +274,15 @@ test('the first default ever seen replaces no active connection', async () => {
   await models.save(standalone)
   await models.syncFromHarness()
   expect(models.getActive()?.name).toBe('甲')
+})
+
+test("a model of the backend's that was removed stays away, though the backend goes on offering it", async () => {
+  await using backend = await offeringBackend()
+  const store = memoryCommon()
+  const models = service(store, backend)
+  const { configs } = await models.syncFromHarness()
+  await models.remove(configs[0]!.id)
+  expect((await service(store, backend).syncFromHarness()).configs).toMatchObject([{ model: 'two' }])
 })
 
 test('a backend that answers nothing leaves the list as it was', async () => {
