@@ -77,6 +77,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
   const finish: TaskRunner['finish'] = async params => {
     const { id, round } = run.startTask({ mode: 'manual', message: '写一份方案', ...params })
     while (eventsOf(id).filter(({ taskEnd }) => taskEnd).length < round) await once(news, 'news')
+    run.flushSave()
     return run.getTask(id)
   }
   return { run, common, folder, events, eventsOf, finish, seen }

@@ -12,6 +12,8 @@ import { modelRequests } from './models'
 import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
+import { skillRequests } from './skills'
+import { taskRequests } from './tasks'
 import { workflowRequests } from './workflows'
 
 export const createRequests = (services: Services, desktop: Desktop) => ({
@@ -20,10 +22,12 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...desktopRequests(desktop),
   ...settingsRequests(services),
   ...projectRequests(services),
+  ...skillRequests(services, desktop),
   ...agentRequests(services, desktop),
   ...workflowRequests(services),
   ...backendRequests(services),
   ...modelRequests(services),
+  ...taskRequests(services),
 })
 
 export type Requests = ReturnType<typeof createRequests>

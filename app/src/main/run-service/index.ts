@@ -73,7 +73,6 @@ export class RunService {
     if (stopAtConfirmation(id)) return { ok: true }
     const { round } = task
     task.status = 'stopping'
-    this._save(task)
     this._emit(task, { taskStopping: true })
 
     const running = task.steps.filter(({ status }) => status === 'running')
@@ -88,8 +87,8 @@ export class RunService {
 
     for (const step of running) if (step.status === 'running') endUnfinished(step, 'stopped', CANCELLED_MESSAGE)
     Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER, endedAt: Date.now() })
-    this._save(task)
     this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
+    await this._save(task)
     return { ok: true }
   }
 
@@ -191,8 +190,8 @@ export class RunService {
     return task
   }
 
-  private _save(task: LiveTask): void {
-    this._storeOf(task.username).trySave(task)
+  private _save(task: LiveTask): Promise<void> {
+    return this._storeOf(task.username).saveNow(task)
   }
 
   private _emit(task: LiveTask, event: Omit<Parameters<typeof emitTaskEvent>[1], 'taskId'>): void {

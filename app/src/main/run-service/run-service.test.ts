@@ -134,12 +134,13 @@ test('a request far larger than the window still fits it', async () => {
 
 test('a stream of twenty thousand pieces is kept whole without keeping each piece', async () => {
   const pieces = Array.from({ length: 20_000 }, (_, index) => `${index}，`)
-  await using server = await startModelServer([{ pieces: [...pieces, { pause: 300 }] }])
+  await using server = await startModelServer([{ pieces: [...pieces, { pause: 500 }] }])
   const { run, finish, eventsOf } = taskRunner(server)
   const finished = finish({})
   const live = run.tasks[0]!
-  while (live.steps[0]?._accText === undefined || eventsOf(live.id).length < 1530) await wait(5)
-  expect(live.steps[0].events.length).toBeLessThan(1600)
+  await expect.poll(() => eventsOf(live.id).length, { timeout: 10_000 }).toBeGreaterThan(1520)
+  expect(live.steps[0]!.events.length).toBeGreaterThan(1500)
+  expect(live.steps[0]!.events.length).toBeLessThan(1600)
   const task = await finished
   expect(task.finalText).toBe(pieces.join(''))
   expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(pieces.join(''))

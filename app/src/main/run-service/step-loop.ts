@@ -30,7 +30,7 @@ const HEARTBEAT_MS = 30_000
 export interface Runner {
   context: RunContext
   backendSteps: Pick<BackendSteps, 'run'>
-  save(task: LiveTask): void
+  save(task: LiveTask): Promise<void>
   saveSoon(task: LiveTask): void
 }
 
@@ -43,7 +43,7 @@ export async function runRound(runner: Runner, request: RoundRequest): Promise<v
   } catch (error) {
     if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: errorText(error) })
   }
-  endRound(runner, request)
+  await endRound(runner, request)
 }
 
 async function runToEnd(runner: Runner, round: Round): Promise<void> {
@@ -162,17 +162,15 @@ async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise
 }
 
 /** Settles the task, unless the user has continued it by now. */
-function endRound({ context, save }: Runner, request: RoundRequest): void {
+async function endRound({ context, save }: Runner, request: RoundRequest): Promise<void> {
   const { task } = request
-  if (!isCurrent(request)) {
-    save(task)
-    return
+  if (isCurrent(request)) {
+    if (task.status === 'running') task.status = 'done'
+    if (task.status === 'stopping') Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER })
+    task.endedAt = Date.now()
+    sumUp(task)
+    const { id, status, error } = task
+    emitTaskEvent(context.deps.emit, { taskId: id, taskEnd: { status, error } })
   }
-  if (task.status === 'running') task.status = 'done'
-  if (task.status === 'stopping') Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER })
-  task.endedAt = Date.now()
-  sumUp(task)
-  save(task)
-  const { id, status, error } = task
-  emitTaskEvent(context.deps.emit, { taskId: id, taskEnd: { status, error } })
+  await save(task)
 }

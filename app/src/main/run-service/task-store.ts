@@ -31,6 +31,7 @@ export class TaskStore {
   /** Tasks whose details in the store are out of date. */
   private readonly _changed = new Set<LiveTask>()
   private _timer: NodeJS.Timeout | undefined
+  private _saving: Promise<void> | undefined
 
   constructor(
     private readonly _deps: TaskStoreDependencies,
@@ -70,16 +71,17 @@ export class TaskStore {
     this._timer ??= setTimeout(() => void this._saveInTurns(), SAVE_DEBOUNCE_MS).unref()
   }
 
-  /** Saves at once. Other tasks that changed keep their own time. */
+  /** Saves now, for work that goes on whatever the disk says; the next save tries again. */
+  saveNow(task: LiveTask): Promise<void> {
+    this._changed.add(task)
+    return this._saveInTurns()
+  }
+
+  /** Saves before it returns. */
   save(task: LiveTask): void {
     this._changed.add(task)
     this._writeDetail(task)
     this._writeList()
-  }
-
-  /** Saves at once for work that goes on whatever the disk says; the next save tries again. */
-  trySave(task: LiveTask): void {
-    this._try(() => this.save(task))
   }
 
   /** Saves everything that waits for it. */
@@ -119,12 +121,25 @@ export class TaskStore {
     other.remove(tasks)
   }
 
-  private async _saveInTurns(): Promise<void> {
+  /** Many tasks may end together. Between two records other work has its turn. */
+  private _saveInTurns(): Promise<void> {
+    clearTimeout(this._timer)
     this._timer = undefined
-    for (const task of [...this._changed]) {
-      this._writeDetail(task)
+    this._saving ??= this._writeEachInTurn()
+    return this._saving
+  }
+
+  private async _writeEachInTurn(): Promise<void> {
+    const refused = new Set<LiveTask>()
+    for (;;) {
       await nextTurn()
+      // A task may have changed again since it was written.
+      const task = [...this._changed].find(changed => !refused.has(changed))
+      if (!task) break
+      this._writeDetail(task)
+      if (this._changed.has(task)) refused.add(task)
     }
+    this._saving = undefined
     this._try(() => this._writeList())
   }
 

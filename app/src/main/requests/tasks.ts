@@ -1,0 +1,19 @@
+import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
+import type { Services } from '../services'
+
+export interface Termination {
+  taskId: string
+  terminated: boolean
+}
+
+export const taskRequests = ({ run }: Pick<Services, 'run'>) => ({
+  taskStart: (params: StartTaskParams): TaskRecord => run.startTask(params),
+  taskStop: (taskId: string) => run.stopTask(taskId),
+  taskList: () => run.listTasks(),
+  taskGet: (taskId: string) => run.getTask(taskId),
+  taskDelete: (taskId: string) => run.deleteTask(taskId),
+
+  /** Takes one record or two values. */
+  taskSetTerminate: (task: string | Termination, terminated = false) =>
+    typeof task === 'string' ? run.setTerminate(task, terminated) : run.setTerminate(task.taskId, task.terminated),
+})

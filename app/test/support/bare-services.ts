@@ -1,0 +1,10 @@
+/** The application's services on a data folder, without a window and without the system's protection of secrets. */
+import { createServices } from '../../src/main/services'
+
+export const bareServices = (userDataDir: string) =>
+  createServices({
+    userDataDir,
+    log: () => {},
+    emit: () => {},
+    secretProtector: () => ({ seal: text => Buffer.from(text), unseal: sealed => sealed.toString() }),
+  })
