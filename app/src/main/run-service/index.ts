@@ -12,7 +12,7 @@ import type { RunDependencies } from './dependencies'
 import { emitTaskEvent } from './events'
 import { tryEnsureDir } from './output-folders'
 import { needsBackend, resolvePlans } from './plans'
-import type { LiveTask } from './records'
+import type { LiveStep, LiveTask } from './records'
 import { continueTask, createTask, refuseContinuation } from './starting'
 import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
@@ -54,12 +54,9 @@ export class RunService {
     if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error('平台后台未运行，无法执行任务')
     }
-    const continued = params.continueTaskId ? store.find(params.continueTaskId) : undefined
-    const knownMainFile = continued?.mainFile
-    const task = params.continueTaskId
-      ? this._continue(store, continued, params)
-      : createTask(this._deps, params, store.scope)
-    if (!continued) store.tasks.push(task)
+    const earlier = params.continueTaskId ? store.find(params.continueTaskId) : null
+    const knownMainFile = earlier?.mainFile
+    const task = earlier === null ? this._create(store, params) : this._continue(store, earlier, params)
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
@@ -73,14 +70,10 @@ export class RunService {
     if (stopAtConfirmation(id)) return { ok: true }
     const { round } = task
     task.status = 'stopping'
+    void this._save(task)
     this._emit(task, { taskStopping: true })
 
-    const running = task.steps.filter(({ status }) => status === 'running')
-    for (const step of running) {
-      step._cancelledByUser = true
-      step.abortController?.abort()
-    }
-    killActiveScripts(this._context, id)
+    const running = this._interrupt(task)
     for (const { sessionId } of running) if (sessionId) await this._backendSteps.cancel(sessionId)
     // The loop may have ended by now, and the user may have continued the task.
     if (task.round !== round) return { ok: true }
@@ -140,9 +133,21 @@ export class RunService {
     for (const store of this._stores.values()) store.flush()
   }
 
+  /** Ends what tasks have started. Their loops go on for as long as the process does, and must start nothing more. */
   dispose(): void {
+    const { runningTaskIds } = this._context
     this._backendSteps.dispose()
+    for (const store of this._stores.values()) {
+      store.close()
+      for (const task of store.tasks) if (runningTaskIds.has(task.id)) this._interrupt(task)
+    }
     killActiveScripts(this._context)
+  }
+
+  private _create(store: TaskStore, params: StartTaskParams): LiveTask {
+    const task = createTask(this._deps, params, store.scope)
+    store.tasks.push(task)
+    return task
   }
 
   private _continue(store: TaskStore, task: LiveTask | undefined, params: StartTaskParams): LiveTask {
@@ -177,6 +182,17 @@ export class RunService {
       saveSoon: task => this._storeOf(task.username).saveSoon(task),
     }
     await runRound(runner, request)
+  }
+
+  /** Ends the work on the running steps, of whatever kind they are, and answers these. */
+  private _interrupt(task: LiveTask): LiveStep[] {
+    const running = task.steps.filter(({ status }) => status === 'running')
+    for (const step of running) {
+      step._cancelledByUser = true
+      step.abortController?.abort()
+    }
+    killActiveScripts(this._context, task.id)
+    return running
   }
 
   private async _mcpInvoke(pluginId: string, tool: string, params: Record<string, unknown>) {

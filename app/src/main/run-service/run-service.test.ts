@@ -81,6 +81,18 @@ test('a stop closes the connection, keeps what was written, and lets nothing fol
   expect(steps).toMatchObject([{ status: 'stopped', output: '写到一半' }])
 })
 
+test('a task that runs when the application is closed ends its request, and is found interrupted at the next start', async () => {
+  await using server = await startModelServer(() => ['写到一半', { stall: true }])
+  const { run, common, eventsOf } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '写标书' })
+  while (!textOf(eventsOf(id).map(({ event }) => event))) await wait(5)
+  run.flushSave()
+  run.dispose()
+  await expect.poll(() => server.requests[0]!.closedAt).toBeTruthy()
+  const restarted = taskRunner({ common })
+  expect(restarted.run.getTask(id)).toMatchObject({ status: 'failed', finalText: '写到一半' })
+})
+
 test('a task that is continued right after its stop starts its new round when the old one has ended', async () => {
   await using server = await startModelServer([['旧稿', { stall: true }], '新稿'])
   const { run, finish, eventsOf } = taskRunner(server)

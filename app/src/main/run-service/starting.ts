@@ -11,7 +11,8 @@ import { noTokens } from './totals'
 type StartDependencies = Pick<RunDependencies, 'projects' | 'workflows'>
 
 export function createTask(deps: StartDependencies, params: StartTaskParams, scope: string): LiveTask {
-  const { message, attachments = [] } = params
+  const { message } = params
+  const attachments = params.attachments ?? []
   const projectRoot = projectRootDir(deps)
   const projectDir = params.outDir ? resolve(params.outDir) : newTaskFolder(projectRoot, message)
   const workflow = params.mode === 'workflow' ? deps.workflows?.get(params.workflowId ?? '') : null
@@ -53,7 +54,8 @@ export function continueTask(deps: StartDependencies, task: LiveTask, params: St
   const projectDir = task.projectDir || projectRootDir(deps)
   const mainFile = task.mainFile ?? wantedMainFile(params, projectDir, false)
 
-  const { message, attachments = [] } = params
+  const { message } = params
+  const attachments = params.attachments ?? []
   const known = new Set(task.attachments.map(({ path }) => path))
   const roundMsgs = [...(task.roundMsgs.length > 0 ? task.roundMsgs : [task.message]), message]
   task.attachments = [...task.attachments, ...attachments.filter(({ path }) => !known.has(path))]

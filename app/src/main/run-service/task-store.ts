@@ -32,6 +32,7 @@ export class TaskStore {
   private readonly _changed = new Set<LiveTask>()
   private _timer: NodeJS.Timeout | undefined
   private _saving: Promise<void> | undefined
+  private _closed = false
 
   constructor(
     private readonly _deps: TaskStoreDependencies,
@@ -96,6 +97,11 @@ export class TaskStore {
     this._try(() => this.flush())
   }
 
+  /** From now on nothing is saved: the next start goes on from what the last save has found. */
+  close(): void {
+    this._closed = true
+  }
+
   remove(tasks: readonly LiveTask[]): void {
     const remaining = this.tasks.filter(task => !tasks.includes(task))
     // Written first: when the disk refuses, nothing is gone.
@@ -125,6 +131,7 @@ export class TaskStore {
   private _saveInTurns(): Promise<void> {
     clearTimeout(this._timer)
     this._timer = undefined
+    if (this._closed) return Promise.resolve()
     this._saving ??= this._writeEachInTurn()
     return this._saving
   }
