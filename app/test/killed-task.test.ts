@@ -1,33 +1,20 @@
 import { once } from 'node:events'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { build } from 'esbuild'
 import { expect, onTestFinished, test } from 'vitest'
-import { startProcess } from '../src/main/processes'
 import { bareServices } from './support/bare-services'
 import { startModelServer } from './support/model-server'
+import { startProgram } from './support/program'
 import { scratchDir } from './support/scratch'
 
 test('a task that was killed in the middle of a step keeps what it had written, and goes on', async () => {
   const userDataDir = scratchDir()
-  const program = join(scratchDir(), 'program.cjs')
-  await build({
-    entryPoints: [join(import.meta.dirname, 'support/working-program.ts')],
-    bundle: true,
-    platform: 'node',
-    external: ['@primno/dpapi'],
-    outfile: program,
-    logLevel: 'error',
-  })
   await using server = await startModelServer([['第一章 ', '总则', { stall: true }], '完成'])
-  const env = { ...process.env, HOME: userDataDir, DSH_HOME: userDataDir }
-  const child = startProcess(process.execPath, [program, userDataDir, server.baseURL], { env })
-  child.stderr!.pipe(process.stderr)
+  const program = await startProgram('support/working-program.ts', [userDataDir, server.baseURL])
   await expect.poll(() => server.requests.length, { timeout: 10_000 }).toBe(1)
   // The save that follows the beginning of a step has happened by then.
   await wait(1000)
-  child.kill('SIGKILL')
-  await once(child, 'exit')
+  program.kill('SIGKILL')
+  await once(program, 'exit')
 
   const { run } = bareServices(userDataDir)
   onTestFinished(() => run.dispose())
