@@ -1,0 +1,17 @@
+/** Reads what a model may have sent under several names, or in another type than the one it was asked for. */
+import nodePath from 'node:path'
+import type { ToolArguments } from './context'
+
+/** The first of the names that holds more than blanks, trimmed. */
+export function textArgument(args: ToolArguments, names: readonly string[]): string {
+  for (const name of names) {
+    const value = args[name]
+    const text = typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+    if (text) return text
+  }
+  return ''
+}
+
+/** Models write Windows' separator on every system. */
+export const withOwnSeparators = (file: string): string =>
+  nodePath.sep === '/' && !file.startsWith('\\\\') ? file.replaceAll('\\', '/') : file

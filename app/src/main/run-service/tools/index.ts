@@ -1,0 +1,5 @@
+/** The built-in tools of agents: each takes the context first and never throws. */
+export type { ToolArguments, ToolContext } from './context'
+export { fuzzyExistingPath } from './path-repair'
+export { salvageToolArgs } from './salvage-arguments'
+export { execSaveFile, type SaveFileResult } from './save-file'

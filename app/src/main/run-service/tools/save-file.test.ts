@@ -1,0 +1,118 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { salvageToolArgs } from './salvage-arguments'
+import { execSaveFile } from './save-file'
+
+let root: string
+let out: string
+let context: { pathFixStreak: Map<string, number> }
+
+const save = (args: Record<string, unknown>) => execSaveFile(context, args, out, out)
+
+beforeEach(() => {
+  root = scratchDir()
+  out = join(root, '测试文件')
+  mkdirSync(out)
+  writeFileSync(join(root, 'secret.txt'), 'mine')
+  context = { pathFixStreak: new Map() }
+})
+
+test.each([
+  ['a bare name', { path: '方案.md', content: '好' }, '方案.md', '好'],
+  ['a name in a new folder', { path: 'a/b.md', content: 'x' }, 'a/b.md', 'x'],
+  ["Windows' separator", { path: 'a\\b.md', content: 'x' }, 'a/b.md', 'x'],
+  ['another name for the path and for the text', { file_path: ' c.txt ', text: 'x' }, 'c.txt', 'x'],
+  ['an empty text', { path: 'empty.txt', content: '', data: 'no' }, 'empty.txt', ''],
+  ['an object for a JSON file', { path: 'd.json', content: { a: [1] } }, 'd.json', '{\n  "a": [\n    1\n  ]\n}'],
+])('save_file takes %s', async (_what, args, file, text) => {
+  const answer = await save(args)
+  expect(answer).toMatchObject({ success: true, path: join(out, file), bytes: Buffer.byteLength(text) })
+  expect(readFileSync(join(out, file), 'utf8')).toBe(text)
+})
+
+test('text is added to the end of a file, or begins it', async () => {
+  expect(await save({ path: 'a.txt', content: '一二', mode: 'append' })).toMatchObject({ appended: false })
+  const answer = await save({ path: 'a.txt', content: '三', append: 'true' })
+  expect(answer).toMatchObject({ appended: true, bytes: 9 })
+  expect(answer.message).toContain('（追加 1 字）')
+  await save({ path: 'a.txt', content: '新' })
+  expect(readFileSync(join(out, 'a.txt'), 'utf8')).toBe('新')
+})
+
+const ways: [string, () => string][] = [
+  ['climbing up', () => '../secret.txt'],
+  ["climbing up with Windows' separator", () => 'a\\..\\..\\secret.txt'],
+  ['an absolute path', () => join(root, 'secret.txt')],
+  ['a neighbour whose name begins the same', () => `${out}2/x.txt`],
+  ['a link to a folder', () => 'folder-link/secret.txt'],
+  ['a link to a file', () => 'file-link'],
+  ['a link to nothing yet', () => 'dangling-link'],
+  ['a link, then back up', () => `${out}/folder-link/../folder-link/new.txt`],
+  ['a misspelt folder and a link', () => join(root, '测试 文件', 'folder-link', 'new.txt')],
+  ['a network path', () => '\\\\server\\share\\x.txt'],
+  ['a device path', () => '\\\\.\\C:\\x.txt'],
+  ['a device name', () => 'NUL'],
+  ['a device name with an ending', () => 'sub/con.txt'],
+  ['a hidden stream of another file', () => 'a.txt:hidden'],
+  ['another drive', () => 'C:x.txt'],
+  ['a name that Windows would shorten', () => 'x. /y.txt'],
+  ['a name that is too long', () => 'x'.repeat(300)],
+  ['a path that is too long', () => `${'d/'.repeat(16_000)}x.txt`],
+  ['a path beyond all measure', () => `${'d/'.repeat(500_000)}x.txt`],
+  ['a path with a zero byte', () => 'a\0b.txt'],
+  ['the folder itself', () => out],
+  ['a pipe', () => 'pipe'],
+]
+
+test.each(ways)('save_file refuses to leave the folder by %s', async (_what, path) => {
+  const { execFileSync } = await import('node:child_process')
+  execFileSync('mkfifo', [join(out, 'pipe')])
+  symlinkSync(root, join(out, 'folder-link'))
+  symlinkSync(join(root, 'secret.txt'), join(out, 'file-link'))
+  symlinkSync(join(root, 'new.txt'), join(out, 'dangling-link'))
+  const before = readdirSync(out)
+
+  for (const append of [false, true]) {
+    const answer = await save({ path: path(), content: 'harm', append })
+    expect(answer.success).toBe(false)
+    expect(answer.message).toMatch(/路径|目录/)
+  }
+  expect(readFileSync(join(root, 'secret.txt'), 'utf8')).toBe('mine')
+  expect(readdirSync(root).sort()).toEqual(['secret.txt', '测试文件'])
+  expect(readdirSync(out)).toEqual(before)
+})
+
+test('a misspelt folder is put right, and the model is told more firmly each time', async () => {
+  const wrong = join(root, '测试 文件', 'a.txt')
+  const first = await save({ path: wrong, content: `see ${join(root, '测试 文件')}/b.txt` })
+  expect(first).toMatchObject({ success: true, path: join(out, 'a.txt'), repairedFrom: wrong })
+  expect(first.message).toContain('正文里的路径已自动纠正 1 处')
+  expect(readFileSync(join(out, 'a.txt'), 'utf8')).toBe(`see ${out}/b.txt`)
+  expect(first.message).not.toContain('请照做')
+  expect((await save({ path: wrong, content: 'x' })).message).toContain('你已连续 2 次')
+  await save({ path: 'right.txt', content: 'x' })
+  expect((await save({ path: wrong, content: 'x' })).message).not.toContain('请照做')
+  expect(existsSync(join(root, '测试 文件'))).toBe(false)
+})
+
+test('a call that was cut off saves what arrived and says so', async () => {
+  const args = salvageToolArgs('{"path": "长文.md", "content": "第一行\n第二行 \\"引\\" \\u4f60\\n完 \\u59')
+  expect(args).toEqual({ path: '长文.md', content: '第一行\n第二行 "引" 你\n完 ', __salvaged: true })
+  expect((await save(args)).message).toContain('软件已把收到的 16 字落盘')
+  expect((await save({ content: 'x', __salvaged: true })).message).toContain('本次调用只认出了 content')
+  expect((await save({ content: 'x' })).message).toContain(join(out, 'part1.json'))
+})
+
+test.each([
+  ['nothing known', '{"foo": "bar"', {}],
+  ['a number', '42', {}],
+  ['an empty value, then another name', '{"path":"","FileName":"D:\\\\a\\\\b.txt"', { path: 'D:\\a\\b.txt' }],
+  ['a script', '{"script_path" : "/a.py", ', { script: '/a.py' }],
+  ['append as a mode', '{"path":"a", "mode" : "append", "content":"x', { path: 'a', content: 'x', append: true }],
+  ['append as a word', '{"path":"a", "append":true, "content":"x\\', { path: 'a', content: 'x', append: true }],
+  ['append as a false word', '{"path":"a", "append":false', { path: 'a' }],
+])('arguments in broken JSON: %s', (_what, text, found) => {
+  expect(salvageToolArgs(text)).toEqual(Object.keys(found).length > 0 ? { ...found, __salvaged: true } : {})
+})
