@@ -143,7 +143,7 @@ class ModelForm {
       return this._showResult(`连接失败：${reason || '未知错误'}`, 'bad')
     }
     const saved = await API.modelSave({ ...input, name: name || `${provider}（${model}）` })
-    if (saved.ok) return this._startAfresh(saved.value, '✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用')
+    if (saved.ok) return this._startAfresh(saved.value, '✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用', input)
     this._showResult(`连接成功！但自动保存失败：${saved.error.message}（可手动点击保存配置）`, 'good')
   }
 
@@ -154,7 +154,7 @@ class ModelForm {
     const answer = await API.modelSave(input)
     if (!answer.ok) return toast(answer.error.message, 'error')
     const isActive = input.id && input.id === answer.value.activeId
-    this._startAfresh(answer.value, `配置已保存${isActive ? '并激活' : ''}`)
+    this._startAfresh(answer.value, `配置已保存${isActive ? '并激活' : ''}`, input)
   }
 
   private async _onRow(target: Element): Promise<void> {
@@ -162,13 +162,18 @@ class ModelForm {
     const config = state.models.configs.find(config => config.id === id)
     if (!config) return
     if (target.closest('.edit')) return this._edit(config)
-    if (!target.closest('.remove')) return this._change(await API.modelSetActive(config.id), '已切换激活模型')
-    if (await confirmBox('确定删除该模型配置？')) this._change(await API.modelRemove(config.id))
+    if (!target.closest('.remove')) return this._change(() => API.modelSetActive(config.id), '已切换激活模型')
+    if (await confirmBox('确定删除该模型配置？')) await this._change(() => API.modelRemove(config.id))
   }
 
-  private _change(answer: IpcResult<ModelList>, success = ''): void {
+  private async _change(ask: () => Promise<IpcResult<ModelList>>, success = ''): Promise<void> {
+    const input = this._entered()
+    const asked = ask()
+    // The choice is stored at once; telling the backend may take a minute.
+    void refreshModels()
+    const answer = await asked
     if (answer.ok) {
-      this._startAfresh(answer.value, success)
+      this._startAfresh(answer.value, success, input)
     } else {
       toast(answer.error.message, 'error')
       // Part of it may have been done.
@@ -176,10 +181,11 @@ class ModelForm {
     }
   }
 
-  private _startAfresh(models: ModelList, success: string): void {
+  /** Empties the form, unless somebody has gone on typing since the input was taken from it. */
+  private _startAfresh(models: ModelList, success: string, input: ModelInput): void {
     if (success) toast(success, 'success')
     show(models)
-    this._reset()
+    if (JSON.stringify(this._entered()) === JSON.stringify(input)) this._reset()
     void loadModels()
   }
 

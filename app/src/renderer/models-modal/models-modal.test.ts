@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { openPage } from '../../../test/support/page-window'
+import type { Services } from '../../main/services'
 
 type Page = Awaited<ReturnType<typeof openPage>>['page']
 
@@ -87,6 +88,24 @@ test('the list of the backend arrives while somebody types, and takes nothing aw
   answer({ configs: [{ id: 'x', name: '后台的', provider: 'p', model: 'm', baseURL: '', apiKey: '' }], activeId: 'x' })
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^后台的/)])
   expect(await page.inputValue('[name=name]')).toBe('半个')
+})
+
+test('a choice shows at once, while the backend takes its time, and takes nothing that is typed meanwhile', async () => {
+  const connection = { provider: 'p', baseURL: 'http://127.0.0.1:1/v1', standalone: true }
+  const prepare = ({ models }: Services) => {
+    void models.save({ ...connection, name: '甲', model: 'a' })
+    void models.save({ ...connection, name: '乙', model: 'b', standalone: false })
+  }
+  const { page, services } = await openPage({ prepare })
+  const { promise: applied, resolve: apply } = Promise.withResolvers<never>()
+  vi.spyOn(services.dsh, 'rpc').mockReturnValue(applied)
+  await page.click('[data-page=models]')
+  await page.click('.cover >> text=乙')
+  await expect.poll(() => page.innerText('.card.on .cover')).toBe('乙')
+  await fillIn(page, { name: '新的' })
+  apply({} as never)
+  await page.locator('.toast', { hasText: '已切换激活模型' }).waitFor()
+  expect(await page.inputValue('[name=name]')).toBe('新的')
 })
 
 test('a test that ends after its dialog was closed leaves the next dialog alone', async () => {
