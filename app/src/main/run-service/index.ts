@@ -4,6 +4,7 @@
  */
 import type { StartTaskParams, TaskDetail, TaskSummary } from '../../shared/tasks'
 import { GUEST_SCOPE } from '../common'
+import { errorText } from '../util'
 import { BackendSteps } from './backend-steps'
 import { CANCELLED_MESSAGE, STOPPED_BY_USER } from './cancellation'
 import { flushDeferredWordCleanup, killActiveScripts } from './child-processes'
@@ -162,7 +163,9 @@ export class RunService {
     const { id } = request.task
     const { runningTaskIds } = this._context
     runningTaskIds.add(id)
-    const round = this._runAfter(this._rounds.get(id), request)
+    const round = this._runAfter(this._rounds.get(id), request).catch(error =>
+      this._context.log(`[run] 任务收尾失败：${errorText(error)}`),
+    )
     this._rounds.set(id, round)
     void round.then(() => {
       if (this._rounds.get(id) !== round) return

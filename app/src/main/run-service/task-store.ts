@@ -41,7 +41,7 @@ export class TaskStore {
     this.tasks = this._readList()
     this._moveDetailsOut()
     this._recover()
-    if (this._changed.size > 0) this.tryFlush()
+    if (this._changed.size > 0) this._try(() => this.flush())
   }
 
   find(id: string): LiveTask | undefined {
@@ -93,10 +93,6 @@ export class TaskStore {
     this._writeList()
   }
 
-  tryFlush(): void {
-    this._try(() => this.flush())
-  }
-
   /** From now on nothing is saved: the next start goes on from what the last save has found. */
   close(): void {
     this._closed = true
@@ -131,7 +127,6 @@ export class TaskStore {
   private _saveInTurns(): Promise<void> {
     clearTimeout(this._timer)
     this._timer = undefined
-    if (this._closed) return Promise.resolve()
     this._saving ??= this._writeEachInTurn()
     return this._saving
   }
@@ -230,7 +225,7 @@ export class TaskStore {
   }
 
   private _write(name: string, record: unknown): void {
-    this._deps.storeWrite(this._deps.secretProtector(), name, record)
+    if (!this._closed) this._deps.storeWrite(this._deps.secretProtector(), name, record)
   }
 
   private get _listKey(): string {
