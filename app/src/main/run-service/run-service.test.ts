@@ -25,19 +25,20 @@ test('a task streams its answer, with characters and lines cut between two chunk
 
 test('twenty tasks at once keep to themselves and keep their order', async () => {
   const pieces = (name: string) => Array.from({ length: 40 }, (_, index) => `${name}的第${index}段；`)
-  await using server = await startModelServer(({ body }) => ({
-    pieces: pieces(body.messages[1]!.content),
-    everyMs: 1,
-  }))
-  const { finish, eventsOf, folder } = taskRunner(server)
+  await using server = await startModelServer(({ body }) => {
+    const name = body.messages[1]!.content
+    writeFileSync(join(run.tasks.find(({ message }) => message === name)!.projectDir, `${name}.md`), '')
+    return { pieces: pieces(name), everyMs: 1 }
+  })
+  const { run, finish, eventsOf, folder } = taskRunner(server)
   const names = Array.from({ length: 20 }, (_, index) => `任务${index}`)
   const tasks = await Promise.all(names.map(message => finish({ message })))
   for (const [index, task] of tasks.entries()) {
     const expected = pieces(names[index]!).join('')
     expect(task.finalText).toBe(expected)
     expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(expected)
+    expect(task.artifacts.map(({ name }) => name)).toEqual([`${names[index]}.md`])
   }
-  expect(new Set(tasks.map(({ projectDir }) => projectDir)).size).toBe(20)
   expect(readdirSync(folder)).toHaveLength(20)
 })
 
@@ -123,6 +124,8 @@ test('a second round knows the requests, results and files of the first', async 
   const after = await finish({ message: '补充工期', continueTaskId: before.id })
 
   const [instruction, request] = server.requests[1]!.body.messages
+  const shared = server.requests[0]!.body.messages[0]!.content
+  expect(instruction!.content.slice(0, shared.length)).toBe(shared)
   expect(request!.content).toBe('补充工期')
   for (const text of ['写标书', '第一稿的正文', `- ${file} （第 1 轮生成）`])
     expect(instruction!.content).toContain(text)
