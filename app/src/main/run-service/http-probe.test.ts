@@ -1,0 +1,63 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { startModelServer } from '../../../test/support/model-server'
+import { taskRunner } from '../../../test/support/task-runner'
+import type { HttpServiceRef } from './dependencies'
+import { probeHttp } from './http-probe'
+
+/** A service that answers each path with a status, or cuts the connection. */
+async function serviceWith(answers: Record<string, number | 'cut'>): Promise<string> {
+  const server = createServer(({ url = '' }, response) => {
+    const answer = answers[url] ?? 404
+    if (answer === 'cut') response.destroy()
+    else response.writeHead(answer).end('x')
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test.each([
+  ['says that there is nothing at its root', { '/': 404 }, true],
+  ['fails', { '/': 500, '/api/health': 200 }, false],
+  ['answers only where it is asked for its health', { '/': 'cut', '/api/health': 200 }, true],
+  ['answers nowhere', { '/': 'cut', '/api/health': 'cut' }, false],
+] as const)('a service that %s', async (_what, answers, reachable) => {
+  expect(await probeHttp(await serviceWith(answers))).toBe(reachable)
+})
+
+test('a service that is down is started for the first task that needs it', async () => {
+  await using server = await startModelServer(() => '好')
+  const service = {
+    kind: 'http',
+    id: 'h',
+    name: '图库',
+    baseUrl: 'http://127.0.0.1:9',
+    startCommand: 'run',
+  } as HttpServiceRef
+  const started: string[] = []
+  const { finish, events } = taskRunner({
+    ...server,
+    deps: {
+      external: {
+        resolveRef: () => service,
+        startHttpService: async id => {
+          started.push(id)
+          return { reachable: true, started: true, message: '服务已启动并连接成功' }
+        },
+      },
+    },
+  })
+  for (const message of ['一', '二']) await finish({ message, pluginId: 'h' })
+  expect(started).toEqual(['h'])
+  expect(events.flatMap(({ externalStatus }) => externalStatus ?? [])).toEqual([
+    {
+      name: '图库',
+      baseUrl: service.baseUrl,
+      reachable: true,
+      autoStarted: true,
+      startMessage: '服务已启动并连接成功',
+    },
+  ])
+})
