@@ -3,6 +3,7 @@
  * the model.
  */
 import type { TaskStep } from '../../shared/tasks'
+import { filterSkillIds } from '../skill-gate'
 import { errorText } from '../util'
 import type { RunContext } from './context'
 import type { AppRef, ExternalRef, HttpServiceRef, McpPluginRef, ToolRecord } from './dependencies'
@@ -28,12 +29,12 @@ type Services = Pick<RunContext, 'deps' | 'log'>
 export const hasTools = ({ files, mcpPlugins }: StepTools): boolean => files || mcpPlugins.length > 0
 
 /** Takes the requests of the whole task, because they decide which skills may be offered. */
-export function resolveStepTools(context: Services, step: Bindings, _gateText: string): StepTools {
-  const { tools } = context.deps
+export function resolveStepTools(context: Services, step: Bindings, gateText: string): StepTools {
+  const { tools, skills } = context.deps
   const refs = resolveBoundRefs(context, step.pluginIds.length > 0 ? step.pluginIds : [step.pluginId])
   const http = refs.find(ref => ref.kind === 'http') ?? null
   const apps = refs.filter(ref => ref.kind === 'app')
-  const skillIds = step.skillIds
+  const skillIds = filterSkillIds(step.skillIds, { text: gateText, skills }).ids
   const boundTools = tools?.resolveBound(step.toolIds) ?? []
   const bound = new Set(boundTools.map(({ id }) => id))
   const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
