@@ -30,3 +30,6 @@ export const resourcesDir = (): string => process.env.OLTRANE_RESOURCES || join(
 /** The agent backend's home folder, which also holds the enabled skills. */
 export const backendHome = (settings: { dshHome?: string }): string =>
   settings.dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME || join(homedir(), '.dsh')
+
+/** Files that the main process' own code needs: they lie beside it, in the source and in the bundles. */
+export const assetsDir = (): string => join(__dirname, '..', 'main', 'assets')

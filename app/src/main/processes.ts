@@ -3,6 +3,7 @@
  */
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
+import { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import crossSpawn from 'cross-spawn'
 
@@ -107,8 +108,8 @@ export function runProcess(command: string, args: readonly string[], options: Ru
       const settle = () => {
         if (settled) return
         settled = true
-        child.stdout?.destroy()
-        child.stderr?.destroy()
+        letGo(child.stdout)
+        letGo(child.stderr)
         resolve({ code, stdout: stdout(), stderr: stderr(), timedOut, aborted: signal?.aborted ?? false })
       }
       child.once('close', settle)
@@ -116,6 +117,12 @@ export function runProcess(command: string, args: readonly string[], options: Ru
     })
     onStart?.(child)
   })
+}
+
+/** Whoever still writes there goes on: a closed pipe would end a service that the program has left behind. */
+function letGo(stream: ChildProcess['stdout']): void {
+  stream?.removeAllListeners('data').resume()
+  if (stream instanceof Socket) stream.unref()
 }
 
 function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer {

@@ -59,6 +59,18 @@ export function readTextFileSafe(path: string, maxBytes = DEFAULT_READ_LIMIT): s
   }
 }
 
+/**
+ * Text in UTF-8 or, where it is none, in the encoding of Chinese Windows. When `isCutOff`, the last character may be
+ * incomplete.
+ */
+export function decodeText(bytes: Uint8Array, isCutOff = false): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff })
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
 /** Chinese characters weigh more than Latin letters. */
 export function estimateTokens(text: string | null | undefined): number {
   if (!text) return 0

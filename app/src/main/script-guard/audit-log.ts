@@ -2,7 +2,7 @@
 import { appendFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GuardRecord, ScriptGuardAuditLine } from '../../shared/script-guard'
-import { defaultGuardDir } from './guard-folder'
+import { temporaryGuardDir } from './guard-folder'
 
 const AUDIT_FILE = 'script-guard-audit.log'
 
@@ -13,7 +13,7 @@ export function auditLogPath(getUserDataDir?: () => string): string {
   } catch {
     // The log has a place even when the user's folder can't be told.
   }
-  return join(folder || defaultGuardDir(), AUDIT_FILE)
+  return join(folder || temporaryGuardDir(), AUDIT_FILE)
 }
 
 type WithoutTime<Line> = Line extends unknown ? Omit<Line, 'time'> : never

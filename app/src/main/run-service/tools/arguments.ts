@@ -12,6 +12,10 @@ export function textArgument(args: ToolArguments, names: readonly string[]): str
   return ''
 }
 
+/** A list of texts; anything else counts as none. */
+export const textList = (value: unknown): string[] =>
+  Array.isArray(value) ? value.map(item => (typeof item === 'object' ? JSON.stringify(item) : String(item))) : []
+
 /** Models write Windows' separator on every system. */
 export const withOwnSeparators = (file: string): string =>
   nodePath.sep === '/' && !file.startsWith('\\\\') ? file.replaceAll('\\', '/') : file

@@ -1,0 +1,297 @@
+"""Watches what a script deletes and moves.
+
+Python imports this module before the script's first line, in the script itself and in every Python that it starts.
+A script that the user doesn't know may delete and move only what lies in its own folders, or what it has made itself.
+Anything else stays where it is, the script goes on as if it were gone, and the attempt is written down. A script that
+the user trusts may do everything; all of it is written down.
+
+Nothing in here may make a script fail that would run without it.
+"""
+import builtins
+import io
+import json
+import os
+import shutil
+import sys
+import time
+from _thread import _local
+
+_WARN = os.environ.get('QV_GUARD_MODE', '').strip().lower() == 'warn'
+_LOG = os.environ.get('QV_GUARD_LOG', '')
+_SCRIPT = os.environ.get('QV_GUARD_SCRIPT', '')
+
+
+class _Inner(_local):
+    """Whether this thread is inside a watched function, whose own steps aren't judged again."""
+    busy = False
+
+
+_inner = _Inner()
+_created = set()
+_told = []
+
+
+def _full(path, folder=None):
+    """The path as text; `folder` is the number of an open folder that it starts from."""
+    path = os.fsdecode(path)
+    return path if folder is None else os.path.join(os.readlink('/proc/self/fd/%d' % folder), path)
+
+
+def _place(path, folder=None):
+    """Where an entry really lies, in a form that all its spellings share; nothing when that can't be told.
+
+    Links on the way are followed. The last name is not: a link is deleted, not what it points to.
+    """
+    try:
+        path = _full(path, folder)
+        if os.name == 'nt':
+            # Windows works out `..` before it looks at links, the others when they get there.
+            path = os.path.abspath(path)
+        head, name = os.path.split(path)
+        if name in ('', os.curdir, os.pardir):
+            place = os.path.realpath(path)
+        else:
+            place = os.path.join(os.path.realpath(head or os.curdir), name)
+        return _plain(os.path.normcase(place))
+    except Exception:
+        return ''
+
+
+def _plain(place):
+    """Without the mark of long Windows paths and without separators at the end."""
+    if place.startswith('\\\\?\\unc\\'):
+        place = '\\\\' + place[8:]
+    elif place.startswith('\\\\?\\'):
+        place = place[4:]
+    return place.rstrip('\\/')
+
+
+def _is_below(place, root):
+    return place == root or place.startswith((root + os.sep, root + '/'))
+
+
+def _root_places():
+    try:
+        places = [_plain(os.path.normcase(os.path.realpath(root))) for root in json.loads(os.environ['QV_GUARD_ROOTS'])]
+        return [place for place in places if place]
+    except Exception:
+        return []
+
+
+_ROOTS = _root_places()
+_OWN = _place(os.path.dirname(os.path.abspath(__file__)))
+
+
+def _is_own(place):
+    """Whether the script may delete or move what lies there."""
+    if not place or place in _created:
+        return True
+    # This folder lies in the temporary one, where scripts may clean up.
+    if _is_below(place, _OWN) or _is_below(_OWN, place):
+        return False
+    return any(_is_below(place, root) for root in _ROOTS)
+
+
+def _may(op, path, folder=None, detail=''):
+    """Judges an action, and writes it down where that is due."""
+    if _inner.busy:
+        return True
+    if not _WARN and _is_own(_place(path, folder)):
+        return True
+    _record(op, path, folder, detail, 'allowed' if _WARN else 'skipped')
+    return _WARN
+
+
+def _record(op, path, folder, detail, kind):
+    try:
+        target = os.path.abspath(_full(path, folder))
+        if _LOG:
+            record = {'op': op, 'target': target, 'kind': kind, 'detail': detail,
+                      'script': _SCRIPT, 'pid': os.getpid(), 'time': round(time.time(), 3)}
+            line = json.dumps(record, ensure_ascii=False) + '\n'
+            log = os.open(_LOG, os.O_WRONLY | os.O_CREAT | os.O_APPEND, 0o600)
+            try:
+                # In one piece, because other processes write here too. Names may hold bytes that are no text.
+                os.write(log, line.encode('utf-8', 'backslashreplace'))
+            finally:
+                os.close(log)
+    except Exception:
+        pass
+    try:
+        if not _told:
+            _told.append(True)
+            done = '已放行（白名单）' if kind == 'allowed' else '已跳过'
+            print('[脚本安全看门狗] %s任务范围外的删除/移动：%s %s（软件已记录本次动作）' % (done, op, target),
+                  file=sys.stderr, flush=True)
+    except Exception:
+        pass
+
+
+def _carry_out(original, *args, **kwargs):
+    if _inner.busy:
+        return original(*args, **kwargs)
+    _inner.busy = True
+    try:
+        return original(*map(_judged, args), **{name: _judged(value) for name, value in kwargs.items()})
+    finally:
+        _inner.busy = False
+
+
+def _judged(value):
+    """The script's own functions are judged even when a watched one calls them."""
+    if not callable(value):
+        return value
+
+    def call(*args, **kwargs):
+        _inner.busy = False
+        try:
+            return value(*args, **kwargs)
+        finally:
+            _inner.busy = True
+    return call
+
+
+def _deletes(op):
+    def delete(original, path, *args, **kwargs):
+        path = os.fspath(path)
+        if _may(op, path, kwargs.get('dir_fd')):
+            return _carry_out(original, path, *args, **kwargs)
+    return delete
+
+
+def _remove_dirs(original, name):
+    """Empty folders above go too, as long as they are the script's own."""
+    name = os.fspath(name)
+    if not _may('removedirs', name):
+        return
+    if _WARN:
+        return _carry_out(original, name)
+    _carry_out(os.rmdir, name)
+    parent = os.path.dirname(os.path.abspath(name))
+    try:
+        while _is_own(_place(parent)):
+            _carry_out(os.rmdir, parent)
+            parent = os.path.dirname(parent)
+    except OSError:
+        pass
+
+
+def _moves(op):
+    def move(original, src, dst, *args, **kwargs):
+        src, dst = os.fspath(src), os.fspath(dst)
+        if _may(op, src, kwargs.get('src_dir_fd'), 'move->' + os.fsdecode(dst)):
+            landing = _landing(src, dst) if op == 'move' else dst
+            with _Making(landing, kwargs.get('dst_dir_fd')):
+                return _carry_out(original, src, dst, *args, **kwargs)
+    return move
+
+
+def _copy(original, src, dst, *args, **kwargs):
+    with _Making(_landing(src, dst)):
+        return original(src, dst, *args, **kwargs)
+
+
+def _make_dir(original, path, *args, **kwargs):
+    with _Making(path, kwargs.get('dir_fd')):
+        return original(path, *args, **kwargs)
+
+
+def _open(original, file, mode='r', *args, **kwargs):
+    if isinstance(file, int) or not isinstance(mode, str) or not set('wax') & set(mode):
+        return original(file, mode, *args, **kwargs)
+    with _Making(file):
+        return original(file, mode, *args, **kwargs)
+
+
+def _open_number(original, path, flags, *args, **kwargs):
+    if not flags & os.O_CREAT:
+        return original(path, flags, *args, **kwargs)
+    with _Making(path, kwargs.get('dir_fd')):
+        return original(path, flags, *args, **kwargs)
+
+
+def _landing(src, dst):
+    """Into an existing folder things go under their own name."""
+    try:
+        if os.path.isdir(dst):
+            return os.path.join(os.fsdecode(dst), os.path.basename(os.fsdecode(src).rstrip('\\/')))
+    except Exception:
+        pass
+    return dst
+
+
+class _Making:
+    """Around a call that may make a file or folder. What was there before never becomes the script's own."""
+
+    def __init__(self, path, folder=None):
+        self._place = _place(path, folder)
+        self._is_new = self._place != '' and not os.path.lexists(self._place)
+
+    def __enter__(self):
+        pass
+
+    def __exit__(self, error, *_):
+        if error is None and self._is_new:
+            _created.add(self._place)
+
+
+class _Watched:
+    """Stands in for a function. It is no function itself, because kept in a class that would become a method."""
+
+    def __init__(self, module, name, call):
+        self.__wrapped__ = getattr(module, name)
+        self.__module__ = module.__name__
+        self.__name__ = self.__qualname__ = name
+        self.__doc__ = self.__wrapped__.__doc__
+        self._call = call
+
+    def __call__(self, *args, **kwargs):
+        return self._call(self.__wrapped__, *args, **kwargs)
+
+    def __getattr__(self, name):
+        return getattr(self.__wrapped__, name)
+
+    def __reduce__(self):
+        # Sent to another process it is looked up there by its name, and so watched too.
+        return self.__name__
+
+
+def _watch(module, name, call):
+    try:
+        watched = _Watched(module, name, call)
+        for supporting in (os.supports_dir_fd, os.supports_fd, os.supports_follow_symlinks):
+            if watched.__wrapped__ in supporting:
+                supporting.add(watched)
+        setattr(module, name, watched)
+    except Exception:
+        pass
+
+
+def _run_hidden_module():
+    """An installation may have a module of this name itself, which this one hides."""
+    from importlib.machinery import PathFinder
+    from importlib.util import module_from_spec
+    spec = PathFinder.find_spec(__name__, [folder for folder in sys.path if _place(folder) != _OWN])
+    if spec and spec.loader:
+        spec.loader.exec_module(module_from_spec(spec))
+
+
+for _name in ('remove', 'unlink', 'rmdir'):
+    _watch(os, _name, _deletes(_name))
+_watch(os, 'removedirs', _remove_dirs)
+for _name in ('rename', 'replace'):
+    _watch(os, _name, _moves(_name))
+# `makedirs` makes each of its folders with this one.
+_watch(os, 'mkdir', _make_dir)
+_watch(shutil, 'rmtree', _deletes('rmtree'))
+_watch(shutil, 'move', _moves('move'))
+for _name in ('copy', 'copy2', 'copyfile'):
+    _watch(shutil, _name, _copy)
+_watch(os, 'open', _open_number)
+_watch(io, 'open', _open)
+builtins.open = io.open
+
+try:
+    _run_hidden_module()
+except Exception:
+    pass

@@ -1,0 +1,43 @@
+/** The folders in which a script may delete and move files. */
+import { tmpdir } from 'node:os'
+import nodePath, { type PlatformPath } from 'node:path'
+import { normalizePathKey } from './fingerprint'
+
+export interface ScriptPlace {
+  scriptPath: string
+  /** The step's output folder. */
+  workDir: string
+  /** Folders that hold skills. */
+  skillsRoots?: readonly string[]
+  extraRoots?: readonly string[]
+}
+
+/** By their spelling alone: links are for the watchdog, which sees the real paths. */
+export function isInside(target: string, root: string, path: PlatformPath = nodePath): boolean {
+  const [targetKey, rootKey] = [target, root].map(file => normalizePathKey(file, path))
+  if (!targetKey || !rootKey) return false
+  return targetKey === rootKey || targetKey.startsWith(rootKey.endsWith(path.sep) ? rootKey : rootKey + path.sep)
+}
+
+export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
+  const { scriptPath, workDir, skillsRoots = [], extraRoots = [] } = place
+  const roots = [workDir, tmpdir(), findSkillDir(scriptPath, skillsRoots, path), ...extraRoots].filter(Boolean)
+  const keys = roots.map(root => normalizePathKey(root, path))
+  return roots.filter((_root, index) => keys.indexOf(keys[index]) === index)
+}
+
+/** The folder of the skill that a script belongs to, or nothing. */
+export function findSkillDir(
+  scriptPath: string,
+  skillsRoots: readonly string[],
+  path: PlatformPath = nodePath,
+): string {
+  if (!scriptPath) return ''
+  const root = skillsRoots.find(folder => isInside(scriptPath, folder, path))
+  if (root !== undefined) {
+    const below = normalizePathKey(scriptPath, path).slice(normalizePathKey(root, path).length)
+    return path.join(root, below.split(path.sep).find(Boolean) ?? '')
+  }
+  // Climbing parts are worked out first: `skills/..` must not open the folder above.
+  return /^.*[\\/]skills[\\/][^\\/]+/i.exec(path.resolve(scriptPath))?.[0] ?? ''
+}
