@@ -1,7 +1,7 @@
 /**
  * The plain text of Word files.
  */
-import mammoth from 'mammoth'
+import { readDocumentText } from './document-text'
 import { runProcess } from './processes'
 
 const AUTOMATION_TIMEOUT_MS = 30_000
@@ -24,9 +24,7 @@ try {
 [Console]::Out.Write($text)
 `
 
-export async function readDocxText(path: string): Promise<string> {
-  return (await mammoth.extractRawText({ path })).value
-}
+export const readDocxText = (path: string): Promise<string> => readDocumentText('docx', path)
 
 /** Old Word files are read by Word itself. Where it is missing or refuses, the text is empty. */
 export async function readDocText(path: string): Promise<string> {

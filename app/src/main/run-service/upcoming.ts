@@ -2,14 +2,21 @@
  * What the runner already asks for and nobody has built yet. Each function answers as if there were nothing to do. When
  * one of them is built, it moves into a module of its own and leaves this one.
  */
+import type { AgentRecord } from '../../shared/agents'
 import type { LiveStep } from './records'
 import type { Round } from './round'
 
-/** The text of an attached file. */
-export const readAttachment = async (_path: string): Promise<string> => ''
-
 /** Runs a script in place of the round's steps when a rule of the settings matches the request. */
 export const runLocalCommand = async (_round: Round): Promise<boolean> => false
+
+/** What the step's instruction says about the task's main document. */
+export const mainDocumentBlock = async (_mainFile: { path: string; mode: string } | null): Promise<string> => ''
+
+/** The instruction of a step that collects pictures or inserts them: what it works from, and how. */
+export const imageDutyBlocks = (
+  _agent: AgentRecord | null,
+  _skillIds: readonly string[],
+): { inputs: string; process: string } | null => null
 
 /** What the earlier steps have left behind for this one. */
 export const stepSceneText = (_round: Round, _step: LiveStep): string => ''

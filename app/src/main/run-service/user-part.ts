@@ -1,8 +1,8 @@
 /** What the user asks of a step: the request, what the step before has answered, and the texts of the attachments. */
 import type { Attachment } from '../../shared/tasks'
 import { estimateTokens } from '../util'
+import { readAttachment } from './instruction/attachments'
 import { truncateToBudget } from './model-loop/budget'
-import { readAttachment } from './upcoming'
 
 const CUT_NOTE = '\n（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
 

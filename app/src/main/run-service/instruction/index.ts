@@ -11,9 +11,9 @@ import { estimateTokens } from '../../util'
 import type { RunContext } from '../context'
 import type { KbHit } from '../dependencies'
 import type { StepTools } from '../step-tools'
+import { imageDutyBlocks, mainDocumentBlock } from '../upcoming'
 import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, trimmedHit } from './knowledge-blocks'
 import { neutralizeLegacyKbPaths } from './legacy-paths'
-import { imageDutyOf, mainDocumentBlock } from './main-document-blocks'
 import { agentMemoryBlock, workflowMemoryBlock } from './memory-blocks'
 import {
   httpServiceBlock,
@@ -83,7 +83,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
     await mainDocumentBlock(request.mainFile),
   )
 
-  const imageDuty = imageDutyOf(agent, skillIds)
+  const imageDuty = imageDutyBlocks(agent, skillIds)
   let hits: KbHit[] | undefined
   if (imageDuty) varying.push(imageDuty.inputs)
   else if (kbEnabled && deps.kb && bases.length > 0) {

@@ -1,0 +1,74 @@
+/**
+ * The plain text of one document. Its libraries work in one go, so a large file would hold up everything else on the
+ * main thread.
+ */
+import { readFileSync } from 'node:fs'
+import { parentPort, workerData } from 'node:worker_threads'
+import { read, utils, type WorkBook } from '@e965/xlsx'
+import mammoth from 'mammoth'
+
+const { kind, path } = workerData as { kind: string; path: string }
+
+const readers: Record<string, () => string | Promise<string>> = {
+  docx: async () => (await mammoth.extractRawText({ path })).value,
+  workbook: () => workbookText(read(readFileSync(path), { cellDates: true })),
+  csv: readCsv,
+  'pdf-streams': readPdfStreams,
+}
+
+function readCsv(): string {
+  const bytes = readFileSync(path)
+  if (bytes.includes(0)) return workbookText(read(bytes, { cellDates: true }))
+  // A first line of our own: otherwise a text that begins like another format would be taken for that.
+  return workbookText(read(`CSV\n${decode(bytes)}`, { type: 'string', raw: true }), 1)
+}
+
+function decode(bytes: Buffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
+function workbookText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
+  const sheets = SheetNames.flatMap(name => {
+    const options = { header: 1, range: firstRow, defval: '', blankrows: false, UTC: true } as const
+    const rows = Sheets[name]['!ref'] ? utils.sheet_to_json<unknown[]>(Sheets[name], options) : []
+    if (rows.length === 0) return []
+    return `【工作表：${name}】\n${rows.map(row => row.map(cellText).join('\t').trimEnd()).join('\n')}`
+  })
+  return sheets.join('\n\n') || '（表格内容为空）'
+}
+
+function cellText(value: unknown): string {
+  if (!(value instanceof Date)) return String(value)
+  return value.toISOString().slice(0, 19).replace('T', ' ').replace(' 00:00:00', '')
+}
+
+/** What can be read of a PDF without an engine: text between brackets, in streams that aren't compressed. */
+function readPdfStreams(): string {
+  const content = readFileSync(path).toString('latin1')
+  const texts: string[] = []
+  const opening = /stream\r?\n/g
+  for (let found = opening.exec(content); found; found = opening.exec(content)) {
+    const end = content.indexOf('endstream', opening.lastIndex)
+    if (end < 0) break
+    const text = content
+      .slice(opening.lastIndex, end)
+      .replace(/\(([^()\\]*)\)/g, '$1')
+      .replace(/\\[nr]/g, ' ')
+      .replace(/[^\x20-\x7e]/g, '')
+    if (text.length > 3) texts.push(text)
+    opening.lastIndex = end + 'endstream'.length
+  }
+  return texts
+    .join('\n')
+    .replace(/[ \t]+/g, ' ')
+    .trim()
+}
+
+// A failure ends the thread and so reaches the one who asked.
+void Promise.resolve()
+  .then(readers[kind])
+  .then(text => parentPort?.postMessage(text))

@@ -1,0 +1,92 @@
+import { spawnSync } from 'node:child_process'
+import { truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { utils, write } from '@e965/xlsx'
+import { Document, Packer, Paragraph } from 'docx'
+import { afterEach, expect, test, vi } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { pythonCmd } from '../limits'
+import { readAttachment } from './attachments'
+
+const file = (name: string, content: string | Buffer = '') => {
+  const path = join(scratchDir(), name)
+  writeFileSync(path, content)
+  return path
+}
+
+afterEach(() => void vi.unstubAllEnvs())
+
+const GBK = Buffer.from([
+  0xb1, 0xe0, 0xba, 0xc5, 0x2c, 0xc3, 0xfb, 0xb3, 0xc6, 0x0a, 0x30, 0x30, 0x31, 0x2c, 0xb8, 0xd6,
+])
+
+test.each([
+  ['saved by a spreadsheet program in GBK', GBK, '编号\t名称\n001\t钢'],
+  ['with a byte-order mark and quotes', '\uFEFFID;备注\n1;"甲\n乙"\n', 'ID\t备注\n1\t甲\n乙'],
+  ['that begins like a web page', '<html>,b\n1,2\n', '<html>\tb\n1\t2'],
+])('reads a CSV file %s', async (_what, content, rows) => {
+  expect(await readAttachment(file('a.CSV', content as Buffer))).toBe(`【工作表：Sheet1】\n${rows}`)
+})
+
+test('reads the sheets of a workbook that hold something', async () => {
+  const book = utils.book_new()
+  const rows = [
+    ['日期', '数量', ''],
+    [new Date(Date.UTC(2026, 2, 1)), 0.125],
+    [],
+    [new Date(Date.UTC(2026, 2, 1, 9, 30)), true],
+  ]
+  utils.book_append_sheet(book, utils.aoa_to_sheet(rows, { UTC: true, cellDates: true } as object), '进度')
+  utils.book_append_sheet(book, utils.aoa_to_sheet([]), '空表')
+  const path = file('a.xlsx', write(book, { type: 'buffer' }))
+  expect(await readAttachment(path)).toBe('【工作表：进度】\n日期\t数量\n2026-03-01\t0.125\n2026-03-01 09:30:00\ttrue')
+  const empty = utils.book_new()
+  utils.book_append_sheet(empty, utils.aoa_to_sheet([]), '空表')
+  expect(await readAttachment(file('b.xlsx', write(empty, { type: 'buffer' })))).toBe('（表格内容为空）')
+})
+
+test('reads a Word file, and says so when it is none', async () => {
+  const document = new Document({ sections: [{ children: [new Paragraph('施工方案'), new Paragraph('第一章')] }] })
+  expect(await readAttachment(file('a.docx', await Packer.toBuffer(document)))).toBe('施工方案\n\n第一章\n\n')
+  const broken = file('b.docx', 'text')
+  expect(await readAttachment(broken)).toMatch(/^（附件读取失败：.+，已附带文件路径，请让模型\/Agent 直接处理该文件：/)
+  expect(await readAttachment(`${broken}.gone`)).toContain('ENOENT')
+})
+
+function pdf(text: string): string {
+  const path = join(scratchDir(), "it's 一.pdf")
+  const program =
+    'import fitz, os\nd = fitz.open()\nd.new_page().insert_textbox((50, 50, 500, 800), os.environ["T"], fontname="china-s")\nd.save(os.environ["P"], deflate=True)'
+  expect(spawnSync(pythonCmd(), ['-c', program], { env: { ...process.env, P: path, T: text } }).status).toBe(0)
+  return path
+}
+
+test('reads a PDF with the engine of this machine, and without it says where the file is', async () => {
+  vi.stubEnv('PYTHON', process.env.PYTHON || '/usr/bin/python3')
+  const path = pdf('深基坑施工方案。'.repeat(10))
+  const text = await readAttachment(path)
+  expect(text).toMatch(/^（已用本机 PDF 引擎提取全文（1 页）。真实文件路径：/)
+  expect(text).toContain('深基坑施工方案。深基坑施工方案。')
+  const scanned = pdf('扫描')
+  expect(await readAttachment(scanned)).toContain(`未附加全文。真实文件路径：${scanned}。`)
+  vi.stubEnv('PYTHON', '/none/python')
+  expect(await readAttachment(path)).toContain('（PDF 未能可靠提取文本')
+  const open = file(
+    'c.pdf',
+    `%PDF\nstream\nBT (Deep excavation) Tj (plan, chapter 1, page 2, items 3 to 9) Tj ET\nendstream\n`,
+  )
+  expect(await readAttachment(open)).toMatch(/^（已提取 PDF 可见文本。.*\nBT Deep excavation Tj plan, chapter 1/)
+})
+
+test.each([
+  ['a.txt', 8 * 1024 * 1024 + 1, /^（附件过大（8MB），/],
+  ['a.pdf', 25 * 1024 * 1024, /^（PDF 过大（25MB），未提取全文。/],
+  ['a.doc', 10, /^（DOC文件，无法直接读取内容，/],
+  ['noname', 10, /^（二进制文件，/],
+])('doesn’t load %s of %i bytes', async (name, size, note) => {
+  const path = file(name)
+  truncateSync(path, size)
+  const text = await readAttachment(path)
+  expect(text).toMatch(note)
+  expect(text).toContain(path)
+})
