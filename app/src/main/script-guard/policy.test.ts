@@ -1,0 +1,85 @@
+import { tmpdir } from 'node:os'
+import { win32 } from 'node:path'
+import { expect, test } from 'vitest'
+import { evaluateScriptPolicy } from './policy'
+import { findSkillDir } from './roots'
+
+/** What becomes of a script on Windows, in the output folder D:\out. */
+function judge(name: string, srcTxt: string) {
+  const place = { scriptPath: win32.resolve('D:\\out', name), workDir: 'D:\\out', skillsRoots: ['C:\\dsh\\skills'] }
+  return evaluateScriptPolicy({ ...place, srcTxt, whitelist: [] }, win32)
+}
+
+test.each([
+  ['a.py', 'import os\n# pip install docx', 'guard'],
+  ['a.py', '"""pip install docx"""', '安装'],
+  ['a.py', 'print("请先用pip install 安装")', 'guard'],
+  ['a.py', 'run([sys.executable, "-m", "pip", "install", "x"])', '安装'],
+  ['a.py', 'call(["pip3.exe", "uninstall", "x"])', '安装'],
+  ['a.bat', 'python -m pip list', '安装'],
+  ['a.py', 'import ensurepip', '安装'],
+  ['a.py', 'for x in os.walk("C:\\\\"): pass', '磁盘根目录'],
+  ['a.py', "os.listdir( 'd:/' )", '磁盘根目录'],
+  ['a.py', '# os.remove("c:")', '磁盘根目录'],
+  ['a.py', 'os.walk("C:\\\\Users")', 'guard'],
+  ['a.py', 'subprocess.run(["powershell", "-c", "Get-Date"])', 'subprocess'],
+  ['a.py', 'subprocess.Popen(\n  f"del /q {path}", shell=True)', 'subprocess'],
+  ['a.py', 'os.system("rmdir /s /q D:\\\\photos")', 'subprocess'],
+  ['a.py', 'subprocess.run([sys.executable, "delete_rows.py"])', 'guard'],
+  ['a.py', 'os.system("chcp 65001")', 'guard'],
+  ['a.ps1', 'Get-ChildItem', 'allow'],
+  ['a.ps1', 'Remove-Item -Recurse "D:\\Out\\tmp 1"', 'allow'],
+  ['a.ps1', 'Remove-Item "C:\\dsh\\skills\\demo\\x"', '· Remove-Item → C:\\dsh\\skills\\demo\\x'],
+  ['C:\\dsh\\skills\\demo\\scripts\\a.ps1', 'Remove-Item "C:\\dsh\\skills\\demo\\x"', 'allow'],
+  ['a.ps1', 'Remove-Item $old', '· Remove-Item → $old（目标路径是变量'],
+  ['a.ps1', 'ri $env:TEMP\\x', '· ri → $env:TEMP\\x（目标路径是变量'],
+  ['a.ps1', 'Move-Item D:\\out\\a.txt E:\\shared\\', 'allow'],
+  ['a.ps1', 'Move-Item E:\\photos\\a.png D:\\out', '· Move-Item → E:\\photos\\a.png'],
+  ['a.bat', 'del /q D:\\out\\a.txt', 'allow'],
+  ['a.bat', 'del D:\\out\\..\\a.txt', '· del → D:\\out\\..\\a.txt'],
+  ['a.bat', 'del D:\\out\\a.txt & del C:\\b.txt', '· del → C:\\b.txt'],
+  ['a.bat', 'del %TEMP%\\x', '· del → %TEMP%\\x（目标路径是变量'],
+  ['a.bat', 'echo rm\ndir', '· rm → dir（目标路径是变量'],
+  ['a.js', "fs.rmSync('D:\\\\out\\\\x', { recursive: true })", 'allow'],
+  ['a.js', 'fs.unlinkSync(name)', '· fs.delete → name（目标路径是变量'],
+  ['a.mjs', "fs.renameSync('E:/photos/a.png', 'D:/out/a.png')", '· fs.delete → E:/photos/a.png'],
+])('%s with the text %j: %s', (name, text, outcome) => {
+  const decision = judge(name, text)
+  expect(decision.action === 'reject' ? decision.message : decision.action).toContain(outcome)
+})
+
+test('a refusal names six targets, those outside first', () => {
+  const decision = judge('a.bat', `${'del %X%\n'.repeat(8)}del C:\\a.txt`)
+  const details = decision.action === 'reject' ? decision.message.match(/^· .*/gm) : null
+  expect(details).toHaveLength(6)
+  expect(details?.[0]).toBe('· del → C:\\a.txt')
+})
+
+test('scripts may delete in the output folder, the temporary one and that of their own skill', () => {
+  const decision = judge('C:\\DSH\\skills\\Demo\\scripts\\run.py', 'os.remove(x)\n\nshutil . move (a, b)')
+  expect(decision).toMatchObject({
+    action: 'guard',
+    mode: 'block',
+    roots: ['D:\\out', tmpdir(), 'C:\\dsh\\skills\\demo'],
+    deletions: [
+      { op: 'os.remove(', line: 1 },
+      { op: 'shutil.move(', line: 3 },
+    ],
+  })
+})
+
+test.each([
+  ['E:\\kits\\skills\\demo\\run.py', 'E:\\kits\\skills\\demo'],
+  ['E:\\skills\\a\\Skills\\b\\run.py', 'E:\\skills\\a\\Skills\\b'],
+  ['E:\\kits\\skills\\..\\run.py', ''],
+  ['E:\\kits\\run.py', ''],
+])('the skill of %s lies in "%s"', (script, folder) => {
+  expect(findSkillDir(script, ['C:\\dsh\\skills'], win32)).toBe(folder)
+})
+
+test('a long script is judged quickly', () => {
+  const start = performance.now()
+  judge('a.py', `${'subprocess.run( '.repeat(50_000)}\n${'os.remove( '.repeat(50_000)}`)
+  judge('a.ps1', `del ${' '.repeat(500_000)}`.repeat(2))
+  expect(performance.now() - start).toBeLessThan(2000)
+})
