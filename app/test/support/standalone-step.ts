@@ -64,6 +64,7 @@ export function standaloneStep({ baseURL, deps, inputs = {}, modelConfig = {} }:
     context,
     task,
     step,
+    inputs: run,
     workDir: run.workDir,
     run: () => runStandaloneStep(context, run),
     /** As the stop operation does it. */

@@ -3,9 +3,10 @@
  */
 import type { ModelConfig } from '../../../shared/models'
 import type { LiveStep, LiveTask, RunContext } from '../context'
-import type { StepTools } from '../step-tools'
+import { hasTools, type StepTools } from '../step-tools'
 import type { ChatMessage } from './messages'
 import { runPlainStep } from './plain'
+import { runToolStep } from './tool-loop'
 
 export interface StandaloneStep {
   task: LiveTask
@@ -26,4 +27,4 @@ export interface StandaloneStep {
 
 /** Answers the step's output. A stop fails with a `CancelledError`. */
 export const runStandaloneStep = (context: RunContext, inputs: StandaloneStep): Promise<string> =>
-  runPlainStep(context, inputs)
+  hasTools(inputs.tools) ? runToolStep(context, inputs) : runPlainStep(context, inputs)

@@ -60,7 +60,6 @@ export function shrinkMessages(
   keepRecent = 2,
 ): number {
   const folded = foldToolResults(results, keepRecent)
-  const task = messages.find(({ role }) => role === 'user')
   for (const message of messages) {
     if (message.role === 'assistant') {
       for (const { function: fn } of message.tool_calls ?? []) fn.arguments = shortenArguments(fn.arguments)
@@ -70,7 +69,7 @@ export function shrinkMessages(
         Math.max(1200, Math.floor(0.3 * windowTokens)),
         INSTRUCTION_NOTE,
       )
-    } else if (message === task) {
+    } else if (message.role === 'user') {
       message.content = truncateToBudget(message.content, Math.max(1200, Math.floor(0.4 * windowTokens)), INPUT_NOTE)
     }
   }

@@ -37,7 +37,12 @@ export class StepRun {
     if (!address) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
     if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
     this._url = `${address}/chat/completions`
-    this.messages = [{ role: 'system', content: instruction }, ...earlier, { role: 'user', content: fullUser }]
+    this.messages = [
+      { role: 'system', content: instruction },
+      // Copied, because a long conversation is shortened in place.
+      ...structuredClone(earlier),
+      { role: 'user', content: fullUser },
+    ]
     step.abortController = new AbortController()
     this.push('turn/start', { turn: 1 })
     this.push('step/start', { step: 1 })
