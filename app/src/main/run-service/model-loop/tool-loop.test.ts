@@ -141,8 +141,11 @@ test('a long conversation is folded before it reaches the window, and stays well
 })
 
 test('a request that can’t fit is never sent', async () => {
-  await using step = await stepWithTools(['多余'], { modelConfig: { contextWindow: 1000 } })
-  await expect(step.run()).rejects.toThrow(/^本步上下文已达该模型（m）窗口上限：约 \d+ token \/ 上限 1000 token，/)
+  await using step = await stepWithTools(['多余'], {
+    modelConfig: { contextWindow: 1500 },
+    inputs: { tools: FILES, fullUser: '长'.repeat(9000) },
+  })
+  await expect(step.run()).rejects.toThrow(/^本步上下文已达该模型（m）窗口上限：约 \d+ token \/ 上限 1500 token，/)
   expect(step.requests).toHaveLength(0)
 })
 
