@@ -40,6 +40,8 @@ test.each([
   ['a command behind a quote', 'x" & calc', true],
   ['a command before a quote', 'x|calc "', true],
   ['a line break', 'a\nb', true],
+  ['a quote cut out of a variable', '%CMDCMDLINE:~-1%&calc', true],
+  ['an encoded web address', 'https://a.cn:80/%E4%BD%A0?b=%20', false],
 ])('a batch file does not get %s: %j', (_what, argument, refused) => {
   if (refused) expect(() => refuseTraps(['ok', argument])).toThrow('批处理')
   else refuseTraps([argument])

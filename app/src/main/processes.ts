@@ -42,12 +42,20 @@ function startsThroughCmd(command: string, args: readonly string[], settings: Sp
   return parse(command, args, settings).options.windowsVerbatimArguments === true
 }
 
+/** Cuts a piece out of a variable's text, which may be a quote: `%CMDCMDLINE:~-1%`. */
+const PART_OF_VARIABLE = /%[^%]+:(?:~|[^%]*=)/
+
 /**
  * Such a file reads its arguments a second time, without their escapes. A quote then ends the quoted text, and what
  * follows could run as a command; behind a line break everything is lost.
  */
 export function refuseTraps(args: readonly string[]): void {
-  const trap = args.find(argument => /[\r\n]/.test(argument) || (argument.includes('"') && /[&|<>^]/.test(argument)))
+  const trap = args.find(
+    argument =>
+      /[\r\n]/.test(argument) ||
+      (argument.includes('"') && /[&|<>^]/.test(argument)) ||
+      PART_OF_VARIABLE.test(argument),
+  )
   if (trap !== undefined) throw new Error(`这个参数无法安全地传给批处理脚本：${trap.slice(0, 100)}`)
 }
 
