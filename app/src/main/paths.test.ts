@@ -52,6 +52,8 @@ test.each([
   ['tab\there', false],
   ['nul.txt', false],
   ['COM1', false],
+  ['con .txt', false],
+  ['contents.txt', true],
   ['ends with a dot.', false],
   ['字'.repeat(256), false],
 ])('isFileName(%j) is %s', (name, expected) => {

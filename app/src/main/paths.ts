@@ -6,7 +6,7 @@
 import nodePath, { type PlatformPath } from 'node:path'
 
 const DRIVE_PATH = /^[A-Za-z]:[\\/]/
-const DEVICE_NAME = /^(con|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³])(\.|$)/i
+const DEVICE_NAME = /^(con|conin\$|conout\$|prn|aux|nul|com[0-9¹²³]|lpt[0-9¹²³]) *(\.|$)/i
 const FORBIDDEN_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]/
 
 const isWindows = (path: PlatformPath) => path.sep === '\\'
