@@ -8,8 +8,7 @@ export interface ScriptPlace {
   /** The step's output folder. */
   workDir: string
   /** Folders that hold skills. */
-  skillsRoots?: readonly string[]
-  extraRoots?: readonly string[]
+  skillsRoots: readonly string[]
 }
 
 /** By their spelling alone: links are for the watchdog, which sees the real paths. */
@@ -20,8 +19,8 @@ export function isInside(target: string, root: string, path: PlatformPath = node
 }
 
 export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
-  const { scriptPath, workDir, skillsRoots = [], extraRoots = [] } = place
-  const roots = [workDir, tmpdir(), findSkillDir(scriptPath, skillsRoots, path), ...extraRoots].filter(Boolean)
+  const { scriptPath, workDir, skillsRoots } = place
+  const roots = [workDir, tmpdir(), findSkillDir(scriptPath, skillsRoots, path)].filter(Boolean)
   const keys = roots.map(root => normalizePathKey(root, path))
   return roots.filter((_root, index) => keys.indexOf(keys[index]) === index)
 }

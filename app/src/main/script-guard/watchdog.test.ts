@@ -185,6 +185,20 @@ else: raise AssertionError`,
   expect({ code, stderr }).toEqual({ code: 0, stderr: '' })
 })
 
+test("places are told apart by Windows' rules there", async () => {
+  const { code, stderr } = await python(String.raw`
+import ntpath, sitecustomize as guard
+os.path, os.name, os.sep = ntpath, 'nt', '\\'
+os.environ['QV_GUARD_ROOTS'] = r'["D:/Out/", "//server/Share"]'
+guard._ROOTS = guard._root_places()
+own = [r'D:\out', r'd:/OUT\a.txt', r'D:\x\..\out\a', r'\\?\D:\out\a', r'\\SERVER\share\a', r'\\?\UNC\server\share\a']
+others = [r'D:\outside', r'D:\out\..\a', 'D:\\', r'C:\out\a', r'\\?\D:\a', r'\\server\share2\a']
+wrong = [path for path in own + others if guard._is_own(guard._place(path)) != (path in own)]
+os.path, os.name, os.sep = __import__('posixpath'), 'posix', '/'
+assert not wrong, (wrong, guard._ROOTS)`)
+  expect({ code, stderr }).toEqual({ code: 0, stderr: '' })
+})
+
 test('a folder of somebody else is not trusted with the watchdog', () => {
   const shared = join(root, 'shared')
   mkdirSync(shared)

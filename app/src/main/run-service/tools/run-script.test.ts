@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
@@ -36,6 +36,7 @@ beforeEach(() => {
   out = join(root, 'out')
   mkdirSync(out)
   mkdirSync(join(root, 'data'))
+  mkdirSync(join(root, 'tmp'))
   // The system's temporary folder is one where scripts may delete. The tests' own files lie there too.
   vi.stubEnv('TMPDIR', join(root, 'tmp'))
   logged = []
@@ -202,6 +203,30 @@ test('a script that deletes outside its folders goes on without harm; trusted, i
     { kind: 'run', mode: 'block' },
     { kind: 'run', mode: 'warn', allowed: [{ target: photo }, { target: inside }] },
   ])
+})
+
+test('the libraries that make documents work in a watched script', async () => {
+  const script = write(
+    'out/make.py',
+    `import docx, fitz, os, shutil, tempfile
+document = docx.Document()
+document.add_paragraph('深基坑')
+with tempfile.TemporaryDirectory() as folder:
+    document.save(folder + '/a.docx')
+    shutil.move(folder + '/a.docx', '成果.docx')
+pdf = fitz.open()
+pdf.new_page().insert_text((50, 50), 'text')
+pdf.save('draft.pdf')
+os.replace('draft.pdf', '成果.pdf')
+os.makedirs('build/x')
+shutil.rmtree('build')
+pdf = fitz.open('成果.pdf')
+print(docx.Document('成果.docx').paragraphs[0].text, pdf[0].get_text())`,
+  )
+  const answer = await run({ script })
+  expect(answer).toMatchObject({ success: true, stdout: '深基坑 text\n\n', stderr: '' })
+  expect(answer.guard).toBeUndefined()
+  expect(readdirSync(out).sort()).toEqual(['make.py', '成果.docx', '成果.pdf'])
 })
 
 test('without the watchdog only scripts that delete nothing run', async () => {

@@ -134,7 +134,7 @@ function refuseSpecialNames(pathInFolder: string): void {
   const wrong = pathInFolder.split(sep).find(name => name !== '' && name !== '..' && !isFileName(name))
   if (wrong === undefined) return
   throw new Error(
-    `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能是 CON、NUL 等设备名）`,
+    `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能超过 255 个字，不能是 CON、NUL 等设备名）`,
   )
 }
 
