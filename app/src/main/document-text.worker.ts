@@ -1,6 +1,6 @@
 /**
  * The plain text of one document. Its libraries work in one go, so a large file would hold up everything else on the
- * main thread.
+ * main thread. Only packages are imported here: tests run this file as it is, and it wouldn't find its neighbours.
  */
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'

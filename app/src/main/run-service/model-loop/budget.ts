@@ -4,7 +4,7 @@
  */
 import type { ModelConfig } from '../../../shared/models'
 import type { Settings } from '../../../shared/settings'
-import { estimateTokens } from '../../util'
+import { clamp, estimateTokens } from '../../util'
 import type { BackendClient } from '../dependencies'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from '../limits'
 
@@ -86,30 +86,24 @@ export function truncateToBudget(
 
 type LimitSettings = { deps: { getSettings(): Partial<Settings> } }
 
-function settingOr(
-  { deps }: LimitSettings,
-  key: 'maxToolRounds' | 'toolResultMaxChars' | 'toolResultCompactAfter',
-  fallback: number,
-): number {
+/** 0 for a limit that isn't set. */
+function setting({ deps }: LimitSettings, key: keyof Settings): number {
   try {
-    const value = Number(deps.getSettings()[key])
-    return Number.isFinite(value) && value > 0 ? Math.round(value) : fallback
+    return Math.max(0, Number(deps.getSettings()[key]) || 0)
   } catch {
-    return fallback
+    return 0
   }
 }
 
-const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value))
-
 export const maxToolRounds = (context: LimitSettings): number =>
-  clamp(settingOr(context, 'maxToolRounds', MAX_TOOL_ROUNDS), 1, 200)
+  clamp(setting(context, 'maxToolRounds') || MAX_TOOL_ROUNDS, 1, 200, MAX_TOOL_ROUNDS)
 
 export const toolResultMaxChars = (context: LimitSettings): number =>
-  clamp(settingOr(context, 'toolResultMaxChars', TOOL_RESULT_MAX_CHARS), 800, 20_000)
+  clamp(setting(context, 'toolResultMaxChars') || TOOL_RESULT_MAX_CHARS, 800, 20_000, TOOL_RESULT_MAX_CHARS)
 
 /** The number of tool rounds after which older results are folded; 0 never folds them. */
 export const toolResultCompactAfter = (context: LimitSettings): number =>
-  Math.min(100, settingOr(context, 'toolResultCompactAfter', 0)) || TOOL_RESULT_COMPACT_AFTER
+  clamp(setting(context, 'toolResultCompactAfter'), 0, 100, 0) || TOOL_RESULT_COMPACT_AFTER
 
 const omissionNote = (omitted: number): string =>
   `\n…（工具结果过长：中间 ${omitted} 字符已省略，尾部报错/结果原文已保留。` +

@@ -102,13 +102,13 @@ class Collector {
       this.begun = true
       return 'done'
     }
-    const payload = parse(data)
+    const payload = parseObject(data)
     if (payload) this._take(payload)
     return undefined
   }
 
   takeWhole(text: string): void {
-    const payload = parse(text)
+    const payload: Payload | undefined = parseObject(text)
     if (payload?.choices || payload?.error) this._take(payload)
     else this._strangeText = text
   }
@@ -163,7 +163,8 @@ class Collector {
   }
 }
 
-function parse(text: string): Payload | undefined {
+/** The object or list that a text holds, or nothing. */
+export function parseObject(text: string): object | undefined {
   try {
     const value = JSON.parse(text)
     return value !== null && typeof value === 'object' ? value : undefined

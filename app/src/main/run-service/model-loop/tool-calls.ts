@@ -5,7 +5,7 @@ import { errorText } from '../../util'
 import { CancelledError } from '../cancellation'
 import { salvageToolArgs, type ToolArguments } from '../tools'
 import { clipToolResult } from './budget'
-import type { ToolCall } from './chat-stream'
+import { parseObject, type ToolCall } from './chat-stream'
 import type { CallResult, StepFunction, StepFunctions } from './functions'
 import type { ToolMessage, ToolResult } from './messages'
 import type { StepRun } from './step-run'
@@ -30,23 +30,17 @@ interface ReadCall {
 /** Reads the arguments of a call as far as they arrived. */
 export function readCall(call: ToolCall): ReadCall {
   const text = call.function.arguments
-  const value = parse(text || '{}')
-  if (value) return { call: withArguments(call, value), args: value }
-  const args = salvageToolArgs(text)
-  return { call: withArguments(call, args), args, salvaged: { rawLen: text.length, keys: Object.keys(args) } }
+  const complete = parseObject(text || '{}') as ToolArguments | undefined
+  const args = complete ?? salvageToolArgs(text)
+  return {
+    call: withArguments(call, args),
+    args,
+    ...(!complete && { salvaged: { rawLen: text.length, keys: Object.keys(args) } }),
+  }
 }
 
 function withArguments(call: ToolCall, { __salvaged, ...args }: ToolArguments): ToolCall {
   return { ...call, function: { ...call.function, arguments: JSON.stringify(args) } }
-}
-
-function parse(text: string): ToolArguments | undefined {
-  try {
-    const value = JSON.parse(text)
-    return value !== null && typeof value === 'object' ? value : undefined
-  } catch {
-    return undefined
-  }
 }
 
 export class ToolCalls {
