@@ -11,14 +11,18 @@ const { kind, path } = workerData as { kind: string; path: string }
 
 const readers: Record<string, () => string | Promise<string>> = {
   docx: async () => (await mammoth.extractRawText({ path })).value,
-  workbook: () => workbookText(read(readFileSync(path), { cellDates: true })),
+  workbook: () => workbookText(readWorkbook(readFileSync(path))),
   csv: readCsv,
   'pdf-streams': readPdfStreams,
 }
 
+/** Many web systems export a table as a page and call that a workbook. */
+const readWorkbook = (bytes: Buffer): WorkBook =>
+  bytes.includes(0) ? read(bytes, { cellDates: true }) : read(decode(bytes), { type: 'string' })
+
 function readCsv(): string {
   const bytes = readFileSync(path)
-  if (bytes.includes(0)) return workbookText(read(bytes, { cellDates: true }))
+  if (bytes.includes(0)) return workbookText(readWorkbook(bytes))
   // A first line of our own: otherwise a text that begins like another format would be taken for that.
   return workbookText(read(`CSV\n${decode(bytes)}`, { type: 'string', raw: true }), 1)
 }

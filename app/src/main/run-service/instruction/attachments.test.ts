@@ -40,6 +40,9 @@ test('reads the sheets of a workbook that hold something', async () => {
   utils.book_append_sheet(book, utils.aoa_to_sheet([]), '空表')
   const path = file('a.xlsx', write(book, { type: 'buffer' }))
   expect(await readAttachment(path)).toBe('【工作表：进度】\n日期\t数量\n2026-03-01\t0.125\n2026-03-01 09:30:00\ttrue')
+  // "<table><tr><td>编号</td></tr></table>", as a web system writes it.
+  const page = Buffer.concat([Buffer.from('<table><tr><td>'), GBK.subarray(0, 4), Buffer.from('</td></tr></table>')])
+  expect(await readAttachment(file('c.xls', page))).toBe('【工作表：Sheet1】\n编号')
   const empty = utils.book_new()
   utils.book_append_sheet(empty, utils.aoa_to_sheet([]), '空表')
   expect(await readAttachment(file('b.xlsx', write(empty, { type: 'buffer' })))).toBe('（表格内容为空）')
