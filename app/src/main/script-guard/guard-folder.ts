@@ -30,7 +30,7 @@ export function ensurePyGuard(folder = process.env.QV_GUARD_DIR || temporaryGuar
 function refuseForeignFolder(folder: string): void {
   const own = process.getuid?.()
   const { uid, mode } = lstatSync(folder)
-  if (own !== undefined && (uid !== own || (mode & 0o022) !== 0)) throw new Error(`目录不属于当前用户：${folder}`)
+  if (own !== undefined && (uid !== own || (mode & 0o002) !== 0)) throw new Error(`目录不属于当前用户：${folder}`)
 }
 
 function textOf(file: string): string {
