@@ -271,9 +271,9 @@ def _run_hidden_module():
     """An installation may have a module of this name itself, which this one hides."""
     from importlib.machinery import PathFinder
     from importlib.util import module_from_spec
-    spec = PathFinder.find_spec(__name__, [folder for folder in sys.path if _place(folder) != _OWN])
-    if spec and spec.loader:
-        spec.loader.exec_module(module_from_spec(spec))
+    found = PathFinder.find_spec(__name__, [folder for folder in sys.path if _place(folder) != _OWN])
+    if found and found.loader:
+        found.loader.exec_module(module_from_spec(found))
 
 
 for _name in ('remove', 'unlink', 'rmdir'):
