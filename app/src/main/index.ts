@@ -1,0 +1,90 @@
+/** The entry of the main process: from the start, through the services, to the window and the end. */
+import { join } from 'node:path'
+import { Agent, setGlobalDispatcher } from 'undici'
+import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
+import type { AppWindow } from '../shell/contract'
+import { setupAppMenu } from './application-menu'
+import type { Emit } from './common'
+import { resolveAppPath, resolveUserDataDir } from './folders'
+import { registerIpc } from './ipc'
+import { createLog } from './log'
+import { createWindow } from './main-window'
+import { quitSteps, runQuitSteps } from './quit'
+import { createRequests } from './requests'
+import { createServices, type Services } from './services'
+import { showStartFailure } from './start-failure'
+import { runStartupWork, scheduleBackendStart, scheduleHousekeeping, wantsBackend } from './startup-work'
+import { migrateUserDataDir } from './userdata-migrate'
+
+/** A step that never comes to its end doesn't keep the process alive either. */
+const LONGEST_QUIT_MS = 20_000
+
+const userDataDir = resolveUserDataDir()
+const log = createLog(userDataDir)
+
+let mainWindow: AppWindow | undefined
+let services: Services | undefined
+let quitting = false
+/** What the start is doing, for the line about its failure. */
+let step = 'start'
+
+/** What is pushed while there is no window is dropped. */
+const emit: Emit = (event, payload) => mainWindow?.push(event, payload)
+
+const traceOf = (error: unknown): string => (error instanceof Error ? error.stack || error.message : String(error))
+
+process.on('uncaughtException', error => log(`[main] uncaughtException: ${traceOf(error)}`))
+process.on('unhandledRejection', reason => log(`[main] unhandledRejection: ${traceOf(reason ?? '')}`))
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
+
+log(`[main] module loaded, app path=${resolveAppPath()}, userData=${userDataDir}`)
+start().catch(async error => {
+  log(`[main] ${step} FAILED: ${traceOf(error)}`)
+  await showStartFailure(error, userDataDir)
+  // This also frees the data folder for the next start.
+  process.exit(1)
+})
+
+async function start(): Promise<void> {
+  if (!(await claimInstance(userDataDir, () => void mainWindow?.focus()))) {
+    log('[main] already running on this data folder; its window comes to the front')
+    process.exit(0)
+  }
+  migrateUserDataDir(log)
+  // A model may think for longer than five minutes before it says anything; those who ask set their own limits.
+  setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
+
+  step = 'init services'
+  log('[main] init services start')
+  services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
+  runStartupWork(services, log)
+  const requests = createRequests(services, { getWindow: () => mainWindow, openExternal, openPath })
+  const autoStart = wantsBackend(services, log)
+  log('[main] init services done')
+  scheduleHousekeeping(services, log)
+
+  step = 'createWindow'
+  mainWindow = await createWindow({
+    appTitle: services.settings.getRaw().appTitle,
+    page: join(__dirname, '../renderer/index.html'),
+    userDataDir,
+    log,
+    ...registerIpc(requests),
+    onClosed: () => {
+      mainWindow = undefined
+      void quit()
+    },
+  })
+  setupAppMenu({ window: mainWindow, emit, log, quit })
+  log('[main] window created')
+  if (autoStart) scheduleBackendStart(services, log)
+}
+
+async function quit(): Promise<void> {
+  if (quitting) return
+  quitting = true
+  setTimeout(() => process.exit(0), LONGEST_QUIT_MS)
+  if (services) await runQuitSteps(quitSteps(services), log)
+  await mainWindow?.close().catch(error => log(`[main] closing the window failed: ${error.message}`))
+  process.exit(0)
+}
