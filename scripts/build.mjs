@@ -28,7 +28,8 @@ export async function build() {
   const files = filesBelow(SOURCE)
   const bundles = await Promise.all([
     bundle({ ...forNode, entryPoints: nodePrograms(files) }),
-    bundle({ ...forBrowser, entryPoints: browserScripts() }),
+    bundle({ ...forBrowser, entryPoints: pageScripts() }),
+    bundle({ ...forBrowser, entryPoints: shellScripts(), globalName: 'shell', sourcemap: false }),
   ])
   for (const { path, contents } of bundles.flatMap(({ outputFiles }) => outputFiles)) put(path, contents)
   for (const file of files.filter(isAsset)) put(join(TARGET, relative(SOURCE, file)), readFileSync(file))
@@ -45,17 +46,18 @@ const nodePrograms = files =>
     ),
   })
 
-const browserScripts = () =>
-  entries({
-    bridge: 'bridge.ts',
-    'shell/in-page': 'shell/in-page/index.ts',
-    ...Object.fromEntries(
+const pageScripts = () =>
+  entries(
+    Object.fromEntries(
       PAGE_SCRIPTS.map(name => [
         `renderer/${name}`,
         [`renderer/${name}.ts`, `renderer/${name}/index.ts`].find(file => existsSync(join(SOURCE, file))) ?? name,
       ]),
     ),
-  })
+  )
+
+/** What the shell puts into the window. */
+const shellScripts = () => entries({ bridge: 'bridge.ts', 'shell/in-page': 'shell/in-page/index.ts' })
 
 const entries = table =>
   Object.entries(table)

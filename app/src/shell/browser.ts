@@ -1,0 +1,177 @@
+/** Starts the machine's browser as one plain window without tabs or address bar, and holds its private pipe. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import { killTree } from '../main/processes'
+import { Connection, type Session } from './connection'
+import { findBrowser } from './find-browser'
+
+export interface BrowserOptions {
+  profileDir: string
+  title: string
+  width: number
+  height: number
+  language: 'zh' | 'en'
+  arguments: readonly string[]
+}
+
+export interface Browser {
+  connection: Connection
+  page: Session
+  pageId: string
+  /** Settles when the browser's process has ended. */
+  ended: Promise<void>
+  close(): Promise<void>
+}
+
+const START_MS = 30_000
+const END_MS = 3000
+const ATTEMPTS = 10
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  // A guest leaves nothing behind: what users type, keys among it, never reaches the disk.
+  '--guest',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-gpu',
+  '--disable-gpu-compositing',
+  '--disable-extensions',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-breakpad',
+  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  '--password-store=basic',
+  // The page works on while its window is covered or minimised.
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+]
+
+const PASSED_ON = /^--(headless|remote-debugging-port=\d+)$/
+
+interface AttachedTarget {
+  sessionId: string
+  waitingForDebugger: boolean
+  targetInfo: { targetId: string; canAccessOpener: boolean }
+}
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const program = findBrowser()
+  mkdirSync(options.profileDir, { recursive: true })
+  await endPredecessor(options.profileDir)
+  for (let attempt = 1; ; attempt++) {
+    const browser = await open(program, options)
+    if (typeof browser !== 'string') return browser
+    // A browser that is just ending takes the new window in and goes with it.
+    if (attempt === ATTEMPTS) throw new Error(`浏览器没有打开窗口（${program}）：${browser.trim().slice(-500)}`)
+    await wait(300)
+  }
+}
+
+/** Answers the browser, or what it said when it ended without a window. */
+async function open(program: string, options: BrowserOptions): Promise<Browser | string> {
+  const child = spawn(program, switchesFor(options), {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: { ...process.env, LANGUAGE: options.language === 'en' ? 'en_US' : 'zh_CN' },
+    // A group of its own, so that Ctrl+C in a terminal reaches only us, and we close it in order.
+    detached: process.platform !== 'win32',
+  })
+  let said = ''
+  child.stderr?.on('data', (chunk: Buffer) => {
+    said = (said + chunk).slice(-4000)
+  })
+  const ended = new Promise<void>(resolve => {
+    child.once('exit', () => resolve())
+    child.once('error', error => {
+      said = error.message
+      resolve()
+    })
+  })
+  const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const target = await Promise.race([firstPage(connection), ended, wait(START_MS, undefined, { ref: false })])
+  if (!target) {
+    killTree(child.pid)
+    return said
+  }
+  const page = connection.session(target.sessionId)
+  if (target.waitingForDebugger) page.tell('Runtime.runIfWaitingForDebugger')
+  return { connection, page, pageId: target.targetInfo.targetId, ended, close: () => close(child, connection, ended) }
+}
+
+function switchesFor({ profileDir, title, width, height, language, arguments: given }: BrowserOptions): string[] {
+  const page = `<!doctype html><meta charset="utf-8"><title>${escapeMarkup(title)}</title>`
+  return [
+    ...SWITCHES,
+    // Root may only browse without the sandbox, and the warning about that is hidden.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...given.filter(argument => PASSED_ON.test(argument)),
+    `--user-data-dir=${profileDir}`,
+    `--lang=${language === 'en' ? 'en-US' : 'zh-CN'}`,
+    `--window-size=${width},${height}`,
+    `--app=data:text/html,${encodeURIComponent(page)}`,
+  ]
+}
+
+const escapeMarkup = (text: string) => text.replace(/[&<]/g, character => (character === '&' ? '&amp;' : '&lt;'))
+
+/**
+ * The first page is our window. Any other is a window or tab that the page, a link or a key opened: it is closed before
+ * it loads anything.
+ */
+function firstPage(connection: Connection): Promise<AttachedTarget> {
+  return new Promise(resolve => {
+    let found = false
+    connection.on<AttachedTarget>('Target.attachedToTarget', target => {
+      if (!found) {
+        found = true
+        resolve(target)
+        return
+      }
+      connection.tell('Target.closeTarget', { targetId: target.targetInfo.targetId })
+      // Our page waits for a window that it can reach; left on hold, that one would hold our page too.
+      if (target.targetInfo.canAccessOpener) connection.tell('Runtime.runIfWaitingForDebugger', {}, target.sessionId)
+    })
+    connection.tell('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+  })
+}
+
+async function close(child: ChildProcess, connection: Connection, ended: Promise<void>): Promise<void> {
+  connection.tell('Browser.close')
+  await Promise.race([ended, wait(END_MS, undefined, { ref: false })])
+  killTree(child.pid)
+  await ended
+}
+
+/**
+ * A browser ends by itself when its application is killed, but that takes a moment, and its lock stays when it is killed
+ * too. Nobody else uses this profile, so what is left of the last one may go.
+ */
+async function endPredecessor(profileDir: string): Promise<void> {
+  const lock = join(profileDir, 'SingletonLock')
+  let pid: number
+  try {
+    pid = Number(/\d+$/.exec(readlinkSync(lock))?.[0])
+  } catch {
+    return
+  }
+  for (const end = Date.now() + END_MS; usesProfile(pid, profileDir) && Date.now() < end; ) await wait(20)
+  if (usesProfile(pid, profileDir)) killTree(pid)
+  rmSync(lock, { force: true })
+}
+
+function usesProfile(pid: number, profileDir: string): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profileDir)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,37 @@
+import { $$ } from '../../renderer/common/dom'
+import { elementOf, html } from '../../renderer/common/html'
+import type { MessageBox } from '../contract'
+import type { ShellWindow } from './shell-window'
+
+const SIGNS: Record<MessageBox['kind'], string> = { info: 'i', warning: '!', error: '×' }
+
+/** Answers the index of the chosen button. */
+export function askQuestion({ root }: Pick<ShellWindow, 'root'>, box: MessageBox): Promise<number> {
+  const { kind, title, message, detail, buttons, defaultButton = 0, cancelButton = buttons.length - 1 } = box
+  const dialog = elementOf<HTMLDialogElement>(html`
+    <dialog class="message" aria-label="${title}">
+      <header>${title}</header>
+      <section>
+        <span class="sign ${kind}" aria-hidden="true">${SIGNS[kind]}</span>
+        <div>
+          <p class="message-text">${message}</p>
+          ${detail && html`<p class="detail">${detail}</p>`}
+        </div>
+      </section>
+      <footer>
+        ${buttons.map((label, index) => html`<button class="${index === defaultButton && 'main'}">${label}</button>`)}
+      </footer>
+    </dialog>`)
+  root.append(dialog)
+  dialog.showModal()
+  const choices = $$('footer button', dialog)
+  choices[defaultButton]?.focus()
+  return new Promise(resolve => {
+    const close = (answer: number) => {
+      dialog.remove()
+      resolve(answer)
+    }
+    for (const [index, button] of choices.entries()) button.addEventListener('click', () => close(index))
+    dialog.addEventListener('cancel', () => close(cancelButton))
+  })
+}

@@ -1,0 +1,40 @@
+/** Habits of a browser that don't suit a desktop window, changed for the whole page. */
+import type { Requests } from './shell-window'
+
+const ZOOM_KEYS: Record<string, -1 | 0 | 1> = { '+': 1, '=': 1, '-': -1, _: -1, '0': 0 }
+/** Resizing by hand gives many events; the size matters once the hand rests. */
+const REST_MS = 200
+
+export function watchPage({ zoom, resized }: Requests): void {
+  // The menu and the keys share one zoom.
+  addEventListener(
+    'keydown',
+    event => {
+      const step = ZOOM_KEYS[event.key]
+      if (step === undefined || !(event.ctrlKey || event.metaKey) || event.altKey) return
+      event.preventDefault()
+      void zoom(step)
+    },
+    true,
+  )
+  addEventListener(
+    'wheel',
+    event => {
+      if (!event.ctrlKey || event.defaultPrevented) return
+      event.preventDefault()
+      void zoom(event.deltaY < 0 ? 1 : -1)
+    },
+    { passive: false },
+  )
+  // Its menu of page, source and print is of use only where there is text to copy or paste.
+  addEventListener('contextmenu', event => {
+    const target = event.composedPath()[0] as HTMLElement
+    const isField = target.isContentEditable || /^(INPUT|TEXTAREA)$/.test(target.tagName)
+    if (!isField && getSelection()?.isCollapsed !== false) event.preventDefault()
+  })
+  let timer = 0
+  addEventListener('resize', () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => void resized(), REST_MS)
+  })
+}
