@@ -16,9 +16,9 @@ export async function createWindow({ appTitle, log, ...options }: MainWindowOpti
   let asking = false
 
   async function offerReload(): Promise<void> {
-    log('[main] 界面无响应（unresponsive），弹出重载对话框')
     if (asking) return
     asking = true
+    log('[main] 界面无响应（unresponsive），弹出重载对话框')
     try {
       const answer = await window.messageBoxBeside({
         kind: 'warning',
