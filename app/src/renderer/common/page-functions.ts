@@ -42,6 +42,16 @@ export interface PageFunctions {
   renderTaskList(): unknown
   switchPanelTab(tab: 'tasks' | 'process'): unknown
   switchSubTab(sub: 'process' | 'result'): unknown
+
+  /** The chat, as the right panel calls it. No key shows no task. */
+  activateTask(key: string | null, options?: { draft?: boolean }): unknown
+  renderChatFor(key: string | null): unknown
+  syncRunUI(): unknown
+  updateContBar(): unknown
+  flushBufferedEvents(): unknown
+  clearTaskPanelIfCurrent(taskId: string): unknown
+
+  showSkdevProcess(): unknown
   renderSkdevProcessBody(): unknown
   renderSkdevResultBody(): unknown
 

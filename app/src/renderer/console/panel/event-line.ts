@@ -1,0 +1,115 @@
+/** One line for each process event worth showing: in the chat, in the views of a task, and in its copied text. */
+import type { StepEvent } from '../../../shared/tasks'
+import { readToolResult } from '../../../shared/tool-results'
+import { fmtTime, html, type Markup } from '../../common'
+
+type Look = 'info' | 'error' | 'call' | 'result' | 'meta' | 'plain'
+
+/** Words of the page, which English mode translates, and words of others, which stay as they are. */
+type Piece = string | { said: string }
+
+export interface EventLine {
+  look: Look
+  pieces: Piece[]
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: its shape depends on the event's type
+type Data = any
+
+const said = (value: unknown, most = Number.POSITIVE_INFINITY): Piece => ({ said: textOf(value).slice(0, most) })
+
+function textOf(value: unknown): string {
+  if (value === null || value === undefined) return ''
+  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
+}
+
+const line = (look: Look, ...pieces: Piece[]): EventLine => ({ look, pieces })
+const meta = (label: string, value: unknown) => line('meta', label, said(value))
+
+const LINES: Record<string, (data: Data) => EventLine | null> = {
+  'turn/start': ({ turn }) => line('info', `▶ 回合开始（turn ${textOf(turn)}）`),
+  'step/start': ({ step }) => line('info', `◆ 步骤开始（step ${textOf(step)}）`),
+  'step/end': () => line('info', '◇ 步骤结束'),
+  'turn/end': ({ reason }) => ending('■ 回合结束', reason),
+  'tool/call': toolCall,
+  'tool/progress': ({ name, elapsed }) =>
+    line(
+      'meta',
+      '⏳ ',
+      said(name || '工具'),
+      ` 执行中…已等待 ${textOf(elapsed || 0)}s（插件/软件在处理，请勿关闭窗口）`,
+    ),
+  'tool/result': toolResult,
+  'assistant/chunk': ({ chunk }) => CHUNKS[chunk?.type]?.(chunk) ?? null,
+  message: assistantMessage,
+  'assistant/message': assistantMessage,
+  'user/message': userMessage,
+  'request/header': ({ header, config = header?.config }) =>
+    meta('📡 请求：', `${textOf(config?.provider)} / ${textOf(config?.model)}`),
+  'session/title': ({ title }) => meta('🏷️ 标题：', title),
+  'permission/preset': ({ preset }) => meta('🔐 权限：', preset),
+  'sandbox/mode': ({ mode }) => meta('🛡️ 沙箱：', mode),
+  'ev/meta': ({ text }) => line('meta', 'ℹ️ ', textOf(text)),
+}
+
+const CHUNKS: Record<string, (chunk: Data) => EventLine> = {
+  'text-delta': ({ text }) => line('plain', '✍ ', said(text, 160)),
+  'reasoning-delta': ({ text }) => line('meta', '🧠 推理 ', said(text, 120)),
+  usage: chunk => meta('📊 Token ', chunk.usage ?? chunk),
+  finish: ({ reason }) => ending('🏁 完成', reason),
+}
+
+function ending(what: string, reason: Data): EventLine {
+  const { kind, error } = typeof reason === 'string' ? { kind: reason } : (reason ?? {})
+  const look = kind === 'error' ? 'error' : 'info'
+  const label = `${what}（${textOf(kind || 'done')}）`
+  return error ? line(look, `${label}：`, said(error.message || error)) : line(look, label)
+}
+
+function toolCall({ name, arguments: args, call }: Data): EventLine {
+  const called = `${textOf(name || call?.name)} ${textOf(args ?? call?.arguments)}`
+  return line('call', '🔧 调用工具：', said(called, 220))
+}
+
+function toolResult(data: Data): EventLine {
+  const { name, failed, output } = readToolResult(data)
+  const answer = said(output, 200)
+  const named = said(name && `${name} `)
+  return failed
+    ? line('error', '📦 工具返回：', named, '（失败） ', answer)
+    : line('result', '📦 工具返回：', named, answer)
+}
+
+function assistantMessage(data: Data): EventLine | null {
+  const text = data.message?.role === 'assistant' && joinedText(data.message.content)
+  return text ? line('info', '💬 助手：', said(text, 240)) : null
+}
+
+function userMessage(data: Data): EventLine | null {
+  const text = joinedText(data.content ?? data.message?.content)
+  return text ? line('info', '👤 用户：', said(text, 160)) : null
+}
+
+const joinedText = (parts: unknown): string =>
+  (Array.isArray(parts) ? parts : []).map(part => (typeof part?.text === 'string' ? part.text : '')).join('')
+
+/** What the event says; nothing for events that aren't shown. */
+export function eventLine(event: StepEvent): EventLine | null {
+  return Object.hasOwn(LINES, event.type) ? LINES[event.type]!(event.data ?? {}) : null
+}
+
+export function renderEventLine(event: StepEvent): Markup | null {
+  const line = eventLine(event)
+  return (
+    line &&
+    html`
+    <div class="event ${line.look}"><time>${fmtTime(event.time)}</time><span>${line.pieces.map(piece =>
+      typeof piece === 'string' ? piece : html`<span translate="no">${piece.said}</span>`,
+    )}</span></div>`
+  )
+}
+
+export function eventText(event: StepEvent): string | null {
+  const line = eventLine(event)
+  return line && fmtTime(event.time) + line.pieces.map(piece => (typeof piece === 'string' ? piece : piece.said)).join('')
+}

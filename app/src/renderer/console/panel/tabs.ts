@@ -1,0 +1,25 @@
+/** The right panel's two tabs, and the two halves of the second. */
+import { $, $$, html, setMarkup, state } from '../../common'
+
+export function switchPanelTab(tab: 'tasks' | 'process'): void {
+  state.panelTab = tab
+  showChoice('[data-tab]', 'tab', tab)
+  $('#panel-tasks').hidden = tab !== 'tasks'
+  $('#panel-process').hidden = tab !== 'process'
+}
+
+export function switchSubTab(sub: 'process' | 'result'): void {
+  state.processSub = sub
+  showChoice('[data-sub]', 'sub', sub)
+  $('#process-body').hidden = sub !== 'process'
+  $('#result-body').hidden = sub !== 'result'
+}
+
+function showChoice(selector: string, member: string, choice: string): void {
+  for (const button of $$(selector)) button.classList.toggle('on', button.dataset[member] === choice)
+}
+
+export function renderProcessEmpty(text = '暂无执行过程'): void {
+  $('#process-head').replaceChildren()
+  setMarkup($('#process-body'), html`<div class="empty">${text}</div>`)
+}
