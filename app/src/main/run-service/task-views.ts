@@ -2,6 +2,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { TaskDetail, TaskSummary } from '../../shared/tasks'
+import { readToolResult } from '../../shared/tool-results'
 import { pathKey } from '../paths'
 import type { LiveTask } from './records'
 
@@ -33,7 +34,8 @@ export function extractArtifacts({ steps, artifactsByRound }: LiveTask): TaskDet
   const named = steps
     .flatMap(({ events }) => events)
     .filter(({ type, data }) => type === 'tool/result' && data)
-    .flatMap(({ data }) => pathsIn(data.output ?? data.result?.output))
+    .map(({ data }) => readToolResult(data))
+    .flatMap(({ path, output }) => [path, ...pathsIn(output)])
     .filter(isFile)
   const recorded = Object.values(artifactsByRound ?? {})
     .flat()
@@ -43,8 +45,8 @@ export function extractArtifacts({ steps, artifactsByRound }: LiveTask): TaskDet
   return [...paths.values()].map(path => ({ path, name: basename(path) }))
 }
 
-function pathsIn(output: unknown): string[] {
-  const pieces = String(output ?? '').split(/\s+/)
+function pathsIn(output: string): string[] {
+  const pieces = output.split(/\s+/)
   const paths = pieces.map(piece => piece.replace(/[`"',，。;；]$/, ''))
   // Two slashes would lead to another machine: asking whether such a file exists can take very long.
   return [...new Set(paths)].filter(path => path.length >= 4 && /^([A-Za-z]:[\\/]|[\\/](?![\\/]))/.test(path))

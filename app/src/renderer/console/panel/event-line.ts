@@ -111,5 +111,7 @@ export function renderEventLine(event: StepEvent): Markup | null {
 
 export function eventText(event: StepEvent): string | null {
   const line = eventLine(event)
-  return line && fmtTime(event.time) + line.pieces.map(piece => (typeof piece === 'string' ? piece : piece.said)).join('')
+  return (
+    line && fmtTime(event.time) + line.pieces.map(piece => (typeof piece === 'string' ? piece : piece.said)).join('')
+  )
 }
