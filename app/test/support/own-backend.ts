@@ -1,26 +1,18 @@
 /** The platform's own agent backend as a real process, started by the platform's manager, on folders of the test. */
 import { execFileSync } from 'node:child_process'
-import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { BackendManager } from '../../src/main/backend-manager'
 import { DshClient } from '../../src/main/dsh-client'
 import { ModelsService } from '../../src/main/models-service'
 import type { Settings } from '../../src/shared/settings'
+import { freePort } from './free-port'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
 const ROOT = join(import.meta.dirname, '../../..')
 
 let isBuilt = false
-
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await new Promise(resolve => server.once('listening', resolve))
-  const { port } = server.address() as { port: number }
-  await new Promise(resolve => server.close(resolve))
-  return port
-}
 
 export async function startOwnBackend(settings: Partial<Settings> = {}) {
   if (!isBuilt) execFileSync(process.execPath, [join(ROOT, 'scripts/build.mjs')])
