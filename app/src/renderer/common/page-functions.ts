@@ -55,18 +55,6 @@ export interface PageFunctions {
   renderSkdevProcessBody(): unknown
   renderSkdevResultBody(): unknown
 
-  /** Shows a task's chat, and in the right panel what is known of it. A draft leaves the panel as it is. */
-  activateTask(key: string | null, options?: { draft?: boolean }): unknown
-  /** Draws the chat of a key anew. */
-  renderChatFor(key: string | null): unknown
-  /** Draws the buttons and badges that depend on which tasks run. */
-  syncRunUI(): unknown
-  /** Draws the line above the input that names the task to be continued. */
-  updateContBar(): unknown
-  clearTaskPanelIfCurrent(taskId: string): unknown
-  /** Hands out the events that came before the task list knew their task. */
-  flushBufferedEvents(): unknown
-
   renderAskPanel(): unknown
   openAskPanel(taskId: string | null, question?: string): unknown
   askSubmit(question: string): unknown
