@@ -1,12 +1,18 @@
 /** Tasks on a model that the platform's own agent backend calls, with every process and connection as in real use. */
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { type Script, startModelServer } from './support/model-server'
+import { sha256File } from '../src/main/script-guard'
+import { SecureStore } from '../src/main/storage'
+import { createSecretProtector } from '../src/shell/secret-protector'
+import { callTools, type Script, startModelServer } from './support/model-server'
 import { startOwnBackend } from './support/own-backend'
+import { skillText, writeFiles } from './support/skills'
 import { taskRunner } from './support/task-runner'
 
 async function routedTasks(script: Script) {
   const server = await startModelServer(script)
-  const { manager, dsh, models, home } = await startOwnBackend()
+  const { manager, dsh, models, home, userDataDir } = await startOwnBackend()
   const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL }
   await models.save(connection)
   const runner = taskRunner({ model: models.getActive()!, deps: { dsh, backendManager: manager } })
@@ -14,6 +20,7 @@ async function routedTasks(script: Script) {
     ...runner,
     server,
     home,
+    userDataDir,
     async [Symbol.asyncDispose]() {
       runner.run.dispose()
       await server.close()
@@ -42,4 +49,51 @@ test('a stop ends the request to the model within a second', async () => {
   await vi.waitFor(() => expect(tasks.server.requests[0]!.closedAt).not.toBeNull())
   expect(tasks.server.requests[0]!.closedAt! - stoppedAt).toBeLessThan(1000)
   expect(tasks.run.getTask(id)).toMatchObject({ status: 'stopped', steps: [{ status: 'stopped' }] })
+})
+
+/** What a skill of the user's does: it writes a file from a plan, and deletes one that isn't the task's. */
+const SCRIPT = `import json, os, sys
+plan, target, foreign = sys.argv[1:4]
+with open(target, 'w', encoding='utf-8') as file:
+    file.write(json.load(open(plan, encoding='utf-8'))['title'])
+os.remove(foreign)
+print('done')
+`
+
+test.each([
+  ['a script may not delete what lies outside the folder', false],
+  ['one that the user has let through may', true],
+])('a model reads a skill, saves a file and runs the script: %s', async (_what, isListed) => {
+  await using tasks = await routedTasks(({ index }) => {
+    const files = ['plan.json', '报告.txt'].map(name => join(tasks.folder, name))
+    const replies = [
+      callTools(['read_skill', { name: 'report' }]),
+      callTools(['save_file', { path: 'plan.json', content: '{"title":"甲方案"}' }]),
+      callTools(['run_script', { script, args: [...files, foreign] }]),
+    ]
+    return replies[index] ?? ['报告已生成']
+  })
+  writeFiles(tasks.home, {
+    'skills/report/SKILL.md': skillText('report'),
+    'skills/report/make.py': SCRIPT,
+    '别人的.txt': '',
+  })
+  const script = join(tasks.home, 'skills/report/make.py')
+  const foreign = join(tasks.home, '别人的.txt')
+  const entry = { path: script, sha256: sha256File(script), enabled: true, note: '', addedAt: '' }
+  const store = new SecureStore(tasks.userDataDir)
+  store.write(createSecretProtector(), 'settings', { scriptWhitelist: isListed ? [entry] : [] })
+
+  const task = await tasks.finish({ message: '写报告', outDir: tasks.folder })
+  expect(task).toMatchObject({ status: 'done', error: '' })
+  const calls = task.steps[0]!.events.filter(({ type }) => type.startsWith('tool/'))
+  expect(calls.map(({ type, data }) => [type, data.name, data.ok])).toEqual(
+    ['read_skill', 'save_file', 'run_script'].flatMap(name => [
+      ['tool/call', name, undefined],
+      ['tool/result', name, true],
+    ]),
+  )
+  expect(calls[1]!.data.output).toContain(script)
+  expect(readFileSync(join(tasks.folder, '报告.txt'), 'utf8')).toBe('甲方案')
+  expect(existsSync(foreign)).toBe(!isListed)
 })

@@ -1,9 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
-import { type ModelRequest, type ModelServer, startModelServer } from '../../test/support/model-server'
+import { callTools, type ModelRequest, type ModelServer, startModelServer } from '../../test/support/model-server'
 import { startOwnBackend } from '../../test/support/own-backend'
+import { skillText, writeFiles } from '../../test/support/skills'
 import type { DshClient } from '../main/dsh-client'
 import { askOnce } from '../main/llm-once'
 import { type BackendEvent, historyOf, lastReply } from '../main/session-history'
@@ -143,8 +144,13 @@ test('web pages get neither an answer nor events', async () => {
   await expect(new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject))).rejects.toThrow()
 })
 
-test('the skills of the home folder are known', async () => {
-  const { dsh, home } = await startOwnBackend()
-  mkdirSync(join(home, 'skills/report'), { recursive: true })
-  expect(await dsh.rpc('skill.list', { sessionId: 'any' })).toEqual({ skills: [] })
+test('the skills of the home folder are known, and a question that makes a model reach for one is given up', async () => {
+  await using server = await startModelServer([callTools(['read_skill', {}])])
+  const { dsh, models, home } = await startOwnBackend()
+  writeFiles(home, { 'skills/report/SKILL.md': skillText('report', '写报告'), 'skills/empty/notes.md': '' })
+  expect(await dsh.rpc('skill.list', { sessionId: 'any' })).toEqual({
+    skills: [{ name: 'report', description: '写报告' }],
+  })
+  await models.save(routed(server))
+  await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('试图调用本机工具')
 })

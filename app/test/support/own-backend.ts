@@ -5,6 +5,7 @@ import { onTestFinished, vi } from 'vitest'
 import { BackendManager } from '../../src/main/backend-manager'
 import { DshClient } from '../../src/main/dsh-client'
 import { ModelsService } from '../../src/main/models-service'
+import { ensureDir } from '../../src/main/util'
 import type { Settings } from '../../src/shared/settings'
 import { freePort } from './free-port'
 import { memoryCommon } from './memory-common'
@@ -22,6 +23,9 @@ export async function startOwnBackend(settings: Partial<Settings> = {}) {
   vi.stubEnv('HOME', folder)
   // The machine that runs the tests may have a backend of its own.
   vi.stubEnv('PATH', '/usr/bin:/bin')
+  // Scripts may delete what they like in the system's temporary folder, in which the tests' folders lie.
+  vi.stubEnv('TMPDIR', ensureDir(join(folder, 'tmp')))
+  vi.stubEnv('PYTHON', process.env.PYTHON || 'python3')
   const userDataDir = join(folder, 'data')
   const backendPort = await freePort()
   const manager = new BackendManager({
