@@ -3,7 +3,6 @@
  * table of `app.ts`; the names of areas that don't exist yet lead nowhere and do no harm.
  */
 import type { TaskEvent } from '../../shared/tasks'
-import type { LiveChatElements } from '../console/records'
 import { toast } from './toast'
 
 export interface PageFunctions {
@@ -60,9 +59,8 @@ export interface PageFunctions {
   askSubmit(question: string): unknown
   stopAnswer(): unknown
 
-  /** The key of the chat on screen. */
-  chatKey(): string
-  flushChatPaint(key: string, elements: LiveChatElements): unknown
+  /** Paints at once what has streamed into the chat on screen. */
+  flushChatPaint(): unknown
   flushAskAnswer(taskId: string): unknown
 
   onTaskEvent(event: TaskEvent): unknown

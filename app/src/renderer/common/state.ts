@@ -13,7 +13,7 @@ import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { WorkflowSummary } from '../../shared/workflows'
-import type { AskRecord, ChatEntry, LiveChatElements, TaskLiveModel } from '../console/records'
+import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
 
 export type ChatMode = 'single' | 'multi' | 'workflow' | 'manual' | 'skdev'
 
@@ -48,13 +48,13 @@ export interface PageState {
   currentTaskId: string | null
   currentTask: TaskDetail | null
   running: boolean
-  runningIds: Record<string, true>
+  /** Tasks that the page counts as running, with the time since when. */
+  runningIds: Record<string, number>
   tasksLive: Record<string, TaskLiveModel>
   liveTask: TaskLiveModel | null
   /** The cards of the live process view, by task and step. */
   liveStepEls: Record<string, Record<number, HTMLElement>>
   chatLog: Record<string, ChatEntry[]>
-  liveChatEls: Record<string, LiveChatElements>
   /** Events of tasks that the page doesn't know yet. */
   chatBuffered: Record<string, TaskEvent[]>
   reasonOpen: boolean
@@ -108,7 +108,6 @@ export const state: PageState = {
   liveTask: null,
   liveStepEls: {},
   chatLog: {},
-  liveChatEls: {},
   chatBuffered: {},
   reasonOpen: true,
   taskManage: false,

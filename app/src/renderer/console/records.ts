@@ -1,16 +1,35 @@
 /** What the page keeps of each task while it lives: its chat, its steps as they grow, and questions about it. */
 import type { LocalExecMark, StepEvent, TaskStatus, TokenUsage } from '../../shared/tasks'
+import type { Markup } from '../common/html'
 
-export interface ChatEntry {
-  kind: 'user' | 'assistant' | 'system' | 'process' | 'pending' | 'reason'
+export type ChatEntry = SpokenEntry | NoticeEntry | ProcessEntry
+
+/** What the user has asked, what a step answers, and what its model thinks. */
+export interface SpokenEntry {
+  kind: 'user' | 'assistant' | 'reason'
   text: string
-  /** The line above a bubble. */
-  meta?: string
   ts: number
+  /** Who speaks. */
+  meta?: string | Markup
   streaming?: boolean
   stepIndex?: number
   /** The beginning was cut off. */
   truncated?: boolean
+  /** How a step has ended, where its text doesn't tell. */
+  ending?: { text: string; failed?: boolean }
+}
+
+/** What the page itself says. */
+export interface NoticeEntry {
+  kind: 'system' | 'pending'
+  text: string | Markup
+  ts: number
+}
+
+export interface ProcessEntry {
+  kind: 'process'
+  lines: Markup[]
+  ts: number
 }
 
 export interface LiveStep {
@@ -35,7 +54,8 @@ export interface TaskLiveModel {
   mainFilePath: string
   mainFileName: string
   projectDir: string
-  steps: LiveStep[]
+  /** By their index in the task. What began before the window was opened is missing. */
+  steps: (LiveStep | undefined)[]
 }
 
 /** The latest question about a task's progress. */
@@ -47,19 +67,4 @@ export interface AskRecord {
   status: 'idle' | 'running' | 'done' | 'error' | 'aborted'
   model: string
   error: string
-}
-
-/** The painted elements of a chat that is on screen, and the entries that streamed text goes into. */
-export interface LiveChatElements {
-  bubbleEntry?: ChatEntry
-  bubble?: HTMLElement
-  reasonEntry?: ChatEntry
-  reasonPre?: HTMLElement
-  reasonCount?: HTMLElement
-  processEl?: HTMLElement
-  procFlushEl?: HTMLElement
-  pendingEl?: HTMLElement
-  stepLabel?: string
-  /** A paint is on its way. */
-  flushPending?: boolean
 }

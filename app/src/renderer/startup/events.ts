@@ -35,12 +35,7 @@ function passToSession(event: unknown): void {
 
 /** A hidden window gets no animation frames, so what arrived meanwhile is painted at once when it shows again. */
 function paintWhatStreamedIn(): void {
-  const key = callPage('chatKey')
-  const chat = key && state.liveChatEls[key]
-  if (chat) {
-    chat.flushPending = false
-    callPage('flushChatPaint', key, chat)
-  }
+  callPage('flushChatPaint')
   const task = state.currentTaskId
   const answer = task && state.askEls[task]
   if (answer) {
