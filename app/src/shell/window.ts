@@ -86,9 +86,13 @@ class ShellWindow implements AppWindow {
 
   async load(): Promise<void> {
     const { page } = this._browser
+    // The page gets another process than the first document's, and that one learns only what the first has confirmed.
+    await page.send('Runtime.evaluate', { expression: '0' })
     const url = pathToFileURL(this._options.page).href
     const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url })
     if (errorText) throw new Error(`无法打开界面 ${this._options.page}：${errorText}`)
+    // By the time of this answer the empty first document is forgotten, and a box opened at once isn't lost with it.
+    await page.send('Runtime.evaluate', { expression: '' })
     // There is nothing to go back to.
     page.tell('Page.resetNavigationHistory')
     void watchForHangs({
