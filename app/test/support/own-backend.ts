@@ -1,5 +1,4 @@
 /** The platform's own agent backend as a real process, started by the platform's manager, on folders of the test. */
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { BackendManager } from '../../src/main/backend-manager'
@@ -9,15 +8,11 @@ import { ensureDir } from '../../src/main/util'
 import type { Settings } from '../../src/shared/settings'
 import { freePort } from './free-port'
 import { memoryCommon } from './memory-common'
+import { buildOnce } from './running-application'
 import { scratchDir } from './scratch'
 
-const ROOT = join(import.meta.dirname, '../../..')
-
-let isBuilt = false
-
 export async function startOwnBackend(settings: Partial<Settings> = {}) {
-  if (!isBuilt) execFileSync(process.execPath, [join(ROOT, 'scripts/build.mjs')])
-  isBuilt = true
+  buildOnce()
   const folder = scratchDir()
   const home = join(folder, 'dsh')
   vi.stubEnv('HOME', folder)

@@ -1,0 +1,41 @@
+/** The agent backend in the life of the application: started, used, killed, started again, and gone at the end. */
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+import { callTools, startModelServer } from './support/model-server'
+
+const pidOf = (log: string): number => Number([...log.matchAll(/\[backend\] started .* pid=(\d+)/g)].at(-1)?.[1])
+
+const isRunning = (pid: number): boolean =>
+  existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+
+test('without any backend on the machine the badge turns green, and a task on it writes a real file', async () => {
+  await using provider = await startModelServer([
+    callTools(['save_file', { path: '方案.txt', content: '第一章' }]),
+    ['方案已写好'],
+  ])
+  const application = await startApplication({ settings: { autoStartBackend: true } })
+  const { page } = application
+  const badge = page.locator('#backend-badge')
+  await expect.poll(() => badge.innerText(), { timeout: 10_000 }).toMatch(/^后台运行中 :\d+$/)
+
+  const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: provider.baseURL }
+  expect(await application.request('modelSave', connection)).toMatchObject({ ok: true })
+  const outDir = join(application.documents, '方案')
+  const started = await application.request('taskStart', { mode: 'manual', message: '写方案', outDir })
+  const id = started.ok ? started.value.id : ''
+  await expect
+    .poll(async () => application.request('taskGet', id), { timeout: 15_000 })
+    .toMatchObject({ value: { status: 'done', finalText: '方案已写好' } })
+  expect(readFileSync(join(outDir, '方案.txt'), 'utf8')).toBe('第一章')
+
+  process.kill(pidOf(application.log()), 'SIGKILL')
+  await expect.poll(() => badge.innerText(), { timeout: 15_000 }).toBe('后台异常')
+  await badge.click()
+  await expect.poll(() => badge.innerText(), { timeout: 10_000 }).toMatch(/^后台运行中/)
+  const pid = pidOf(application.log())
+  expect(isRunning(pid)).toBe(true)
+  expect(await application.stop()).toBe(0)
+  expect(isRunning(pid)).toBe(false)
+})
