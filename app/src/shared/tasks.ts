@@ -160,6 +160,21 @@ export interface StartTaskParams {
   outDir?: string
 }
 
+/** What a step has done to the main document. The task waits until the user has seen it. */
+export interface StepFileCheck {
+  name: string
+  path: string
+  before: { exists: boolean; size: number }
+  after: { exists: boolean; size: number }
+  changed: boolean
+  wasCreated: boolean
+  status: '已创建' | '已修改' | '未修改'
+  /** From 1. */
+  stepNo?: number
+  agentName?: string
+  tip?: string
+}
+
 /** One piece of news about one task. Listeners tell the kind by the member that is there. */
 export interface TaskEvent {
   taskId: string | null
@@ -185,7 +200,7 @@ export interface TaskEvent {
   }
   stepKbHits?: StepKbHit[]
   kbRoot?: string
-  stepFileCheck?: Record<string, unknown>
+  stepFileCheck?: StepFileCheck
   taskMainFileUpdated?: Record<string, unknown>
   deliverCheck?: { text: string; unexpected: number; recorder: number }
   videoProgress?: unknown

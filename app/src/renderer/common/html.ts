@@ -46,6 +46,11 @@ function refuseBareAttributes(strings: TemplateStringsArray): void {
   known.add(strings)
 }
 
+export const sameMarkup = (one: Markup, other: Markup): boolean => one[TEXT] === other[TEXT]
+
+/** Words of the user, a model or a file: no translation touches them. */
+export const verbatim = (text: string): Markup => html`<span translate="no">${text}</span>`
+
 /** Replaces what the element holds. */
 export function setMarkup(element: Element, markup: Markup): void {
   element.innerHTML = markup[TEXT]
