@@ -1,8 +1,14 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
+import { memoryCommon } from '../../test/support/memory-common'
 import { scratchDir } from '../../test/support/scratch'
-import { migrateUserData } from './userdata-migrate'
+import { applicationDataRoot, resolveUserDataDir } from './folders'
+import { SettingsService } from './settings-service'
+import { SecureStore } from './storage'
+import { migrateUserData, migrateUserDataDir } from './userdata-migrate'
+
+afterEach(() => void vi.unstubAllEnvs())
 
 /** Another program may hold a file open, which only Windows does for real. */
 vi.mock('node:fs', async original => {
@@ -66,6 +72,28 @@ test('a record that cannot be copied is left out and named', () => {
   expect(migrate()).toMatchObject({ migrated: true, files: 2 })
   expect(readdirSync(current).sort()).toEqual(['a.enc', 'vault.key'])
   expect(lines[0]).toContain('held-open.enc')
+})
+
+test('the settings of the old folder are there at the first start', () => {
+  vi.stubEnv('XDG_CONFIG_HOME', scratchDir())
+  vi.stubEnv('APPDATA', process.env.XDG_CONFIG_HOME)
+  vi.stubEnv('QUOR_VANE_USER_DATA', undefined)
+  const { secretProtector } = memoryCommon()
+  const storeIn = (folder: string) => new SecureStore(folder)
+  storeIn(join(applicationDataRoot(), 'QuorvaneAgent')).write(secretProtector(), 'settings', { appTitle: '旧标题' })
+
+  const settings = () => {
+    migrateUserDataDir(() => {})
+    const store = storeIn(resolveUserDataDir())
+    return new SettingsService({
+      storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
+      storeWrite: (protector, name, record) => store.write(protector, name, record),
+      secretProtector,
+    })
+  }
+  expect(settings().get().appTitle).toBe('旧标题')
+  settings().set({ appTitle: '新标题' })
+  expect(settings().get().appTitle).toBe('新标题')
 })
 
 test('a start that was ended in the middle is made good by the next', () => {

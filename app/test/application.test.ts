@@ -1,0 +1,111 @@
+import { once } from 'node:events'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+import { scratchDir } from './support/scratch'
+
+interface Asked {
+  quorAPI: Record<string, () => Promise<unknown>>
+  answers: Record<string, unknown>
+}
+
+test('every request answers, whatever it was not told, and no answer and no file holds a key', {
+  timeout: 120_000,
+}, async () => {
+  const application = await startApplication()
+  const { page } = application
+  const key = 'sk-never-in-the-clear'
+  await application.request('settingsSet', { vectorApiKey: key, remoteToken: key })
+  await application.request('modelSave', {
+    name: 'A',
+    provider: 'openai',
+    model: 'm',
+    apiKey: key,
+    baseURL: 'http://127.0.0.1:9/v1',
+    standalone: true,
+  })
+  expect(await application.request('modelList')).toMatchObject({ value: { configs: [{ name: 'A' }] } })
+  expect(filesWith(key, application.userDataDir)).toEqual([])
+
+  const names = await page.evaluate(() => {
+    const { quorAPI, answers } = Object.assign(window as unknown as Asked, { answers: {} })
+    const requests = Object.keys(quorAPI).filter(name => name !== 'on')
+    for (const name of requests) {
+      const keep = (answer: unknown) => {
+        answers[name] = answer
+      }
+      quorAPI[name]!().then(keep, error => keep(`rejected: ${error}`))
+    }
+    return requests
+  })
+  expect(names).toHaveLength(232)
+
+  const answersByNow = () => page.evaluate(() => (window as unknown as Asked).answers)
+  const unanswered = async () => {
+    // Dialogs wait for their user, who dismisses them.
+    if (await page.locator('dialog.browse').first().isVisible()) await page.keyboard.press('Escape')
+    const answers = await answersByNow()
+    return names.filter(name => !(name in answers))
+  }
+  await expect.poll(unanswered, { timeout: 90_000, interval: 50 }).toEqual([])
+
+  const answers = await answersByNow()
+  const failure = { ok: false, error: { message: expect.stringMatching(/./), code: expect.any(String) } }
+  for (const name of names) {
+    const succeeded = (answers[name] as { ok?: boolean }).ok === true
+    if (!succeeded) expect(answers[name], name).toEqual(failure)
+  }
+  expect(JSON.stringify(answers)).not.toContain(key)
+  expect(filesWith(key, application.userDataDir)).toEqual([])
+})
+
+/** Browsers keep some texts with two bytes a character. */
+function filesWith(secret: string, folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => join(entry.parentPath, entry.name))
+    .filter(file => {
+      const bytes = readFileSync(file)
+      return bytes.includes(secret) || bytes.includes(Buffer.from(secret, 'utf16le'))
+    })
+}
+
+test('a setting outlives a kill, and a second start leaves the first one its folder', async () => {
+  const application = await startApplication()
+  await application.request('settingsSet', { maxToolRounds: 77 })
+  await application.kill()
+  await application.start()
+  expect(await application.request('settingsGet')).toMatchObject({ ok: true, value: { maxToolRounds: 77 } })
+
+  const second = application.spawn()
+  expect((await once(second, 'exit'))[0]).toBe(0)
+  expect(await application.request('settingsGet')).toMatchObject({ ok: true })
+  expect(await application.stop()).toBe(0)
+})
+
+test('a service that cannot be built ends the start with its error, and the next start works', async () => {
+  const hook = join(scratchDir(), 'hook.cjs')
+  writeFileSync(hook, '')
+  const application = await startApplication({ env: { NODE_OPTIONS: `--require=${hook}` } })
+  await application.stop()
+
+  writeFileSync(
+    hook,
+    `const fs = require('node:fs')
+    const { mkdirSync } = fs
+    fs.mkdirSync = (...args) => {
+      if (new Error().stack.includes('createServices')) throw new Error('the disk is broken')
+      return mkdirSync(...args)
+    }`,
+  )
+  const failing = application.spawn()
+  const output = text(failing.stdout!)
+  expect((await once(failing, 'exit'))[0]).toBe(1)
+  expect(await output).toContain('[main] init services FAILED: Error: the disk is broken')
+
+  writeFileSync(hook, '')
+  await application.start()
+  expect(await application.request('editionGet')).toMatchObject({ ok: true })
+})
