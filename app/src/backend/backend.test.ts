@@ -90,6 +90,15 @@ test('a session remembers what was said, and a restart what was applied', async 
   await expect(dsh.rpc('session.history', { sessionId })).rejects.toMatchObject({ code: 'unknown-session' })
 })
 
+test('of a long conversation the model gets what its window has room for', async () => {
+  await using server = await startModelServer([['长'.repeat(4000)], ['短'], ['好']])
+  const { dsh, models } = await startOwnBackend()
+  await models.save(routed(server, { contextWindow: 8000 }))
+  const { sessionId } = await dsh.rpc('session.create')
+  for (const text of ['一', '二', '三']) await turn(dsh, sessionId, text)
+  expect(texts(server.requests[2]!)).toEqual(['user: 二', 'assistant: 短', 'user: 三'])
+})
+
 test('a cancelled session stops at once, drops what waits, and goes on with the next prompt', async () => {
   await using server = await startModelServer(({ index }) => (index === 0 ? ['半', { stall: true }] : ['好']))
   const { dsh, models } = await startOwnBackend()

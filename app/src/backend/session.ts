@@ -117,15 +117,16 @@ export class Session {
     }
   }
 
-  /** The latest earlier turns that leave room for this one. */
+  /** The latest earlier turns that leave room for this one; each is a request with its answer. */
   private _withinBudget({ contextWindow }: ModelConfig): ChatMessage[] {
     let room = EARLIER_SHARE * (contextWindow || DEFAULT_WINDOW)
-    const first = this._earlier.findLastIndex(({ content }) => {
-      room -= estimateTokens(content)
-      return room < 0
-    })
-    // Turns stay whole: a request with its answer.
-    return this._earlier.slice(first + 1 + ((first + 1) % 2))
+    let start = this._earlier.length
+    while (start > 0) {
+      room -= this._earlier.slice(start - 2, start).reduce((sum, { content }) => sum + estimateTokens(content), 0)
+      if (room < 0) break
+      start -= 2
+    }
+    return this._earlier.slice(start)
   }
 
   private _translate({ type, data }: StepEvent): BackendEvent | undefined {

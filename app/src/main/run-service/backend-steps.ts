@@ -4,7 +4,7 @@
  */
 import type { ModelConfig } from '../../shared/models'
 import type { StepEvent } from '../../shared/tasks'
-import { type BackendEvent, lastReply, type SessionHistory } from '../session-history'
+import { type BackendEvent, historyOf, lastReply } from '../session-history'
 import { CancelledError, isStopRequested } from './cancellation'
 import type { RunContext } from './context'
 import type { BackendFrame } from './dependencies'
@@ -121,7 +121,7 @@ export class BackendSteps {
   /** Looks for ends that came while the event stream was down. */
   private async _catchUp(): Promise<void> {
     for (const [sessionId, waiter] of [...this._waiters]) {
-      const { events = [] } = await this._history(sessionId)
+      const { events = [] } = await historyOf(this._context.deps.dsh, sessionId)
       const end = events.find(({ event }) => event?.type === 'turn/end')?.event
       if (end && this._waiters.get(sessionId) === waiter) {
         this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
@@ -137,14 +137,7 @@ export class BackendSteps {
   }
 
   private async _finalOutput(sessionId: string): Promise<string> {
-    return lastReply(await this._history(sessionId)).trim()
-  }
-
-  private async _history(sessionId: string): Promise<SessionHistory> {
-    return this._context.deps.dsh.rpc('session.history', { sessionId }).then(
-      history => history ?? {},
-      () => ({}),
-    )
+    return lastReply(await historyOf(this._context.deps.dsh, sessionId)).trim()
   }
 }
 
