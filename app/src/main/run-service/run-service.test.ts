@@ -1,8 +1,9 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, test } from 'vitest'
-import { startModelServer } from '../../../test/support/model-server'
+import { expect, test, vi } from 'vitest'
+import { callTools, startModelServer } from '../../../test/support/model-server'
+import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { StepEvent, TaskEvent } from '../../shared/tasks'
 import { estimateTokens } from '../util'
@@ -25,19 +26,19 @@ test('a task streams its answer, with characters and lines cut between two chunk
 
 test('twenty tasks at once keep to themselves and keep their order', async () => {
   const pieces = (name: string) => Array.from({ length: 40 }, (_, index) => `${name}的第${index}段；`)
-  await using server = await startModelServer(({ body }) => {
-    const name = body.messages[1]!.content
-    writeFileSync(join(run.tasks.find(({ message }) => message === name)!.projectDir, `${name}.md`), '')
-    return { pieces: pieces(name), everyMs: 1 }
+  await using server = await startModelServer(({ body: { messages } }) => {
+    const name = messages[1]!.content
+    if (messages.length > 2) return { pieces: pieces(name), everyMs: 1 }
+    return callTools(['save_file', { path: '成果.md', content: name }])
   })
-  const { run, finish, eventsOf, folder } = taskRunner(server)
+  const { finish, eventsOf, folder } = taskRunner(server)
   const names = Array.from({ length: 20 }, (_, index) => `任务${index}`)
-  const tasks = await Promise.all(names.map(message => finish({ message })))
+  const tasks = await Promise.all(names.map(message => finish({ message, skillIds: ['写作'] })))
   for (const [index, task] of tasks.entries()) {
-    const expected = pieces(names[index]!).join('')
-    expect(task.finalText).toBe(expected)
-    expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(expected)
-    expect(task.artifacts.map(({ name }) => name)).toEqual([`${names[index]}.md`])
+    const name = names[index]!
+    expect(task.finalText).toBe(pieces(name).join(''))
+    expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(pieces(name).join(''))
+    expect(task.artifacts.map(({ path }) => readFileSync(path, 'utf8'))).toEqual([name])
   }
   expect(readdirSync(folder)).toHaveLength(20)
 })
@@ -80,6 +81,24 @@ test('a stop closes the connection, keeps what was written, and lets nothing fol
   const { steps, status } = run.getTask(id)
   expect(status).toBe('stopped')
   expect(steps).toMatchObject([{ status: 'stopped', output: '写到一半' }])
+})
+
+test('a stop ends the running script, and the calls that were to follow it are not carried out', async () => {
+  const script = join(scratchDir(), 'wait.js')
+  writeFileSync(script, "require('fs').writeFileSync('pid', String(process.pid)); setTimeout(() => {}, 60_000)")
+  await using server = await startModelServer(() =>
+    callTools(['run_script', { script }], ['save_file', { path: '之后.md', content: '' }]),
+  )
+  const { run, seen } = taskRunner(server)
+  const { id, projectDir } = run.startTask({ mode: 'manual', message: '运行', skillIds: ['写作'] })
+  const pidFile = join(projectDir, 'pid')
+  await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8')).toBeTruthy()
+  await run.stopTask(id)
+  const signal = () => process.kill(Number(readFileSync(pidFile, 'utf8')), 0)
+  await vi.waitFor(() => expect(signal).toThrow('ESRCH'))
+  await seen(id, 'stepEnd')
+  expect(server.requests).toHaveLength(1)
+  expect(readdirSync(projectDir)).toEqual(['pid'])
 })
 
 test('a task that runs when the application is closed ends its request, and is found interrupted at the next start', async () => {
