@@ -61,17 +61,17 @@ export class BackendSettings {
   }
 
   update(ns: string, patch: Record<string, unknown>): void {
-    const before = this._providers()
     const values: Values = { ...this._values, [ns]: merged(this._values[ns], patch) }
     // The model applied last is the one for whoever names none.
     const applied = modelIn(ns, patch)
     if (applied) values['agent-default-model'] = applied
-    this._values = values
-    this._write('settings.json', values)
-    for (const [id, provider] of this._providers()) {
-      const known = before.get(id)
-      if (known && hostOf(addressOf(id, known)) !== hostOf(addressOf(id, provider))) this._forget(refOf(id, known))
+    // A provider that moves to another host leaves its key behind, and does so first.
+    const moved = providersIn(values)
+    for (const [id, known] of providersIn(this._values)) {
+      if (hostOf(addressOf(id, known)) !== hostOf(addressOf(id, moved.get(id) ?? {}))) this._forget(refOf(id, known))
     }
+    this._write('settings.json', values)
+    this._values = values
   }
 
   isConfigured(ref: string): boolean {
@@ -85,7 +85,7 @@ export class BackendSettings {
   }
 
   groups(): ModelGroup[] {
-    return [...this._providers()].map(([id, { models = [] }]) => ({ id, name: id, models }))
+    return [...providersIn(this._values)].map(([id, { models = [] }]) => ({ id, name: id, models }))
   }
 
   defaultModel(): ModelName | undefined {
@@ -121,15 +121,7 @@ export class BackendSettings {
   }
 
   private _provider(id: string): Provider {
-    return this._providers().get(id) ?? {}
-  }
-
-  private _providers(): Map<string, Provider> {
-    const { 'llm-deepseek': deepseek, 'llm-pi-ai': others } = this._values
-    return new Map([
-      ...(deepseek ? [[DEEPSEEK_PROVIDER, deepseek] as const] : []),
-      ...Object.entries(others?.providers ?? {}),
-    ])
+    return providersIn(this._values).get(id) ?? {}
   }
 
   private _credential(ref: string): string {
@@ -154,6 +146,11 @@ export class BackendSettings {
   private _write(name: string, value: object): void {
     replaceFile(join(ensureDir(this._folder), name), JSON.stringify(value))
   }
+}
+
+function providersIn({ 'llm-deepseek': deepseek, 'llm-pi-ai': others }: Values): Map<string, Provider> {
+  const own = deepseek ? [[DEEPSEEK_PROVIDER, deepseek] as const] : []
+  return new Map([...own, ...Object.entries(others?.providers ?? {})])
 }
 
 const addressOf = (id: string, { baseURL }: Provider): string => baseURL || (USUAL_ADDRESSES[id] ?? '')

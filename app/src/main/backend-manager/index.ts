@@ -131,7 +131,8 @@ export class BackendManager {
     const deadline = Date.now() + this._timing.startMs
     while (this._child === child && Date.now() < deadline) {
       await sleep(this._timing.pollMs)
-      if (this._child === child && (await this.health()).ok) return this._becomeRunning()
+      const { ok } = await this.health()
+      if (ok && this._child === child) return this._becomeRunning()
     }
     if (this._stopping !== undefined) return this.statusInfo()
     return this._become(
