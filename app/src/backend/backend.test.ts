@@ -132,6 +132,29 @@ test('a model that fails ends the turn with its reason, and one without a key is
   })
 })
 
+test('connections are tested at their provider, with the key that was typed or applied', async () => {
+  await using server = await startModelServer(({ headers }) =>
+    headers.authorization === 'Bearer good'
+      ? { body: '{"data":[{"id":"m1"},{"id":"m2"}]}' }
+      : { status: 401, error: 'no' },
+  )
+  const { models } = await startOwnBackend()
+  expect(await models.test(routed(server, { apiKey: 'good' }))).toEqual({ ok: true, models: ['m1', 'm2'] })
+  expect(await models.test(routed(server, { apiKey: 'bad' }))).toMatchObject({
+    ok: false,
+    code: 'provider-refused',
+    error: expect.stringContaining('HTTP 401'),
+  })
+  const own = routed(server, { provider: 'deepseek-official', model: 'm2', apiKey: 'good' })
+  expect(await models.test(own)).toMatchObject({ ok: false, error: expect.stringContaining('没有供应商') })
+  await models.save(own)
+  expect(await models.test(own)).toMatchObject({ ok: true })
+  expect(await models.test({ ...own, model: 'm9' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('m9 不可路由'),
+  })
+})
+
 test('a key stays with its host when the address of its provider changes', async () => {
   await using one = await startModelServer([])
   await using two = await startModelServer([])
