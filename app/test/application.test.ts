@@ -85,6 +85,19 @@ test('a setting outlives a kill, and a second start leaves the first one its fol
   expect(await application.stop()).toBe(0)
 })
 
+test('it works on when the terminal that started it is gone', async () => {
+  const application = await startApplication()
+  await application.stop()
+  const logged = application.log().length
+  const newLines = () => application.log().slice(logged)
+  const orphan = application.spawn()
+  orphan.stdout!.destroy()
+  await expect.poll(newLines, { timeout: 15_000 }).toContain('[main] window created')
+  orphan.kill('SIGTERM')
+  expect((await once(orphan, 'exit'))[0]).toBe(0)
+  expect(newLines()).not.toContain('uncaughtException')
+})
+
 test('a service that cannot be built ends the start with its error, and the next start works', async () => {
   const hook = join(scratchDir(), 'hook.cjs')
   writeFileSync(hook, '')

@@ -5,9 +5,10 @@ import type { Log } from './common'
 import { ensureDir } from './util'
 
 /** Never fails its caller. */
-export const createLog =
-  (userDataDir: string): Log =>
-  message => {
+export function createLog(userDataDir: string): Log {
+  // The terminal that we were started from may be closed. Logged, that error would cause the next one, without end.
+  process.stdout.on('error', () => {})
+  return message => {
     const line = `[${new Date().toISOString()}] ${message}`
     console.log(line)
     try {
@@ -16,6 +17,7 @@ export const createLog =
       // A full disk must not stop what is being logged.
     }
   }
+}
 
 /** A log whose messages begin with the component that writes them. */
 export const tagged =
