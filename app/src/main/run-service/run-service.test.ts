@@ -101,6 +101,22 @@ test('a stop ends the running script, and the calls that were to follow it are n
   expect(readdirSync(projectDir)).toEqual(['pid'])
 })
 
+test('a task goes on under the scope it was started in, and moves with the guest’s tasks to a new one', async () => {
+  await using server = await startModelServer([['一', { pause: 200 }, '二'], '三'])
+  const { run, common, finish, seen } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '写标书' })
+  common.scope = 'anna'
+  expect(run.listTasks()).toEqual([])
+  await seen(id, 'taskEnd')
+  run.flushSave()
+  expect(taskRunner({ common: { ...common, scope: '__guest__' } }).run.getTask(id).finalText).toBe('一二')
+
+  expect(run.mergeFromGuest()).toBe(true)
+  expect(run.mergeFromGuest()).toBe(false)
+  expect(await finish({ message: '再改', continueTaskId: id })).toMatchObject({ username: 'anna', finalText: '三' })
+  expect(taskRunner({ common }).run.getTask(id).steps).toHaveLength(2)
+})
+
 test('a task that runs when the application is closed ends its request, and is found interrupted at the next start', async () => {
   await using server = await startModelServer(() => ['写到一半', { stall: true }])
   const { run, common, eventsOf } = taskRunner(server)
