@@ -26,8 +26,12 @@ export function beforeNextPaint(work: () => void): void {
 }
 
 /** Who reads the end of a box stays at its end when it grows. Who has scrolled up isn't moved. */
-export function followEnd(box: HTMLElement, change: () => void): void {
-  const atEnd = box.scrollHeight - box.clientHeight - box.scrollTop < NEAR_END
+export function followEnd(box: HTMLElement | readonly HTMLElement[], change: () => void): void {
+  // Measured together, because every change makes the next measuring a slow one.
+  const followed = [box].flat().filter(isAtEnd)
   change()
-  if (atEnd) box.scrollTop = box.scrollHeight
+  for (const box of followed) box.scrollTop = box.scrollHeight
 }
+
+const isAtEnd = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement): boolean =>
+  scrollHeight - clientHeight - scrollTop < NEAR_END

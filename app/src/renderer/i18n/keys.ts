@@ -72,7 +72,37 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     '清空当前任务的对话显示（不影响任务执行与其它任务）',
     'Clears the chat of this task. The task itself and other tasks go on.',
   ],
+  'tasks.hint': [
+    '发送即新建任务；多个任务可同时执行，进度各自独立，卡片上的「⏹ 停止」只停该任务。已结束的任务可用「🔄 续接修改」选为下一轮目标（「➕ 创建新任务」取消选择），也可一次删除多个。',
+    'Each message starts a task of its own, and tasks run side by side; ⏹ Stop on a card stops that one alone. With 🔄 Continue your next message goes on with a finished task, until you press ➕ New Task.',
+  ],
   'tasks.empty': ['暂无任务', 'No tasks yet'],
+  'task.rounds.title': [
+    '该任务共经历了 {n} 轮执行（第 1 轮为初始执行，之后为逐次续接修改）',
+    'This task has run {n} times: once as it was sent, then continued',
+  ],
+  'task.select.title': ['选择该任务', 'Select this task'],
+  'task.all.title': ['勾选/取消全部已结束任务', 'Select all finished tasks, or none'],
+  'task.parallel.title': [
+    '本软件支持多个任务同时执行：各任务独立调用模型、独立产出，互不阻塞',
+    'Several tasks run at the same time. Each calls its model and writes its files by itself.',
+  ],
+  'task.steps.title': ['该任务已产生的步骤数（实时）', 'Steps that this task has begun'],
+  'task.ask.title': [
+    '不停止任务，直接询问该任务现在到哪一步了、为什么没动静',
+    'Ask where this task is and why it is silent, without stopping it',
+  ],
+  'task.stop.title': ['停止该任务（不影响其它任务）', 'Stops this task. The others go on.'],
+  'task.delete.title': ['删除该任务', 'Delete this task'],
+  'task.continue.title': [
+    '点击后，下一次发送将作为本任务新一轮续接修改执行：右侧不新建任务条目，过程/结果在上轮基础上累计展示。不选择时发送将新建任务',
+    'Your next message will continue this task: no new task appears, and process and result go on below those of the last round',
+  ],
+  'task.continued.title': [
+    '已选为续接目标：下一次发送将作为本任务新一轮续接执行。点击可取消（取消后发送将新建任务）',
+    'Your next message continues this task. Press to take that back; it will then start a new task.',
+  ],
+  'task.export.title': ['仅已完成任务可导出', 'Only completed tasks can be exported'],
   'process.empty': ['暂无执行过程', 'No process yet'],
 
   'ask.open.title': [
@@ -135,4 +165,40 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     '上下文窗口 token（可留空 = 按 128K；本地/小窗口模型请填真实值，如 37120、32768、131072）',
     'Tokens (empty = 128K; give the true value for local and small models, e.g. 37120, 32768, 131072)',
   ],
+
+  'agents.name.ph': ['例如：招标文件解析Agent', 'e.g. Tender reader'],
+  'agents.icon.ph': ['如 🏗️ / 📝（留空用默认 🤖）', 'e.g. 🏗️ or 📝 (empty: 🤖)'],
+  'agents.description.ph': [
+    '例如：负责解析招标文件，提取资质、商务与技术要求',
+    'e.g. Reads tender documents and extracts what they require',
+  ],
+  'agents.program.ph': ['C:\\path\\tool.exe 或无', 'C:\\path\\tool.exe, or nothing'],
+  'agents.rules.ph': [
+    '例如：编制商务标时优先使用本机范本目录里的模板，输出统一用宋体小四…',
+    'e.g. Use the templates of this machine first; write everything in the same font…',
+  ],
+  'agents.promote.title': [
+    '把已创建的 Agent 设为系统 Agent（不可删除、只能修改更新）',
+    'Makes one of your agents a system agent, which can be changed but not deleted',
+  ],
+  'agents.export.title': [
+    '导出 .agent.json 迁移包，拷贝到其他电脑指定目录后自动导入',
+    'Writes an .agent.json file that another computer imports from its folder',
+  ],
+
+  'workflows.name.ph': ['例如：招标文件解析 → 商务标编制', 'e.g. Read the tender → write the offer'],
+  'workflows.icon.ph': ['如 🔀 / 📋（留空用默认 🔀）', 'e.g. 🔀 or 📋 (empty: 🔀)'],
+  'workflows.description.ph': [
+    '例如：先解析招标文件，再编制商务标',
+    'e.g. First reads the tender, then writes the offer',
+  ],
+  'workflows.memory.ph': [
+    '例如：本次投标的项目名称为×××，预算 ××× 万元，公司资质为×××，所有步骤必须围绕该项目展开…',
+    'e.g. The project is called …, its budget is …; every step is about this project',
+  ],
+  'workflows.file.ph': ['未选择（.md / .markdown）', 'None chosen (.md / .markdown)'],
+  'workflows.step.ph': ['步骤名称（如：清单提取）', 'Name of the step (e.g. Extract the list)'],
+  'workflows.up': ['上移', 'Move up'],
+  'workflows.down': ['下移', 'Move down'],
+  'workflows.step.remove': ['删除该步骤', 'Remove this step'],
 }

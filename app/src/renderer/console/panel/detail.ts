@@ -1,4 +1,72 @@
-/** A task as it is stored. */
+/** A stored task: what the panel's second tab shows of it. */
+import type { TaskDetail } from '../../../shared/tasks'
+import { $, $$, API, callPage, fmtDate, html, type Markup, reportUiError, safeRender, state, toast } from '../../common'
+import { modeText, tokenSentence } from './figures'
+import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
+import { renderProcessView } from './process-view'
+import { renderResultView } from './result-view'
+import { switchPanelTab, switchSubTab } from './tabs'
+
+let latestRequest = 0
 
 /** Loads a task and shows it. With `switchTab` the panel turns to it. */
-export async function loadTaskDetail(_taskId: string, _switchTab = false): Promise<void> {}
+export async function loadTaskDetail(taskId: string, switchTab = false): Promise<void> {
+  const request = ++latestRequest
+  const shownBefore = state.currentTaskId
+  const task = await requestTask(taskId)
+  // The user may have gone to another task meanwhile.
+  if (!task || request !== latestRequest || state.currentTaskId !== shownBefore) return
+  state.currentTask = task
+  state.currentTaskId = task.id
+  state.liveTask = state.tasksLive[task.id] ?? null
+  safeRender('任务详情联动渲染', () => {
+    callPage('renderChatFor', task.id)
+    renderTaskDetail(task)
+    callPage('renderTaskList')
+    callPage('renderAskPanel')
+    callPage('syncRunUI')
+  })
+  if (switchTab) switchPanelTab('process')
+}
+
+async function requestTask(taskId: string): Promise<TaskDetail | null> {
+  let problem = ''
+  try {
+    const answer = await API.taskGet(taskId)
+    if (answer.ok) return answer.value
+    problem = answer.error.message
+  } catch (error) {
+    reportUiError('任务详情读取', error)
+  }
+  toast(problem || '任务详情读取失败', 'error')
+  return null
+}
+
+export function renderTaskDetail(task: TaskDetail): void {
+  state.processViewKind = 'task'
+  // Steps that begin from now on get cards of their own.
+  state.liveStepEls[task.id] = {}
+  switchSubTab(task.status === 'done' ? 'result' : 'process')
+  const draw = () => {
+    drawForTask($('#process-head'), task.id, head(task))
+    renderProcessView(task)
+    renderResultView(task)
+  }
+  safeRender('任务详情', draw, '#process-body')
+}
+
+const head = (task: TaskDetail): Markup => html`
+  <h3 translate="no">${task.message.slice(0, 60)}</h3>
+  <div class="facts">
+    ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
+    ${fact('模式', modeText(task))}
+    ${fact('时间', fmtDate(task.createdAt))}
+    ${task.round > 1 && fact('轮次', `共 ${task.round} 轮 · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
+    ${fact('Token', tokenSentence(task))}
+    ${task.error && fact('错误', html`<div class="bad">${said(task.error)}</div>`)}
+  </div>`
+
+/** The next message's target has changed. */
+export function showContinuation(): void {
+  for (const mark of $$('.continuation')) mark.hidden = mark.dataset.task !== state.contTaskId
+}

@@ -1,7 +1,7 @@
 /** One line for each process event worth showing: in the chat, in the views of a task, and in its copied text. */
 import type { StepEvent } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tool-results'
-import { fmtTime, html, type Markup } from '../../common'
+import { fmtTime, html, type Markup, verbatim } from '../../common'
 
 type Look = 'info' | 'error' | 'call' | 'result' | 'meta' | 'plain'
 
@@ -100,15 +100,12 @@ export function eventLine(event: StepEvent): EventLine | null {
 
 export function renderEventLine(event: StepEvent): Markup | null {
   const line = eventLine(event)
-  return (
-    line &&
-    html`
-    <div class="event ${line.look}"><time>${fmtTime(event.time)}</time><span>${line.pieces.map(piece =>
-      typeof piece === 'string' ? piece : html`<span translate="no">${piece.said}</span>`,
-    )}</span></div>`
-  )
+  if (!line) return null
+  const pieces = line.pieces.map(piece => (typeof piece === 'string' ? piece : verbatim(piece.said)))
+  return html`<div class="event ${line.look}"><time>${fmtTime(event.time)}</time><span>${pieces}</span></div>`
 }
 
+/** The line as plain text, for copying. */
 export function eventText(event: StepEvent): string | null {
   const line = eventLine(event)
   return (

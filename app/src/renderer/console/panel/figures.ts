@@ -32,6 +32,13 @@ export function tokText(record: Counted): string {
   return `${total}${estimated ? '≈' : ''}`
 }
 
+/** For the head of a task, and for its copied text. */
+export function tokenSentence(record: Counted): string {
+  const { input, output, total, estimated } = tokOf(record)
+  const local = record.localExec && total === 0 ? '（本地直呼 · 未调用模型 · 0 token）' : ''
+  return `输入 ${input} / 输出 ${output} / 总计 ${total}${estimated ? '（估算）' : ''}${local}`
+}
+
 export function modeText({ mode, workflowName }: { mode: TaskMode; workflowName?: string | null }): string {
   if (mode === 'single') return '单Agent'
   if (mode === 'multi') return '多Agent串行'

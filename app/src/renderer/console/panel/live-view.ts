@@ -1,8 +1,177 @@
-/** A running task, from what the page has received of it. */
-import type { TaskEvent } from '../../../shared/tasks'
+/**
+ * A running task, drawn from what the page has received of it. News only mark their step; once a frame the cards of the
+ * marked steps are made to show what is known by then.
+ */
+import type { StepEvent, StepFileCheck, TaskEvent } from '../../../shared/tasks'
+import {
+  $,
+  beforeNextPaint,
+  elementOf,
+  followEnd,
+  html,
+  type Markup,
+  redraw,
+  setMarkup,
+  showText,
+  state,
+  verbatim,
+} from '../../common'
+import type { LiveStep, TaskLiveModel } from '../records'
+import { renderEventLine } from './event-line'
+import { stepStatusText, tokText } from './figures'
+import { fact, statusBadge, stepHead } from './parts'
 
-/** Draws the whole panel of a running task anew. */
-export function renderProcessFromModel(_taskId: string): void {}
+const LINES_MAX = 300
+const TEXT_SHOWN = 6000
+const OUTPUT_SHOWN = 1500
+
+/** Steps of the task on screen. */
+const marked = new Set<number>()
+/** The last event that each box of event lines has taken. */
+const lastShown = new WeakMap<Element, StepEvent>()
+
+/** Draws the panel of a running task anew. */
+export function renderProcessFromModel(taskId: string): void {
+  const live = state.tasksLive[taskId]
+  const body = $('#process-body')
+  for (const part of ['#process-head', '#process-body', '#result-body']) $(part).dataset.task = taskId
+  setMarkup($('#process-head'), headOf(taskId, live))
+  setMarkup(body, html`<div class="empty">任务已提交，等待执行…（过程将在此实时滚动）</div>`)
+  setMarkup($('#result-body'), html`<div class="empty">（任务尚未完成）</div>`)
+  state.liveStepEls[taskId] = {}
+  marked.clear()
+  live?.steps.forEach((_step, index) => {
+    paintStep(live, index)
+  })
+  body.scrollTop = body.scrollHeight
+}
 
 /** Takes every task event, after the live model has it. */
-export function renderLiveProcess(_event: TaskEvent): void {}
+export function renderLiveProcess({ taskId, stepIndex = -1, externalStatus, stepFileCheck }: TaskEvent): void {
+  const live = taskId !== null && taskId === state.currentTaskId && state.tasksLive[taskId]
+  if (!live) return
+  state.processViewKind = 'task'
+  state.liveTask = live
+  const index = stepIndex >= 0 ? stepIndex : live.steps.length - 1
+  marked.add(index)
+  if (externalStatus) showService(externalStatus)
+  else if (stepFileCheck) {
+    paintMarked()
+    state.liveStepEls[taskId]?.[index]?.append(...fileCheck(stepFileCheck))
+  } else beforeNextPaint(paintMarked)
+}
+
+function paintMarked(): void {
+  const news = [...marked]
+  marked.clear()
+  const live = state.liveTask
+  if (!live || live.id !== state.currentTaskId || state.processViewKind !== 'task') return
+  const cards = state.liveStepEls[live.id] ?? {}
+  if (news.some(index => cards[index]?.isConnected === false)) {
+    // Something else was drawn in their place.
+    renderProcessFromModel(live.id)
+    return
+  }
+  if (!state.currentTask) redraw($('#process-head'), headOf(live.id, live))
+  followEnd($('#process-body'), () => {
+    for (const index of news) paintStep(live, index)
+  })
+}
+
+function headOf(taskId: string, live: TaskLiveModel | undefined): Markup {
+  const request = state.tasks.find(({ id }) => id === taskId)?.message ?? ''
+  return html`
+    <h3 translate="no">${request.slice(0, 60) || html`<span translate="yes">（任务执行中）</span>`}</h3>
+    <div class="facts">
+      ${fact('状态', html`${statusBadge('running')} <span class="hint">实时过程（事件直达，仅显示已收到的部分）</span>`)}
+      ${live?.mainFileName && fact('主载体', verbatim(`${live.mainFileName}｜${live.mainFilePath}`))}
+    </div>`
+}
+
+function paintStep(live: TaskLiveModel, index: number): void {
+  const step = live.steps[index]
+  if (!step) return
+  state.liveStepEls[live.id] ??= {}
+  const cards = state.liveStepEls[live.id]!
+  if (!cards[index]) {
+    // A stored view shows what had begun when it was loaded.
+    if (state.currentTask?.steps[index]) return
+    const body = $('#process-body')
+    $(':scope > .empty', body)?.remove()
+    cards[index] = elementOf(EMPTY_CARD)
+    body.append(cards[index])
+  }
+  showStep(cards[index], step, index)
+}
+
+const EMPTY_CARD = html`
+  <article class="step">
+    <header class="step-head"></header>
+    <details class="fold" open><summary>🧠 思考过程（<span></span> 字）</summary><div class="said" translate="no"></div></details>
+    <div class="fact"><span class="label">正文（实时）</span><div class="said" translate="no"></div></div>
+    <div class="events"></div>
+    <div class="fact"><span class="label">输出</span><div class="said" translate="no"></div></div>
+    <div class="fact"><span class="label">错误</span><div class="said bad" translate="no"></div></div>
+  </article>`
+
+function showStep(card: HTMLElement, step: LiveStep, index: number): void {
+  const [head, reasoning, text, events, output, error] = card.children as unknown as HTMLElement[]
+  redraw(head!, headOfStep(step, index))
+  card.dataset.status = step.status
+  const boxes = [reasoning, text, output, error].map(part => $('.said', part))
+  const texts = [step.reasoning, step.text.slice(-TEXT_SHOWN), step.output.slice(0, OUTPUT_SHOWN), step.error]
+  followEnd([...boxes.slice(0, 2), events!], () => {
+    boxes.forEach((box, place) => {
+      box.parentElement!.hidden = !texts[place]
+      showText(box, texts[place]!)
+    })
+    $('summary span', reasoning).textContent = String(step.reasoning.length)
+    appendLines(events!, step.events)
+  })
+}
+
+function headOfStep(step: LiveStep, index: number): Markup {
+  const { round, localIndex, agentName, modelLabel, status } = step
+  const place = round > 1 ? `第 ${round} 轮 · 步骤 ${localIndex || index + 1}` : `步骤 ${index + 1}`
+  const state = html`<span class="state">${stepStatusText(status)}</span>`
+  return stepHead(html`${place}｜${verbatim(agentName)}｜${state}`, modelLabel, tokText(step))
+}
+
+function appendLines(box: HTMLElement, events: readonly StepEvent[]): void {
+  const last = lastShown.get(box)
+  const fresh = events.slice(last ? events.lastIndexOf(last) + 1 : 0).slice(-LINES_MAX)
+  if (fresh.length === 0) return
+  lastShown.set(box, fresh.at(-1)!)
+  const lines = fresh.map(renderEventLine).filter(line => line !== null)
+  box.append(...lines.map(line => elementOf(line)))
+  while (box.childElementCount > LINES_MAX) box.firstElementChild!.remove()
+}
+
+function fileCheck({ name, changed, stepNo, agentName, tip }: StepFileCheck): HTMLElement[] {
+  const place = stepNo ? `（第${stepNo}步${agentName ? `·${agentName}` : ''}）` : ''
+  const found = changed ? html`✅ ${verbatim(name)} 已真实修改` : html`⚠️ ${verbatim(name)} 未修改（等待确认）`
+  const look = changed ? 'good' : 'warn'
+  return [
+    elementOf(fact(`主载体文件校验${place}`, html`<span class="hint ${look}">${found}</span>`)),
+    ...(tip ? [elementOf(fact('提示', html`<div class="said hint ${!changed && 'warn'}">${tip}</div>`))] : []),
+  ]
+}
+
+function showService(service: NonNullable<TaskEvent['externalStatus']>): void {
+  const body = $('#process-body')
+  $(':scope > .empty', body)?.remove()
+  body.prepend(
+    elementOf(html`<div class="notice ${service.reachable ? 'good' : 'warn'}">${aboutService(service)}</div>`),
+  )
+}
+
+function aboutService(service: NonNullable<TaskEvent['externalStatus']>): Markup {
+  const { name, baseUrl, reachable, autoStarted, startMessage } = service
+  const who = html`🌐 HTTP 服务「${verbatim(name)}」（${verbatim(baseUrl)}）`
+  if (reachable && autoStarted) {
+    return html`${who}检测到未运行，已按登记配置自动启动并连接成功（${verbatim(startMessage)}），Agent 将真实调用其接口获取数据`
+  }
+  if (reachable) return html`${who}已探测可达，Agent 将真实调用其接口获取数据`
+  if (autoStarted) return html`${who}自动启动未就绪：${startMessage ? verbatim(startMessage) : '服务未响应'}`
+  return html`${who}未探测到服务，Agent 将无法调用其接口；请点击「其他接口 → HTTP 服务 → ▶️ 启动」按钮，或先在登记中填写启动命令以便任务自动拉起服务`
+}

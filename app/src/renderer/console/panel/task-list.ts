@@ -1,17 +1,66 @@
 /** The tasks of the current scope, newest first. */
-import { API, reportUiError, safeRender, state } from '../../common'
+import type { TaskSummary } from '../../../shared/tasks'
+import {
+  $,
+  API,
+  callForUser,
+  callPage,
+  html,
+  redraw,
+  redrawList,
+  reportUiError,
+  safeRender,
+  state,
+  toast,
+} from '../../common'
+import { loadTaskDetail, showContinuation } from './detail'
+import { deleteTask, deleteTasks, isStopping, stopTask, toggleContinuation } from './task-actions'
+import { isFinished, manageBar, taskCard } from './task-cards'
 
 const REDRAW_MS = 350
 
-let redraw: ReturnType<typeof setTimeout> | undefined
+let pending: ReturnType<typeof setTimeout> | undefined
 
-export function renderTaskList(): void {}
+const finishedTasks = (): TaskSummary[] => state.tasks.filter(isFinished)
+const selectedIds = (): string[] => finishedTasks().flatMap(({ id }) => (state.taskSel[id] ? id : []))
+
+export function renderTaskList(): void {
+  const finished = finishedTasks()
+  if (finished.length === 0) manage(false)
+  redraw($('#task-manage-bar'), manageBar(finished, state.taskManage, selectedIds().length))
+  redrawList($('#task-list'), state.tasks.length > 0 ? cards() : [['', html`<div class="empty">暂无任务</div>`]])
+  showContinuation()
+  callPage('updateContBar')
+  callPage('flushBufferedEvents')
+}
+
+function cards() {
+  const parallel = state.tasks.length - finishedTasks().length > 1
+  return state.tasks.map(task => {
+    const { id } = task
+    const marks = {
+      shown: state.processViewKind === 'task' && state.currentTaskId === id,
+      managing: state.taskManage,
+      selected: id in state.taskSel,
+      continued: state.contTaskId === id,
+      parallel,
+      stopping: isStopping(id),
+      liveSteps: state.tasksLive[id]?.steps.length ?? 0,
+    }
+    return [id, taskCard(task, marks)] as const
+  })
+}
+
+function manage(managing: boolean): void {
+  state.taskManage = managing
+  state.taskSel = {}
+}
 
 /** For whatever comes often: the list is drawn at most once in a while. */
 export function scheduleTaskListRender(): void {
-  if (redraw) return
-  redraw = setTimeout(() => {
-    redraw = undefined
+  if (pending) return
+  pending = setTimeout(() => {
+    pending = undefined
     renderTaskList()
   }, REDRAW_MS)
 }
@@ -25,4 +74,56 @@ export async function refreshTaskList(): Promise<void> {
   } catch (error) {
     reportUiError('任务列表读取', error)
   }
+}
+
+export function watchTaskList(): void {
+  $('#task-list').addEventListener('click', ({ target }) => {
+    const id = closest(target, '[data-id]')?.dataset.id
+    // A press on a label comes back as one on its checkbox.
+    const action = closest(target, '[data-do], label')
+    if (id && !(action instanceof HTMLLabelElement)) void onCard(id, action?.dataset.do)
+  })
+  $('#task-manage-bar').addEventListener('click', ({ target }) => {
+    const action = closest(target, '[data-do]')?.dataset.do
+    if (action) void onManageBar(action)
+  })
+}
+
+const closest = (target: EventTarget | null, selector: string): HTMLElement | null =>
+  (target as Element).closest<HTMLElement>(selector)
+
+async function onCard(id: string, action: string | undefined): Promise<void> {
+  const task = state.tasks.find(task => task.id === id)
+  if (!task) return
+  if (action === 'ask') return void callForUser('openAskPanel', id)
+  if (action === 'stop') {
+    if (!(await stopTask(id, renderTaskList))) return
+    toast('已发出停止指令', 'success')
+    return refreshTaskList()
+  }
+  if (action === 'delete') return (await deleteTask(id, renderTaskList)) ? refreshTaskList() : undefined
+  if (action === 'continue') toggleContinuation(id)
+  else if (state.taskManage) toggleSelection(task)
+  else return isFinished(task) ? loadTaskDetail(id, true) : void callPage('activateTask', id)
+  renderTaskList()
+}
+
+function toggleSelection(task: TaskSummary): void {
+  if (!isFinished(task)) return
+  if (state.taskSel[task.id]) delete state.taskSel[task.id]
+  else state.taskSel[task.id] = true
+}
+
+async function onManageBar(action: string): Promise<void> {
+  if (action === 'delete') {
+    if (!(await deleteTasks(selectedIds()))) return
+    manage(false)
+    return refreshTaskList()
+  }
+  if (action === 'all') {
+    const all = finishedTasks()
+    const chosen = selectedIds().length < all.length ? all : []
+    state.taskSel = Object.fromEntries(chosen.map(({ id }) => [id, true]))
+  } else manage(action === 'manage')
+  renderTaskList()
 }

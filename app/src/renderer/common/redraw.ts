@@ -1,0 +1,83 @@
+/**
+ * Drawing again what already stands in the page. Only what differs is touched, so that focus, scroll positions,
+ * selections, opened folds and half-done clicks stay.
+ */
+import { elementOf, type Markup, sameMarkup, setMarkup } from './html'
+
+export type Keyed = readonly [key: string, markup: Markup]
+
+type Drawn = Map<string, { element: HTMLElement; markup: Markup }>
+
+const lists = new WeakMap<Element, Drawn>()
+
+/** The list holds one element for each item, in this order. Each key stands for one thing as long as it is there. */
+export function redrawList(list: HTMLElement, items: readonly Keyed[]): void {
+  const before = lists.get(list)
+  const drawn: Drawn = new Map(
+    items.map(([key, markup]) => [key, { element: drawItem(markup, before?.get(key)), markup }]),
+  )
+  lists.set(list, drawn)
+  placeChildren(
+    list,
+    [...drawn.values()].map(({ element }) => element),
+  )
+}
+
+/** The element holds these children, in this order. What stands already isn't moved. */
+export function placeChildren(parent: Element, children: readonly Element[]): void {
+  const wanted = new Set(children)
+  for (const child of [...parent.children]) if (!wanted.has(child)) child.remove()
+  children.forEach((child, index) => {
+    const standing = parent.children[index]
+    if (standing !== child) parent.insertBefore(child, standing ?? null)
+  })
+}
+
+function drawItem(markup: Markup, before: { element: HTMLElement; markup: Markup } | undefined): HTMLElement {
+  if (!before) return elementOf(markup)
+  if (!sameMarkup(before.markup, markup)) adapt(before.element, elementOf(markup))
+  return before.element
+}
+
+/** The element holds what the markup describes. */
+export function redraw(element: Element, markup: Markup): void {
+  const wanted = document.createElement('template')
+  setMarkup(wanted, markup)
+  adaptChildren(element, wanted.content)
+}
+
+function adapt(element: Element, wanted: Element): void {
+  for (const { name } of [...element.attributes]) {
+    // Whether a fold is open is up to the user.
+    if (!wanted.hasAttribute(name) && name !== 'open') element.removeAttribute(name)
+  }
+  for (const { name, value } of wanted.attributes) {
+    if (element.getAttribute(name) !== value && name !== 'open') element.setAttribute(name, value)
+  }
+  if (element instanceof HTMLInputElement) element.checked = (wanted as HTMLInputElement).checked
+  adaptChildren(element, wanted)
+}
+
+function adaptChildren(parent: Element, wanted: ParentNode): void {
+  const before = [...parent.childNodes]
+  let next = 0
+  for (const child of [...wanted.childNodes]) {
+    const match = before.findIndex((node, index) => index >= next && isAlike(node, child))
+    if (match < 0) {
+      parent.insertBefore(child, before[next] ?? null)
+      continue
+    }
+    const node = before[match]!
+    for (const passed of before.slice(next, match)) passed.remove()
+    if (node instanceof Element) adapt(node, child as Element)
+    else if (node.nodeValue !== child.nodeValue) node.nodeValue = child.nodeValue
+    next = match + 1
+  }
+  for (const rest of before.slice(next)) rest.remove()
+}
+
+/** A button never turns into another one, which would get the click or the key that was meant for the first. */
+function isAlike(one: Node, other: Node): boolean {
+  if (one.nodeName !== other.nodeName) return false
+  return !(one instanceof HTMLElement) || one.dataset.do === (other as HTMLElement).dataset.do
+}

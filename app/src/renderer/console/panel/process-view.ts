@@ -1,0 +1,75 @@
+/** The steps of a stored task: what each was told, did and answered. */
+import type { StepKbHit, TaskDetail, TaskStep } from '../../../shared/tasks'
+import { $, html, type Markup, verbatim } from '../../common'
+import { renderEventsHtml } from './events-block'
+import { eventsOf, stepStatusText, strOf, tokText } from './figures'
+import { drawForTask, fact, said, statusBadge, stepHead } from './parts'
+
+const INPUT_SHOWN = 600
+const OUTPUT_SHOWN = 1200
+
+export function renderProcessView(task: TaskDetail): void {
+  let round = 0
+  const steps = task.steps.flatMap((step, index) => {
+    if (!step) return []
+    const isNew = roundOf(step) !== round
+    const separator = isNew && roundSeparator(roundOf(step), round === 0)
+    round = roundOf(step)
+    return html`${separator}${stepCard(step, index)}`
+  })
+  drawForTask(
+    $('#process-body'),
+    task.id,
+    steps.length > 0 ? html`${steps}` : html`<div class="empty">无步骤数据</div>`,
+  )
+}
+
+export const roundOf = ({ round }: Pick<TaskStep, 'round'>): number => round || 1
+
+const roundSeparator = (round: number, isFirst: boolean): Markup =>
+  html`<div class="round">── 第 ${round} 轮 （${isFirst ? '初始执行' : '续接修改'}） ──</div>`
+
+function stepCard(step: TaskStep, index: number): Markup {
+  const round = roundOf(step)
+  const title = html`${round > 1 && `第 ${round} 轮 · `}步骤 ${index + 1}｜${verbatim(strOf(step.agentName))}`
+  const events = eventsOf(step)
+  return html`
+    <article class="step">
+      <header class="step-head">${stepHead(title, strOf(step.modelLabel), tokText(step))}</header>
+      ${knowledge(step)}
+      ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
+      ${step.error && fact('错误', html`<div class="bad">${said(strOf(step.error))}</div>`)}
+      ${fact('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
+      ${fact('输出', said(strOf(step.output).slice(0, OUTPUT_SHOWN)))}
+      <div class="label">执行过程（${events.length} 条事件）：</div>
+      <div class="events">${events.length > 0 ? renderEventsHtml(events) : html`<div class="hint">（无过程事件）</div>`}</div>
+    </article>`
+}
+
+function knowledge({ kbRoot, kbHits }: TaskStep): Markup | false {
+  const hits = (kbHits ?? []).filter(({ file }) => file)
+  if (!kbRoot && hits.length === 0) return false
+  return html`
+    ${kbRoot && fact('知识库目录', verbatim(kbRoot))}
+    ${
+      hits.length === 0
+        ? fact('知识库', '本次未命中相关片段（仅在上述目录内检索）')
+        : fact('知识库', html`命中 ${verbatim(hits.map(nameAndScore).join('、'))}`)
+    }
+    ${hits.filter(({ text }) => text).map((hit, index) => fact(`片段${index + 1}`, passage(hit)))}`
+}
+
+function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): string {
+  const name = file.split(/[\\/]/).at(-1)
+  return `${name}(${scoreType === '向量相似度' && typeof vecScore === 'number' ? `向量 ${vecScore}` : score})`
+}
+
+function passage({ text, headingPath, parent }: StepKbHit): Markup {
+  const heading = headingPath?.length > 0 && `〔${headingPath.join(' / ')}〕`
+  return html`
+    <div translate="no">${text.slice(0, 160)}… ${heading}</div>
+    ${
+      parent?.text &&
+      html`<div translate="no">↳ 父层「${parent.path?.join(' / ') || parent.heading}」：${parent.text.slice(0, 120)}…</div>`
+    }`
+}

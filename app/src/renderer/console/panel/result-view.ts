@@ -1,0 +1,112 @@
+/** What a stored task has brought: the answer of each round, and the files. */
+import type { IpcResult } from '../../../shared/ipc-result'
+import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
+import { $, API, html, type Markup, toast, verbatim, whileBusy } from '../../common'
+import { strOf } from './figures'
+import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
+import { roundOf } from './process-view'
+
+const REQUEST_SHOWN = 200
+
+/** What a round has answered, or why it hasn't. */
+export type RoundResult = { output: string } | { note: string }
+
+const WITHOUT_STEPS: Partial<Record<TaskStatus, string>> = {
+  done: '任务已完成但无文本输出',
+  failed: '任务执行失败，无结果',
+  stopped: '任务已停止，无结果',
+}
+
+export function resultOfRound(steps: readonly TaskStep[]): RoundResult | undefined {
+  const answered = steps.findLast(({ status, output }) => status === 'done' && strOf(output).trim())
+  if (answered) return { output: strOf(answered.output) }
+  const last = steps.at(-1)
+  if (!last) return undefined
+  if (last.status === 'failed') return { note: `该轮执行失败：${strOf(last.error)}` }
+  return { note: last.status === 'stopped' ? '该轮任务被停止' : '该轮无文本输出' }
+}
+
+export function renderResultView(task: TaskDetail): void {
+  const steps = task.steps.filter(Boolean)
+  const rounds = Math.max(0, ...steps.map(roundOf))
+  const result = rounds > 1 ? resultsByRound(task, steps, rounds) : onlyResult(task, steps)
+  drawForTask(
+    $('#result-body'),
+    task.id,
+    html`
+      ${fact('任务', said(task.message))}
+      ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
+      ${task.projectDir && folder(task.projectDir)}
+      ${rounds > 1 && fact('续接轮次', `共 ${rounds} 轮 · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
+      <h4>最终输出</h4>
+      ${result}
+      ${task.artifacts?.length > 0 && files(task.artifacts)}
+      ${exportButton(task)}`,
+  )
+}
+
+function onlyResult({ status }: TaskDetail, steps: TaskStep[]): Markup {
+  const result = resultOfRound(steps) ?? { note: WITHOUT_STEPS[status] ?? '任务尚未完成' }
+  return resultText(result)
+}
+
+function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], rounds: number): Markup {
+  const requests = roundMsgs?.length > 0 ? roundMsgs : [message]
+  const blocks = Array.from({ length: rounds }, (_, index) => {
+    const round = index + 1
+    const request = strOf(requests[index])
+    const shortened = request.length > REQUEST_SHOWN ? `${request.slice(0, REQUEST_SHOWN)}…` : request
+    const result = resultOfRound(steps.filter(step => roundOf(step) === round)) ?? { note: '该轮无输出' }
+    return html`
+      <section class="round-result ${round === rounds && 'latest'}">
+        <h5>第 ${round} 轮${round === rounds && '（最新）'}</h5>
+        ${request && html`<div class="hint">本轮要求：${verbatim(shortened)}</div>`}
+        ${resultText(result)}
+      </section>`
+  })
+  return html`${blocks}`
+}
+
+const resultText = (result: RoundResult): Markup =>
+  'output' in result ? said(result.output) : html`<div class="hint">（${result.note}）</div>`
+
+const folder = (path: string): Markup =>
+  fact(
+    '输出目录',
+    html`
+      <div class="row">
+        <span class="path grow">📁 ${verbatim(path)}</span>
+        <button type="button" class="btn small" data-path="${path}">打开文件夹</button>
+      </div>
+      <div class="hint">本任务生成/导出的所有文件（含后续续接轮次的更新）都在此目录，文件名保持不变。</div>`,
+  )
+
+const files = (artifacts: TaskDetail['artifacts']): Markup => html`
+  <h4>生成产物（文件）</h4>
+  <div class="list">${artifacts.map(
+    ({ name, path }) => html`
+      <div class="card file">
+        <div class="grow"><div>📄 ${verbatim(name)}</div><div class="hint path" translate="no">${path}</div></div>
+        <button type="button" class="btn small" data-path="${path}">打开</button>
+      </div>`,
+  )}</div>`
+
+const exportButton = ({ id, status }: TaskDetail): Markup =>
+  status === 'done'
+    ? html`<button type="button" class="btn main" data-export="${id}">导出该任务为 docx 文件</button>`
+    : html`<button type="button" class="btn" disabled
+        title="${__i18n.t('task.export.title')}">导出（仅已完成任务可导出）</button>`
+
+export function watchResultView(): void {
+  $('#result-body').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest('button')
+    if (button?.dataset.path) void API.openPath(button.dataset.path)
+    if (button?.dataset.export) void whileBusy(button, () => exportTask(button.dataset.export!))
+  })
+}
+
+async function exportTask(id: string): Promise<void> {
+  const answer: IpcResult<{ file: string }> = await API.exportDocx(id)
+  if (answer.ok) toast(html`已导出：${verbatim(answer.value.file)}`, 'success', 6000)
+  else toast(answer.error.message, 'error', 5000)
+}

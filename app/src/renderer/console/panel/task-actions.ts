@@ -1,0 +1,81 @@
+/** What the task list's buttons do to tasks. */
+import type { IpcResult } from '../../../shared/ipc-result'
+import type { TaskSummary } from '../../../shared/tasks'
+import { API, callPage, confirmBox, html, state, toast, verbatim } from '../../common'
+import { isFinished, roundsOf } from './task-cards'
+
+/** The runner answers a refusal as a value. */
+type Answer = IpcResult<{ ok: boolean; message?: string }>
+
+const stopping = new Set<string>()
+
+export const isStopping = (id: string): boolean => stopping.has(id)
+
+const find = (id: string): TaskSummary | undefined => state.tasks.find(task => task.id === id)
+
+export async function stopTask(id: string, redraw: () => void): Promise<boolean> {
+  stopping.add(id)
+  redraw()
+  const refused = refusalOf(await API.taskStop(id), '停止失败')
+  stopping.delete(id)
+  redraw()
+  if (refused) toast(refused, 'error')
+  return !refused
+}
+
+const refusalOf = (answer: Answer, fallback: string): string => {
+  if (!answer.ok) return answer.error.message || fallback
+  return answer.value.ok ? '' : answer.value.message || fallback
+}
+
+/** Answers whether the task is gone. */
+export async function deleteTask(id: string, redraw: () => void): Promise<boolean> {
+  const isRunning = () => find(id)?.status === 'running'
+  const question = isRunning() ? '该任务正在运行，将先停止再删除。确定继续？' : '确定删除该任务？删除后不可恢复。'
+  if (!(await confirmBox(question, '删除'))) return false
+  // It may have ended while the question stood there.
+  if (isRunning() && !(await stopTask(id, redraw))) return false
+  const refused = refusalOf(await API.taskDelete(id), '删除失败')
+  if (refused) toast(refused, 'error')
+  else {
+    toast('任务已删除', 'success')
+    forget(id)
+  }
+  return !refused
+}
+
+export async function deleteTasks(ids: string[]): Promise<boolean> {
+  if (!(await confirmBox(`确定删除选中的 ${ids.length} 个任务？删除后不可恢复。`, '删除'))) return false
+  let failed = 0
+  for (const id of ids) {
+    if (refusalOf(await API.taskDelete(id), '删除失败')) failed++
+    else forget(id)
+  }
+  toast(`已删除 ${ids.length - failed} 个任务${failed > 0 ? `，${failed} 个删除失败` : ''}`, 'success')
+  return true
+}
+
+function forget(id: string): void {
+  callPage('clearTaskPanelIfCurrent', id)
+  if (state.contTaskId !== id) return
+  state.contTaskId = null
+  callPage('updateContBar')
+}
+
+/** Makes a finished task the one that the next message continues, or takes that back. */
+export function toggleContinuation(id: string): void {
+  const task = find(id)
+  if (!task || !isFinished(task)) return
+  if (state.contTaskId === id) {
+    state.contTaskId = null
+    toast('已取消续接：下一次发送将新建任务执行并显示在任务列表', 'success')
+    return
+  }
+  state.contTaskId = id
+  const title = verbatim(task.message.slice(0, 20))
+  const next = roundsOf(task) + 1
+  toast(
+    html`已选「${title}」为续接目标：下一次发送将作为该任务第 ${next} 轮继续完善（不新建任务条目）。不选择时发送将新建任务`,
+    'success',
+  )
+}
