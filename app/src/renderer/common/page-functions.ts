@@ -2,7 +2,8 @@
  * Functions of the page's areas that menu, toolbar and pushed events reach by name. An area offers its own in the
  * table of `app.ts`; the names of areas that don't exist yet lead nowhere and do no harm.
  */
-import type { TaskEvent } from '../../shared/tasks'
+import type { AgentRecord } from '../../shared/agents'
+import type { StepFileCheck, TaskEvent } from '../../shared/tasks'
 import { toast } from './toast'
 
 export interface PageFunctions {
@@ -31,6 +32,9 @@ export interface PageFunctions {
   openMainFilePicker(): unknown
   openSkillPicker(): unknown
   openSkillDevModal(): unknown
+  sendSkillDevFromChat(request: string): unknown
+  /** Has an agent make a picture or a video, without a chat model. */
+  sendVideoGenTask(agent: AgentRecord, request: string, options: { continueTaskId?: string }): unknown
   addFiles(): unknown
   openKbSelectModal(): unknown
   newTaskIntent(): unknown
@@ -62,6 +66,11 @@ export interface PageFunctions {
   /** Paints at once what has streamed into the chat on screen. */
   flushChatPaint(): unknown
   flushAskAnswer(taskId: string): unknown
+
+  /** A step has worked on the main document, and its task waits for the user. */
+  showStepConfirmModal(taskId: string, check: StepFileCheck): unknown
+  /** The task doesn't wait any more: its question goes, also when it is the one on screen. */
+  dropStepConfirms(taskId: string): unknown
 
   onTaskEvent(event: TaskEvent): unknown
   onAskEvent(event: unknown): unknown

@@ -8,7 +8,6 @@ export type ChatEntry = SpokenEntry | NoticeEntry | ProcessEntry
 export interface SpokenEntry {
   kind: 'user' | 'assistant' | 'reason'
   text: string
-  ts: number
   /** Who speaks. */
   meta?: string | Markup
   streaming?: boolean
@@ -23,13 +22,11 @@ export interface SpokenEntry {
 export interface NoticeEntry {
   kind: 'system' | 'pending'
   text: string | Markup
-  ts: number
 }
 
 export interface ProcessEntry {
   kind: 'process'
   lines: Markup[]
-  ts: number
 }
 
 export interface LiveStep {
@@ -56,6 +53,8 @@ export interface TaskLiveModel {
   projectDir: string
   /** By their index in the task. What began before the window was opened is missing. */
   steps: (LiveStep | undefined)[]
+  /** The chat tells how the latest round has ended. A stopped task sends its end twice. */
+  endTold?: boolean
 }
 
 /** The latest question about a task's progress. */

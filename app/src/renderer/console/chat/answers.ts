@@ -1,0 +1,70 @@
+/** A step in the chat: what it answers, what its model thinks, and what it does. */
+import type { StepEvent, TaskEvent } from '../../../shared/tasks'
+import { html, type Markup, verbatim } from '../../common'
+import { renderEventLine } from '../panel'
+import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
+import { chunkOf, taskLive } from './live-model'
+import { appendEntryText, chatLogOf, chatProcLine, chatPush, cutEntryText } from './log'
+import { CHAT_REASON_MAX } from './text-limits'
+import { scheduleChatFlush } from './view'
+
+const isOfStep = (kind: ChatEntry['kind'], stepIndex: number) => (entry: ChatEntry) =>
+  entry.kind === kind && (entry as SpokenEntry).stepIndex === stepIndex
+
+const entryOf = (id: string, kind: 'assistant' | 'reason', stepIndex: number) =>
+  chatLogOf(id).findLast(isOfStep(kind, stepIndex)) as SpokenEntry | undefined
+
+export function openAnswer(id: string, stepIndex: number): SpokenEntry {
+  const { steps } = taskLive(id)
+  const meta = labelOf(steps[stepIndex] ?? steps.at(-1))
+  return chatPush(id, { kind: 'assistant', text: '', meta, streaming: true, stepIndex })
+}
+
+const labelOf = (step: LiveStep | undefined): Markup | undefined =>
+  step && html`${step.round > 1 && `第 ${step.round} 轮 · `}${verbatim(`${step.agentName}（${step.modelLabel}）`)}`
+
+export function addStepEvent(id: string, stepIndex: number, event: StepEvent): void {
+  const { type, text } = chunkOf(event)
+  if (type === 'text-delta') addText(id, stepIndex, text)
+  else if (type === 'reasoning-delta') addReasoning(id, stepIndex, text)
+  else {
+    const line = renderEventLine(event)
+    if (line) chatProcLine(id, line)
+  }
+}
+
+function addText(id: string, stepIndex: number, text: string): void {
+  const answer = entryOf(id, 'assistant', stepIndex) ?? openAnswer(id, stepIndex)
+  if (!answer.text) endThinking(id, stepIndex)
+  appendEntryText(answer, text)
+  scheduleChatFlush(id)
+}
+
+/** What a step thinks stands above what it answers. */
+function addReasoning(id: string, stepIndex: number, text: string): void {
+  const answer = entryOf(id, 'assistant', stepIndex)
+  const reasoning =
+    entryOf(id, 'reason', stepIndex) ??
+    chatPush(id, { kind: 'reason', text: '', streaming: !answer?.text, stepIndex }, answer)
+  appendEntryText(reasoning, text, CHAT_REASON_MAX)
+  scheduleChatFlush(id)
+}
+
+function endThinking(id: string, stepIndex: number): void {
+  const reasoning = entryOf(id, 'reason', stepIndex)
+  if (reasoning) reasoning.streaming = false
+}
+
+export function closeAnswer(id: string, stepIndex: number, end: NonNullable<TaskEvent['stepEnd']>): void {
+  endThinking(id, stepIndex)
+  const answer = entryOf(id, 'assistant', stepIndex)
+  if (!answer) return
+  const { status, output = '', error = '' } = end
+  if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, failed: true }
+  else if (status === 'stopped') answer.ending = { text: '【已停止】' }
+  else if (output.length > answer.text.length) answer.text = output
+  else if (!answer.text) answer.ending = { text: '（无输出）' }
+  cutEntryText(answer)
+  answer.streaming = false
+  scheduleChatFlush(id)
+}

@@ -1,0 +1,64 @@
+/** What the toolbar says about how the next task runs. */
+import type { StartTaskParams } from '../../../shared/tasks'
+import { $, callPage, state, toast } from '../../common'
+
+type Choice = Omit<StartTaskParams, 'message' | 'continueTaskId'>
+
+const value = (select: string) => $<HTMLSelectElement>(select).value
+const chosenAgent = () => state.agents.find(({ id }) => id === value('#tb-agent'))
+
+/** An agent that makes pictures or videos works without a chat model, on a road of its own. */
+export function mediaAgent() {
+  const agent = state.mode === 'single' ? chosenAgent() : undefined
+  return agent && ['image', 'video'].includes(agent.modelKind) ? agent : undefined
+}
+
+/** Nothing when something is missing, which the user has then been told. */
+export async function chosenParams(): Promise<Choice | null> {
+  const { attachments, kbEnabled, kbIds } = state
+  const common = { attachments: [...attachments], kbEnabled, kbIds: [...kbIds] }
+  if (state.mode === 'single') {
+    const agent = chosenAgent()
+    if (!agent) return refuse('请选择 Agent（单Agent模式）')
+    const bound = agent.kbIds?.length ? { kbIds: [...agent.kbIds], kbEnabled: true } : {}
+    return { ...common, ...bound, mode: 'single', agentIds: [agent.id] }
+  }
+  if (state.mode === 'manual') {
+    const modelConfigId = value('#tb-model') || (await reloadedModel())
+    if (!modelConfigId) {
+      return refuse('没有可用模型：请先在【大模型设置】保存/激活模型，或确认平台后台已连接模型后重试', 6000)
+    }
+    return { ...common, mode: 'manual', modelConfigId, skillIds: [...state.manualSkillIds] }
+  }
+  const steps = state.mode === 'multi' ? chosenAgents() : chosenWorkflow()
+  if (!steps) return null
+  if (!state.mainFile) {
+    return refuse(
+      '多Agent 任务必须先设置【主载体文件】：请点击工具栏「主载体文件」按钮选择（由第一步生成新文件 或 选择已有文件）',
+      6000,
+    )
+  }
+  return { ...common, ...steps, mainFile: { ...state.mainFile } }
+}
+
+function chosenAgents(): Choice | null {
+  const agentIds = [...$<HTMLSelectElement>('#tb-agent-multi').selectedOptions].map(option => option.value)
+  return agentIds.length > 0 ? { mode: 'multi', agentIds } : refuse('请至少选择一个 Agent（多Agent模式）')
+}
+
+function chosenWorkflow(): Choice | null {
+  const workflowId = value('#tb-workflow')
+  return workflowId ? { mode: 'workflow', workflowId } : refuse('请选择多Agent编排（编排模式）')
+}
+
+/** The backend may have brought connections since the list was read. */
+async function reloadedModel(): Promise<string> {
+  await callPage('loadModels')
+  callPage('renderToolbarSelects')
+  return value('#tb-model')
+}
+
+function refuse(reason: string, duration?: number): null {
+  toast(reason, 'error', duration)
+  return null
+}

@@ -1,0 +1,98 @@
+/** How the entries of a chat look. Texts show as text, whatever they hold. */
+import { $, elementOf, followEnd, html, type Markup, showText, state } from '../../common'
+import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../records'
+import { placeChildren } from './place-children'
+
+export interface PaintedEntry {
+  element: HTMLElement
+  /** Shows what the entry holds by now. */
+  update(): void
+}
+
+export function paintEntry(entry: ChatEntry): PaintedEntry {
+  switch (entry.kind) {
+    case 'user':
+    case 'assistant':
+      return paintMessage(entry)
+    case 'reason':
+      return paintReasoning(entry)
+    case 'process':
+      return paintProcess(entry)
+    default:
+      return { element: notice(entry), update() {} }
+  }
+}
+
+function paintMessage(entry: SpokenEntry): PaintedEntry {
+  const element = elementOf(html`
+    <div class="message ${entry.kind}">
+      <span class="avatar" aria-hidden="true">${entry.kind === 'user' ? '👤' : '🤖'}</span>
+      <div class="bubble">
+        <div class="speaker"><span>${entry.meta}</span><span class="working">正在执行…</span></div>
+        <div class="hint" hidden>…（前部内容过长已省略）</div>
+        <div class="said" translate="no"></div>
+        <div class="ending" hidden></div>
+      </div>
+    </div>`)
+  const [working, cut, said, end] = ['.working', '.hint', '.said', '.ending'].map(part => $(part, element))
+  return {
+    element,
+    update() {
+      const { text, streaming, truncated, ending } = entry
+      showText(said!, text)
+      element.classList.toggle('streaming', streaming === true)
+      if (!streaming) working!.remove()
+      cut!.hidden = !truncated
+      end!.hidden = !ending
+      end!.textContent = ending?.text ?? ''
+      end!.classList.toggle('bad', ending?.failed === true)
+    },
+  }
+}
+
+/** Open while the model thinks, folded once it answers; unless the user wants it otherwise. */
+function paintReasoning(entry: SpokenEntry): PaintedEntry {
+  const element = elementOf<HTMLDetailsElement>(html`
+    <details class="fold reasoning">
+      <summary>🧠 思考过程（<span class="count"></span> 字，点击展开/收起）</summary>
+      <div class="said" translate="no"></div>
+    </details>`)
+  const said = $('.said', element)
+  const count = $('.count', element)
+  let foldsItself = state.reasonOpen && entry.streaming === true
+  element.open = foldsItself
+  $('summary', element).addEventListener('click', () => {
+    foldsItself = false
+    state.reasonOpen = !element.open
+  })
+  return {
+    element,
+    update() {
+      if (foldsItself && !entry.streaming) {
+        foldsItself = false
+        element.open = false
+      }
+      if (count.textContent === String(entry.text.length)) return
+      count.textContent = String(entry.text.length)
+      followEnd(said, () => showText(said, entry.text))
+    },
+  }
+}
+
+function paintProcess(entry: ProcessEntry): PaintedEntry {
+  const element = elementOf(html`<div class="process-lines"></div>`)
+  let lines = new Map<Markup, HTMLElement>()
+  return {
+    element,
+    update() {
+      if (lines.size === entry.lines.length && lines.has(entry.lines.at(-1)!)) return
+      lines = new Map(entry.lines.map(line => [line, lines.get(line) ?? elementOf(line)]))
+      followEnd(element, () => placeChildren(element, [...lines.values()]))
+    },
+  }
+}
+
+const notice = ({ kind, text }: NoticeEntry): HTMLElement =>
+  kind === 'pending'
+    ? elementOf(html`<div class="pending" role="status"><span class="spinner"></span><span>${text}</span></div>`)
+    : elementOf(html`<div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><div>${text}</div></div>`)

@@ -1,0 +1,103 @@
+/**
+ * Takes every event of every task, shown or not, into the task's live model and its chat. Events of a task that the page
+ * doesn't know yet wait: the runner may send the first ones before its answer to the start.
+ */
+import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
+import { callPage, html, state, toast, verbatim } from '../../common'
+import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender } from '../panel'
+import { addStepEvent, closeAnswer, openAnswer } from './answers'
+import { applyLiveEvent, chunkOf, taskLive } from './live-model'
+import { addNotice, chatLogOf, dropPending } from './log'
+import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
+import { markTaskEnded, requestOf } from './running'
+
+const CHAT_BUF_MAX = 400
+
+const isKnownTask = (id: string): boolean =>
+  Object.hasOwn(state.tasksLive, id) || Object.hasOwn(state.chatLog, id) || state.tasks.some(task => task.id === id)
+
+export function onTaskEvent(event: TaskEvent): void {
+  const { taskId: id, stepIndex = -1 } = event
+  if (!id) return
+  if (!isKnownTask(id)) {
+    holdBack(id, event)
+    return
+  }
+  replayEvents(id)
+  applyLiveEvent(event)
+  const { mainFileInfo, stepStart, stepEnd, stepKbHits, kbRoot, stepFileCheck, taskStopping, taskEnd } = event
+  if (mainFileInfo) addNotice(id, aboutMainFile(mainFileInfo))
+  if (stepStart) openAnswer(id, stepIndex)
+  if (event.event) addStepEvent(id, stepIndex, event.event)
+  if (stepEnd) closeAnswer(id, stepIndex, stepEnd)
+  const hits = aboutHits(stepKbHits, kbRoot)
+  if (hits) addNotice(id, hits)
+  if (stepFileCheck) {
+    addNotice(id, aboutFileCheck(stepFileCheck))
+    callPage('showStepConfirmModal', id, stepFileCheck)
+  }
+  renderLiveProcess(event)
+  if (stepStart || stepEnd) scheduleTaskListRender()
+  if (taskStopping) {
+    dropPending(id)
+    addNotice(id, '正在停止任务…')
+    callPage('dropStepConfirms', id)
+    markTaskEnded(id, 'stopped')
+  }
+  if (taskEnd) endTask(id, taskEnd)
+}
+
+/** Streamed pieces are joined, so that a late answer costs no text. */
+function holdBack(id: string, event: TaskEvent): void {
+  state.chatBuffered[id] ??= []
+  const held = state.chatBuffered[id]
+  const joined = joinPieces(held.at(-1), event)
+  if (joined) held.pop()
+  held.push(joined ?? event)
+  if (held.length > CHAT_BUF_MAX) held.shift()
+}
+
+function joinPieces(first: TaskEvent | undefined, second: TaskEvent): TaskEvent | null {
+  if (!first?.event || !second.event || first.stepIndex !== second.stepIndex) return null
+  const [one, other] = [chunkOf(first.event), chunkOf(second.event)]
+  if (!one.type?.endsWith('-delta') || one.type !== other.type) return null
+  return { ...first, event: { ...first.event, data: { chunk: { type: one.type, text: one.text + other.text } } } }
+}
+
+/** Hands out what was held back for a task that the page knows by now. */
+export function replayEvents(id: string): void {
+  const held = state.chatBuffered[id]
+  if (!held) return
+  delete state.chatBuffered[id]
+  held.forEach(onTaskEvent)
+}
+
+export function flushBufferedEvents(): void {
+  for (const id of Object.keys(state.chatBuffered)) if (isKnownTask(id)) replayEvents(id)
+}
+
+function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']>): void {
+  const live = taskLive(id)
+  const isShown = state.currentTaskId === id
+  const isNews = !live.endTold
+  if (isNews) {
+    live.endTold = true
+    markTaskEnded(id, status)
+    callPage('dropStepConfirms', id)
+    dropPending(id)
+    for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
+    const news = ENDS[status] ?? `任务失败 ❌ ${error}`
+    addNotice(id, news)
+    if (!isShown) tellEnd(id, status, news)
+  }
+  if (isShown) void loadTaskDetail(id, isNews)
+  void refreshTaskList()
+}
+
+const ENDS: Partial<Record<TaskStatus, string>> = { done: '任务完成 ✅', stopped: '任务已停止 ⏹' }
+
+function tellEnd(id: string, status: TaskStatus, news: string): void {
+  const request = verbatim(requestOf(id).slice(0, 22) || id.slice(0, 8))
+  const message = html`${news}｜任务：${request}（当前界面正在查看其它任务，可点右上「并行任务」徽标或任务列表切回查看）`
+  toast(message, status === 'done' ? 'success' : 'warn', 9000)
+}

@@ -1,0 +1,39 @@
+/** What the chat says about a task's main document and about what its knowledge bases gave. */
+import type { MainDocumentRef, StepFileCheck, StepKbHit } from '../../../shared/tasks'
+import { html, type Markup, verbatim } from '../../common'
+
+export const aboutMainFile = ({ mode, name, path }: MainDocumentRef): Markup =>
+  mode === 'generate'
+    ? html`📄 主载体文件已设置：第一步 Agent 将生成「${verbatim(name)}」（${verbatim(path)}），后续步骤将按序在该文件内容基础上修改`
+    : html`📄 主载体文件已设置：${verbatim(path)}，各步骤将按序在该文件内容基础上修改`
+
+export function aboutFileCheck({ stepNo, agentName, name, status, before, after }: StepFileCheck): Markup {
+  const results: Record<StepFileCheck['status'], string> = {
+    已创建: '✅ 已创建',
+    已修改: `✅ 已修改（大小 ${before?.size ?? 0} → ${after?.size ?? 0} 字节）`,
+    未修改: '⚠️ 未修改（若本步不修改主载体则属正常；如需手工标注请先保存并关闭文件再继续）',
+  }
+  return html`【主载体文件校验】${stepNo && `第${stepNo}步`}${agentName && html`（${verbatim(agentName)}）`}${verbatim(name)}：${results[status] ?? results.未修改}`
+}
+
+/** Nothing when the step has searched no knowledge base. */
+export function aboutHits(found: StepKbHit[] = [], folders = ''): Markup | null {
+  const hits = found.filter(({ file }) => file)
+  if (hits.length > 0) {
+    return html`📚 知识库先回片段${folders && html`（本机知识库目录：${verbatim(folders)}）`}（${hits.length} 段，答案正在生成…）${hits.map(aboutHit)}`
+  }
+  return folders ? html`📚 本机知识库目录：${verbatim(folders)} —— 本次检索未命中相关片段（未改用其它目录）` : null
+}
+
+function aboutHit({ file, score, scoreType, vecScore, headingPath, text, parent }: StepKbHit, index: number): Markup {
+  const value = scoreType === '向量相似度' && vecScore ? vecScore : score
+  const place = headingPath?.length ? ` @${headingPath.join('/')}` : ''
+  return html`
+${index + 1}. ${verbatim(file)}（${scoreType || '相关度'} ${value}）${verbatim(place + (text ? `：${excerpt(text, 90)}` : ''))}${
+    parent?.text &&
+    html`
+   ↳ 父层：${verbatim(`${parent.path?.join('/') || parent.heading}：${excerpt(parent.text, 60)}`)}`
+  }`
+}
+
+const excerpt = (text: string, most: number) => `${text.replace(/\s+/g, ' ').slice(0, most)}…`

@@ -1,0 +1,65 @@
+/** Which tasks run, as far as this window knows, and the badge and buttons that depend on it. */
+import type { TaskStatus } from '../../../shared/tasks'
+import { $, state } from '../../common'
+import { scheduleTaskListRender } from '../panel'
+import { taskLive } from './live-model'
+
+/** Their end has been asked for. */
+const stopping = new Set<string>()
+
+export const isTaskRunning = (id: string | null): boolean => id !== null && Object.hasOwn(state.runningIds, id)
+export const runningTaskIds = (): string[] => Object.keys(state.runningIds)
+export const anyTaskRunning = (): boolean => runningTaskIds().length > 0
+
+/** What the user asked for in a task; empty when the list doesn't know it. */
+export const requestOf = (id: string): string => state.tasks.find(task => task.id === id)?.message ?? ''
+
+export function markTaskRunning(id: string): void {
+  state.runningIds[id] ??= Date.now()
+  taskLive(id).status = 'running'
+  syncRunUI()
+  scheduleTaskListRender()
+}
+
+export function markTaskStopping(id: string, isStopping: boolean): void {
+  if (isStopping) stopping.add(id)
+  else stopping.delete(id)
+  syncRunUI()
+}
+
+export function markTaskEnded(id: string, status: TaskStatus): void {
+  delete state.runningIds[id]
+  stopping.delete(id)
+  taskLive(id).status = status
+  syncRunUI()
+  scheduleTaskListRender()
+}
+
+export function syncRunUI(): void {
+  const ids = runningTaskIds()
+  const chip = $('#run-chip')
+  chip.hidden = ids.length === 0
+  chip.textContent = ids.length === 1 ? '1 个任务运行中' : `并行任务：${ids.length}${ids.length ? ' 个运行中' : ''}`
+  chip.title = ids.length ? tooltip(ids) : ''
+
+  const shown = state.currentTaskId
+  state.running = isTaskRunning(shown)
+  const stop = $<HTMLButtonElement>('#btn-stop')
+  stop.hidden = !state.running
+  stop.disabled = shown !== null && stopping.has(shown)
+  stop.textContent = stop.disabled ? '正在停止…' : '停止'
+}
+
+/** Translated here, because only texts are translated as they enter the page. */
+function tooltip(ids: string[]): string {
+  const { translateText } = __i18n
+  return [
+    translateText('正在并行执行的任务：'),
+    ...ids.map(id => {
+      const shown = id === state.currentTaskId ? translateText('（当前查看）') : ''
+      return `· ${requestOf(id).slice(0, 40) || id}${shown}`
+    }),
+    '',
+    translateText('提示：可继续输入新要求并点【发送】并行新建任务；停止某个任务请在右侧任务卡片点「⏹ 停止」'),
+  ].join('\n')
+}

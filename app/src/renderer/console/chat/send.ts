@@ -1,0 +1,104 @@
+/**
+ * Sending: what stands in the input becomes a new task, or the next round of a finished one. Nothing waits for the
+ * answer: the request stands in a draft chat at once, and the next one can be sent.
+ */
+import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
+import { $, API, callForUser, currentProjectDir, html, state, toast, verbatim } from '../../common'
+import { refreshTaskList, renderProcessEmpty, switchSubTab } from '../panel'
+import { chosenParams, mediaAgent } from './choice'
+import { warnOfClashes } from './clashes'
+import { clearOpenTask, getOpenTask } from './continuation'
+import { replayEvents } from './intake'
+import { taskLive } from './live-model'
+import { addNotice, chatLogOf, chatPush, dropPending } from './log'
+import { anyTaskRunning, markTaskRunning } from './running'
+import { activateTask } from './shown-task'
+import { submitHint } from './submit-hint'
+
+export async function sendTask(): Promise<void> {
+  const input = $<HTMLTextAreaElement>('#chat-input')
+  if (!input.value.trim()) return toast('请输入任务内容', 'error')
+  if (state.skdev?.status === 'running') {
+    return toast('技能开发正在进行中：请先等待其完成，或在右侧任务列表停止后再发送任务', 'error', 6000)
+  }
+  if (state.mode === 'skdev') return void callForUser('sendSkillDevFromChat', input.value.trim())
+  const target = getOpenTask()
+  const agent = mediaAgent()
+  if (agent) return void callForUser('sendVideoGenTask', agent, input.value.trim(), { continueTaskId: target?.id })
+
+  const choice = await chosenParams()
+  const message = input.value.trim()
+  // While the models were read, the same request may have been sent once more.
+  if (!choice || !message) return
+  input.value = ''
+  await start({ message, continueTaskId: target?.id ?? null, ...choice }, target)
+}
+
+async function start(params: StartTaskParams, target: TaskSummary | null): Promise<void> {
+  warnOfClashes(params.mainFile)
+  const key = target?.id ?? newDraftKey()
+  writeDraft(key, params, target)
+  if (!target && state.running) {
+    toast('新任务已提交：界面将切换到新任务，原任务继续在后台并行执行（可在右侧任务卡片随时切回查看）', 'info', 7000)
+  }
+  activateTask(key, { draft: true })
+  showSubmitted(params.mode)
+
+  const answer = await API.taskStart(params)
+  if (!answer.ok) {
+    const { message } = answer.error
+    dropPending(key)
+    addNotice(key, `任务提交失败：${message}`)
+    return toast(`任务提交失败：${message}`, 'error', 6000)
+  }
+  const { id } = answer.value
+  adoptDraft(key, id)
+  clearOpenTask()
+  activateTask(id, { draft: true })
+  showSubmitted(params.mode)
+  replayEvents(id)
+  void refreshTaskList()
+}
+
+const newDraftKey = () => `__draft_${Date.now()}_${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`
+
+function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | null): void {
+  if (target) {
+    taskLive(key).endTold = false
+    const request = verbatim(target.message.slice(0, 36))
+    addNotice(
+      key,
+      html`🔄 续接修改 · 第 ${(target.round || 1) + 1} 轮：将在「${request}」上一轮结果基础上继续完善。本次不新建任务条目，过程与结果在上轮基础上累计展示`,
+    )
+  }
+  chatPush(key, { kind: 'user', text: params.message })
+  addNotice(key, submitHint(params))
+  const hint = '任务执行中，请耐心等待…模型生成通常需要 30 秒~3 分钟，过程进度将在下方实时滚动。'
+  const others = anyTaskRunning()
+    ? '（可继续输入新要求点【发送】新建任务并行执行；也可点「❓ 问进展」随时询问本任务情况）'
+    : ''
+  chatPush(key, { kind: 'pending', text: hint + others })
+}
+
+/** The draft's chat becomes the task's, which may hold events already when the task list was faster than the answer. */
+function adoptDraft(key: string, id: string): void {
+  if (key !== id) {
+    const log = chatLogOf(key)
+    log.push(...(state.chatLog[id] ?? []))
+    state.chatLog[id] = log
+    delete state.chatLog[key]
+  }
+  const live = taskLive(id)
+  live.projectDir ||= currentProjectDir()
+  state.liveStepEls[id] = {}
+  if (live.endTold) dropPending(id)
+  else markTaskRunning(id)
+}
+
+const MODES: Record<string, string> = { multi: '多Agent串行', workflow: '多Agent编排' }
+
+function showSubmitted(mode = ''): void {
+  if (!MODES[mode] || state.liveTask?.steps.length) return
+  switchSubTab('process')
+  renderProcessEmpty(`任务已提交（${MODES[mode]}），等待后台执行…`)
+}

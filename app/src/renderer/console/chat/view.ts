@@ -1,0 +1,65 @@
+/**
+ * The chat on screen. Whatever changes a log asks for a paint, and a paint makes the page show what the log holds: it
+ * adds and takes away entries, lets texts grow, and leaves the rest alone.
+ */
+import { $, beforeNextPaint, elementOf, followEnd, html, state } from '../../common'
+import type { ChatEntry } from '../records'
+import { type PaintedEntry, paintEntry } from './entry'
+import { placeChildren } from './place-children'
+import { isTaskRunning } from './running'
+
+/** The log that is shown while no task is. */
+const NO_TASK = '__misc__'
+
+export const chatKey = (): string => state.currentTaskId ?? NO_TASK
+
+/** The key whose log is painted; none shows the welcome. */
+let shownKey: string | null = null
+let shownLog: readonly ChatEntry[] = []
+let painted = new Map<ChatEntry, PaintedEntry>()
+let tip: HTMLElement | undefined
+
+export function scheduleChatFlush(key: string): void {
+  if (key !== chatKey()) return
+  shownKey = key
+  beforeNextPaint(flushChatPaint)
+}
+
+export function renderChatFor(key: string | null): void {
+  shownKey = key
+  tip = undefined
+  flushChatPaint()
+}
+
+export function flushChatPaint(): void {
+  const area = $('#chat-messages')
+  const log = (shownKey !== null && state.chatLog[shownKey]) || []
+  const isOther = log !== shownLog
+  shownLog = log
+  followEnd(area, () => {
+    painted = new Map(log.map(entry => [entry, painted.get(entry) ?? paintEntry(entry)]))
+    if (log.length === 0) tip ??= emptyTip(shownKey)
+    placeChildren(area, log.length > 0 ? [...painted.values()].map(({ element }) => element) : [tip!])
+    for (const entry of painted.values()) entry.update()
+  })
+  if (isOther) area.scrollTop = area.scrollHeight
+}
+
+/** A task's chat is kept by the window that has seen it. */
+function emptyTip(key: string | null): HTMLElement {
+  const element = elementOf(html`
+    <div class="welcome">
+      <span class="welcome-logo">💼</span>
+      ${key === null ? html`<h1 data-i18n="welcome.title">欢迎使用Oltrane</h1>` : html`<p>${tipAbout(key)}</p>`}
+      <p data-i18n="welcome.sub">在下方输入任务，选择 Agent / 模型 / 技能后点击【发送】。<br>可同时执行多个任务：发送不会被锁定，各任务进度互不影响。</p>
+    </div>`)
+  if (state.lang === 'en') __i18n.fillKeyedTexts(element)
+  return element
+}
+
+function tipAbout(key: string): string {
+  const isRunning = isTaskRunning(key) || state.tasks.some(({ id, status }) => id === key && status === 'running')
+  return isRunning
+    ? '该任务正在执行中（本窗口刚打开或未收到历史对话），过程与进度请看右侧「执行过程」'
+    : '该任务为历史任务：对话内容未在本窗口保留，完整过程与结果见右侧面板'
+}

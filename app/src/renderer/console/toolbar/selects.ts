@@ -1,0 +1,84 @@
+/** The toolbar's selects, and what of it each chat mode shows. The choices stay in the controls until the next send. */
+
+import { $, $$, displayModelName, html, type Markup, setMarkup, state, verbatim } from '../../common'
+import type { ChatMode } from '../../common/state'
+import { renderMainFileBtn } from './main-file'
+
+const select = (id: string) => $<HTMLSelectElement>(`#${id}`)
+
+/** Names are the user's and stay as they are in every language. */
+const option = (value: string, text: string, isChosen = false) =>
+  html`<option value="${value}" translate="no" ${isChosen && 'selected'}>${text}</option>`
+
+export function renderToolbarSelects(): void {
+  const { agents, workflows, models, skills, singleAgentId } = state
+  const agentOptions = agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`))
+  fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions}`)
+  fill('tb-agent-multi', html`${agentOptions}`)
+  const { translateText } = __i18n
+  fill(
+    'tb-workflow',
+    html`<option value="">— 选择多Agent编排 —</option>${workflows.map(({ id, icon, name, steps }) =>
+      option(id, `${icon || '🔀'} ${name}${translateText(`（${steps.length} 步）`)}`),
+    )}`,
+  )
+  const none = models.configs.length > 0 ? '— 选择模型 —' : '暂无可用模型（请先到大模型设置保存/连接模型）'
+  fill(
+    'tb-model',
+    html`<option value="">${none}</option>${models.configs.map(model =>
+      option(model.id, displayModelName(model), model.id === models.activeId),
+    )}`,
+  )
+  fill(
+    'tb-skdev-base',
+    html`<option value="">— 开发新技能（不参考）—</option>${skills.map(({ name }) =>
+      option(name, `${translateText('改进「')}${name}${translateText('」')}`),
+    )}`,
+  )
+  // An agent that is gone leaves the select empty.
+  if (singleAgentId) select('tb-agent').value = singleAgentId
+  applyModeUI()
+}
+
+const fill = (id: string, options: Markup) => setMarkup(select(id), options)
+
+export function applyModeUI(): void {
+  const { mode } = state
+  for (const button of $$('#mode-seg button')) button.classList.toggle('on', button.dataset.mode === mode)
+  for (const tool of $$('[data-modes]')) tool.hidden = !tool.dataset.modes!.split(' ').includes(mode)
+  renderMainFileBtn()
+  const [modeText, agent, model] = CHIPS[mode]()
+  setMarkup($('#mode-chip'), html`${modeText}`)
+  setMarkup($('#agent-chip'), html`${agent}`)
+  setMarkup($('#model-chip'), html`${model}`)
+}
+
+type Chips = [mode: string, agent: string | Markup, model: string | Markup]
+
+const CHIPS: Record<ChatMode, () => Chips> = {
+  single() {
+    const agent = state.agents.find(({ id }) => id === select('tb-agent').value)
+    if (!agent) return ['单Agent', '未选择Agent', '模型：—']
+    return ['单Agent', html`Agent：${verbatim(agent.name)}`, aboutModel(agent.modelConfigId)]
+  },
+  multi() {
+    const { length } = select('tb-agent-multi').selectedOptions
+    return ['多Agent', length ? `多Agent：${length} 个` : '多Agent：未选择', '模型：按 Agent 绑定']
+  },
+  workflow() {
+    const workflow = state.workflows.find(({ id }) => id === select('tb-workflow').value)
+    if (!workflow) return ['编排', '编排：未选择', '模型：按步骤绑定']
+    return ['编排', html`编排：${verbatim(workflow.name)}`, `共 ${workflow.steps.length} 步串行`]
+  },
+  manual: () => ['手动模式', '手动模式', aboutModel(select('tb-model').value)],
+  skdev() {
+    const skill = select('tb-skdev-base').value
+    const agent = skill ? html`改进技能：${verbatim(skill)}` : '开发新技能'
+    return ['技能开发', agent, aboutModel(select('tb-model').value)]
+  },
+}
+
+function aboutModel(id: string): Markup {
+  const model = state.models.configs.find(config => config.id === id)
+  return html`模型：${model ? verbatim(model.model) : '—'}`
+}
