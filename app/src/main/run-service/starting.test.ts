@@ -114,3 +114,15 @@ test('a task that was never opened since the last start goes on with all that it
     [2, '三'],
   ])
 })
+
+test('a task whose earlier rounds are no longer kept counts on from the last of them', async () => {
+  await using server = await startModelServer(['一', '二', '三'])
+  const common = memoryCommon()
+  const first = taskRunner({ ...server, common })
+  const { id } = await first.finish({ message: '写标书' })
+  await first.finish({ message: '再改', continueTaskId: id })
+  common.storeRemove(`taskdetail:${common.scope}:${id}`)
+
+  const task = await taskRunner({ ...server, common }).finish({ message: '再来', continueTaskId: id })
+  expect(task).toMatchObject({ round: 3, roundMsgs: ['写标书', '', '再来'], steps: [{ round: 3, output: '三' }] })
+})

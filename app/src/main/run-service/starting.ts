@@ -57,7 +57,9 @@ export function continueTask(deps: StartDependencies, task: LiveTask, params: St
   const { message } = params
   const attachments = params.attachments ?? []
   const known = new Set(task.attachments.map(({ path }) => path))
-  const roundMsgs = [...(task.roundMsgs.length > 0 ? task.roundMsgs : [task.message]), message]
+  // An archived task has lost the requests of its earlier rounds, but not their number.
+  const earlier = Array.from({ length: task.round || 1 }, (_, index) => task.roundMsgs[index] ?? '')
+  const roundMsgs = [earlier[0] || task.message, ...earlier.slice(1), message]
   task.attachments = [...task.attachments, ...attachments.filter(({ path }) => !known.has(path))]
   Object.assign(task, {
     ...knowledgeOf(params),
