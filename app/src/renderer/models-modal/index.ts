@@ -30,13 +30,16 @@ export async function refreshModels(): Promise<void> {
   if (answer.ok) show(answer.value)
 }
 
+/** The list as the dialog has drawn it. The page's own may have changed since without it. */
+let drawn = ''
+
 /** Renews the page's list, and with it everything that shows it. */
 function show(models: ModelList): void {
-  const isNews = JSON.stringify(models) !== JSON.stringify(state.models)
   state.models = models
   callPage('renderToolbarSelects')
   const list = $('#saved-models')
-  if (!list || !isNews) return
+  if (!list || drawn === JSON.stringify(models)) return
+  drawn = JSON.stringify(models)
   const focused = list.contains(document.activeElement) && document.activeElement?.closest<HTMLElement>('[data-id]')
   setMarkup(list, rows(models))
   if (focused) $(`[data-id="${focused.dataset.id}"] .cover`, list)?.focus()
@@ -46,6 +49,7 @@ export function openModelsModal(): void {
   const isClient = state.edition === 'client'
   const title = isClient ? '大模型设置（客户版）' : '大模型设置'
   const mask = openModal(modalShell(title, body(isClient, state.models)), { lg: true })
+  drawn = JSON.stringify(state.models)
   new ModelForm(mask, isClient)
   void loadModels()
 }

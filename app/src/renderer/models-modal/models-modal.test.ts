@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { openPage } from '../../../test/support/page-window'
 import type { Services } from '../../main/services'
+import type { ModelInput } from '../../shared/models'
 
 type Page = Awaited<ReturnType<typeof openPage>>['page']
 
@@ -88,6 +89,21 @@ test('the list of the backend arrives while somebody types, and takes nothing aw
   answer({ configs: [{ id: 'x', name: '后台的', provider: 'p', model: 'm', baseURL: '', apiKey: '' }], activeId: 'x' })
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^后台的/)])
   expect(await page.inputValue('[name=name]')).toBe('半个')
+})
+
+test('a connection is listed though the page, still starting, has heard of it from elsewhere', async () => {
+  const { promise: late, resolve: answerStart } = Promise.withResolvers<unknown>()
+  const modelSave = async (input: ModelInput) => {
+    const saved = await window.services.models.save(input)
+    answerStart(saved)
+    await new Promise(resolve => setTimeout(resolve, 200))
+    return saved
+  }
+  const window = await openPage({ answers: { modelList: () => late, modelSave } })
+  await window.page.click('[data-page=models]')
+  await fillIn(window.page, { name: '甲', provider: 'p', model: 'm', baseURL: 'http://127.0.0.1:1/v1' })
+  await window.page.press('[name=model]', 'Enter')
+  await expect.poll(() => rows(window.page)).toEqual([expect.stringMatching(/^甲/)])
 })
 
 test('a choice shows at once, while the backend takes its time, and takes nothing that is typed meanwhile', async () => {
