@@ -74,9 +74,15 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   ],
   'tasks.hint': [
     '发送即新建任务；多个任务可同时执行，进度各自独立，卡片上的「⏹ 停止」只停该任务。已结束的任务可用「🔄 续接修改」选为下一轮目标（「➕ 创建新任务」取消选择），也可一次删除多个。',
-    'Each message starts a task of its own, and tasks run side by side; ⏹ Stop on a card stops that one alone. With 🔄 Continue your next message goes on with a finished task, until you press ➕ New Task.',
+    'Each message starts a new task. Tasks run side by side, and ⏹ Stop ends one alone. With 🔄 Continue your next message goes on with a finished task, until you press ➕ New Task.',
   ],
   'tasks.empty': ['暂无任务', 'No tasks yet'],
+  // {n} is a number.
+  'task.round': ['第 {n} 轮', 'Round {n}'],
+  'task.rounds': ['共 {n} 轮', '{n} rounds'],
+  'task.step': ['第 {n} 步', 'Step {n}'],
+  'task.steps': ['{n} 步', 'Steps: {n}'],
+  'task.selected': ['已选 {n} 个任务', '{n} selected'],
   'task.rounds.title': [
     '该任务共经历了 {n} 轮执行（第 1 轮为初始执行，之后为逐次续接修改）',
     'This task has run {n} times: once as it was sent, then continued',
@@ -181,10 +187,14 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     '把已创建的 Agent 设为系统 Agent（不可删除、只能修改更新）',
     'Makes one of your agents a system agent, which can be changed but not deleted',
   ],
+  'agents.promote.from': ['从', 'Choose one of '],
   'agents.export.title': [
     '导出 .agent.json 迁移包，拷贝到其他电脑指定目录后自动导入',
     'Writes an .agent.json file that another computer imports from its folder',
   ],
+  'agents.bound': ['已绑定 {n} 项', '{n} bound'],
+  'agents.kept': ['，已有的 {n} 项绑定保持不变', '. The {n} that are bound stay bound.'],
+  'agents.files.read': ['已读取 {n} 个记忆文件', 'Files with rules: {n}'],
 
   'workflows.name.ph': ['例如：招标文件解析 → 商务标编制', 'e.g. Read the tender → write the offer'],
   'workflows.icon.ph': ['如 🔀 / 📋（留空用默认 🔀）', 'e.g. 🔀 or 📋 (empty: 🔀)'],

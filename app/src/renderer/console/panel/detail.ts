@@ -1,7 +1,7 @@
 /** A stored task: what the panel's second tab shows of it. */
 import type { TaskDetail } from '../../../shared/tasks'
 import { $, $$, API, callPage, fmtDate, html, type Markup, reportUiError, safeRender, state, toast } from '../../common'
-import { modeText, tokenSentence } from './figures'
+import { modeText, numbered, tokenSentence } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { renderProcessView } from './process-view'
 import { renderResultView } from './result-view'
@@ -14,8 +14,10 @@ export async function loadTaskDetail(taskId: string, switchTab = false): Promise
   const request = ++latestRequest
   const shownBefore = state.currentTaskId
   const task = await requestTask(taskId)
-  // The user may have gone to another task meanwhile.
-  if (!task || request !== latestRequest || state.currentTaskId !== shownBefore) return
+  // The user may have gone to another task meanwhile, or continued this one.
+  const isLate = request !== latestRequest || state.currentTaskId !== shownBefore || taskId in state.runningIds
+  if (!task || isLate) return
+  if (switchTab) switchPanelTab('process')
   state.currentTask = task
   state.currentTaskId = task.id
   state.liveTask = state.tasksLive[task.id] ?? null
@@ -26,7 +28,6 @@ export async function loadTaskDetail(taskId: string, switchTab = false): Promise
     callPage('renderAskPanel')
     callPage('syncRunUI')
   })
-  if (switchTab) switchPanelTab('process')
 }
 
 async function requestTask(taskId: string): Promise<TaskDetail | null> {
@@ -61,9 +62,9 @@ const head = (task: TaskDetail): Markup => html`
     ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
     ${fact('模式', modeText(task))}
     ${fact('时间', fmtDate(task.createdAt))}
-    ${task.round > 1 && fact('轮次', `共 ${task.round} 轮 · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
+    ${task.round > 1 && fact('轮次', `${numbered('task.rounds', task.round)} · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
     ${fact('Token', tokenSentence(task))}
-    ${task.error && fact('错误', html`<div class="bad">${said(task.error)}</div>`)}
+    ${task.error && fact('错误', said(task.error, 'bad'))}
   </div>`
 
 /** The next message's target has changed. */

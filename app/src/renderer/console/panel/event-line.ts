@@ -36,7 +36,7 @@ const LINES: Record<string, (data: Data) => EventLine | null> = {
     line(
       'meta',
       '⏳ ',
-      said(name || '工具'),
+      name ? said(name) : '工具',
       ` 执行中…已等待 ${textOf(elapsed || 0)}s（插件/软件在处理，请勿关闭窗口）`,
     ),
   'tool/result': toolResult,

@@ -18,8 +18,8 @@ import {
 } from '../../common'
 import type { LiveStep, TaskLiveModel } from '../records'
 import { renderEventLine } from './event-line'
-import { stepStatusText, tokText } from './figures'
-import { fact, statusBadge, stepHead } from './parts'
+import { numbered, stepStatusText, tokText } from './figures'
+import { fact, passage, said, statusBadge, stepHead } from './parts'
 
 const LINES_MAX = 300
 const TEXT_SHOWN = 6000
@@ -34,7 +34,7 @@ const lastShown = new WeakMap<Element, StepEvent>()
 export function renderProcessFromModel(taskId: string): void {
   const live = state.tasksLive[taskId]
   const body = $('#process-body')
-  for (const part of ['#process-head', '#process-body', '#result-body']) $(part).dataset.task = taskId
+  for (const part of ['#process-head', '#process-body', '#result-body']) delete $(part).dataset.task
   setMarkup($('#process-head'), headOf(taskId, live))
   setMarkup(body, html`<div class="empty">任务已提交，等待执行…（过程将在此实时滚动）</div>`)
   setMarkup($('#result-body'), html`<div class="empty">（任务尚未完成）</div>`)
@@ -107,11 +107,11 @@ function paintStep(live: TaskLiveModel, index: number): void {
 const EMPTY_CARD = html`
   <article class="step">
     <header class="step-head"></header>
-    <details class="fold" open><summary>🧠 思考过程（<span></span> 字）</summary><div class="said" translate="no"></div></details>
-    <div class="fact"><span class="label">正文（实时）</span><div class="said" translate="no"></div></div>
+    <details class="fold" open><summary>🧠 思考过程（<span></span> 字）</summary>${said('')}</details>
+    ${passage('正文（实时）', said(''))}
     <div class="events"></div>
-    <div class="fact"><span class="label">输出</span><div class="said" translate="no"></div></div>
-    <div class="fact"><span class="label">错误</span><div class="said bad" translate="no"></div></div>
+    ${passage('输出', said(''))}
+    ${passage('错误', said('', 'bad'))}
   </article>`
 
 function showStep(card: HTMLElement, step: LiveStep, index: number): void {
@@ -132,7 +132,7 @@ function showStep(card: HTMLElement, step: LiveStep, index: number): void {
 
 function headOfStep(step: LiveStep, index: number): Markup {
   const { round, localIndex, agentName, modelLabel, status } = step
-  const place = round > 1 ? `第 ${round} 轮 · 步骤 ${localIndex || index + 1}` : `步骤 ${index + 1}`
+  const place = round > 1 ? `${numbered('task.round', round)} · 步骤 ${localIndex || index + 1}` : `步骤 ${index + 1}`
   const state = html`<span class="state">${stepStatusText(status)}</span>`
   return stepHead(html`${place}｜${verbatim(agentName)}｜${state}`, modelLabel, tokText(step))
 }

@@ -5,12 +5,16 @@ import { statusColor, taskStatusText } from './figures'
 
 type Content = string | number | Markup
 
-/** A label with what it names. */
+/** A label and what it names, in one line where there is room. */
 export const fact = (label: string, value: Content): Markup => html`
   <div class="fact"><span class="label">${label}</span><div class="value">${value}</div></div>`
 
+/** A label above a longer text. */
+export const passage = (label: string, text: Content): Markup => html`
+  <div class="passage"><span class="label">${label}</span>${text}</div>`
+
 /** Words of the user, a model or a tool, with their line breaks. */
-export const said = (text: string): Markup => html`<div class="said" translate="no">${text}</div>`
+export const said = (text: string, look = ''): Markup => html`<div class="said ${look}" translate="no">${text}</div>`
 
 export const statusBadge = (status: TaskStatus, text = taskStatusText(status)): Markup =>
   html`<span class="badge ${statusColor(status)}">${text}</span>`
@@ -21,14 +25,15 @@ export const continuationMark = (taskId: string): Markup => html`
     >✓ 已选为续接目标（下一次发送将续接本任务）</span>`
 
 export const stepHead = (title: Markup, modelLabel: string, tokens: string): Markup => html`
-  <strong>${title}</strong><span class="hint">${verbatim(modelLabel)}｜Token ${tokens}</span>`
+  <strong>${title}</strong><span class="faint">${verbatim(modelLabel)}｜Token ${tokens}</span>`
 
-/** The same task drawn again leaves the reader where he is. */
-export function drawForTask(element: HTMLElement, taskId: string, markup: Markup): void {
-  if (element.dataset.task === taskId) followEnd(element, () => redraw(element, markup))
-  else {
+/** The same task drawn again leaves its reader in place. Answers whether it is another one. */
+export function drawForTask(element: HTMLElement, taskId: string, markup: Markup): boolean {
+  const isOther = element.dataset.task !== taskId
+  if (isOther) {
     element.dataset.task = taskId
     setMarkup(element, markup)
     element.scrollTop = 0
-  }
+  } else followEnd(element, () => redraw(element, markup))
+  return isOther
 }

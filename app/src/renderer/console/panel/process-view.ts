@@ -2,8 +2,8 @@
 import type { StepKbHit, TaskDetail, TaskStep } from '../../../shared/tasks'
 import { $, html, type Markup, verbatim } from '../../common'
 import { renderEventsHtml } from './events-block'
-import { eventsOf, stepStatusText, strOf, tokText } from './figures'
-import { drawForTask, fact, said, statusBadge, stepHead } from './parts'
+import { eventsOf, numbered, stepStatusText, strOf, tokText } from './figures'
+import { drawForTask, fact, passage, said, statusBadge, stepHead } from './parts'
 
 const INPUT_SHOWN = 600
 const OUTPUT_SHOWN = 1200
@@ -27,22 +27,24 @@ export function renderProcessView(task: TaskDetail): void {
 export const roundOf = ({ round }: Pick<TaskStep, 'round'>): number => round || 1
 
 const roundSeparator = (round: number, isFirst: boolean): Markup =>
-  html`<div class="round">── 第 ${round} 轮 （${isFirst ? '初始执行' : '续接修改'}） ──</div>`
+  html`<div class="round">── ${numbered('task.round', round)} （${isFirst ? '初始执行' : '续接修改'}） ──</div>`
 
 function stepCard(step: TaskStep, index: number): Markup {
   const round = roundOf(step)
-  const title = html`${round > 1 && `第 ${round} 轮 · `}步骤 ${index + 1}｜${verbatim(strOf(step.agentName))}`
+  const title = html`${round > 1 && `${numbered('task.round', round)} · `}步骤 ${index + 1}｜${verbatim(strOf(step.agentName))}`
   const events = eventsOf(step)
   return html`
     <article class="step">
       <header class="step-head">${stepHead(title, strOf(step.modelLabel), tokText(step))}</header>
       ${knowledge(step)}
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
-      ${step.error && fact('错误', html`<div class="bad">${said(strOf(step.error))}</div>`)}
-      ${fact('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
-      ${fact('输出', said(strOf(step.output).slice(0, OUTPUT_SHOWN)))}
-      <div class="label">执行过程（${events.length} 条事件）：</div>
-      <div class="events">${events.length > 0 ? renderEventsHtml(events) : html`<div class="hint">（无过程事件）</div>`}</div>
+      ${step.error && passage('错误', said(strOf(step.error), 'bad'))}
+      ${passage('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
+      ${passage('输出', said(strOf(step.output).slice(0, OUTPUT_SHOWN)))}
+      ${passage(
+        `执行过程（${events.length} 条事件）：`,
+        html`<div class="events">${events.length > 0 ? renderEventsHtml(events) : html`<div class="hint">（无过程事件）</div>`}</div>`,
+      )}
     </article>`
 }
 
@@ -56,7 +58,7 @@ function knowledge({ kbRoot, kbHits }: TaskStep): Markup | false {
         ? fact('知识库', '本次未命中相关片段（仅在上述目录内检索）')
         : fact('知识库', html`命中 ${verbatim(hits.map(nameAndScore).join('、'))}`)
     }
-    ${hits.filter(({ text }) => text).map((hit, index) => fact(`片段${index + 1}`, passage(hit)))}`
+    ${hits.filter(({ text }) => text).map((hit, index) => fact(`片段${index + 1}`, foundText(hit)))}`
 }
 
 function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): string {
@@ -64,7 +66,7 @@ function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): string {
   return `${name}(${scoreType === '向量相似度' && typeof vecScore === 'number' ? `向量 ${vecScore}` : score})`
 }
 
-function passage({ text, headingPath, parent }: StepKbHit): Markup {
+function foundText({ text, headingPath, parent }: StepKbHit): Markup {
   const heading = headingPath?.length > 0 && `〔${headingPath.join(' / ')}〕`
   return html`
     <div translate="no">${text.slice(0, 160)}… ${heading}</div>

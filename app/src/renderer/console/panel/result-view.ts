@@ -2,11 +2,13 @@
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
 import { $, API, html, type Markup, toast, verbatim, whileBusy } from '../../common'
-import { strOf } from './figures'
+import { numbered, strOf } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { roundOf } from './process-view'
 
 const REQUEST_SHOWN = 200
+/** What of the earlier rounds stays in sight above the latest. */
+const ROOM_ABOVE = 40
 
 /** What a round has answered, or why it hasn't. */
 export type RoundResult = { output: string } | { note: string }
@@ -30,19 +32,22 @@ export function renderResultView(task: TaskDetail): void {
   const steps = task.steps.filter(Boolean)
   const rounds = Math.max(0, ...steps.map(roundOf))
   const result = rounds > 1 ? resultsByRound(task, steps, rounds) : onlyResult(task, steps)
-  drawForTask(
-    $('#result-body'),
+  const body = $('#result-body')
+  const isOther = drawForTask(
+    body,
     task.id,
     html`
       ${fact('任务', said(task.message))}
       ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
       ${task.projectDir && folder(task.projectDir)}
-      ${rounds > 1 && fact('续接轮次', `共 ${rounds} 轮 · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
+      ${rounds > 1 && fact('续接轮次', `${numbered('task.rounds', rounds)} · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
       <h4>最终输出</h4>
       ${result}
       ${task.artifacts?.length > 0 && files(task.artifacts)}
       ${exportButton(task)}`,
   )
+  const latest = isOther && rounds > 1 && $('.latest', body)
+  if (latest) body.scrollTop = latest.getBoundingClientRect().top - body.getBoundingClientRect().top - ROOM_ABOVE
 }
 
 function onlyResult({ status }: TaskDetail, steps: TaskStep[]): Markup {
@@ -59,7 +64,7 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
     const result = resultOfRound(steps.filter(step => roundOf(step) === round)) ?? { note: '该轮无输出' }
     return html`
       <section class="round-result ${round === rounds && 'latest'}">
-        <h5>第 ${round} 轮${round === rounds && '（最新）'}</h5>
+        <h5>${numbered('task.round', round)}${round === rounds && '（最新）'}</h5>
         ${request && html`<div class="hint">本轮要求：${verbatim(shortened)}</div>`}
         ${resultText(result)}
       </section>`
@@ -71,15 +76,15 @@ const resultText = (result: RoundResult): Markup =>
   'output' in result ? said(result.output) : html`<div class="hint">（${result.note}）</div>`
 
 const folder = (path: string): Markup =>
-  fact(
-    '输出目录',
-    html`
-      <div class="row">
-        <span class="path grow">📁 ${verbatim(path)}</span>
-        <button type="button" class="btn small" data-path="${path}">打开文件夹</button>
+  html`
+    <div class="fact folder">
+      <span class="label">输出目录</span>
+      <div class="value">
+        <div class="path">📁 ${verbatim(path)}</div>
+        <div class="faint">本任务生成/导出的所有文件（含后续续接轮次的更新）都在此目录，文件名保持不变。</div>
       </div>
-      <div class="hint">本任务生成/导出的所有文件（含后续续接轮次的更新）都在此目录，文件名保持不变。</div>`,
-  )
+      <button type="button" class="btn small" data-path="${path}">打开文件夹</button>
+    </div>`
 
 const files = (artifacts: TaskDetail['artifacts']): Markup => html`
   <h4>生成产物（文件）</h4>

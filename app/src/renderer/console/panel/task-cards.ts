@@ -1,7 +1,7 @@
 /** How the task list looks: the bar above it, and a card for each task. */
 import type { TaskSummary } from '../../../shared/tasks'
 import { fmtDate, html, type Markup } from '../../common'
-import { isTerminalStatus, statusColor, taskStatusText, tokText } from './figures'
+import { isTerminalStatus, numbered, statusColor, taskStatusText, tokText } from './figures'
 
 export interface CardMarks {
   /** On screen. */
@@ -31,23 +31,24 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
         <button type="button" class="task-open" translate="no">${task.message.slice(0, 50)}</button>
-        ${roundsOf(task) > 1 && html`<span class="tag" title="${roundsTip(task)}">共 ${roundsOf(task)} 轮</span>`}
+        ${
+          roundsOf(task) > 1 &&
+          html`<span class="tag" title="${numbered('task.rounds.title', roundsOf(task))}"
+          >${numbered('task.rounds', roundsOf(task))}</span>`
+        }
+        <button type="button" class="btn-icon" data-do="delete" title="${tip('task.delete.title')}">🗑</button>
       </div>
       ${factsOf(task, marks, finished)}
-      <div class="row">
-        ${finished ? !managing && continueButton(marks.continued) : runningButtons(marks.stopping)}
-        <button type="button" class="btn-icon push" data-do="delete" title="${tip('task.delete.title')}">🗑</button>
-      </div>
+      ${finished ? !managing && continueButton(marks.continued) : runningButtons(marks.stopping)}
     </article>`
 }
 
 const tip = (key: string): string => __i18n.t(key)
-const roundsTip = (task: TaskSummary): string => tip('task.rounds.title').replace('{n}', String(roundsOf(task)))
 
 const selectionBox = (task: TaskSummary, selected: boolean): Markup => html`
   <label class="check hint" title="${tip('task.select.title')}">
     <input type="checkbox" data-do="select" ${selected && 'checked'}>
-    <span>选择该任务（共 ${roundsOf(task)} 轮）</span>
+    <span>选择该任务（${numbered('task.rounds', roundsOf(task))}）</span>
   </label>`
 
 function factsOf(task: TaskSummary, { parallel, liveSteps }: CardMarks, finished: boolean): Markup {
@@ -55,17 +56,19 @@ function factsOf(task: TaskSummary, { parallel, liveSteps }: CardMarks, finished
     <div class="facts">
       <span class="badge ${statusColor(task.status)}">${taskStatusText(task.status)}</span>
       ${parallel && html`<span title="${tip('task.parallel.title')}">⚡ 并行中</span>`}
-      ${!finished && liveSteps > 0 && html`<span title="${tip('task.steps.title')}">第 ${liveSteps} 步</span>`}
+      ${!finished && liveSteps > 0 && html`<span title="${tip('task.steps.title')}">${numbered('task.step', liveSteps)}</span>`}
       <span>${fmtDate(task.createdAt)}</span>
-      <span>${task.stepCount} 步</span>
+      <span>${numbered('task.steps', task.stepCount)}</span>
       <span>Token ${tokText(task)}</span>
     </div>`
 }
 
 const runningButtons = (stopping: boolean): Markup => html`
+  <div class="row">
   <button type="button" class="btn small" data-do="ask" title="${tip('task.ask.title')}">❓ 问进展</button>
   <button type="button" class="btn small" data-do="stop" title="${tip('task.stop.title')}"
-    ${stopping && 'disabled'}>${stopping ? '⏹ 停止中…' : '⏹ 停止'}</button>`
+    ${stopping && 'disabled'}>${stopping ? '⏹ 停止中…' : '⏹ 停止'}</button>
+  </div>`
 
 const continueButton = (continued: boolean): Markup =>
   continued
@@ -80,13 +83,13 @@ export function manageBar(finished: TaskSummary[], managing: boolean, selected: 
   if (!managing) {
     return html`
       <button type="button" class="btn small" data-do="manage">🗑 多选删除</button>
-      <span class="hint grow">勾选多条/全选可一次删除多个&lt;已完成/已停止/失败&gt;的任务</span>`
+      <span class="faint grow">勾选多条/全选可一次删除多个&lt;已完成/已停止/失败&gt;的任务</span>`
   }
   return html`
     <label class="check" title="${tip('task.all.title')}">
       <input type="checkbox" data-do="all" ${selected === finished.length && 'checked'}>全选
     </label>
-    <span class="hint">已选 ${selected} 个任务</span>
+    <span class="hint">${numbered('task.selected', selected)}</span>
     <button type="button" class="btn small danger push" data-do="delete" ${selected === 0 && 'disabled'}>删除选中</button>
     <button type="button" class="btn small" data-do="leave">退出管理</button>`
 }

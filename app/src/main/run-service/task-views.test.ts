@@ -1,0 +1,26 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../test/support/scratch'
+import { stepEvent } from './events'
+import type { LiveTask } from './records'
+import { extractArtifacts } from './task-views'
+
+test('the files of a task are those that its tools name, in either shape, and that exist', () => {
+  const folder = join(scratchDir(), '我的 任务')
+  mkdirSync(folder)
+  const file = (name: string) => {
+    writeFileSync(join(folder, name), '')
+    return join(folder, name)
+  }
+  const results = [
+    { success: true, path: file('清单.md'), message: '已保存' },
+    { success: true, path: file('清单.md'), message: '已追加' },
+    { success: false, path: file('别人的.md'), message: '越界' },
+    { success: true, path: join(folder, '已删除.md') },
+    { name: 'bash', ok: true, output: `written to ${scratchDir()}, done` },
+  ]
+  const events = results.map(result => stepEvent('tool/result', result))
+  const task = { steps: [{ events }], artifactsByRound: null } as unknown as LiveTask
+  expect(extractArtifacts(task)).toEqual([{ name: '清单.md', path: join(folder, '清单.md') }])
+})
