@@ -39,3 +39,11 @@ test('without any backend on the machine the badge turns green, and a task on it
   expect(await application.stop()).toBe(0)
   expect(isRunning(pid)).toBe(false)
 })
+
+test('an application that is killed leaves no backend behind', async () => {
+  const application = await startApplication({ settings: { autoStartBackend: true } })
+  await expect.poll(() => pidOf(application.log()), { timeout: 10_000 }).toBeGreaterThan(0)
+  const pid = pidOf(application.log())
+  await application.kill()
+  await expect.poll(() => isRunning(pid), { timeout: 5000 }).toBe(false)
+})

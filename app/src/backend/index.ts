@@ -24,15 +24,33 @@ async function main(): Promise<void> {
     },
     (sessionId, event) => server.send(sessionId, event),
   )
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      stop()
-      process.exit()
-    })
+  const end = () => {
+    stop()
+    process.exit()
   }
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
+  whenApplicationEnds(end)
   // One session's mishap must not end the others.
   process.on('unhandledRejection', console.error)
   await server.listen(Number(values.port), methods)
+}
+
+/** An application that was killed can't end what it has started, and nobody else would. */
+function whenApplicationEnds(end: () => void): void {
+  const application = Number(process.env.OLTRANE_PID)
+  if (!application) return
+  setInterval(() => {
+    // An orphan gets another parent, except on Windows.
+    if (process.platform === 'win32' ? !isRunning(application) : process.ppid !== application) end()
+  }, 1000).unref()
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }
 
 main().catch(error => {

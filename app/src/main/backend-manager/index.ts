@@ -153,6 +153,7 @@ export class BackendManager {
         ...process.env,
         ...(home && { DSH_HOME: home }),
         ...(userDataDir && { QUOR_VANE_USER_DATA: userDataDir }),
+        OLTRANE_PID: String(process.pid),
       },
       detached: true,
     })
