@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
+import { connect } from './support/running-application'
 import { scratchDir } from './support/scratch'
 
 interface Asked {
@@ -83,6 +84,23 @@ test('a setting outlives a kill, and a second start leaves the first one its fol
   expect((await once(second, 'exit'))[0]).toBe(0)
   expect(await application.request('settingsGet')).toMatchObject({ ok: true })
   expect(await application.stop()).toBe(0)
+})
+
+test('a page that hangs brings a box of its own, from which it is loaded again', { timeout: 60_000 }, async () => {
+  const application = await startApplication()
+  await application.page.evaluate(() => {
+    setTimeout(() => {
+      for (;;);
+    }, 0)
+  })
+  const portFile = join(application.userDataDir, 'browser-message', 'DevToolsActivePort')
+  await expect.poll(() => existsSync(portFile), { timeout: 20_000 }).toBe(true)
+  const box = await connect(portFile)
+  const loaded = application.page.waitForEvent('load')
+  await box.contexts()[0]!.pages()[0]!.getByRole('button', { name: '重新加载界面' }).click()
+  await loaded
+  expect(await application.request('editionGet')).toMatchObject({ ok: true })
+  expect(application.log()).toContain('[main] 用户选择重新加载界面')
 })
 
 test('it works on when the terminal that started it is gone', async () => {
