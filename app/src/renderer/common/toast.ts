@@ -1,5 +1,7 @@
-/** Short messages at the top of the window. A later one covers an earlier one. */
-import { html, type Markup, setMarkup } from './html'
+/** Short messages at the top of the window, the latest at the bottom. */
+import { html, type Markup, sameMarkup, setMarkup } from './html'
+
+const shown = new Map<HTMLElement, Markup>()
 
 export type ToastType = 'info' | 'success' | 'warn' | 'error'
 
@@ -7,7 +9,25 @@ export function toast(message: string | Markup, type: ToastType | (string & {}) 
   const element = document.createElement('div')
   element.className = `toast ${type}`
   element.role = type === 'error' ? 'alert' : 'status'
-  setMarkup(element, html`${message}`)
-  document.body.append(element)
-  setTimeout(() => element.remove(), duration)
+  const text = html`${message}`
+  setMarkup(element, text)
+  // Said again, it needs no more room than once.
+  for (const [earlier, itsText] of shown) if (sameMarkup(itsText, text)) remove(earlier)
+  shown.set(element, text)
+  pile().append(element)
+  setTimeout(remove, duration, element)
+}
+
+function remove(element: HTMLElement): void {
+  element.remove()
+  shown.delete(element)
+}
+
+function pile(): HTMLElement {
+  const standing = document.querySelector<HTMLElement>('.toasts')
+  if (standing) return standing
+  const toasts = document.createElement('div')
+  toasts.className = 'toasts'
+  document.body.append(toasts)
+  return toasts
 }

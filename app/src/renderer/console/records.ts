@@ -22,6 +22,8 @@ export interface SpokenEntry {
 export interface NoticeEntry {
   kind: 'system' | 'pending'
   text: string | Markup
+  /** What it waited for is there, or won't come. */
+  over?: boolean
 }
 
 export interface ProcessEntry {

@@ -68,6 +68,12 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     'Develop or improve a skill by chat: pick a model, optionally a skill to improve, say what you want and send',
   ],
   'tb.multi.title': ['多选Agent（Ctrl/Shift 多选）', 'Pick several agents with Ctrl or Shift'],
+  'chat.me': ['我', 'Me'],
+  'mainfile.name.ph': [
+    '文件名（.docx，保存到当前项目目录）',
+    'File name (.docx, in the folder of the current project)',
+  ],
+  'mainfile.path.ph': ['尚未选择文件', 'No file chosen'],
   'clear.chat.title': [
     '清空当前任务的对话显示（不影响任务执行与其它任务）',
     'Clears the chat of this task. The task itself and other tasks go on.',
@@ -77,6 +83,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     'Each message starts a new task. Tasks run side by side, and ⏹ Stop ends one alone. With 🔄 Continue your next message goes on with a finished task, until you press ➕ New Task.',
   ],
   'tasks.empty': ['暂无任务', 'No tasks yet'],
+  'task.request': ['任务', 'Request'],
   // {n} is a number.
   'task.round': ['第 {n} 轮', 'Round {n}'],
   'task.rounds': ['共 {n} 轮', '{n} rounds'],

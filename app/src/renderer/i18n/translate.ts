@@ -10,7 +10,8 @@ import { PHRASES } from './phrases'
 export type Lang = 'zh' | 'en'
 type Phrase = readonly [chinese: string, english: string]
 
-const IDEOGRAPH = /[\u4e00-\u9fff]/
+/** With their punctuation, which may stand alone between two values. */
+const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
 
 let lang: Lang = 'zh'
 let observer: MutationObserver | undefined
@@ -67,7 +68,7 @@ export function translateDom(root: Node = document.body) {
 
 function translateNode(node: Text): void {
   const parent = node.parentElement
-  if (!IDEOGRAPH.test(node.data) || !parent || belongsToUser(parent)) return
+  if (!CHINESE.test(node.data) || !parent || belongsToUser(parent)) return
   const translated = translateText(node.data)
   if (translated === node.data) return
   // An option without a value of its own answers its text, which would then be the translated one.

@@ -18,7 +18,9 @@ export function paintEntry(entry: ChatEntry): PaintedEntry {
       return paintReasoning(entry)
     case 'process':
       return paintProcess(entry)
-    default:
+    case 'pending':
+      return paintPending(entry)
+    case 'system':
       return { element: notice(entry), update() {} }
   }
 }
@@ -92,7 +94,11 @@ function paintProcess(entry: ProcessEntry): PaintedEntry {
   }
 }
 
-const notice = ({ kind, text }: NoticeEntry): HTMLElement =>
-  kind === 'pending'
-    ? elementOf(html`<div class="pending" role="status"><span class="spinner"></span><span>${text}</span></div>`)
-    : elementOf(html`<div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><div>${text}</div></div>`)
+function paintPending(entry: NoticeEntry): PaintedEntry {
+  const element = elementOf(html`
+    <div class="pending" role="status"><span class="spinner"></span><span>${entry.text}</span></div>`)
+  return { element, update: () => void element.classList.toggle('over', entry.over === true) }
+}
+
+const notice = ({ text }: NoticeEntry): HTMLElement =>
+  elementOf(html`<div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><div>${text}</div></div>`)

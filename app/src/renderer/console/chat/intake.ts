@@ -7,9 +7,9 @@ import { callPage, html, state, toast, verbatim } from '../../common'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender } from '../panel'
 import { addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, chunkOf, taskLive } from './live-model'
-import { addNotice, chatLogOf, dropPending } from './log'
+import { addNotice, chatLogOf, endPending } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
-import { markTaskEnded, requestOf } from './running'
+import { isStopAsked, markTaskEnded, requestOf } from './running'
 
 const CHAT_BUF_MAX = 400
 
@@ -39,8 +39,8 @@ export function onTaskEvent(event: TaskEvent): void {
   renderLiveProcess(event)
   if (stepStart || stepEnd) scheduleTaskListRender()
   if (taskStopping) {
-    dropPending(id)
-    addNotice(id, '正在停止任务…')
+    endPending(id)
+    if (!isStopAsked(id)) addNotice(id, '正在停止任务…')
     callPage('dropStepConfirms', id)
     markTaskEnded(id, 'stopped')
   }
@@ -84,7 +84,7 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
     live.endTold = true
     markTaskEnded(id, status)
     callPage('dropStepConfirms', id)
-    dropPending(id)
+    endPending(id)
     for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
     const news = ENDS[status] ?? `任务失败 ❌ ${error}`
     addNotice(id, news)

@@ -49,9 +49,7 @@ export function cutEntryText(entry: SpokenEntry): void {
 }
 
 /** A task's spinner goes once it is known to end. */
-export function dropPending(key: string): void {
-  const log = chatLogOf(key)
-  const rest = log.filter(({ kind }) => kind !== 'pending')
-  log.splice(0, log.length, ...rest)
+export function endPending(key: string): void {
+  for (const entry of chatLogOf(key)) if (entry.kind === 'pending') entry.over = true
   scheduleChatFlush(key)
 }

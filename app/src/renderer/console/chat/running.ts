@@ -4,8 +4,9 @@ import { $, state } from '../../common'
 import { scheduleTaskListRender } from '../panel'
 import { taskLive } from './live-model'
 
-/** Their end has been asked for. */
-const stopping = new Set<string>()
+/** The user has pressed the stop button, and the chat says so. */
+const stopAsked = new Set<string>()
+export const isStopAsked = (id: string): boolean => stopAsked.has(id)
 
 export const isTaskRunning = (id: string | null): boolean => id !== null && Object.hasOwn(state.runningIds, id)
 export const runningTaskIds = (): string[] => Object.keys(state.runningIds)
@@ -21,15 +22,15 @@ export function markTaskRunning(id: string): void {
   scheduleTaskListRender()
 }
 
-export function markTaskStopping(id: string, isStopping: boolean): void {
-  if (isStopping) stopping.add(id)
-  else stopping.delete(id)
+export function markStopAsked(id: string, isAsked: boolean): void {
+  if (isAsked) stopAsked.add(id)
+  else stopAsked.delete(id)
   syncRunUI()
 }
 
 export function markTaskEnded(id: string, status: TaskStatus): void {
   delete state.runningIds[id]
-  stopping.delete(id)
+  stopAsked.delete(id)
   taskLive(id).status = status
   syncRunUI()
   scheduleTaskListRender()
@@ -46,7 +47,7 @@ export function syncRunUI(): void {
   state.running = isTaskRunning(shown)
   const stop = $<HTMLButtonElement>('#btn-stop')
   stop.hidden = !state.running
-  stop.disabled = shown !== null && stopping.has(shown)
+  stop.disabled = shown !== null && stopAsked.has(shown)
   stop.textContent = stop.disabled ? '正在停止…' : '停止'
 }
 

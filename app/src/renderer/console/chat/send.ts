@@ -10,7 +10,7 @@ import { warnOfClashes } from './clashes'
 import { clearOpenTask, getOpenTask } from './continuation'
 import { replayEvents } from './intake'
 import { taskLive } from './live-model'
-import { addNotice, chatLogOf, chatPush, dropPending } from './log'
+import { addNotice, chatLogOf, chatPush, endPending } from './log'
 import { anyTaskRunning, markTaskRunning } from './running'
 import { activateTask } from './shown-task'
 import { submitHint } from './submit-hint'
@@ -47,7 +47,7 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
   const answer = await API.taskStart(params)
   if (!answer.ok) {
     const { message } = answer.error
-    dropPending(key)
+    endPending(key)
     addNotice(key, `任务提交失败：${message}`)
     return toast(`任务提交失败：${message}`, 'error', 6000)
   }
@@ -71,7 +71,7 @@ function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | 
       html`🔄 续接修改 · 第 ${(target.round || 1) + 1} 轮：将在「${request}」上一轮结果基础上继续完善。本次不新建任务条目，过程与结果在上轮基础上累计展示`,
     )
   }
-  chatPush(key, { kind: 'user', text: params.message })
+  chatPush(key, { kind: 'user', text: params.message, meta: __i18n.t('chat.me') })
   addNotice(key, submitHint(params))
   const hint = '任务执行中，请耐心等待…模型生成通常需要 30 秒~3 分钟，过程进度将在下方实时滚动。'
   const others = anyTaskRunning()
@@ -91,7 +91,7 @@ function adoptDraft(key: string, id: string): void {
   const live = taskLive(id)
   live.projectDir ||= currentProjectDir()
   state.liveStepEls[id] = {}
-  if (live.endTold) dropPending(id)
+  if (live.endTold) endPending(id)
   else markTaskRunning(id)
 }
 

@@ -1,6 +1,6 @@
 import { API, html, state, toast, verbatim } from '../../common'
-import { addNotice, dropPending } from './log'
-import { isTaskRunning, markTaskEnded, markTaskStopping, requestOf } from './running'
+import { addNotice, endPending } from './log'
+import { isTaskRunning, markStopAsked, markTaskEnded, requestOf } from './running'
 import { chatKey } from './view'
 
 /** The runner tells when a task has stopped. Should that fail to come, the page is free again after this time. */
@@ -11,17 +11,17 @@ export async function stopTask(id: string | null = state.currentTaskId): Promise
   if (!id) return toast('请先在右侧任务列表选择要停止的任务', 'error')
   if (!isTaskRunning(id)) return toast('该任务当前不在运行中', 'warn')
   const since = state.runningIds[id]
-  markTaskStopping(id, true)
+  markStopAsked(id, true)
   addNotice(chatKey(), html`正在停止任务…（${verbatim(requestOf(id).slice(0, 24))}）`)
   const answer = await API.taskStop(id)
   if (!answer.ok) {
-    markTaskStopping(id, false)
+    markStopAsked(id, false)
     return toast(answer.error.message, 'error')
   }
   setTimeout(() => {
     // It has ended, and may even run again.
     if (state.runningIds[id] !== since) return
-    dropPending(id)
+    endPending(id)
     markTaskEnded(id, 'stopped')
   }, FALLBACK_MS)
 }

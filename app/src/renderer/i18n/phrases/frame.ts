@@ -33,6 +33,20 @@ export const frame: Phrases = [
   ['该区域渲染出现异常（已记录日志）：', 'This part could not be drawn (logged): '],
   ['未知错误', 'unknown error'],
 
+  // Signs that stand between two values, or around one.
+  ['（', ' ('],
+  ['）', ')'],
+  ['「', '"'],
+  ['」', '"'],
+  ['：', ': '],
+  ['，', ', '],
+  ['、', ', '],
+  ['；', '; '],
+  ['。', '. '],
+  ['｜', ' | '],
+  [' 个', ''],
+
+  ['停止', 'Stop'],
   ['取消', 'Cancel'],
   ['确定', 'OK'],
   ['删除', 'Delete'],

@@ -3,12 +3,24 @@
  * Chinese phrase and its English replacement. A sentence with a value inside is given as the pieces around it, with
  * the blanks that the English needs. The English may hold no Chinese character and no full-width sign.
  */
+import { agents } from './agents'
+import { chat } from './chat'
 import { frame } from './frame'
 import { models } from './models'
 import { projects } from './projects'
 import { settings } from './settings'
+import { taskPanel } from './task-panel'
 import { tasks } from './tasks'
 
 export type Phrases = readonly (readonly [chinese: string, english: string])[]
 
-export const PHRASES: Phrases = [...frame, ...models, ...projects, ...settings, ...tasks]
+export const PHRASES: Phrases = [
+  ...agents,
+  ...chat,
+  ...frame,
+  ...models,
+  ...projects,
+  ...settings,
+  ...taskPanel,
+  ...tasks,
+]
