@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
-import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import { chineseLeft } from '../../../test/support/chinese-left'
 import { openPage } from '../../../test/support/page-window'
 import { PHRASES } from './phrases'
 import { setLang, t, translateText } from './translate'
@@ -26,19 +26,6 @@ test('an unknown key answers itself, an unknown language is Chinese', () => {
   setLang('fr')
   expect(t('send')).toBe('发送')
 })
-
-/** What a user who reads no Chinese stumbles over: all but the user's own data. */
-const chineseLeft = (page: Page) =>
-  page.evaluate(() => {
-    const chinese = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
-    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-    const left: string[] = []
-    while (texts.nextNode()) {
-      const { data, parentElement } = texts.currentNode as Text
-      if (chinese.test(data) && parentElement!.translate) left.push(data)
-    }
-    return left
-  })
 
 test('in English the window and its dialogs are English', async () => {
   const { page } = await openPage({ lang: 'en' })

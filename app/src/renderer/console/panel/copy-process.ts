@@ -1,4 +1,4 @@
-/** The process of the task on screen as plain text. */
+/** The process of the task on screen as plain text, in the interface language. */
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
 import { fmtDate, state, toast } from '../../common'
 import { eventText } from './event-line'
@@ -14,12 +14,14 @@ export async function copyProcessText(): Promise<void> {
   }
 }
 
-export const processText = (task: TaskDetail): string =>
+const say = (text: string): string => __i18n.translateText(text)
+
+const processText = (task: TaskDetail): string =>
   [
-    `任务：${task.message}`,
-    `模式：${modeText(task)}`,
-    `时间：${fmtDate(task.createdAt)}`,
-    `Token：${tokenSentence(task)}`,
+    say('任务：') + task.message,
+    say(`模式：${modeText(task.mode)}`) + strOf(task.workflowName),
+    say('时间：') + fmtDate(task.createdAt),
+    say(`Token：${tokenSentence(task)}`),
     '',
     ...task.steps.flatMap((step, index) => (step ? stepLines(step, index) : [])),
   ].join('\n')
@@ -27,13 +29,13 @@ export const processText = (task: TaskDetail): string =>
 function stepLines(step: TaskStep, index: number): string[] {
   const events = eventsOf(step)
   return [
-    `【步骤 ${index + 1}｜${strOf(step.agentName)}】`,
-    `模型：${strOf(step.modelLabel)}`,
-    `输入：${strOf(step.input)}`,
-    `输出：${strOf(step.output)}`,
-    ...(step.error ? [`错误：${step.error}`] : []),
-    `过程事件（${events.length}）：`,
-    ...events.map(eventText).filter(line => line !== null),
+    say(`【步骤 ${index + 1}｜`) + strOf(step.agentName) + say('】'),
+    say('模型：') + strOf(step.modelLabel),
+    say('输入：') + strOf(step.input),
+    say('输出：') + strOf(step.output),
+    ...(step.error ? [say('错误：') + step.error] : []),
+    say(`过程事件（${events.length}）：`),
+    ...events.map(event => eventText(event, say)).filter(line => line !== null),
     '',
   ]
 }

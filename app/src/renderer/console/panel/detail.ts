@@ -1,6 +1,19 @@
 /** A stored task: what the panel's second tab shows of it. */
 import type { TaskDetail } from '../../../shared/tasks'
-import { $, $$, API, callPage, fmtDate, html, type Markup, reportUiError, safeRender, state, toast } from '../../common'
+import {
+  $,
+  $$,
+  API,
+  callPage,
+  fmtDate,
+  html,
+  type Markup,
+  reportUiError,
+  safeRender,
+  state,
+  toast,
+  verbatim,
+} from '../../common'
 import { modeText, numbered, tokenSentence } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { renderProcessView } from './process-view'
@@ -60,7 +73,7 @@ const head = (task: TaskDetail): Markup => html`
   <h3 translate="no">${task.message.slice(0, 60)}</h3>
   <div class="facts">
     ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
-    ${fact('模式', modeText(task))}
+    ${fact('模式', html`${modeText(task.mode)}${task.workflowName && verbatim(task.workflowName)}`)}
     ${fact('时间', fmtDate(task.createdAt))}
     ${task.round > 1 && fact('轮次', `${numbered('task.rounds', task.round)} · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
     ${fact('Token', tokenSentence(task))}

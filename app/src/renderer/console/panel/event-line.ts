@@ -106,9 +106,9 @@ export function renderEventLine(event: StepEvent): Markup | null {
 }
 
 /** The line as plain text, for copying. */
-export function eventText(event: StepEvent): string | null {
+export function eventText(event: StepEvent, translate = (text: string) => text): string | null {
   const line = eventLine(event)
-  return (
-    line && fmtTime(event.time) + line.pieces.map(piece => (typeof piece === 'string' ? piece : piece.said)).join('')
-  )
+  if (!line) return null
+  const texts = line.pieces.map(piece => (typeof piece === 'string' ? translate(piece) : piece.said))
+  return fmtTime(event.time) + texts.join('')
 }

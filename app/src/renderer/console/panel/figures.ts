@@ -42,11 +42,14 @@ export function tokenSentence(record: Counted): string {
   return `输入 ${input} / 输出 ${output} / 总计 ${total}${estimated ? '（估算）' : ''}${local}`
 }
 
-export function modeText({ mode, workflowName }: { mode: TaskMode; workflowName?: string | null }): string {
-  if (mode === 'single') return '单Agent'
-  if (mode === 'multi') return '多Agent串行'
-  return mode === 'workflow' ? `多Agent编排：${workflowName ?? ''}` : '手动模式'
+const MODES: Partial<Record<TaskMode, string>> = {
+  single: '单Agent',
+  multi: '多Agent串行',
+  // Its name follows.
+  workflow: '多Agent编排：',
 }
+
+export const modeText = (mode: TaskMode): string => MODES[mode] ?? '手动模式'
 
 export const eventsOf = (step: Partial<TaskStep>): TaskStep['events'] => step.events ?? []
 export const strOf = (value: unknown): string => String(value ?? '')

@@ -11,7 +11,7 @@ const REQUEST_SHOWN = 200
 const ROOM_ABOVE = 40
 
 /** What a round has answered, or why it hasn't. */
-export type RoundResult = { output: string } | { note: string }
+export type RoundResult = { output: string } | { note: string; reason?: string }
 
 const WITHOUT_STEPS: Partial<Record<TaskStatus, string>> = {
   done: '任务已完成但无文本输出',
@@ -24,7 +24,7 @@ export function resultOfRound(steps: readonly TaskStep[]): RoundResult | undefin
   if (answered) return { output: strOf(answered.output) }
   const last = steps.at(-1)
   if (!last) return undefined
-  if (last.status === 'failed') return { note: `该轮执行失败：${strOf(last.error)}` }
+  if (last.status === 'failed') return { note: '该轮执行失败：', reason: strOf(last.error) }
   return { note: last.status === 'stopped' ? '该轮任务被停止' : '该轮无文本输出' }
 }
 
@@ -37,7 +37,7 @@ export function renderResultView(task: TaskDetail): void {
     body,
     task.id,
     html`
-      ${fact('任务', said(task.message))}
+      ${fact(__i18n.t('task.request'), said(task.message))}
       ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
       ${task.projectDir && folder(task.projectDir)}
       ${rounds > 1 && fact('续接轮次', `${numbered('task.rounds', rounds)} · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
@@ -73,7 +73,9 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
 }
 
 const resultText = (result: RoundResult): Markup =>
-  'output' in result ? said(result.output) : html`<div class="hint">（${result.note}）</div>`
+  'output' in result
+    ? said(result.output)
+    : html`<div class="hint">（${result.note}${result.reason && verbatim(result.reason)}）</div>`
 
 const folder = (path: string): Markup =>
   html`

@@ -61,6 +61,10 @@ export const taskPanel: Phrases = [
   ['请先选择任务', 'Pick a finished task first'],
   ['过程文本已复制', 'Copied'],
   ['复制失败', 'That could not be copied'],
+  ['任务：', 'Request: '],
+  ['【步骤 ', '[Step '],
+  ['】', ']'],
+  ['过程事件（', 'Events ('],
 
   // Its steps
   ['无步骤数据', 'No steps'],

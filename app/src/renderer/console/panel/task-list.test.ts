@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest'
+import { openPage } from '../../../../test/support/page-window'
+import { summaryOf } from '../../../../test/support/tasks'
+
+const many = (count: number) => Array.from({ length: count }, (_, index) => summaryOf(`t${index}`))
+
+test('while tasks run, the list of hundreds leaves scroll position, focus and half a click alone', async () => {
+  let tasks = [summaryOf('a', { status: 'running' }), ...many(400)]
+  const { page, push } = await openPage({ answers: { taskList: () => tasks } })
+  const button = page.locator('[data-id=t200] [data-do=continue]')
+  await button.scrollIntoViewIfNeeded()
+  await button.focus()
+  const { y } = (await button.boundingBox())!
+  await button.hover()
+  await page.mouse.down()
+
+  await push('task', { taskId: 'a', stepIndex: 0, stepStart: { agentName: '写手', modelLabel: 'glm' } })
+  await expect.poll(() => page.textContent('[data-id=a]')).toContain('第 1 步')
+  tasks = [summaryOf('b'), summaryOf('a'), ...many(400).slice(0, 390)]
+  await push('task', { taskId: 'a', taskEnd: { status: 'done', error: '' } })
+  await page.locator('[data-id=b]').waitFor({ state: 'attached' })
+  expect(await page.locator('.task').count()).toBe(392)
+  expect((await button.boundingBox())!.y).toBe(y)
+  expect(await button.evaluate(element => element === document.activeElement)).toBe(true)
+
+  await page.mouse.up()
+  await expect.poll(() => button.innerText()).toBe('✓ 已选为续接目标（点击取消）')
+})
+
+test('several finished tasks are deleted at once, running ones are left alone', async () => {
+  let tasks = [
+    summaryOf('runs', { status: 'running' }),
+    summaryOf('done'),
+    summaryOf('failed', { status: 'failed' }),
+    summaryOf('kept', { status: 'stopped' }),
+  ]
+  const { page, asked, toast } = await openPage({
+    answers: {
+      taskList: () => tasks,
+      taskDelete: (id: string) => {
+        if (id === 'failed') return { ok: false, message: '任务运行中，无法删除（请先停止）' }
+        tasks = tasks.filter(task => task.id !== id)
+        return { ok: true }
+      },
+    },
+  })
+  const bar = page.locator('#task-manage-bar')
+  const all = bar.locator('[data-do=all]')
+  await page.click('text=🗑 多选删除')
+  expect(await page.locator('.task input').count()).toBe(3)
+  await page.click('[data-id=runs]')
+  expect(await bar.innerText()).toContain('已选 0 个任务')
+  expect(await bar.locator('text=删除选中').isDisabled()).toBe(true)
+  await all.check()
+  expect(await bar.innerText()).toContain('已选 3 个任务')
+  await page.click('[data-id=kept]')
+  expect(await all.isChecked()).toBe(false)
+
+  await bar.locator('text=删除选中').click()
+  await page.click('[role=alertdialog] .main')
+  await expect.poll(toast).toBe('已删除 1 个任务，1 个删除失败')
+  expect(asked.filter(({ name }) => name === 'taskDelete').map(({ args }) => args[0])).toEqual(['done', 'failed'])
+  await expect.poll(() => page.locator('.task').count()).toBe(3)
+  expect(await bar.innerText()).toContain('多选删除')
+})
+
+test('a task that refuses to stop says why, and is not deleted', async () => {
+  const { page, asked, toast } = await openPage({
+    answers: {
+      taskList: () => [summaryOf('a', { status: 'running' })],
+      taskStop: () => ({ ok: false, message: '任务不在运行中' }),
+    },
+  })
+  await page.click('[data-do=stop]')
+  await expect.poll(toast).toBe('任务不在运行中')
+  await expect.poll(() => page.locator('[data-do=stop]').isEnabled()).toBe(true)
+  await page.click('[data-do=delete]')
+  expect(await page.innerText('[role=alertdialog]')).toContain('该任务正在运行，将先停止再删除。确定继续？')
+  await page.click('[role=alertdialog] .main')
+  await expect.poll(() => asked.filter(({ name }) => name === 'taskStop').length).toBe(2)
+  expect(asked.map(({ name }) => name)).not.toContain('taskDelete')
+  expect(await page.locator('.task').count()).toBe(1)
+})
+
+test('one task at a time is continued, and a deleted one no longer is', async () => {
+  let tasks = [summaryOf('a'), summaryOf('b', { round: 2 })]
+  const { page, toast } = await openPage({
+    answers: {
+      taskList: () => tasks,
+      taskDelete: () => {
+        tasks = tasks.slice(0, 1)
+        return { ok: true }
+      },
+    },
+  })
+  await page.click('[data-id=a] [data-do=continue]')
+  await page.click('[data-id=b] [data-do=continue]')
+  await expect.poll(toast).toContain('已选「任务 b」为续接目标：下一次发送将作为该任务第 3 轮继续完善')
+  expect(await page.locator('.task', { hasText: '已选为续接目标' }).getAttribute('data-id')).toBe('b')
+  expect(await page.isVisible('#cont-bar')).toBe(true)
+  await page.click('[data-id=b] [data-do=delete]')
+  await page.click('[role=alertdialog] .main')
+  await page.locator('#cont-bar').waitFor({ state: 'hidden' })
+})
