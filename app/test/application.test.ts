@@ -97,7 +97,10 @@ test('a page that hangs brings a box of its own, from which it is loaded again',
   await expect.poll(() => existsSync(portFile), { timeout: 20_000 }).toBe(true)
   const box = await connect(portFile)
   const loaded = application.page.waitForEvent('load')
-  await box.contexts()[0]!.pages()[0]!.getByRole('button', { name: '重新加载界面' }).click()
+  const reload = box.contexts()[0]!.pages()[0]!.getByRole('button', { name: '重新加载界面' })
+  await reload.waitFor()
+  // The box may be gone before the click is confirmed.
+  reload.click().catch(() => {})
   await loaded
   expect(await application.request('editionGet')).toMatchObject({ ok: true })
   expect(application.log()).toContain('[main] 用户选择重新加载界面')
