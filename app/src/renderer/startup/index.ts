@@ -17,6 +17,7 @@ export async function bootstrap(): Promise<void> {
   // An event may have painted it before the edition was known.
   if (state.edition === 'client') paintClientBadge()
   chooseKnowledgeBases()
+  performance.mark('usable')
 
   // Neither waits for the other: starting the backend may take a minute.
   void refreshBackend(state.settings?.autoStartBackend !== false)

@@ -1,6 +1,6 @@
 /** Reads what the page shows from the main process: at its start, after a reset and after a package import. */
 import type { IpcResult } from '../../shared/ipc-result'
-import { $, API, callPage, state } from '../common'
+import { $, API, callPage, safeRender, state } from '../common'
 import type { PageState } from '../common/state'
 import { applyBranding } from '../settings/branding'
 import { updateSidebarChips } from './side-chips'
@@ -24,7 +24,8 @@ export async function refreshAll(): Promise<void> {
   updateSidebarChips()
   callPage('updateKbToggleLabel')
   callPage('renderToolbarSelects')
-  callPage('renderTaskList')
+  // One damaged record must not keep the window from starting.
+  safeRender('任务列表渲染', () => callPage('renderTaskList'), '#task-list')
   void addBackendModels()
 }
 
