@@ -17,8 +17,7 @@ interface Field<Value> {
   onLoad?(stored: unknown): Value
 }
 
-const text = (initial = ''): Field<string> => ({ initial, onSet: trimmed })
-const textAlways = (): Field<string> => ({ initial: '', onSet: trimmed, onLoad: trimmed })
+const text = (): Field<string> => ({ initial: '', onSet: trimmed })
 const asSent = (initial: string): Field<string> => ({ initial, onSet: sent => sent as string })
 const flag = (initial: boolean): Field<boolean> => ({ initial, onSet: Boolean })
 const always = <Value>(initial: Value, shape: (value: unknown) => Value): Field<Value> => ({
@@ -53,8 +52,8 @@ export const FIELDS: { [Key in keyof KnownSettings]: Field<KnownSettings[Key]> }
   vectorApiKey: text(),
   vectorModel: text(),
   vectorDim: { initial: 0, onSet: sent => clamp(sent, 0, 100_000, 0) },
-  kbCacheDir: textAlways(),
-  kbRemoteSearchUrl: textAlways(),
+  kbCacheDir: always('', trimmed),
+  kbRemoteSearchUrl: always('', trimmed),
   kbMaxVectorChunks: count(60_000, 1000, 1_000_000),
   cloudServerUrl: text(),
   remoteToken: text(),
