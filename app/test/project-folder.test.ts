@@ -1,0 +1,23 @@
+/** A folder for results, from the menu to the disk, in the real window. */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+
+test('a project is made in a folder that the user picks, and is still the current one after a restart', async () => {
+  const application = await startApplication()
+  await application.page.getByRole('button', { name: '创建新文件' }).click()
+  await application.page.getByRole('button', { name: '选择文件夹' }).click()
+  await application.choose(application.documents)
+  await expect.poll(() => application.page.inputValue('.dialog [name=folder]')).toBe(application.documents)
+  await application.page.fill('.dialog [name=name]', '大厦投标')
+  await application.page.getByRole('button', { name: '创建项目文件夹' }).click()
+  await application.page.locator('.dialog').waitFor({ state: 'detached' })
+  expect(existsSync(join(application.documents, '大厦投标'))).toBe(true)
+
+  await application.stop()
+  await application.start()
+  const chip = application.page.locator('#current-project')
+  await expect.poll(() => chip.innerText()).toBe('项目：大厦投标')
+  expect(await chip.getAttribute('title')).toBe(join(application.documents, '大厦投标'))
+})
