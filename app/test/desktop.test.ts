@@ -1,0 +1,55 @@
+/** The application as a window among others on the user's desktop. */
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+import { connect } from './support/running-application'
+
+test('a second start brings the minimised window back, and a web address opens in the user’s browser', async () => {
+  const application = await startApplication()
+  const { page } = application
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  const state = async () => (await session.send('Browser.getWindowForTarget')).bounds.windowState
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+  expect(await state()).toBe('minimized')
+
+  const started = Date.now()
+  const [code] = await once(application.spawn(), 'exit')
+  expect(code).toBe(0)
+  expect(Date.now() - started).toBeLessThan(3000)
+  await expect.poll(state).toBe('normal')
+
+  const address = page.url()
+  await page.evaluate(() => {
+    for (const href of ['https://example.invalid/a?b=c&d=e f', 'file:///etc/passwd', 'javascript:0']) {
+      const link = Object.assign(document.createElement('a'), { href, target: '_blank' })
+      document.body.append(link)
+      link.click()
+    }
+    location.href = 'http://example.invalid/script'
+  })
+  await expect
+    .poll(() => application.opened())
+    .toEqual([{ address: 'https://example.invalid/a?b=c&d=e%20f' }, { address: 'http://example.invalid/script' }])
+  expect(page.url()).toBe(address)
+})
+
+test('a page that only takes long comes back by itself when its user waits', { timeout: 60_000 }, async () => {
+  const application = await startApplication()
+  const busy = application.page.evaluate(() => {
+    for (const end = Date.now() + 12_000; Date.now() < end; );
+    return 'done'
+  })
+  const portFile = join(application.userDataDir, 'browser-message', 'DevToolsActivePort')
+  await expect.poll(() => existsSync(portFile), { timeout: 20_000 }).toBe(true)
+  const box = await connect(portFile)
+  const wait = box.contexts()[0]!.pages()[0]!.getByRole('button', { name: '继续等待' })
+  await wait.waitFor()
+  // The box may be gone before the click is confirmed.
+  wait.click().catch(() => {})
+  expect(await busy).toBe('done')
+  await expect.poll(() => application.log()).toContain('[main] 界面已恢复响应')
+  expect(application.log()).not.toContain('用户选择重新加载界面')
+})
