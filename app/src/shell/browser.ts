@@ -13,6 +13,8 @@ export interface BrowserOptions {
   title: string
   width: number
   height: number
+  /** Where the system places it, when not given. */
+  position?: { left: number; top: number }
   language: 'zh' | 'en'
   arguments: readonly string[]
 }
@@ -102,7 +104,8 @@ async function open(program: string, options: BrowserOptions): Promise<Browser |
   return { connection, page, pageId: target.targetInfo.targetId, ended, close: () => close(child, connection, ended) }
 }
 
-function switchesFor({ profileDir, title, width, height, language, arguments: given }: BrowserOptions): string[] {
+function switchesFor(options: BrowserOptions): string[] {
+  const { profileDir, title, width, height, position, language, arguments: given } = options
   const page = `<!doctype html><meta charset="utf-8"><title>${escapeMarkup(title)}</title>`
   return [
     ...SWITCHES,
@@ -112,6 +115,7 @@ function switchesFor({ profileDir, title, width, height, language, arguments: gi
     `--user-data-dir=${profileDir}`,
     `--lang=${language === 'en' ? 'en-US' : 'zh-CN'}`,
     `--window-size=${width},${height}`,
+    ...(position ? [`--window-position=${position.left},${position.top}`] : []),
     `--app=data:text/html,${encodeURIComponent(page)}`,
   ]
 }

@@ -6,16 +6,19 @@ import { startBrowser } from './browser'
 import type { Session } from './connection'
 import type { MessageBox, WindowOptions } from './contract'
 import { Overlay } from './overlay'
+import type { WindowFrame } from './window-frame'
 
-export async function askBeside(box: MessageBox, options: WindowOptions): Promise<number> {
+const SIZE = { width: 480, height: 230 }
+
+export async function askBeside(box: MessageBox, options: WindowOptions, main: WindowFrame): Promise<number> {
   // The page's own browser may be the one that hangs.
   const profileDir = join(options.userDataDir, 'browser-message')
   const browser = await startBrowser({
     ...options,
     profileDir,
     title: box.title,
-    width: 480,
-    height: 280,
+    ...SIZE,
+    position: await main.positionFor(SIZE),
   })
   const { page, pageId, ended } = browser
   page.tell('Page.enable')

@@ -3,6 +3,8 @@ import type { Browser } from './browser'
 import type { MenuRole, WindowOptions } from './contract'
 
 interface Bounds {
+  left: number
+  top: number
   width: number
   height: number
   windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
@@ -34,6 +36,15 @@ export class WindowFrame {
     const { windowState } = await this._bounds()
     if (windowState === 'minimized') await this._setBounds({ windowState: 'normal' })
     await this._browser.page.send('Page.bringToFront')
+  }
+
+  /** Where a smaller window has to be to stand in the middle of this one. */
+  async positionFor(size: { width: number; height: number }): Promise<{ left: number; top: number }> {
+    const { left, top, width, height } = await this._bounds()
+    return {
+      left: Math.round(left + (width - size.width) / 2),
+      top: Math.round(top + (height - size.height) / 2),
+    }
   }
 
   /** No browser holds a window to a size, so it is given back what it lost. */

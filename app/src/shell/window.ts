@@ -131,7 +131,7 @@ class ShellWindow implements AppWindow {
   }
 
   messageBoxBeside(box: MessageBox): Promise<number> {
-    return askBeside(box, this._options)
+    return askBeside(box, this._options, this._frame)
   }
 
   openDialog(dialog: OpenDialog): Promise<string[]> {
