@@ -123,6 +123,12 @@ test('a task whose earlier rounds are no longer kept counts on from the last of 
   await first.finish({ message: '再改', continueTaskId: id })
   common.storeRemove(`taskdetail:${common.scope}:${id}`)
 
-  const task = await taskRunner({ ...server, common }).finish({ message: '再来', continueTaskId: id })
-  expect(task).toMatchObject({ round: 3, roundMsgs: ['写标书', '', '再来'], steps: [{ round: 3, output: '三' }] })
+  const { run, seen } = taskRunner({ ...server, common })
+  run.startTask({ mode: 'manual', message: '再来', continueTaskId: id })
+  await seen(id, 'taskEnd')
+  expect(run.getTask(id)).toMatchObject({
+    round: 3,
+    roundMsgs: ['写标书', '', '再来'],
+    steps: [{ round: 3, output: '三' }],
+  })
 })
