@@ -1,8 +1,33 @@
 /** The page's main script. What an area offers by name to menu, toolbar and events is joined here. */
+import { openAgentsModal } from './agents-modal'
 import { closeModal, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
+import {
+  activateTask,
+  clearChat,
+  clearTaskPanelIfCurrent,
+  flushBufferedEvents,
+  flushChatPaint,
+  newTaskIntent,
+  onTaskEvent,
+  renderChatFor,
+  sendTask,
+  stopTask,
+  syncRunUI,
+  updateContBar,
+} from './console/chat'
+import { copyProcessText, renderTaskList, switchPanelTab, switchSubTab, watchTaskPanel } from './console/panel'
+import {
+  addFiles,
+  applyModeUI,
+  openKbSelectModal,
+  openMainFilePicker,
+  openSkillPicker,
+  renderToolbarSelects,
+  updateKbToggleLabel,
+} from './console/toolbar'
 import { loadModels, openModelsModal } from './models-modal'
 import { openProjectModal } from './projects-modal'
 import { openSettingsModal } from './settings'
@@ -23,11 +48,39 @@ Object.assign(window, windowFunctions)
 
 offerPageFunctions({
   loadModels,
+  openAgentsModal,
   openModelsModal,
   openProjectModal,
   openSettingsModal,
+
+  addFiles,
+  applyModeUI,
+  openKbSelectModal,
+  openMainFilePicker,
+  openSkillPicker,
+  renderToolbarSelects,
+  updateKbToggleLabel,
+
+  activateTask,
+  clearChat,
+  clearTaskPanelIfCurrent,
+  flushBufferedEvents,
+  flushChatPaint,
+  newTaskIntent,
+  onTaskEvent,
+  renderChatFor,
+  sendTask,
+  stopTask,
+  syncRunUI,
+  updateContBar,
+
+  copyProcessText,
+  renderTaskList,
+  switchPanelTab,
+  switchSubTab,
 })
 
 watchForErrors()
 watchCloseButtons()
+watchTaskPanel()
 document.addEventListener('DOMContentLoaded', bootstrap)

@@ -1,4 +1,4 @@
-/** The document knowledge bases as the page knows them. */
+/** The knowledge bases as the page knows them. */
 
 export interface KnowledgeBaseView {
   id: string
@@ -11,4 +11,12 @@ export interface KnowledgeBaseOverview {
   kbs: KnowledgeBaseView[]
   vectorEnabled: boolean
   defaultRoot: string
+}
+
+/** One that holds entities and their relations. */
+export interface TavrinKbSummary {
+  id: string
+  name: string
+  entities?: number
+  triples?: number
 }

@@ -12,6 +12,7 @@ import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { VideoModelList } from '../../shared/video-models'
 import type { WorkflowSummary } from '../../shared/workflows'
 import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
 
@@ -23,7 +24,9 @@ export interface PageState {
   kb: KnowledgeBaseOverview | null
   projects: ProjectList
   models: ModelList
-  external: ExternalResources
+  videoModels: VideoModelList
+  /** Nothing until it could be read. */
+  external: ExternalResources | null
   edition: 'full' | 'client'
   lang: 'zh' | 'en'
 
@@ -69,7 +72,7 @@ export interface PageState {
   processSub: 'process' | 'result'
   processViewKind: 'task' | 'skdev'
   /** The skill that a model is writing. */
-  skdev: { sessionId: string | null } | null
+  skdev: { sessionId: string | null; status?: 'running' | 'done' | 'error' | 'stopped' } | null
 
   /** Waits for news of a running installer build. */
   _packageProgressCb?: ((progress: unknown) => void) | null
@@ -81,7 +84,8 @@ export const state: PageState = {
   kb: null,
   projects: { projects: [], currentProjectId: null },
   models: { configs: [], activeId: null },
-  external: { plugins: [], apps: [], httpServices: [] },
+  videoModels: { configs: [], activeId: null },
+  external: null,
   edition: 'full',
   lang: 'zh',
 
