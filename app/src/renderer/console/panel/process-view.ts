@@ -56,22 +56,21 @@ function knowledge({ kbRoot, kbHits }: TaskStep): Markup | false {
     ${
       hits.length === 0
         ? fact('知识库', '本次未命中相关片段（仅在上述目录内检索）')
-        : fact('知识库', html`命中 ${verbatim(hits.map(nameAndScore).join('、'))}`)
+        : fact('知识库', html`命中 ${hits.map((hit, index) => html`${index > 0 && '、'}${nameAndScore(hit)}`)}`)
     }
     ${hits.filter(({ text }) => text).map((hit, index) => fact(`片段${index + 1}`, foundText(hit)))}`
 }
 
-function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): string {
-  const name = file.split(/[\\/]/).at(-1)
-  return `${name}(${scoreType === '向量相似度' && typeof vecScore === 'number' ? `向量 ${vecScore}` : score})`
+function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): Markup {
+  const name = file.split(/[\\/]/).at(-1)!
+  const isVector = scoreType === '向量相似度' && typeof vecScore === 'number'
+  return html`${verbatim(name)}(${isVector ? `向量 ${vecScore}` : score})`
 }
 
 function foundText({ text, headingPath, parent }: StepKbHit): Markup {
   const heading = headingPath?.length > 0 && `〔${headingPath.join(' / ')}〕`
-  return html`
-    <div translate="no">${text.slice(0, 160)}… ${heading}</div>
-    ${
-      parent?.text &&
-      html`<div translate="no">↳ 父层「${parent.path?.join(' / ') || parent.heading}」：${parent.text.slice(0, 120)}…</div>`
-    }`
+  const found = html`<div translate="no">${text.slice(0, 160)}… ${heading}</div>`
+  if (!parent?.text) return found
+  const section = parent.path?.join(' / ') || parent.heading
+  return html`${found}<div>↳ 父层「${verbatim(section)}」：${verbatim(`${parent.text.slice(0, 120)}…`)}</div>`
 }

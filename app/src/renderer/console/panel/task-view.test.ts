@@ -188,7 +188,9 @@ test('in English the panel is English, but for what belongs to the user', async 
     event('request/header', { header: { config: { provider: '智谱', model: 'glm' } } }),
     event('permission/preset', { preset: '只读' }),
   ]
-  const hit = { file: '资质.md', text: '一级', score: 1, headingPath: [], parent: null }
+  const parent = { heading: '资质', path: [], text: '一级及以上' }
+  const vector = { score: 1, scoreType: '向量相似度', vecScore: 0.8 }
+  const hit = { file: '资质.md', text: '一级', headingPath: [], parent, ...vector }
   const steps = [
     stepOf({ output: '初稿', events, kbRoot: '/资料', kbHits: [hit] }),
     stepOf({ round: 2, status: 'failed', error: '断开', kbRoot: '/资料' }),
