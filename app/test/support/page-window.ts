@@ -2,16 +2,17 @@
  * The page in a real browser, with the real services behind it on a temporary data folder. Single requests can be
  * answered by the test instead, for answers that are late, odd or never come.
  */
-import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, onTestFinished, vi } from 'vitest'
 import { registerIpc } from '../../src/main/ipc'
 import { createRequests } from '../../src/main/requests'
-import { createServices, type Services } from '../../src/main/services'
+import type { Services } from '../../src/main/services'
 import type { EventName, PushedEvents } from '../../src/shared/events'
-import { memoryCommon } from './memory-common'
+import { findBrowser } from '../../src/shell/find-browser'
+import { bareServices } from './bare-services'
+import { buildOnce } from './running-application'
 import { scratchDir } from './scratch'
 
 const ROOT = join(import.meta.dirname, '../../..')
@@ -44,8 +45,8 @@ let browser: Promise<Browser> | undefined
 afterAll(async () => (await browser)?.close())
 
 function startBrowser(): Promise<Browser> {
-  execFileSync(process.execPath, [join(ROOT, 'scripts/build.mjs')])
-  return chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  buildOnce()
+  return chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
 }
 
 export async function openPage(options: Options = {}): Promise<PageWindow> {
@@ -57,8 +58,7 @@ export async function openPage(options: Options = {}): Promise<PageWindow> {
   vi.stubEnv('QUOR_VANE_EDITION', options.edition ?? 'full')
   onTestFinished(() => void vi.unstubAllEnvs())
 
-  const { secretProtector } = memoryCommon()
-  const services = createServices({ userDataDir: join(folder, 'data'), log: () => {}, emit: () => {}, secretProtector })
+  const services = bareServices(join(folder, 'data'))
   options.prepare?.(services)
   const desktop = { getWindow: () => undefined, openExternal: async () => {}, openPath: async () => '' }
   const noBackend = () => {
