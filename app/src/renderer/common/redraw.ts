@@ -23,7 +23,10 @@ export function redrawList(list: HTMLElement, items: readonly Keyed[]): void {
   )
 }
 
-/** The element holds these children, in this order. What stands already isn't moved. */
+/**
+ * The element holds these children, in this order. What stands already isn't moved: it would lose its selection and its
+ * scroll position.
+ */
 export function placeChildren(parent: Element, children: readonly Element[]): void {
   const wanted = new Set(children)
   for (const child of [...parent.children]) if (!wanted.has(child)) child.remove()

@@ -88,6 +88,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'task.round': ['第 {n} 轮', 'Round {n}'],
   'task.rounds': ['共 {n} 轮', '{n} rounds'],
   'task.step': ['第 {n} 步', 'Step {n}'],
+  'task.checked': ['第{n}步', 'step {n}'],
   'task.steps': ['{n} 步', 'Steps: {n}'],
   'task.selected': ['已选 {n} 个任务', '{n} selected'],
   'task.rounds.title': [

@@ -1,7 +1,6 @@
 /** How the entries of a chat look. Texts show as text, whatever they hold. */
-import { $, elementOf, followEnd, html, type Markup, showText, state } from '../../common'
+import { $, elementOf, followEnd, html, type Markup, placeChildren, showText, state } from '../../common'
 import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../records'
-import { placeChildren } from './place-children'
 
 export interface PaintedEntry {
   element: HTMLElement

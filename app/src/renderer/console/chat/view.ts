@@ -2,10 +2,9 @@
  * The chat on screen. Whatever changes a log asks for a paint, and a paint makes the page show what the log holds: it
  * adds and takes away entries, lets texts grow, and leaves the rest alone.
  */
-import { $, beforeNextPaint, elementOf, followEnd, html, state } from '../../common'
+import { $, beforeNextPaint, elementOf, followEnd, html, placeChildren, state } from '../../common'
 import type { ChatEntry } from '../records'
 import { type PaintedEntry, paintEntry } from './entry'
-import { placeChildren } from './place-children'
 import { isTaskRunning } from './running'
 
 /** The log that is shown while no task is. */

@@ -148,12 +148,12 @@ function appendLines(box: HTMLElement, events: readonly StepEvent[]): void {
 }
 
 function fileCheck({ name, changed, stepNo, agentName, tip }: StepFileCheck): HTMLElement[] {
-  const place = stepNo ? `（第${stepNo}步${agentName ? `·${agentName}` : ''}）` : ''
+  const step = stepNo && html`（${numbered('task.checked', stepNo)}${agentName && html`·${verbatim(agentName)}`}）`
   const found = changed ? html`✅ ${verbatim(name)} 已真实修改` : html`⚠️ ${verbatim(name)} 未修改（等待确认）`
   const look = changed ? 'good' : 'warn'
   return [
-    elementOf(fact(`主载体文件校验${place}`, html`<span class="hint ${look}">${found}</span>`)),
-    ...(tip ? [elementOf(fact('提示', html`<div class="said hint ${!changed && 'warn'}">${tip}</div>`))] : []),
+    elementOf(fact(html`主载体文件校验${step}`, html`<span class="hint ${look}">${found}</span>`)),
+    ...(tip ? [elementOf(fact('提示', said(tip, changed ? 'hint' : 'hint warn')))] : []),
   ]
 }
 

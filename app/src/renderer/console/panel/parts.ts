@@ -6,7 +6,7 @@ import { statusColor, taskStatusText } from './figures'
 type Content = string | number | Markup
 
 /** A label and what it names, in one line where there is room. */
-export const fact = (label: string, value: Content): Markup => html`
+export const fact = (label: Content, value: Content): Markup => html`
   <div class="fact"><span class="label">${label}</span><div class="value">${value}</div></div>`
 
 /** A label above a longer text. */

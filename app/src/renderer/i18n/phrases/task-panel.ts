@@ -102,14 +102,14 @@ export const taskPanel: Phrases = [
   [' 未修改（等待确认）', ' has not changed (waiting for you)'],
   ['提示', 'Note'],
   ['🌐 HTTP 服务「', '🌐 HTTP service "'],
-  ['检测到未运行，已按登记配置自动启动并连接成功（', 'was not running. It has been started and answers ('],
+  ['检测到未运行，已按登记配置自动启动并连接成功（', ' was not running. It has been started and answers ('],
   ['），Agent 将真实调用其接口获取数据', '), so agents get their data from it'],
-  ['已探测可达，Agent 将真实调用其接口获取数据', 'answers, so agents get their data from it'],
-  ['自动启动未就绪：', 'was started but does not answer: '],
+  ['已探测可达，Agent 将真实调用其接口获取数据', ' answers, so agents get their data from it'],
+  ['自动启动未就绪：', ' was started but does not answer: '],
   ['服务未响应', 'no answer'],
   [
     '未探测到服务，Agent 将无法调用其接口；请点击「其他接口 → HTTP 服务 → ▶️ 启动」按钮，或先在登记中填写启动命令以便任务自动拉起服务',
-    'does not answer, so agents cannot call it. Start it under External Services → HTTP, or enter a start command there, so that tasks start it themselves.',
+    ' does not answer, so agents cannot call it. Start it under External Services → HTTP, or enter a start command there, so that tasks start it themselves.',
   ],
 
   // Events
