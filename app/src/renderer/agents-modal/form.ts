@@ -130,7 +130,10 @@ export class AgentForm {
       if (missing) missing.focus()
       return
     }
+    const isAnyChosen = state.agents.some(({ id }) => id === state.singleAgentId)
     state.agents = answer.value
+    // Whoever makes a first agent wants to use it.
+    if (!isAnyChosen && !agent.id) state.singleAgentId = answer.value.at(-1)?.id ?? ''
     toast('Agent 已保存', 'success')
     void refreshAgents()
     this._onSaved()

@@ -33,7 +33,7 @@ test('in English the window and its dialogs are English', async () => {
   await expect.poll(() => page.innerText('#current-project')).toBe('Project: none')
   expect(await page.locator('.welcome p br').count()).toBe(1)
   expect(await chineseLeft(page)).toEqual([])
-  for (const dialog of ['project', 'settings']) {
+  for (const dialog of ['project', 'agents', 'settings']) {
     await page.click(`[data-page=${dialog}]`)
     await expect.poll(() => chineseLeft(page)).toEqual([])
     await page.click('[data-close]')

@@ -18,26 +18,28 @@ export const designerFields = html`
     <label class="field">
       <span>编排描述（选填）</span><input name="description" data-i18n-ph="workflows.description.ph">
     </label>
-    <div class="field">
-      <span id="label-steps">执行步骤（按顺序串行执行；可上移/下移调整先后）</span>
-      <ol class="steps" aria-labelledby="label-steps"></ol>
-      <div><button type="button" class="btn small add-step">＋ 添加步骤</button></div>
-    </div>
-    <label class="field">
-      <span>执行记忆说明（选填，注入每个步骤）</span>
-      <textarea name="memoryText" rows="2" data-i18n-ph="workflows.memory.ph"></textarea>
-    </label>
-    <div class="field">
-      <label for="workflow-file">上传记忆文件（选填，必须 MD 格式）</label>
-      <span class="with-button">
-        <input id="workflow-file" name="memoryFile" readonly data-i18n-ph="workflows.file.ph">
-        <button type="button" class="btn pick-file">选择 MD 文件</button>
-        <button type="button" class="btn quiet remove-file">移除</button>
-      </span>
-    </div>
-    <div class="row form-end">
-      <button type="submit" class="btn main save">创建多Agent</button>
-      <button type="button" class="btn reset">重置</button>
+    <div class="stack">
+      <div class="field">
+        <span id="label-steps">执行步骤（按顺序串行执行；可上移/下移调整先后）</span>
+        <ol class="steps" aria-labelledby="label-steps"></ol>
+        <div><button type="button" class="btn small add-step">＋ 添加步骤</button></div>
+      </div>
+      <label class="field">
+        <span>执行记忆说明（选填，注入每个步骤）</span>
+        <textarea name="memoryText" rows="2" data-i18n-ph="workflows.memory.ph"></textarea>
+      </label>
+      <div class="field">
+        <label for="workflow-file">上传记忆文件（选填，必须 MD 格式）</label>
+        <span class="with-button">
+          <input id="workflow-file" name="memoryFile" readonly data-i18n-ph="workflows.file.ph">
+          <button type="button" class="btn pick-file">选择 MD 文件</button>
+          <button type="button" class="btn quiet remove-file">移除</button>
+        </span>
+      </div>
+      <div class="row form-end">
+        <button type="submit" class="btn main save">创建多Agent</button>
+        <button type="button" class="btn reset">重置</button>
+      </div>
     </div>
   </form>`
 
