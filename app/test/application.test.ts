@@ -53,7 +53,9 @@ test('every request answers, whatever it was not told, and no answer and no file
   await expect.poll(unanswered, { timeout: 90_000, interval: 50 }).toEqual([])
 
   const answers = await answersByNow()
-  const failure = { ok: false, error: { message: expect.stringMatching(/./), code: expect.any(String) } }
+  // A sentence for the user; only the network's own words are English.
+  const message = expect.stringMatching(/\p{Script=Han}|^fetch failed$/u)
+  const failure = { ok: false, error: { message, code: expect.any(String) } }
   for (const name of names) {
     const succeeded = (answers[name] as { ok?: boolean }).ok === true
     if (!succeeded) expect(answers[name], name).toEqual(failure)

@@ -28,9 +28,9 @@ test.each([
   expect(JSON.parse(JSON.stringify(await wrap(handler)()))).toMatchObject(answer)
 })
 
-test('requests keep their arguments; one that nobody knows fails', async () => {
-  const { requestNames, answer } = registerIpc({ echo: (...args: unknown[]) => args })
+test('requests keep their arguments, with a default for what is missing; one that nobody knows fails', async () => {
+  const { requestNames, answer } = registerIpc({ echo: (a: unknown, b = {}, c: unknown) => [a, b, c] })
   expect(requestNames).toEqual(['echo'])
-  expect(await answer('echo', [1, undefined, 'b'])).toEqual({ ok: true, value: [1, undefined, 'b'] })
+  expect(await answer('echo', [0, null, ''])).toEqual({ ok: true, value: [0, {}, ''] })
   expect(await answer('toString', [])).toMatchObject({ ok: false })
 })

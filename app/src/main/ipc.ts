@@ -34,6 +34,8 @@ export function registerIpc(requests: Record<string, Handler>): RequestLayer {
   })
   return {
     requestNames: [...handlers.keys()],
-    answer: (request, args) => (handlers.get(request) ?? unknownRequest)(...args),
+    // On its way an argument that isn't there may have become null; each handler's default is meant for both.
+    answer: (request, args) =>
+      (handlers.get(request) ?? unknownRequest)(...args.map(argument => argument ?? undefined)),
   }
 }

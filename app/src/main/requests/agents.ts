@@ -5,12 +5,12 @@ import type { Desktop } from './desktop'
 
 export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pick<Desktop, 'getWindow'>) => ({
   agentList: () => agents.list(),
-  agentSave: (agent: AgentInput) => agents.save(agent),
+  agentSave: (agent: AgentInput = {}) => agents.save(agent),
   agentRemove: (id: string) => agents.remove(id),
   agentPromoteSystem: (change: { id?: string; newName?: string; newDescription?: string } = {}) =>
     agents.promoteToSystemAgent(change),
   agentScanImports: () => agents.scanImports(),
-  agentReadMemoryFile: (path: string) => agents.readMemoryFile(path),
+  agentReadMemoryFile: (path = '') => agents.readMemoryFile(path),
 
   agentExport: async (id: string) => {
     const content = agents.exportPackage(id)

@@ -25,11 +25,11 @@ export const applicationRequests = (services: Services) => ({
   },
 
   /** When a step fails, those before it stay done and those after it aren't tried. */
-  appReset: async (scope: ResetScope | null = {}) => {
+  appReset: async ({ projects, tasks }: ResetScope = {}) => {
     services.skills.reset()
     services.agents.reset()
-    if (scope?.projects) services.projects.reset()
-    if (scope?.tasks) await services.run.resetTasks()
+    if (projects) services.projects.reset()
+    if (tasks) await services.run.resetTasks()
     return { ok: true }
   },
 

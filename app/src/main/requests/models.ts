@@ -4,9 +4,9 @@ import type { Services } from '../services'
 export const modelRequests = ({ models }: Pick<Services, 'models'>) => ({
   modelList: () => models.list(),
   modelSyncHarness: () => models.syncFromHarness(),
-  modelSave: (input: ModelInput) => models.save(input),
+  modelSave: (input: ModelInput = {}) => models.save(input),
   modelRemove: (id: string) => models.remove(id),
   modelSetActive: (id: string) => models.setActive(id),
-  modelTest: (input: ModelInput) => models.test(input),
+  modelTest: (input: ModelInput = {}) => models.test(input),
   modelAvailable: () => models.availableModels(),
 })

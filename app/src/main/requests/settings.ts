@@ -17,7 +17,7 @@ export const settingsRequests = ({ settings }: Pick<Services, 'settings'>) => ({
   settingsReadImage: readImage,
 
   scriptWhitelist: () => settings.scriptWhitelistList(),
-  scriptWhitelistAdd: (entry: { path: string; note?: string }) => listOf(settings.scriptWhitelistAdd(entry ?? {})),
+  scriptWhitelistAdd: (entry: { path?: string; note?: string } = {}) => listOf(settings.scriptWhitelistAdd(entry)),
   scriptWhitelistRemove: (path: string) => listOf(settings.scriptWhitelistRemove(path)),
   scriptWhitelistToggle: (path: string, enabled: boolean) => listOf(settings.scriptWhitelistToggle(path, enabled)),
   scriptWhitelistReconfirm: (path: string) => listOf(settings.scriptWhitelistReconfirm(path)),
@@ -28,8 +28,8 @@ export const settingsRequests = ({ settings }: Pick<Services, 'settings'>) => ({
   },
 
   localCommands: () => settings.localCommandsList(),
-  localCommandsSave: (rule: RuleInput) => listOf(settings.localCommandsSave(rule ?? {})),
-  localCommandsSaveMany: (rules: RuleInput[]) => listOf(settings.localCommandsSaveMany(rules ?? [])),
+  localCommandsSave: (rule: RuleInput = {}) => listOf(settings.localCommandsSave(rule)),
+  localCommandsSaveMany: (rules: RuleInput[] = []) => listOf(settings.localCommandsSaveMany(rules)),
   localCommandsRemove: (id: string) => listOf(settings.localCommandsRemove(id)),
   localCommandsToggle: (id: string, enabled: boolean) => listOf(settings.localCommandsToggle(id, enabled)),
 })

@@ -7,13 +7,13 @@ export interface Termination {
 }
 
 export const taskRequests = ({ run }: Pick<Services, 'run'>) => ({
-  taskStart: (params: StartTaskParams): TaskRecord => run.startTask(params),
+  taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.startTask(params),
   taskStop: (taskId: string) => run.stopTask(taskId),
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),
 
   /** Takes one record or two values. */
-  taskSetTerminate: (task: string | Termination, terminated = false) =>
+  taskSetTerminate: (task: string | Termination = '', terminated = false) =>
     typeof task === 'string' ? run.setTerminate(task, terminated) : run.setTerminate(task.taskId, task.terminated),
 })
