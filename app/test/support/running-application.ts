@@ -206,8 +206,10 @@ export class RunningApplication {
 
 /** Connects to the window's browser, which notes its port in this file. */
 export async function connect(portFile: string): Promise<Browser> {
-  const port = readFileSync(portFile, 'utf8').split('\n')[0]
-  return chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const port = () => readFileSync(portFile, 'utf8').split('\n')[0]
+  // The file is there a moment before its text.
+  while (!port()) await wait(10)
+  return chromium.connectOverCDP(`http://127.0.0.1:${port()}`)
 }
 
 async function lineWith(child: ChildProcess, text: string): Promise<void> {
