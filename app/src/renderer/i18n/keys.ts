@@ -95,6 +95,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     '该任务共经历了 {n} 轮执行（第 1 轮为初始执行，之后为逐次续接修改）',
     'This task has run {n} times: once as it was sent, then continued',
   ],
+  'task.select': ['选择该任务（共 {n} 轮）', 'Select (rounds: {n})'],
   'task.select.title': ['选择该任务', 'Select this task'],
   'task.all.title': ['勾选/取消全部已结束任务', 'Select all finished tasks, or none'],
   'task.parallel.title': [

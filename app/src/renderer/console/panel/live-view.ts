@@ -62,10 +62,11 @@ export function renderLiveProcess({ taskId, stepIndex = -1, externalStatus, step
 }
 
 function paintMarked(): void {
-  const news = [...marked]
+  // A stored view keeps the steps that had begun when it was loaded.
+  const news = [...marked].filter(index => !state.currentTask?.steps[index])
   marked.clear()
   const live = state.liveTask
-  if (!live || live.id !== state.currentTaskId || state.processViewKind !== 'task') return
+  if (news.length === 0 || live?.id !== state.currentTaskId || state.processViewKind !== 'task') return
   const cards = state.liveStepEls[live.id] ?? {}
   if (news.some(index => cards[index]?.isConnected === false)) {
     // Something else was drawn in their place.
@@ -94,8 +95,6 @@ function paintStep(live: TaskLiveModel, index: number): void {
   state.liveStepEls[live.id] ??= {}
   const cards = state.liveStepEls[live.id]!
   if (!cards[index]) {
-    // A stored view shows what had begun when it was loaded.
-    if (state.currentTask?.steps[index]) return
     const body = $('#process-body')
     $(':scope > .empty', body)?.remove()
     cards[index] = elementOf(EMPTY_CARD)

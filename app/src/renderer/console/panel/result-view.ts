@@ -79,13 +79,13 @@ const resultText = (result: RoundResult): Markup =>
 
 const folder = (path: string): Markup =>
   html`
-    <div class="fact folder">
-      <span class="label">输出目录</span>
-      <div class="value">
-        <div class="path">📁 ${verbatim(path)}</div>
-        <div class="faint">本任务生成/导出的所有文件（含后续续接轮次的更新）都在此目录，文件名保持不变。</div>
+    <div class="folder">
+      <div class="row">
+        <span class="label">输出目录</span>
+        <button type="button" class="btn small push" data-path="${path}">打开文件夹</button>
       </div>
-      <button type="button" class="btn small" data-path="${path}">打开文件夹</button>
+      <div class="path">📁 ${verbatim(path)}</div>
+      <div class="faint">本任务生成/导出的所有文件（含后续续接轮次的更新）都在此目录，文件名保持不变。</div>
     </div>`
 
 const files = (artifacts: TaskDetail['artifacts']): Markup => html`
@@ -93,7 +93,7 @@ const files = (artifacts: TaskDetail['artifacts']): Markup => html`
   <div class="list">${artifacts.map(
     ({ name, path }) => html`
       <div class="card file">
-        <div class="grow"><div>📄 ${verbatim(name)}</div><div class="hint path" translate="no">${path}</div></div>
+        <div class="grow"><div>📄 ${verbatim(name)}</div><div class="faint" translate="no">${path}</div></div>
         <button type="button" class="btn small" data-path="${path}">打开</button>
       </div>`,
   )}</div>`

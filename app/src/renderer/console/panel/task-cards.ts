@@ -48,7 +48,7 @@ const tip = (key: string): string => __i18n.t(key)
 const selectionBox = (task: TaskSummary, selected: boolean): Markup => html`
   <label class="check hint" title="${tip('task.select.title')}">
     <input type="checkbox" data-do="select" ${selected && 'checked'}>
-    <span>选择该任务（${numbered('task.rounds', roundsOf(task))}）</span>
+    <span>${numbered('task.select', roundsOf(task))}</span>
   </label>`
 
 function factsOf(task: TaskSummary, { parallel, liveSteps }: CardMarks, finished: boolean): Markup {

@@ -16,7 +16,6 @@ export const taskPanel: Phrases = [
   ['✓ 已选为续接目标（点击取消）', '✓ Continued by your next message'],
   ['🗑 多选删除', '🗑 Delete several'],
   ['勾选多条/全选可一次删除多个<已完成/已停止/失败>的任务', 'Finished tasks can be deleted together'],
-  ['选择该任务（', 'Select ('],
   ['全选', 'All'],
   ['删除选中', 'Delete selected'],
   ['退出管理', 'Done'],
