@@ -24,6 +24,7 @@ const log = createLog(userDataDir)
 
 let mainWindow: AppWindow | undefined
 let services: Services | undefined
+let backendStart: NodeJS.Timeout | undefined
 let quitting = false
 /** What the start is doing, for the line about its failure. */
 let step = 'start'
@@ -77,14 +78,17 @@ async function start(): Promise<void> {
   })
   setupAppMenu({ window: mainWindow, emit, log, quit })
   log('[main] window created')
-  if (autoStart) scheduleBackendStart(services, log)
+  if (autoStart) backendStart = scheduleBackendStart(services, log)
 }
 
 async function quit(): Promise<void> {
   if (quitting) return
   quitting = true
   setTimeout(() => process.exit(0), LONGEST_QUIT_MS)
+  // Nothing new is started from here on, neither by the timer nor by a user who still sees the window.
+  clearTimeout(backendStart)
+  const windowClosed = mainWindow?.close().catch(error => log(`[main] closing the window failed: ${error.message}`))
   if (services) await runQuitSteps(quitSteps(services), log)
-  await mainWindow?.close().catch(error => log(`[main] closing the window failed: ${error.message}`))
+  await windowClosed
   process.exit(0)
 }

@@ -33,7 +33,7 @@ function importAgents(agents: Pick<Services['agents'], 'scanImports'>, log: Log)
     const { imported, importedNames, failed } = agents.scanImports()
     if (imported > 0) log(`[main] agent imports: ${imported} → ${importedNames.join(', ')}`)
     if (failed.length > 0) {
-      log(`[main] agent import failed: ${failed.map(({ file, error }) => `${file}(${error})`).join('; ')}`)
+      log(`[main] agent import failed: ${failed.map(({ file, error }) => `${file} (${error})`).join('; ')}`)
     }
   } catch (error) {
     log(`[main] agent scanImports failed: ${(error as Error).message}`)
@@ -54,8 +54,8 @@ export function wantsBackend({ settings }: Pick<Services, 'settings'>, log: Log)
   return false
 }
 
-export function scheduleBackendStart({ backend }: Pick<Services, 'backend'>, log: Log): void {
-  setTimeout(async () => {
+export function scheduleBackendStart({ backend }: Pick<Services, 'backend'>, log: Log): NodeJS.Timeout {
+  return setTimeout(async () => {
     try {
       const { status, error } = await backend.start()
       log(`[main] backend start result: ${status}${error && ` err=${error}`}`)

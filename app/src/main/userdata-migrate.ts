@@ -60,7 +60,10 @@ export function migrateUserData(
     const source = legacyDirs.find(hasData)
     if (!source) return skipped('no-legacy-data')
     const files = copyRecords(source, currentDir, log)
-    if (files === 0) return skipped('no-migratable-data', source)
+    if (files === 0) {
+      log(`[main] userData migrate skipped: ${source} 没有可迁移的数据文件`)
+      return skipped('no-migratable-data', source)
+    }
     writeMarker(source, currentDir)
     moveIntoPlace(currentDir)
     log(`[main] userData migrated: ${source} -> ${currentDir} (files=${files})`)
