@@ -4,7 +4,9 @@ import { expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
 import { callTools, type ModelRequest, type ModelServer, startModelServer } from '../../test/support/model-server'
 import { startOwnBackend } from '../../test/support/own-backend'
+import { scratchDir } from '../../test/support/scratch'
 import { skillText, writeFiles } from '../../test/support/skills'
+import { BackendManager } from '../main/backend-manager'
 import type { DshClient } from '../main/dsh-client'
 import { askOnce } from '../main/llm-once'
 import { type BackendEvent, historyOf, lastReply } from '../main/session-history'
@@ -174,6 +176,17 @@ test('web pages get neither an answer nor events', async () => {
   expect((await fetch(`http://${address}/api/settings.describe`, request)).status).toBe(403)
   const socket = new WebSocket(`ws://${address}/api/events.mux`, { headers })
   await expect(new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject))).rejects.toThrow()
+})
+
+test('the backend of another data folder is none of ours', async () => {
+  const { manager } = await startOwnBackend()
+  const settings = { backendPort: manager.getPort() }
+  const adopt = (userDataDir: string) =>
+    new BackendManager({ getSettings: () => settings, log: () => {}, userDataDir }).start()
+  expect(await adopt(scratchDir())).toMatchObject({
+    status: 'error',
+    error: expect.stringContaining('已被其他程序占用'),
+  })
 })
 
 test('the skills of the home folder are known, and a question that makes a model reach for one is given up', async () => {

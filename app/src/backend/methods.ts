@@ -1,5 +1,6 @@
 /** What the backend can be asked, by the names of its contract. */
 import { join } from 'node:path'
+import { OWNER_NAMESPACE } from '../main/backend-manager/probe'
 import type { ModelName } from '../main/models-service/harness'
 import { modelsAt, routableModels } from './discovery'
 import { Refusal } from './refusal'
@@ -43,7 +44,9 @@ export function createMethods(surroundings: Surroundings, send: SendEvent): { me
       models: await modelsAt(settings.accessTo(provider, { baseURL, apiKey })),
     }),
 
-    'settings.describe': () => ({ namespaces: settings.describe() }),
+    'settings.describe': () => ({
+      namespaces: [...settings.describe(), { ns: OWNER_NAMESPACE, value: { userDataDir: surroundings.userDataDir } }],
+    }),
     'settings.update': ({ ns, patch }) => settings.update(ns, patch),
     'credentials.describe': ({ refs }: { refs: string[] }) => ({
       credentials: Object.fromEntries(refs.map(ref => [ref, { configured: settings.isConfigured(ref) }])),

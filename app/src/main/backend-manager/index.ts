@@ -12,7 +12,7 @@ import { resolveAppPath } from '../folders'
 import { endProcess, startProcess } from '../processes'
 import { ensureDir, errorText, sleep } from '../util'
 import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
-import { type Health, healthOf, isFree, speaksAsBackend } from './probe'
+import { type Health, healthOf, isBackendFor, isFree } from './probe'
 
 const DEFAULT_PORT = 3210
 
@@ -96,7 +96,7 @@ export class BackendManager {
       this._port = DEFAULT_PORT
       health = await this.health()
     }
-    if (health.ok && (await speaksAsBackend(this._port))) return this._becomeRunning()
+    if (health.ok && (await isBackendFor(this._port, this._deps.userDataDir))) return this._becomeRunning()
     if (this._child) {
       // Left from a start that ran out of time. It may be what holds the port.
       await this._endChild()
