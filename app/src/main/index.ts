@@ -1,6 +1,6 @@
 /** The entry of the main process: from the start, through the services, to the window and the end. */
 import { join } from 'node:path'
-import { Agent, setGlobalDispatcher } from 'undici'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
 import type { AppWindow } from '../shell/contract'
 import { setupAppMenu } from './application-menu'
@@ -52,8 +52,6 @@ async function start(): Promise<void> {
     process.exit(0)
   }
   migrateUserDataDir(log)
-  // A model may think for longer than five minutes before it says anything; those who ask set their own limits.
-  setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
 
   step = 'init services'
   log('[main] init services start')
@@ -65,7 +63,7 @@ async function start(): Promise<void> {
   scheduleHousekeeping(services, log)
 
   step = 'createWindow'
-  mainWindow = await createWindow({
+  const opening = createWindow({
     appTitle: services.settings.getRaw().appTitle,
     page: join(__dirname, '../renderer/index.html'),
     userDataDir,
@@ -76,9 +74,21 @@ async function start(): Promise<void> {
       void quit()
     },
   })
+  await allowLongSilence()
+  mainWindow = await opening
   setupAppMenu({ window: mainWindow, emit, log, quit })
   log('[main] window created')
   if (autoStart) backendStart = scheduleBackendStart(services, log)
+}
+
+/**
+ * A model may think for longer than five minutes before it says anything; those who ask set their own limits. The
+ * library takes its time to load, so that happens while the browser starts, and before any page can ask for a model.
+ */
+async function allowLongSilence(): Promise<void> {
+  await nextTurn()
+  const { Agent, setGlobalDispatcher } = await import('undici')
+  setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
 }
 
 async function quit(): Promise<void> {
