@@ -2,7 +2,7 @@
 import type { AgentRecord } from '../../shared/agents'
 import { displayModelName, html, type Markup, state, verbatim } from '../common'
 import { numbered } from '../console/panel/figures'
-import { type Choices, enabledSkills } from './choices'
+import type { Choices } from './choices'
 import { deleted, externalLabel } from './external'
 import { mediaLabel } from './model-select'
 
@@ -79,10 +79,8 @@ function modelPart({ modelKind, modelConfigId }: AgentRecord): Markup {
   return html`模型：${model ? verbatim(displayModelName(model)) : '未指定'}`
 }
 
-function enabledSkillNames({ skillIds }: AgentRecord): string[] {
-  const names = new Map(enabledSkills().map(({ id, name }) => [id, name]))
-  return skillIds.flatMap(id => names.get(id) ?? [])
-}
+const enabledSkillNames = ({ skillIds }: AgentRecord): string[] =>
+  skillIds.flatMap(id => state.skills.find(skill => skill.id === id && skill.enabled)?.name ?? [])
 
 function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {
   const ids = pluginIds.length > 0 ? pluginIds : [pluginId].filter(Boolean)

@@ -1,6 +1,7 @@
 /** The form that makes agents and changes them. */
 import type { AgentRecord } from '../../shared/agents'
 import { $, API, apiPickFile, html, setMarkup, state, toast, verbatim, whileBusy } from '../common'
+import { shortened } from '../common/format'
 import { numbered } from '../console/panel/figures'
 import { BindingList } from './binding-list'
 import { BINDINGS, type BindingField } from './bindings'
@@ -65,14 +66,15 @@ export class AgentForm {
     this._fill(agent)
     this._editedId = agent.id
     const editing = $('.editing', this._form)
-    setMarkup(editing, html`正在编辑 Agent「${verbatim(agent.name)}」；要新建请点「重置」`)
+    const shownName = verbatim(shortened(agent.name))
+    setMarkup(editing, html`正在编辑 Agent「${shownName}」；要新建请点「重置」`)
     editing.hidden = false
     const { name } = this._fields
     name.scrollIntoView({ block: 'center', behavior: 'smooth' })
     name.focus({ preventScroll: true })
     name.classList.add('outlined')
     setTimeout(() => name.classList.remove('outlined'), OUTLINED_MS)
-    toast(html`正在编辑 Agent「${verbatim(agent.name)}」，修改后点击「保存 Agent」`, 'info', 4000)
+    toast(html`正在编辑 Agent「${shownName}」，修改后点击「保存 Agent」`, 'info', 4000)
   }
 
   private _reset(): void {

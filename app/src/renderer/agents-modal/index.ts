@@ -59,7 +59,6 @@ class AgentsDialog {
       if (!openAgentPromoteModal()) closeModal(mask)
     })
 
-    this._drawLists()
     this._show(tab)
     this._choices.read(list => {
       this._form.draw(list)
@@ -75,6 +74,7 @@ class AgentsDialog {
       button.ariaPressed = String(isShown)
     }
     for (const panel of $$('[data-panel]', this._mask)) panel.hidden = panel.dataset.panel !== shown
+    this._drawLists()
     $('.dialog-body', this._mask).scrollTop = 0
     if (shown === 'create') $('[name=name]', this._mask).focus()
   }
@@ -82,10 +82,14 @@ class AgentsDialog {
   private _drawLists(): void {
     const created = state.agents.filter(({ system }) => !system).length
     const counts = { agents: created, workflows: state.workflows.length, system: state.agents.length - created }
-    for (const [tab, count] of Object.entries(counts))
+    for (const [tab, count] of Object.entries(counts)) {
       $(`[data-tab=${tab}] .count`, this._mask).textContent = `${count || ''}`
-    redraw($('[data-panel=agents]', this._mask), createdAgents(this._choices))
-    redraw($('[data-panel=system]', this._mask), systemAgents())
+    }
+    // Hundreds of agents take their time, so a list waits until its tab is opened.
+    for (const [tab, rows] of Object.entries({ agents: createdAgents, system: systemAgents })) {
+      const panel = $(`[data-panel=${tab}]`, this._mask)
+      if (!panel.hidden) redraw(panel, rows(this._choices))
+    }
   }
 
   private async _onRow(target: Element): Promise<unknown> {

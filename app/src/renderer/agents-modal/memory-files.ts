@@ -74,7 +74,7 @@ export class MemoryFiles {
   private _draw(): void {
     const rows = this._files.map(
       ({ name }) => html`
-        <div class="file">
+        <div class="memory-file">
           <span class="clip grow" title="${name}">📄 ${verbatim(name)}</span>
           <button type="button" class="btn-icon" aria-label="${__i18n.translateText('移除')}">✕</button>
         </div>`,

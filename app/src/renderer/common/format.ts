@@ -17,6 +17,9 @@ export function fmtDate(timestamp?: number | null): string {
   return `${day.getFullYear()}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())} ${fmtTime(timestamp)}`
 }
 
+/** For sentences that name something: a name can be as long as a book. */
+export const shortened = (name: string, most = 60): string => (name.length > most ? `${name.slice(0, most)}…` : name)
+
 /** The connection's name, with the model's id behind it unless the name already says it. */
 export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'> | null): string {
   if (!connection) return ''

@@ -3,6 +3,7 @@ import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
 import { baseName } from '../agents-modal/memory-files'
 import { redraw } from '../agents-modal/redraw'
 import { $, API, apiPickFile, confirmBox, html, setMarkup, state, toast, verbatim, whileBusy } from '../common'
+import { shortened } from '../common/format'
 import { refreshWorkflows } from './refresh'
 import { stepRows, workflowRows } from './view'
 
@@ -103,7 +104,7 @@ export class WorkflowDesigner {
     if (!path) return
     const name = baseName(path)
     this._setMemoryFile({ name, path })
-    toast(html`已选择记忆文件：${verbatim(name)}`)
+    toast(html`已选择记忆文件：${verbatim(shortened(name))}`)
   }
 
   private _setMemoryFile(file: { name: string; path?: string } | null): void {
@@ -122,7 +123,7 @@ export class WorkflowDesigner {
     this._setMemoryFile(workflow?.memoryFile ?? null)
     const editing = $('.editing', this._form)
     editing.hidden = !workflow
-    setMarkup(editing, html`正在编辑编排「${verbatim(name.value)}」；要新建请点「重置」`)
+    setMarkup(editing, html`正在编辑编排「${verbatim(shortened(name.value))}」；要新建请点「重置」`)
     this.renderWfSteps()
     name.focus({ preventScroll: true })
   }

@@ -49,7 +49,7 @@ export function stepRows(steps: readonly WorkflowStep[]): Markup {
 }
 
 const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => html`
-  <li class="card step" data-index="${index}">
+  <li class="card workflow-step" data-index="${index}">
     <div class="step-line">
       <span class="step-number">${numbered('task.step', index + 1)}</span>
       <select name="type" aria-label="${__i18n.translateText('步骤类型')}">

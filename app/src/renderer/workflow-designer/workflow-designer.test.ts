@@ -15,7 +15,7 @@ const withAgents =
   }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-const step = (page: Page, number: number) => page.locator('.step').nth(number - 1)
+const step = (page: Page, number: number) => page.locator('.workflow-step').nth(number - 1)
 const toastWith = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
 
 async function editFirst(page: Page): Promise<void> {
