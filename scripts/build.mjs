@@ -14,7 +14,7 @@ const PAGE_SCRIPTS = ['i18n', 'app', 'tavrin-ui', 'flow-editor']
 
 export async function build() {
   // Loaded here, because this file is read before the packages are installed.
-  const { build: bundle } = await import('esbuild')
+  const { build: bundle, stop } = await import('esbuild')
   const common = { bundle: true, write: false, outdir: TARGET, logLevel: 'warning', sourcemap: 'linked' }
   const forNode = {
     ...common,
@@ -31,6 +31,8 @@ export async function build() {
     bundle({ ...forBrowser, entryPoints: pageScripts() }),
     bundle({ ...forBrowser, entryPoints: shellScripts(), globalName: 'shell', sourcemap: false }),
   ])
+  // Its process would stay, with all its memory, for as long as the application runs.
+  await stop()
   for (const { path, contents } of bundles.flatMap(({ outputFiles }) => outputFiles)) put(path, contents)
   for (const file of files.filter(isAsset)) put(join(TARGET, relative(SOURCE, file)), readFileSync(file))
 }
