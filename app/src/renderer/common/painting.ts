@@ -25,13 +25,26 @@ export function beforeNextPaint(work: () => void): void {
   waiting.add(work)
 }
 
+/** Where each box was when the page last brought it to its end. */
+const broughtTo = new WeakMap<HTMLElement, number>()
+
 /** Who reads the end of a box stays at its end when it grows. Who has scrolled up isn't moved. */
 export function followEnd(box: HTMLElement | readonly HTMLElement[], change: () => void): void {
   // Measured together, because every change makes the next measuring a slow one.
   const followed = [box].flat().filter(isAtEnd)
   change()
-  for (const box of followed) box.scrollTop = box.scrollHeight
+  followed.forEach(scrollToEnd)
 }
 
-const isAtEnd = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement): boolean =>
-  scrollHeight - clientHeight - scrollTop < NEAR_END
+export function scrollToEnd(box: HTMLElement): void {
+  box.scrollTop = box.scrollHeight
+  broughtTo.set(box, box.scrollTop)
+}
+
+function isAtEnd(box: HTMLElement): boolean {
+  const { scrollTop } = box
+  const left = box.scrollHeight - box.clientHeight - scrollTop
+  // Who moves up slowly must get away from the end too.
+  const hasMovedUp = scrollTop < (broughtTo.get(box) ?? 0) - 1
+  return left <= 1 || (left < NEAR_END && !hasMovedUp)
+}

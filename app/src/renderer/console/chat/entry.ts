@@ -4,9 +4,11 @@ import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../recor
 
 export interface PaintedEntry {
   element: HTMLElement
-  /** Shows what the entry holds by now. */
-  update(): void
+  /** Shows what the entry holds by now. Answers true when the next frame is to show more of it. */
+  update(): unknown
 }
+
+const BURST_FRAMES = 8
 
 export function paintEntry(entry: ChatEntry): PaintedEntry {
   switch (entry.kind) {
@@ -36,19 +38,35 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
       </div>
     </div>`)
   const [working, cut, said, end] = ['.working', '.hint', '.said', '.ending'].map(part => $(part, element))
+  let shown = entry.text.length
   return {
     element,
     update() {
       const { text, streaming, truncated, ending } = entry
-      showText(said!, text)
+      shown = streaming ? nextLength(text, shown) : text.length
+      showText(said!, text.slice(0, shown))
       element.classList.toggle('streaming', streaming === true)
       if (!streaming) working!.remove()
       cut!.hidden = !truncated
       end!.hidden = !ending
       end!.textContent = ending?.text ?? ''
       end!.classList.toggle('bad', ending?.failed === true)
+      return shown < text.length
     },
   }
+}
+
+/**
+ * How much of a growing text to show now. Models and networks deliver in bursts; each frame shows a part of what has come
+ * since, so that the text flows.
+ */
+function nextLength(text: string, shown: number): number {
+  const rest = text.length - shown
+  // A hidden window gets hardly any frames.
+  if (rest <= 0 || document.hidden) return text.length
+  const next = shown + Math.ceil(rest / BURST_FRAMES)
+  const cutsCharacter = /[\ud800-\udbff]/.test(text.charAt(next - 1))
+  return cutsCharacter ? next + 1 : next
 }
 
 /** Open while the model thinks, folded once it answers; unless the user wants it otherwise. */

@@ -14,6 +14,7 @@ import { addNotice, chatLogOf, chatPush, endPending } from './log'
 import { anyTaskRunning, markTaskRunning } from './running'
 import { activateTask } from './shown-task'
 import { submitHint } from './submit-hint'
+import { scrollChatToEnd } from './view'
 
 export async function sendTask(): Promise<void> {
   const input = $<HTMLTextAreaElement>('#chat-input')
@@ -42,6 +43,7 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
     toast('新任务已提交：界面将切换到新任务，原任务继续在后台并行执行（可在右侧任务卡片随时切回查看）', 'info', 7000)
   }
   activateTask(key, { draft: true })
+  scrollChatToEnd()
   showSubmitted(params.mode)
 
   const answer = await API.taskStart(params)

@@ -2,7 +2,7 @@
  * The chat on screen. Whatever changes a log asks for a paint, and a paint makes the page show what the log holds: it
  * adds and takes away entries, lets texts grow, and leaves the rest alone.
  */
-import { $, beforeNextPaint, elementOf, followEnd, html, placeChildren, state } from '../../common'
+import { $, beforeNextPaint, elementOf, followEnd, html, placeChildren, scrollToEnd, state } from '../../common'
 import type { ChatEntry } from '../records'
 import { type PaintedEntry, paintEntry } from './entry'
 import { isTaskRunning } from './running'
@@ -39,9 +39,16 @@ export function flushChatPaint(): void {
     painted = new Map(log.map(entry => [entry, painted.get(entry) ?? paintEntry(entry)]))
     if (log.length === 0) tip ??= emptyTip(shownKey)
     placeChildren(area, log.length > 0 ? [...painted.values()].map(({ element }) => element) : [tip!])
-    for (const entry of painted.values()) entry.update()
+    const isBehind = [...painted.values()].map(entry => entry.update()).includes(true)
+    if (isBehind) beforeNextPaint(flushChatPaint)
   })
-  if (isOther) area.scrollTop = area.scrollHeight
+  if (isOther) scrollToEnd(area)
+}
+
+/** Whoever sends something wants to see it. */
+export function scrollChatToEnd(): void {
+  flushChatPaint()
+  scrollToEnd($('#chat-messages'))
 }
 
 /** A task's chat is kept by the window that has seen it. */

@@ -14,8 +14,9 @@ export async function addFiles(): Promise<void> {
       ])
     : await apiPickFiles('添加文件（随请求发送给大模型/知识库）')
   if (paths.length === 0) return
-  const added = paths.filter(path => !state.attachments.some(file => file.path === path))
-  state.attachments.push(...added.map(path => ({ name: fileName(path), path })))
+  for (const path of paths) {
+    if (!state.attachments.some(file => file.path === path)) state.attachments.push({ name: fileName(path), path })
+  }
   renderAttachmentBar()
   if (isMedia) toast('已添加参考素材：发送时会把全部图片/视频作为参考（支持多图生图、多视频生视频）', 'info', 5000)
 }
