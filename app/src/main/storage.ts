@@ -87,7 +87,7 @@ export class SecureStore {
   write(protector: SecretProtector, name: string, record: unknown): void {
     const key = this._vault.getKey(protector)
     const file = this._safeFile(name)
-    const sealed = JSON.stringify(seal(key, record))
+    const sealed = seal(key, record)
     if (existsSync(file)) {
       if (!this._opened.has(file)) this._open(protector, file)
       if (!this._opened.get(file)) keepCopy(file)
@@ -134,11 +134,13 @@ export const safeName = (name: string): string =>
     .map(unit => (/[A-Za-z0-9._-]/.test(unit) ? unit : `%${unit.charCodeAt(0).toString(16).toUpperCase()}`))
     .join('')
 
-function seal(key: Buffer, record: unknown): SealedRecord {
+/** The text of a `SealedRecord`. */
+function seal(key: Buffer, record: unknown): string {
   const iv = randomBytes(12)
   const cipher = createCipheriv(CIPHER, key, iv)
   const data = Buffer.concat([cipher.update(JSON.stringify(record), 'utf8'), cipher.final()])
-  return { iv: iv.toString('base64'), tag: cipher.getAuthTag().toString('base64'), data: data.toString('base64') }
+  // Put together by hand: searching millions of digits for something to escape would take as long as all the rest.
+  return `{"iv":"${iv.toString('base64')}","tag":"${cipher.getAuthTag().toString('base64')}","data":"${data.toString('base64')}"}`
 }
 
 function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
