@@ -1,0 +1,185 @@
+import { expect, test } from 'vitest'
+import { openPage } from '../../../../test/support/page-window'
+import { summaryOf } from '../../../../test/support/tasks'
+import type { StartTaskParams } from '../../../shared/tasks'
+
+const MODEL = { id: 'm', name: '主力', model: 'glm', standalone: true }
+const agentOf = (id: string, changes = {}) => ({
+  id,
+  name: `写手${id}`,
+  icon: '',
+  modelConfigId: 'm',
+  modelKind: 'chat',
+  kbIds: [],
+  ...changes,
+})
+const base = (id: string, ready = true) => ({ id, name: `库${id}`, root: `/${id}`, vector: { ready } })
+
+async function openToolbar(answers = {}) {
+  const models = { configs: [MODEL], activeId: 'm' }
+  const started: StartTaskParams[] = []
+  const window = await openPage({
+    answers: {
+      modelList: () => models,
+      modelSyncHarness: () => models,
+      agentList: () => [agentOf('1'), agentOf('2', { kbIds: ['k2'] }), agentOf('3', { modelKind: 'image' })],
+      workflowList: () => [
+        { id: 'w', name: '投标', icon: '', steps: [{}, {}], memoryText: '牢记', memoryFile: { name: '规则.md' } },
+      ],
+      kbGet: () => ({ kbs: [base('k1'), base('k2', false)], vectorEnabled: true, defaultRoot: '' }),
+      skillList: () => [
+        { id: 's1', name: '写作', description: '写得好', enabled: true },
+        { id: 's2', name: '录屏', description: '', enabled: false },
+      ],
+      taskList: () => [],
+      taskStart: (params: StartTaskParams) => {
+        started.push(params)
+        return summaryOf(`t${started.length}`)
+      },
+      ...answers,
+    },
+  })
+  await window.page.waitForFunction(() => document.querySelectorAll('#tb-agent option').length > 1)
+  const send = async (request = '写标书') => {
+    await window.page.fill('#chat-input', request)
+    await window.page.press('#chat-input', 'Enter')
+  }
+  return { ...window, started, send }
+}
+
+const chips = ['#mode-chip', '#agent-chip', '#model-chip']
+
+test('each mode sends what it shows', async () => {
+  const { page, started, send, toast } = await openToolbar()
+  const shown = async () => [
+    ...(await page.locator('#mode-tools > :visible').evaluateAll(tools => tools.map(({ id }) => id))),
+    ...(await Promise.all(chips.map(chip => page.textContent(chip)))),
+  ]
+  const lastHint = () => page.locator('.notice-line').last().innerText()
+  const refusal = async () => {
+    await send()
+    return toast()
+  }
+
+  expect(await shown()).toEqual(['tb-agent', '单Agent', '未选择Agent', '模型：—'])
+  expect(await refusal()).toBe('请选择 Agent（单Agent模式）')
+  await page.selectOption('#tb-agent', '2')
+  expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
+  await page.click('#tb-kb-toggle')
+  await page.click('.dialog .none')
+  await page.click('.dialog .main')
+  expect(await page.innerText('#tb-kb-toggle')).toBe('知识库：关')
+  await send()
+  await expect
+    .poll(() => started.at(-1))
+    .toMatchObject({ mode: 'single', agentIds: ['2'], kbEnabled: true, kbIds: ['k2'] })
+  expect(await lastHint()).toBe(
+    'ℹ\n任务已提交（单Agent：写手2｜模型 主力（glm）【独立直连】）｜知识库检索已启用（1 个库，关键词 BM25）｜由本软件直接调用该模型官方接口执行（不经后台）',
+  )
+
+  await page.click('[data-mode=multi]')
+  expect(await refusal()).toBe('请至少选择一个 Agent（多Agent模式）')
+  await page.selectOption('#tb-agent-multi', ['2', '1'])
+  expect(await refusal()).toContain('必须先设置【主载体文件】')
+  expect(await page.inputValue('#chat-input')).toBe('写标书')
+  expect(await shown()).toEqual(['tb-agent-multi', 'tb-mainfile', '多Agent', '多Agent：2 个', '模型：按 Agent 绑定'])
+
+  await page.click('#tb-mainfile')
+  await page.fill('[name=name]', '标书.md')
+  await page.click('.dialog .main')
+  expect(await toast()).toContain('主载体文件必须是 Word 文档')
+  await page.fill('[name=name]', '标书.DOCX')
+  await page.click('.dialog .main')
+  expect(await page.innerText('#tb-mainfile')).toBe('主载体文件：由第一Agent生成｜标书.DOCX')
+  await send()
+  const mainFile = { mode: 'generate', name: '标书.DOCX', path: '' }
+  await expect
+    .poll(() => started.at(-1))
+    .toMatchObject({ mode: 'multi', agentIds: ['1', '2'], mainFile, kbEnabled: false, kbIds: [] })
+
+  await page.click('[data-mode=workflow]')
+  expect(await refusal()).toBe('请选择多Agent编排（编排模式）')
+  await page.selectOption('#tb-workflow', 'w')
+  expect(await shown()).toEqual(['tb-workflow', 'tb-mainfile', '编排', '编排：投标', '共 2 步串行'])
+  await send()
+  await expect.poll(() => started.at(-1)).toMatchObject({ mode: 'workflow', workflowId: 'w', mainFile })
+  expect(await lastHint()).toContain(
+    '（多Agent编排：投标）｜2 步串行｜记忆：📝📄规则.md｜主载体：第一Agent生成 标书.DOCX｜',
+  )
+
+  await page.click('[data-mode=manual]')
+  await page.click('#tb-skills')
+  expect(await page.locator('.dialog .check').allInnerTexts()).toEqual(['写作\n写得好'])
+  await page.click('.dialog .check')
+  await page.click('.dialog .main')
+  expect(await shown()).toEqual(['tb-model', 'tb-skills', 'tb-sk-dev', '手动模式', '手动模式', '模型：glm'])
+  await send()
+  await expect.poll(() => started.at(-1)).toMatchObject({ mode: 'manual', modelConfigId: 'm', skillIds: ['s1'] })
+  expect(started.at(-1)).not.toHaveProperty('mainFile')
+
+  await page.click('[data-mode=single]')
+  expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
+  await page.selectOption('#tb-agent', '3')
+  expect(await refusal()).toBe('该功能尚未提供')
+  await page.click('[data-mode=skdev]')
+  expect(await refusal()).toBe('该功能尚未提供')
+  expect(started).toHaveLength(4)
+})
+
+test('an empty model list is read once more, and the request goes out once however often it was sent', async () => {
+  let models = { configs: [] as object[], activeId: null as string | null }
+  const { promise, resolve } = Promise.withResolvers<void>()
+  let waits = false
+  const { page, started, send, toast } = await openToolbar({
+    modelList: () => models,
+    modelSyncHarness: async () => {
+      if (waits) await promise
+      return models
+    },
+  })
+  await page.click('[data-mode=manual]')
+  await send()
+  await expect.poll(toast).toContain('没有可用模型')
+  models = { configs: [MODEL], activeId: 'm' }
+  waits = true
+  await send()
+  await page.press('#chat-input', 'Enter')
+  resolve()
+  await expect.poll(() => started.length).toBe(1)
+  await page.locator('.message.user').waitFor()
+  await page.waitForTimeout(200)
+  expect(started).toEqual([expect.objectContaining({ message: '写标书', modelConfigId: 'm' })])
+})
+
+test.each([
+  ['the same folder written otherwise', '/data/Out', '/data/out//', '标书.docx', '汇总.docx', ['同一个输出目录']],
+  ['a document of the same name', '/data/a', '/data/b', '标书.docx', '标书.docx', ['主载体文件「标书.docx」']],
+  ['both', '/data/a', '/data/a', '标书.docx', '标书.docx', ['主载体文件「标书.docx」', '同一个输出目录']],
+  ['neither', '/data/a', '/data/b', '标书.docx', '汇总.docx', []],
+])("two tasks that may get in each other's way: %s", async (_what, dir, otherDir, name, otherName, warnings) => {
+  const projects = [
+    { id: 'p', name: 'p', dir, baseDir: '', createdAt: 0 },
+    { id: 'q', name: 'q', dir: otherDir, baseDir: '', createdAt: 0 },
+  ]
+  const { page, push, send, started } = await openToolbar({
+    projectList: () => ({ projects, currentProjectId: 'p' }),
+    projectSwitch: (id: string) => ({ projects, currentProjectId: id }),
+  })
+  const useMainFile = async (file: string) => {
+    await page.click('#tb-mainfile')
+    await page.fill('[name=name]', file)
+    await page.click('.dialog .main')
+  }
+  await page.click('[data-mode=multi]')
+  await page.selectOption('#tb-agent-multi', '1')
+  await useMainFile(name)
+  await send()
+  await page.locator('#btn-stop').waitFor()
+  await push('task', { taskId: 't1', mainFileInfo: { mode: 'generate', name, path: `${dir}/${name}` } })
+  await page.click('[data-page=project]')
+  await page.click('.projects [data-id=q]')
+  await useMainFile(otherName)
+  await send()
+  await expect.poll(() => started.length).toBe(2)
+  expect(await page.locator('.toast.warn').allInnerTexts()).toEqual(warnings.map(text => expect.stringContaining(text)))
+})
