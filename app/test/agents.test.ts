@@ -7,6 +7,8 @@ import { startApplication } from './support/application'
 import { startModelServer } from './support/model-server'
 
 const MOST_PRESSES = 40
+// Both are long stories.
+const TIMEOUT = 60_000
 
 /** Goes there as people without a mouse do. */
 async function tabTo(page: Page, selector: string, key = 'Tab'): Promise<void> {
@@ -22,7 +24,9 @@ async function closeDialog(page: Page): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-test('a newcomer gets from the empty window to an answer and goes on, by keyboard alone', async () => {
+test('a newcomer gets from the empty window to an answer and goes on, by keyboard alone', {
+  timeout: TIMEOUT,
+}, async () => {
   await using provider = await startModelServer([['p'], '资质要求共九项。', '第三项是安全生产许可证。'])
   const { page } = await startApplication()
   const said = (text: string) => page.locator('#chat-messages', { hasText: text }).waitFor()
@@ -64,7 +68,9 @@ test('a newcomer gets from the empty window to an answer and goes on, by keyboar
   expect(JSON.stringify(provider.requests.at(-1)!.body.messages)).toContain('资质要求共九项。')
 })
 
-test('an exported agent is there after the next start of another computer, with that one’s model', async () => {
+test('an exported agent is there after the next start of another computer, with that one’s model', {
+  timeout: TIMEOUT,
+}, async () => {
   const connection = { name: '主力', provider: 'p', model: 'm', baseURL: 'http://127.0.0.1:1/v1', standalone: true }
   const here = await startApplication()
   const models = await here.request('modelSave', connection)

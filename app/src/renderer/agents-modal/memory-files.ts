@@ -37,7 +37,8 @@ export class MemoryFiles {
     })
     this._box.addEventListener('click', ({ target }) => {
       const row = (target as Element).closest('button')?.parentElement
-      if (row) this._files.splice([...this._box.children].indexOf(row), 1)
+      if (!row) return
+      this._files.splice([...this._box.children].indexOf(row), 1)
       this._draw()
     })
     this._draw()
