@@ -10,7 +10,7 @@ export interface QuitStep {
 /** In this order. A service that must save or stop something at the end has its line here. */
 export const quitSteps = ({ run, backend }: Services): QuitStep[] => [
   { name: 'save tasks', run: () => run.flushSave() },
-  { name: 'end scripts of tasks', run: () => run.dispose() },
+  { name: 'end work of tasks', run: () => run.dispose() },
   // One that the platform only found keeps running.
   { name: 'agent backend', run: () => backend.stop() },
 ]

@@ -97,6 +97,15 @@ test('a stop cancels the session of its own task only', async () => {
   expect(await seen(second!.id, 'taskEnd')).toMatchObject({ taskEnd: { status: 'done' } })
 })
 
+test('a session ends with the application, whoever started the backend', async () => {
+  await using backend = await startBackendServer()
+  using runner = await runnerOn(backend)
+  const task = runner.run.startTask({ mode: 'manual', message: '写标书' })
+  await expect.poll(() => backend.payloads('session.prompt')).toHaveLength(1)
+  await runner.run.dispose()
+  expect(backend.payloads('session.cancel')).toEqual([{ sessionId: task.steps[0]!.sessionId }])
+})
+
 afterEach(() => void vi.useRealTimers())
 
 test.each([

@@ -13,6 +13,9 @@ import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
 import type { LiveStep, LiveTask } from './records'
 import { estimatedTokens } from './totals'
 
+/** A backend that hangs must not hold up a stop, nor the end of the application. */
+const CANCEL_TIMEOUT_MS = 3000
+
 const minutes = (ms: number): number => ms / 60_000
 
 const NO_RESPONSE =
@@ -54,8 +57,10 @@ export class BackendSteps {
     )
   }
 
-  dispose(): void {
+  /** A backend that outlives the application would go on working for steps that have ended with it. */
+  async dispose(): Promise<void> {
     this._unsubscribe()
+    await Promise.all([...this._waiters.keys()].map(sessionId => this.cancel(sessionId)))
   }
 
   /** Answers the step's output. */
@@ -83,8 +88,12 @@ export class BackendSteps {
   }
 
   async cancel(sessionId: string): Promise<void> {
-    await this._context.deps.dsh.rpc('session.cancel', { sessionId }).catch(() => {})
+    await this._cancelSession(sessionId)
     this._release(sessionId)?.reject(new CancelledError())
+  }
+
+  private _cancelSession(sessionId: string): Promise<unknown> {
+    return this._context.deps.dsh.rpc('session.cancel', { sessionId }, CANCEL_TIMEOUT_MS).catch(() => {})
   }
 
   private _waitForEnd(sessionId: string, task: LiveTask, step: LiveStep): Promise<void> {
@@ -92,7 +101,7 @@ export class BackendSteps {
       const giveUp = (message: string) => {
         this._release(sessionId)?.reject(new Error(message))
         // It would go on working for a step that has failed.
-        this._context.deps.dsh.rpc('session.cancel', { sessionId }).catch(() => {})
+        void this._cancelSession(sessionId)
       }
       const timer = setTimeout(giveUp, STEP_TIMEOUT_MS, TIMED_OUT)
       const firstTimer = setTimeout(giveUp, FIRST_TOKEN_TIMEOUT_MS, NO_RESPONSE)

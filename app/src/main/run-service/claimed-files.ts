@@ -12,7 +12,8 @@ const WINDOWS_PATH = new RegExp(`[A-Za-z]:\\\\${COMPONENT}(?:\\\\${COMPONENT})*`
 /** Only behind a blank, a quote or a bracket: slashes also stand in web addresses, fractions and "和/或". */
 const POSIX_PATH =
   /(?<=^|[\s"'`（(【「《“：:，。、；])\/[^\s"'`<>|?*，。、；：！？/]+(?:\/[^\s"'`<>|?*，。、；：！？/]+)+/g
-const CLOSING_MARKS = /[。，、；：,.!?！？）)\]】》"'`]+$/
+/** Looks only where a run of marks begins: models that lose their way write the same one thousands of times. */
+const CLOSING_MARKS = /(?<![。，、；：,.!?！？）)\]】》"'`])[。，、；：,.!?！？）)\]】》"'`]+$/
 const FILE_ENDING = /\.[A-Za-z0-9]{2,5}$/
 
 const MAX_SHOWN = 5

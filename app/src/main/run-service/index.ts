@@ -135,14 +135,14 @@ export class RunService {
   }
 
   /** Ends what tasks have started. Their loops go on for as long as the process does, and must start nothing more. */
-  dispose(): void {
+  async dispose(): Promise<void> {
     const { runningTaskIds } = this._context
-    this._backendSteps.dispose()
     for (const store of this._stores.values()) {
       store.close()
       for (const task of store.tasks) if (runningTaskIds.has(task.id)) this._interrupt(task)
     }
     killActiveScripts(this._context)
+    await this._backendSteps.dispose()
   }
 
   private _create(store: TaskStore, params: StartTaskParams): LiveTask {
@@ -160,7 +160,8 @@ export class RunService {
   }
 
   private _run(request: RoundRequest): void {
-    const { id } = request.task
+    const { task } = request
+    const { id } = task
     const { runningTaskIds } = this._context
     runningTaskIds.add(id)
     const round = this._runAfter(this._rounds.get(id), request).catch(error =>
@@ -168,9 +169,12 @@ export class RunService {
     )
     this._rounds.set(id, round)
     void round.then(() => {
-      if (this._rounds.get(id) !== round) return
-      this._rounds.delete(id)
-      runningTaskIds.delete(id)
+      if (this._rounds.get(id) === round) {
+        this._rounds.delete(id)
+        runningTaskIds.delete(id)
+      }
+      // Only now it counts as one of the finished tasks, of which the oldest may have to go.
+      void this._save(task)
       if (runningTaskIds.size === 0) flushDeferredWordCleanup(this._context)
     })
   }
@@ -181,7 +185,6 @@ export class RunService {
     const runner: Runner = {
       context: this._context,
       backendSteps: this._backendSteps,
-      save: task => this._save(task),
       saveSoon: task => this._storeOf(task.username).saveSoon(task),
     }
     await runRound(runner, request)

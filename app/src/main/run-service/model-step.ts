@@ -108,17 +108,18 @@ async function composeTexts(context: RunContext, work: ModelStep, tools: StepToo
   }
 
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
+  const hasProgram = !['', '无'].includes(plan.pluginPath)
   const blocks = [
     built.instruction,
     `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`,
     task.mode === 'workflow' && round.plans.length > 1
       ? stepBoundaryText(task.workflowName, round.plans, position, step.agentName)
       : '',
-    hasTools(tools) ? '' : NO_TOOLS_TEXT,
+    hasTools(tools) || hasProgram ? '' : NO_TOOLS_TEXT,
     isShared && step.index > 0 ? stepSceneText(round, step) : '',
     duty.text,
     round.priorRounds,
-    tools.files ? STABILITY_TEXT : '',
+    tools.files || hasProgram ? STABILITY_TEXT : '',
   ]
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.
   const room = Math.floor(0.9 * window) - estimateTokens(userPart)

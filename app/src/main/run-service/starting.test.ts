@@ -33,7 +33,8 @@ test.each<[Partial<StartTaskParams>, string]>([
   [{ mode: 'workflow', workflowId: 'stale' }, '编排「投标」中的步骤 Agent 不存在或已被删除，请编辑编排'],
   [{ mode: 'workflow', workflowId: 'empty' }, '编排未包含任何执行步骤'],
   [{ mode: 'multi', agentIds: ['甲', '丁'] }, '所选 Agent 不存在或已被删除'],
-  [{ mode: 'single' }, '请选择至少一个 Agent'],
+  [{ mode: 'single' }, '所选 Agent 不存在或已被删除'],
+  [{ mode: 'multi' }, '请选择至少一个 Agent'],
   [{ mode: 'manual', modelConfigId: 'gone' }, '平台后台未运行，无法执行任务'],
   [{ mode: 'manual', continueTaskId: 'gone' }, '要续接的任务不存在（可能已被删除）'],
   [

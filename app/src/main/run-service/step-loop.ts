@@ -30,7 +30,6 @@ const HEARTBEAT_MS = 30_000
 export interface Runner {
   context: RunContext
   backendSteps: Pick<BackendSteps, 'run'>
-  save(task: LiveTask): Promise<void>
   saveSoon(task: LiveTask): void
 }
 
@@ -43,7 +42,7 @@ export async function runRound(runner: Runner, request: RoundRequest): Promise<v
   } catch (error) {
     if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: errorText(error) })
   }
-  await endRound(runner, request)
+  endRound(runner.context, request)
 }
 
 async function runToEnd(runner: Runner, round: Round): Promise<void> {
@@ -162,15 +161,13 @@ async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise
 }
 
 /** Settles the task, unless the user has continued it by now. */
-async function endRound({ context, save }: Runner, request: RoundRequest): Promise<void> {
+function endRound({ deps }: RunContext, request: RoundRequest): void {
   const { task } = request
-  if (isCurrent(request)) {
-    if (task.status === 'running') task.status = 'done'
-    if (task.status === 'stopping') Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER })
-    task.endedAt = Date.now()
-    sumUp(task)
-    const { id, status, error } = task
-    emitTaskEvent(context.deps.emit, { taskId: id, taskEnd: { status, error } })
-  }
-  await save(task)
+  if (!isCurrent(request)) return
+  if (task.status === 'running') task.status = 'done'
+  if (task.status === 'stopping') Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER })
+  task.endedAt = Date.now()
+  sumUp(task)
+  const { id, status, error } = task
+  emitTaskEvent(deps.emit, { taskId: id, taskEnd: { status, error } })
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { type MemoryCommon, memoryCommon } from '../../../test/support/memory-common'
 import type { TaskStatus } from '../../shared/tasks'
 import { stepEvent } from './events'
@@ -7,6 +7,8 @@ import { TaskStore } from './task-store'
 import { taskSummary } from './task-views'
 
 const DAY = 86_400_000
+
+afterEach(() => void vi.useRealTimers())
 
 const storeOver = (common: MemoryCommon, scope = common.scope, running: string[] = []) =>
   new TaskStore({ ...common, getSettings: () => ({}), log: () => {}, isRunning: id => running.includes(id) }, scope)
@@ -82,6 +84,18 @@ test.each<[string, TaskStatus, Partial<LiveStep>, Partial<LiveTask>, Partial<Liv
   expect(store.find('a')!.endedAt).toBeGreaterThan(0)
 })
 
+test('a long request makes the list no longer, and stays whole', () => {
+  const common = memoryCommon()
+  const message = '请按以下资料编写方案。'.repeat(10_000)
+  const archived = { endedAt: 1, artifactsByRound: { 1: [{ path: '/方案.docx', name: '方案.docx' }] } }
+  const recent = Array.from({ length: 30 }, (_, index) => taskOf(`t${index}`))
+  add(storeOver(common), taskOf('old', { message, roundMsgs: [message], ...archived }), ...recent)
+  expect(common.records.get('tasks:__guest__')!.length).toBeLessThan(10_000)
+  const store = storeOver(common)
+  store.loadDetail(store.find('old')!)
+  expect(store.find('old')).toMatchObject({ message, steps: [], ...archived })
+})
+
 test('of more than a hundred finished tasks those that ended last stay; running ones always do', () => {
   const common = memoryCommon()
   const tasks = Array.from({ length: 102 }, (_, index) => taskOf(`t${index}`, { endedAt: 1000 + index }))
@@ -153,7 +167,8 @@ test("the guest's tasks move to a scope that has none, running ones too, and can
   ])
 })
 
-test('a full disk loses nothing: the next save writes what the last one could not', () => {
+test('a full disk loses nothing: what it refuses is saved as soon as there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const common = memoryCommon()
   let full = true
   const storeWrite: MemoryCommon['storeWrite'] = (...record) => {
@@ -166,9 +181,13 @@ test('a full disk loses nothing: the next save writes what the last one could no
   expect(() => store.save(task)).toThrow('ENOSPC')
   expect(() => store.remove([task])).toThrow('ENOSPC')
   expect(store.find('a')).toBe(task)
+  expect(() => storeOver({ ...common, storeWrite }, 'anna').adopt(store)).toThrow('ENOSPC')
+  expect(store.find('a')).toBe(task)
 
+  await store.saveNow(task)
   full = false
-  store.flush()
+  vi.advanceTimersByTime(30_000)
+  await expect.poll(() => common.records.size).toBe(2)
   const reopened = storeOver(common)
   reopened.loadDetail(reopened.find('a')!)
   expect(reopened.find('a')!.steps).toHaveLength(1)

@@ -5,11 +5,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Settings } from '../../shared/settings'
 import { type Common, GUEST_SCOPE, type Log } from '../common'
-import { errorText, truncate } from '../util'
+import { errorText } from '../util'
 import { SAVE_DEBOUNCE_MS } from './limits'
 import type { LiveTask } from './records'
 import { recoverInterrupted } from './recovery'
 import { beyondLimit, outsideRetention, trimFinishedSteps } from './retention'
+import { shortened } from './task-views'
 
 type Detail = Pick<LiveTask, 'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound'>
 
@@ -23,13 +24,16 @@ export interface TaskStoreDependencies extends Common {
   isRunning(id: string): boolean
 }
 
-const SUMMARY_LENGTH = 500
+/** After this time a save that the disk has refused is tried again. */
+const RETRY_MS = 30_000
 
 export class TaskStore {
   /** In the order of their creation. */
   readonly tasks: LiveTask[]
   /** Tasks whose details in the store are out of date. */
   private readonly _changed = new Set<LiveTask>()
+  /** Whether the stored list is out of date. */
+  private _listChanged = false
   private _timer: NodeJS.Timeout | undefined
   private _saving: Promise<void> | undefined
   private _closed = false
@@ -41,7 +45,7 @@ export class TaskStore {
     this.tasks = this._readList()
     this._moveDetailsOut()
     this._recover()
-    if (this._changed.size > 0) this._try(() => this.flush())
+    if (this._changed.size > 0) this.flush()
   }
 
   find(id: string): LiveTask | undefined {
@@ -51,13 +55,16 @@ export class TaskStore {
   /** Brings the details of a task into memory, as far as the store still has them. */
   loadDetail(task: LiveTask): void {
     if (!task._slim) return
-    const detail = this._read<Partial<Detail> | null>(this._detailKey(task.id), null)
+    const detail = this._readDetail(task)
     if (!detail) return
     task.steps = detail.steps ?? []
     task.finalText = detail.finalText ?? ''
     task.roundMsgs = detail.roundMsgs ?? []
     task.artifactsByRound = detail.artifactsByRound ?? null
-    task._slim = false
+    // The list may hold only its beginning.
+    task.message = task.roundMsgs[0] || task.message
+    // An archived task has details, but none of its steps.
+    task._slim = task.steps.length === 0 && Boolean(task.stepsCount)
   }
 
   /** Loads the details of a task that is about to change. From now on they are what memory holds. */
@@ -68,29 +75,29 @@ export class TaskStore {
 
   /** Saves a little later, together with whatever changes until then. */
   saveSoon(task: LiveTask): void {
-    this._changed.add(task)
-    this._timer ??= setTimeout(() => void this._saveInTurns(), SAVE_DEBOUNCE_MS).unref()
+    this._markChanged(task)
+    this._saveIn(SAVE_DEBOUNCE_MS)
   }
 
-  /** Saves now, for work that goes on whatever the disk says; the next save tries again. */
+  /** Saves now, for work that goes on whatever the disk says; what it refuses is tried again later. */
   saveNow(task: LiveTask): Promise<void> {
-    this._changed.add(task)
+    this._markChanged(task)
     return this._saveInTurns()
   }
 
   /** Saves before it returns. */
   save(task: LiveTask): void {
-    this._changed.add(task)
+    this._markChanged(task)
     this._writeDetail(task)
     this._writeList()
   }
 
-  /** Saves everything that waits for it. */
+  /** Saves all that isn't stored yet, also what running tasks have done since their last save. */
   flush(): void {
     clearTimeout(this._timer)
-    this._timer = undefined
+    for (const task of this.tasks) if (this._isLive(task)) this._markChanged(task)
     for (const task of [...this._changed]) this._writeDetail(task)
-    this._writeList()
+    this._try(() => this._writeList())
   }
 
   /** From now on nothing is saved: the next start goes on from what the last save has found. */
@@ -101,7 +108,8 @@ export class TaskStore {
   remove(tasks: readonly LiveTask[]): void {
     const remaining = this.tasks.filter(task => !tasks.includes(task))
     // Written first: when the disk refuses, nothing is gone.
-    this._write(this._listKey, { tasks: remaining.map(listEntry) })
+    this._write(this._listKey, { tasks: remaining.map(task => listEntry(task, !this._changed.has(task))) })
+    this._listChanged = false
     this.tasks.splice(0, Number.POSITIVE_INFINITY, ...remaining)
     for (const task of tasks) {
       this._changed.delete(task)
@@ -112,21 +120,31 @@ export class TaskStore {
   /** Takes over all tasks of another scope, running ones included. */
   adopt(other: TaskStore): void {
     const tasks = [...other.tasks]
+    // Written first: when the disk refuses, they stay where they are.
     for (const task of tasks) {
-      task.username = this.scope
-      const detail = task._slim ? other._read(other._detailKey(task.id), null) : null
+      const detail = task._slim ? other._readDetail(task) : detailOf(task)
       if (detail) this._write(this._detailKey(task.id), detail)
-      this._changed.add(task)
     }
+    const entries = [...this.tasks, ...tasks].map(task => ({ ...listEntry(task, true), username: this.scope }))
+    this._write(this._listKey, { tasks: entries })
+    for (const task of tasks) task.username = this.scope
     this.tasks.push(...tasks)
-    this.flush()
     other.remove(tasks)
+  }
+
+  private _markChanged(task: LiveTask): void {
+    this._changed.add(task)
+    this._listChanged = true
+  }
+
+  private _saveIn(ms: number): void {
+    clearTimeout(this._timer)
+    this._timer = setTimeout(() => void this._saveInTurns(), ms).unref()
   }
 
   /** Many tasks may end together. Between two records other work has its turn. */
   private _saveInTurns(): Promise<void> {
     clearTimeout(this._timer)
-    this._timer = undefined
     this._saving ??= this._writeEachInTurn()
     return this._saving
   }
@@ -142,19 +160,21 @@ export class TaskStore {
       if (this._changed.has(task)) refused.add(task)
     }
     this._saving = undefined
-    this._try(() => this._writeList())
+    if (this._listChanged) this._try(() => this._writeList())
+    if (refused.size > 0 || this._listChanged) this._saveIn(RETRY_MS)
   }
 
   private _readList(): LiveTask[] {
-    const legacy = this.scope === GUEST_SCOPE ? this._read<{ tasks?: ListEntry[] }>('tasks', {}) : {}
-    const { tasks = legacy.tasks ?? [] } = this._read<{ tasks?: ListEntry[] }>(this._listKey, {})
-    return tasks.map(entry => ({
-      finalText: '',
-      roundMsgs: [],
-      artifactsByRound: null,
+    const read = (name: string) => this._read<{ tasks?: ListEntry[] }>(name, {}).tasks
+    // Before there were scopes, the list had no name of its own.
+    const entries = read(this._listKey) ?? (this.scope === GUEST_SCOPE ? read('tasks') : undefined) ?? []
+    return entries.map(entry => ({
       ...entry,
       username: this.scope,
       steps: entry.steps ?? [],
+      finalText: entry.finalText ?? '',
+      roundMsgs: entry.roundMsgs ?? [],
+      artifactsByRound: entry.artifactsByRound ?? null,
       _slim: !entry.steps?.length,
     }))
   }
@@ -168,7 +188,7 @@ export class TaskStore {
       this._deps.log(`任务记录载入瘦身：精简 ${trimmedSteps} 个步骤、${trimmedEvents} 条过程事件`)
     }
     for (const task of whole) {
-      this._changed.add(task)
+      this._markChanged(task)
       this._writeDetail(task)
       if (!this._changed.has(task) && !isUnfinished(task)) unload(task)
     }
@@ -180,7 +200,7 @@ export class TaskStore {
     for (const task of this.tasks.filter(isUnfinished)) {
       this.hold(task)
       recoverInterrupted(task)
-      this._changed.add(task)
+      this._markChanged(task)
     }
   }
 
@@ -191,23 +211,26 @@ export class TaskStore {
       return
     }
     trimFinishedSteps(task.steps)
-    const { finalText, roundMsgs, artifactsByRound } = task
-    const steps = task.steps.map(({ abortController, ...step }) => step)
-    const written = this._try(() =>
-      this._write(this._detailKey(task.id), { steps, finalText, roundMsgs, artifactsByRound }),
-    )
-    if (written) this._changed.delete(task)
+    if (this._try(() => this._write(this._detailKey(task.id), detailOf(task)))) this._changed.delete(task)
   }
 
-  /** Old tasks lose their details here, and the oldest go. */
+  /** Old tasks are archived here, and the oldest go. */
   private _writeList(): void {
-    const finished = this.tasks.filter(task => !isUnfinished(task) && !this._deps.isRunning(task.id))
+    const finished = this.tasks.filter(task => !this._isLive(task))
     for (const task of outsideRetention(finished, this._deps.getSettings())) {
-      if (task._slim) continue
-      this._deps.storeRemove(this._detailKey(task.id))
-      unload(task)
+      if (!task._slim) this._try(() => this._archive(task))
     }
     this.remove(beyondLimit(finished))
+  }
+
+  /** Lets go of what the steps have done. The requests and the names of the files take little room. */
+  private _archive(task: LiveTask): void {
+    this._write(this._detailKey(task.id), { ...detailOf(task), steps: [], finalText: '' })
+    unload(task)
+  }
+
+  private _isLive(task: LiveTask): boolean {
+    return isUnfinished(task) || this._deps.isRunning(task.id)
   }
 
   private _try(action: () => void): boolean {
@@ -218,6 +241,10 @@ export class TaskStore {
       this._deps.log(`[run] 任务记录保存失败：${errorText(error)}`)
       return false
     }
+  }
+
+  private _readDetail({ id }: LiveTask): Partial<Detail> | null {
+    return this._read<Partial<Detail> | null>(this._detailKey(id), null)
   }
 
   private _read<T>(name: string, fallback: T): T {
@@ -239,19 +266,22 @@ export class TaskStore {
 
 const isUnfinished = ({ status }: LiveTask): boolean => status === 'running' || status === 'stopping'
 
-function listEntry(task: LiveTask): ListEntry {
+function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): Detail {
+  return { steps: steps.map(({ abortController, ...step }) => step), finalText, roundMsgs, artifactsByRound }
+}
+
+/**
+ * The list is written all the time and read at every start, so it stays small: of a long request it holds the beginning,
+ * once the details are stored, where it is the first of all requests.
+ */
+function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
   const { finalText, roundMsgs, artifactsByRound, _gateText, _tvKbIds, ...entry } = task
+  if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
   if (task._slim) return entry
-  return {
-    ...entry,
-    steps: [],
-    stepsCount: task.steps.length,
-    summary: truncate(finalText, SUMMARY_LENGTH),
-    _slim: true,
-  }
+  return { ...entry, steps: [], stepsCount: task.steps.length, summary: shortened(finalText), _slim: true }
 }
 
 /** Leaves in memory what the list holds. References to the task stay good. */
 function unload(task: LiveTask): void {
-  Object.assign(task, { finalText: '', roundMsgs: [], artifactsByRound: null }, listEntry(task))
+  Object.assign(task, { finalText: '', roundMsgs: [], artifactsByRound: null }, listEntry(task, true))
 }

@@ -4,15 +4,20 @@ import { basename } from 'node:path'
 import type { TaskDetail, TaskSummary } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tool-results'
 import { pathKey } from '../paths'
+import { truncate } from '../util'
 import type { LiveTask } from './records'
 
 const SHOWN_EVENTS = 2000
+const LISTED_CHARS = 500
+
+/** A long text as a list of tasks holds it. */
+export const shortened = (text: string): string => truncate(text, LISTED_CHARS)
 
 export const taskSummary = (task: LiveTask): TaskSummary => ({
   id: task.id,
   status: task.status,
   mode: task.mode,
-  message: task.message,
+  message: shortened(task.message),
   createdAt: task.createdAt,
   endedAt: task.endedAt,
   stepCount: task._slim ? (task.stepsCount ?? 0) : task.steps.length,
@@ -36,20 +41,22 @@ export function extractArtifacts({ steps, artifactsByRound }: LiveTask): TaskDet
     .filter(({ type, data }) => type === 'tool/result' && data)
     .map(({ data }) => readToolResult(data))
     .flatMap(({ path, output }) => [path, ...pathsIn(output)])
-    .filter(isFile)
   const recorded = Object.values(artifactsByRound ?? {})
     .flat()
     .flatMap(({ path }) => path || [])
     .filter(existsSync)
-  const paths = new Map([...named, ...recorded].map(path => [pathKey(path), path]))
+  // Scripts list the same files again and again, and each question to the disk takes its time.
+  const files = [...new Set(named)].filter(isFile)
+  const paths = new Map([...files, ...recorded].map(path => [pathKey(path), path]))
   return [...paths.values()].map(path => ({ path, name: basename(path) }))
 }
 
+/** Two slashes would lead to another machine: asking whether such a file exists can take very long. */
+const PATH = /(?<!\S)(?:[A-Za-z]:[\\/]|[\\/](?![\\/]))\S*/g
+
 function pathsIn(output: string): string[] {
-  const pieces = output.split(/\s+/)
-  const paths = pieces.map(piece => piece.replace(/[`"',，。;；]$/, ''))
-  // Two slashes would lead to another machine: asking whether such a file exists can take very long.
-  return [...new Set(paths)].filter(path => path.length >= 4 && /^([A-Za-z]:[\\/]|[\\/](?![\\/]))/.test(path))
+  const paths = output.match(PATH) ?? []
+  return paths.map(path => path.replace(/[`"',，。;；]$/, '')).filter(path => path.length >= 4)
 }
 
 const isFile = (path: string): boolean => existsSync(path) && statSync(path).isFile()

@@ -32,8 +32,9 @@ export function autoResumeReason(failure: Failure): string {
 /** The end of what the model has written in this step, as its events tell: without the platform's own notices. */
 export function stepPushedTextTail(step: Pick<LiveStep, 'events' | '_accText'>, maxLength = 2500): string {
   const text = streamedText(step)
-    .replace(/\n*【软件自动续接[\s\S]{0,600}?如需中止：[^\n]*\n?/g, '\n')
-    .replace(/\n*【软件自动续接[^\n]*\n?/g, '\n')
+    // Looked for where line breaks begin: models that lose their way write thousands of them.
+    .replace(/(?<!\n)\n*【软件自动续接[\s\S]{0,600}?如需中止：[^\n]*\n?/g, '\n')
+    .replace(/(?<!\n)\n*【软件自动续接[^\n]*\n?/g, '\n')
     .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
   return text.slice(-maxLength)
 }
