@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
-import { clamp, escapeRegExp, estimateTokens, isInside, readTextFileSafe, truncate } from './util'
+import { clamp, escapeRegExp, estimateTokens, iconOf, isInside, readTextFileSafe, truncate } from './util'
 
 test('isInside judges by where links really lead, whether or not the file exists yet', () => {
   const folder = scratchDir()
@@ -61,6 +61,7 @@ test.each([
 test('texts are cut and escaped', () => {
   expect(truncate('a'.repeat(201))).toBe(`${'a'.repeat(200)}…`)
   expect(truncate('a'.repeat(200))).toBe('a'.repeat(200))
+  expect(iconOf(' 👩‍💻 ')).toBe('👩\u200D')
   const text = '.*+?^$ {}()|[]\\'
   expect(new RegExp(`^${escapeRegExp(text)}$`).test(text)).toBe(true)
   expect(clamp(2.5, 0, 10, 1)).toBe(3)

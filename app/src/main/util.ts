@@ -99,6 +99,13 @@ export function truncate(text: string | null | undefined, max = 200): string {
   return text.length > max ? `${text.slice(0, max)}…` : text
 }
 
+/** A sign or two to stand before a name; never half a character, which would show as a question mark. */
+export const iconOf = (text: string): string =>
+  text
+    .trim()
+    .slice(0, 4)
+    .replace(/[\uD800-\uDBFF]$/, '')
+
 /** What went wrong, as a person can use it: `fetch` says "fetch failed" and keeps the reason to itself. */
 export function errorText(error: unknown): string {
   if (!(error instanceof Error)) return String(error)

@@ -9,7 +9,7 @@ import type {
   WorkflowSummary,
 } from '../shared/workflows'
 import type { Common } from './common'
-import { readTextFileSafe, uuid } from './util'
+import { iconOf, readTextFileSafe, uuid } from './util'
 
 const MAX_MEMORY_CHARS = 50_000
 /** No character of a text takes more bytes for each of its UTF-16 units. */
@@ -48,7 +48,7 @@ export class WorkflowsService {
     const workflow: WorkflowRecord = {
       id: input.id || uuid(),
       name,
-      icon: (input.icon ?? '').trim().slice(0, 4),
+      icon: iconOf(input.icon ?? ''),
       description: (input.description ?? '').trim(),
       steps: structuredClone(steps),
       memoryText: (input.memoryText ?? '').trim(),
@@ -74,10 +74,10 @@ export class WorkflowsService {
 }
 
 /** Agents and models are not looked up: they may be missing now and there again when the workflow runs. */
-function checkStep(step: WorkflowStep): void {
-  if (step.type === 'agent') {
+function checkStep(step: WorkflowStep | null): void {
+  if (step?.type === 'agent') {
     if (!step.agentId) throw new Error('步骤未选择 Agent')
-  } else if (step.type === 'manual') {
+  } else if (step?.type === 'manual') {
     if (!step.modelConfigId) throw new Error('手动组合步骤未选择模型')
   } else {
     throw new Error('步骤类型无效')

@@ -2,6 +2,7 @@
  * What an agent's record holds, whatever came in: from the page, from another machine, from an older version.
  */
 import type { AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
+import { iconOf } from '../util'
 
 export const MAX_MEMORY_CHARS = 50_000
 const MAX_MEMORY_FILES = 20
@@ -18,7 +19,7 @@ export function normaliseAgent(input: AgentInput): AgentFields {
   const pluginId = trimmed(input.pluginId)
   return {
     name: trimmed(input.name),
-    icon: trimmed(input.icon).slice(0, 4),
+    icon: iconOf(asText(input.icon)),
     description: trimmed(input.description),
     modelConfigId: asText(input.modelConfigId),
     modelKind: input.modelKind === 'image' || input.modelKind === 'video' ? input.modelKind : 'chat',
