@@ -138,8 +138,9 @@ test('a write that fails leaves the record as it was', () => {
   const store = new SecureStore(folder)
   store.write(protector, 'settings', 'old')
   mkdirSync(join(folder, 'settings.enc.tmp'))
-  expect(() => store.write(protector, 'settings', 'new')).toThrow()
+  expect(() => store.write(protector, 'settings', 'new')).toThrow('EISDIR')
   expect(store.read(protector, 'settings')).toBe('old')
+  expect(namesIn(folder)).toEqual(['settings.enc', 'vault.key'])
 })
 
 test('records under their raw names are found and removed, but nothing outside the folder', () => {

@@ -152,8 +152,14 @@ function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
 /** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
 export function replaceFile(file: string, content: string): void {
   const temporary = `${file}.tmp`
-  writeFileSync(temporary, content, { flush: true })
-  renameSync(temporary, file)
+  try {
+    writeFileSync(temporary, content, { flush: true })
+    renameSync(temporary, file)
+  } catch (error) {
+    // On a full disk, the piece that was written would keep everybody else from saving.
+    rmSync(temporary, { force: true, recursive: true })
+    throw error
+  }
 }
 
 /** Keeps what is about to be overwritten, under a name that neither counts as a record nor as an old backup. */
