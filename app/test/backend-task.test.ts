@@ -22,7 +22,7 @@ async function routedTasks(script: Script) {
     home,
     userDataDir,
     async [Symbol.asyncDispose]() {
-      runner.run.dispose()
+      await runner.run.dispose()
       await server.close()
     },
   }
