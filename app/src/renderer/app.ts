@@ -17,6 +17,7 @@ import {
   stopTask,
   syncRunUI,
   updateContBar,
+  watchChat,
 } from './console/chat'
 import { copyProcessText, renderTaskList, switchPanelTab, switchSubTab, watchTaskPanel } from './console/panel'
 import {
@@ -82,5 +83,6 @@ offerPageFunctions({
 
 watchForErrors()
 watchCloseButtons()
+watchChat()
 watchTaskPanel()
 document.addEventListener('DOMContentLoaded', bootstrap)

@@ -25,26 +25,41 @@ export function beforeNextPaint(work: () => void): void {
   waiting.add(work)
 }
 
-/** Where each box was when the page last brought it to its end. */
-const broughtTo = new WeakMap<HTMLElement, number>()
-
 /** Who reads the end of a box stays at its end when it grows. Who has scrolled up isn't moved. */
 export function followEnd(box: HTMLElement | readonly HTMLElement[], change: () => void): void {
-  // Measured together, because every change makes the next measuring a slow one.
-  const followed = [box].flat().filter(isAtEnd)
+  const followed = [box].flat().filter(each => readingOf(each).followsEnd)
   change()
   followed.forEach(scrollToEnd)
 }
 
 export function scrollToEnd(box: HTMLElement): void {
+  readingOf(box).followsEnd = true
   box.scrollTop = box.scrollHeight
-  broughtTo.set(box, box.scrollTop)
 }
 
-function isAtEnd(box: HTMLElement): boolean {
-  const { scrollTop } = box
-  const left = box.scrollHeight - box.clientHeight - scrollTop
-  // Who moves up slowly must get away from the end too.
-  const hasMovedUp = scrollTop < (broughtTo.get(box) ?? 0) - 1
-  return left <= 1 || (left < NEAR_END && !hasMovedUp)
+interface Reading {
+  followsEnd: boolean
+  top: number
 }
+
+const readings = new WeakMap<HTMLElement, Reading>()
+
+/** Kept up to date by the box's own events: measuring it before every change would cost a layout each time. */
+function readingOf(box: HTMLElement): Reading {
+  const known = readings.get(box)
+  if (known) return known
+  const reading = { followsEnd: below(box) < NEAR_END, top: box.scrollTop }
+  readings.set(box, reading)
+  box.addEventListener('scroll', () => {
+    const rest = below(box)
+    // However little somebody moves up, it leads away from the end. A box that has become shorter is at its end still.
+    if (box.scrollTop < reading.top) reading.followsEnd = rest <= 1
+    else if (rest < NEAR_END) reading.followsEnd = true
+    reading.top = box.scrollTop
+  })
+  return reading
+}
+
+/** How much there is to read below what the box shows. */
+const below = ({ scrollHeight, clientHeight, scrollTop }: HTMLElement): number =>
+  scrollHeight - clientHeight - scrollTop

@@ -45,6 +45,12 @@ export function flushChatPaint(): void {
   if (isOther) scrollToEnd(area)
 }
 
+/** The room for the chat changes with what stands below it. */
+export function watchChat(): void {
+  const area = $('#chat-messages')
+  new ResizeObserver(() => followEnd(area, () => {})).observe(area)
+}
+
 /** Whoever sends something wants to see it. */
 export function scrollChatToEnd(): void {
   flushChatPaint()
