@@ -14,7 +14,7 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { modeText, numbered, tokenSentence } from './figures'
+import { modeText, numbered, strOf, tokenSentence } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { renderProcessView } from './process-view'
 import { renderResultView } from './result-view'
@@ -70,7 +70,7 @@ export function renderTaskDetail(task: TaskDetail): void {
 }
 
 const head = (task: TaskDetail): Markup => html`
-  <h3 translate="no">${task.message.slice(0, 60)}</h3>
+  <h3 translate="no">${strOf(task.message).slice(0, 60)}</h3>
   <div class="facts">
     ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
     ${fact('模式', html`${modeText(task.mode)}${task.workflowName && verbatim(task.workflowName)}`)}

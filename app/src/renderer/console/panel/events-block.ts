@@ -2,6 +2,7 @@
 import type { StepEvent } from '../../../shared/tasks'
 import { fmtTime, html, type Markup } from '../../common'
 import { renderEventLine } from './event-line'
+import { said } from './parts'
 
 const EVENT_TEXT_KEEP = 20_000
 const EVENT_REASON_KEEP = 20_000
@@ -45,17 +46,11 @@ export function renderEventsHtml(events: readonly StepEvent[]): Markup {
 }
 
 function streamBlock({ stream, text, time }: Exclude<EventBlock, { line: Markup }>): Markup {
+  const most = stream === 'text-delta' ? EVENT_TEXT_KEEP : EVENT_REASON_KEEP
+  const end = html`${text.length > most && '…（前文已省略）'}${said(text.slice(-most))}`
   if (stream === 'text-delta') {
-    return html`
-      <div class="event plain"><time>${fmtTime(time)}</time><div>✍ 正文（${text.length} 字，合并显示）：<div
-        class="said" translate="no">${endOf(text, EVENT_TEXT_KEEP)}</div></div></div>`
+    const label = `✍ 正文（${text.length} 字，合并显示）：`
+    return html`<div class="event plain"><time>${fmtTime(time)}</time><div>${label}${end}</div></div>`
   }
-  return html`
-    <details class="fold">
-      <summary>🧠 思考过程（${text.length} 字，点击展开/收起）</summary>
-      <div class="said" translate="no">${endOf(text, EVENT_REASON_KEEP)}</div>
-    </details>`
+  return html`<details class="fold"><summary>🧠 思考过程（${text.length} 字，点击展开/收起）</summary><div>${end}</div></details>`
 }
-
-const endOf = (text: string, most: number): string =>
-  text.length > most ? `…（前文已省略）${text.slice(-most)}` : text

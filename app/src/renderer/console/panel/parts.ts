@@ -1,6 +1,6 @@
 /** What the views of a task are put together from. */
 import type { TaskStatus } from '../../../shared/tasks'
-import { followEnd, html, type Markup, redraw, setMarkup, state, verbatim } from '../../common'
+import { followEnd, html, type Markup, redraw, sameMarkup, setMarkup, state, verbatim } from '../../common'
 import { statusColor, taskStatusText } from './figures'
 
 type Content = string | number | Markup
@@ -27,13 +27,19 @@ export const continuationMark = (taskId: string): Markup => html`
 export const stepHead = (title: Markup, modelLabel: string, tokens: string): Markup => html`
   <strong>${title}</strong><span class="faint">${verbatim(modelLabel)}｜Token ${tokens}</span>`
 
+const drawn = new WeakMap<Element, { markup: Markup; first: Element | null }>()
+
 /** The same task drawn again leaves its reader in place. Answers whether it is another one. */
 export function drawForTask(element: HTMLElement, taskId: string, markup: Markup): boolean {
   const isOther = element.dataset.task !== taskId
+  const before = drawn.get(element)
   if (isOther) {
     element.dataset.task = taskId
     setMarkup(element, markup)
     element.scrollTop = 0
-  } else followEnd(element, () => redraw(element, markup))
+  } else if (!before || before.first !== element.firstElementChild || !sameMarkup(before.markup, markup)) {
+    followEnd(element, () => redraw(element, markup))
+  }
+  drawn.set(element, { markup, first: element.firstElementChild })
   return isOther
 }

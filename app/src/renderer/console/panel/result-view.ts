@@ -37,7 +37,7 @@ export function renderResultView(task: TaskDetail): void {
     body,
     task.id,
     html`
-      ${fact(__i18n.t('task.request'), said(task.message))}
+      ${fact(__i18n.t('task.request'), said(strOf(task.message)))}
       ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
       ${task.projectDir && folder(task.projectDir)}
       ${rounds > 1 && fact('续接轮次', `${numbered('task.rounds', rounds)} · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}

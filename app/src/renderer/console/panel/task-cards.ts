@@ -1,7 +1,7 @@
 /** How the task list looks: the bar above it, and a card for each task. */
 import type { TaskSummary } from '../../../shared/tasks'
 import { fmtDate, html, type Markup } from '../../common'
-import { isTerminalStatus, numbered, statusColor, taskStatusText, tokText } from './figures'
+import { isTerminalStatus, numbered, statusColor, strOf, taskStatusText, tokText } from './figures'
 
 export interface CardMarks {
   /** On screen. */
@@ -30,7 +30,7 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
       data-id="${task.id}">
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
-        <button type="button" class="task-open" translate="no">${task.message.slice(0, 50)}</button>
+        <button type="button" class="task-open" translate="no">${strOf(task.message).slice(0, 50)}</button>
         ${
           roundsOf(task) > 1 &&
           html`<span class="tag" title="${numbered('task.rounds.title', roundsOf(task))}"

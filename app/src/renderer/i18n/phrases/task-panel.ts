@@ -86,6 +86,7 @@ export const taskPanel: Phrases = [
   ['片段', 'Passage '],
   ['（更早的过程行已省略，仅显示最近 ', '(only the last '],
   [' 块）', ' are shown)'],
+  ['…（前文已省略）', '… (the beginning is left out)'],
   ['✍ 正文（', '✍ Text ('],
   [' 字，合并显示）：', ' characters)'],
 
