@@ -2,16 +2,16 @@
  * The right panel: the task list, and the process and result of one task. The chat imports its functions from here; the
  * panel calls the chat's by name, through the page's table.
  */
+import { watchResultView } from './result-view'
+import { watchTaskList } from './task-list'
+
 export { copyProcessText } from './copy-process'
 export { loadTaskDetail } from './detail'
 export { renderEventLine } from './event-line'
-export { isTerminalStatus, taskStatusText, tokOf, tokText } from './figures'
+export { isTerminalStatus } from './figures'
 export { renderLiveProcess, renderProcessFromModel } from './live-view'
 export { renderProcessEmpty, switchPanelTab, switchSubTab } from './tabs'
 export { refreshTaskList, renderTaskList, scheduleTaskListRender } from './task-list'
-
-import { watchResultView } from './result-view'
-import { watchTaskList } from './task-list'
 
 /** Once, when the page starts. */
 export function watchTaskPanel(): void {
