@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { StepEvent, TaskEvent } from '../../shared/tasks'
 import { deltaEvent, pushStepEvent, stepEvent, streamedText } from './events'
 import type { LiveStep, LiveTask } from './records'
@@ -30,4 +30,20 @@ test('beyond the cap pieces are merged, each kind by itself, and out before anyt
   expect(sent.map(({ event }) => shown(event!))).toEqual(recorded)
   expect(sent[0]).toMatchObject({ taskId: 't', stepIndex: 3 })
   expect(step.eventsOmitted).toBe(7)
+})
+
+test('beyond the cap a slow answer is sent on once a second', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const sent: TaskEvent[] = []
+  const step = { events: Array.from({ length: 1500 }, () => stepEvent('tool/call', {})) } as unknown as LiveStep
+  for (let piece = 0; piece < 25; piece++) {
+    pushStepEvent((_name, payload) => sent.push(payload as TaskEvent), step, null, deltaEvent('text-delta', '字'))
+    vi.advanceTimersByTime(100)
+  }
+  expect(sent.map(({ event }) => shown(event!))).toEqual([
+    'ev/meta',
+    `text-delta:${'字'.repeat(11)}`,
+    `text-delta:${'字'.repeat(10)}`,
+  ])
 })

@@ -9,6 +9,9 @@ import type { LiveStep, LiveTask } from './records'
 
 type DeltaType = 'text-delta' | 'reasoning-delta'
 
+/** However slowly a long answer comes, whoever reads it sees it grow. */
+const LONGEST_SILENCE_MS = 1000
+
 const HELD_BACK = { 'text-delta': '_accText', 'reasoning-delta': '_accReason' } as const
 const MERGE_NOTICE = '（流式输出过长：后续文本分片已由软件自动合并显示，不再逐条记录，避免界面卡顿与文件膨胀）'
 
@@ -33,7 +36,10 @@ export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask 
   step[member] = heldBack
   step.eventsOmitted = (step.eventsOmitted ?? 0) + 1
   if (step.eventsOmitted === 1) record(emit, step, task, stepEvent('ev/meta', { text: MERGE_NOTICE }))
-  if (heldBack.length >= EVENT_HEARTBEAT_CHARS) release(emit, step, task, delta)
+  const now = Date.now()
+  step._releasedAt ??= now
+  const isDue = heldBack.length >= EVENT_HEARTBEAT_CHARS || now - step._releasedAt >= LONGEST_SILENCE_MS
+  if (isDue) release(emit, step, task, delta)
 }
 
 export function flushDeltaRemainder(emit: Emit, step: LiveStep, task: LiveTask | null): void {
@@ -45,6 +51,7 @@ function release(emit: Emit, step: LiveStep, task: LiveTask | null, type: DeltaT
   const text = step[HELD_BACK[type]]
   if (!text) return
   step[HELD_BACK[type]] = ''
+  step._releasedAt = Date.now()
   record(emit, step, task, deltaEvent(type, text))
 }
 

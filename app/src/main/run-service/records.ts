@@ -5,6 +5,8 @@ export interface LiveStep extends TaskStep {
   /** Streamed text and reasoning that is merged and not yet sent on. */
   _accText?: string
   _accReason?: string
+  /** When the last of it was sent on. */
+  _releasedAt?: number
   /** What a direct model step has written so far, kept when it is cut, runs out of time or is resumed. */
   _partialText?: string
   _autoResumeChars?: number

@@ -35,6 +35,7 @@ export function trimFinishedSteps(steps: LiveStep[]): { trimmedSteps: number; tr
 function trimStep(step: LiveStep): number {
   delete step._accText
   delete step._accReason
+  delete step._releasedAt
   delete step._partialText
   const events = step.events ?? []
   // An earlier trim left a notice at their head.

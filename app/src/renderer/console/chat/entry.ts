@@ -8,7 +8,7 @@ export interface PaintedEntry {
   update(): unknown
 }
 
-const BURST_FRAMES = 8
+const BURST_FRAMES = 12
 
 export function paintEntry(entry: ChatEntry): PaintedEntry {
   switch (entry.kind) {
