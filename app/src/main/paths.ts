@@ -26,6 +26,10 @@ export function pathKey(file: string, path: PlatformPath = nodePath): string {
   return (/^[A-Za-z]:$/.test(trimmed) ? `${trimmed}\\` : trimmed).toLowerCase()
 }
 
+/** The form of a file's name that its spellings share within one folder. */
+export const nameKey = (name: string, path: PlatformPath = nodePath): string =>
+  isWindows(path) ? name.toLowerCase() : name
+
 export const samePath = (a: string, b: string, path: PlatformPath = nodePath): boolean =>
   a !== '' && pathKey(a, path) === pathKey(b, path)
 

@@ -7,12 +7,14 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join, parse, resolve } from 'node:path'
+import { nameKey } from '../paths'
 import { ensureDir } from '../util'
 
 export const SKILL_FILE = 'SKILL.md'
@@ -33,8 +35,8 @@ export const isPlainName = (name: string): boolean => name !== '' && name !== '.
 /** Fails when a folder can't be listed: what is in it then is unknown, which isn't the same as nothing. */
 export function findSkills(enabledDir: string, disabledDir: string): FoundSkill[] {
   const enabled = skillsIn(enabledDir, true)
-  const names = new Set(enabled.map(({ name }) => name))
-  return [...enabled, ...skillsIn(disabledDir, false).filter(({ name }) => !names.has(name))]
+  const names = new Set(enabled.map(({ name }) => nameKey(name)))
+  return [...enabled, ...skillsIn(disabledDir, false).filter(({ name }) => !names.has(nameKey(name)))]
 }
 
 const skillsIn = (dir: string, enabled: boolean): FoundSkill[] =>
@@ -91,13 +93,16 @@ export function copySkill(from: string, to: string): void {
   if (!existsSync(join(to, SKILL_FILE))) throw new Error(`技能未能复制到 ${to}`)
 }
 
-function copyFiles(from: string, to: string): void {
+function copyFiles(from: string, to: string, above: readonly string[] = []): void {
+  const here = realpathSync(from)
+  // A link to a folder above would never end.
+  if (above.includes(here)) return
   mkdirSync(to, { recursive: true })
   for (const name of readdirSync(from)) {
     if (SKIPPED_NAMES.has(name)) continue
     const source = join(from, name)
     try {
-      if (statSync(source).isDirectory()) copyFiles(source, join(to, name))
+      if (statSync(source).isDirectory()) copyFiles(source, join(to, name), [...above, here])
       else writeFileSync(join(to, name), readFileSync(source))
     } catch {
       // Held by another program, or a link to nothing.

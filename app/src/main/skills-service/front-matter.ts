@@ -58,7 +58,7 @@ function pairOf(line: string): [key: string, value: string] {
   const colon = line.indexOf(':')
   if (colon < 0) return ['', '']
   const value = line.slice(colon + 1).trim()
-  return [line.slice(0, colon).trim(), /^(["']).*\1$/.test(value) && value.length > 1 ? value.slice(1, -1) : value]
+  return [line.slice(0, colon).trim(), /^(["']).*\1$/.test(value) ? value.slice(1, -1) : value]
 }
 
 /** Changes the line that counts, which is the last one with this key, or adds one. */

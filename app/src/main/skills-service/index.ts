@@ -14,9 +14,19 @@ import type {
   SkillView,
 } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../common'
+import { isFileName, samePath } from '../paths'
 import { replaceFile } from '../storage'
 import { ensureDir } from '../util'
-import { deleteSubfolders, findSkills, isFolder, isPlainName, listFolders, moveFolder, SKILL_FILE } from './folders'
+import {
+  deleteSubfolders,
+  type FoundSkill,
+  findSkills,
+  isFolder,
+  isPlainName,
+  listFolders,
+  moveFolder,
+  SKILL_FILE,
+} from './folders'
 import { isSkillName, parseSkillFrontmatter, updateFrontMatter } from './front-matter'
 import { type InstallContext, installSkill } from './install'
 import { changeOwners, type Owners } from './owners'
@@ -72,19 +82,23 @@ export class SkillsService {
 
   list(): SkillView[] {
     this._records.ensureScope()
-    this._rebuild()
+    const found = this._findSkills()
+    if (found) this._rebuild(found)
+    const names = found && new Set(found.map(({ name }) => name))
     const { registry, fromPackages } = this._records
-    return registry.map(skill => ({
-      ...skill,
-      protected: this._isProtected(skill.name),
-      thirdParty: fromPackages.includes(skill.name),
-      localRules: [],
-    }))
+    return registry
+      .filter(({ name }) => names?.has(name) ?? true)
+      .map(skill => ({
+        ...skill,
+        protected: this._isProtected(skill.name),
+        thirdParty: fromPackages.includes(skill.name),
+        localRules: [],
+      }))
   }
 
   toggle(id: string): SkillView[] {
     this._records.ensureScope()
-    const skill = this._records.find(id)
+    const skill = this._findWithinReach(id)
     const [enabled, disabled] = this._places.of(skill.name)
     const [from, to] = skill.enabled ? [enabled, disabled] : [disabled, enabled]
     if (isFolder(from)) moveFolder(from, to)
@@ -94,7 +108,7 @@ export class SkillsService {
 
   remove(id: string): SkillView[] {
     this._records.ensureScope()
-    const { name, source } = this._records.find(id)
+    const { name, source } = this._findWithinReach(id)
     if (this._isProtected(name)) throw new Error('该技能为系统技能，不可删除')
     for (const copy of this._places.copiesOf(name)) rmSync(copy, { recursive: true, force: true })
     this._records.saveRegistry(this._records.registry.filter(skill => skill.id !== id))
@@ -178,8 +192,9 @@ export class SkillsService {
     if (this._deps.protectedSkills.has(from)) {
       throw new Error('系统内置技能不可改名（仅用户上传/创建的技能可设为自定义系统技能）')
     }
-    if (to !== from && this._places.copiesOf(to).length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
     const folder = this._places.folderOf(from)
+    const others = this._places.copiesOf(to).filter(copy => !samePath(copy, folder ?? ''))
+    if (to !== from && others.length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
     if (!folder) throw new Error('技能不存在或已被删除')
 
     const renamed = join(dirname(folder), to)
@@ -193,8 +208,8 @@ export class SkillsService {
       if (to !== from) renameSync(renamed, folder)
       throw error
     }
-    const others = this._records.customSystem.filter(other => other !== from && other !== to)
-    this._records.saveCustomSystem([...others, to])
+    const system = this._records.customSystem.filter(other => other !== from && other !== to)
+    this._records.saveCustomSystem([...system, to])
     return this.list()
   }
 
@@ -217,7 +232,7 @@ export class SkillsService {
     ensureDir(this.dshSkillsDir())
     const imported = entries
       .map(({ name, dir }) => ({ name: String(name ?? '').trim(), dir: String(dir ?? '').trim() }))
-      .filter(({ name, dir }) => isPlainName(name) && dir && existsSync(join(dir, SKILL_FILE)))
+      .filter(({ name, dir }) => isPlainName(name) && isFileName(name) && dir && existsSync(join(dir, SKILL_FILE)))
       .filter(entry => importPackaged(this._places, entry, this._deps.protectedSkills.has(entry.name)))
       .map(({ name }) => name)
     this._records.saveCustomSystem([...new Set([...this._records.customSystem, ...imported])])
@@ -242,10 +257,19 @@ export class SkillsService {
     return this.list()
   }
 
-  /** Writes only what has changed, and nothing at all while the folders can't be listed. */
-  private _rebuild(): void {
-    const skills = this._findSkills()
-    if (!skills) return
+  /** While the folder is away, a change would seem to work and be undone as soon as it is back. */
+  private _findWithinReach(id: string): SkillRecord {
+    listFolders(this.dshSkillsDir())
+    return this._records.find(id)
+  }
+
+  /** Writes only what has changed. */
+  private _rebuild(found: FoundSkill[]): void {
+    const skills = found.map(({ name, folder, stamp, enabled }) => ({
+      name,
+      enabled,
+      description: this._describe(folder, stamp),
+    }))
     const { registry } = this._records
     let rebuilt: SkillRecord[] = []
     this._changeOwners((owners, scope) => {
@@ -253,18 +277,16 @@ export class SkillsService {
         scope,
         singleUser: this._deps.singleUser ?? true,
         isShipped: name => this._places.isShipped(name),
+        hasFolder: name => this._places.folderOf(name) !== undefined,
       })
     })
     if (JSON.stringify(rebuilt) !== JSON.stringify(registry)) this._records.saveRegistry(rebuilt)
   }
 
-  private _findSkills() {
+  /** Nothing while the folders can't be listed; the registry then stands as it is. */
+  private _findSkills(): FoundSkill[] | undefined {
     try {
-      return findSkills(this.dshSkillsDir(), this.disabledDir()).map(({ name, folder, stamp, enabled }) => ({
-        name,
-        enabled,
-        description: this._describe(folder, stamp),
-      }))
+      return findSkills(this.dshSkillsDir(), this.disabledDir())
     } catch {
       return undefined
     }

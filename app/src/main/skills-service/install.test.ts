@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Zippable, zipSync } from 'fflate'
 import { describe, expect, test, vi } from 'vitest'
@@ -23,27 +23,45 @@ describe('a zip file', () => {
       'repo-main/.claude/skills/deep/SKILL.md': bytes(skillText('deep')),
       'repo-main/report/SKILL.md': bytes(skillText('report')),
       'repo-main/report/scripts/run.py': bytes('print(1)'),
+      'repo-main/report/also.md': link('guide.md'),
       'repo-main/report/guide.md': link('../docs/guide.md'),
       'repo-main/report/loop': link('.'),
       'repo-main/docs/guide.md': bytes('How to'),
     })
     expect(await skills.upload({ files: [file] })).toMatchObject([{ name: 'report', source: 'user', enabled: true }])
-    expect(filesIn(join(enabled, 'report'))).toEqual(['SKILL.md', 'guide.md', 'scripts', join('scripts', 'run.py')])
-    expect(readFileSync(join(enabled, 'report', 'guide.md'), 'utf8')).toBe('How to')
+    expect(filesIn(join(enabled, 'report'))).toEqual([
+      'SKILL.md',
+      'also.md',
+      'guide.md',
+      'scripts',
+      join('scripts', 'run.py'),
+    ])
+    expect(readFileSync(join(enabled, 'report', 'also.md'), 'utf8')).toBe('How to')
     expect(readdirSync(stage)).toEqual([])
   })
 
-  test('may name its files in GBK', async () => {
+  const gbk = { 通知: [0xcd, 0xa8, 0xd6, 0xaa], 说明: [0xcb, 0xb5, 0xc3, 0xf7] }
+  test.each<[string, number, number[], number[], string[]]>([
+    // By itself, the first of the two names could be UTF-8.
+    ['GBK', 0, gbk.通知, gbk.说明, ['SKILL.md', '说明.md']],
+    ['GBK that could be UTF-8', 0, gbk.通知, gbk.通知, ['SKILL.md', '通知.md']],
+    ['UTF-8', 0, [...bytes('报告')], [...bytes('说明')], ['SKILL.md', '说明.md']],
+    ['UTF-8 with nothing but accents', 3, [...bytes('éé')], [...bytes('éé')], ['SKILL.md', 'éé.md']],
+  ])('may name its files in %s without saying so', async (_what, os, folder, file, expected) => {
     const { skills, enabled } = skillMachine()
-    // Plain letters go in; the bytes of 报告 and 说明 then take their places.
-    const archive = Buffer.from(zipSync({ 'abcd/SKILL.md': bytes(skillText('report')), 'abcd/efgh.md': bytes('x') }))
-    const replace = (letters: string, gbk: number[]) => {
-      for (let at = archive.indexOf(letters); at >= 0; at = archive.indexOf(letters)) Buffer.from(gbk).copy(archive, at)
+    // Plain letters go in, and other bytes then take their places.
+    const letters = ['x'.repeat(folder.length), 'y'.repeat(file.length)] as const
+    const entries = { [`${letters[0]}/SKILL.md`]: skillText('report'), [`${letters[0]}/${letters[1]}.md`]: '' }
+    const archive = Buffer.from(
+      zipSync(Object.fromEntries(Object.entries(entries).map(([name, text]) => [name, [bytes(text), { os }]]))),
+    )
+    const replace = (text: string, name: number[]) => {
+      for (let at = archive.indexOf(text); at >= 0; at = archive.indexOf(text)) Buffer.from(name).copy(archive, at)
     }
-    replace('abcd', [0xb1, 0xa8, 0xb8, 0xe6])
-    replace('efgh', [0xcb, 0xb5, 0xc3, 0xf7])
+    replace(letters[0], folder)
+    replace(letters[1], file)
     await skills.upload({ files: [zipFile(archive)] })
-    expect(filesIn(join(enabled, 'report'))).toEqual(['SKILL.md', '说明.md'])
+    expect(filesIn(join(enabled, 'report'))).toEqual(expected)
   })
 
   test.each<[string, Zippable, string]>([
@@ -117,6 +135,16 @@ describe('a folder or a file', () => {
     expect(named('a').description).toBe('new')
     expect(filesIn(join(enabled, 'a'))).toEqual(['SKILL.md', 'x.txt'])
   })
+})
+
+test('a link to a folder serves as well, and what a cut-off install has left is gone', async () => {
+  const { skills, enabled, stage } = skillMachine()
+  writeFiles(stage, { 'unzip-1-abcdef/half.txt': '' })
+  const source = writeFiles(scratchDir(), { 'real/SKILL.md': skillText('a') })
+  symlinkSync('real', join(source, 'link'))
+  await skills.installFromDir(join(source, 'link'))
+  expect(filesIn(join(enabled, 'a'))).toEqual(['SKILL.md'])
+  expect(readdirSync(stage)).toEqual([])
 })
 
 describe('overwriting', () => {

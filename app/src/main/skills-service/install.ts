@@ -1,6 +1,7 @@
 /**
  * Installing a skill of the user's own.
  */
+import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
 import type { Emit } from '../common'
@@ -19,6 +20,8 @@ export interface InstallContext {
   places: SkillPlaces
   records: SkillRecords
   emit: Emit
+  /** Set by the first install: what earlier ones have left behind that ended with the platform. */
+  leftoversGone?: Promise<void>
 }
 
 /** All that takes time happens aside; then the new skill takes its place in one go. */
@@ -28,6 +31,8 @@ export async function installSkill(
   overwrite: boolean,
 ): Promise<SkillInstallResult> {
   const { places } = context
+  context.leftoversGone ??= rm(places.stageDir(), { recursive: true, force: true }).catch(() => {})
+  await context.leftoversGone
   const stage = new Stage(places.stageDir())
   let name = basename(path)
   try {

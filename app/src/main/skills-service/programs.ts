@@ -13,9 +13,10 @@ const SCRIPT = /\.(py|ps1|bat|cmd|js|sh)$/i
 export const collectScriptFiles = async (folder: string): Promise<string[]> =>
   (await filesBelow(folder, name => SKIPPED_NAMES.has(name))).filter(path => SCRIPT.test(path))
 
+/** A folder that is missing or can't be read holds nothing. */
 async function filesBelow(folder: string, skip: (name: string) => boolean): Promise<string[]> {
   const found: string[] = []
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     if (skip(entry.name)) continue
     const path = join(folder, entry.name)
     if (entry.isDirectory()) found.push(...(await filesBelow(path, skip)))
@@ -75,8 +76,5 @@ async function describe(skillDir: string, path: string): Promise<SkillProgram> {
 }
 
 /** Names with an underscore in front are work in progress. */
-const countFiles = (folder: string): Promise<number> =>
-  filesBelow(folder, name => name.startsWith('_') || name === 'node_modules').then(
-    files => files.length,
-    () => 0,
-  )
+const countFiles = async (folder: string): Promise<number> =>
+  (await filesBelow(folder, name => name.startsWith('_') || name === 'node_modules')).length

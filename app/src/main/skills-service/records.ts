@@ -3,6 +3,7 @@
  */
 import type { SkillRecord } from '../../shared/skills'
 import { type Common, GUEST_SCOPE } from '../common'
+import { nameKey } from '../paths'
 
 interface StoredSkills {
   registry?: SkillRecord[]
@@ -64,7 +65,7 @@ export class SkillRecords {
   }
 
   named(name: string): SkillRecord | undefined {
-    return this._registry.find(skill => skill.name === name)
+    return this._registry.find(skill => nameKey(skill.name) === nameKey(name))
   }
 
   saveRegistry(registry: readonly SkillRecord[]): void {

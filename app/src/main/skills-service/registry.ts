@@ -2,6 +2,7 @@
  * The list of registered skills, which always follows the folders on disk.
  */
 import type { SkillRecord } from '../../shared/skills'
+import { nameKey } from '../paths'
 import { uuid } from '../util'
 import type { Owners } from './owners'
 
@@ -17,6 +18,7 @@ interface Surroundings {
   /** Whether skills of scopes that can't be entered fall to the current one. */
   singleUser: boolean
   isShipped(name: string): boolean
+  hasFolder(name: string): boolean
 }
 
 /** Known skills keep their place, id and remark; new ones are appended; the owners are brought up to date. */
@@ -24,20 +26,22 @@ export function rebuildRegistry(
   registry: readonly SkillRecord[],
   findings: readonly Finding[],
   owners: Owners,
-  { scope, singleUser, isShipped }: Surroundings,
+  { scope, singleUser, isShipped, hasFolder }: Surroundings,
 ): SkillRecord[] {
-  const present = new Set(findings.map(({ name }) => name))
+  const present = new Set(findings.map(({ name }) => nameKey(name)))
   if (singleUser) claimOrphans(owners, present, scope)
 
-  const skills = new Map(registry.filter(({ name }) => present.has(name)).map(skill => [skill.name, skill]))
+  // Another program may be replacing the files in a folder at this moment, which must not cost the skill its id.
+  const kept = registry.filter(({ name }) => present.has(nameKey(name)) || hasFolder(name))
+  const skills = new Map(kept.map(skill => [nameKey(skill.name), skill]))
   for (const { name, enabled, description } of findings) {
     const owner = owners.get(name)
     if (owner !== scope && !isShipped(name)) {
       if (owner) continue
       owners.set(name, scope)
     }
-    const known = skills.get(name) ?? newSkill(name, scope, isShipped(name))
-    skills.set(name, { ...known, description: description ?? known.description, enabled })
+    const known = skills.get(nameKey(name)) ?? newSkill(name, scope, isShipped(name))
+    skills.set(nameKey(name), { ...known, name, description: description ?? known.description, enabled })
   }
   return [...skills.values()]
 }
@@ -57,7 +61,7 @@ export const newSkill = (name: string, scope: string, isSystem: boolean): SkillR
 function claimOrphans(owners: Owners, present: ReadonlySet<string>, scope: string): void {
   for (const [name, owner] of owners) {
     if (owner === scope) continue
-    if (present.has(name)) owners.set(name, scope)
+    if (present.has(nameKey(name))) owners.set(name, scope)
     else owners.delete(name)
   }
 }

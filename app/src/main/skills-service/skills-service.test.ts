@@ -50,6 +50,11 @@ describe('the registry follows the folders', () => {
     expect(skills.list()).toEqual([{ ...before, description: 'Does b' }])
     writeFileSync(file, 'broken')
     expect(skills.list()).toEqual([{ ...before, description: 'Does b' }])
+    // Another program replaces the file.
+    rmSync(file)
+    expect(skills.list()).toEqual([])
+    writeFileSync(file, skillText('a'))
+    expect(skills.list()).toEqual([before])
     renameSync(join(enabled, 'a'), join(enabled, '..', 'away'))
     expect(skills.list()).toEqual([])
     renameSync(join(enabled, '..', 'away'), join(enabled, 'a'))
@@ -64,6 +69,8 @@ describe('the registry follows the folders', () => {
     renameSync(enabled, `${enabled}-away`)
     writeFileSync(enabled, 'a file where the folder should be')
     expect(skills.list()).toEqual(before)
+    expect(() => skills.toggle(before[0]!.id)).toThrow('ENOTDIR')
+    expect(() => skills.remove(before[0]!.id)).toThrow('ENOTDIR')
     expect(common.records).toEqual(records)
     rmSync(enabled)
     renameSync(`${enabled}-away`, enabled)
@@ -146,7 +153,9 @@ test('a name that holds a path is refused everywhere', async () => {
   })
   expect(() => skills.promoteToSystemSkill({ name, newName: 'a' })).toThrow('技能不存在或已被删除')
   expect(() => skills.promoteToSystemSkill({ name: 'a', newName: name })).toThrow('技能名称仅允许')
-  expect(skills.importSystemSkills([{ name, dir: join(root, 'package') }])).toEqual([])
+  // Windows can make a folder called CON but can't delete it.
+  const entries = [name, 'CON', 'a.'].map(name => ({ name, dir: join(root, 'package') }))
+  expect(skills.importSystemSkills(entries)).toEqual([])
   expect(readFileSync(join(root, 'backend/secret/SKILL.md'), 'utf8')).toBe(skillText('secret'))
 })
 
@@ -265,6 +274,7 @@ test("a package's skills become system skills; what the user had under their nam
     'core/SKILL.md': skillText('core', 'packed'),
     'empty/README.md': '',
   })
+  for (const loop of ['loop', 'another']) symlinkSync('..', join(packed, 'a', loop))
   skills.importSystemSkills(['a', 'b', 'core', 'empty'].map(name => ({ name, dir: join(packed, name) })))
   expect(named('a')).toMatchObject({ id, description: 'packed', protected: true, thirdParty: true })
   expect(named('b')).toMatchObject({ description: 'packed', enabled: true })

@@ -3,7 +3,7 @@
  * ready in a folder aside, so that the installed skills are only touched once nothing can be missing any more.
  */
 import { existsSync } from 'node:fs'
-import { copyFile, cp, mkdtemp, readFile, rm, stat } from 'node:fs/promises'
+import { copyFile, cp, mkdtemp, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { ensureDir } from '../util'
 import { extractZip, findSkillRoot } from './archive'
@@ -76,7 +76,8 @@ export async function stageSkill(
 ): Promise<string> {
   if (kind === 'archive') return folder
   const copy = await stage.newFolder(name)
-  if (kind === 'folder') await cp(folder, copy, { recursive: true, verbatimSymlinks: true })
+  // The folder itself may be a link.
+  if (kind === 'folder') await cp(await realpath(folder), copy, { recursive: true, verbatimSymlinks: true })
   else await copyFile(path, join(copy, SKILL_FILE))
   return copy
 }
