@@ -77,6 +77,19 @@ test('each provider is sent its own key, and the model applied last answers who 
   for (const { parentPath, name } of files) expect(readFileSync(join(parentPath, name), 'utf8')).not.toMatch(/key-[12]/)
 })
 
+test('a provider whose connection was never active can be used, and the active one stays', async () => {
+  await using one = await startModelServer([['来自一']])
+  await using two = await startModelServer([['来自二']])
+  const { dsh, models } = await startOwnBackend()
+  const { activeId } = await models.save(routed(one))
+  const { configs } = await models.save(routed(two, { provider: 'p2', model: 'm2', apiKey: 'key-2' }))
+  await models.syncFromHarness()
+  expect((await askOnce({ modelConfig: models.get(configs[1]!.id), dsh, user: '问' })).text).toBe('来自二')
+  expect(two.requests[0]!.headers.authorization).toBe('Bearer key-2')
+  expect((await models.syncFromHarness()).activeId).toBe(activeId)
+  expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('来自一')
+})
+
 test('a session remembers what was said, and a restart what was applied', async () => {
   await using server = await startModelServer([['你好'], ['甲'], ['又来了']])
   const { manager, dsh, models } = await startOwnBackend()
@@ -181,12 +194,10 @@ test('web pages get neither an answer nor events', async () => {
 test('the backend of another data folder is none of ours', async () => {
   const { manager } = await startOwnBackend()
   const settings = { backendPort: manager.getPort() }
-  const adopt = (userDataDir: string) =>
-    new BackendManager({ getSettings: () => settings, log: () => {}, userDataDir }).start()
-  expect(await adopt(scratchDir())).toMatchObject({
-    status: 'error',
-    error: expect.stringContaining('已被其他程序占用'),
-  })
+  const other = new BackendManager({ getSettings: () => settings, log: () => {}, userDataDir: scratchDir() })
+  await expect(other.portForRequests()).rejects.toThrow('已被其他程序占用')
+  expect(await other.start()).toMatchObject({ status: 'error', error: expect.stringContaining('已被其他程序占用') })
+  await expect(other.portForRequests()).rejects.toThrow('已被其他程序占用')
 })
 
 test('the skills of the home folder are known, and a question that makes a model reach for one is given up', async () => {

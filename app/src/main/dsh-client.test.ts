@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { BackendRefusal, startBackendServer } from '../../test/support/backend-server'
+import { freePort } from '../../test/support/free-port'
 import { startModelServer } from '../../test/support/model-server'
 import { DshClient } from './dsh-client'
 
@@ -42,6 +43,10 @@ test.each([
   await using server = await startModelServer([reply])
   const dsh = new DshClient(() => Number(new URL(server.baseURL).port))
   await expect(dsh.rpc('llm.models')).rejects.toMatchObject({ code, message, details: {} })
+})
+
+test('a backend that is not there is named in the message', async () => {
+  await expect(new DshClient(freePort).rpc('llm.models')).rejects.toThrow(/^平台后台没有应答.*ECONNREFUSED/)
 })
 
 test('every listener gets every frame, also after one that throws and after nonsense', async () => {

@@ -3,7 +3,7 @@
  * nothing of sessions; each listener picks the frames of its own.
  */
 import WebSocket from 'ws'
-import { uuid } from './util'
+import { errorText, uuid } from './util'
 
 const REQUEST_TIMEOUT_MS = 60_000
 const RECONNECT_MS = 2000
@@ -31,6 +31,11 @@ export class DshError extends Error {
   ) {
     super(message)
   }
+
+  /** The backend itself said no. Otherwise something answered that isn't one, or that is out of order. */
+  get isRefusal(): boolean {
+    return this.code !== 'http-error' && this.code !== 'bad-response'
+  }
 }
 
 interface Subscription {
@@ -57,12 +62,12 @@ export class DshClient {
       headers: { 'Content-Type': 'application/json; charset=utf-8' },
       body: JSON.stringify({ type: 'client-request', rpcId: uuid(), method, payload }),
       signal: AbortSignal.timeout(timeoutMs),
-    })
+    }).catch(noAnswer)
     if (!response.ok) {
       const text = await response.text().catch(() => '')
       throw new DshError('http-error', `后台返回 HTTP ${response.status}: ${text.slice(0, 200)}`)
     }
-    return resultOf(await response.text()) as Answer
+    return resultOf(await response.text().catch(noAnswer)) as Answer
   }
 
   /**
@@ -85,10 +90,16 @@ export class DshClient {
 
   private async _connect(): Promise<void> {
     if (this._socket) return
+    let port: number
     try {
       // Asked each time: the backend may have moved to another port.
-      const port = await this._getPort()
-      if (this._socket || this._subscriptions.size === 0) return
+      port = await this._getPort()
+    } catch {
+      // Somebody else holds the port, which the backend's status tells.
+      return this._connectLater()
+    }
+    if (this._socket || this._subscriptions.size === 0) return
+    try {
       this._open(new WebSocket(`ws://127.0.0.1:${port}/api/events.mux`))
     } catch (error) {
       console.error('[dsh-client] mux ws create failed:', error)
@@ -144,14 +155,18 @@ export async function withSession<Result>(
   }
 }
 
+function noAnswer(error: unknown): never {
+  throw new Error(`平台后台没有应答，请确认它已启动（${errorText(error)}）`, { cause: error })
+}
+
 function resultOf(body: string): unknown {
   const answer = parse(body)
   if (!answer) throw new DshError('bad-response', '后台响应不是合法 JSON')
   const { type, result } = answer
   if (type !== 'server-response') throw new DshError('bad-response', `意外的响应类型: ${type}`)
   if (result?.ok) return result.value
-  const { code = 'unknown', message, details } = result?.error ?? {}
-  throw new DshError(code, message || '未知错误', details)
+  const { code, message, details } = result?.error ?? {}
+  throw new DshError(code || 'unknown', message || '未知错误', details ?? {})
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever the backend sent

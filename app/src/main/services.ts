@@ -46,7 +46,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log,
     userDataDir,
   })
-  const dsh = new DshClient(() => backend.getPort())
+  const dsh = new DshClient(() => backend.portForRequests())
   const projects = new ProjectsService(common)
   const skills = new SkillsService({
     ...common,

@@ -1,4 +1,5 @@
 import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackendServer } from '../../../test/support/backend-server'
@@ -120,6 +121,15 @@ test("a stranger's server on the port is sent nothing but a question, and no bac
     error: expect.stringContaining('已被其他程序占用'),
   })
   expect(stranger.requests.map(({ path }) => path)).toEqual(['/', '/api/settings.describe'])
+})
+
+test('a program that takes the port while the backend starts is named as the reason', async () => {
+  const { manager, backendPort, read } = await manage('setTimeout(() => process.exit(1), 300)')
+  const start = manager.start()
+  await read('starts')
+  const stranger = createServer((_request, response) => response.end('<html>')).listen(backendPort, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  expect(await start).toMatchObject({ status: 'error', error: expect.stringContaining('已被其他程序占用') })
 })
 
 test.each<[string, string, Partial<Settings>, RegExp]>([

@@ -12,7 +12,7 @@ import { resolveAppPath } from '../folders'
 import { endProcess, startProcess } from '../processes'
 import { ensureDir, errorText, sleep } from '../util'
 import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
-import { type Health, healthOf, isBackendFor, isFree } from './probe'
+import { type Health, healthOf, isFree, whoAnswers } from './probe'
 
 const DEFAULT_PORT = 3210
 
@@ -46,6 +46,12 @@ export class BackendManager {
   }
 
   getPort(): number {
+    return this._port
+  }
+
+  /** The port for requests. What they carry is not for another program that may have taken it. */
+  async portForRequests(): Promise<number> {
+    if (this.status !== 'running' && (await this._whoAnswers()) === 'stranger') throw new Error(this._portTaken())
     return this._port
   }
 
@@ -88,27 +94,27 @@ export class BackendManager {
 
   private async _start(): Promise<BackendStatus> {
     this._port = this._configuredPort()
-    let health = await this.health()
-    if (!health.ok && this._settings().backendMode === 'external') {
-      this._log(
-        `外部后台（端口 ${this._port}）没有应答（${health.error ?? `HTTP ${health.status}`}），改为在端口 ${DEFAULT_PORT} 启动托管后台`,
-      )
-      this._port = DEFAULT_PORT
-      health = await this.health()
-    }
-    if (health.ok && (await isBackendFor(this._port, this._deps.userDataDir))) return this._becomeRunning()
-    if (this._child) {
-      // Left from a start that ran out of time. It may be what holds the port.
-      await this._endChild()
-      health = await this.health()
-    }
-    if (!isFree(health)) {
-      return this._become(
-        'error',
-        `端口 ${this._port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`,
-      )
-    }
-    return this._startChild()
+    if (this._settings().backendMode === 'external') await this._leaveSilentPort()
+    // One that is left from a start that ran out of time may be what holds the port.
+    if (this._child && !(await this._isReady())) await this._endChild()
+    return (await this._settleForOther()) ?? this._startChild()
+  }
+
+  /** Where the user's own backend doesn't answer, the platform starts one on the usual port. */
+  private async _leaveSilentPort(): Promise<void> {
+    const { ok, status, error } = await this.health()
+    if (ok) return
+    this._log(
+      `外部后台（端口 ${this._port}）没有应答（${error ?? `HTTP ${status}`}），改为在端口 ${DEFAULT_PORT} 启动托管后台`,
+    )
+    this._port = DEFAULT_PORT
+  }
+
+  /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
+  private async _settleForOther(): Promise<BackendStatus | undefined> {
+    const health = await this.health()
+    if (health.ok && (await this._whoAnswers()) === 'backend') return this._becomeRunning()
+    return isFree(health) ? undefined : this._become('error', this._portTaken())
   }
 
   private async _startChild(): Promise<BackendStatus> {
@@ -131,10 +137,12 @@ export class BackendManager {
     const deadline = Date.now() + this._timing.startMs
     while (this._child === child && Date.now() < deadline) {
       await sleep(this._timing.pollMs)
-      const { ok } = await this.health()
-      if (ok && this._child === child) return this._becomeRunning()
+      if ((await this._isReady()) && this._child === child) return this._becomeRunning()
     }
     if (this._stopping !== undefined) return this.statusInfo()
+    // A child that has ended may have lost the port to a program that was quicker.
+    const other = this._child === child ? undefined : await this._settleForOther()
+    if (other) return other
     return this._become(
       'error',
       this._spawnError
@@ -194,6 +202,18 @@ export class BackendManager {
     // Forgotten first, so that its end changes nothing any more.
     this._child = undefined
     if (child) await endProcess(child, this._timing.graceMs)
+  }
+
+  private async _isReady(): Promise<boolean> {
+    return (await this.health()).ok && (await this._whoAnswers()) === 'backend'
+  }
+
+  private _whoAnswers() {
+    return whoAnswers(this._port, this._deps.userDataDir)
+  }
+
+  private _portTaken(): string {
+    return `端口 ${this._port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`
   }
 
   private _becomeRunning(): BackendStatus {

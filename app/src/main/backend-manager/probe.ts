@@ -32,7 +32,10 @@ export const OWNER_NAMESPACE = 'agent-backend'
  * Any program may answer a plain request. Keys go only to one that also speaks as a backend does, and not to the
  * platform's own one when it works for another user or data folder.
  */
-export async function isBackendFor(port: number, userDataDir: string | undefined): Promise<boolean> {
+export async function whoAnswers(
+  port: number,
+  userDataDir: string | undefined,
+): Promise<'backend' | 'stranger' | 'nobody'> {
   try {
     const { namespaces = [] } = await new DshClient(() => port).rpc<Description>(
       'settings.describe',
@@ -40,9 +43,10 @@ export async function isBackendFor(port: number, userDataDir: string | undefined
       DESCRIBE_TIMEOUT_MS,
     )
     const owner = namespaces.find(({ ns }) => ns === OWNER_NAMESPACE)?.value
-    return !owner || owner.userDataDir === userDataDir
+    return !owner || owner.userDataDir === userDataDir ? 'backend' : 'stranger'
   } catch (error) {
-    return error instanceof DshError && !['http-error', 'bad-response'].includes(error.code)
+    if (!(error instanceof DshError)) return 'nobody'
+    return error.isRefusal ? 'backend' : 'stranger'
   }
 }
 
