@@ -2,7 +2,7 @@
  * The agent backend's models in the platform's list: what it offers, which of them it names as its default, and for
  * which providers it holds a key.
  */
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig, ModelList } from '../../shared/models'
 import type { BackendClient } from '../dsh-client'
 import { uuid } from '../util'
 import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from './credentials'
@@ -87,6 +87,21 @@ export async function configuredCredentials(
   } catch {
     return undefined
   }
+}
+
+/**
+ * Connections with a key that the backend hasn't got. It keeps one key and one address for each provider, so those that
+ * share the active connection's have to wait until they are chosen themselves.
+ */
+export function missingInBackend({ configs, activeId }: ModelList, held: ReadonlySet<string>): ModelConfig[] {
+  const active = configs.find(({ id, standalone }) => id === activeId && !standalone)
+  return configs.filter(
+    ({ id, provider, standalone, apiKey, keyConfigured }) =>
+      !standalone &&
+      apiKey &&
+      !(keyConfigured && held.has(credentialOf(provider))) &&
+      (id === activeId || provider !== active?.provider),
+  )
 }
 
 export const withKeyMarks = (configs: readonly ModelConfig[], held: ReadonlySet<string>): ModelConfig[] =>

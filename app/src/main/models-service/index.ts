@@ -8,12 +8,13 @@ import type { Common } from '../common'
 import { type BackendClient, DshError } from '../dsh-client'
 import { errorText, uuid } from '../util'
 import { testDirectly, testDiscovery, testRoutable } from './connection-test'
-import { applyRequests, DEEPSEEK_PROVIDER } from './credentials'
+import { applyRequests, credentialOf, DEEPSEEK_PROVIDER } from './credentials'
 import {
   configuredCredentials,
   defaultModel,
   isModel,
   type ModelName,
+  missingInBackend,
   offeredModels,
   withKeyMarks,
   withOffered,
@@ -28,6 +29,8 @@ const RECORD = 'models'
 interface ModelsRecord extends ModelList {
   /** The backend's default model at the last sync. Only a new one takes the place of the active connection. */
   harnessDefault?: ModelName
+  /** The model written into the backend last. Where that makes it the default, nobody has chosen a new one. */
+  applied?: ModelName
   /** The backend goes on offering models that the user has removed from the list. */
   removed?: ModelName[]
 }
@@ -81,20 +84,23 @@ export class ModelsService {
       : this._record.configs.find(
           config => isModel({ provider, model })(config) && Boolean(config.standalone) === standalone,
         )
+    const id = input.id || stored?.id || uuid()
+    const { activeId } = this._record
+    const active = activeId === null || activeId === id
+    const apiKey = keyFor(connection, stored)
     const saved: ModelConfig = {
-      id: input.id || stored?.id || uuid(),
+      id,
       ...connection,
-      apiKey: keyFor(connection, stored),
+      apiKey,
       contextWindow: contextWindowOf(input, stored),
       // Made standalone, a connection of the backend's becomes the user's own.
       fromHarness: !standalone && Boolean(stored?.fromHarness),
-      keyConfigured: Boolean(stored?.keyConfigured),
+      // The backend learns of a connection that isn't active with the next sync.
+      keyConfigured: standalone || !apiKey ? Boolean(stored?.keyConfigured) : active,
       updatedAt: Date.now(),
     }
-    const { activeId } = this._record
-    const active = activeId === null || activeId === saved.id
     if (active && !standalone) await this._applyToBackend(saved)
-    this._save({ configs: replaced(this._record.configs, saved), ...(active && { activeId: saved.id }) })
+    this._save({ configs: replaced(this._record.configs, saved), ...(active && { activeId: id }) })
     return this.list()
   }
 
@@ -124,6 +130,10 @@ export class ModelsService {
     if (config.standalone) return { ok: true, skipped: true }
     if (this._isClient()) throw new Error('当前为客户版软件：不支持「后台同步」模型')
     await this._applyToBackend(config)
+    const configs = this._record.configs.map(each =>
+      each.id === id && each.apiKey ? { ...each, keyConfigured: true } : each,
+    )
+    this._save({ configs })
     return { ok: true }
   }
 
@@ -151,6 +161,7 @@ export class ModelsService {
     const { dsh } = this._deps
     const [groups, harnessDefault] = await Promise.all([offeredModels(dsh), defaultModel(dsh)])
     const held = await configuredCredentials(dsh, withOffered(this._record, groups))
+    const written = held !== undefined && (await this._applyMissing(held))
 
     // Merged into the list as it is now: the user may have saved something while the backend answered.
     const before = this._record
@@ -159,11 +170,12 @@ export class ModelsService {
     const activeId = activeAfterSync({ ...before, configs }, harnessDefault)
     const after = { configs, activeId, harnessDefault: harnessDefault ?? before.harnessDefault }
     const changed =
+      written ||
       configs.length !== before.configs.length ||
       activeId !== before.activeId ||
       JSON.stringify(after.harnessDefault) !== JSON.stringify(before.harnessDefault)
     if (changed || configs.length === 0) this._save(after)
-    else this._record = after
+    else this._record = { ...before, ...after }
     return this.list()
   }
 
@@ -211,8 +223,23 @@ export class ModelsService {
     if (!standalone) await this.apply(id)
   }
 
+  /** Agents may use connections that were never active. Answers whether the backend lacked any. */
+  private async _applyMissing(held: Set<string>): Promise<boolean> {
+    const missing = missingInBackend(this._record, held)
+    for (const config of missing) {
+      await this._applyToBackend(config).then(
+        () => held.add(credentialOf(config.provider)),
+        () => {},
+      )
+    }
+    return missing.length > 0
+  }
+
   private async _applyToBackend(config: ModelConfig): Promise<void> {
     for (const [method, payload] of applyRequests(config)) await this._deps.dsh.rpc(method, payload)
+    const { provider, model } = config
+    // Stored with whatever the caller writes next.
+    this._record = { ...this._record, applied: { provider, model } }
   }
 
   private _save(changes: Partial<ModelsRecord>): void {
@@ -262,9 +289,11 @@ const replaced = (configs: readonly ModelConfig[], saved: ModelConfig): ModelCon
  * The backend's default becomes active where nothing is, and when somebody has changed it there. Otherwise a sync would
  * undo the choice that the user has just made here.
  */
-function activeAfterSync({ configs, activeId, harnessDefault: last }: ModelsRecord, now?: ModelName): string | null {
-  if (!now) return activeId ?? configs[0]?.id ?? null
-  const isNews = last !== undefined && (last.provider !== now.provider || last.model !== now.model)
-  if (activeId !== null && !isNews) return activeId
-  return configs.find(isModel(now))?.id ?? activeId
+function activeAfterSync(
+  { configs, activeId, harnessDefault: last, applied }: ModelsRecord,
+  now: ModelName | undefined,
+): string | null {
+  const isNews = now && last && !isModel(now)(last) && !(applied && isModel(now)(applied))
+  const adopted = now && (activeId === null || isNews) ? configs.find(isModel(now))?.id : undefined
+  return adopted ?? activeId ?? configs[0]?.id ?? null
 }

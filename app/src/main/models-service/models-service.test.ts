@@ -276,13 +276,56 @@ test('the first default ever seen replaces no active connection', async () => {
   expect(models.getActive()?.name).toBe('甲')
 })
 
+test('a choice holds though the backend makes it its default, and the user has the same model twice', async () => {
+  await using backend = await offeringBackend()
+  const models = service(memoryCommon(), backend)
+  await models.save({ ...standalone, provider: 'zai', model: 'two' })
+  await models.syncFromHarness()
+  const { configs } = await models.save({ ...routed, provider: 'zai', model: 'two' })
+  const twin = configs.find(({ standalone, model }) => !standalone && model === 'two')!
+  await models.setActive(twin.id)
+  backend.state.model = 'two'
+  expect((await models.syncFromHarness()).activeId).toBe(twin.id)
+})
+
 test("a model of the backend's that was removed stays away, though the backend goes on offering it", async () => {
   await using backend = await offeringBackend()
   const store = memoryCommon()
   const models = service(store, backend)
   const { configs } = await models.syncFromHarness()
   await models.remove(configs[0]!.id)
-  expect((await service(store, backend).syncFromHarness()).configs).toMatchObject([{ model: 'two' }])
+  await models.syncFromHarness()
+  await models.save(standalone)
+  const restarted = await service(store, backend).syncFromHarness()
+  expect(restarted.configs.map(({ model }) => model)).toEqual(['two', 'glm-4.5'])
+})
+
+test('connections that were never active reach the backend with the next sync, and leave the active one alone', async () => {
+  const held = new Set<string>()
+  await using backend = await startBackendServer({
+    'credentials.set': ({ ref }) => void held.add(ref),
+    'credentials.describe': ({ refs }) => ({
+      credentials: Object.fromEntries(refs.map((ref: string) => [ref, { configured: held.has(ref) }])),
+    }),
+  })
+  const keys = () => backend.payloads('credentials.set').map(({ value }) => value)
+  const models = service(memoryCommon(), backend)
+  await models.save({ ...routed, provider: 'a', apiKey: 'key-a' })
+  await models.save({ ...routed, provider: 'a', model: 'other', apiKey: 'key-a2' })
+  await models.save({ ...routed, provider: 'b', apiKey: 'key-b' })
+  expect(keys()).toEqual(['key-a'])
+  await models.syncFromHarness()
+  await models.syncFromHarness()
+  expect(keys()).toEqual(['key-a', 'key-b'])
+
+  await models.save({ ...routed, provider: 'b', apiKey: 'key-b2' })
+  await models.syncFromHarness()
+  expect(keys()).toEqual(['key-a', 'key-b', 'key-b2'])
+
+  // Another backend has taken the place of this one.
+  held.clear()
+  await models.syncFromHarness()
+  expect(keys().slice(3)).toEqual(['key-a', 'key-b2'])
 })
 
 test('a backend that answers nothing leaves the list as it was', async () => {
