@@ -4,7 +4,7 @@
 import type { ModelConfig } from '../shared/models'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { zhipuErrorHint } from './models-service/hints'
-import { type BackendEvent, historyOf, lastReply } from './session-history'
+import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 import { errorText } from './util'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -211,7 +211,8 @@ function promptAndWait(dsh: BackendClient, sessionId: string, call: Call): Promi
         async () => {
           // What was sent before the socket opened never arrives, the end of the turn included.
           complete = false
-          const { events = [] } = await historyOf(dsh, sessionId)
+          const { events = [], isLost } = await historyOf(dsh, sessionId)
+          if (isLost) fail(new AskError(`后台抽取失败：${SESSION_LOST}`))
           for (const { event } of events) if (event && event.type !== 'assistant/chunk') onEvent(event)
         },
       )

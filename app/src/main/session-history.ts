@@ -1,5 +1,5 @@
 /** What the agent backend remembers of a session, and what can be read from it. */
-import type { BackendClient } from './dsh-client'
+import { type BackendClient, DshError } from './dsh-client'
 
 export interface BackendEvent {
   type: string
@@ -9,7 +9,11 @@ export interface BackendEvent {
 
 export interface SessionHistory {
   events?: { event?: BackendEvent }[]
+  /** The backend doesn't know the session any more, so nothing will come of it. */
+  isLost?: true
 }
+
+export const SESSION_LOST = '平台后台重新启动过，正在进行的会话已中断'
 
 interface TextPart {
   type?: string
@@ -20,7 +24,7 @@ interface TextPart {
 export const historyOf = (dsh: Pick<BackendClient, 'rpc'>, sessionId: string): Promise<SessionHistory> =>
   dsh.rpc<SessionHistory | null>('session.history', { sessionId }).then(
     history => history ?? {},
-    () => ({}),
+    error => (error instanceof DshError && error.isRefusal ? { isLost: true } : {}),
   )
 
 /** The text of the last answer that the model gave; empty when there is none. */

@@ -72,6 +72,21 @@ test('a turn that ends while the event stream is down still ends its step', asyn
   expect(await runner.finish({})).toMatchObject({ status: 'done', finalText: '成果' })
 })
 
+test('a step whose backend has started anew ends at once, and keeps what it had', async () => {
+  await using backend = await startBackendServer({
+    'session.prompt': ({ sessionId }) => {
+      backend.event(sessionId, 'assistant/chunk', { chunk: { type: 'text-delta', text: '写到这里' } })
+      setTimeout(backend.cutSockets, 100)
+    },
+    'session.history': () => {
+      throw new BackendRefusal('unknown-session', '会话不存在')
+    },
+  })
+  using runner = await runnerOn(backend)
+  const error = expect.stringContaining('会话已中断')
+  expect(await runner.finish({})).toMatchObject({ status: 'failed', error, finalText: '写到这里' })
+})
+
 test('a refused prompt fails the step with the reason', async () => {
   await using backend = await startBackendServer({
     'session.prompt': () => {

@@ -4,7 +4,7 @@
  */
 import type { ModelConfig } from '../../shared/models'
 import type { StepEvent } from '../../shared/tasks'
-import { type BackendEvent, historyOf, lastReply } from '../session-history'
+import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../session-history'
 import { CancelledError, isStopRequested } from './cancellation'
 import type { RunContext } from './context'
 import type { BackendFrame } from './dependencies'
@@ -23,9 +23,8 @@ const NO_RESPONSE =
   '常见原因：① DeepSeek API 密钥无效或额度用尽；② 模型名错误（官方 API 应为 deepseek-chat / deepseek-reasoner）；' +
   '③ 网络不通/被防火墙拦截。请检查【大模型设置】与网络后重试。'
 const TIMED_OUT = `执行超时（${minutes(STEP_TIMEOUT_MS)} 分钟）`
-const TERMINATED =
-  '模型会话被后台终止（可能因输出过长、上下文超限或触发内容限制）。' +
-  '已保留部分中间产物，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行。'
+const KEPT = '已保留部分中间产物，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行。'
+const TERMINATED = `模型会话被后台终止（可能因输出过长、上下文超限或触发内容限制）。${KEPT}`
 
 interface Waiter {
   task: LiveTask
@@ -130,11 +129,11 @@ export class BackendSteps {
   /** Looks for ends that came while the event stream was down. */
   private async _catchUp(): Promise<void> {
     for (const [sessionId, waiter] of [...this._waiters]) {
-      const { events = [] } = await historyOf(this._context.deps.dsh, sessionId)
+      const { events = [], isLost } = await historyOf(this._context.deps.dsh, sessionId)
+      if (this._waiters.get(sessionId) !== waiter) continue
       const end = events.find(({ event }) => event?.type === 'turn/end')?.event
-      if (end && this._waiters.get(sessionId) === waiter) {
-        this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
-      }
+      if (end) this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
+      else if (isLost) this._release(sessionId)?.reject(new Error(`${SESSION_LOST}。${KEPT}`))
     }
   }
 
