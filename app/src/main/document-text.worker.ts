@@ -4,7 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
-import { read, utils, type WorkBook } from '@e965/xlsx'
+import { type CellObject, read, type WorkBook } from '@e965/xlsx'
 import mammoth from 'mammoth'
 
 const { kind, path } = workerData as { kind: string; path: string }
@@ -16,15 +16,21 @@ const readers: Record<string, () => string | Promise<string>> = {
   'pdf-streams': readPdfStreams,
 }
 
+/**
+ * Sheets as lists of rows, which hold only the cells that are there. What is text in the file stays as it stands:
+ * `001` is no number, and a date that is guessed may become the day before.
+ */
+const READING = { dense: true, cellDates: true, raw: true }
+
 /** Many web systems export a table as a page and call that a workbook. */
 const readWorkbook = (bytes: Buffer): WorkBook =>
-  bytes.includes(0) ? read(bytes, { cellDates: true }) : read(decode(bytes), { type: 'string' })
+  bytes.includes(0) ? read(bytes, READING) : read(decode(bytes), { ...READING, type: 'string' })
 
 function readCsv(): string {
   const bytes = readFileSync(path)
   if (bytes.includes(0)) return workbookText(readWorkbook(bytes))
   // A first line of our own: otherwise a text that begins like another format would be taken for that.
-  return workbookText(read(`CSV\n${decode(bytes)}`, { type: 'string', raw: true }), 1)
+  return workbookText(read(`CSV\n${decode(bytes)}`, { ...READING, type: 'string' }), 1)
 }
 
 function decode(bytes: Buffer): string {
@@ -37,16 +43,18 @@ function decode(bytes: Buffer): string {
 
 function workbookText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
   const sheets = SheetNames.flatMap(name => {
-    const options = { header: 1, range: firstRow, defval: '', blankrows: false, UTC: true } as const
-    const rows = Sheets[name]['!ref'] ? utils.sheet_to_json<unknown[]>(Sheets[name], options) : []
-    if (rows.length === 0) return []
-    return `【工作表：${name}】\n${rows.map(row => row.map(cellText).join('\t').trimEnd()).join('\n')}`
+    // The sheet's own word on its size is no help: some programs write the largest there can be, a billion cells.
+    const cells: CellObject[][] = Sheets[name]['!data'] ?? []
+    const rows = cells.slice(firstRow).map(row => Array.from(row, cellText).join('\t').trimEnd())
+    const text = rows.filter(Boolean).join('\n')
+    return text ? [`【工作表：${name}】\n${text}`] : []
   })
   return sheets.join('\n\n') || '（表格内容为空）'
 }
 
-function cellText(value: unknown): string {
-  if (!(value instanceof Date)) return String(value)
+function cellText(cell: CellObject | undefined): string {
+  const value = cell?.t === 'e' ? cell.w : cell?.v
+  if (!(value instanceof Date)) return String(value ?? '')
   return value.toISOString().slice(0, 19).replace('T', ' ').replace(' 00:00:00', '')
 }
 

@@ -3,6 +3,7 @@ import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { utils, write } from '@e965/xlsx'
 import { Document, Packer, Paragraph } from 'docx'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { pythonCmd } from '../limits'
@@ -40,12 +41,25 @@ test('reads the sheets of a workbook that hold something', async () => {
   utils.book_append_sheet(book, utils.aoa_to_sheet([]), '空表')
   const path = file('a.xlsx', write(book, { type: 'buffer' }))
   expect(await readAttachment(path)).toBe('【工作表：进度】\n日期\t数量\n2026-03-01\t0.125\n2026-03-01 09:30:00\ttrue')
-  // "<table><tr><td>编号</td></tr></table>", as a web system writes it.
-  const page = Buffer.concat([Buffer.from('<table><tr><td>'), GBK.subarray(0, 4), Buffer.from('</td></tr></table>')])
-  expect(await readAttachment(file('c.xls', page))).toBe('【工作表：Sheet1】\n编号')
   const empty = utils.book_new()
   utils.book_append_sheet(empty, utils.aoa_to_sheet([]), '空表')
   expect(await readAttachment(file('b.xlsx', write(empty, { type: 'buffer' })))).toBe('（表格内容为空）')
+})
+
+test('reads a web page that calls itself a workbook as it stands', async () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  const row = '</td><td>001</td><td>2026/3/1</td></tr></table>'
+  const page = Buffer.concat([Buffer.from('<table><tr><td>'), GBK.subarray(0, 4), Buffer.from(row)])
+  expect(await readAttachment(file('c.xls', page))).toBe('【工作表：Sheet1】\n编号\t001\t2026/3/1')
+})
+
+test('reads a sheet that claims to have every cell there could be', async () => {
+  const book = utils.book_new()
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['钢筋'], [], ['水泥']]), '材料')
+  const parts = unzipSync(write(book, { type: 'buffer' }))
+  const sheet = strFromU8(parts['xl/worksheets/sheet1.xml']!)
+  parts['xl/worksheets/sheet1.xml'] = strToU8(sheet.replace('"A1:A3"', '"A1:XFD1048576"'))
+  expect(await readAttachment(file('a.xlsx', Buffer.from(zipSync(parts))))).toBe('【工作表：材料】\n钢筋\n水泥')
 })
 
 test('reads a Word file, and says so when it is none', async () => {
