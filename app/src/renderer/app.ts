@@ -4,6 +4,7 @@ import { closeModal, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
+import { watchTyping } from './common/painting'
 import {
   activateTask,
   clearChat,
@@ -83,6 +84,7 @@ offerPageFunctions({
 
 watchForErrors()
 watchCloseButtons()
+watchTyping()
 watchChat()
 watchTaskPanel()
 document.addEventListener('DOMContentLoaded', bootstrap)

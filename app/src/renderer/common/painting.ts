@@ -5,6 +5,9 @@ const NEAR_END = 90
 const HIDDEN_MS = 500
 
 const waiting = new Set<() => void>()
+let frame = 0
+let timer: ReturnType<typeof setTimeout> | undefined
+let keyWasPressed = false
 
 /**
  * Does the work at the next animation frame, once, however often it is asked for until then. A hidden window gets no
@@ -12,17 +15,33 @@ const waiting = new Set<() => void>()
  */
 export function beforeNextPaint(work: () => void): void {
   if (waiting.size === 0) {
-    const frame = requestAnimationFrame(paint)
-    const timer = setTimeout(paint, HIDDEN_MS)
-    function paint() {
-      cancelAnimationFrame(frame)
-      clearTimeout(timer)
-      const works = [...waiting]
-      waiting.clear()
-      for (const work of works) safeRender('绘制', work)
-    }
+    frame = requestAnimationFrame(paint)
+    timer = setTimeout(paintNow, HIDDEN_MS)
   }
   waiting.add(work)
+}
+
+function paint(): void {
+  // What was typed shows first; the work can wait for another frame.
+  if (keyWasPressed) frame = requestAnimationFrame(paint)
+  else paintNow()
+  keyWasPressed = false
+}
+
+function paintNow(): void {
+  cancelAnimationFrame(frame)
+  clearTimeout(timer)
+  const works = [...waiting]
+  waiting.clear()
+  for (const work of works) safeRender('绘制', work)
+}
+
+/** Once, when the page starts. */
+export function watchTyping(): void {
+  const note = () => {
+    keyWasPressed = true
+  }
+  document.addEventListener('keydown', note, true)
 }
 
 /** Who reads the end of a box stays at its end when it grows. Who has scrolled up isn't moved. */

@@ -293,7 +293,7 @@ test('what the runner refuses costs neither the files nor the task to be continu
   await page.locator('#attachment-bar .chip').waitFor()
   await send('改短一点')
   await expect.poll(toast).toBe('任务提交失败：平台后台未运行，无法执行任务')
-  expect(await chat.innerText()).toMatch(/改短一点[\s\S]*任务提交失败：平台后台未运行，无法执行任务$/)
+  await expect.poll(() => chat.innerText()).toMatch(/改短一点[\s\S]*任务提交失败：平台后台未运行，无法执行任务$/)
   expect(await page.innerText('#cont-bar')).toContain('旧任务')
   expect(await page.locator('#attachment-bar .chip').allInnerTexts()).toEqual([expect.stringContaining('招标.docx')])
   expect(asked.findLast(({ name }) => name === 'taskStart')?.args).toMatchObject([

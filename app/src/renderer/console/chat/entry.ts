@@ -8,7 +8,7 @@ export interface PaintedEntry {
   update(): unknown
 }
 
-const BURST_FRAMES = 12
+const BURST_FRAMES = 24
 
 export function paintEntry(entry: ChatEntry): PaintedEntry {
   switch (entry.kind) {
@@ -38,12 +38,12 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
       </div>
     </div>`)
   const [working, cut, said, end] = ['.working', '.hint', '.said', '.ending'].map(part => $(part, element))
-  let shown = entry.text.length
+  const flow = textFlow(entry.text.length)
   return {
     element,
     update() {
       const { text, streaming, truncated, ending } = entry
-      shown = streaming ? nextLength(text, shown) : text.length
+      const shown = streaming ? flow(text) : text.length
       showText(said!, text.slice(0, shown))
       element.classList.toggle('streaming', streaming === true)
       if (!streaming) working!.remove()
@@ -57,16 +57,22 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
 }
 
 /**
- * How much of a growing text to show now. Models and networks deliver in bursts; each frame shows a part of what has come
- * since, so that the text flows.
+ * Answers how much of a growing text to show in the next frame. Models and networks deliver in bursts; each is spread over
+ * some frames, so that the text flows.
  */
-function nextLength(text: string, shown: number): number {
-  const rest = text.length - shown
-  // A hidden window gets hardly any frames.
-  if (rest <= 0 || document.hidden) return text.length
-  const next = shown + Math.ceil(rest / BURST_FRAMES)
-  const cutsCharacter = /[\ud800-\udbff]/.test(text.charAt(next - 1))
-  return cutsCharacter ? next + 1 : next
+function textFlow(start: number): (text: string) => number {
+  let shown = start
+  let speed = 0
+  return text => {
+    speed = Math.max(speed, Math.ceil((text.length - shown) / BURST_FRAMES))
+    shown += speed
+    // A hidden window gets hardly any frames.
+    if (shown >= text.length || document.hidden) {
+      shown = text.length
+      speed = 0
+    } else if (/[\ud800-\udbff]/.test(text.charAt(shown - 1))) shown++
+    return shown
+  }
 }
 
 /** Open while the model thinks, folded once it answers; unless the user wants it otherwise. */
