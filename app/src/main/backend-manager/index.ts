@@ -12,7 +12,7 @@ import { resolveAppPath } from '../folders'
 import { endProcess, startProcess } from '../processes'
 import { ensureDir, errorText, sleep } from '../util'
 import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
-import { type Health, healthOf, isFree, whoAnswers } from './probe'
+import { type Health, healthOf, isBackendFor, isFree } from './probe'
 
 const DEFAULT_PORT = 3210
 
@@ -51,8 +51,14 @@ export class BackendManager {
 
   /** The port for requests. What they carry is not for another program that may have taken it. */
   async portForRequests(): Promise<number> {
-    if (this.status !== 'running' && (await this._whoAnswers()) === 'stranger') throw new Error(this._portTaken())
-    return this._port
+    if (this.status === 'running') return this._port
+    const health = await this.health()
+    if (await this._isBackend(health)) return this._port
+    throw new Error(
+      isFree(health)
+        ? '平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。'
+        : this._portTaken(),
+    )
   }
 
   statusInfo(): BackendStatus {
@@ -96,7 +102,7 @@ export class BackendManager {
     this._port = this._configuredPort()
     if (this._settings().backendMode === 'external') await this._leaveSilentPort()
     // One that is left from a start that ran out of time may be what holds the port.
-    if (this._child && !(await this._isReady())) await this._endChild()
+    if (this._child && !(await this._isBackend(await this.health()))) await this._endChild()
     return (await this._settleForOther()) ?? this._startChild()
   }
 
@@ -113,7 +119,7 @@ export class BackendManager {
   /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
   private async _settleForOther(): Promise<BackendStatus | undefined> {
     const health = await this.health()
-    if (health.ok && (await this._whoAnswers()) === 'backend') return this._becomeRunning()
+    if (await this._isBackend(health)) return this._becomeRunning()
     return isFree(health) ? undefined : this._become('error', this._portTaken())
   }
 
@@ -137,7 +143,7 @@ export class BackendManager {
     const deadline = Date.now() + this._timing.startMs
     while (this._child === child && Date.now() < deadline) {
       await sleep(this._timing.pollMs)
-      if ((await this._isReady()) && this._child === child) return this._becomeRunning()
+      if ((await this._isBackend(await this.health())) && this._child === child) return this._becomeRunning()
     }
     if (this._stopping !== undefined) return this.statusInfo()
     // A child that has ended may have lost the port to a program that was quicker.
@@ -204,12 +210,8 @@ export class BackendManager {
     if (child) await endProcess(child, this._timing.graceMs)
   }
 
-  private async _isReady(): Promise<boolean> {
-    return (await this.health()).ok && (await this._whoAnswers()) === 'backend'
-  }
-
-  private _whoAnswers() {
-    return whoAnswers(this._port, this._deps.userDataDir)
+  private async _isBackend({ ok }: Health): Promise<boolean> {
+    return ok && (await isBackendFor(this._port, this._deps.userDataDir))
   }
 
   private _portTaken(): string {

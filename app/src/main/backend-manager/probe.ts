@@ -32,10 +32,7 @@ export const OWNER_NAMESPACE = 'agent-backend'
  * Any program may answer a plain request. Keys go only to one that also speaks as a backend does, and not to the
  * platform's own one when it works for another user or data folder.
  */
-export async function whoAnswers(
-  port: number,
-  userDataDir: string | undefined,
-): Promise<'backend' | 'stranger' | 'nobody'> {
+export async function isBackendFor(port: number, userDataDir: string | undefined): Promise<boolean> {
   try {
     const { namespaces = [] } = await new DshClient(() => port).rpc<Description>(
       'settings.describe',
@@ -43,10 +40,9 @@ export async function whoAnswers(
       DESCRIBE_TIMEOUT_MS,
     )
     const owner = namespaces.find(({ ns }) => ns === OWNER_NAMESPACE)?.value
-    return !owner || owner.userDataDir === userDataDir ? 'backend' : 'stranger'
+    return !owner || owner.userDataDir === userDataDir
   } catch (error) {
-    if (!(error instanceof DshError)) return 'nobody'
-    return error.isRefusal ? 'backend' : 'stranger'
+    return error instanceof DshError && error.isRefusal
   }
 }
 

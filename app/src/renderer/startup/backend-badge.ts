@@ -22,7 +22,7 @@ function paint(tooltip: string): void {
   const badge = $('#backend-badge')
   badge.textContent = text
   badge.className = `badge push ${color} ${canConnect ? 'can-connect' : ''}`
-  badge.title = tooltip
+  badge.title = __i18n.translateText(tooltip)
 }
 
 export function paintClientBadge(): void {
@@ -65,6 +65,7 @@ export async function onBadgeClick(): Promise<void> {
   if (state.backend.status === 'running') return
   toast('正在连接后台…', 'info')
   const answer = await API.backendStart()
+  const error = answer.ok ? answer.value.error : answer.error.message
+  if (error) toast(error, 'error', 5000)
   if (answer.ok) await refreshBackend()
-  else toast(answer.error.message, 'error', 5000)
 }

@@ -34,14 +34,14 @@ test.each([
 
 test('a press on the badge starts a backend that does not run, and tells why it cannot', async () => {
   const { page, asked, toast } = await openPage({
-    answers: { backendStatus: () => status('stopped') },
+    answers: { backendStatus: () => status('stopped'), backendStart: () => status('error', '端口被占用') },
     prepare: ({ settings }) => void settings.set({ autoStartBackend: false }),
   })
   const badge = page.locator('#backend-badge')
   await expect.poll(() => badge.getAttribute('title')).toBe('后台未运行时点击可重新连接')
   expect(asked.map(({ name }) => name)).not.toContain('backendStart')
   await badge.click()
-  await expect.poll(toast).toBe('没有后台')
+  await expect.poll(toast).toBe('端口被占用')
 })
 
 test('the client edition connects directly: no backend section, no backend start, whatever is pushed', async () => {
