@@ -150,7 +150,7 @@ function failStep({ deps }: RunContext, round: Round, step: LiveStep, error: unk
   const message =
     status === 'stopped' ? CANCELLED_MESSAGE : reason + (CONTEXT_OVERFLOW.test(reason) ? OVERFLOW_NOTE : '')
   endUnfinished(step, status, message)
-  if (isCurrent(round)) Object.assign(task, { status, error: message })
+  if (isCurrent(round)) Object.assign(task, { status, error: message, endedAt: step.endedAt })
   emitTaskEvent(deps.emit, { taskId: task.id, stepIndex: step.index, stepEnd: { status, error: message } })
 }
 

@@ -186,7 +186,7 @@ test('a full disk loses nothing: what it refuses is saved as soon as there is ro
 
   await store.saveNow(task)
   full = false
-  vi.advanceTimersByTime(30_000)
+  vi.advanceTimersByTime(10_000)
   await expect.poll(() => common.records.size).toBe(2)
   const reopened = storeOver(common)
   reopened.loadDetail(reopened.find('a')!)

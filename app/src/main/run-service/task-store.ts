@@ -25,7 +25,7 @@ export interface TaskStoreDependencies extends Common {
 }
 
 /** After this time a save that the disk has refused is tried again. */
-const RETRY_MS = 30_000
+const RETRY_MS = 10_000
 
 export class TaskStore {
   /** In the order of their creation. */
