@@ -1,10 +1,10 @@
 /**
  * Bundles the application into `build/`, which mirrors `app/src`: the main process, every `NAME.worker.ts` beside it and
  * the agent backend as programs for Node; the bridge, the shell's part in the window and the page's scripts for the
- * browser. Everything that isn't TypeScript is copied as it is.
+ * browser. What is neither script nor style sheet is copied as it is.
  */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { basename, dirname, extname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const SOURCE = fileURLToPath(new URL('../app/src', import.meta.url))
@@ -28,7 +28,7 @@ export async function build() {
   const files = filesBelow(SOURCE)
   const bundles = await Promise.all([
     bundle({ ...forNode, entryPoints: nodePrograms(files) }),
-    bundle({ ...forBrowser, entryPoints: pageScripts() }),
+    bundle({ ...forBrowser, entryPoints: pageFiles() }),
     bundle({ ...forBrowser, entryPoints: shellScripts(), globalName: 'shell', sourcemap: false }),
   ])
   // Its process would stay, with all its memory, for as long as the application runs.
@@ -39,6 +39,7 @@ export async function build() {
 
 const nodePrograms = files =>
   entries({
+    'main/launch': 'main/launch.ts',
     'main/index': 'main/index.ts',
     'backend/index': 'backend/index.ts',
     ...Object.fromEntries(
@@ -48,15 +49,17 @@ const nodePrograms = files =>
     ),
   })
 
-const pageScripts = () =>
-  entries(
-    Object.fromEntries(
+const pageFiles = () =>
+  entries({
+    // One sheet, which the browser doesn't have to gather from many files.
+    'renderer/styles/index': 'renderer/styles/index.css',
+    ...Object.fromEntries(
       PAGE_SCRIPTS.map(name => [
         `renderer/${name}`,
         [`renderer/${name}.ts`, `renderer/${name}/index.ts`].find(file => existsSync(join(SOURCE, file))) ?? name,
       ]),
     ),
-  )
+  })
 
 /** What the shell puts into the window. */
 const shellScripts = () => entries({ bridge: 'bridge.ts', 'shell/in-page': 'shell/in-page/index.ts' })
@@ -66,7 +69,7 @@ const entries = table =>
     .map(([out, file]) => ({ out, in: join(SOURCE, file) }))
     .filter(entry => existsSync(entry.in))
 
-const isAsset = file => extname(file) !== '.ts' && !file.endsWith('tsconfig.json')
+const isAsset = file => !/\.(ts|css)$|tsconfig\.json$/.test(file)
 
 const filesBelow = folder =>
   readdirSync(folder, { withFileTypes: true }).flatMap(entry =>

@@ -1,0 +1,25 @@
+/** All that is measured, in groups. A new group is a module beside this one and a line in the list. */
+import { measureChatStreaming } from './chat-streaming'
+import { measureDesktop } from './desktop'
+import { type Figure, tableOf } from './figures'
+import { measureTaskStreams } from './task-streams'
+
+const GROUPS: Record<string, () => Promise<Figure[]>> = {
+  desktop: measureDesktop,
+  console: measureChatStreaming,
+  tasks: measureTaskStreams,
+}
+
+/** Answers whether every aim was met. */
+export async function runBench(names: string[]): Promise<boolean> {
+  const unknown = names.filter(name => !(name in GROUPS))
+  if (unknown.length > 0)
+    throw new Error(`No such group: ${unknown.join(', ')}. There are: ${Object.keys(GROUPS).join(', ')}`)
+  let allMet = true
+  for (const name of names.length > 0 ? names : Object.keys(GROUPS)) {
+    const { text, met } = tableOf(await GROUPS[name]!())
+    console.log(`\n${name}\n${text}`)
+    allMet &&= met
+  }
+  return allMet
+}
