@@ -90,18 +90,18 @@ export async function configuredCredentials(
 }
 
 /**
- * Connections with a key that the backend hasn't got. It keeps one key and one address for each provider, so those that
- * share the active connection's have to wait until they are chosen themselves.
+ * Connections that the backend doesn't know as the user has saved them. It keeps one key and one address for each
+ * provider, so those that would change the active connection's have to wait until they are chosen themselves.
  */
 export function missingInBackend({ configs, activeId }: ModelList, held: ReadonlySet<string>): ModelConfig[] {
   const active = configs.find(({ id, standalone }) => id === activeId && !standalone)
-  return configs.filter(
-    ({ id, provider, standalone, apiKey, keyConfigured }) =>
-      !standalone &&
-      apiKey &&
-      !(keyConfigured && held.has(credentialOf(provider))) &&
-      (id === activeId || provider !== active?.provider),
-  )
+  const missing = configs.filter(({ provider, standalone, apiKey, baseURL, keyConfigured }) => {
+    if (standalone || !apiKey || (keyConfigured && held.has(credentialOf(provider)))) return false
+    return provider !== active?.provider || (apiKey === active.apiKey && baseURL === active.baseURL)
+  })
+  if (missing.length === 0 || !active?.apiKey) return missing
+  // The active one is written last, since a backend may prefer what it was told last.
+  return [...missing.filter(({ id }) => id !== activeId), active]
 }
 
 export const withKeyMarks = (configs: readonly ModelConfig[], held: ReadonlySet<string>): ModelConfig[] =>

@@ -8,7 +8,7 @@ import type { Common } from '../common'
 import { type BackendClient, DshError } from '../dsh-client'
 import { errorText, uuid } from '../util'
 import { testDirectly, testDiscovery, testRoutable } from './connection-test'
-import { applyRequests, credentialOf, DEEPSEEK_PROVIDER } from './credentials'
+import { applyRequests, DEEPSEEK_PROVIDER } from './credentials'
 import {
   configuredCredentials,
   defaultModel,
@@ -159,9 +159,9 @@ export class ModelsService {
   async syncFromHarness(): Promise<ModelList> {
     if (this._isClient()) return this.list()
     const { dsh } = this._deps
+    const written = await this._applyMissing()
     const [groups, harnessDefault] = await Promise.all([offeredModels(dsh), defaultModel(dsh)])
     const held = await configuredCredentials(dsh, withOffered(this._record, groups))
-    const written = held !== undefined && (await this._applyMissing(held))
 
     // Merged into the list as it is now: the user may have saved something while the backend answered.
     const before = this._record
@@ -224,14 +224,13 @@ export class ModelsService {
   }
 
   /** Agents may use connections that were never active. Answers whether the backend lacked any. */
-  private async _applyMissing(held: Set<string>): Promise<boolean> {
-    const missing = missingInBackend(this._record, held)
-    for (const config of missing) {
-      await this._applyToBackend(config).then(
-        () => held.add(credentialOf(config.provider)),
-        () => {},
-      )
-    }
+  private async _applyMissing(): Promise<boolean> {
+    const { configs } = this._record
+    if (!configs.some(({ standalone, apiKey }) => !standalone && apiKey)) return false
+    const held = await configuredCredentials(this._deps.dsh, configs)
+    const missing = held ? missingInBackend(this._record, held) : []
+    // One that the backend refuses is refused again when somebody uses it, and then with its reason.
+    for (const config of missing) await this._applyToBackend(config).catch(() => {})
     return missing.length > 0
   }
 

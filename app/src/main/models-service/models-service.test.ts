@@ -308,24 +308,27 @@ test('connections that were never active reach the backend with the next sync, a
       credentials: Object.fromEntries(refs.map((ref: string) => [ref, { configured: held.has(ref) }])),
     }),
   })
-  const keys = () => backend.payloads('credentials.set').map(({ value }) => value)
   const models = service(memoryCommon(), backend)
+  const sync = async () => {
+    const before = backend.payloads('credentials.set').length
+    await models.syncFromHarness()
+    return backend
+      .payloads('credentials.set')
+      .map(({ value }) => value)
+      .slice(before)
+  }
   await models.save({ ...routed, provider: 'a', apiKey: 'key-a' })
   await models.save({ ...routed, provider: 'a', model: 'other', apiKey: 'key-a2' })
   await models.save({ ...routed, provider: 'b', apiKey: 'key-b' })
-  expect(keys()).toEqual(['key-a'])
-  await models.syncFromHarness()
-  await models.syncFromHarness()
-  expect(keys()).toEqual(['key-a', 'key-b'])
+  expect(await sync()).toEqual(['key-b', 'key-a'])
+  expect(await sync()).toEqual([])
 
   await models.save({ ...routed, provider: 'b', apiKey: 'key-b2' })
-  await models.syncFromHarness()
-  expect(keys()).toEqual(['key-a', 'key-b', 'key-b2'])
+  expect(await sync()).toEqual(['key-b2', 'key-a'])
 
   // Another backend has taken the place of this one.
   held.clear()
-  await models.syncFromHarness()
-  expect(keys().slice(3)).toEqual(['key-a', 'key-b2'])
+  expect(await sync()).toEqual(['key-b2', 'key-a'])
 })
 
 test('a backend that answers nothing leaves the list as it was', async () => {
