@@ -2,16 +2,15 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
-import type { AppWindow } from '../shell/contract'
+import type { AppWindow, EmptyWindow } from '../shell/contract'
 import { setupAppMenu } from './application-menu'
 import type { Emit } from './common'
 import { resolveAppPath, resolveUserDataDir } from './folders'
 import { registerIpc } from './ipc'
 import { createLog } from './log'
-import { createWindow } from './main-window'
+import { beginWindow, createWindow } from './main-window'
 import { quitSteps, runQuitSteps } from './quit'
-import { createRequests } from './requests'
-import { createServices, type Services } from './services'
+import type { Services } from './services'
 import { showStartFailure } from './start-failure'
 import { runStartupWork, scheduleBackendStart, scheduleHousekeeping, wantsBackend } from './startup-work'
 import { migrateUserDataDir } from './userdata-migrate'
@@ -23,6 +22,7 @@ const userDataDir = resolveUserDataDir()
 const log = createLog(userDataDir)
 
 let mainWindow: AppWindow | undefined
+let emptyWindow: Promise<EmptyWindow> | undefined
 let services: Services | undefined
 let backendStart: NodeJS.Timeout | undefined
 let quitting = false
@@ -41,7 +41,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 log(`[main] module loaded, app path=${resolveAppPath()}, userData=${userDataDir}`)
 start().catch(async error => {
   log(`[main] ${step} FAILED: ${traceOf(error)}`)
-  await showStartFailure(error, userDataDir)
+  await showStartFailure(error, userDataDir, emptyWindow)
   // This also frees the data folder for the next start.
   process.exit(1)
 })
@@ -51,10 +51,14 @@ async function start(): Promise<void> {
     log('[main] already running on this data folder; its window comes to the front')
     process.exit(0)
   }
+  emptyWindow = beginWindow(userDataDir)
+  await nextTurn()
   migrateUserDataDir(log)
 
   step = 'init services'
   log('[main] init services start')
+  const { createServices } = await import('./services')
+  const { createRequests } = await import('./requests')
   services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   runStartupWork(services, log)
   const requests = createRequests(services, { getWindow: () => mainWindow, openExternal, openPath })
@@ -64,7 +68,7 @@ async function start(): Promise<void> {
 
   step = 'createWindow'
   const opening = createWindow({
-    appTitle: services.settings.getRaw().appTitle,
+    empty: emptyWindow,
     page: join(__dirname, '../renderer/index.html'),
     userDataDir,
     log,
@@ -86,7 +90,6 @@ async function start(): Promise<void> {
  * library takes its time to load, so that happens while the browser starts, and before any page can ask for a model.
  */
 async function allowLongSilence(): Promise<void> {
-  await nextTurn()
   const { Agent, setGlobalDispatcher } = await import('undici')
   setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
 }

@@ -1,17 +1,34 @@
 /** The one window: what it shows, and what happens when its page wants to leave or hangs. */
-import { openExternal, openWindow } from '../shell'
-import type { AppWindow, WindowOptions } from '../shell/contract'
+import { openEmptyWindow, openExternal, openWindow } from '../shell'
+import type { AppWindow, EmptyWindow, WindowOptions } from '../shell/contract'
 import type { Log } from './common'
 import { getLang } from './edition'
+import { PLATFORM_NAME } from './platform'
+
+const frameOf = (userDataDir: string) => ({
+  userDataDir,
+  // Until the page is there, which knows the user's own title.
+  title: PLATFORM_NAME,
+  language: getLang(),
+  arguments: process.argv.slice(2),
+  width: 1440,
+  height: 900,
+})
+
+/** The browser takes longer to start than everything of ours, so it begins first. */
+export function beginWindow(userDataDir: string): Promise<EmptyWindow> {
+  const empty = openEmptyWindow(frameOf(userDataDir))
+  // Whoever waits for it hears of a failure; until then it is nobody's.
+  empty.catch(() => {})
+  return empty
+}
 
 interface MainWindowOptions
-  extends Pick<WindowOptions, 'page' | 'userDataDir' | 'requestNames' | 'answer' | 'onClosed'> {
-  /** The user's own title for the product. */
-  appTitle: string
+  extends Pick<WindowOptions, 'empty' | 'page' | 'userDataDir' | 'requestNames' | 'answer' | 'onClosed'> {
   log: Log
 }
 
-export async function createWindow({ appTitle, log, ...options }: MainWindowOptions): Promise<AppWindow> {
+export async function createWindow({ log, ...options }: MainWindowOptions): Promise<AppWindow> {
   let loadedOnce = false
   let asking = false
 
@@ -40,12 +57,8 @@ export async function createWindow({ appTitle, log, ...options }: MainWindowOpti
   }
 
   const window = await openWindow({
+    ...frameOf(options.userDataDir),
     ...options,
-    title: appTitle || 'Oltrane',
-    language: getLang(),
-    arguments: process.argv.slice(2),
-    width: 1440,
-    height: 900,
     minWidth: 1100,
     minHeight: 700,
     onLeave: address => {

@@ -1,13 +1,19 @@
 import { join } from 'node:path'
 import { openWindow } from '../shell'
+import type { EmptyWindow } from '../shell/contract'
 import { getLang } from './edition'
 
 /** Tells the user why there is no application. Where nobody would see the box, the log's line has to do. */
-export async function showStartFailure(error: unknown, userDataDir: string): Promise<void> {
+export async function showStartFailure(
+  error: unknown,
+  userDataDir: string,
+  empty?: Promise<EmptyWindow>,
+): Promise<void> {
   if (process.argv.includes('--headless')) return
   const nothing = () => {}
   try {
     const window = await openWindow({
+      empty,
       title: 'Oltrane',
       language: getLang(),
       userDataDir,

@@ -4,6 +4,9 @@
  */
 import type { SecretProtector } from '../main/common'
 import type { IpcResult } from '../shared/ipc-result'
+import type { Browser as EmptyWindow } from './browser'
+
+export type { EmptyWindow }
 
 export interface DialogFilter {
   name: string
@@ -60,7 +63,7 @@ export interface Menu {
   items?: MenuItem[]
 }
 
-export interface WindowOptions {
+export interface EmptyWindowOptions {
   title: string
   /** Of the shell's own texts, such as those of the file dialogs. */
   language: 'zh' | 'en'
@@ -70,6 +73,11 @@ export interface WindowOptions {
   arguments: readonly string[]
   width: number
   height: number
+}
+
+export interface WindowOptions extends EmptyWindowOptions {
+  /** An empty window that is already on its way. */
+  empty?: Promise<EmptyWindow>
   minWidth: number
   minHeight: number
   /** The page's own file. */
@@ -114,6 +122,9 @@ export interface Instance {
  * `onSecondStart` brings its window to the front.
  */
 export type ClaimInstance = (userDataDir: string, onSecondStart: () => void) => Promise<Instance | undefined>
+
+/** Opens a window without a page, for `openWindow` to take over: the browser takes longer to start than all of ours. */
+export type OpenEmptyWindow = (options: EmptyWindowOptions) => Promise<EmptyWindow>
 
 /** Opens the window and loads the page; answers as soon as the window can be used. Fails when there is no browser. */
 export type OpenWindow = (options: WindowOptions) => Promise<AppWindow>

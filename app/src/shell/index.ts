@@ -2,4 +2,4 @@
 export { claimInstance } from './instance'
 export { openExternal, openPath } from './open-outside'
 export { createSecretProtector } from './secret-protector'
-export { openWindow } from './window'
+export { openEmptyWindow, openWindow } from './window'

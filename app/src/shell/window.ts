@@ -11,6 +11,7 @@ import type {
   MenuRole,
   MessageBox,
   OpenDialog,
+  OpenEmptyWindow,
   OpenWindow,
   SaveDialog,
   WindowOptions,
@@ -32,8 +33,11 @@ const EDIT_COMMANDS: Partial<Record<MenuRole, string>> = {
   selectAll: 'SelectAll',
 }
 
+export const openEmptyWindow: OpenEmptyWindow = options =>
+  startBrowser({ ...options, profileDir: join(options.userDataDir, 'browser') })
+
 export const openWindow: OpenWindow = async options => {
-  const browser = await startBrowser({ ...options, profileDir: join(options.userDataDir, 'browser') })
+  const browser = await (options.empty ?? openEmptyWindow(options))
   const window = new ShellWindow(browser, options)
   await window.load()
   return window
