@@ -13,12 +13,13 @@ export function openProjectModal(): void {
   $('.pick-folder', mask).addEventListener('click', async () => {
     folder.value = (await apiPickFolder('选择项目所在文件夹')) ?? folder.value
   })
-  create.addEventListener('click', () =>
-    whileBusy(create, async () => {
+  $('form', mask).addEventListener('submit', event => {
+    event.preventDefault()
+    return whileBusy(create, async () => {
       const project = { baseDir: folder.value.trim(), name: name.value.trim() }
       finish(mask, await API.projectCreate(project), '项目创建成功')
-    }),
-  )
+    })
+  })
   $('.projects', mask).addEventListener('click', async event => {
     const id = (event.target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
     if (id) finish(mask, await API.projectSwitch(id), '已切换项目')
@@ -33,21 +34,23 @@ function finish(mask: HTMLElement, answer: IpcResult<ProjectList>, success: stri
   closeModal(mask)
 }
 
-const foot = html`<button type="button" class="btn main">创建项目文件夹</button>`
+const foot = html`<button type="submit" form="new-project" class="btn main">创建项目文件夹</button>`
 
 const body = ({ projects, currentProjectId }: ProjectList) => html`
-  <label class="field">
-    <span>选择本地磁盘文件夹（点击「选择」弹出文件夹选择器）</span>
-    <span class="with-button">
-      <input name="folder" readonly data-i18n-ph="project.folder.ph">
-      <button type="button" class="btn pick-folder">选择文件夹</button>
-    </span>
-  </label>
-  <label class="field">
-    <span>项目名称</span>
-    <input name="name" data-i18n-ph="project.name.ph">
-  </label>
-  <p class="hint">将创建 &lt;文件夹&gt;/&lt;项目名称&gt; 目录；后续该 Agent 任务生成的所有输出文档，默认输出到此项目目录。</p>
+  <form id="new-project" class="stack" autocomplete="off">
+    <div class="field">
+      <label for="project-folder">选择本地磁盘文件夹（点击「选择」弹出文件夹选择器）</label>
+      <span class="with-button">
+        <input id="project-folder" name="folder" readonly data-i18n-ph="project.folder.ph">
+        <button type="button" class="btn pick-folder">选择文件夹</button>
+      </span>
+    </div>
+    <label class="field">
+      <span>项目名称</span>
+      <input name="name" data-i18n-ph="project.name.ph">
+      <span class="hint">将创建 &lt;文件夹&gt;/&lt;项目名称&gt; 目录；后续该 Agent 任务生成的所有输出文档，默认输出到此项目目录。</span>
+    </label>
+  </form>
   <section class="section">
     <h3>已创建项目（点击切换）</h3>
     <div class="list projects">

@@ -5,28 +5,33 @@
 import type { ChildProcess } from 'node:child_process'
 import { text } from 'node:stream/consumers'
 import { startProgram } from '../support/program'
+import type { Figure } from './figures'
 import type { StreamFigures } from './stream-program'
 
 const PROGRAM = 'bench/stream-program.ts'
 const PIECES = 1500
 
-export interface Comparison {
-  streams: number
-  tasks: StreamFigures
-  bare: StreamFigures
-}
+const FRAME_MS = 1000 / 60
 
-export async function measureTaskStreams(): Promise<Comparison[]> {
+export async function measureTaskStreams(): Promise<Figure[]> {
   const server = await startProgram(PROGRAM, ['serve', String(PIECES)])
   try {
     const baseURL = await firstLine(server)
     const read = async (side: 'tasks' | 'bare', streams: number): Promise<StreamFigures> =>
       JSON.parse(await text((await startProgram(PROGRAM, [side, baseURL, String(streams)])).stdout!))
-    const comparisons: Comparison[] = []
+    const figures: Figure[] = []
     for (const streams of [1, 20]) {
-      comparisons.push({ streams, bare: await read('bare', streams), tasks: await read('tasks', streams) })
+      const bare = await read('bare', streams)
+      const tasks = await read('tasks', streams)
+      const name = streams === 1 ? '1 task' : `${streams} tasks`
+      figures.push(
+        { what: `${name}: processor time for a piece, read by a bare loop`, value: bare.cpuPerPiece, unit: 'µs' },
+        { what: `${name}: as a multiple of that`, value: tasks.cpuPerPiece / bare.cpuPerPiece, unit: '×', atMost: 2 },
+        { what: `${name}: longest block of the event loop`, value: tasks.longestBlock, unit: 'ms', atMost: 50 },
+        { what: `${name}: median delay of a piece`, value: tasks.medianDelay, unit: 'ms', atMost: FRAME_MS },
+      )
     }
-    return comparisons
+    return figures
   } finally {
     server.kill()
   }

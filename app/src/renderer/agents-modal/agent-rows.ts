@@ -1,7 +1,6 @@
 /** The agents that there are, as the dialog lists them. */
 import type { AgentRecord } from '../../shared/agents'
-import { displayModelName, html, type Markup, state, verbatim } from '../common'
-import { numbered } from '../console/panel/figures'
+import { bracketed, displayModelName, html, listed, type Markup, numbered, state, verbatim } from '../common'
 import type { Choices } from './choices'
 import { deleted, externalLabel } from './external'
 import { mediaLabel } from './model-select'
@@ -56,7 +55,7 @@ function createdDetails(agent: AgentRecord, choices: Choices): Markup {
   const skills = enabledSkillNames(agent)
   const { toolIds, tvKbIds } = agent
   return html`
-    ${modelPart(agent)}｜技能：${skills.length > 0 ? verbatim(skills.slice(0, MOST_SKILLS).join('、')) : '无'}${
+    ${modelPart(agent)}｜技能：${skills.length > 0 ? verbatim(listed(skills.slice(0, MOST_SKILLS))) : '无'}${
       skills.length > MOST_SKILLS && ` 等 ${skills.length} 个`
     }｜插件：${resources(agent)}${
       toolIds.length > 0 && html`｜工具：${bound(toolIds, choices.isComplete('tools') && choices.tools, deleted)}`
@@ -69,12 +68,12 @@ function createdDetails(agent: AgentRecord, choices: Choices): Markup {
 const systemDetails = (agent: AgentRecord): Markup => {
   const skills = enabledSkillNames(agent).slice(0, MOST_SKILLS)
   const model = state.models.configs.find(({ id }) => id === agent.modelConfigId)
-  return html`模型：${model ? verbatim(model.name) : '未指定'}｜技能：${skills.length > 0 ? verbatim(skills.join('、')) : '无'}`
+  return html`模型：${model ? verbatim(model.name) : '未指定'}｜技能：${skills.length > 0 ? verbatim(listed(skills)) : '无'}`
 }
 
 function modelPart({ modelKind, modelConfigId }: AgentRecord): Markup {
   const media = modelKind !== 'chat' && state.videoModels.configs.find(({ id }) => id === modelConfigId)
-  if (media) return html`${mediaLabel(modelKind)} ${verbatim(`${media.name}（${media.model}）`)}`
+  if (media) return html`${mediaLabel(modelKind)} ${verbatim(media.name + bracketed(media.model))}`
   const model = state.models.configs.find(({ id }) => id === modelConfigId)
   return html`模型：${model ? verbatim(displayModelName(model)) : '未指定'}`
 }
@@ -85,7 +84,7 @@ const enabledSkillNames = ({ skillIds }: AgentRecord): string[] =>
 function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {
   const ids = pluginIds.length > 0 ? pluginIds : [pluginId].filter(Boolean)
   if (ids.length === 0) return pluginPath && pluginPath !== '无' ? verbatim(pluginPath) : html`无`
-  return state.external ? verbatim(ids.map(externalLabel).join('、')) : html`${numbered('agents.bound', ids.length)}`
+  return state.external ? verbatim(listed(ids.map(externalLabel))) : html`${numbered('agents.bound', ids.length)}`
 }
 
 /** Without the list that names them, only their number is known. */
@@ -96,5 +95,5 @@ function bound(
 ): Markup {
   if (!entries) return html`${numbered('agents.bound', ids.length)}`
   const names = new Map(entries.map(({ id, name }) => [id, name]))
-  return verbatim(ids.map(id => names.get(id) ?? unknown(id)).join('、'))
+  return verbatim(listed(ids.map(id => names.get(id) ?? unknown(id))))
 }

@@ -1,6 +1,5 @@
 /** The boxes of one kind of binding in the agent form. */
-import { $, html, type Markup, verbatim } from '../common'
-import { numbered } from '../console/panel/figures'
+import { $, html, type Markup, numbered, verbatim } from '../common'
 import { BINDINGS, type Binding, type BindingField, type Option, type OptionGroup } from './bindings'
 import type { Choices } from './choices'
 import { redraw } from './redraw'

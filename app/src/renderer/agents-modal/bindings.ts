@@ -1,7 +1,7 @@
 /** What an agent can be bound to, a list of boxes for each kind. */
 import type { TavrinKbSummary } from '../../shared/knowledge-bases'
 import type { ToolView } from '../../shared/tools'
-import { html, type Markup, state, verbatim } from '../common'
+import { html, listed, type Markup, state, verbatim } from '../common'
 import { type Choices, enabledSkills, type ListName } from './choices'
 import { externalGroups } from './external'
 
@@ -74,7 +74,7 @@ const tripleKbOption = ({ id, name, entities, triples }: TavrinKbSummary): Optio
 const isUsable = ({ enabled, exists, needsImpl }: ToolView) => enabled && exists !== false && !needsImpl
 
 const toolOption = ({ id, name, desc, params }: ToolView): Option => {
-  const names = params.map(param => `${param.name}${param.required ? '*' : ''}`).join('、')
+  const names = listed(params.map(param => `${param.name}${param.required ? '*' : ''}`))
   return {
     id,
     name,

@@ -1,11 +1,11 @@
 /** The user's own services, programs and plug-ins, as agents and steps are bound to them. */
-import { state } from '../common'
+import { bracketed, state } from '../common'
 import type { OptionGroup } from './bindings'
 
 /** Titles of the groups: HTTP services, local programs, MCP plug-ins. A group without entries is left out. */
 export function externalGroups(titles: readonly [string, string, string]): OptionGroup[] {
   const { httpServices = [], apps = [], plugins = [] } = state.external ?? {}
-  const services = httpServices.map(({ id, name, baseUrl }) => ({ id, name: `${name}（${baseUrl}）` }))
+  const services = httpServices.map(({ id, name, baseUrl }) => ({ id, name: name + bracketed(baseUrl) }))
   return [services, apps, plugins]
     .map((entries, index) => ({ title: titles[index], options: entries.map(({ id, name }) => ({ id, name })) }))
     .filter(({ options }) => options.length > 0)

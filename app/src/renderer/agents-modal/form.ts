@@ -1,8 +1,19 @@
 /** The form that makes agents and changes them. */
 import type { AgentRecord } from '../../shared/agents'
-import { $, API, apiPickFile, html, setMarkup, state, toast, verbatim, whileBusy } from '../common'
-import { shortened } from '../common/format'
-import { numbered } from '../console/panel/figures'
+import {
+  $,
+  API,
+  apiPickFile,
+  html,
+  listed,
+  numbered,
+  setMarkup,
+  shortened,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../common'
 import { BindingList } from './binding-list'
 import { BINDINGS, type BindingField } from './bindings'
 import type { Choices, ListName } from './choices'
@@ -161,7 +172,7 @@ export class AgentForm {
 
   private _showIn(group: string, bindings: BindingList[], others: string[] = []): void {
     const chosen = bindings.map(binding => binding.chosen)
-    const names = [...chosen.flatMap(({ names }) => names), ...others].filter(Boolean).join('、')
+    const names = listed([...chosen.flatMap(({ names }) => names), ...others].filter(Boolean))
     const unnamed = chosen.reduce((sum, { unnamed }) => sum + unnamed, 0)
     const element = $(`[data-group=${group}] .chosen`, this._form)
     element.classList.toggle('none', !names && unnamed === 0)

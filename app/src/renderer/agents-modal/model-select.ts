@@ -1,7 +1,7 @@
 /** The agent's model: one to talk with, or one that makes pictures or videos. */
 import type { AgentRecord } from '../../shared/agents'
 import type { VideoModelConfig } from '../../shared/video-models'
-import { $, displayModelName, html, type Markup, state } from '../common'
+import { $, bracketed, displayModelName, html, type Markup, state } from '../common'
 import type { Choices } from './choices'
 import { redraw } from './redraw'
 
@@ -98,7 +98,7 @@ const mediaOptions = (): ModelOption[] =>
 
 function mediaModelName({ name, model, providerLabel, kind }: VideoModelConfig): string {
   const provider = providerLabel ? `${providerLabel.split('（')[0]}·` : ''
-  return `${mediaLabel(kind)} ${name}（${provider}${model}）`
+  return `${mediaLabel(kind)} ${name}${bracketed(provider + model)}`
 }
 
 /** What an agent with such a model makes. */

@@ -1,5 +1,6 @@
 /** How times and connections read. */
 import type { ModelConfig } from '../../shared/models'
+import { state } from './state'
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
@@ -17,6 +18,15 @@ export function fmtDate(timestamp?: number | null): string {
   return `${day.getFullYear()}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())} ${fmtTime(timestamp)}`
 }
 
+/** Names beside each other, which no translation touches: the signs between them follow the interface language. */
+export const listed = (names: readonly string[]): string => names.join(state.lang === 'en' ? ', ' : '、')
+
+/** The same for what stands in brackets behind a name. */
+export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${text})` : `（${text}）`)
+
+/** A text with a number in it, in the interface language: no phrase tells a first step from a first round. */
+export const numbered = (key: string, count: number): string => __i18n.t(key).replace('{n}', String(count))
+
 /** For sentences that name something: a name can be as long as a book. */
 export const shortened = (name: string, most = 60): string => (name.length > most ? `${name.slice(0, most)}…` : name)
 
@@ -25,5 +35,5 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
   if (!connection) return ''
   const { name, model } = connection
   if (!name) return model
-  return name.includes(model) ? name : `${name}（${model}）`
+  return name.includes(model) ? name : name + bracketed(model)
 }

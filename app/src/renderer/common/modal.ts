@@ -59,7 +59,7 @@ export function modalShell(
   return html`
     <header class="dialog-head">
       <h2 id="dialog-title">${title}</h2>
-      ${!noClose && html`<button type="button" class="btn-icon" data-close aria-label="关闭">✕</button>`}
+      ${!noClose && html`<button type="button" class="btn-icon" data-close data-i18n-title="dialog.close">✕</button>`}
     </header>
     <div class="dialog-body">${body}</div>
     ${foot && html`<footer class="dialog-foot">${foot}</footer>`}`
@@ -84,8 +84,8 @@ export function confirmBox(question: string, agree = '确定'): Promise<boolean>
   const focused = document.activeElement
   const mask = elementOf(html`
     <div class="mask above first">
-      <div class="dialog small" role="alertdialog" aria-modal="true" aria-label="${question}">
-        <div class="dialog-body question">${question}</div>
+      <div class="dialog small" role="alertdialog" aria-modal="true" aria-labelledby="question">
+        <div class="dialog-body question" id="question">${question}</div>
         <footer class="dialog-foot">
           <button type="button" class="btn">取消</button>
           <button type="button" class="btn main">${agree}</button>

@@ -12,6 +12,9 @@ afterEach(() => setLang('zh'))
 test('every phrase is Chinese on its left and free of Chinese on its right', () => {
   const wrong = PHRASES.filter(([chinese, english]) => !CHINESE.test(chinese) || CHINESE.test(english))
   expect(wrong).toEqual([])
+  // Of two entries for the same phrase the second would never be seen.
+  const chinese = PHRASES.map(([phrase]) => phrase)
+  expect(chinese.filter((phrase, index) => chinese.indexOf(phrase) !== index)).toEqual([])
 })
 
 test('in Chinese nothing is replaced, in English the longest phrase wins', () => {

@@ -60,6 +60,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'edition.dev': ['开发版', 'Developer Edition'],
   'edition.client': ['客户版', 'Client Edition'],
 
+  'dialog.close': ['关闭', 'Close'],
   'menu.tavrin': ['三元组知识库', 'Triple KB'],
   'menu.sysmgmt': ['系统项管理', 'System Items'],
   'mode.skdev': ['🧪 技能开发', '🧪 Skill Dev'],
@@ -67,6 +68,9 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     'AI 对话开发/改进技能：选模型→（可选）选要改进的技能→输入要求→点发送',
     'Develop or improve a skill by chat: pick a model, optionally a skill to improve, say what you want and send',
   ],
+  'tb.agent': ['Agent', 'Agent'],
+  'tb.model': ['模型', 'Model'],
+  'tb.base': ['改进技能', 'Skill to improve'],
   'tb.multi.title': ['多选Agent（Ctrl/Shift 多选）', 'Pick several agents with Ctrl or Shift'],
   'chat.me': ['我', 'Me'],
   'mainfile.name.ph': [

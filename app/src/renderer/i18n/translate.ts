@@ -6,6 +6,7 @@
  */
 import { KEYS } from './keys'
 import { PHRASES } from './phrases'
+import { WORDS } from './words'
 
 export type Lang = 'zh' | 'en'
 type Phrase = readonly [chinese: string, english: string]
@@ -50,6 +51,7 @@ const phrases: Phrase[] = PHRASES.toSorted(([one], [other]) => other.length - on
 
 export function translateText(text: string): string {
   if (lang !== 'en' || !text) return text
+  if (Object.hasOwn(WORDS, text)) return WORDS[text]!
   return phrases.reduce(
     (translated, [chinese, english]) =>
       translated.includes(chinese) ? translated.replaceAll(chinese, () => english) : translated,

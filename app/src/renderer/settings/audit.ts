@@ -1,6 +1,6 @@
 /** What the script guard wrote down: which scripts ran, what it kept them from, and who was let through. */
 import type { GuardRecord, ScriptGuardAuditLine } from '../../shared/script-guard'
-import { API, html, type Markup, setMarkup } from '../common'
+import { API, bracketed, html, listed, type Markup, setMarkup } from '../common'
 import { shortPath } from './script-lists'
 
 const SHOWN = 100
@@ -27,8 +27,8 @@ function lineOf(record: ScriptGuardAuditLine): Markup {
   if (record.kind === 'skill-gate') return html`已拦截敏感技能脚本（任务未要求） ｜ ${pathOf(record.script)}`
   const { script, skipped = [], allowed = [] } = record
   const counts = `脚本运行｜跳过越界删除 ${skipped.length} 处、白名单放行 ${allowed.length} 处`
-  const items = [...skipped, ...allowed].slice(0, 3).map(itemOf).join('、')
+  const items = listed([...skipped, ...allowed].slice(0, 3).map(itemOf))
   return html`${counts} ｜ ${pathOf(script)}${items && html` ｜ <span translate="no">${items}</span>`}`
 }
 
-const itemOf = ({ op, target }: GuardRecord) => `${op}（${shortPath(target)}）`
+const itemOf = ({ op, target }: GuardRecord) => op + bracketed(shortPath(target))

@@ -80,6 +80,7 @@ export function wireLocalCommands(mask: HTMLElement): void {
     unreadable: '读取本地直呼规则失败：',
     whenEmpty: '暂无本地直呼规则：所有任务都走模型执行（默认状态）。',
     card,
+    keyOf: ({ id }) => id,
     entries: [],
   }
 
@@ -120,6 +121,7 @@ export function wireLocalCommands(mask: HTMLElement): void {
     edit(rule) {
       const { id, name, pattern, script, argsTemplate, note } = rule
       fillForm(id, { name, pattern, script, args: argsTemplate.join('\n'), seconds: secondsOf(rule) || SECONDS, note })
+      field('name').focus()
       toast('已填入表单，改完点「保存规则」即可覆盖')
     },
     async toggle({ id, enabled }) {

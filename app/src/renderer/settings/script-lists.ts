@@ -2,7 +2,7 @@
 
 import type { IpcResult } from '../../shared/ipc-result'
 import type { DialogFilter } from '../../shell/contract'
-import { html, type Markup, setMarkup, toast } from '../common'
+import { html, type Markup, redrawList, toast } from '../common'
 
 export const SCRIPT_FILTERS: DialogFilter[] = [
   { name: '脚本文件', extensions: ['py', 'ps1', 'bat', 'cmd', 'js', 'mjs'] },
@@ -18,16 +18,26 @@ export interface ListView<Entry> {
   unreadable: string
   whenEmpty: string
   card: (entry: Entry) => Markup
+  /** What tells an entry from the others. */
+  keyOf: (entry: Entry) => string
   /** What is shown. */
   entries: Entry[]
 }
 
-export function showList<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>) {
-  const { element, unreadable, whenEmpty, card } = view
-  if (!answer.ok) return setMarkup(element, html`<p class="notice bad">${unreadable}${answer.error.message}</p>`)
+export function showList<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>): void {
+  const { element, unreadable, whenEmpty, card, keyOf } = view
+  if (!answer.ok) {
+    redrawList(element, [['', html`<p class="notice bad">${unreadable}${answer.error.message}</p>`]])
+    return
+  }
   view.entries = answer.value
-  if (answer.value.length === 0) setMarkup(element, html`<p class="notice">${whenEmpty}</p>`)
-  else setMarkup(element, html`${answer.value.map(card)}`)
+  // Cards that stay keep the keyboard.
+  if (answer.value.length > 0)
+    redrawList(
+      element,
+      answer.value.map(entry => [keyOf(entry), card(entry)] as const),
+    )
+  else redrawList(element, [['', html`<p class="notice">${whenEmpty}</p>`]])
 }
 
 /** Every action answers with the list as it is now. A refusal leaves what is shown. */

@@ -62,6 +62,7 @@ export function wireWhitelist(mask: HTMLElement): void {
     unreadable: '读取白名单失败：',
     whenEmpty: '白名单为空：当前所有脚本都按「删除/移动目标路径」判定（推荐的默认状态）。',
     card,
+    keyOf: ({ path }) => path,
     entries: [],
   }
 

@@ -1,7 +1,7 @@
 /** What the foot of the side menu and the chat's head say about project, knowledge bases and the user's phone. */
 import type { IpcResult } from '../../shared/ipc-result'
 import type { RemoteStatus } from '../../shared/remote'
-import { $, API, html, setMarkup, state } from '../common'
+import { $, API, bracketed, html, setMarkup, state } from '../common'
 import { currentProject } from '../common/state'
 
 export function updateSidebarChips(): void {
@@ -13,7 +13,7 @@ export function updateSidebarChips(): void {
   const kbs = state.kb?.kbs ?? []
   const kbChip = $('#kb-chip')
   kbChip.textContent = kbs.length ? `知识库：${kbs.length} 个${vectorState()}` : '知识库：未配置'
-  kbChip.title = kbs.map(({ name, root }) => `${name}（${root}）`).join('\n')
+  kbChip.title = kbs.map(({ name, root }) => name + bracketed(root)).join('\n')
 }
 
 function vectorState(): string {

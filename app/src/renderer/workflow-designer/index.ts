@@ -2,8 +2,19 @@
 import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
 import { baseName } from '../agents-modal/memory-files'
 import { redraw } from '../agents-modal/redraw'
-import { $, API, apiPickFile, confirmBox, html, setMarkup, state, toast, verbatim, whileBusy } from '../common'
-import { shortened } from '../common/format'
+import {
+  $,
+  API,
+  apiPickFile,
+  confirmBox,
+  html,
+  setMarkup,
+  shortened,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../common'
 import { refreshWorkflows } from './refresh'
 import { stepRows, workflowRows } from './view'
 

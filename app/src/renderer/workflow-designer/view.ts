@@ -2,8 +2,7 @@
 import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
 import { enabledSkills } from '../agents-modal/choices'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
-import { displayModelName, html, type Markup, state, verbatim } from '../common'
-import { numbered } from '../console/panel/figures'
+import { displayModelName, html, type Markup, numbered, state, verbatim } from '../common'
 
 export const designerFields = html`
   <form class="designer section" novalidate autocomplete="off">

@@ -1,6 +1,7 @@
 /** The dialogs that choose files and folders, and a place to save to. One serves every system. */
 import { $ } from '../../renderer/common/dom'
 import { elementOf, html, setMarkup } from '../../renderer/common/html'
+import { translateText } from '../../renderer/i18n/translate'
 import type { DialogFilter, OpenDialog, SaveDialog } from '../contract'
 import type { FolderEntry, Place } from '../overlay-protocol'
 import { createFileList, type FileList } from './file-list'
@@ -159,7 +160,7 @@ function createBrowser({ root, texts, requests }: ShellWindow, options: BrowserO
   }
 
   function complain(error: unknown): void {
-    status.textContent = (error as Error).message
+    status.textContent = translateText((error as Error).message)
     status.classList.add('bad')
   }
 
@@ -262,7 +263,8 @@ const placeMarkup = (texts: Texts, { name, path }: Place) =>
   html`<button class="place" data-path="${path}" title="${path}">${name === 'drive' ? path : texts[name]}</button>`
 
 function frameMarkup(texts: Texts, options: BrowserOptions) {
-  const { title, filters = [], canCreateFolder, acceptLabel, nameField } = options
+  const { filters = [], canCreateFolder, acceptLabel, nameField } = options
+  const title = translateText(options.title)
   return html`
     <dialog class="browse" aria-label="${title}">
       <header>${title}</header>
@@ -290,7 +292,7 @@ function frameMarkup(texts: Texts, options: BrowserOptions) {
         ${
           filters.length > 0 &&
           html`<select class="filter-field" aria-label="${texts.fileType}">${filters.map(
-            ({ name }, index) => html`<option value="${index}">${name}</option>`,
+            ({ name }, index) => html`<option value="${index}">${translateText(name)}</option>`,
           )}</select>`
         }
         <button data-action="cancel">${texts.cancel}</button>

@@ -2,6 +2,7 @@
  * The shell's part in the window. It draws above the page, in a shadow root that the page's styles don't reach, and runs
  * beside the page's scripts, which can't reach it either.
  */
+import { setLang } from '../../renderer/i18n/translate'
 import type { OverlayEvents } from '../overlay-protocol'
 import { openChannel } from './channel'
 import { chooseFiles, chooseSavePath } from './file-dialog'
@@ -16,6 +17,7 @@ export function startOverlay(language: 'zh' | 'en'): void {
   const { request, on } = openChannel()
   if (window !== window.top) return
   const requests = requestsOver(request)
+  setLang(language)
   watchPage(requests)
   const ready = firstElement().then(() => {
     const shell: ShellWindow = { root: createRoot(), texts: textsIn(language), requests }

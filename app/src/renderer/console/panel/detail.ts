@@ -8,14 +8,15 @@ import {
   fmtDate,
   html,
   type Markup,
+  numbered,
   reportUiError,
   safeRender,
   state,
   toast,
   verbatim,
 } from '../../common'
-import { modeText, numbered, strOf, tokenSentence } from './figures'
-import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
+import { modeText, strOf, tokenSentence } from './figures'
+import { continuationMark, drawForTask, fact, statusBadge, told } from './parts'
 import { renderProcessView } from './process-view'
 import { renderResultView } from './result-view'
 import { switchPanelTab, switchSubTab } from './tabs'
@@ -77,7 +78,7 @@ const head = (task: TaskDetail): Markup => html`
     ${fact('时间', fmtDate(task.createdAt))}
     ${task.round > 1 && fact('轮次', `${numbered('task.rounds', task.round)} · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
     ${fact('Token', tokenSentence(task))}
-    ${task.error && fact('错误', said(task.error, 'bad'))}
+    ${task.error && fact('错误', told(task.error, 'bad'))}
   </div>`
 
 /** The next message's target has changed. */

@@ -32,9 +32,6 @@ export function tokText(record: Counted): string {
   return `${total}${estimated ? '≈' : ''}`
 }
 
-/** A text with a number in it, in the interface language: no phrase tells a first step from a first round. */
-export const numbered = (key: string, count: number): string => __i18n.t(key).replace('{n}', String(count))
-
 /** For the head of a task, and for its copied text. */
 export function tokenSentence(record: Counted): string {
   const { input, output, total, estimated } = tokOf(record)

@@ -10,6 +10,7 @@ import {
   followEnd,
   html,
   type Markup,
+  numbered,
   redraw,
   setMarkup,
   showText,
@@ -18,8 +19,8 @@ import {
 } from '../../common'
 import type { LiveStep, TaskLiveModel } from '../records'
 import { renderEventLine } from './event-line'
-import { numbered, stepStatusText, tokText } from './figures'
-import { fact, passage, said, statusBadge, stepHead } from './parts'
+import { stepStatusText, tokText } from './figures'
+import { fact, passage, said, statusBadge, stepHead, told } from './parts'
 
 const LINES_MAX = 300
 const TEXT_SHOWN = 6000
@@ -110,7 +111,7 @@ const EMPTY_CARD = html`
     ${passage('正文（实时）', said(''))}
     <div class="events"></div>
     ${passage('输出', said(''))}
-    ${passage('错误', said('', 'bad'))}
+    ${passage('错误', told('', 'bad'))}
   </article>`
 
 function showStep(card: HTMLElement, step: LiveStep, index: number): void {
@@ -152,7 +153,7 @@ function fileCheck({ name, changed, stepNo, agentName, tip }: StepFileCheck): HT
   const look = changed ? 'good' : 'warn'
   return [
     elementOf(fact(html`主载体文件校验${step}`, html`<span class="hint ${look}">${found}</span>`)),
-    ...(tip ? [elementOf(fact('提示', said(tip, changed ? 'hint' : 'hint warn')))] : []),
+    ...(tip ? [elementOf(fact('提示', told(tip, changed ? 'hint' : 'hint warn')))] : []),
   ]
 }
 

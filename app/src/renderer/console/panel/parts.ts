@@ -16,6 +16,9 @@ export const passage = (label: string, text: Content): Markup => html`
 /** Words of the user, a model or a tool, with their line breaks. */
 export const said = (text: string, look = ''): Markup => html`<div class="said ${look}" translate="no">${text}</div>`
 
+/** What the system itself says of a task, such as why it failed. */
+export const told = (text: string, look = ''): Markup => html`<div class="said ${look}">${text}</div>`
+
 export const statusBadge = (status: TaskStatus, text = taskStatusText(status)): Markup =>
   html`<span class="badge ${statusColor(status)}">${text}</span>`
 

@@ -1,9 +1,9 @@
 /** The steps of a stored task: what each was told, did and answered. */
 import type { StepKbHit, TaskDetail, TaskStep } from '../../../shared/tasks'
-import { $, html, type Markup, verbatim } from '../../common'
+import { $, html, type Markup, numbered, verbatim } from '../../common'
 import { renderEventsHtml } from './events-block'
-import { eventsOf, numbered, stepStatusText, strOf, tokText } from './figures'
-import { drawForTask, fact, passage, said, statusBadge, stepHead } from './parts'
+import { eventsOf, stepStatusText, strOf, tokText } from './figures'
+import { drawForTask, fact, passage, said, statusBadge, stepHead, told } from './parts'
 
 const INPUT_SHOWN = 600
 const OUTPUT_SHOWN = 1200
@@ -38,7 +38,7 @@ function stepCard(step: TaskStep, index: number): Markup {
       <header class="step-head">${stepHead(title, strOf(step.modelLabel), tokText(step))}</header>
       ${knowledge(step)}
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
-      ${step.error && passage('错误', said(strOf(step.error), 'bad'))}
+      ${step.error && passage('错误', told(strOf(step.error), 'bad'))}
       ${passage('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
       ${passage('输出', said(strOf(step.output).slice(0, OUTPUT_SHOWN)))}
       ${passage(

@@ -1,8 +1,8 @@
 /** What a stored task has brought: the answer of each round, and the files. */
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
-import { $, API, html, type Markup, toast, verbatim, whileBusy } from '../../common'
-import { numbered, strOf } from './figures'
+import { $, API, html, type Markup, numbered, toast, verbatim, whileBusy } from '../../common'
+import { strOf } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { roundOf } from './process-view'
 
@@ -73,9 +73,7 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
 }
 
 const resultText = (result: RoundResult): Markup =>
-  'output' in result
-    ? said(result.output)
-    : html`<div class="hint">（${result.note}${result.reason && verbatim(result.reason)}）</div>`
+  'output' in result ? said(result.output) : html`<div class="hint">（${result.note}${result.reason}）</div>`
 
 const folder = (path: string): Markup =>
   html`

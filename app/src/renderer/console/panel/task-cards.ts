@@ -1,7 +1,7 @@
 /** How the task list looks: the bar above it, and a card for each task. */
 import type { TaskSummary } from '../../../shared/tasks'
-import { fmtDate, html, type Markup } from '../../common'
-import { isTerminalStatus, numbered, statusColor, strOf, taskStatusText, tokText } from './figures'
+import { fmtDate, html, type Markup, numbered } from '../../common'
+import { isTerminalStatus, statusColor, strOf, taskStatusText, tokText } from './figures'
 
 export interface CardMarks {
   /** On screen. */

@@ -193,7 +193,7 @@ test('in English the panel is English, but for what belongs to the user', async 
   const hit = { file: '资质.md', text: '一级', headingPath: [], parent, ...vector }
   const steps = [
     stepOf({ output: '初稿', events, kbRoot: '/资料', kbHits: [hit] }),
-    stepOf({ round: 2, status: 'failed', error: '断开', kbRoot: '/资料' }),
+    stepOf({ round: 2, status: 'failed', error: '后台连接中断', kbRoot: '/资料' }),
   ]
   const task = detailOf('a', { round: 2, steps, artifacts: [{ name: '标书.docx', path: '/标书.docx' }] })
   const stopped = detailOf('b', { status: 'stopped', steps: [] })

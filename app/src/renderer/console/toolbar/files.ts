@@ -29,7 +29,7 @@ export function renderAttachmentBar(): void {
       const chip = elementOf(html`
         <span class="chip file" title="${file.path}">
           <span class="clip">📎 ${verbatim(file.name)}</span>
-          <button type="button" class="btn-icon" aria-label="移除">✕</button>
+          <button type="button" class="btn-icon" aria-label="${__i18n.translateText('移除')}">✕</button>
         </span>`)
       $('button', chip).addEventListener('click', () => {
         state.attachments = state.attachments.filter(({ path }) => path !== file.path)

@@ -1,6 +1,17 @@
 /** The toolbar's selects, and what of it each chat mode shows. The choices stay in the controls until the next send. */
 
-import { $, $$, displayModelName, html, type Markup, setMarkup, state, verbatim } from '../../common'
+import {
+  $,
+  $$,
+  bracketed,
+  displayModelName,
+  html,
+  type Markup,
+  numbered,
+  setMarkup,
+  state,
+  verbatim,
+} from '../../common'
 import type { ChatMode } from '../../common/state'
 import { renderMainFileBtn } from './main-file'
 
@@ -19,7 +30,7 @@ export function renderToolbarSelects(): void {
   fill(
     'tb-workflow',
     html`<option value="">— 选择多Agent编排 —</option>${workflows.map(({ id, icon, name, steps }) =>
-      option(id, `${icon || '🔀'} ${name}${translateText(`（${steps.length} 步）`)}`),
+      option(id, `${icon || '🔀'} ${name}${bracketed(numbered('task.steps', steps.length))}`),
     )}`,
   )
   const none = models.configs.length > 0 ? '— 选择模型 —' : '暂无可用模型（请先到大模型设置保存/连接模型）'

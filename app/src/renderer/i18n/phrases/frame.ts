@@ -12,6 +12,11 @@ export const frame: Phrases = [
     '客户版：大模型均以「独立直连」方式使用（接口地址与密钥保存在本机，直接调用官方接口，不经后台）。',
     'Client edition: every model is called directly at its provider. Address and key stay on this computer, and no backend takes part.',
   ],
+  [
+    '客户版软件：大模型均以独立直连方式使用（接口地址与密钥保存在本机，直接调用官方接口），不提供后台同步。',
+    'Client edition: every model is called directly at its provider. Address and key stay on this computer.',
+  ],
+  ['后台未运行时点击可重新连接', 'Press to connect to the backend'],
   ['📱 手机已连接', '📱 Phone connected'],
   ['📱 手机连接中…', '📱 Phone connecting…'],
   ['📱 手机未连接', '📱 Phone not connected'],

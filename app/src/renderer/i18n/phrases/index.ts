@@ -5,6 +5,7 @@
  */
 import { agents } from './agents'
 import { chat } from './chat'
+import { failures } from './failures'
 import { frame } from './frame'
 import { models } from './models'
 import { projects } from './projects'
@@ -17,6 +18,7 @@ export type Phrases = readonly (readonly [chinese: string, english: string])[]
 export const PHRASES: Phrases = [
   ...agents,
   ...chat,
+  ...failures,
   ...frame,
   ...models,
   ...projects,

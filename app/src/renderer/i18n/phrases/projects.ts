@@ -4,6 +4,7 @@ export const projects: Phrases = [
   ['创建新文件 / 项目管理', 'New project / Projects'],
   ['选择本地磁盘文件夹（点击「选择」弹出文件夹选择器）', 'Folder on this computer (the button opens a folder dialog)'],
   ['选择文件夹', 'Choose folder'],
+  ['选择项目所在文件夹', 'Folder in which to create the project'],
   ['项目名称', 'Project name'],
   [
     '将创建 <文件夹>/<项目名称> 目录；后续该 Agent 任务生成的所有输出文档，默认输出到此项目目录。',

@@ -49,6 +49,7 @@ export const settings: Phrases = [
     'Logo text or picture (empty = "📋"; pictures up to 128×128)',
   ],
   ['选择图片', 'Choose picture'],
+  ['选择标识图片（png/jpg/gif/webp/bmp/ico）', 'Picture for the logo'],
   [
     '替换界面左上角标识；填图片路径时软件启动自动读取显示。',
     'Replaces the logo at the top left. A picture is read from its path at every start.',
@@ -76,6 +77,8 @@ export const settings: Phrases = [
     'Full path of the script (.py / .ps1 / .bat / .cmd / .js / .mjs)',
   ],
   ['选择脚本', 'Choose script'],
+  ['选择要放行的脚本（技能自身清理类脚本）', 'Script to let through'],
+  ['选择要直接执行的本机脚本', 'Script to run'],
   ['加入白名单', 'Add to whitelist'],
   ['备注（选填，便于日后识别）', 'Note (optional)'],
   ['正在读取白名单…', 'Reading the whitelist…'],
@@ -164,7 +167,7 @@ export const settings: Phrases = [
   ],
   [
     '参数只来自参数模板和正则捕获的值，不会直接拼入任务原文，并以参数列表方式启动；',
-    'Its arguments come only from the template and from what the pattern captures, never from the raw text of the task. ',
+    'Its parameters come only from the template and from what the pattern captures, never from the raw text of the task. ',
   ],
   ['脚本安全判定、白名单指纹和运行时看护照常生效。', 'All script checks apply as usual. '],
   ['技能推荐的规则只有在您启用后才会生效。', 'Rules that a skill recommends work only after you enable them.'],
@@ -186,7 +189,7 @@ export const settings: Phrases = [
   ['保存规则', 'Save rule'],
   [
     '参数模板（每行一个参数；支持 {1}{2} 位置捕获组、{name} 命名捕获组、',
-    'Arguments (one a line; {1}{2} and {name} stand for captured values, also ',
+    'Parameters (one a line; {1}{2} and {name} stand for captured values, also ',
   ],
   ['{outDir} / {projectDir} / {date} / {time}）', '{outDir} / {projectDir} / {date} / {time})'],
   ['超时（秒）', 'Time limit (seconds)'],
@@ -203,7 +206,6 @@ export const settings: Phrases = [
   ['来自技能：', 'From skill: '],
   ['触发正则：', 'Pattern: '],
   ['脚本：', 'Script: '],
-  ['参数：', 'Arguments: '],
   [' ｜ 超时 ', ' | Time limit: '],
   [' 秒', ' s'],
   ['填入表单修改', 'Edit in the form'],

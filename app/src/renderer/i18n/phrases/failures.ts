@@ -1,0 +1,238 @@
+/** Why the main process refuses something, or why it failed: sentences that can appear in toasts, tasks and tooltips. */
+import type { Phrases } from '.'
+
+export const failures: Phrases = [
+  // The agent backend
+  ['无法启动 平台后台（', 'The backend cannot be started ('],
+  ['平台后台启动失败：', 'The backend could not start: '],
+  ['（请确认已部署平台后台与 Node.js）', ' (Are the backend and Node.js installed?)'],
+  [
+    '平台后台启动超时（60s）。若为首次运行，后台可能在初始化依赖，请稍候重试；也可先在命令行手动执行 dsh web --port <端口> 验证后台可用后，再打开本软件。',
+    'The backend did not answer within 60 seconds. At its first start it may still be installing what it needs: wait a little and try again. You can also run "dsh web --port <port>" in a terminal to see whether it works.',
+  ],
+  ['平台后台进程已退出（code=', 'The backend has ended (code='],
+  ['平台后台进程错误：', 'The backend failed: '],
+  ['端口 ', 'Port '],
+  [
+    ' 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。',
+    ' is used by another program, so the backend cannot start. Close that program, or choose another port in Settings.',
+  ],
+  ['后台连接中断', 'The backend does not answer any more'],
+  ['后台返回 HTTP ', 'The backend answered HTTP '],
+  ['平台后台没有应答，请确认它已启动（', 'The backend does not answer. Is it running? ('],
+  ['后台响应不是合法 JSON', 'The answer of the backend cannot be read'],
+  ['意外的响应类型: ', 'The backend answered something unexpected: '],
+
+  [
+    '平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。',
+    'The backend does not run. Press its state at the top right to start it, and try again once it runs.',
+  ],
+
+  // Starting a task
+  ['平台后台未运行，无法执行任务', 'The backend does not run, so this task cannot start'],
+  ['要续接的任务不存在（可能已被删除）', 'The task to continue does not exist. Perhaps it was deleted.'],
+  [
+    '该任务仍在执行中，请先等待其结束（或停止）后再续接修改',
+    'This task is still running. Continue it once it has ended or was stopped.',
+  ],
+  ['任务正在执行中，结束后才能设置「终止」', 'This task is running. It can be closed once it has ended.'],
+  ['所选 Agent 不存在或已被删除', 'The agent does not exist any more'],
+  ['请选择至少一个 Agent', 'Pick at least one agent'],
+  ['多Agent编排不存在或已被删除，请重新创建', 'The workflow does not exist any more. Please create it anew.'],
+  ['编排未包含任何执行步骤', 'The workflow has no steps'],
+  ['编排「', 'In the workflow "'],
+  [
+    '」中的步骤 Agent 不存在或已被删除，请编辑编排',
+    '", the agent of a step does not exist any more. Please edit the workflow.',
+  ],
+  [
+    '所选模型不存在或已被删除，请在大模型设置中重新选择模型',
+    'The model does not exist any more. Choose another one in LLM Settings.',
+  ],
+  ['主载体文件名不能为空', 'The main file needs a name'],
+  ['主载体文件不存在：', 'The main file does not exist: '],
+
+  // Running it
+  ['Agent 执行失败：', 'The agent failed: '],
+  ['后台没有给出原因', 'the backend gave no reason'],
+  ['平台后台重新启动过，正在进行的会话已中断', 'The backend was restarted, which ended this session'],
+  [
+    '模型会话被后台终止（可能因输出过长、上下文超限或触发内容限制）。',
+    'The backend ended the session, perhaps because the answer or its context was too long, or because of a content filter. ',
+  ],
+  [
+    '已保留部分中间产物，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行。',
+    'What was done so far is kept. Press "🔄 Continue" to go on, or split the task into smaller steps.',
+  ],
+  ['执行超时（', 'Time limit reached ('],
+  [' 分钟）', ' minutes)'],
+  ['模型接口无响应：提交后 ', 'The model does not answer: nothing came within '],
+  [' 分钟仍未收到任何输出。', ' minutes. '],
+  [
+    '常见原因：① DeepSeek API 密钥无效或额度用尽；② 模型名错误（官方 API 应为 deepseek-chat / deepseek-reasoner）；③ 网络不通/被防火墙拦截。请检查【大模型设置】与网络后重试。',
+    'Usual reasons: the API key is invalid or its credit is used up; the name of the model is wrong (DeepSeek has deepseek-chat and deepseek-reasoner); a firewall or the network. Check LLM Settings and the network, then try again.',
+  ],
+  [
+    '独立直连模型缺少接口地址（baseURL），请在大模型设置中填写',
+    'The model has no API address. Enter it in LLM Settings.',
+  ],
+  ['独立直连模型缺少 API 密钥，请在大模型设置中填写', 'The model has no API key. Enter it in LLM Settings.'],
+  ['接口未返回流式内容', 'The provider sent no content'],
+  ['与模型接口的连接中断（', 'The connection to the model broke ('],
+  ['接口返回 HTTP ', 'The provider answered HTTP '],
+  ['大模型接口返回服务端错误（HTTP ', 'LLM API returned a server error (HTTP '],
+  [
+    '（说明：这是【大模型服务端/接口】返回的错误，不是软件、也不是 Agent 技能的问题——模型还没开始干活，接口就先报错了。',
+    '(The provider of the model reports this error. Neither the agent nor its skills are the reason. ',
+  ],
+  [
+    '常见原因：① 模型名称填错、该模型已下架或未对当前密钥开通；② 账户额度不足/触发限流；③ 服务端临时故障。',
+    'Usual reasons: the name of the model is wrong, or the key may not use it; the credit is used up or too many requests were sent; the provider has a problem. ',
+  ],
+  [
+    '处理办法：请到大模型设置里核对【模型名】与【密钥】是否匹配，稍后重试；仍不行就换一个可用的模型名（例如 GLM 换 DeepSeek）。）',
+    'Check model and key in LLM Settings and try again later, or take another model.)',
+  ],
+  [
+    '接口地址可能填错（填成了网页地址）。常见正确接口地址：智谱 GLM → ',
+    'The API address may be that of a web page. Usual addresses: Zhipu GLM → ',
+  ],
+  [
+    'HTTP 401 通常表示该请求携带的密钥未被识别，请在大模型设置中检查密钥是否完整、无空格；若用的是智谱 GLM，普通按量地址与编码套餐地址的密钥不可混用',
+    'HTTP 401 usually means that the key was not recognised. Check in LLM Settings that it is complete and without blanks. Keys of Zhipu GLM work with one of its two addresses only',
+  ],
+  [
+    'HTTP 400 可能因接口不支持 tools 或 stream 参数。若该模型不支持工具调用，可在指令中要求模型仅输出文本说明。',
+    'HTTP 400 may mean that the model cannot use tools or send its answer piece by piece. Ask for a text only, or take another model.',
+  ],
+  ['该模型上下文窗口仅 ', 'The context window of this model has only '],
+  [
+    ' token，即使自动折叠历史工具结果仍然装不下本次任务。请改用上下文窗口更大的模型，或把任务拆成更小的步骤分次执行；长文档建议放入本地知识库用检索方式引用。若该模型实际窗口更大，请到「其他接口」编辑该模型、在「上下文窗口」里填写真实值。',
+    ' tokens, which is too little for this task. Take a model with a larger one, split the task into smaller steps, or put long documents into a knowledge base. If its window is larger in truth, enter that value in LLM Settings.',
+  ],
+  ['模型输出被终止（finish_reason=', 'The model stopped early (finish_reason='],
+  ['本次输出达到单次长度上限、内容未写完', 'the answer reached its greatest length before it was finished'],
+  ['输出被内容安全过滤', 'a content filter stopped the answer'],
+  ['生成过程被模型/后台终止', 'the model or the backend ended it'],
+  [
+    '已保留已生成部分，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行（例如先出大纲、再逐章生成内容）。',
+    'What was written is kept. Press "🔄 Continue" to go on, or split the task into smaller steps.',
+  ],
+  ['本步工具调用达到单步上限（', 'This step reached its limit of tool calls ('],
+  [
+    ' 次），任务未执行完成，已判定失败（不再显示为“完成”）。中间产物保留在项目目录，可点击「🔄 续接修改」让本步继续完成剩余工作（例如注明“继续把图片归集/导出到项目目录”），或把任务拆成更小的步骤分次执行。',
+    ') before it was finished. Its files are in the project folder. Press "🔄 Continue" and say what is left to do, or split the task into smaller steps.',
+  ],
+  [
+    '（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，或在模型设置中选用更大上下文窗口的模型）',
+    '(Too long for the model: shorten the request or its files, put long documents into a knowledge base, or take a model with a larger context window.)',
+  ],
+  [
+    '上次运行在步骤执行过程中被异常中断（软件或系统未正常结束，可能因电脑卡顿、强制关闭或重启）。软件已自动将该任务标记为失败，避免一直停留在“执行中”；点击「🔄 续接修改」可从该步骤继续（若为图片插入步骤，软件会重新检测主载体文件是否被占用）。',
+    'The application or the computer ended while this step was running. Press "🔄 Continue" to go on from it.',
+  ],
+  [
+    '上次运行在“等待您确认”等阶段被异常中断（软件被关闭或系统重启，确认弹窗无法保留）。软件已自动将该任务标记为失败；可重新发起任务，或删除该任务重新开始。',
+    'The application ended while this task was waiting for you. Please start it again.',
+  ],
+
+  [
+    '请求超时（20 分钟）或已中断：本步已自动续接 ',
+    'Requests ran out of time (20 minutes) or were cut. This step was resumed automatically, times: ',
+  ],
+  [' 次仍未结束（已生成约 ', ' (written so far: '],
+  [
+    ' 字），已停止本步。已保留已生成部分，可点击「🔄 续接修改」在此基础上继续，或把任务拆成更小的步骤分次执行。',
+    ' characters). What was written is kept. Press "🔄 Continue" to go on, or split the task into smaller steps.',
+  ],
+  [
+    ' 次仍未结束，已按超时停止本步。（软件已尽力自动继续：每次超时都自动接着跑，无需人工点击；本次仍未跑完，通常是单次要求生成内容过多或接口持续缓慢所致。）已保留已生成部分与中间产物，可点击「🔄 续接修改」继续，或拆分为多个小任务分次执行。',
+    '. Either too much was asked for at once, or the provider is slow. What was done is kept. Press "🔄 Continue" to go on, or split the task into smaller ones.',
+  ],
+
+  ['接口返回的不是模型回答', 'This is not the answer of a model'],
+  [
+    '本步没有可用的工具，任务无法执行。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。',
+    'This step has no tool that works. Test the plug-in in External Services, then run the task again.',
+  ],
+  ['本步上下文已达该模型（', 'This step fills the context window of the model ('],
+  ['）窗口上限：约 ', '): about '],
+  [' token / 上限 ', ' tokens of '],
+  [
+    ' token，即使折叠历史工具结果也不够，继续发送只会被接口拒绝。请改用上下文窗口更大的模型，或把任务拆成更小的步骤分次执行；长文档建议先放入本地知识库，用检索方式引用关键片段（不要整篇塞进任务输入）。',
+    '. Take a model with a larger one, split the task into smaller steps, or put long documents into a knowledge base.',
+  ],
+  ['已停止本步：「', 'Stopped this step: "'],
+  ['」用完全相同的参数连续失败 ', '" failed with the same parameters, times: '],
+  [' 次（同样的调用重试不会有不同结果），继续重试只会消耗 token。', '. '],
+  ['最后一条真实报错：', 'Its last error: '],
+  [
+    '请如实把这条报错交给用户，并换一种完全不同的做法（例如改用 run_script 执行现成脚本、改用输出目录内的其它路径、把 .doc 另存为 .docx/.pdf 后再处理），不要再次重复同一调用。',
+    'Another way is needed.',
+  ],
+
+  // What a provider's refusal means
+  [
+    '这个模型的推理服务没有开启「自动工具调用」。你看到的报错原文里那句 “"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set” 就是 vLLM 的提示：启动服务时必须加两个参数 --enable-auto-tool-choice 与 --tool-call-parser <解析器名>（Qwen 系列一般用 hermes，其它模型按官方文档选），加完重启服务再重试。',
+    'The server of this model does not let it call tools. Start vLLM with --enable-auto-tool-choice and --tool-call-parser <name> (hermes for most Qwen models), then try again. ',
+  ],
+  [
+    '这不是模型能力问题、也不是软件算错：普通对话不携带工具请求所以正常，一旦绑定技能执行任务，软件必须给模型提供工具（保存文件 / 执行脚本），服务端没开这个开关就直接拒绝。',
+    'Chats without skills work because they need no tools. ',
+  ],
+  [
+    '改不了服务端的替代办法：①在【Agent 项】把该 Agent 的模型换成支持工具调用的模型（如云端官方 API 的通义千问 / DeepSeek / 智谱 GLM）；②本步骤不绑定技能，只让模型输出文字。',
+    'If you cannot change the server, give the agent another model, or use it without skills.',
+  ],
+  [
+    '您填的是智谱官网网页地址（不是 API 接口）。智谱接口地址应为：',
+    'This is a web page of Zhipu, not its API. The API address is: ',
+  ],
+  ['（普通按量）或 ', ' (pay-as-you-go) or '],
+  ['（编码套餐），两种地址的密钥不可混用', ' (coding plan). A key works with one of them only'],
+  ['OpenAI 官方 API 接口地址应为：', 'The API address of OpenAI is: '],
+  ['（请检查是否填成了网页地址）', ' (this may be the address of a web page)'],
+  ['DeepSeek 官方 API 接口地址应为：', 'The API address of DeepSeek is: '],
+  ['通义千问官方 API 接口地址应为：', 'The API address of Qwen is: '],
+  ['Kimi 官方 API 接口地址应为：', 'The API address of Kimi is: '],
+  [
+    '智谱错误码 1000＝身份验证失败，含义是「请求里带的密钥未被识别」，并不等于密钥失效。请核对：①密钥是否完整复制（智谱密钥形如 id.secret，共 49 位，中间有一个小数点）；②首尾无空格或换行；③该栏是否误粘成了别家平台的密钥',
+    'Zhipu error 1000: the key was not recognised. Check that it is complete (49 characters with a dot in the middle), has no blanks around it, and is a key of Zhipu',
+  ],
+  [
+    '智谱错误码 1113＝余额不足或无可用资源包：密钥本身有效，但该密钥的套餐/余额不适用于当前接口地址。编码套餐密钥请搭配 ',
+    'Zhipu error 1113: the key is valid, but its plan or credit does not cover this address. Keys of the coding plan need ',
+  ],
+  ['，普通按量密钥请搭配 ', ', pay-as-you-go keys need '],
+  ['，两者不可混用', ''],
+  ['模型名不在该密钥/套餐可用范围内。编码套餐可用模型：', 'This key cannot use the model. The coding plan has '],
+  ['触发限流，请稍后重试或降低并发', 'Too many requests. Try again later.'],
+
+  // Model connections and agents
+  ['供应商、模型名称、配置名称不能为空', 'Provider, model and name are needed'],
+  ['当前为客户版软件：不支持「后台同步」模型', 'The client edition has no models through the backend'],
+  [
+    '当前为客户版软件：仅支持「独立直连」大模型（接口地址与密钥直接保存在本机，由软件直连调用），不支持「后台同步」。',
+    'The client edition calls every model directly at its provider.',
+  ],
+  [
+    '当前为客户版软件：仅支持「独立直连」模型（请填写接口地址与密钥后测试）',
+    'The client edition calls every model directly. Enter address and key, then test.',
+  ],
+  ['配置不存在', 'This model does not exist any more'],
+
+  // Files, and the system
+  ['不是文件夹：', 'Not a folder: '],
+  ['已有同名的文件夹：', 'There is a folder of this name already: '],
+  ['不存在：', 'Does not exist: '],
+  ['没有访问权限：', 'No permission: '],
+  ['已存在：', 'Exists already: '],
+  ['名称不能为空，也不能包含 \\ / : * ? " < > | 等字符', 'A name cannot be empty or hold any of \\ / : * ? " < > |'],
+  ['文件或文件夹不存在：', 'There is no such file or folder: '],
+  ['系统无法打开（', 'The system cannot open it ('],
+  ['系统没有能打开它的程序（', 'The system has no program to open it ('],
+  [
+    '系统的密钥保护不可用，数据无法保存，请重启应用后再试：',
+    'The system cannot protect keys at the moment, so nothing can be saved. Please restart the application: ',
+  ],
+]
