@@ -167,6 +167,19 @@ test("the guest's tasks move to a scope that has none, running ones too, and can
   ])
 })
 
+test('what changes is saved soon, however many tasks go on changing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const common = memoryCommon()
+  const store = storeOver(common)
+  const task = taskOf('a')
+  store.tasks.push(task)
+  for (let change = 0; change < 5; change++) {
+    store.saveSoon(task)
+    vi.advanceTimersByTime(200)
+  }
+  await expect.poll(() => common.records.size).toBe(2)
+})
+
 test('a full disk loses nothing: what it refuses is saved as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const common = memoryCommon()

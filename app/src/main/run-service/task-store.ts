@@ -34,7 +34,7 @@ export class TaskStore {
   private readonly _changed = new Set<LiveTask>()
   /** Whether the stored list is out of date. */
   private _listChanged = false
-  private _timer: NodeJS.Timeout | undefined
+  private _next: { at: number; timer: NodeJS.Timeout } | undefined
   private _saving: Promise<void> | undefined
   private _closed = false
 
@@ -94,7 +94,7 @@ export class TaskStore {
 
   /** Saves all that isn't stored yet, also what running tasks have done since their last save. */
   flush(): void {
-    clearTimeout(this._timer)
+    this._forgetNext()
     for (const task of this.tasks) if (this._isLive(task)) this._markChanged(task)
     for (const task of [...this._changed]) this._writeDetail(task)
     this._try(() => this._writeList())
@@ -137,14 +137,22 @@ export class TaskStore {
     this._listChanged = true
   }
 
+  /** A save that is due earlier stands: while many tasks run, waiting until none of them changes could last for ever. */
   private _saveIn(ms: number): void {
-    clearTimeout(this._timer)
-    this._timer = setTimeout(() => void this._saveInTurns(), ms).unref()
+    const at = Date.now() + ms
+    if (this._next && this._next.at <= at) return
+    this._forgetNext()
+    this._next = { at, timer: setTimeout(() => void this._saveInTurns(), ms).unref() }
+  }
+
+  private _forgetNext(): void {
+    clearTimeout(this._next?.timer)
+    this._next = undefined
   }
 
   /** Many tasks may end together. Between two records other work has its turn. */
   private _saveInTurns(): Promise<void> {
-    clearTimeout(this._timer)
+    this._forgetNext()
     this._saving ??= this._writeEachInTurn()
     return this._saving
   }
