@@ -70,11 +70,9 @@ export class RunService {
     if (task?.status !== 'running') return { ok: false, message: '任务不在运行中' }
     if (stopAtConfirmation(id)) return { ok: true }
     const { round } = task
-    task.status = 'stopping'
+    const running = this._interrupt(task)
     void this._save(task)
     this._emit(task, { taskStopping: true })
-
-    const running = this._interrupt(task)
     for (const { sessionId } of running) if (sessionId) await this._backendSteps.cancel(sessionId)
     // The loop may have ended by now, and the user may have continued the task.
     if (task.round !== round) return { ok: true }
@@ -190,8 +188,9 @@ export class RunService {
     await runRound(runner, request)
   }
 
-  /** Ends the work on the running steps, of whatever kind they are, and answers these. */
+  /** Ends the work on the running steps, of whatever kind they are, and answers these. No other step follows them. */
   private _interrupt(task: LiveTask): LiveStep[] {
+    task.status = 'stopping'
     const running = task.steps.filter(({ status }) => status === 'running')
     for (const step of running) {
       step._cancelledByUser = true

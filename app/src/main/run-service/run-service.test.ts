@@ -120,12 +120,15 @@ test('a task goes on under the scope it was started in, and moves with the guest
 test('a task that runs when the application is closed ends its request, and is found interrupted at the next start', async () => {
   // The pause is longer than the save of the step's beginning waits.
   await using server = await startModelServer(() => ['写到', { pause: 800 }, '一半', { stall: true }])
-  const { run, common, eventsOf } = taskRunner(server)
+  const { run, common, eventsOf, seen } = taskRunner(server)
   const { id } = run.startTask({ mode: 'manual', message: '写标书' })
   while (textOf(eventsOf(id).map(({ event }) => event)) !== '写到一半') await wait(5)
+  const late = run.startTask({ mode: 'manual', message: '刚发出' })
   run.flushSave()
   await run.dispose()
   await expect.poll(() => server.requests[0]!.closedAt).toBeTruthy()
+  await seen(late.id, 'taskEnd')
+  expect(server.requests).toHaveLength(1)
   const restarted = taskRunner({ common })
   expect(restarted.run.getTask(id)).toMatchObject({ status: 'failed', finalText: '写到一半' })
 })
