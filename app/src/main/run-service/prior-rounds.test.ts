@@ -16,7 +16,7 @@ test('the earlier rounds are told with requests, results and what went wrong', (
     step(2, '', '', { status: 'failed', error: '余额不足' }),
     step(2, '丙', ' '),
   ]
-  expect(buildPriorContext({ steps, roundMsgs: ['写标书', '继续', '这一轮'], message: '写标书' })).toBe(
+  expect(buildPriorContext({ round: 3, steps, roundMsgs: ['写标书', '继续', '这一轮'], message: '写标书' })).toBe(
     `〔第 1 轮〕用户要求：写标书
 〔第 1 轮〕执行结果：
 【甲】
@@ -33,14 +33,23 @@ test('the earlier rounds are told with requests, results and what went wrong', (
 
 【丙】（无文本输出）`,
   )
-  expect(buildPriorContext({ steps: [], roundMsgs: ['写标书'], message: '写标书' })).toBe('')
+  expect(buildPriorContext({ round: 1, steps: [], roundMsgs: ['写标书'], message: '写标书' })).toBe('')
+})
+
+test('a request counts although its round came to no step, or its steps are no longer kept', () => {
+  const requests = { round: 3, roundMsgs: ['写标书', '补充工期', '继续'], message: '写标书' }
+  const stopped = buildPriorContext({ ...requests, steps: [step(1, '甲', '大纲')] })
+  expect(stopped).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n（无文本输出）$/)
+  const archived = buildPriorContext({ ...requests, steps: [], summary: '第二稿…' })
+  expect(archived).toContain('写标书')
+  expect(archived).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n第二稿…$/)
 })
 
 test('when the earlier rounds are too long, the oldest go first', () => {
   const steps = Array.from({ length: 8 }, (_, index) =>
     step(index + 1, `第${index}步`, `结果${index}${'字'.repeat(9000)}`),
   )
-  const text = buildPriorContext({ steps, roundMsgs: [], message: '请求'.repeat(9000) })
+  const text = buildPriorContext({ round: 9, steps, roundMsgs: [], message: '请求'.repeat(9000) })
   expect(estimateTokens(text)).toBeLessThan(6100)
   expect(text).toContain('结果7')
   expect(text).toContain('结果6')

@@ -9,6 +9,7 @@ import type { LiveStep, LiveTask } from './records'
 const SUMMARY_TOKENS = 6000
 const TEXT_TOKENS = 2200
 const SEPARATOR = '\n\n---\n\n'
+const NO_OUTPUT = '（无文本输出）'
 const OMISSION_NOTE = '…（更早的内容过长，已省略）'
 
 const MAX_LISTED_FILES = 12
@@ -19,11 +20,11 @@ interface Piece {
   text: string
 }
 
-/** The requests and results of the earlier rounds. When they are too long, the oldest results go first. */
-export function buildPriorContext(task: Pick<LiveTask, 'steps' | 'roundMsgs' | 'message'>): string {
-  const pieces = task.steps
-    .map((step): Piece => ({ round: step.round ?? 1, text: describeStep(step) }))
-    .sort((a, b) => a.round - b.round)
+type EarlierRounds = Pick<LiveTask, 'round' | 'steps' | 'roundMsgs' | 'message' | 'summary'>
+
+/** The requests and results of the rounds before this one. When they are too long, the oldest results go first. */
+export function buildPriorContext(task: EarlierRounds): string {
+  const pieces = Array.from({ length: task.round - 1 }, (_, index) => piecesOf(task, index + 1)).flat()
   const headings = new Map(pieces.map(({ round }) => [round, roundHeading(round, requestOf(task, round))]))
 
   let left = SUMMARY_TOKENS
@@ -42,6 +43,15 @@ export function buildPriorContext(task: Pick<LiveTask, 'steps' | 'roundMsgs' | '
   return blocks.join(SEPARATOR)
 }
 
+function piecesOf(task: EarlierRounds, round: number): Piece[] {
+  const steps = task.steps.filter(step => (step.round ?? 1) === round)
+  if (steps.length > 0) return steps.map(step => ({ round, text: describeStep(step) }))
+  // The round ended before its first step, or the task was archived, which leaves the beginning of its last result.
+  const isLast = round === task.round - 1
+  const text = (task.steps.length === 0 && isLast && task.summary) || NO_OUTPUT
+  return requestOf(task, round) || text !== NO_OUTPUT ? [{ round, text }] : []
+}
+
 const roundHeading = (round: number, request: string): string =>
   `〔第 ${round} 轮〕用户要求：${truncateToBudget(request, TEXT_TOKENS)}\n〔第 ${round} 轮〕执行结果：\n`
 
@@ -56,7 +66,7 @@ function describeStep({ agentName, status, error, output }: LiveStep): string {
   if (status !== 'done' && error) {
     return `${heading}该步未成功（${status === 'stopped' ? '已停止' : '失败'}）：${error}${result}`
   }
-  return heading + (result || '（无文本输出）')
+  return heading + (result || NO_OUTPUT)
 }
 
 /** The result files of earlier rounds that still exist, those that more rounds have worked on first. */
