@@ -78,7 +78,7 @@ export class BackendSteps {
     const ended = this._waitForEnd(sessionId, task, step)
     dsh
       .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text }] })
-      .catch(error => this._release(sessionId)?.reject(error))
+      .catch(error => this._giveUp(sessionId, error))
     await ended
     const output = (await this._finalOutput(sessionId)) || streamedText(step).trim()
     if (step.tokens.total === 0) step.tokens = estimatedTokens(text, output)
@@ -97,15 +97,17 @@ export class BackendSteps {
 
   private _waitForEnd(sessionId: string, task: LiveTask, step: LiveStep): Promise<void> {
     return new Promise((resolve, reject) => {
-      const giveUp = (message: string) => {
-        this._release(sessionId)?.reject(new Error(message))
-        // It would go on working for a step that has failed.
-        void this._cancelSession(sessionId)
-      }
+      const giveUp = (message: string) => this._giveUp(sessionId, new Error(message))
       const timer = setTimeout(giveUp, STEP_TIMEOUT_MS, TIMED_OUT)
       const firstTimer = setTimeout(giveUp, FIRST_TOKEN_TIMEOUT_MS, NO_RESPONSE)
       this._waiters.set(sessionId, { task, step, resolve, reject, timer, firstTimer })
     })
+  }
+
+  private _giveUp(sessionId: string, error: Error): void {
+    this._release(sessionId)?.reject(error)
+    // It would go on working for a step that has failed; a prompt that was never answered may still have arrived.
+    void this._cancelSession(sessionId)
   }
 
   private _release(sessionId: string): Waiter | undefined {

@@ -5,7 +5,7 @@ import type { ChildProcess } from 'node:child_process'
 import type { StepEvent } from '../../shared/tasks'
 import type { Log } from '../common'
 import type { RunDependencies } from './dependencies'
-import { flushDeltaRemainder, pushStepEvent } from './events'
+import { pushStepEvent } from './events'
 import type { LiveStep, LiveTask } from './records'
 import type { ArtifactClaims } from './round-artifacts'
 
@@ -17,8 +17,6 @@ export interface RunContext {
   log: Log
   /** Records a process event on the step and sends it to whoever follows the task. */
   pushStepEvent(step: LiveStep | null, task: LiveTask | null, event: StepEvent): void
-  /** Sends on what merged pieces of the stream have held back. */
-  flushDeltaRemainder(step: LiveStep, task: LiveTask | null): void
   /** Tasks whose loop runs in this process. */
   runningTaskIds: Set<string>
   /** Running scripts by the task that started them; '__unknown__' for those without one. */
@@ -28,10 +26,8 @@ export interface RunContext {
   /** How often a path had to be corrected, by tool and folder. */
   pathFixStreak: Map<string, number>
   /** Whether a bound HTTP service answered when it was first needed, by its id. */
-  httpProbeCache: Map<string, boolean>
+  httpProbeCache: Map<string, Promise<boolean>>
   dirClaims: ArtifactClaims
-  /** The request texts of the task started last, for callers that know no task. */
-  lastGateText: string
   /** A clean-up of windowless Word processes waits until no task runs. */
   wordCleanupDeferred: boolean
 }
@@ -41,14 +37,12 @@ export function createRunContext(deps: RunDependencies): RunContext {
     deps,
     log: message => deps.log?.(message),
     pushStepEvent: (step, task, event) => pushStepEvent(deps.emit, step, task, event),
-    flushDeltaRemainder: (step, task) => flushDeltaRemainder(deps.emit, step, task),
     runningTaskIds: new Set(),
     scriptChildren: new Map(),
     ctxCache: new Map(),
     pathFixStreak: new Map(),
     httpProbeCache: new Map(),
     dirClaims: new Map(),
-    lastGateText: '',
     wordCleanupDeferred: false,
   }
 }

@@ -39,10 +39,11 @@ export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask 
   const now = Date.now()
   step._releasedAt ??= now
   const isDue = heldBack.length >= EVENT_HEARTBEAT_CHARS || now - step._releasedAt >= LONGEST_SILENCE_MS
-  if (isDue) release(emit, step, task, delta)
+  // Both kinds: the end of what the model has thought would otherwise wait until its whole answer is there.
+  if (isDue) flushDeltaRemainder(emit, step, task)
 }
 
-export function flushDeltaRemainder(emit: Emit, step: LiveStep, task: LiveTask | null): void {
+function flushDeltaRemainder(emit: Emit, step: LiveStep, task: LiveTask | null): void {
   release(emit, step, task, 'text-delta')
   release(emit, step, task, 'reasoning-delta')
 }

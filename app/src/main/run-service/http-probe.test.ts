@@ -27,7 +27,7 @@ test.each([
   expect(await probeHttp(await serviceWith(answers))).toBe(reachable)
 })
 
-test('a service that is down is started for the first task that needs it', async () => {
+test('a service that is down is started once, also for tasks that need it at the same time', async () => {
   await using server = await startModelServer(() => '好')
   const service = {
     kind: 'http',
@@ -49,7 +49,8 @@ test('a service that is down is started for the first task that needs it', async
       },
     },
   })
-  for (const message of ['一', '二']) await finish({ message, pluginId: 'h' })
+  await Promise.all(['一', '二'].map(message => finish({ message, pluginId: 'h' })))
+  await finish({ message: '三', pluginId: 'h' })
   expect(started).toEqual(['h'])
   expect(events.flatMap(({ externalStatus }) => externalStatus ?? [])).toEqual([
     {

@@ -7,17 +7,23 @@ import type { StepPlan } from './plans'
 
 const PROBE_TIMEOUT_MS = 3000
 
-/** Each service is looked at once in the life of the application. */
+/** Each service is looked at once in the life of the application; tasks that need it meanwhile wait for the answer. */
 export async function probeServices(context: RunContext, taskId: string, plans: StepPlan[]): Promise<void> {
-  const { external, emit } = context.deps
+  const { httpProbeCache, deps } = context
   for (const { pluginId } of plans) {
-    const service = pluginId ? external?.resolveRef(pluginId) : null
-    if (service?.kind !== 'http' || context.httpProbeCache.has(service.id)) continue
-    const state = await reach(context, service)
-    context.httpProbeCache.set(service.id, state.reachable)
-    const { name, baseUrl } = service
-    emitTaskEvent(emit, { taskId, stepIndex: -1, externalStatus: { name, baseUrl, ...state } })
+    const service = pluginId ? deps.external?.resolveRef(pluginId) : null
+    if (service?.kind !== 'http') continue
+    const probe = httpProbeCache.get(service.id) ?? probeFor(context, taskId, service)
+    httpProbeCache.set(service.id, probe)
+    await probe
   }
+}
+
+async function probeFor(context: RunContext, taskId: string, service: HttpServiceRef): Promise<boolean> {
+  const { name, baseUrl } = service
+  const state = await reach(context, service)
+  emitTaskEvent(context.deps.emit, { taskId, stepIndex: -1, externalStatus: { name, baseUrl, ...state } })
+  return state.reachable
 }
 
 async function reach({ deps }: RunContext, { id, baseUrl, startCommand }: HttpServiceRef) {

@@ -94,7 +94,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   if (http) {
     const folder = request.mainFile ? dirname(request.mainFile.path) : outDir
     stable.push(
-      httpServiceBlock(http, { direct, reachable: httpProbeCache.get(http.id) }),
+      httpServiceBlock(http, { direct, reachable: await httpProbeCache.get(http.id) }),
       imageSearchBlock(http, agent, folder),
     )
   }
