@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-export type DocumentKind = 'docx' | 'workbook' | 'csv' | 'pdf-streams'
+export type DocumentKind = 'docx' | 'workbook' | 'csv' | 'text' | 'pdf-streams'
 
 /** Fails with the reader's own message when the file is broken, locked or something else than it says. */
 export function readDocumentText(kind: DocumentKind, path: string): Promise<string> {

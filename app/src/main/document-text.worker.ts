@@ -10,11 +10,18 @@ import mammoth from 'mammoth'
 const { kind, path } = workerData as { kind: string; path: string }
 
 const readers: Record<string, () => string | Promise<string>> = {
-  docx: async () => (await mammoth.extractRawText({ path })).value,
-  workbook: () => workbookText(readWorkbook(readFileSync(path))),
+  docx: async () => shorten((await mammoth.extractRawText({ path })).value),
+  workbook: () => shorten(workbookText(readWorkbook(readFileSync(path)))),
   csv: readCsv,
+  text: () => shorten(decode(readFileSync(path))),
   'pdf-streams': readPdfStreams,
 }
+
+/** More than models take at once. The main thread would stand still while a much longer text arrives there. */
+const MAX_CHARS = 1_000_000
+const CUT_NOTE = '\n…（内容过长已截断）'
+
+const shorten = (text: string): string => (text.length > MAX_CHARS ? text.slice(0, MAX_CHARS) + CUT_NOTE : text)
 
 /**
  * Sheets as lists of rows, which hold only the cells that are there. What is text in the file stays as it stands:
@@ -28,9 +35,11 @@ const readWorkbook = (bytes: Buffer): WorkBook =>
 
 function readCsv(): string {
   const bytes = readFileSync(path)
-  if (bytes.includes(0)) return workbookText(readWorkbook(bytes))
+  if (bytes.includes(0)) return shorten(workbookText(readWorkbook(bytes)))
+  const text = decode(bytes)
   // A first line of our own: otherwise a text that begins like another format would be taken for that.
-  return workbookText(read(`CSV\n${decode(bytes)}`, { ...READING, type: 'string' }), 1)
+  const table = read(`CSV\n${text.slice(0, MAX_CHARS)}`, { ...READING, type: 'string' })
+  return workbookText(table, 1) + (text.length > MAX_CHARS ? CUT_NOTE : '')
 }
 
 function decode(bytes: Buffer): string {

@@ -4,12 +4,13 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname, resolve } from 'node:path'
 import type { AgentMemoryFile } from '../../shared/agents'
+import { decodeText } from '../util'
 import { readDocText, readDocxText } from '../word-text'
 import { MAX_MEMORY_CHARS } from './record'
 
 const MAX_BYTES = 2 * 1024 * 1024
 
-const readMarkdown = (path: string): Promise<string> => readFile(path, 'utf8')
+const readMarkdown = async (path: string): Promise<string> => decodeText(await readFile(path))
 
 const READERS = new Map<string, (path: string) => Promise<string>>([
   ['.md', readMarkdown],

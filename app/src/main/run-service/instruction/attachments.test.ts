@@ -29,6 +29,16 @@ test.each([
   expect(await readAttachment(file('a.CSV', content as Buffer))).toBe(`【工作表：Sheet1】\n${rows}`)
 })
 
+test('reads a text file that was saved in GBK', async () => {
+  expect(await readAttachment(file('a.txt', GBK))).toBe('编号,名称\n001,钢')
+})
+
+test.each(['a.csv', 'a.txt'])('of a %s longer than models take, only the beginning comes, and says so', async name => {
+  const text = await readAttachment(file(name, '钢筋,12\n'.repeat(400_000)))
+  expect(text.length).toBeLessThan(1_000_100)
+  expect(text).toMatch(/钢筋[,\t]12\n[^\n]*\n…（内容过长已截断）$/)
+})
+
 test('reads the sheets of a workbook that hold something', async () => {
   const book = utils.book_new()
   const rows = [

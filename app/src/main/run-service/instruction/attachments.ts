@@ -42,7 +42,7 @@ async function readText(path: string): Promise<string> {
     return `（附件过大（${Math.round(size / MB)}MB），已附带文件路径，请让模型直接处理该文件路径：${path}）`
   }
   const bytes = await readFile(path)
-  if (!bytes.includes(0)) return bytes.toString()
+  if (!bytes.includes(0)) return readDocumentText('text', path)
   const kind = extname(path).slice(1).toUpperCase() || '二进制'
   return `（${kind}文件，无法直接读取内容，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
 }
