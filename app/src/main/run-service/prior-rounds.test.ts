@@ -39,7 +39,7 @@ test('the earlier rounds are told with requests, results and what went wrong', (
 test('a request counts although its round came to no step, or its steps are no longer kept', () => {
   const requests = { round: 3, roundMsgs: ['写标书', '补充工期', '继续'], message: '写标书' }
   const stopped = buildPriorContext({ ...requests, steps: [step(1, '甲', '大纲')] })
-  expect(stopped).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n（无文本输出）$/)
+  expect(stopped).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n（没有留下执行结果）$/)
   const archived = buildPriorContext({ ...requests, steps: [], summary: '第二稿…' })
   expect(archived).toContain('写标书')
   expect(archived).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n第二稿…$/)

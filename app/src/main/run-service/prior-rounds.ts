@@ -9,7 +9,7 @@ import type { LiveStep, LiveTask } from './records'
 const SUMMARY_TOKENS = 6000
 const TEXT_TOKENS = 2200
 const SEPARATOR = '\n\n---\n\n'
-const NO_OUTPUT = '（无文本输出）'
+const NOTHING_LEFT = '（没有留下执行结果）'
 const OMISSION_NOTE = '…（更早的内容过长，已省略）'
 
 const MAX_LISTED_FILES = 12
@@ -47,9 +47,8 @@ function piecesOf(task: EarlierRounds, round: number): Piece[] {
   const steps = task.steps.filter(step => (step.round ?? 1) === round)
   if (steps.length > 0) return steps.map(step => ({ round, text: describeStep(step) }))
   // The round ended before its first step, or the task was archived, which leaves the beginning of its last result.
-  const isLast = round === task.round - 1
-  const text = (task.steps.length === 0 && isLast && task.summary) || NO_OUTPUT
-  return requestOf(task, round) || text !== NO_OUTPUT ? [{ round, text }] : []
+  const summary = task.steps.length === 0 && round === task.round - 1 ? task.summary : ''
+  return requestOf(task, round) || summary ? [{ round, text: summary || NOTHING_LEFT }] : []
 }
 
 const roundHeading = (round: number, request: string): string =>
@@ -66,7 +65,7 @@ function describeStep({ agentName, status, error, output }: LiveStep): string {
   if (status !== 'done' && error) {
     return `${heading}该步未成功（${status === 'stopped' ? '已停止' : '失败'}）：${error}${result}`
   }
-  return heading + (result || NO_OUTPUT)
+  return heading + (result || '（无文本输出）')
 }
 
 /** The result files of earlier rounds that still exist, those that more rounds have worked on first. */
