@@ -154,11 +154,27 @@ export function replaceFile(file: string, content: string): void {
   const temporary = `${file}.tmp`
   try {
     writeFileSync(temporary, content, { flush: true })
-    renameSync(temporary, file)
+    takePlaceOf(file, temporary)
   } catch (error) {
     // On a full disk, the piece that was written would keep everybody else from saving.
     rmSync(temporary, { force: true, recursive: true })
     throw error
+  }
+}
+
+const PAUSE = new Int32Array(new SharedArrayBuffer(4))
+
+/** Virus scanners and search indexes look into new files, and Windows replaces none that somebody has open. */
+function takePlaceOf(file: string, temporary: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      renameSync(temporary, file)
+      return
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error
+      Atomics.wait(PAUSE, 0, 0, attempt * 10)
+    }
   }
 }
 
