@@ -59,7 +59,8 @@ export function closeAnswer(id: string, stepIndex: number, end: NonNullable<Task
   endThinking(id, stepIndex)
   const answer = entryOf(id, 'assistant', stepIndex)
   if (!answer) return
-  const { status, output = '', error = '' } = end
+  const { status, error = '' } = end
+  const output = (end.output ?? '').trimStart()
   if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, failed: true }
   else if (status === 'stopped') answer.ending = { text: '【已停止】' }
   else if (output.length > answer.text.length) answer.text = output

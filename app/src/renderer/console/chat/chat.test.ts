@@ -178,6 +178,7 @@ test.each([
   ['nothing streamed, a short output', [], { status: 'done', output: '好' }, '好'],
   ['the output says more', ['前言'], { status: 'done', output: '前言和正文' }, '前言和正文'],
   ['the text says more', ['先看附件。', '完成'], { status: 'done', output: '完成' }, '先看附件。完成'],
+  ['replies around a tool call', ['\n先看', '附件。', null, '完成'], { status: 'done' }, '先看附件。\n\n完成'],
   ['nothing at all', [], { status: 'done' }, '（无输出）'],
   ['a failure', ['一半'], { status: 'failed', error: 'HTTP 500' }, '一半\n【执行失败】HTTP 500'],
   ['a stop', ['一半'], { status: 'stopped' }, '一半\n【已停止】'],
@@ -188,8 +189,32 @@ test.each([
   await pushAll(page, [begin('a')])
   const bubble = page.locator('.message.assistant .bubble')
   await expect.poll(() => bubble.innerText()).toBe('写手a（glm）\n正在执行…')
-  await pushAll(page, [...pieces.map(text => piece('a', text)), { taskId: 'a', stepIndex: 0, stepEnd }])
+  const call: TaskEvent = { taskId: 'a', stepIndex: 0, event: { type: 'tool/call', data: {}, time: 0 } }
+  await pushAll(page, [
+    ...pieces.map(text => (text === null ? call : piece('a', text))),
+    { taskId: 'a', stepIndex: 0, stepEnd },
+  ])
   await expect.poll(() => bubble.innerText()).toBe(`写手a（glm）\n${shown}`)
+})
+
+test('a burst of text flows into the page, also when the task ends with it', async () => {
+  const { page, send } = await openChat()
+  await send('写')
+  await page.locator('#btn-stop').waitFor()
+  await pushAll(page, [begin('a'), piece('a', '开头')])
+  const said = page.locator('.message.assistant .said')
+  await expect.poll(() => said.textContent()).toBe('开头')
+  const lengths = said.evaluate(async element => {
+    const seen = [element.textContent.length]
+    while (seen.at(-1)! < 1002) {
+      await new Promise(requestAnimationFrame)
+      seen.push(element.textContent.length)
+    }
+    return seen
+  })
+  await pushAll(page, [piece('a', '字'.repeat(1000)), ...finish('a')])
+  const steps = (await lengths).map((length, index, all) => length - (all[index - 1] ?? length))
+  expect(Math.max(...steps)).toBeLessThan(100)
 })
 
 test('reasoning shows while the model thinks, folds when it answers, and opens as the user last wanted it', async () => {

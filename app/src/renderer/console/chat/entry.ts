@@ -9,6 +9,8 @@ export interface PaintedEntry {
 }
 
 const BURST_FRAMES = 24
+/** A little more than the style sheet lets it take. */
+const ARRIVAL_MS = 300
 
 export function paintEntry(entry: ChatEntry): PaintedEntry {
   switch (entry.kind) {
@@ -39,19 +41,25 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
     </div>`)
   const [working, cut, said, end] = ['.working', '.hint', '.said', '.ending'].map(part => $(part, element))
   const flow = textFlow(entry.text.length)
+  let toldEnding: SpokenEntry['ending']
   return {
     element,
     update() {
       const { text, streaming, truncated, ending } = entry
-      const shown = streaming ? flow(text) : text.length
+      const shown = flow(text)
+      const isBehind = shown < text.length
+      const isWriting = streaming === true || isBehind
       showText(said!, text.slice(0, shown))
-      element.classList.toggle('streaming', streaming === true)
-      if (!streaming) working!.remove()
+      element.classList.toggle('streaming', isWriting)
+      if (!isWriting) working!.remove()
       cut!.hidden = !truncated
-      end!.hidden = !ending
-      end!.textContent = ending?.text ?? ''
-      end!.classList.toggle('bad', ending?.failed === true)
-      return shown < text.length
+      if (ending && ending !== toldEnding && !isWriting) {
+        toldEnding = ending
+        end!.hidden = false
+        end!.textContent = ending.text
+        end!.classList.toggle('bad', ending.failed === true)
+      }
+      return isBehind
     },
   }
 }
@@ -77,14 +85,16 @@ function textFlow(start: number): (text: string) => number {
 
 /** Open while the model thinks, folded once it answers; unless the user wants it otherwise. */
 function paintReasoning(entry: SpokenEntry): PaintedEntry {
+  const isNew = entry.streaming === true
+  const isThereAt = performance.now() + (isNew ? ARRIVAL_MS : 0)
   const element = elementOf<HTMLDetailsElement>(html`
-    <details class="fold reasoning">
+    <details class="fold reasoning ${isNew && 'thinking'}">
       <summary>🧠 思考过程（<span class="count"></span> 字，点击展开/收起）</summary>
       <div class="said" translate="no"></div>
     </details>`)
   const said = $('.said', element)
   const count = $('.count', element)
-  let foldsItself = state.reasonOpen && entry.streaming === true
+  let foldsItself = state.reasonOpen && isNew
   element.open = foldsItself
   $('summary', element).addEventListener('click', () => {
     foldsItself = false
@@ -97,9 +107,11 @@ function paintReasoning(entry: SpokenEntry): PaintedEntry {
         foldsItself = false
         element.open = false
       }
-      if (count.textContent === String(entry.text.length)) return
-      count.textContent = String(entry.text.length)
-      followEnd(said, () => showText(said, entry.text))
+      if (count.textContent !== String(entry.text.length)) {
+        count.textContent = String(entry.text.length)
+        followEnd(said, () => showText(said, entry.text))
+      }
+      return performance.now() < isThereAt
     },
   }
 }

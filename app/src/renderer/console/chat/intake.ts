@@ -9,6 +9,7 @@ import { addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, chunkOf, taskLive } from './live-model'
 import { addNotice, chatLogOf, endPending } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
+import { inParagraphs, withPiece } from './paragraphs'
 import { isStopAsked, markTaskEnded, requestOf } from './running'
 
 const CHAT_BUF_MAX = 400
@@ -16,14 +17,15 @@ const CHAT_BUF_MAX = 400
 const isKnownTask = (id: string): boolean =>
   Object.hasOwn(state.tasksLive, id) || Object.hasOwn(state.chatLog, id) || state.tasks.some(task => task.id === id)
 
-export function onTaskEvent(event: TaskEvent): void {
-  const { taskId: id, stepIndex = -1 } = event
+export function onTaskEvent(given: TaskEvent): void {
+  const { taskId: id, stepIndex = -1 } = given
   if (!id) return
   if (!isKnownTask(id)) {
-    holdBack(id, event)
+    holdBack(id, given)
     return
   }
   replayEvents(id)
+  const event = inParagraphs(given)
   applyLiveEvent(event)
   const { mainFileInfo, stepStart, stepEnd, stepKbHits, kbRoot, stepFileCheck, taskStopping, taskEnd } = event
   if (mainFileInfo) addNotice(id, aboutMainFile(mainFileInfo))
@@ -61,7 +63,7 @@ function joinPieces(first: TaskEvent | undefined, second: TaskEvent): TaskEvent 
   if (!first?.event || !second.event || first.stepIndex !== second.stepIndex) return null
   const [one, other] = [chunkOf(first.event), chunkOf(second.event)]
   if (!one.type?.endsWith('-delta') || one.type !== other.type) return null
-  return { ...first, event: { ...first.event, data: { chunk: { type: one.type, text: one.text + other.text } } } }
+  return withPiece(first, one.text + other.text)
 }
 
 /** Hands out what was held back for a task that the page knows by now. */
