@@ -21,7 +21,7 @@ export interface RunContext {
   runningTaskIds: Set<string>
   /** Running scripts by the task that started them; '__unknown__' for those without one. */
   scriptChildren: Map<string, Set<ChildProcess>>
-  /** Context windows in tokens, by provider and model. */
+  /** Context windows in tokens that the agent backend or a provider has named, by connection. */
   ctxCache: Map<string, number>
   /** How often a path had to be corrected, by tool and folder. */
   pathFixStreak: Map<string, number>

@@ -14,7 +14,7 @@ import {
 
 const connection = (rest: Partial<ModelConfig>) => ({ provider: 'p', model: 'm', ...rest }) as ModelConfig
 
-test('a window is configured, listed by the agent backend or learned, and the learned one wins', async () => {
+test('a window is configured, listed by the agent backend or learned, and the learned one wins until the user names another', async () => {
   const rpc = vi.fn(async () => ({ groups: [{ id: 'p', models: [{ id: 'm', contextWindow: 65_536 }] }] }))
   const context = { ctxCache: new Map<string, number>(), deps: { dsh: { rpc: rpc as never } } }
   expect(await getContextWindow(context, connection({ model: 'other', standalone: true }))).toBe(128_000)
@@ -22,9 +22,12 @@ test('a window is configured, listed by the agent backend or learned, and the le
   expect(await getContextWindow(context, connection({}))).toBe(65_536)
   expect(await getContextWindow(context, connection({}))).toBe(65_536)
   expect(rpc).toHaveBeenCalledTimes(1)
-  expect(learnContextWindow(context, connection({}), 999)).toBe(0)
-  expect(learnContextWindow(context, connection({}), 37_120)).toBe(37_120)
-  expect(await getContextWindow(context, connection({ contextWindow: 128_000 }))).toBe(37_120)
+  const configured = connection({ contextWindow: 128_000 })
+  expect(learnContextWindow(context, configured, 999)).toBe(0)
+  expect(await getContextWindow(context, configured)).toBe(128_000)
+  expect(learnContextWindow(context, configured, 37_120)).toBe(37_120)
+  expect(await getContextWindow(context, configured)).toBe(37_120)
+  expect(await getContextWindow(context, connection({ contextWindow: 64_000 }))).toBe(64_000)
 })
 
 test.each([

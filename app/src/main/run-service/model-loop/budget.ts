@@ -15,11 +15,12 @@ const MAX_WINDOW = 4_000_000
 type Connection = Pick<ModelConfig, 'provider' | 'model' | 'contextWindow' | 'standalone'>
 
 interface Windows {
-  /** By provider and model. */
   ctxCache: Map<string, number>
 }
 
-const windowKey = ({ provider, model }: Pick<ModelConfig, 'provider' | 'model'>): string => `${provider}::${model}`
+/** The configured window is part of the key: who corrects it after a refusal is heard at once. */
+const windowKey = ({ provider, model, contextWindow }: Connection): string =>
+  [provider, model, contextWindow || 0].join('::')
 
 /** The model's context window in tokens. */
 export async function getContextWindow(
@@ -27,13 +28,11 @@ export async function getContextWindow(
   modelConfig: Connection | null | undefined,
 ): Promise<number> {
   if (!modelConfig) return DEFAULT_WINDOW
-  const key = windowKey(modelConfig)
-  const known = ctxCache.get(key)
+  const known = ctxCache.get(windowKey(modelConfig)) || modelConfig.contextWindow
   if (known) return known
-  const found = modelConfig.contextWindow || (modelConfig.standalone ? 0 : await listedWindow(deps.dsh, modelConfig))
-  if (!found) return DEFAULT_WINDOW
-  ctxCache.set(key, found)
-  return found
+  const listed = modelConfig.standalone ? 0 : await listedWindow(deps.dsh, modelConfig)
+  if (listed) ctxCache.set(windowKey(modelConfig), listed)
+  return listed || DEFAULT_WINDOW
 }
 
 async function listedWindow(dsh: Pick<BackendClient, 'rpc'>, { provider, model }: Connection): Promise<number> {

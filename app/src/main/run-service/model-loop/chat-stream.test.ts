@@ -50,6 +50,12 @@ test.each([
   }
 })
 
+test('a stream that ends with the whole message once more is no repeat', async () => {
+  const end = event({ choices: [{ message: { content: '甲乙' }, finish_reason: 'stop' }] })
+  expect((await read(delta({ content: '甲' }) + delta({ content: '乙' }) + end)).text).toBe('甲乙')
+  expect((await read(end)).text).toBe('甲乙')
+})
+
 test('the last event counts without a line break, and nothing after the end mark does', async () => {
   expect((await read(delta({ content: '甲' }) + delta({ content: '乙' }).trim())).text).toBe('甲乙')
   expect((await read(`${delta({ content: '甲' })}data: [DONE]\n${delta({ content: '乙' })}`)).text).toBe('甲')
@@ -62,6 +68,12 @@ test.each([
     'interleaved pieces',
     delta({ tool_calls: [call({ index: 1, id: 'b' }, 'run_', '{"a"'), call({ index: 0, id: 'a' }, 'save_file')] }) +
       delta({ tool_calls: [call({ index: 0 }, undefined, '{}'), call({ index: 1 }, 'script', ':1}')] }),
+  ],
+  [
+    'pieces that each name the function',
+    delta({ tool_calls: [call({ index: 0, id: 'a' }, 'save_file', '{'), call({ index: 1, id: 'b' }, 'run_script')] }) +
+      delta({ tool_calls: [call({ index: 0, id: 'a' }, 'save_file', '}')] }) +
+      delta({ tool_calls: [call({ index: 1, id: 'b' }, 'run_script', '{"a":1}')] }),
   ],
   [
     'whole calls that all say they are the first',
@@ -93,6 +105,8 @@ test.each([
   ['an error that is only a text', '{"error":"额度用完"}\n', '额度用完'],
   ['a web page', '<!doctype html>\n<html>…</html>', NotAnAnswerError],
   ['JSON of something else', '{"code":401,"msg":"token expired"}', NotAnAnswerError],
+  ['an event of something else', 'event:error\ndata:{"code":401,"msg":"token expired"}\n\n', NotAnAnswerError],
+  ['no answer at all', ': keep-alive\n\n', '模型接口无响应'],
 ])('fails on %s', async (_what, text, failure) => {
   await expect(read(text, 20)).rejects.toThrow(failure)
 })

@@ -103,18 +103,21 @@ class Collector {
       return 'done'
     }
     const payload = parseObject(data)
-    if (payload) this._take(payload)
+    if (payload) this._take(payload, data)
     return undefined
   }
 
   takeWhole(text: string): void {
-    const payload: Payload | undefined = parseObject(text)
-    if (payload?.choices || payload?.error) this._take(payload)
-    else this._strangeText = text
+    this._take(parseObject(text) ?? {}, text)
   }
 
   finish(): ChatAnswer {
-    if (!this.begun && this._strangeText.trim()) throw new NotAnAnswerError(this._strangeText.trim())
+    if (!this.begun) {
+      const strangeText = this._strangeText.trim()
+      throw strangeText
+        ? new NotAnAnswerError(strangeText)
+        : new Error('模型接口无响应：没有收到任何内容，连接就已关闭')
+    }
     return {
       text: this._text,
       calls: this._calls
@@ -129,14 +132,19 @@ class Collector {
     }
   }
 
-  private _take({ error, usage, choices }: Payload): void {
+  private _take({ error, usage, choices }: Payload, source: string): void {
     if (error) throw new Error((typeof error === 'string' ? error : error.message) || JSON.stringify(error))
+    if (!choices && !usage) {
+      this._strangeText += source
+      return
+    }
     this.begun = true
     if (usage?.prompt_tokens || usage?.completion_tokens) this._usage = usage
     const choice = choices?.[0]
     if (!choice) return
     if (choice.finish_reason) this._finishReason = choice.finish_reason
-    const piece = choice.delta ?? choice.message
+    // Some streams end with the whole message once more.
+    const piece = choice.delta ?? (this._isEmpty ? choice.message : undefined)
     if (!piece) return
     const { reasoning_content: reasoning, content, tool_calls: calls } = piece
     if (typeof reasoning === 'string' && reasoning) this._onDelta('reasoning-delta', reasoning)
@@ -149,6 +157,10 @@ class Collector {
     })
   }
 
+  private get _isEmpty(): boolean {
+    return this._text === '' && this._calls.length === 0
+  }
+
   private _takeCall({ id, function: fn }: CallPiece, index: number): void {
     let call = this._calls.findLast(known => known.index === index)
     // Some endpoints number all calls 0; a name that comes with another id begins the next one.
@@ -157,7 +169,8 @@ class Collector {
       this._calls.push(call)
     }
     if (id) call.id = id
-    call.name += fn?.name ?? ''
+    // A name may come in pieces, or whole with each piece of the arguments.
+    if (fn?.name && fn.name !== call.name) call.name += fn.name
     const args = fn?.arguments ?? ''
     call.arguments += typeof args === 'string' ? args : JSON.stringify(args)
   }

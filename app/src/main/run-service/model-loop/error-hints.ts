@@ -79,9 +79,9 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
   return message
 }
 
-/** For an answer of status 200 that isn't a model's, most often a web page. */
+/** For an answer of status 200 that isn't a model's: a web page, or an error that the provider explains itself. */
 export const notAnAnswerMessage = (body: string): string =>
-  `接口返回 HTTP 200：${body.slice(0, 300)}\n（提示：${ADDRESS_HINT}）`
+  `接口返回 HTTP 200：${body.slice(0, 300)}${innerMessage(body) ? '' : `\n（提示：${ADDRESS_HINT}）`}`
 
 const ENDING_REASONS: Record<string, string> = {
   length: '本次输出达到单次长度上限、内容未写完',

@@ -14,7 +14,7 @@ test('streams an answer: what was asked, what is shown, what it cost', async () 
   await using server = await startModelServer([
     {
       pieces: [{ reasoning: '先想想' }, '钢', '筋', { usage: { prompt_tokens: 7, completion_tokens: 2 } }],
-      chunkBytes: 9,
+      chunkBytes: 50,
     },
   ])
   const { run, step, eventTypes } = standaloneStep({ baseURL: `${server.baseURL}///` })
@@ -72,6 +72,7 @@ test.each([
   ],
   ['a wrong address', { status: 404, error: 'no such page' }, /接口地址可能填错/],
   ['a web page in place of an answer', { body: '<html>welcome</html>' }, /^接口返回 HTTP 200：<html>welcome/],
+  ['an error with status 200', { body: '{"msg":"额度用完"}' }, /^接口返回 HTTP 200：{"msg":"额度用完"}$/],
   [
     'a fault of the server',
     { status: 500, error: 'model not found' },
@@ -84,9 +85,22 @@ test.each([
   expect(server.requests).toHaveLength(1)
 })
 
+test('serves an endpoint that neither streams nor takes as much as is thought', async () => {
+  const refusal = "This model's maximum context length is 9000 tokens."
+  await using server = await startModelServer(({ body }) => {
+    if (body.stream) return { status: 400, error: 'stream is not supported' }
+    return JSON.stringify(body).length > 20_000 ? { status: 400, error: refusal } : '完成'
+  })
+  expect(await standaloneStep({ baseURL: server.baseURL, inputs: { fullUser: '长'.repeat(30_000) } }).run()).toBe(
+    '完成',
+  )
+  expect(server.requests).toHaveLength(4)
+})
+
 test.each([
   [{ baseURL: '' }, '独立直连模型缺少接口地址'],
   [{ apiKey: '' }, '独立直连模型缺少 API 密钥'],
+  [{ apiKey: 'sk-\u200B1' }, '独立直连模型的 API 密钥含有中文或不可见字符'],
 ])('asks for what the connection lacks', async (modelConfig, message) => {
   const { run, step } = standaloneStep({ baseURL: 'http://127.0.0.1:1', modelConfig })
   await expect(run()).rejects.toThrow(message)

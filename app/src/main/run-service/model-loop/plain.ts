@@ -1,15 +1,17 @@
 /** A step without tools: one streamed answer, continued by itself when it is interrupted. */
 import type { RunContext } from '../context'
-import { httpErrorMessage } from './error-hints'
+import { getContextWindow } from './budget'
+import { Endpoint } from './endpoint'
 import type { StandaloneStep } from './index'
 import { closingNote } from './resume'
 import { StepRun } from './step-run'
 
 export async function runPlainStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
   const run = new StepRun(context, inputs)
+  const endpoint = new Endpoint(run, { window: await getContextWindow(context, inputs.modelConfig) })
   for (let answered = false; !answered; ) {
     try {
-      await answer(run)
+      await endpoint.ask()
       answered = true
     } catch (error) {
       await run.recover(error, () => timeoutMessage(run))
@@ -17,15 +19,6 @@ export async function runPlainStep(context: RunContext, inputs: StandaloneStep):
   }
   run.finish(run.written)
   return run.resumes > 0 ? run.written + closingNote(run.resumes) : run.written
-}
-
-async function answer(run: StepRun): Promise<void> {
-  const response = await run.post({ stream: true })
-  if (!response.ok) {
-    const body = await response.text().catch(() => '')
-    throw new Error(httpErrorMessage({ status: response.status, body, baseURL: run.inputs.modelConfig.baseURL }))
-  }
-  run.failIfCut(await run.read(response))
 }
 
 const timeoutMessage = ({ resumes, written }: StepRun): string =>

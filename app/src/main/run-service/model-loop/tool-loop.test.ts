@@ -118,10 +118,10 @@ test('learns the window that an endpoint names, for this step and for later ones
     { inputs: { tools: FILES, fullUser: '长'.repeat(200_000) } },
   )
   // More than fits at first sight goes out only when nothing is known of the window.
-  step.context.ctxCache.set('test::m', 1_000_000)
+  step.context.ctxCache.set('test::m::0', 1_000_000)
   expect(await step.run()).toBe('完成')
   expect(step.requests).toHaveLength(2)
-  expect(step.context.ctxCache.get('test::m')).toBe(9000)
+  expect(step.context.ctxCache.get('test::m::0')).toBe(9000)
 })
 
 test('a long conversation is folded before it reaches the window, and stays well-formed', async () => {
