@@ -104,7 +104,7 @@ export class RunService {
 
   async resetTasks(): Promise<Answer> {
     const store = this._store
-    for (const { id } of store.tasks.filter(isBusy)) await this.stopTask(id)
+    await Promise.all(store.tasks.filter(isBusy).map(({ id }) => this.stopTask(id)))
     store.remove([...store.tasks])
     return { ok: true }
   }

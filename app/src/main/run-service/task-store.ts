@@ -36,6 +36,7 @@ export class TaskStore {
   private _listChanged = false
   private _next: { at: number; timer: NodeJS.Timeout } | undefined
   private _saving: Promise<void> | undefined
+  private _isRefusalLogged = false
   private _closed = false
 
   constructor(
@@ -170,6 +171,7 @@ export class TaskStore {
     this._saving = undefined
     if (this._listChanged) this._try(() => this._writeList())
     if (refused.size > 0 || this._listChanged) this._saveIn(RETRY_MS)
+    else this._isRefusalLogged = false
   }
 
   private _readList(): LiveTask[] {
@@ -246,7 +248,9 @@ export class TaskStore {
       action()
       return true
     } catch (error) {
-      this._deps.log(`[run] 任务记录保存失败：${errorText(error)}`)
+      // Once is enough: it is tried again every few seconds, perhaps for days.
+      if (!this._isRefusalLogged) this._deps.log(`[run] 任务记录保存失败：${errorText(error)}`)
+      this._isRefusalLogged = true
       return false
     }
   }
