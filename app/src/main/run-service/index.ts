@@ -153,7 +153,6 @@ export class RunService {
     refuseContinuation(task)
     store.loadDetail(task)
     continueTask(this._deps, task, params)
-    store.hold(task)
     return task
   }
 

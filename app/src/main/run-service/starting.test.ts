@@ -116,20 +116,25 @@ test('a task that was never opened since the last start goes on with all that it
   ])
 })
 
-test('a task whose earlier rounds are no longer kept counts on from the last of them', async () => {
+test.each([
+  ['with their requests', { steps: [], finalText: '' }, '再改'],
+  ['altogether', null, ''],
+])('a task whose earlier rounds are gone %s counts on from the last of them', async (_what, left, request) => {
   await using server = await startModelServer(['一', '二', '三'])
   const common = memoryCommon()
   const first = taskRunner({ ...server, common })
   const { id } = await first.finish({ message: '写标书' })
   await first.finish({ message: '再改', continueTaskId: id })
-  common.storeRemove(`taskdetail:${common.scope}:${id}`)
+  const name = `taskdetail:${common.scope}:${id}`
+  const detail = common.storeRead(common.secretProtector(), name, {})
+  common.storeWrite(common.secretProtector(), name, left && { ...detail, ...left })
 
   const { run, seen } = taskRunner({ ...server, common })
   run.startTask({ mode: 'manual', message: '再来', continueTaskId: id })
   await seen(id, 'taskEnd')
   expect(run.getTask(id)).toMatchObject({
     round: 3,
-    roundMsgs: ['写标书', '', '再来'],
+    roundMsgs: ['写标书', request, '再来'],
     steps: [{ round: 3, output: '三' }],
   })
 })

@@ -71,6 +71,8 @@ export function continueTask(deps: StartDependencies, task: LiveTask, params: St
     endedAt: null,
     error: '',
     terminated: false,
+    // Whatever the store still had of the earlier rounds: from now on memory holds the details.
+    _slim: false,
   } satisfies Partial<LiveTask>)
 }
 

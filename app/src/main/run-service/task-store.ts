@@ -68,12 +68,6 @@ export class TaskStore {
     task._slim = task.steps.length === 0 && Boolean(task.stepsCount)
   }
 
-  /** Loads the details of a task that is about to change. From now on they are what memory holds. */
-  hold(task: LiveTask): void {
-    this.loadDetail(task)
-    task._slim = false
-  }
-
   /** Saves a little later, together with whatever changes until then. */
   saveSoon(task: LiveTask): void {
     this._markChanged(task)
@@ -208,7 +202,8 @@ export class TaskStore {
 
   private _recover(): void {
     for (const task of this.tasks.filter(isUnfinished)) {
-      this.hold(task)
+      this.loadDetail(task)
+      task._slim = false
       recoverInterrupted(task)
       this._markChanged(task)
     }
