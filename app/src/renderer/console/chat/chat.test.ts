@@ -213,8 +213,8 @@ test('a burst of text flows into the page, also when the task ends with it', asy
     return seen
   })
   await pushAll(page, [piece('a', '字'.repeat(1000)), ...finish('a')])
-  const steps = (await lengths).map((length, index, all) => length - (all[index - 1] ?? length))
-  expect(Math.max(...steps)).toBeLessThan(100)
+  // However slow the frames are, the first shows a part only.
+  expect((await lengths).find(length => length > 2)).toBeLessThan(100)
 })
 
 test('reasoning shows while the model thinks, folds when it answers, and opens as the user last wanted it', async () => {

@@ -8,7 +8,8 @@ export interface PaintedEntry {
   update(): unknown
 }
 
-const BURST_FRAMES = 24
+const BURST_MS = 400
+const FRAME_MS = 1000 / 60
 /** A little more than the style sheet lets it take. */
 const ARRIVAL_MS = 300
 
@@ -65,15 +66,19 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
 }
 
 /**
- * Answers how much of a growing text to show in the next frame. Models and networks deliver in bursts; each is spread over
- * some frames, so that the text flows.
+ * Answers how much of a growing text to show by now. Models and networks deliver in bursts; each is spread over a moment,
+ * so that the text flows.
  */
 function textFlow(start: number): (text: string) => number {
   let shown = start
   let speed = 0
+  let before = 0
   return text => {
-    speed = Math.max(speed, Math.ceil((text.length - shown) / BURST_FRAMES))
-    shown += speed
+    const now = performance.now()
+    const elapsed = speed > 0 ? now - before : FRAME_MS
+    before = now
+    speed = Math.max(speed, (text.length - shown) / BURST_MS)
+    shown += Math.ceil(speed * elapsed)
     // A hidden window gets hardly any frames.
     if (shown >= text.length || document.hidden) {
       shown = text.length
