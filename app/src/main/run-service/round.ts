@@ -13,7 +13,7 @@ export interface Round {
   outDir: string
   /** The output folder as it was before the first step. */
   before: FolderSnapshot
-  attachments: string
+  attachments: string[]
   /** The earlier rounds; empty for a new task. */
   priorRounds: string
 }

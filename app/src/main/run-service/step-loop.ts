@@ -22,7 +22,7 @@ import { diffDir, snapshotDir } from './round-artifacts'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
 import { checkDeliverables, confirmMainFile, runLocalCommand } from './upcoming'
-import { attachmentsText } from './user-part'
+import { attachmentTexts } from './user-part'
 
 /** However long a step takes, no more than this much of it is lost when the application is killed. */
 const HEARTBEAT_MS = 30_000
@@ -58,7 +58,7 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
   const { task, params, plans } = request
   task._gateText = [task.message, ...task.roundMsgs, params.message].join('\n')
   await probeServices(context, task.id, plans)
-  const attachments = await attachmentsText(params.attachments ?? [])
+  const attachments = await attachmentTexts(params.attachments ?? [])
   const outDir = taskWorkDir(context.deps, task)
   const before = await snapshotDir(outDir)
   const summary = buildPriorContext(task)

@@ -14,7 +14,7 @@ const UNREADABLE_NOTE =
   '（如需处理文件本身（拆分页面、提取文字或图片、转换格式），请通过 run_script 运行技能脚本或其它本机工具，' +
   '以上面的真实路径作为输入；路径以【附件真实路径】为准，严禁编造或改写。）'
 
-export async function attachmentsText(attachments: readonly Attachment[]): Promise<string> {
+export async function attachmentTexts(attachments: readonly Attachment[]): Promise<string[]> {
   const blocks: string[] = []
   for (const { name, path } of attachments) {
     const text = await readAttachment(path)
@@ -22,24 +22,31 @@ export async function attachmentsText(attachments: readonly Attachment[]): Promi
     const note = text && !text.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
     blocks.push(`【附件：${name}】\n【附件真实路径】${path}\n\n${note}\n${text}`)
   }
-  return blocks.join('\n\n')
+  return blocks
 }
 
 export interface UserPart {
   request: string
   /** Empty in a round's first step. */
   previousOutput: string
-  attachments: string
+  attachments: readonly string[]
 }
 
 export function composeUserPart({ request, previousOutput, attachments }: UserPart, budget: number): string {
   const previous = previousOutput && `【上一步的执行结果】\n${previousOutput}`
-  const texts = [request, previous, attachments].filter(text => text !== '')
-  const sizes = texts.map(estimateTokens)
-  const shares = fairShares(sizes, budget)
-  const parts = texts.map((text, index) => truncateToBudget(text, shares[index] ?? 0))
-  const isCut = sizes.some((size, index) => size > (shares[index] ?? 0))
-  return parts.join('\n\n') + (isCut ? CUT_NOTE : '')
+  const sizes = attachments.map(estimateTokens)
+  const attached = sizes.reduce((sum, size) => sum + size, 0)
+  const wanted = [estimateTokens(request), estimateTokens(previous), attached]
+  const [forRequest = 0, forPrevious = 0, forAttachments = 0] = fairShares(wanted, budget)
+  // One long attachment must not hide that there are others.
+  const shares = fairShares(sizes, forAttachments)
+  const parts = [
+    truncateToBudget(request, forRequest),
+    truncateToBudget(previous, forPrevious),
+    ...attachments.map((text, index) => truncateToBudget(text, shares[index] ?? 0)),
+  ]
+  const isCut = wanted.reduce((sum, size) => sum + size, 0) > budget
+  return parts.filter(text => text !== '').join('\n\n') + (isCut ? CUT_NOTE : '')
 }
 
 /** What a small text leaves over goes to the larger ones. */
