@@ -1,7 +1,19 @@
 /** The projects dialog: makes folders for results and picks the current one. */
 import type { IpcResult } from '../shared/ipc-result'
 import type { ProjectList } from '../shared/projects'
-import { $, API, apiPickFolder, closeModal, html, modalShell, openModal, state, toast, whileBusy } from './common'
+import {
+  $,
+  API,
+  apiPickFolder,
+  closeModal,
+  html,
+  modalShell,
+  openModal,
+  state,
+  titled,
+  toast,
+  whileBusy,
+} from './common'
 import { updateSidebarChips } from './startup/side-chips'
 
 export function openProjectModal(): void {
@@ -39,7 +51,7 @@ const foot = html`<button type="submit" form="new-project" class="btn main">创�
 const body = ({ projects, currentProjectId }: ProjectList) => html`
   <form id="new-project" class="stack" autocomplete="off">
     <div class="field">
-      <label for="project-folder">选择本地磁盘文件夹（点击「选择」弹出文件夹选择器）</label>
+      <label for="project-folder">${titled('选择本地磁盘文件夹（点击「选择」弹出文件夹选择器）')}</label>
       <span class="with-button">
         <input id="project-folder" name="folder" readonly data-i18n-ph="project.folder.ph">
         <button type="button" class="btn pick-folder">选择文件夹</button>
@@ -52,7 +64,7 @@ const body = ({ projects, currentProjectId }: ProjectList) => html`
     </label>
   </form>
   <section class="section">
-    <h3>已创建项目（点击切换）</h3>
+    <h3>${titled('已创建项目（点击切换）')}</h3>
     <div class="list projects">
       ${projects.length === 0 && html`<div class="empty">尚未创建项目</div>`}
       ${projects.map(

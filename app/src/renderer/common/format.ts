@@ -1,5 +1,6 @@
 /** How times and connections read. */
 import type { ModelConfig } from '../../shared/models'
+import { html, type Markup } from './html'
 import { state } from './state'
 
 const twoDigits = (value: number) => String(value).padStart(2, '0')
@@ -23,6 +24,12 @@ export const listed = (names: readonly string[]): string => names.join(state.lan
 
 /** The same for what stands in brackets behind a name. */
 export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${text})` : `（${text}）`)
+
+/** A title or label. What explains it in brackets steps back behind it. */
+export function titled(text: string): Markup {
+  const [, title, explanation] = /^(.+?)( ?[（(].*[)）])$/s.exec(__i18n.translateText(text)) ?? ['', text]
+  return html`${title}${explanation && html`<small>${explanation}</small>`}`
+}
 
 /** A text with a number in it, in the interface language: no phrase tells a first step from a first round. */
 export const numbered = (key: string, count: number): string => __i18n.t(key).replace('{n}', String(count))

@@ -196,6 +196,5 @@ class ModelForm {
   private _showResult(text: string, color = ''): void {
     setMarkup(this._result, html`${text}`)
     this._result.className = `hint result ${color}`
-    this._result.scrollIntoView({ block: 'nearest' })
   }
 }

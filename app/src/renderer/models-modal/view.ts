@@ -1,7 +1,7 @@
 /** What the chat-model dialog shows. */
 import type { ModelConfig, ModelList } from '../../shared/models'
 import { MAX_CONTEXT_WINDOW, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../shared/providers'
-import { html, type Markup } from '../common'
+import { html, type Markup, titled } from '../common'
 import { PROVIDERS, presetsFor } from './presets'
 
 export const body = (isClient: boolean, models: ModelList): Markup => html`
@@ -60,14 +60,16 @@ export const body = (isClient: boolean, models: ModelList): Markup => html`
       }<br>
       智谱 GLM 两种地址：<strong>编码套餐</strong> ${ZHIPU_API_CODING}（模型 glm-4.7 / glm-5.2 / glm-5.1 / glm-5-turbo / glm-4.5-air），<strong>普通按量</strong> ${ZHIPU_API_PAAS}（模型 glm-4.5 等）；两种地址的密钥不可混用。
     </p>
-    <p class="hint result" role="status"></p>
-    <div class="row">
-      <button type="submit" class="btn main">保存配置</button>
-      <button type="button" class="btn reset">重置表单</button>
+    <div class="form-end">
+      <p class="hint result" role="status"></p>
+      <div class="row">
+        <button type="submit" class="btn main">保存配置</button>
+        <button type="button" class="btn reset">重置表单</button>
+      </div>
     </div>
   </form>
   <section class="section">
-    <h3>已保存的配置（点击激活）</h3>
+    <h3>${titled('已保存的配置（点击激活）')}</h3>
     <div class="list" id="saved-models">${rows(models)}</div>
   </section>`
 
@@ -85,6 +87,7 @@ function row(config: ModelConfig, isActive: boolean): Markup {
     config.keyConfigured && '密钥已配置',
     contextWindow > 0 && `上下文 ${Math.round(contextWindow / 1000)}K`,
   ]
+  const address = [provider, model, baseURL].filter(Boolean).join(' / ')
   return html`
     <div class="card link ${isActive && 'on'}" data-id="${id}">
       <div class="card-title">
@@ -92,7 +95,7 @@ function row(config: ModelConfig, isActive: boolean): Markup {
         ${tags.map(tag => tag && html`<span class="tag">${tag}</span>`)}
       </div>
       <div class="row">
-        <span class="card-text grow" translate="no">${[provider, model, baseURL].filter(Boolean).join(' / ')} / Key: ${apiKey}</span>
+        <span class="card-text clamp grow" translate="no" title="${address}">${address} / Key: ${apiKey}</span>
         <button type="button" class="btn small edit">编辑</button>
         <button type="button" class="btn small danger remove">删除</button>
       </div>

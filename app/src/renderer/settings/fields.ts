@@ -1,6 +1,6 @@
 /** The fields that 保存设置 sends. Each carries the name of its setting, and what an empty field stands for. */
 import type { Settings } from '../../shared/settings'
-import { html, type Markup } from '../common'
+import { html, type Markup, titled } from '../common'
 
 type Known = Partial<Settings>
 
@@ -15,7 +15,7 @@ interface NumberField {
 
 const numberField = (settings: Known, { name, label, min, max, whenEmpty, hint }: NumberField) => html`
   <label class="field line">
-    <span>${label}</span>
+    <span>${titled(label)}</span>
     <input type="number" name="${name}" data-setting data-when-empty="${whenEmpty}" min="${min}" max="${max}"
       value="${(settings[name] as number) || whenEmpty}">
     ${hint && html`<span class="hint">${hint}</span>`}
@@ -29,7 +29,7 @@ const checkbox = (settings: Known, name: keyof Settings, label: string) => html`
 
 const textField = (settings: Known, name: keyof Settings, label: string, placeholder = '', whenEmpty = '') => html`
   <label class="field">
-    <span>${label}</span>
+    <span>${titled(label)}</span>
     <input name="${name}" data-setting data-when-empty="${whenEmpty}" data-i18n-ph="${placeholder}"
       value="${String(settings[name] ?? '').trim() || whenEmpty}">
   </label>`
@@ -38,7 +38,7 @@ export const generalFields = (settings: Known, isClient: boolean): Markup => htm
   ${checkbox(settings, 'kbEnabled', '默认启用知识库检索')}
 
   <section class="section">
-    <h3>任务库瘦身/归档（长时间使用不膨胀、启动不卡）</h3>
+    <h3>${titled('任务库瘦身/归档（长时间使用不膨胀、启动不卡）')}</h3>
     ${numberField(settings, {
       name: 'taskDetailKeepCount',
       label: '已完成任务完整过程正文保留条数（最近 N 条，超出只留摘要+成果路径）',
@@ -59,10 +59,10 @@ export const generalFields = (settings: Known, isClient: boolean): Markup => htm
   ${!isClient && backendFields(settings)}
 
   <section class="section">
-    <h3>界面自定义（保存后立即生效）</h3>
+    <h3>${titled('界面自定义（保存后立即生效）')}</h3>
     ${textField(settings, 'appTitle', '软件界面名称（留空 = 默认「Oltrane」）', 'settings.title.ph')}
     <div class="field">
-      <label for="app-brand">标识名称或图片（留空 = 默认「📋」；图片建议 128×128 内）</label>
+      <label for="app-brand">${titled('标识名称或图片（留空 = 默认「📋」；图片建议 128×128 内）')}</label>
       <span class="with-button">
         <input id="app-brand" name="appBrand" data-setting data-i18n-ph="settings.brand.ph"
           value="${settings.appBrand?.trim()}">
@@ -75,21 +75,21 @@ export const generalFields = (settings: Known, isClient: boolean): Markup => htm
 
 const backendFields = (settings: Known) => html`
   <section class="section">
-    <h3>后台连接（开发版功能，客户版不提供）</h3>
+    <h3>${titled('后台连接（开发版功能，客户版不提供）')}</h3>
     <label class="field">
-        <span>后台模式</span>
-        <select name="backendMode" data-setting>
-          <option value="managed">托管（软件自动启动本机平台后台）</option>
-          <option value="external" ${settings.backendMode === 'external' && 'selected'}>外部（连接已启动的后台）</option>
-        </select>
-      </label>
-      ${numberField(settings, {
-        name: 'backendPort',
-        label: '后台端口（127.0.0.1:端口）',
-        min: 1,
-        max: 65535,
-        whenEmpty: 3210,
-      })}
+      <span>后台模式</span>
+      <select name="backendMode" data-setting>
+        <option value="managed">托管（软件自动启动本机平台后台）</option>
+        <option value="external" ${settings.backendMode === 'external' && 'selected'}>外部（连接已启动的后台）</option>
+      </select>
+    </label>
+    ${numberField(settings, {
+      name: 'backendPort',
+      label: '后台端口（127.0.0.1:端口）',
+      min: 1,
+      max: 65535,
+      whenEmpty: 3210,
+    })}
     ${textField(settings, 'dshCommand', 'dsh 命令（托管模式）', '', 'dsh')}
     ${textField(settings, 'dshHome', '平台后台数据目录（选填，默认 ~/.dsh）', 'settings.home.ph')}
     ${checkbox(settings, 'autoStartBackend', '启动软件时自动启动后台')}
@@ -97,7 +97,7 @@ const backendFields = (settings: Known) => html`
 
 export const tokenFields = (settings: Known): Markup => html`
   <section class="section" id="token-saving">
-    <h3>省 token（高级）</h3>
+    <h3>${titled('省 token（高级）')}</h3>
     <p class="hint">提示词重排无需设置，始终生效：稳定的内容在前（角色、工具说明、技能全文、输出规则），变化的内容在后（执行记忆、主文档摘要、知识库片段）。模型侧的提示词缓存按最长公共前缀命中，后续各轮各步都能命中技能全文（约 3 千 token）。下面三项靠“少给模型看”来省 token，可能因此多跑几轮。</p>
     ${numberField(settings, {
       name: 'toolResultMaxChars',

@@ -16,8 +16,8 @@ export function openSettingsModal(): void {
   const body = html`
     ${introduction}
     ${generalFields(settings, isClient)}
-    ${whitelistSection}
-    ${localCommandsSection}
+    ${whitelistSection()}
+    ${localCommandsSection()}
     ${tokenFields(settings)}`
   const foot = html`<button type="button" class="btn main save">保存设置</button>`
   const mask = openModal(modalShell('系统设置', body, foot), { lg: true })

@@ -1,23 +1,23 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { LocalCommandView } from '../../shared/settings'
-import { $, API, apiPickFile, html, toast } from '../common'
+import { $, API, apiPickFile, html, titled, toast } from '../common'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList } from './script-lists'
 
 const SECONDS = 900
 
-export const localCommandsSection = html`
+export const localCommandsSection = () => html`
   <section class="section" id="local-commands">
-    <h3>本地直呼命令（0 token：命中即直接执行本机脚本，不调用模型）</h3>
+    <h3>${titled('本地直呼命令（0 token：命中即直接执行本机脚本，不调用模型）')}</h3>
     <p class="hint">最简单的用法在「技能项」面板：带 ⚡ 的技能点「⚡ 本地直呼」即可启用它推荐的规则（例如录屏技能：之后输入“录屏 15 秒”会立即执行，0 token）。规则适合意图和全部参数都能由规则确定、且本机脚本可独立完成的任务：任务文字命中规则的正则即直接运行脚本，不请求模型，并标记“本地直呼 · 0 token”；没有命中的任务照常由模型执行。</p>
     <p class="hint">脚本须为本机已存在的绝对路径，类型限上述几种；参数只来自参数模板和正则捕获的值，不会直接拼入任务原文，并以参数列表方式启动；脚本安全判定、白名单指纹和运行时看护照常生效。技能推荐的规则只有在您启用后才会生效。</p>
-    <label class="field"><span>规则名称（界面显示用）</span><input name="name" data-i18n-ph="settings.rule.name.ph"></label>
+    <label class="field"><span>${titled('规则名称（界面显示用）')}</span><input name="name" data-i18n-ph="settings.rule.name.ph"></label>
     <label class="field">
-      <span>触发正则（匹配任务文字；括号捕获的值可用参数模板取用）</span>
+      <span>${titled('触发正则（匹配任务文字；括号捕获的值可用参数模板取用）')}</span>
       <input name="pattern" class="code" data-i18n-ph="settings.rule.pattern.ph">
       <span class="hint">例如“录屏 15 秒 / 帮我录屏20秒”：用 <code>${String.raw`录屏\s*(\d{1,3})\s*秒`}</code> 捕获秒数，参数模板里写 <code>{1}</code> 取用；命名捕获组写作 <code>${String.raw`(?<sec>\d+)`}</code>，用 <code>{sec}</code> 取用。</span>
     </label>
     <div class="field">
-      <label for="rule-script">本机脚本绝对路径（.py / .ps1 / .bat / .cmd / .js / .mjs）</label>
+      <label for="rule-script">${titled('本机脚本绝对路径（.py / .ps1 / .bat / .cmd / .js / .mjs）')}</label>
       <span class="with-button">
         <input id="rule-script" name="script" data-i18n-ph="settings.script.ph">
         <button type="button" class="btn" data-do="pick">选择脚本</button>
@@ -25,12 +25,12 @@ export const localCommandsSection = html`
       </span>
     </div>
     <label class="field">
-      <span>参数模板（每行一个参数；支持 {1}{2} 位置捕获组、{name} 命名捕获组、{outDir} / {projectDir} / {date} / {time}）</span>
+      <span>${titled('参数模板（每行一个参数；支持 {1}{2} 位置捕获组、{name} 命名捕获组、{outDir} / {projectDir} / {date} / {time}）')}</span>
       <textarea name="args" class="code" rows="3" placeholder="start&#10;--duration&#10;{1}&#10;--out&#10;{outDir}"></textarea>
     </label>
     <div class="pair">
       <label class="field">
-        <span>超时（秒）</span><input type="number" name="seconds" min="10" max="3600" value="${SECONDS}">
+        <span>${titled('超时（秒）')}</span><input type="number" name="seconds" min="10" max="3600" value="${SECONDS}">
       </label>
       <label class="field"><span>备注</span><input name="note" data-i18n-ph="settings.rule.note.ph"></label>
     </div>

@@ -1,29 +1,29 @@
 /** The script whitelist: scripts whose deletions and moves are let through while they stay as they were confirmed. */
 import type { ScriptWhitelistView } from '../../shared/settings'
-import { $, API, apiPickFile, html, toast } from '../common'
+import { $, API, apiPickFile, html, titled, toast } from '../common'
 import { showAudit } from './audit'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList } from './script-lists'
 
-export const whitelistSection = html`
+export const whitelistSection = () => html`
   <section class="section" id="whitelist">
-    <h3>脚本安全白名单（放行脚本的删除/移动操作）</h3>
+    <h3>${titled('脚本安全白名单（放行脚本的删除/移动操作）')}</h3>
     <p class="hint">脚本的删除和移动按真实目标路径判定：只允许删除任务输出目录、技能自身目录和系统临时目录里的文件；目录之外的删除会改为“标记保留”（跳过该操作，脚本继续运行，您的文件不会丢失）。技能确实需要清理自己的文件时，可在这里按脚本的绝对路径 + SHA-256 指纹放行：指纹一致才有效，脚本一改动即失效，需重新确认。凡经白名单放行的删除都会写入留痕。</p>
     <div class="field">
-      <label for="whitelist-path">脚本绝对路径（.py / .ps1 / .bat / .cmd / .js / .mjs）</label>
+      <label for="whitelist-path">${titled('脚本绝对路径（.py / .ps1 / .bat / .cmd / .js / .mjs）')}</label>
       <span class="with-button">
         <input id="whitelist-path" data-i18n-ph="settings.script.ph">
         <button type="button" class="btn" data-do="pick">选择脚本</button>
       </span>
     </div>
     <div class="field">
-      <label for="whitelist-note">备注（选填，便于日后识别）</label>
+      <label for="whitelist-note">${titled('备注（选填，便于日后识别）')}</label>
       <span class="with-button">
         <input id="whitelist-note" data-i18n-ph="settings.whitelist.note.ph">
         <button type="button" class="btn main" data-do="add">加入白名单</button>
       </span>
     </div>
     <div class="list"><p class="notice">正在读取白名单…</p></div>
-    <label class="check"><input type="checkbox" data-audit><span>查看最近的拦截/放行留痕（审计日志）</span></label>
+    <label class="check"><input type="checkbox" data-audit><span>${titled('查看最近的拦截/放行留痕（审计日志）')}</span></label>
     <div class="notice audit" hidden></div>
   </section>`
 
