@@ -9,7 +9,7 @@ import { emitTaskEvent } from './events'
 import { buildInstruction } from './instruction'
 import { NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction-blocks'
 import { isDocx } from './main-file'
-import { runStandaloneStep } from './model-loop'
+import { runStandaloneStep, type StepTexts } from './model-loop'
 import { getContextWindow, maxToolRounds, truncateToBudget } from './model-loop/budget'
 import { fileOutputRuleText } from './output-folders'
 import type { StepPlan } from './plans'
@@ -42,8 +42,10 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   const { task, outDir } = round
   const tools = resolveStepTools(context, plan, task._gateText ?? '')
   const duty = await prepareImageDuty(round, step)
-  const { instruction, userPart } = await composeTexts(context, work, tools, duty)
-  step.tokens.input = estimateTokens(instruction) + estimateTokens(userPart)
+  const compose = () => composeTexts(context, work, tools, duty)
+  const texts = await compose()
+  const { instruction, fullUser } = texts
+  step.tokens.input = estimateTokens(instruction) + estimateTokens(fullUser)
 
   const standalone = connection?.standalone === true
   const output = standalone
@@ -51,14 +53,14 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
         task,
         step,
         modelConfig: connection,
-        instruction,
-        fullUser: userPart,
+        ...texts,
+        recompose: compose,
         tools,
         workDir: outDir,
         scriptPolicy: duty.scriptPolicy,
       })
-    : await backendSteps.run({ task, step, connection, instruction, userPart, outDir })
-  if (step.tokens.total === 0) step.tokens = estimatedTokens(instruction + userPart, output)
+    : await backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+  if (step.tokens.total === 0) step.tokens = estimatedTokens(instruction + fullUser, output)
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
   if (work.position === 0 && task.mainFile?.mode === 'generate') {
@@ -69,12 +71,17 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   await checkImageDuty(round, step, duty)
 }
 
-async function composeTexts(context: RunContext, work: ModelStep, tools: StepTools, duty: ImageDuty) {
+async function composeTexts(
+  context: RunContext,
+  work: ModelStep,
+  tools: StepTools,
+  duty: ImageDuty,
+): Promise<StepTexts> {
   const { round, step, position, plan, agent, connection } = work
   const { task, params, outDir } = round
   const window = await getContextWindow(context, connection)
   const budget = inputBudget(window)
-  const userPart = composeUserPart(
+  const fullUser = composeUserPart(
     {
       request: params.message,
       previousOutput: position > 0 ? step.input : '',
@@ -89,7 +96,7 @@ async function composeTexts(context: RunContext, work: ModelStep, tools: StepToo
     input: step.input,
     kbEnabled: task.kbEnabled,
     kbIds: task.kbIds ?? [],
-    budget: Math.max(4000, budget - estimateTokens(userPart)),
+    budget: Math.max(4000, budget - estimateTokens(fullUser)),
     memory: plan.memory,
     mainFile: mainFileFor(round, position),
     outDir,
@@ -122,9 +129,9 @@ async function composeTexts(context: RunContext, work: ModelStep, tools: StepToo
     tools.files || hasProgram ? STABILITY_TEXT : '',
   ]
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.
-  const room = Math.floor(0.9 * window) - estimateTokens(userPart)
+  const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
   const instruction = truncateToBudget(blocks.filter(text => text !== '').join('\n\n'), room)
-  return { instruction, userPart }
+  return { instruction, fullUser }
 }
 
 export const inputBudget = (window: number): number =>

@@ -63,6 +63,23 @@ test('each step gets the result of the one before; a failing one ends the task',
   expect(eventsOf(task.id).at(-1)!.taskEnd).toEqual({ status: 'failed', error: task.error })
 })
 
+test('a model with a smaller window than was thought still hears of everything', async () => {
+  const refusal = "This model's maximum context length is 16000 tokens."
+  await using server = await startModelServer(({ body }) =>
+    JSON.stringify(body).length > 25_000 ? { status: 400, error: refusal } : '完成',
+  )
+  const folder = scratchDir()
+  const attachments = ['甲.md', '乙.md'].map(name => ({ name, path: join(folder, name) }))
+  for (const { path } of attachments) writeFileSync(path, '工序'.repeat(50_000))
+  const { finish } = taskRunner(server)
+  expect(await finish({ message: '比较两份方案', skillIds: ['写作'], attachments })).toMatchObject({
+    finalText: '完成',
+  })
+  const [system, user] = server.requests[1]!.body.messages
+  expect(system!.content).toContain('【本机稳定性红线')
+  for (const { path } of attachments) expect(user!.content).toContain(path)
+})
+
 test('a stop closes the connection, keeps what was written, and lets nothing follow', async () => {
   await using server = await startModelServer(() => ['写到一半', { stall: true }])
   const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))

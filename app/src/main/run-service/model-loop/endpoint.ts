@@ -57,7 +57,7 @@ export class Endpoint {
         if (answer.calls.length === 0 || answer.finishReason !== 'length') this._run.failIfCut(answer)
         return answer
       }
-      this._adapt(response.status, refusal)
+      await this._adapt(response.status, refusal)
     }
   }
 
@@ -72,7 +72,7 @@ export class Endpoint {
   }
 
   /** Learns the real window from a refusal, or fails with it. */
-  private _adapt(status: number, refusal: string): void {
+  private async _adapt(status: number, refusal: string): Promise<void> {
     const { context, inputs } = this._run
     const { modelConfig } = inputs
     const limit = status === 400 || status === 413 ? contextLimitFromError(refusal) : 0
@@ -83,6 +83,7 @@ export class Endpoint {
     }
     this._learnedWindows++
     this._window = learnContextWindow(context, modelConfig, limit) || limit
+    await this._run.recompose()
     const folded = this._shrink()
     this._run.notify(
       `\n（接口提示上下文超限：已自动识别该模型真实窗口为 ${this._window} token，本步已按其重算预算` +

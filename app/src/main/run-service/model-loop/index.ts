@@ -8,16 +8,22 @@ import type { ChatMessage } from './messages'
 import { runPlainStep } from './plain'
 import { runToolStep } from './tool-loop'
 
-export interface StandaloneStep {
+/** What a step is told. */
+export interface StepTexts {
+  /** The system's text. */
+  instruction: string
+  /** The request with its attachments. */
+  fullUser: string
+}
+
+export interface StandaloneStep extends StepTexts {
   task: LiveTask
   step: LiveStep
   modelConfig: ModelConfig
-  /** The system's text. */
-  instruction: string
+  /** Composes the texts again, for a model whose window has turned out smaller. */
+  recompose?(): Promise<StepTexts>
   /** What was said before in the same conversation. */
   earlier?: readonly ChatMessage[]
-  /** The request with its attachments. */
-  fullUser: string
   tools: StepTools
   /** Where the step's files go. */
   workDir: string

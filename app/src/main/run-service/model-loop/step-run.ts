@@ -32,7 +32,7 @@ export class StepRun {
     readonly context: RunContext,
     readonly inputs: StandaloneStep,
   ) {
-    const { modelConfig, step, instruction, earlier = [], fullUser } = inputs
+    const { modelConfig, step } = inputs
     const address = (modelConfig.baseURL ?? '').replace(/\/+$/, '')
     if (!address) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
     if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
@@ -40,16 +40,19 @@ export class StepRun {
       throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
     }
     this._url = `${address}/chat/completions`
-    this.messages = [
-      { role: 'system', content: instruction },
-      // Copied, because a long conversation is shortened in place.
-      ...structuredClone(earlier),
-      { role: 'user', content: fullUser },
-    ]
+    this.messages = conversationOf(inputs)
     step.abortController = new AbortController()
     this.push('turn/start', { turn: 1 })
     this.push('step/start', { step: 1 })
     this.push('request/header', { header: { config: { provider: modelConfig.provider, model: modelConfig.model } } })
+  }
+
+  /** Replaces texts that were made for a larger window, while nothing has come of them yet. */
+  async recompose(): Promise<void> {
+    const { recompose, earlier = [] } = this.inputs
+    if (!recompose || this.messages.length > earlier.length + 2) return
+    Object.assign(this.inputs, await recompose())
+    this.messages.splice(0, this.messages.length, ...conversationOf(this.inputs))
   }
 
   push(type: string, data: object): void {
@@ -166,6 +169,13 @@ export class StepRun {
     return step.abortController
   }
 }
+
+const conversationOf = ({ instruction, earlier = [], fullUser }: StandaloneStep): ChatMessage[] => [
+  { role: 'system', content: instruction },
+  // Copied, because a long conversation is shortened in place.
+  ...structuredClone(earlier),
+  { role: 'user', content: fullUser },
+]
 
 /** Texts are cut by length, which can split a character of two units; not every server takes the halves. */
 const wellFormed = (_key: string, value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
