@@ -58,7 +58,7 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
   const { task, params, plans } = request
   task._gateText = [task.message, ...task.roundMsgs, params.message].join('\n')
   await probeServices(context, task.id, plans)
-  const attachments = await attachmentTexts(params.attachments ?? [])
+  const attachments = await attachmentTexts(params.attachments ?? [], () => isOver(request))
   const outDir = taskWorkDir(context.deps, task)
   const before = await snapshotDir(outDir)
   const summary = buildPriorContext(task)

@@ -14,9 +14,11 @@ const UNREADABLE_NOTE =
   '（如需处理文件本身（拆分页面、提取文字或图片、转换格式），请通过 run_script 运行技能脚本或其它本机工具，' +
   '以上面的真实路径作为输入；路径以【附件真实路径】为准，严禁编造或改写。）'
 
-export async function attachmentTexts(attachments: readonly Attachment[]): Promise<string[]> {
+/** Large files take a while; nobody waits for them once the round `isOver`. */
+export async function attachmentTexts(attachments: readonly Attachment[], isOver: () => boolean): Promise<string[]> {
   const blocks: string[] = []
   for (const { name, path } of attachments) {
+    if (isOver()) break
     const text = await readAttachment(path)
     // A text that names the file is a remark about it, not what stands in it.
     const note = text && !text.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
