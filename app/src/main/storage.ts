@@ -158,8 +158,21 @@ export function replaceFile(file: string, content: string): void {
   } catch (error) {
     // On a full disk, the piece that was written would keep everybody else from saving.
     rmSync(temporary, { force: true, recursive: true })
-    throw error
+    throw forTheUser(error as NodeJS.ErrnoException)
   }
+}
+
+/** Whoever saves passes the message on to the page. */
+function forTheUser(error: NodeJS.ErrnoException): Error {
+  const reasons: Record<string, string> = {
+    ENOSPC: '磁盘空间不足',
+    EDQUOT: '磁盘空间不足',
+    EACCES: '没有写入权限',
+    EPERM: '文件被其他程序占用，或没有写入权限',
+    EROFS: '磁盘为只读',
+  }
+  const reason = reasons[error.code ?? '']
+  return reason ? Object.assign(new Error(`未能保存：${reason}`, { cause: error }), { code: error.code }) : error
 }
 
 const PAUSE = new Int32Array(new SharedArrayBuffer(4))

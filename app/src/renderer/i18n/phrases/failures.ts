@@ -28,6 +28,13 @@ export const failures: Phrases = [
     'The backend does not run. Press its state at the top right to start it, and try again once it runs.',
   ],
 
+  // Saving anything
+  ['未能保存：', 'Not saved: '],
+  ['磁盘空间不足', 'the disk is full'],
+  ['没有写入权限', 'this file may not be written'],
+  ['文件被其他程序占用，或', 'another program holds the file, or '],
+  ['磁盘为只读', 'the disk is read-only'],
+
   // Starting a task
   ['平台后台未运行，无法执行任务', 'The backend does not run, so this task cannot start'],
   ['要续接的任务不存在（可能已被删除）', 'The task to continue does not exist. Perhaps it was deleted.'],
