@@ -197,24 +197,26 @@ test.each([
   await expect.poll(() => bubble.innerText()).toBe(`写手a（glm）\n${shown}`)
 })
 
-test('a burst of text flows into the page, also when the task ends with it', async () => {
+test('a burst of text flows into the page, also when the step ends with it', async () => {
   const { page, send } = await openChat()
   await send('写')
   await page.locator('#btn-stop').waitFor()
   await pushAll(page, [begin('a'), piece('a', '开头')])
   const said = page.locator('.message.assistant .said')
   await expect.poll(() => said.textContent()).toBe('开头')
-  const lengths = said.evaluate(async element => {
-    const seen = [element.textContent.length]
-    while (seen.at(-1)! < 1002) {
-      await new Promise(requestAnimationFrame)
+  const lengths = await said.evaluateHandle(element => {
+    const seen: number[] = []
+    const note = () => {
       seen.push(element.textContent.length)
+      requestAnimationFrame(note)
     }
+    note()
     return seen
   })
-  await pushAll(page, [piece('a', '字'.repeat(1000)), ...finish('a')])
+  await pushAll(page, [piece('a', '字'.repeat(1000)), finish('a')[0]!])
+  await expect.poll(() => said.textContent()).toHaveLength(1002)
   // However slow the frames are, the first shows a part only.
-  expect((await lengths).find(length => length > 2)).toBeLessThan(100)
+  expect((await lengths.jsonValue()).find(length => length > 2)).toBeLessThan(100)
 })
 
 test('reasoning shows while the model thinks, folds when it answers, and opens as the user last wanted it', async () => {
