@@ -10,7 +10,7 @@ import mammoth from 'mammoth'
 const { kind, path } = workerData as { kind: string; path: string }
 
 const readers: Record<string, () => string | Promise<string>> = {
-  docx: async () => shorten((await mammoth.extractRawText({ path })).value),
+  docx: async () => shorten(await readWordFile()),
   workbook: () => shorten(workbookText(readWorkbook(readFileSync(path)))),
   csv: readCsv,
   text: () => shorten(decode(readFileSync(path))),
@@ -22,6 +22,32 @@ const MAX_CHARS = 1_000_000
 const CUT_NOTE = '\n…（内容过长已截断）'
 
 const shorten = (text: string): string => (text.length > MAX_CHARS ? text.slice(0, MAX_CHARS) + CUT_NOTE : text)
+
+interface WordElement {
+  type: string
+  value?: string
+  children?: WordElement[]
+}
+
+/** The library's own plain text joins lines that are broken within a paragraph, and knows no rows of a table. */
+async function readWordFile(): Promise<string> {
+  let text = ''
+  const transformDocument = (document: WordElement) => {
+    text = wordText(document)
+    return { ...document, children: [] }
+  }
+  await mammoth.convertToHtml({ path }, { transformDocument })
+  return text
+}
+
+function wordText({ type, value = '', children = [] }: WordElement): string {
+  if (type === 'text') return value
+  if (type === 'tab') return '\t'
+  if (type === 'break') return '\n'
+  if (type === 'tableRow') return `${children.map(cell => wordText(cell).trim()).join('\t')}\n`
+  const text = children.map(wordText).join('')
+  return type === 'paragraph' ? `${text}\n\n` : type === 'table' ? `${text}\n` : text
+}
 
 /**
  * Sheets as lists of rows, which hold only the cells that are there. What is text in the file stays as it stands:

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { utils, write } from '@e965/xlsx'
-import { Document, Packer, Paragraph } from 'docx'
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from 'docx'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
@@ -73,8 +73,12 @@ test('reads a sheet that claims to have every cell there could be', async () => 
 })
 
 test('reads a Word file, and says so when it is none', async () => {
-  const document = new Document({ sections: [{ children: [new Paragraph('施工方案'), new Paragraph('第一章')] }] })
-  expect(await readAttachment(file('a.docx', await Packer.toBuffer(document)))).toBe('施工方案\n\n第一章\n\n')
+  const row = (...texts: string[]) =>
+    new TableRow({ children: texts.map(text => new TableCell({ children: [new Paragraph(text)] })) })
+  const lines = new Paragraph({ children: [new TextRun('甲方：12'), new TextRun({ text: '34', break: 1 })] })
+  const children = [lines, new Table({ rows: [row('材料', '数量'), row('钢筋', '12')] }), new Paragraph('第一章')]
+  const document = await Packer.toBuffer(new Document({ sections: [{ children }] }))
+  expect(await readAttachment(file('a.docx', document))).toBe('甲方：12\n34\n\n材料\t数量\n钢筋\t12\n\n第一章\n\n')
   const broken = file('b.docx', 'text')
   expect(await readAttachment(broken)).toMatch(/^（附件读取失败：.+，已附带文件路径，请让模型\/Agent 直接处理该文件：/)
   expect(await readAttachment(`${broken}.gone`)).toContain('ENOENT')
