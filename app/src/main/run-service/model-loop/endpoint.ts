@@ -83,8 +83,11 @@ export class Endpoint {
     }
     this._learnedWindows++
     this._window = learnContextWindow(context, modelConfig, limit) || limit
+    // Numbers weigh more than estimates say. What was refused must shrink, even if it seems to fit.
+    const used = this._used()
+    const room = used > this._window ? this._window : 0.7 * used
     await this._run.recompose()
-    const folded = this._shrink()
+    const folded = this._shrink(room)
     this._run.notify(
       `\n（接口提示上下文超限：已自动识别该模型真实窗口为 ${this._window} token，本步已按其重算预算` +
         `${folded > 0 ? `、折叠 ${folded} 条较早的工具结果` : ''}，正在重试…）\n`,
@@ -93,8 +96,7 @@ export class Endpoint {
 
   /** A request that is bound to be refused is never sent. */
   private _makeRoom(): void {
-    const used = () => messagesTokens(this._run.messages, this._toolsTokens)
-    if (used() > FULL * this._window) {
+    if (this._used() > FULL * this._window) {
       const folded = this._shrink()
       if (folded > 0) {
         this._run.notify(
@@ -102,7 +104,7 @@ export class Endpoint {
         )
       }
     }
-    const left = used()
+    const left = this._used()
     if (left <= OVERFLOWING * this._window) return
     throw new Error(
       `本步上下文已达该模型（${this._run.inputs.modelConfig.model}）窗口上限：约 ${left} token / 上限 ${this._window} token，` +
@@ -111,7 +113,11 @@ export class Endpoint {
     )
   }
 
-  private _shrink(): number {
-    return shrinkMessages(this._run.messages, this._results, this._window)
+  private _used(): number {
+    return messagesTokens(this._run.messages, this._toolsTokens)
+  }
+
+  private _shrink(window = this._window): number {
+    return shrinkMessages(this._run.messages, this._results, window)
   }
 }

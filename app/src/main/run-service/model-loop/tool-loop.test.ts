@@ -124,6 +124,16 @@ test('learns the window that an endpoint names, for this step and for later ones
   expect(step.context.ctxCache.get('test::m::0')).toBe(9000)
 })
 
+test('a request that is refused although it seems to fit is shortened too', async () => {
+  const refusal = "This model's maximum context length is 32768 tokens."
+  await using step = await stepWithTools(
+    ({ body }) => (JSON.stringify(body).length > 40_000 ? { status: 400, error: refusal } : '完成'),
+    { modelConfig: { contextWindow: 32_768 }, inputs: { fullUser: '12.5\t'.repeat(12_000) } },
+  )
+  expect(await step.run()).toBe('完成')
+  expect(step.requests).toHaveLength(2)
+})
+
 test('a long conversation is folded before it reaches the window, and stays well-formed', async () => {
   const answers = 24
   await using step = await stepWithTools(
