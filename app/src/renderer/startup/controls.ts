@@ -101,6 +101,7 @@ function wireAskPanel(): void {
 }
 
 function wireRightPanel(): void {
+  onClick('#run-chip', () => callForUser('switchPanelTab', 'tasks'))
   onChoice('[data-tab]', 'tab', tab => callForUser('switchPanelTab', tab as 'tasks' | 'process'))
   onChoice('[data-sub]', 'sub', sub => {
     callForUser('switchSubTab', sub as 'process' | 'result')

@@ -115,7 +115,7 @@ test('tasks that write at the same time keep their chats apart, whichever is on 
   await pushAll(page, finish('b'))
   await page.locator('.toast', { hasText: '任务完成 ✅｜任务：乙' }).waitFor({ timeout: 3000 })
   expect(await page.innerText('#run-chip')).toBe('1 个任务运行中')
-  await page.click('[data-tab=tasks]')
+  await page.click('#run-chip')
   await page.click('.task[data-id=b] .task-open')
   await expect
     .poll(() => said.textContent())
