@@ -51,9 +51,10 @@ function wordText({ type, value = '', children = [] }: WordElement): string {
 
 /**
  * Sheets as lists of rows, which hold only the cells that are there. What is text in the file stays as it stands:
- * `001` is no number, and a date that is guessed may become the day before.
+ * `001` is no number, and a date that is guessed may become the day before. Cells without a value come too, because
+ * scripts write formulas that nobody has calculated yet.
  */
-const READING = { dense: true, cellDates: true, raw: true }
+const READING = { dense: true, cellDates: true, raw: true, sheetStubs: true }
 
 /** Many web systems export a table as a page and call that a workbook. */
 const readWorkbook = (bytes: Buffer): WorkBook =>
@@ -88,6 +89,7 @@ function workbookText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
 }
 
 function cellText(cell: CellObject | undefined): string {
+  if (cell?.t === 'z') return cell.f ? `=${cell.f}` : ''
   const value = cell?.t === 'e' ? cell.w : cell?.v
   if (!(value instanceof Date)) return String(value ?? '')
   return value.toISOString().slice(0, 19).replace('T', ' ').replace(' 00:00:00', '')

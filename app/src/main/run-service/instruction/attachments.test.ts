@@ -63,13 +63,17 @@ test('reads a web page that calls itself a workbook as it stands', async () => {
   expect(await readAttachment(file('c.xls', page))).toBe('【工作表：Sheet1】\n编号\t001\t2026/3/1')
 })
 
-test('reads a sheet that claims to have every cell there could be', async () => {
+test.each([
+  ['claims to have every cell there could be', '"A1:A3"', '"A1:XFD1048576"', '钢筋\n水泥\n3'],
+  ['holds a formula that was never calculated', '<v>3</v>', '<f>SUM(B1:B2)</f>', '钢筋\n水泥\n=SUM(B1:B2)'],
+])('reads a sheet that %s', async (_what, written, instead, rows) => {
   const book = utils.book_new()
-  utils.book_append_sheet(book, utils.aoa_to_sheet([['钢筋'], [], ['水泥']]), '材料')
+  utils.book_append_sheet(book, utils.aoa_to_sheet([['钢筋'], ['水泥'], [3]]), '材料')
   const parts = unzipSync(write(book, { type: 'buffer' }))
   const sheet = strFromU8(parts['xl/worksheets/sheet1.xml']!)
-  parts['xl/worksheets/sheet1.xml'] = strToU8(sheet.replace('"A1:A3"', '"A1:XFD1048576"'))
-  expect(await readAttachment(file('a.xlsx', Buffer.from(zipSync(parts))))).toBe('【工作表：材料】\n钢筋\n水泥')
+  expect(sheet).toContain(written)
+  parts['xl/worksheets/sheet1.xml'] = strToU8(sheet.replace(written, instead))
+  expect(await readAttachment(file('a.xlsx', Buffer.from(zipSync(parts))))).toBe(`【工作表：材料】\n${rows}`)
 })
 
 test('reads a Word file, and says so when it is none', async () => {
