@@ -32,6 +32,7 @@ test('notices of earlier resumes are no part of what the model wrote', () => {
   events.push(deltaEvent('text-delta', notice), deltaEvent('text-delta', '的正文'))
   expect(stepPushedTextTail(step)).toBe('第一章\n的正文')
   expect(stepPushedTextTail(step, 2)).toBe('正文')
-  events.push(deltaEvent('text-delta', '\n【软件自动续接 残留\n尾'))
+  events.push(deltaEvent('text-delta', '\n（接口提示上下文超限：已自动识别，正在重试…）\n'))
+  events.push(deltaEvent('text-delta', '【软件自动续接 残留\n尾'))
   expect(stepPushedTextTail(step)).toBe('第一章\n的正文\n尾')
 })

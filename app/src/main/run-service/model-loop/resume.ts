@@ -35,7 +35,10 @@ export function stepPushedTextTail(step: Pick<LiveStep, 'events' | '_accText'>, 
     // Looked for where line breaks begin: models that lose their way write thousands of them.
     .replace(/(?<!\n)\n*【软件自动续接[\s\S]{0,600}?如需中止：[^\n]*\n?/g, '\n')
     .replace(/(?<!\n)\n*【软件自动续接[^\n]*\n?/g, '\n')
-    .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
+    .replace(
+      /^[ \t]*(?:软件已自动继续执行本步|如需中止：|（接口提示上下文超限：|（上下文已接近该模型窗口上限：)[^\n]*\n?/gm,
+      '',
+    )
   return text.slice(-maxLength)
 }
 
