@@ -84,6 +84,14 @@ export const failures: Phrases = [
     'The model has no API address. Enter it in LLM Settings.',
   ],
   ['独立直连模型缺少 API 密钥，请在大模型设置中填写', 'The model has no API key. Enter it in LLM Settings.'],
+  [
+    '独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写',
+    'The API key holds Chinese or invisible characters. Enter it again in LLM Settings.',
+  ],
+  [
+    '模型接口无响应：没有收到任何内容，连接就已关闭',
+    'The model does not answer: the connection was closed before anything came',
+  ],
   ['接口未返回流式内容', 'The provider sent no content'],
   ['与模型接口的连接中断（', 'The connection to the model broke ('],
   ['接口返回 HTTP ', 'The provider answered HTTP '],
