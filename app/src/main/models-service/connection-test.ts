@@ -6,7 +6,7 @@ import { ZHIPU_API_PAAS } from '../../shared/providers'
 import { type BackendClient, withSession } from '../dsh-client'
 import { errorText } from '../util'
 import { PI_AI_NAMESPACE } from './credentials'
-import { ADDRESS_HINT, mistakenAddress, zhipuErrorHint } from './hints'
+import { ADDRESS_HINT, fitsHeader, mistakenAddress, zhipuErrorHint } from './hints'
 
 const TIMEOUT_MS = 30_000
 
@@ -26,6 +26,7 @@ export async function testDirectly(
   timeoutMs = TIMEOUT_MS,
 ): Promise<ModelTestResult> {
   if (!apiKey) return failed('请填写 API 密钥')
+  if (!fitsHeader(apiKey)) return failed('API 密钥含有中文或不可见字符，请重新填写')
   if (!baseURL) return failed(`请填写接口地址（baseURL），如 ${ZHIPU_API_PAAS}`)
   const address = baseURL.replace(/\/+$/, '')
   const mistake = mistakenAddress(address)

@@ -65,6 +65,9 @@ export function mistakenAddress(address: string): string {
   return mistake.message
 }
 
+/** Keys copied from a page or a chat may bring characters along that no request can carry. */
+export const fitsHeader = (apiKey: string): boolean => /^[\x20-\x7e]*$/.test(apiKey)
+
 /** A hint for an error answer of a Zhipu endpoint; empty when there is none, or when it is another provider's. */
 export function zhipuErrorHint(address: string, answer: string): string {
   if (!liesOn(hostOf(address), ZHIPU_DOMAINS)) return ''

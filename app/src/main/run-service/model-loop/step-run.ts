@@ -4,6 +4,7 @@
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../../shared/tasks'
+import { fitsHeader } from '../../models-service/hints'
 import { errorText, estimateTokens } from '../../util'
 import { CancelledError, isCancelledStepError, isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
@@ -36,7 +37,7 @@ export class StepRun {
     const address = (modelConfig.baseURL ?? '').replace(/\/+$/, '')
     if (!address) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
     if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
-    if (/[^\x20-\x7e]/.test(modelConfig.apiKey)) {
+    if (!fitsHeader(modelConfig.apiKey)) {
       throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
     }
     this._url = `${address}/chat/completions`

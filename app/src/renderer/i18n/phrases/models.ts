@@ -90,6 +90,7 @@ export const models: Phrases = [
   ['连接失败：', 'It failed: '],
 
   ['请填写 API 密钥', 'The API key is missing'],
+  ['API 密钥含有中文或不可见字符，请重新填写', 'The API key holds Chinese or invisible characters. Enter it again.'],
   ['请填写接口地址（baseURL），如 ', 'The API address is missing, such as '],
   ['接口地址换了主机，请重新填写 API 密钥', 'The address is on another host. Type the API key again.'],
   ['请求超时，对方没有应答', 'No answer came in time'],
