@@ -19,7 +19,7 @@ export function createdAgents(choices: Choices): Markup {
         createdDetails(agent, choices),
         html`
           <button type="button" class="btn small" data-do="edit">编辑</button>
-          <button type="button" class="btn small" data-do="export" data-i18n-title="agents.export.title">导出</button>
+          <button type="button" class="btn small" data-do="export" title="${__i18n.t('agents.export.title')}">导出</button>
           <button type="button" class="btn small danger" data-do="remove">删除</button>`,
       ),
     )}`
@@ -41,7 +41,7 @@ export function systemAgents(): Markup {
 }
 
 const row = (agent: AgentRecord, defaultIcon: string, details: Markup, buttons: Markup): Markup => html`
-  <div class="card agent-row" data-agent="${agent.id}">
+  <div class="card agent-row" data-id="${agent.id}">
     <div class="card-title">
       <span class="clamp" translate="no">${agent.icon || defaultIcon} ${agent.name}</span>
       ${agent.system && html`<span class="tag">系统Agent</span>`}

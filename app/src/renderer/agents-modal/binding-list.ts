@@ -1,8 +1,7 @@
 /** The boxes of one kind of binding in the agent form. */
-import { $, html, type Markup, numbered, verbatim } from '../common'
+import { $, html, type Markup, numbered, redraw, verbatim } from '../common'
 import { BINDINGS, type Binding, type BindingField, type Option, type OptionGroup } from './bindings'
 import type { Choices } from './choices'
-import { redraw } from './redraw'
 
 export const bindingField = (field: BindingField): Markup => html`
   <div class="binding" data-binding="${field}">
@@ -77,7 +76,7 @@ export class BindingList {
       ${title && html`<p class="options-title">${title}</p>`}
       ${options.map(
         ({ id, name, icon, note }) => html`
-          <label class="check">
+          <label class="check" data-id="${id}">
             <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
             <span class="clamp">${icon} ${verbatim(name)} ${note && html`<span class="hint">${note}</span>`}</span>
           </label>`,

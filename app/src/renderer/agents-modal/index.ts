@@ -1,13 +1,25 @@
 /** The agents dialog: the one place where agents and workflows are made and kept. */
 import type { AgentRecord } from '../../shared/agents'
-import { $, $$, API, closeModal, confirmBox, html, modalShell, openModal, state, toast, verbatim } from '../common'
+import {
+  $,
+  $$,
+  API,
+  closeModal,
+  confirmBox,
+  html,
+  modalShell,
+  openModal,
+  redraw,
+  state,
+  toast,
+  verbatim,
+} from '../common'
 import { designerFields, WorkflowDesigner } from '../workflow-designer'
 import { createdAgents, systemAgents } from './agent-rows'
 import { Choices } from './choices'
 import { AgentForm } from './form'
 import { agentForm } from './form-view'
 import { openAgentPromoteModal } from './promote'
-import { redraw } from './redraw'
 import { refreshAgents } from './refresh'
 
 export { externalLabel } from './external'
@@ -94,7 +106,7 @@ class AgentsDialog {
 
   private async _onRow(target: Element): Promise<unknown> {
     const action = target.closest<HTMLElement>('[data-do]')?.dataset.do
-    const id = target.closest<HTMLElement>('[data-agent]')?.dataset.agent
+    const id = target.closest<HTMLElement>('[data-id]')?.dataset.id
     const agent = state.agents.find(agent => agent.id === id)
     if (!agent) return
     if (action === 'edit') return this._edit(agent)

@@ -1,7 +1,6 @@
 /** The rule files that are stored with an agent. */
 import type { AgentMemoryFile } from '../../shared/agents'
-import { $, API, apiPickFiles, html, numbered, toast, verbatim, whileBusy } from '../common'
-import { redraw } from './redraw'
+import { $, API, apiPickFiles, html, numbered, redraw, toast, verbatim, whileBusy } from '../common'
 
 const FILTERS = [{ name: '记忆文件', extensions: ['md', 'markdown', 'txt', 'docx', 'doc'] }]
 

@@ -1,9 +1,8 @@
 /** The agent's model: one to talk with, or one that makes pictures or videos. */
 import type { AgentRecord } from '../../shared/agents'
 import type { VideoModelConfig } from '../../shared/video-models'
-import { $, bracketed, displayModelName, html, type Markup, state } from '../common'
+import { $, bracketed, displayModelName, html, type Markup, redraw, state } from '../common'
 import type { Choices } from './choices'
-import { redraw } from './redraw'
 
 type ChosenModel = Pick<AgentRecord, 'modelConfigId' | 'modelKind'>
 

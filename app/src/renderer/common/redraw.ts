@@ -1,6 +1,7 @@
 /**
  * Drawing again what already stands in the page. Only what differs is touched, so that focus, scroll positions,
- * selections, opened folds and half-done clicks stay.
+ * selections, opened folds, half-typed words and half-done clicks stay. An element that stands for one of many things
+ * names it in `data-id`.
  */
 import { elementOf, type Markup, sameMarkup, setMarkup } from './html'
 
@@ -57,8 +58,23 @@ function adapt(element: Element, wanted: Element): void {
   for (const { name, value } of wanted.attributes) {
     if (element.getAttribute(name) !== value && name !== 'open') element.setAttribute(name, value)
   }
-  if (element instanceof HTMLInputElement) element.checked = (wanted as HTMLInputElement).checked
+  if (element instanceof HTMLInputElement) adaptInput(element, wanted as HTMLInputElement)
+  const chosen = wanted instanceof HTMLSelectElement && [...wanted.options].map(({ selected }) => selected)
   adaptChildren(element, wanted)
+  if (chosen) choose(element as HTMLSelectElement, chosen)
+}
+
+/** Their attributes tell only how fields began. */
+function adaptInput(input: HTMLInputElement, wanted: HTMLInputElement): void {
+  input.checked = wanted.checked
+  if (wanted.hasAttribute('value') && input.value !== wanted.value) input.value = wanted.value
+}
+
+function choose(select: HTMLSelectElement, chosen: readonly boolean[]): void {
+  chosen.forEach((selected, index) => {
+    const option = select.options[index]!
+    if (option.selected !== selected) option.selected = selected
+  })
 }
 
 function adaptChildren(parent: Element, wanted: ParentNode): void {
@@ -79,8 +95,10 @@ function adaptChildren(parent: Element, wanted: ParentNode): void {
   for (const rest of before.slice(next)) rest.remove()
 }
 
-/** A button never turns into another one, which would get the click or the key that was meant for the first. */
+/** No button turns into another one, which would get the click or the key that was meant for the first. */
 function isAlike(one: Node, other: Node): boolean {
   if (one.nodeName !== other.nodeName) return false
-  return !(one instanceof HTMLElement) || one.dataset.do === (other as HTMLElement).dataset.do
+  if (!(one instanceof HTMLElement)) return true
+  const { dataset } = other as HTMLElement
+  return one.dataset.do === dataset.do && one.dataset.id === dataset.id
 }

@@ -1,13 +1,13 @@
 /** The workflow designer, a part of the agents dialog: steps that run one after another, and a memory that they share. */
 import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
 import { baseName } from '../agents-modal/memory-files'
-import { redraw } from '../agents-modal/redraw'
 import {
   $,
   API,
   apiPickFile,
   confirmBox,
   html,
+  redraw,
   setMarkup,
   shortened,
   state,
@@ -39,6 +39,8 @@ const newStep = (): WorkflowStep => ({
   pluginId: '',
   pluginPath: '',
 })
+
+const MOVES: Record<string, number> = { up: -1, down: 1 }
 
 export class WorkflowDesigner {
   private readonly _form: HTMLFormElement
@@ -102,11 +104,14 @@ export class WorkflowDesigner {
     if (!action) return
     const index = indexOf(target)
     const [step] = this._steps.splice(index, 1)
-    const place = action === 'up' ? index - 1 : index + 1
-    if (action !== 'remove') this._steps.splice(place, 0, step!)
+    const move = MOVES[action]
+    if (move) this._steps.splice(index + move, 0, step!)
     this.renderWfSteps()
-    // The next press moves the same step further.
-    if (action !== 'remove') $(`[data-index="${place}"] [data-do=${action}]`, this._box).focus()
+    const place = Math.min(index + (move ?? 0), this._steps.length - 1)
+    // The next press moves the same step further, or removes the next one.
+    const button = $<HTMLButtonElement>(`[data-index="${place}"] [data-do=${action}]`, this._box)
+    const next = button?.disabled ? $('[name=type]', this._box.children[place]) : button
+    ;(next ?? $('.add-step', this._form)).focus()
   }
 
   private async _pickMemoryFile(): Promise<void> {
@@ -170,7 +175,7 @@ export class WorkflowDesigner {
 
   private async _onRow(target: Element): Promise<void> {
     const action = target.closest<HTMLElement>('[data-do]')?.dataset.do
-    const id = target.closest<HTMLElement>('[data-workflow]')?.dataset.workflow
+    const id = target.closest<HTMLElement>('[data-id]')?.dataset.id
     const workflow = state.workflows.find(workflow => workflow.id === id)
     if (!workflow || !action) return
     if (action === 'remove') return this._remove(workflow)

@@ -57,13 +57,13 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
       </select>
       ${
         step.type === 'manual'
-          ? html`<input name="stepName" value="${step.stepName}" data-i18n-ph="workflows.step.ph">`
+          ? html`<input name="stepName" value="${step.stepName}" placeholder="${__i18n.t('workflows.step.ph')}">`
           : select('agentId', '— 选择 Agent —', state.agents.map(nameOption), step.agentId)
       }
       <span class="step-buttons">
-        <button type="button" class="btn-icon" data-do="up" data-i18n-title="workflows.up" ${index === 0 && 'disabled'}>↑</button>
-        <button type="button" class="btn-icon" data-do="down" data-i18n-title="workflows.down" ${isLast && 'disabled'}>↓</button>
-        <button type="button" class="btn-icon danger" data-do="remove" data-i18n-title="workflows.step.remove">✕</button>
+        <button type="button" class="btn-icon" data-do="up" title="${__i18n.t('workflows.up')}" ${index === 0 && 'disabled'}>↑</button>
+        <button type="button" class="btn-icon" data-do="down" title="${__i18n.t('workflows.down')}" ${isLast && 'disabled'}>↓</button>
+        <button type="button" class="btn-icon danger" data-do="remove" title="${__i18n.t('workflows.step.remove')}">✕</button>
       </span>
     </div>
     ${step.type === 'manual' && manualFields(step)}
@@ -131,7 +131,7 @@ export const workflowRows = (): Markup => html`
   ${state.workflows.length === 0 && html`<div class="empty">尚未创建多Agent编排</div>`}
   ${state.workflows.map(
     workflow => html`
-      <div class="card agent-row" data-workflow="${workflow.id}">
+      <div class="card agent-row" data-id="${workflow.id}">
         <div class="card-title">
           <span class="clamp" translate="no">${workflow.icon || '🔀'} ${workflow.name}</span>
           <span class="tag">${numbered('task.steps', workflow.steps.length)}</span>

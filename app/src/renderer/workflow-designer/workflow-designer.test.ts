@@ -62,6 +62,8 @@ test('the runner asks the models in the order that the designer shows, also afte
   await page.keyboard.press('Enter')
   expect(await step(page, 1).locator('[name=stepName]').inputValue()).toBe('收尾')
   expect(await step(page, 1).getByTitle('上移').isDisabled()).toBe(true)
+  // Another press would otherwise move the next step up.
+  expect(await step(page, 1).locator(':focus').getAttribute('name')).toBe('type')
   await press(page, '创建多Agent')
   await toastWith(page, '多Agent编排已更新')
   expect(await asked(3)).toEqual([
@@ -122,4 +124,21 @@ test('a memory file stays through an edit, is replaced by a new one and goes whe
   await editFirst(page)
   await press(page, '移除')
   expect(await saved()).toBeNull()
+})
+
+test('a list that arrives late leaves whoever fills in a step alone', async () => {
+  const tools = Promise.withResolvers<unknown>()
+  const { page } = await openPage({ prepare: withAgents(), answers: { toolList: () => tools.promise } })
+  await page.click('[data-page=agents]')
+  await press(page, '＋ 添加步骤')
+  await step(page, 1).locator('[name=type]').selectOption('manual')
+  const name = step(page, 1).locator('[name=stepName]')
+  await name.pressSequentially('收尾')
+  await name.press('ArrowLeft')
+  const field = await name.elementHandle()
+  tools.resolve([])
+  await page.locator('text=还没有可用工具').waitFor({ state: 'attached' })
+  await page.keyboard.type('工')
+  expect(await name.inputValue()).toBe('收工尾')
+  expect(await field!.evaluate(element => element.isConnected)).toBe(true)
 })
