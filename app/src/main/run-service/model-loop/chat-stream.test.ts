@@ -31,6 +31,7 @@ const STREAM = [
 test.each([1, 2, 7, 64, 100_000])('reads a stream whole when it comes in chunks of %i bytes', async size => {
   expect(await read(STREAM, size)).toEqual({
     text: '钢筋😀',
+    reasoning: '先想',
     calls: [],
     finishReason: 'length',
     usage: { prompt_tokens: 3, completion_tokens: 4 },

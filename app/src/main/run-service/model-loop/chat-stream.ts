@@ -18,6 +18,8 @@ export interface Usage {
 
 export interface ChatAnswer {
   text: string
+  /** What the model thought before it answered. */
+  reasoning: string
   calls: ToolCall[]
   /** Why the model stopped; empty when it didn't say. */
   finishReason: string
@@ -84,6 +86,7 @@ class Collector {
   /** Whether anything of an answer has come. */
   begun = false
   private _text = ''
+  private _reasoning = ''
   private _finishReason = ''
   private _usage: Usage | null = null
   private _strangeText = ''
@@ -120,6 +123,7 @@ class Collector {
     }
     return {
       text: this._text,
+      reasoning: this._reasoning,
       calls: this._calls
         .toSorted((a, b) => a.index - b.index)
         .map(({ id, name, arguments: args }) => ({
@@ -147,7 +151,10 @@ class Collector {
     const piece = choice.delta ?? (this._isEmpty ? choice.message : undefined)
     if (!piece) return
     const { reasoning_content: reasoning, content, tool_calls: calls } = piece
-    if (typeof reasoning === 'string' && reasoning) this._onDelta('reasoning-delta', reasoning)
+    if (typeof reasoning === 'string' && reasoning) {
+      this._reasoning += reasoning
+      this._onDelta('reasoning-delta', reasoning)
+    }
     if (typeof content === 'string' && content) {
       this._text += content
       this._onDelta('text-delta', content)

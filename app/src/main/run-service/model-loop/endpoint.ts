@@ -1,6 +1,6 @@
 /**
- * Gets answers from endpoints that take less than is known of them: fewer parameters, or a shorter conversation. Most
- * tell the model's real window only when they refuse a request.
+ * Gets answers from endpoints of which little is known: they may take fewer parameters or a shorter conversation than
+ * others, and tell so only when they refuse a request.
  */
 import { estimateTokens } from '../../util'
 import type { FunctionDefinition } from '../dependencies'
@@ -71,8 +71,12 @@ export class Endpoint {
     }
   }
 
-  /** Learns the real window from a refusal, or fails with it. */
+  /** Learns from a refusal what the endpoint wants, or fails with it. */
   private async _adapt(status: number, refusal: string): Promise<void> {
+    if (status === 400 && refusal.includes('reasoning_content') && !this._run.returnsReasoning) {
+      this._run.returnsReasoning = true
+      return
+    }
     const { context, inputs } = this._run
     const { modelConfig } = inputs
     const limit = status === 400 || status === 413 ? contextLimitFromError(refusal) : 0

@@ -8,7 +8,8 @@ import type { ToolCall } from './chat-stream'
 
 export type ChatMessage =
   | { role: 'system' | 'user'; content: string }
-  | { role: 'assistant'; content: string | null; tool_calls?: ToolCall[] }
+  /** The reasoning goes out only where it is wanted back. */
+  | { role: 'assistant'; content: string | null; reasoning_content?: string; tool_calls?: ToolCall[] }
   | ToolMessage
 
 export interface ToolMessage {
@@ -27,6 +28,7 @@ export interface ToolResult {
 
 const MAX_ARGUMENT_CHARS = 400
 const KEPT_ARGUMENT_CHARS = 200
+const KEPT_REASONING_CHARS = 200
 const ARGUMENT_NOTE = '…（参数过长已省略：该调用已执行过，结果见对应工具回执；如需重跑请重新完整给出参数）'
 const INSTRUCTION_NOTE = '\n（系统指令过长，已按该模型上下文窗口截断）'
 const INPUT_NOTE = '\n（任务输入/附件过长，已按该模型上下文窗口截断；长文档建议放入本地知识库后用检索方式引用）'
@@ -63,6 +65,7 @@ export function shrinkMessages(
   for (const message of messages) {
     if (message.role === 'assistant') {
       for (const { function: fn } of message.tool_calls ?? []) fn.arguments = shortenArguments(fn.arguments)
+      message.reasoning_content = message.reasoning_content?.slice(0, KEPT_REASONING_CHARS)
     } else if (message.role === 'system') {
       message.content = truncateToBudget(
         message.content,

@@ -24,6 +24,8 @@ export class StepRun {
   /** All text that the model has streamed, over all requests. */
   written = ''
   resumes = 0
+  /** Some models want to see again what they thought before a tool call; others refuse it. */
+  returnsReasoning = false
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
   private readonly _startedAt = Date.now()
@@ -76,7 +78,9 @@ export class StepRun {
     return fetch(this._url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
-      body: JSON.stringify({ model, messages: this.messages, ...parameters }, wellFormed),
+      body: JSON.stringify({ model, messages: this.messages, ...parameters }, (key, value) =>
+        key === 'reasoning_content' && !this.returnsReasoning ? undefined : wellFormed(value),
+      ),
       signal: this._beginAttempt(),
     })
   }
@@ -179,7 +183,7 @@ const conversationOf = ({ instruction, earlier = [], fullUser }: StandaloneStep)
 ]
 
 /** Texts are cut by length, which can split a character of two units; not every server takes the halves. */
-const wellFormed = (_key: string, value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
+const wellFormed = (value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
 
 /** The network's own errors say "terminated" or "fetch failed", and the reason only behind it. */
 const describeNetworkFailure = (error: Error): Error =>

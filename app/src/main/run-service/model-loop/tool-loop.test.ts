@@ -111,6 +111,21 @@ test.each([
   expect([step.requests.length, existsSync(join(step.workDir, 'a.txt'))]).toEqual([requests, true])
 })
 
+test('gives a model its thoughts back when it wants them', async () => {
+  await using step = await stepWithTools(({ body, index }) => {
+    if (index === 0) return [{ reasoning: '先存' }, ...save('a.txt')]
+    return 'reasoning_content' in body.messages[2]
+      ? '完成'
+      : { status: 400, error: 'Missing `reasoning_content` field' }
+  })
+  expect(await step.run()).toBe('完成')
+  expect(step.requests.map(({ body }) => Object(body.messages[2]).reasoning_content)).toEqual([
+    undefined,
+    undefined,
+    '先存',
+  ])
+})
+
 test('learns the window that an endpoint names, for this step and for later ones', async () => {
   const refusal = "This model's maximum context length is 9000 tokens. However, your prompt contains more."
   await using step = await stepWithTools(

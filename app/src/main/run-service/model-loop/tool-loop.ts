@@ -120,9 +120,14 @@ class ToolLoop {
     return remark?.content ?? ''
   }
 
-  private async _carryOut({ text, calls, finishReason }: ChatAnswer): Promise<void> {
+  private async _carryOut({ text, reasoning, calls, finishReason }: ChatAnswer): Promise<void> {
     const read = calls.map(readCall)
-    this._run.messages.push({ role: 'assistant', content: text || null, tool_calls: read.map(({ call }) => call) })
+    this._run.messages.push({
+      role: 'assistant',
+      content: text || null,
+      reasoning_content: reasoning,
+      tool_calls: read.map(({ call }) => call),
+    })
     for (const call of read) await this._setup.calls.carryOut(call, finishReason === 'length')
   }
 }
