@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { displayModelName, fmtDate, fmtTime } from './format'
+import { displayModelLabel, displayModelName, fmtDate, fmtTime } from './format'
 
 test('times are local, padded, and empty without a time stamp', () => {
   const time = new Date(2026, 0, 3, 4, 5, 6).getTime()
@@ -11,8 +11,17 @@ test('times are local, padded, and empty without a time stamp', () => {
 test.each([
   ['no connection', null, ''],
   ['a name that says the model', { name: '主力 glm-4.7', model: 'glm-4.7' }, '主力 glm-4.7'],
+  ['a name that spells it differently', { name: 'GLM 4.7', model: 'glm-4.7' }, 'GLM 4.7'],
   ['a name of its own', { name: '主力', model: 'glm-4.7' }, '主力（glm-4.7）'],
   ['no name', { name: '', model: 'glm-4.7' }, 'glm-4.7'],
 ])('displayModelName: %s', (_what, connection, shown) => {
   expect(displayModelName(connection)).toBe(shown)
+})
+
+test.each([
+  ['GLM 编码套餐（glm-4.7）（glm-4.7）', 'GLM 编码套餐（glm-4.7）'],
+  ['主力（glm-4.7）', '主力（glm-4.7）'],
+  ['默认模型', '默认模型'],
+])('displayModelLabel: %s', (label, shown) => {
+  expect(displayModelLabel(label)).toBe(shown)
 })

@@ -42,5 +42,14 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
   if (!connection) return ''
   const { name, model } = connection
   if (!name) return model
-  return name.includes(model) ? name : name + bracketed(model)
+  return spelledAlike(name).includes(spelledAlike(model)) ? name : name + bracketed(model)
+}
+
+/** "GLM 4.7" says "glm-4.7". */
+const spelledAlike = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, '')
+
+/** Steps name their model behind the connection, also where the connection's name says it already. */
+export function displayModelLabel(label: string): string {
+  const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
+  return name && model ? displayModelName({ name, model }) : label
 }

@@ -3,7 +3,17 @@ export { API } from './api'
 export { whileBusy } from './busy'
 export { $, $$ } from './dom'
 export { reportUiError, safeRender } from './errors'
-export { bracketed, displayModelName, fmtDate, fmtTime, listed, numbered, shortened, titled } from './format'
+export {
+  bracketed,
+  displayModelLabel,
+  displayModelName,
+  fmtDate,
+  fmtTime,
+  listed,
+  numbered,
+  shortened,
+  titled,
+} from './format'
 export { showText } from './growing-text'
 export { elementOf, esc, html, type Markup, sameMarkup, setMarkup, verbatim } from './html'
 export { closeModal, confirmBox, modalShell, openModal } from './modal'

@@ -1,6 +1,6 @@
 /** A step in the chat: what it answers, what its model thinks, and what it does. */
 import type { StepEvent, TaskEvent } from '../../../shared/tasks'
-import { html, type Markup, verbatim } from '../../common'
+import { bracketed, displayModelLabel, html, type Markup, numbered, verbatim } from '../../common'
 import { renderEventLine } from '../panel'
 import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
 import { chunkOf, taskLive } from './live-model'
@@ -20,8 +20,12 @@ export function openAnswer(id: string, stepIndex: number): SpokenEntry {
   return chatPush(id, { kind: 'assistant', text: '', meta, streaming: true, stepIndex })
 }
 
-const labelOf = (step: LiveStep | undefined): Markup | undefined =>
-  step && html`${step.round > 1 && `第 ${step.round} 轮 · `}${verbatim(`${step.agentName}（${step.modelLabel}）`)}`
+function labelOf(step: LiveStep | undefined): Markup | undefined {
+  if (!step) return undefined
+  const { round, agentName, modelLabel } = step
+  const model = modelLabel && bracketed(displayModelLabel(modelLabel))
+  return html`${round > 1 && `${numbered('task.round', round)} · `}${verbatim(agentName + model)}`
+}
 
 export function addStepEvent(id: string, stepIndex: number, event: StepEvent): void {
   const { type, text } = chunkOf(event)

@@ -1,6 +1,6 @@
 /** The process of the task on screen as plain text, in the interface language. */
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
-import { fmtDate, state, toast } from '../../common'
+import { displayModelLabel, fmtDate, state, toast } from '../../common'
 import { eventText } from './event-line'
 import { eventsOf, modeText, strOf, tokenSentence } from './figures'
 
@@ -30,7 +30,7 @@ function stepLines(step: TaskStep, index: number): string[] {
   const events = eventsOf(step)
   return [
     say(`【步骤 ${index + 1}｜`) + strOf(step.agentName) + say('】'),
-    say('模型：') + strOf(step.modelLabel),
+    say('模型：') + displayModelLabel(strOf(step.modelLabel)),
     say('输入：') + strOf(step.input),
     say('输出：') + strOf(step.output),
     ...(step.error ? [say('错误：') + step.error] : []),

@@ -1,6 +1,16 @@
 /** What the views of a task are put together from. */
 import type { TaskStatus } from '../../../shared/tasks'
-import { followEnd, html, type Markup, redraw, sameMarkup, setMarkup, state, verbatim } from '../../common'
+import {
+  displayModelLabel,
+  followEnd,
+  html,
+  type Markup,
+  redraw,
+  sameMarkup,
+  setMarkup,
+  state,
+  verbatim,
+} from '../../common'
 import { statusColor, taskStatusText } from './figures'
 
 type Content = string | number | Markup
@@ -28,7 +38,7 @@ export const continuationMark = (taskId: string): Markup => html`
     >✓ 已选为续接目标（下一次发送将续接本任务）</span>`
 
 export const stepHead = (title: Markup, modelLabel: string, tokens: string): Markup => html`
-  <strong>${title}</strong><span class="faint">${verbatim(modelLabel)}｜Token ${tokens}</span>`
+  <strong>${title}</strong><span class="faint">${verbatim(displayModelLabel(modelLabel))}｜Token ${tokens}</span>`
 
 const drawn = new WeakMap<Element, { markup: Markup; first: Element | null }>()
 
