@@ -22,6 +22,9 @@ test('in Chinese nothing is replaced, in English the longest phrase wins', () =>
   setLang('en')
   expect(translateText('已停止回答')).toBe('Answer stopped')
   expect(translateText('🧠 思考过程（120 字，点击展开/收起）')).toBe('🧠 Reasoning (120  chars, click to expand)')
+  // Names in a message stay as they are, even those that hold words of the table.
+  expect(translateText('文件夹不存在：D:\\保存\\公共（一）')).toBe('The folder does not exist: D:\\保存\\公共（一）')
+  expect(translateText('编排「公共资源」中的步骤 Agent 不存在或已被删除，请编辑编排')).toContain('"公共资源"')
 })
 
 test('an unknown key answers itself, an unknown language is Chinese', () => {

@@ -52,11 +52,24 @@ const phrases: Phrase[] = PHRASES.toSorted(([one], [other]) => other.length - on
 export function translateText(text: string): string {
   if (lang !== 'en' || !text) return text
   if (Object.hasOwn(WORDS, text)) return WORDS[text]!
-  return phrases.reduce(
-    (translated, [chinese, english]) =>
-      translated.includes(chinese) ? translated.replaceAll(chinese, () => english) : translated,
-    text,
-  )
+  // A message may name a file, which keeps its name.
+  return text
+    .split(PATH)
+    .map((part, index) => (index % 2 ? part : phrases.reduce(replace, part)))
+    .join('')
+}
+
+const PATH = /((?<=^|[\s：「"（])(?:[a-z]:[\\/]|\\\\|\/)(?=[^\s/])[^\n，；。」"]*)/i
+
+/** Short words stand inside longer ones as well, which may be anything: 共 is no total in 公共. */
+const SHORT = /^[\u4e00-\u9fff]{1,4}$/
+
+function replace(text: string, [chinese, english]: Phrase): string {
+  if (!text.includes(chinese)) return text
+  const wanted = SHORT.test(chinese)
+    ? new RegExp(`(?<![\\u4e00-\\u9fff])${chinese}(?![\\u4e00-\\u9fff])`, 'g')
+    : chinese
+  return text.replaceAll(wanted, () => english)
 }
 
 export function translateDom(root: Node = document.body) {

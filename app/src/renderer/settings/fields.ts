@@ -96,7 +96,7 @@ const backendFields = (settings: Known) => html`
   </section>`
 
 export const tokenFields = (settings: Known): Markup => html`
-  <section class="section" id="token-saving">
+  <section class="section" id="token-saving" tabindex="-1">
     <h3>${titled('省 token（高级）')}</h3>
     <p class="hint">提示词重排无需设置，始终生效：稳定的内容在前（角色、工具说明、技能全文、输出规则），变化的内容在后（执行记忆、主文档摘要、知识库片段）。模型侧的提示词缓存按最长公共前缀命中，后续各轮各步都能命中技能全文（约 3 千 token）。下面三项靠“少给模型看”来省 token，可能因此多跑几轮。</p>
     ${numberField(settings, {

@@ -23,7 +23,12 @@ export function openSettingsModal(): void {
   const mask = openModal(modalShell('系统设置', body, foot), { lg: true })
 
   for (const button of $$('[data-jump]', mask)) {
-    button.addEventListener('click', () => $(button.dataset.jump!, mask).scrollIntoView({ behavior: 'smooth' }))
+    button.addEventListener('click', () => {
+      const section = $(button.dataset.jump!, mask)
+      section.scrollIntoView({ behavior: 'smooth' })
+      // The keyboard goes on from there.
+      section.focus({ preventScroll: true })
+    })
   }
   $('.pick-brand', mask).addEventListener('click', () => pickBrand($<HTMLInputElement>('[name=appBrand]', mask)))
   wireWhitelist(mask)

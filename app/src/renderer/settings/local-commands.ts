@@ -6,7 +6,7 @@ import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList } from '
 const SECONDS = 900
 
 export const localCommandsSection = () => html`
-  <section class="section" id="local-commands">
+  <section class="section" id="local-commands" tabindex="-1">
     <h3>${titled('本地直呼命令（0 token：命中即直接执行本机脚本，不调用模型）')}</h3>
     <p class="hint">最简单的用法在「技能项」面板：带 ⚡ 的技能点「⚡ 本地直呼」即可启用它推荐的规则（例如录屏技能：之后输入“录屏 15 秒”会立即执行，0 token）。规则适合意图和全部参数都能由规则确定、且本机脚本可独立完成的任务：任务文字命中规则的正则即直接运行脚本，不请求模型，并标记“本地直呼 · 0 token”；没有命中的任务照常由模型执行。</p>
     <p class="hint">脚本须为本机已存在的绝对路径，类型限上述几种；参数只来自参数模板和正则捕获的值，不会直接拼入任务原文，并以参数列表方式启动；脚本安全判定、白名单指纹和运行时看护照常生效。技能推荐的规则只有在您启用后才会生效。</p>

@@ -2,7 +2,7 @@
 export const STYLES = `
 :host {
   --ink: #1b2333; --ink-soft: #545f73; --ink-faint: #667085;
-  --ground: #f3f5f9; --paper: #fff; --hover: #eef1f6; --line: #e4e8ef; --line-strong: #cbd2de;
+  --ground: #f3f5f9; --paper: #fff; --hover: #eef1f6; --line: #e4e8ef; --line-strong: #cbd2de; --line-field: #8a94a6;
   --accent: #2f5bd3; --accent-strong: #244bb5; --accent-soft: #eaf0fd;
   --warn: #8f5a00; --warn-soft: #fdf2d9; --bad: #bf332c; --bad-soft: #fcecea;
 
@@ -25,8 +25,11 @@ button:hover { background: var(--hover); }
 button.main { border-color: var(--accent); color: #fff; background: var(--accent); }
 button.main:hover { background: var(--accent-strong); }
 button:disabled { opacity: 0.5; cursor: default; }
-input, select { min-width: 0; min-height: 32px; padding: 0 10px; border: 1px solid var(--line-strong); border-radius: 6px; background: var(--paper); }
+input, select { min-width: 0; min-height: 32px; padding: 0 10px; border: 1px solid var(--line-field); border-radius: 6px; background: var(--paper); }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
+::-webkit-scrollbar { width: 10px; }
+::-webkit-scrollbar-thumb { border: 2px solid transparent; border-radius: 99px; background: var(--line-strong) padding-box; }
+::-webkit-scrollbar-thumb:hover { background-color: var(--line-field); }
 
 .menu-bar { display: flex; align-items: center; height: 30px; padding: 0 6px; background: var(--ground); border-bottom: 1px solid var(--line); font-size: 13px; user-select: none; }
 .menu { position: relative; }
