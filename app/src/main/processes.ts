@@ -177,7 +177,6 @@ export async function endProcess(child: ChildProcess, graceMs: number): Promise<
   const { pid } = child
   if (!pid) return
   const tree = process.platform === 'win32' ? [] : [pid, ...descendantsOf(pid)]
-  const deadline = Date.now() + graceMs
   // Windows has no request to end that a program without a window would hear.
   if (process.platform === 'win32') killTree(pid)
   else child.kill()
@@ -185,10 +184,15 @@ export async function endProcess(child: ChildProcess, graceMs: number): Promise<
     if (child.exitCode === null && child.signalCode === null) return true
     return tree.length > 1 && runningProcesses().some(([running]) => tree.includes(running))
   }
-  while (isLeft() && Date.now() < deadline) await wait(50)
-  if (!isLeft()) return
+  const endsInTime = async () => {
+    for (const deadline = Date.now() + graceMs; isLeft() && Date.now() < deadline; ) await wait(50)
+    return !isLeft()
+  }
+  if (await endsInTime()) return
   killTree(pid)
   tree.forEach(killTree)
+  // Until it has ended it holds what it had, such as its port.
+  await endsInTime()
 }
 
 function descendantsOf(root: number): number[] {

@@ -82,6 +82,24 @@ test('a backend that dies is noticed, and the next start brings it back', async 
   expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
 })
 
+test('a backend that hangs gives way to a new one on the same port', async () => {
+  const { manager, read } = await manage(SERVES)
+  await manager.start()
+  process.kill(Number.parseInt(await read('starts'), 10), 'SIGSTOP')
+  expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
+  expect((await read('starts')).trim().split('\n')).toHaveLength(2)
+})
+
+test("a program that takes a used backend's port is no backend", async () => {
+  const { manager, backendPort } = await manage(SERVES)
+  const backend = await startBackendServer({}, backendPort)
+  await manager.start()
+  await backend.close()
+  const stranger = createServer((_request, response) => response.end('<html>')).listen(backendPort, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await vi.waitFor(() => expect(manager.statusInfo()).toMatchObject({ status: 'error', error: '后台连接中断' }))
+})
+
 test('a backend that was already running is used, watched, and left running', async () => {
   const { manager, backendPort, read } = await manage(SERVES)
   const backend = await startBackendServer({}, backendPort)

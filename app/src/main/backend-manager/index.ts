@@ -51,14 +51,11 @@ export class BackendManager {
 
   /** The port for requests. What they carry is not for another program that may have taken it. */
   async portForRequests(): Promise<number> {
-    if (this.status === 'running') return this._port
-    const health = await this.health()
-    if (await this._isBackend(health)) return this._port
-    throw new Error(
-      isFree(health)
-        ? '平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。'
-        : this._portTaken(),
-    )
+    if (this.status === 'running' || (await this._answers())) return this._port
+    if (await isFree(this._port)) {
+      throw new Error('平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。')
+    }
+    throw new Error(this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : this._portTaken())
   }
 
   statusInfo(): BackendStatus {
@@ -102,7 +99,7 @@ export class BackendManager {
     this._port = this._configuredPort()
     if (this._settings().backendMode === 'external') await this._leaveSilentPort()
     // One that is left from a start that ran out of time may be what holds the port.
-    if (this._child && !(await this._isBackend(await this.health()))) await this._endChild()
+    if (this._child && !(await this._answers())) await this._endChild()
     return (await this._settleForOther()) ?? this._startChild()
   }
 
@@ -118,9 +115,8 @@ export class BackendManager {
 
   /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
   private async _settleForOther(): Promise<BackendStatus | undefined> {
-    const health = await this.health()
-    if (await this._isBackend(health)) return this._becomeRunning()
-    return isFree(health) ? undefined : this._become('error', this._portTaken())
+    if (await this._answers()) return this._becomeRunning()
+    return (await isFree(this._port)) ? undefined : this._become('error', this._portTaken())
   }
 
   private async _startChild(): Promise<BackendStatus> {
@@ -143,7 +139,7 @@ export class BackendManager {
     const deadline = Date.now() + this._timing.startMs
     while (this._child === child && Date.now() < deadline) {
       await sleep(this._timing.pollMs)
-      if ((await this._isBackend(await this.health())) && this._child === child) return this._becomeRunning()
+      if ((await this._answers()) && this._child === child) return this._becomeRunning()
     }
     if (this._stopping !== undefined) return this.statusInfo()
     // A child that has ended may have lost the port to a program that was quicker.
@@ -210,8 +206,9 @@ export class BackendManager {
     if (child) await endProcess(child, this._timing.graceMs)
   }
 
-  private async _isBackend({ ok }: Health): Promise<boolean> {
-    return ok && (await isBackendFor(this._port, this._deps.userDataDir))
+  /** Whether a backend does, and not just any program. */
+  private async _answers(): Promise<boolean> {
+    return (await this.health()).ok && isBackendFor(this._port, this._deps.userDataDir)
   }
 
   private _portTaken(): string {
@@ -221,7 +218,7 @@ export class BackendManager {
   private _becomeRunning(): BackendStatus {
     clearInterval(this._watch)
     this._watch = setInterval(async () => {
-      if (this.status !== 'running' || (await this.health()).ok) return
+      if (this.status !== 'running' || (await this._answers())) return
       if (this.status === 'running') this._become('error', '后台连接中断')
     }, this._timing.watchMs).unref()
     return this._become('running')

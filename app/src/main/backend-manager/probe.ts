@@ -1,4 +1,5 @@
 /** Who answers on the agent backend's port: a backend, somebody else, or nobody. */
+import { connect } from 'node:net'
 import { DshClient, DshError } from '../dsh-client'
 import { errorText } from '../util'
 
@@ -46,5 +47,16 @@ export async function isBackendFor(port: number, userDataDir: string | undefined
   }
 }
 
-/** Nobody listens when the connection is refused; whoever does anything else with it holds the port. */
-export const isFree = ({ ok, status, error }: Health): boolean => !ok && !status && /ECONNREFUSED/.test(error ?? '')
+/** Whether nobody listens there. A program that hangs holds its port all the same. */
+export const isFree = (port: number): Promise<boolean> =>
+  new Promise<boolean>(resolve => {
+    const socket = connect({ port, host: '127.0.0.1', timeout: HEALTH_TIMEOUT_MS })
+    const settle = (free: boolean) => {
+      socket.destroy()
+      resolve(free)
+    }
+    socket.once('connect', () => settle(false))
+    socket.once('timeout', () => settle(false))
+    socket.once('error', ({ code }: NodeJS.ErrnoException) => settle(code === 'ECONNREFUSED'))
+    // Settings can hold a number that is no port.
+  }).catch(() => false)
