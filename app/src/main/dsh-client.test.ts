@@ -70,18 +70,22 @@ test('every listener gets every frame, also after one that throws and after nons
   await vi.waitFor(() => expect(backend.sockets()).toBe(0))
 })
 
-test('a cut socket opens again, on the port where the backend is then, and says so', async () => {
-  const first = await startBackendServer()
+test.each([
+  ['a cut socket', true],
+  ['the socket of a backend that goes on running elsewhere', false],
+])('%s opens again on the port where the backend is now, and says so', async (_what, ends) => {
+  await using first = await startBackendServer()
   let { port } = first
   const opened = vi.fn()
   const received = vi.fn()
   const dsh = new DshClient(() => port)
   const leave = dsh.subscribeMux(received, opened)
   await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(1))
-  await first.close()
+  if (ends) await first.close()
 
   await using second = await startBackendServer()
   port = second.port
+  if (!ends) await dsh.rpc('llm.models')
   await vi.waitFor(() => expect(opened).toHaveBeenCalledTimes(2), 5000)
   second.event('s1', 'turn/end')
   await vi.waitFor(() => expect(received).toHaveBeenCalledTimes(1))

@@ -46,6 +46,7 @@ interface Subscription {
 export class DshClient {
   private readonly _subscriptions = new Set<Subscription>()
   private _socket: WebSocket | undefined
+  private _socketPort = 0
   private _retry: NodeJS.Timeout | undefined
 
   constructor(private readonly _getPort: () => number | Promise<number>) {}
@@ -57,6 +58,8 @@ export class DshClient {
     timeoutMs = REQUEST_TIMEOUT_MS,
   ): Promise<Answer> {
     const port = await this._getPort()
+    // The backend has moved, and the old one may go on running, or hang. Its end makes the socket follow.
+    if (port !== this._socketPort) this._socket?.terminate()
     const response = await fetch(`http://127.0.0.1:${port}/api/${method}`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json; charset=utf-8' },
@@ -100,6 +103,7 @@ export class DshClient {
     }
     if (this._socket || this._subscriptions.size === 0) return
     try {
+      this._socketPort = port
       this._open(new WebSocket(`ws://127.0.0.1:${port}/api/events.mux`))
     } catch (error) {
       console.error('[dsh-client] mux ws create failed:', error)

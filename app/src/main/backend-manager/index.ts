@@ -55,7 +55,9 @@ export class BackendManager {
     if (await isFree(this._port)) {
       throw new Error('平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。')
     }
-    throw new Error(this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : this._portTaken())
+    throw new Error(
+      this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : this._portTaken(),
+    )
   }
 
   statusInfo(): BackendStatus {
