@@ -94,6 +94,8 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'task.step': ['第 {n} 步', 'Step {n}'],
   'task.checked': ['第{n}步', 'step {n}'],
   'task.steps': ['{n} 步', 'Steps: {n}'],
+  'task.deleted': ['已删除 {n} 个任务', 'Tasks deleted: {n}'],
+  'task.undeleted': ['，{n} 个删除失败', '; not deleted: {n}'],
   'task.selected': ['已选 {n} 个任务', '{n} selected'],
   'task.rounds.title': [
     '该任务共经历了 {n} 轮执行（第 1 轮为初始执行，之后为逐次续接修改）',

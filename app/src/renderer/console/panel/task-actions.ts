@@ -1,7 +1,7 @@
 /** What the task list's buttons do to tasks. */
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TaskSummary } from '../../../shared/tasks'
-import { API, callPage, confirmBox, html, state, toast, verbatim } from '../../common'
+import { API, callPage, confirmBox, html, numbered, state, toast, verbatim } from '../../common'
 import { isFinished, roundsOf } from './task-cards'
 
 /** The runner answers a refusal as a value. */
@@ -51,7 +51,8 @@ export async function deleteTasks(ids: string[]): Promise<boolean> {
     if (refusalOf(await API.taskDelete(id), '删除失败')) failed++
     else forget(id)
   }
-  toast(`已删除 ${ids.length - failed} 个任务${failed > 0 ? `，${failed} 个删除失败` : ''}`, 'success')
+  const deleted = numbered('task.deleted', ids.length - failed)
+  toast(failed > 0 ? deleted + numbered('task.undeleted', failed) : deleted, 'success')
   return true
 }
 

@@ -212,4 +212,7 @@ test('in English the panel is English, but for what belongs to the user', async 
   await page.click('#btn-copy-process')
   const copied = () => page.evaluate(() => navigator.clipboard.readText())
   await expect.poll(copied).toMatch(/^Request: 任务 b\nMode: Manual\nTime: 2026-01-31 14:05:09\nToken: in 0/)
+  await look('[data-tab=tasks]', '[data-do=manage]', '[data-do=all]', '#task-manage-bar [data-do=delete]')
+  await page.keyboard.press('Enter')
+  await page.locator('.toast', { hasText: 'Tasks deleted: 0; not deleted: 2' }).waitFor()
 })
