@@ -12,6 +12,8 @@ export interface ModelConfig {
   contextWindow: number
   fromHarness?: boolean
   keyConfigured?: boolean
+  /** The backend has yet to be told of it as it is now, which the next sync does. */
+  unsent?: boolean
   updatedAt: number
 }
 

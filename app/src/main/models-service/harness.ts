@@ -50,7 +50,7 @@ export function withOffered(
       const known = merged[index]
       if (!known) {
         if (!removed.some(isThis)) merged.push(listed(group, model, contextWindow))
-      } else if (!known.standalone) {
+      } else if (!known.standalone && !known.unsent) {
         merged[index] = { ...known, contextWindow: contextWindow || known.contextWindow || 0, fromHarness: true }
       }
     }
@@ -90,18 +90,17 @@ export async function configuredCredentials(
 }
 
 /**
- * Connections that the backend doesn't know as the user has saved them. It keeps one key and one address for each
- * provider, so those that would change the active connection's have to wait until they are chosen themselves.
+ * Connections that the backend doesn't know as the user has saved them, and those whose keys another backend held. It
+ * keeps one key and one address for each provider, so those that would change the active connection's have to wait
+ * until they are chosen themselves.
  */
 export function missingInBackend({ configs, activeId }: ModelList, held: ReadonlySet<string>): ModelConfig[] {
   const active = configs.find(({ id, standalone }) => id === activeId && !standalone)
-  const missing = configs.filter(({ provider, standalone, apiKey, baseURL, keyConfigured }) => {
-    if (standalone || !apiKey || (keyConfigured && held.has(credentialOf(provider)))) return false
-    return provider !== active?.provider || (apiKey === active.apiKey && baseURL === active.baseURL)
+  return configs.filter(({ provider, standalone, apiKey, baseURL, unsent }) => {
+    if (standalone || !(unsent || (apiKey && !held.has(credentialOf(provider))))) return false
+    if (provider !== active?.provider) return true
+    return (!apiKey || apiKey === active.apiKey) && (!baseURL || baseURL === active.baseURL)
   })
-  if (missing.length === 0 || !active?.apiKey) return missing
-  // The active one is written last, since a backend may prefer what it was told last.
-  return [...missing.filter(({ id }) => id !== activeId), active]
 }
 
 export const withKeyMarks = (configs: readonly ModelConfig[], held: ReadonlySet<string>): ModelConfig[] =>

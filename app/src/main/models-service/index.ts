@@ -2,6 +2,7 @@
  * Chat-model connections, and which of them is active. A standalone one is called by the platform itself; the others
  * are written into the agent backend, which calls them, and whose own models join the list.
  */
+import { isDeepStrictEqual } from 'node:util'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../shared/models'
 import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../shared/providers'
 import type { Common } from '../common'
@@ -13,6 +14,7 @@ import {
   configuredCredentials,
   defaultModel,
   isModel,
+  type ModelGroup,
   type ModelName,
   missingInBackend,
   offeredModels,
@@ -29,8 +31,8 @@ const RECORD = 'models'
 interface ModelsRecord extends ModelList {
   /** The backend's default model at the last sync. Only a new one takes the place of the active connection. */
   harnessDefault?: ModelName
-  /** The model written into the backend last. Where that makes it the default, nobody has chosen a new one. */
-  applied?: ModelName
+  /** Models written into the backend since then. Where that has made one the default, nobody has chosen it there. */
+  written?: ModelName[]
   /** The backend goes on offering models that the user has removed from the list. */
   removed?: ModelName[]
 }
@@ -44,6 +46,7 @@ type Connection = Required<Omit<ModelInput, 'id' | 'contextWindow'>>
 
 export class ModelsService {
   private _record: ModelsRecord
+  private _exchange: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly _deps: Dependencies) {
     this._record = _deps.storeRead<ModelsRecord>(_deps.secretProtector(), RECORD, { configs: [], activeId: null })
@@ -86,21 +89,21 @@ export class ModelsService {
         )
     const id = input.id || stored?.id || uuid()
     const { activeId } = this._record
-    const active = activeId === null || activeId === id
-    const apiKey = keyFor(connection, stored)
+    const isActive = activeId === null || activeId === id
     const saved: ModelConfig = {
       id,
       ...connection,
-      apiKey,
+      apiKey: keyFor(connection, stored),
       contextWindow: contextWindowOf(input, stored),
       // Made standalone, a connection of the backend's becomes the user's own.
       fromHarness: !standalone && Boolean(stored?.fromHarness),
-      // The backend learns of a connection that isn't active with the next sync.
-      keyConfigured: standalone || !apiKey ? Boolean(stored?.keyConfigured) : active,
+      keyConfigured: Boolean(stored?.keyConfigured),
       updatedAt: Date.now(),
     }
-    if (active && !standalone) await this._applyToBackend(saved)
-    this._save({ configs: replaced(this._record.configs, saved), ...(active && { activeId: id }) })
+    if (isActive && !standalone) await this._inTurn(() => this._write(saved))
+    else saved.unsent = !standalone && !isDeepStrictEqual(applyRequests(saved), toldOf(stored))
+    // The user may have chosen another one while the backend answered.
+    this._save({ configs: replaced(this._record.configs, saved), activeId: this._record.activeId ?? id })
     return this.list()
   }
 
@@ -108,19 +111,20 @@ export class ModelsService {
     const { standalone, provider, model } = this._require(id)
     const next = this._visible().find(config => config.id !== id)
     const wasActive = this._record.activeId === id
+    const configs = this._record.configs.filter(config => config.id !== id)
     this._save({
-      configs: this._record.configs.filter(config => config.id !== id),
-      ...(wasActive && { activeId: next?.id ?? null }),
+      configs,
+      ...(wasActive && { configs: withUnsent(configs, next?.id), activeId: next?.id ?? null }),
       ...(!standalone && { removed: [...(this._record.removed ?? []), { provider, model }] }),
     })
-    if (wasActive && next && !this._isClient()) await this._applyUnlessStandalone(next)
+    if (wasActive && next && !this._isClient()) await this.apply(next.id)
     return this.list()
   }
 
   async setActive(id: string): Promise<ModelList> {
-    const config = this._require(id)
-    this._save({ activeId: id })
-    await this._applyUnlessStandalone(config)
+    this._require(id)
+    this._save({ configs: withUnsent(this._record.configs, id), activeId: id })
+    await this.apply(id)
     return this.list()
   }
 
@@ -129,11 +133,7 @@ export class ModelsService {
     const config = this._require(id)
     if (config.standalone) return { ok: true, skipped: true }
     if (this._isClient()) throw new Error('当前为客户版软件：不支持「后台同步」模型')
-    await this._applyToBackend(config)
-    const configs = this._record.configs.map(each =>
-      each.id === id && each.apiKey ? { ...each, keyConfigured: true } : each,
-    )
-    this._save({ configs })
+    await this._inTurn(() => this._write(config))
     return { ok: true }
   }
 
@@ -159,23 +159,16 @@ export class ModelsService {
   async syncFromHarness(): Promise<ModelList> {
     if (this._isClient()) return this.list()
     const { dsh } = this._deps
-    const written = await this._applyMissing()
-    const [groups, harnessDefault] = await Promise.all([offeredModels(dsh), defaultModel(dsh)])
-    const held = await configuredCredentials(dsh, withOffered(this._record, groups))
-
-    // Merged into the list as it is now: the user may have saved something while the backend answered.
-    const before = this._record
-    const merged = withOffered(before, groups)
-    const configs = held ? withKeyMarks(merged, held) : merged
-    const activeId = activeAfterSync({ ...before, configs }, harnessDefault)
-    const after = { configs, activeId, harnessDefault: harnessDefault ?? before.harnessDefault }
-    const changed =
-      written ||
-      configs.length !== before.configs.length ||
-      activeId !== before.activeId ||
-      JSON.stringify(after.harnessDefault) !== JSON.stringify(before.harnessDefault)
-    if (changed || configs.length === 0) this._save(after)
-    else this._record = { ...before, ...after }
+    await this._inTurn(() => this._writeMissing())
+    // This may take a minute, in which choices go on reaching the backend.
+    const groups = await offeredModels(dsh)
+    await this._inTurn(async () => {
+      const [harnessDefault, held] = await Promise.all([
+        defaultModel(dsh),
+        configuredCredentials(dsh, withOffered(this._record, groups)),
+      ])
+      this._merge(groups, harnessDefault, held)
+    })
     return this.list()
   }
 
@@ -219,26 +212,45 @@ export class ModelsService {
     return config
   }
 
-  private async _applyUnlessStandalone({ id, standalone }: ModelConfig): Promise<void> {
-    if (!standalone) await this.apply(id)
+  /**
+   * Writing into the backend may change its default model, and the key that was saved last must be the one that stays.
+   * So whoever writes there, or looks at the default, waits for the others.
+   */
+  private _inTurn(work: () => Promise<void>): Promise<void> {
+    const turn = this._exchange.then(work)
+    this._exchange = turn.catch(() => {})
+    return turn
   }
 
-  /** Agents may use connections that were never active. Answers whether the backend lacked any. */
-  private async _applyMissing(): Promise<boolean> {
-    const { configs } = this._record
-    if (!configs.some(({ standalone, apiKey }) => !standalone && apiKey)) return false
-    const held = await configuredCredentials(this._deps.dsh, configs)
-    const missing = held ? missingInBackend(this._record, held) : []
-    // One that the backend refuses is refused again when somebody uses it, and then with its reason.
-    for (const config of missing) await this._applyToBackend(config).catch(() => {})
-    return missing.length > 0
+  /** Agents may use connections that were never active. */
+  private async _writeMissing(): Promise<void> {
+    if (this._record.configs.every(({ standalone, apiKey, unsent }) => standalone || !(apiKey || unsent))) return
+    const held = await configuredCredentials(this._deps.dsh, this._record.configs)
+    if (!held) return
+    for (const config of missingInBackend(this._record, held)) {
+      // One that the backend refuses is refused again when somebody uses it, and then with its reason.
+      await this._write(config).catch(() => {})
+    }
   }
 
-  private async _applyToBackend(config: ModelConfig): Promise<void> {
-    for (const [method, payload] of applyRequests(config)) await this._deps.dsh.rpc(method, payload)
+  private async _write(config: ModelConfig): Promise<void> {
     const { provider, model } = config
-    // Stored with whatever the caller writes next.
-    this._record = { ...this._record, applied: { provider, model } }
+    const others = this._record.written?.filter(written => !isModel(config)(written)) ?? []
+    this._record = { ...this._record, written: [...others, { provider, model }] }
+    for (const [method, payload] of applyRequests(config)) await this._deps.dsh.rpc(method, payload)
+    if (!config.unsent) return
+    // What was saved meanwhile is another object, and still to be sent.
+    this._save({ configs: this._record.configs.map(each => (each === config ? { ...each, unsent: false } : each)) })
+  }
+
+  /** Into the list as it is now: the user may have saved something while the backend answered. */
+  private _merge(groups: ModelGroup[], harnessDefault: ModelName | undefined, held: Set<string> | undefined): void {
+    const before = this._record
+    const merged = withOffered(before, groups)
+    const configs = held ? withKeyMarks(merged, held) : merged
+    const activeId = activeAfterSync({ ...before, configs }, harnessDefault)
+    const after = { ...before, configs, activeId, ...(harnessDefault && { harnessDefault, written: [] }) }
+    if (!isDeepStrictEqual(after, before)) this._save(after)
   }
 
   private _save(changes: Partial<ModelsRecord>): void {
@@ -279,6 +291,14 @@ function contextWindowOf({ contextWindow }: ModelInput, stored: ModelConfig | un
   return tokens > 0 ? Math.min(tokens, MAX_CONTEXT_WINDOW) : 0
 }
 
+/** What the backend was told of a connection as it is stored; nothing when it wasn't. */
+const toldOf = (stored: ModelConfig | undefined) =>
+  stored && !stored.standalone && !stored.unsent ? applyRequests(stored) : undefined
+
+/** Marks a connection that was chosen. While no backend runs, it can't be told. */
+const withUnsent = (configs: readonly ModelConfig[], chosen: string | undefined): ModelConfig[] =>
+  configs.map(config => (config.id === chosen ? { ...config, unsent: !config.standalone } : config))
+
 const replaced = (configs: readonly ModelConfig[], saved: ModelConfig): ModelConfig[] =>
   configs.some(({ id }) => id === saved.id)
     ? configs.map(config => (config.id === saved.id ? saved : config))
@@ -289,10 +309,10 @@ const replaced = (configs: readonly ModelConfig[], saved: ModelConfig): ModelCon
  * undo the choice that the user has just made here.
  */
 function activeAfterSync(
-  { configs, activeId, harnessDefault: last, applied }: ModelsRecord,
+  { configs, activeId, harnessDefault: last, written = [] }: ModelsRecord,
   now: ModelName | undefined,
 ): string | null {
-  const isNews = now && last && !isModel(now)(last) && !(applied && isModel(now)(applied))
+  const isNews = now && last && ![last, ...written].some(isModel(now))
   const adopted = now && (activeId === null || isNews) ? configs.find(isModel(now))?.id : undefined
   return adopted ?? activeId ?? configs[0]?.id ?? null
 }

@@ -300,14 +300,64 @@ test("a model of the backend's that was removed stays away, though the backend g
   expect(restarted.configs.map(({ model }) => model)).toEqual(['two', 'glm-4.5'])
 })
 
-test('connections that were never active reach the backend with the next sync, and leave the active one alone', async () => {
-  const held = new Set<string>()
-  await using backend = await startBackendServer({
-    'credentials.set': ({ ref }) => void held.add(ref),
+/** A backend that keeps keys, and whose default is the model that it was told of last. It takes its time. */
+async function keepingBackend() {
+  const held = new Map<string, string>()
+  let value = {}
+  const backend = await startBackendServer({
+    'settings.update': async ({ patch }) => {
+      const [provider, { models }] = Object.entries<ReturnType<typeof JSON.parse>>(patch.providers)[0]!
+      value = { provider, model: models[0].id }
+      await new Promise(resolve => setTimeout(resolve, 20))
+    },
+    'settings.describe': () => ({ namespaces: [{ ns: 'agent-default-model', value }] }),
+    'credentials.set': ({ ref, value }) => void held.set(ref, value),
     'credentials.describe': ({ refs }) => ({
       credentials: Object.fromEntries(refs.map((ref: string) => [ref, { configured: held.has(ref) }])),
     }),
   })
+  return { ...backend, held }
+}
+
+test("what a sync writes into the backend is nobody's choice, also when two run at once", async () => {
+  await using backend = await keepingBackend()
+  const models = service(memoryCommon(), backend)
+  await models.save({ ...routed, provider: 'first', apiKey: 'key' })
+  await models.syncFromHarness()
+  const { configs } = await models.save(standalone)
+  const { id } = configs.find(({ standalone }) => standalone)!
+  await models.setActive(id)
+  for (const provider of ['a', 'b', 'c']) await models.save({ ...routed, provider, apiKey: 'key' })
+  await Promise.all([models.syncFromHarness(), models.syncFromHarness()])
+  expect((await models.syncFromHarness()).activeId).toBe(id)
+})
+
+test('the key that was saved last is the one that the backend keeps, though a sync is still sending another', async () => {
+  await using backend = await keepingBackend()
+  const models = service(memoryCommon(), backend)
+  await models.save(standalone)
+  await models.save({ ...routed, apiKey: 'old' })
+  const sync = models.syncFromHarness()
+  await vi.waitFor(() => expect(backend.payloads('settings.update')).toHaveLength(1))
+  await models.save({ ...routed, apiKey: 'new' })
+  await sync
+  await models.syncFromHarness()
+  expect([...backend.held.values()]).toEqual(['new'])
+})
+
+test('a connection that was chosen while no backend ran is told to the next one', async () => {
+  await using backend = await keepingBackend()
+  const store = memoryCommon()
+  const models = service(store, backend)
+  await models.save({ ...routed, apiKey: 'key-1' })
+  const { configs } = await models.save({ ...routed, model: 'other', apiKey: 'key-2' })
+  await expect(service(store).setActive(configs[1]!.id)).rejects.toThrow()
+  await service(store, backend).syncFromHarness()
+  expect([...backend.held.values()]).toEqual(['key-2'])
+})
+
+test('connections that were never active reach the backend with the next sync, and leave the active one alone', async () => {
+  await using backend = await keepingBackend()
   const models = service(memoryCommon(), backend)
   const sync = async () => {
     const before = backend.payloads('credentials.set').length
@@ -320,15 +370,15 @@ test('connections that were never active reach the backend with the next sync, a
   await models.save({ ...routed, provider: 'a', apiKey: 'key-a' })
   await models.save({ ...routed, provider: 'a', model: 'other', apiKey: 'key-a2' })
   await models.save({ ...routed, provider: 'b', apiKey: 'key-b' })
-  expect(await sync()).toEqual(['key-b', 'key-a'])
+  expect(await sync()).toEqual(['key-b'])
+  await models.save({ ...routed, provider: 'b', name: '改名' })
   expect(await sync()).toEqual([])
-
   await models.save({ ...routed, provider: 'b', apiKey: 'key-b2' })
-  expect(await sync()).toEqual(['key-b2', 'key-a'])
+  expect(await sync()).toEqual(['key-b2'])
 
   // Another backend has taken the place of this one.
-  held.clear()
-  expect(await sync()).toEqual(['key-b2', 'key-a'])
+  backend.held.clear()
+  expect(await sync()).toEqual(['key-a', 'key-b2'])
 })
 
 test('a backend that answers nothing leaves the list as it was', async () => {
