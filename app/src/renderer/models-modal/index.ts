@@ -4,6 +4,7 @@ import type { ModelConfig, ModelInput, ModelList } from '../../shared/models'
 import {
   $,
   API,
+  bracketed,
   callPage,
   confirmBox,
   html,
@@ -88,7 +89,7 @@ class ModelForm {
   private _choosePreset(): void {
     const preset = presetsFor(this._isClient).find(({ key }) => key === this._fields.preset.value)
     if (!preset) return
-    this._fill({ ...preset, contextWindow: preset.contextWindow ?? 0 })
+    this._fill({ ...preset, name: __i18n.translateText(preset.name), contextWindow: preset.contextWindow ?? 0 })
     this._fields.apiKey.placeholder = __i18n.t(preset.standalone ? 'models.key.ph' : 'models.key.optional.ph')
     this._fields.apiKey.focus()
   }
@@ -146,7 +147,7 @@ class ModelForm {
       const reason = tested.ok ? !tested.value.ok && tested.value.error : tested.error.message
       return this._showResult(`连接失败：${reason || '未知错误'}`, 'bad')
     }
-    const saved = await API.modelSave({ ...input, name: name || `${provider}（${model}）` })
+    const saved = await API.modelSave({ ...input, name: name || provider + bracketed(model) })
     if (saved.ok) return this._startAfresh(saved.value, '✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用', input)
     this._showResult(`连接成功！但自动保存失败：${saved.error.message}（可手动点击保存配置）`, 'good')
   }

@@ -2,7 +2,8 @@
  * The shell's part in the window. It draws above the page, in a shadow root that the page's styles don't reach, and runs
  * beside the page's scripts, which can't reach it either.
  */
-import { setLang } from '../../renderer/i18n/translate'
+import { setLang, translateText } from '../../renderer/i18n/translate'
+import type { MessageBox } from '../contract'
 import type { OverlayEvents } from '../overlay-protocol'
 import { openChannel } from './channel'
 import { chooseFiles, chooseSavePath } from './file-dialog'
@@ -30,12 +31,21 @@ export function startOverlay(language: 'zh' | 'en'): void {
 async function openDialog(shell: ShellWindow, { id, view }: OverlayEvents['dialog']): Promise<void> {
   const answer =
     view.kind === 'message'
-      ? await askQuestion(shell, view.box)
+      ? await askQuestion(shell, translated(view.box))
       : view.kind === 'open'
         ? await chooseFiles(shell, view.dialog)
         : await chooseSavePath(shell, view.dialog)
   await shell.requests.closeDialog(id, answer)
 }
+
+/** The main process writes Chinese. */
+const translated = (box: MessageBox): MessageBox => ({
+  ...box,
+  title: translateText(box.title),
+  message: translateText(box.message),
+  detail: box.detail && translateText(box.detail),
+  buttons: box.buttons.map(translateText),
+})
 
 /** The script begins before there is anything to draw in. */
 async function firstElement(): Promise<void> {

@@ -1,6 +1,7 @@
 /** The application's menu bar, at the top of the window. It works with the mouse and from the keyboard. */
 import { $$ } from '../../renderer/common/dom'
 import { elementOf, html, setMarkup } from '../../renderer/common/html'
+import { translateText } from '../../renderer/i18n/translate'
 import type { MenuView } from '../overlay-protocol'
 import type { ShellWindow } from './shell-window'
 
@@ -129,7 +130,7 @@ const menuMarkup = ({ label, items }: MenuView, menu: number) =>
             ? html`<hr>`
             : html`
               <button class="menu-item" role="menuitem" tabindex="-1" data-menu="${menu}" data-item="${index}">
-                <span>${item.label}</span><kbd>${item.shortcut}</kbd>
+                <span>${translateText(item.label)}</span><kbd>${item.shortcut}</kbd>
               </button>`,
         )}</div>
       </div>`

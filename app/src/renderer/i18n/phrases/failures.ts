@@ -57,9 +57,26 @@ export const failures: Phrases = [
     'The model does not exist any more. Choose another one in LLM Settings.',
   ],
   ['主载体文件名不能为空', 'The main file needs a name'],
+  [
+    '主载体文件（由第一步生成）必须是 Word 文档：请把文件名写为「xxx.docx」',
+    'The main file must be a Word document. Give it a name that ends in .docx',
+  ],
+  [
+    '。（.md 等其它格式不能作为多Agent 主载体——后续图片插入、用户标注读取等文件职责都要求真正的 Word 文档；若你想用 Markdown 只是作为内部草稿，请直接在名称处填 .docx，软件会在第 1 步自动把草稿转换为真正的 Word 主载体。）当前名称：',
+    ' (a draft in Markdown is turned into Word by itself). It is called: ',
+  ],
+  ['（.md 等其它格式不能作为多Agent 主载体）。当前名称：', '. It is called: '],
+  ['该任务的主载体设置为「', 'The main file of this task is "'],
+  [
+    '」（非 Word 文档）。多Agent 的文件职责（插入图片、读取用户标注等）要求主载体必须是 .docx。请新建任务，并在【主载体文件】名称处填写「<名称>.docx」（第 1 步会自动生成真正的 Word 主载体，无需手写脚本）。',
+    '", which is no Word document. Create a new task and give its main file a name that ends in .docx.',
+  ],
   ['主载体文件不存在：', 'The main file does not exist: '],
 
   // Running it
+  ['任务已被停止', 'The task was stopped'],
+  ['用户手动停止', 'Stopped by the user'],
+  ['默认模型', 'Default model'],
   ['Agent 执行失败：', 'The agent failed: '],
   ['后台没有给出原因', 'the backend gave no reason'],
   ['平台后台重新启动过，正在进行的会话已中断', 'The backend was restarted, which ended this session'],
@@ -235,6 +252,17 @@ export const failures: Phrases = [
     'The client edition calls every model directly. Enter address and key, then test.',
   ],
   ['配置不存在', 'This model does not exist any more'],
+  ['模型「', 'The model "'],
+  [
+    '」未在本机配置，请先在【大模型设置】中配置相同模型后重试',
+    '" is not set up on this computer. Add it in LLM Settings, then try again.',
+  ],
+  ['不是有效的 Agent 迁移包（缺少 type=quorvane-agent）', 'This is no agent package (type=quorvane-agent is missing)'],
+  ['迁移包缺少 Agent 名称或模型配置', 'The agent package has no name or no model'],
+  [
+    '该 MCP 插件已不存在或未登记，请到「其他接口」重新连接',
+    'This plug-in does not exist any more. Connect it again in External Services.',
+  ],
 
   // Files, and the system
   ['不是文件夹：', 'Not a folder: '],

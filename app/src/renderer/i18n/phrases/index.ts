@@ -5,6 +5,7 @@
  */
 import { agents } from './agents'
 import { chat } from './chat'
+import { desktop } from './desktop'
 import { failures } from './failures'
 import { frame } from './frame'
 import { models } from './models'
@@ -18,6 +19,7 @@ export type Phrases = readonly (readonly [chinese: string, english: string])[]
 export const PHRASES: Phrases = [
   ...agents,
   ...chat,
+  ...desktop,
   ...failures,
   ...frame,
   ...models,

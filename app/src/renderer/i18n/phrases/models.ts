@@ -20,6 +20,7 @@ export const models: Phrases = [
   ['快速预设', 'Preset'],
   ['智谱 GLM 编码套餐（独立直连）', 'Zhipu GLM coding plan (direct)'],
   ['智谱 GLM 编码套餐（后台同步，密钥已在后台）', 'Zhipu GLM coding plan (through the backend, which has the key)'],
+  ['GLM 编码套餐（后台同步）', 'GLM coding plan (through the backend)'],
   ['智谱 GLM 普通按量（独立直连）', 'Zhipu GLM pay-as-you-go (direct)'],
   ['智谱 GLM 编码套餐', 'Zhipu GLM coding plan'],
   ['智谱 GLM（普通按量）', 'Zhipu GLM (pay-as-you-go)'],

@@ -16,7 +16,7 @@ export const taskPanel: Phrases = [
   ['✓ 已选为续接目标（点击取消）', '✓ Continued by your next message'],
   ['🗑 多选删除', '🗑 Delete several'],
   ['勾选多条/全选可一次删除多个<已完成/已停止/失败>的任务', 'Finished tasks can be deleted together'],
-  ['全选', 'All'],
+  ['全选', 'Select all'],
   ['删除选中', 'Delete selected'],
   ['退出管理', 'Done'],
 
