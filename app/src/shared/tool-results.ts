@@ -32,7 +32,9 @@ function outputOf(data: Data, failed: boolean): string {
   const { message, error, stderr, stdout, response, result, path } = data
   // The reason of a failure comes first, because the beginning is what is shown.
   const texts = [message, error, failed && stderr, stdout, response, result].map(textOf).filter(text => text.trim())
-  return texts.length > 0 ? texts.join('\n') : textOf(path)
+  // A message often ends with the error that stands beside it.
+  const news = texts.filter((text, index) => !texts.slice(0, index).some(earlier => earlier.includes(text.trim())))
+  return news.length > 0 ? news.join('\n') : textOf(path)
 }
 
 function textOf(value: unknown): string {

@@ -18,6 +18,11 @@ test.each([
   ['tool/result', { name: 'bash', ok: true, output: '完成' }, '📦 工具返回：bash 完成'],
   ['tool/result', { name: 'bash', ok: false, output: '拒绝' }, '📦 工具返回：bash （失败） 拒绝'],
   ['tool/result', { success: false, message: '路径越界' }, '📦 工具返回：（失败） 路径越界'],
+  [
+    'tool/result',
+    { success: false, message: '启动失败：找不到', stderr: '找不到' },
+    '📦 工具返回：（失败） 启动失败：找不到',
+  ],
   ['tool/result', { success: true, message: '已保存' }, '📦 工具返回：已保存'],
   ['assistant/chunk', { chunk: { type: 'text-delta', text: '甲'.repeat(999) } }, `✍ ${'甲'.repeat(160)}`],
   ['assistant/chunk', { chunk: { type: 'usage', usage: { total: 3 } } }, '📊 Token {"total":3}'],
@@ -33,8 +38,12 @@ test.each([
 test.each([
   ['an unknown type', 'constructor', {}],
   ['no type', undefined, {}],
-  ['a chunk of another kind', 'assistant/chunk', { chunk: { type: 'tool-delta' } }],
-  ['an answer without text', 'message', message('assistant')],
+  ['a chunk of another kind', 'assistant/chunk', { chunk: { type: 'constructor' } }],
+  [
+    'an answer of thoughts alone',
+    'message',
+    { message: { role: 'assistant', content: [{ type: 'reasoning', text: '想' }] } },
+  ],
   ['a message of the user', 'message', message('user', '写标书')],
 ])('%s gives no line', (_what, type, data) => {
   expect(eventLine({ type: type as string, data, time })).toBeNull()

@@ -40,7 +40,7 @@ const LINES: Record<string, (data: Data) => EventLine | null> = {
       ` 执行中…已等待 ${textOf(elapsed || 0)}s（插件/软件在处理，请勿关闭窗口）`,
     ),
   'tool/result': toolResult,
-  'assistant/chunk': ({ chunk }) => CHUNKS[chunk?.type]?.(chunk) ?? null,
+  'assistant/chunk': ({ chunk }) => (Object.hasOwn(CHUNKS, chunk?.type) ? CHUNKS[chunk.type]!(chunk) : null),
   message: assistantMessage,
   'assistant/message': assistantMessage,
   'user/message': userMessage,
@@ -91,7 +91,7 @@ function userMessage(data: Data): EventLine | null {
 }
 
 const joinedText = (parts: unknown): string =>
-  (Array.isArray(parts) ? parts : []).map(part => (typeof part?.text === 'string' ? part.text : '')).join('')
+  (Array.isArray(parts) ? parts : []).map(part => (part?.type === 'text' ? textOf(part.text) : '')).join('')
 
 /** What the event says; nothing for events that aren't shown. */
 export function eventLine(event: StepEvent): EventLine | null {

@@ -184,7 +184,7 @@ test('in English the panel is English, but for what belongs to the user', async 
     event('tool/progress', { name: '', elapsed: 5 }),
     event('tool/progress', { name: '工具:查询', elapsed: 5 }),
     event('tool/result', refused),
-    event('user/message', { content: [{ text: '写标书' }] }),
+    event('user/message', { content: [{ type: 'text', text: '写标书' }] }),
     event('request/header', { header: { config: { provider: '智谱', model: 'glm' } } }),
     event('permission/preset', { preset: '只读' }),
   ]
