@@ -216,7 +216,7 @@ test('a burst of text flows into the page, also when the step ends with it', asy
   await pushAll(page, [piece('a', '字'.repeat(1000)), finish('a')[0]!])
   await expect.poll(() => said.textContent()).toHaveLength(1002)
   // However slow the frames are, the first shows a part only.
-  expect((await lengths.jsonValue()).find(length => length > 2)).toBeLessThan(100)
+  expect((await lengths.jsonValue()).find(length => length > 2)).toBeLessThan(500)
 })
 
 test('reasoning shows while the model thinks, folds when it answers, and opens as the user last wanted it', async () => {

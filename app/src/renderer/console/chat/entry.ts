@@ -1,6 +1,7 @@
 /** How the entries of a chat look. Texts show as text, whatever they hold. */
 import { $, elementOf, followEnd, html, type Markup, placeChildren, showText, state } from '../../common'
 import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../records'
+import { textFlow } from './text-flow'
 
 export interface PaintedEntry {
   element: HTMLElement
@@ -8,8 +9,6 @@ export interface PaintedEntry {
   update(): unknown
 }
 
-const BURST_MS = 400
-const FRAME_MS = 1000 / 60
 /** A little more than the style sheet lets it take. */
 const ARRIVAL_MS = 300
 
@@ -47,7 +46,7 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
     element,
     update() {
       const { text, streaming, truncated, ending } = entry
-      const shown = flow(text)
+      const shown = flow(text, streaming === true)
       const isBehind = shown < text.length
       const isWriting = streaming === true || isBehind
       showText(said!, text.slice(0, shown))
@@ -62,29 +61,6 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
       }
       return isBehind
     },
-  }
-}
-
-/**
- * Answers how much of a growing text to show by now. Models and networks deliver in bursts; each is spread over a moment,
- * so that the text flows.
- */
-function textFlow(start: number): (text: string) => number {
-  let shown = start
-  let speed = 0
-  let before = 0
-  return text => {
-    const now = performance.now()
-    const elapsed = speed > 0 ? now - before : FRAME_MS
-    before = now
-    speed = Math.max(speed, (text.length - shown) / BURST_MS)
-    shown += Math.ceil(speed * elapsed)
-    // A hidden window gets hardly any frames.
-    if (shown >= text.length || document.hidden) {
-      shown = text.length
-      speed = 0
-    } else if (/[\ud800-\udbff]/.test(text.charAt(shown - 1))) shown++
-    return shown
   }
 }
 
