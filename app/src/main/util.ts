@@ -42,7 +42,10 @@ export function ensureDir(folder: string): string {
 }
 
 /** The file's text, of large files only the beginning. */
-export function readTextFileSafe(path: string, maxBytes = DEFAULT_READ_LIMIT): string {
+export const readTextFileSafe = (path: string, maxBytes = DEFAULT_READ_LIMIT): string =>
+  readBeginning(path, maxBytes).toString()
+
+export function readBeginning(path: string, maxBytes: number): Buffer {
   const file = openSync(path, 'r')
   try {
     const wanted = Math.min(fstatSync(file).size, maxBytes)
@@ -53,7 +56,7 @@ export function readTextFileSafe(path: string, maxBytes = DEFAULT_READ_LIMIT): s
       if (count === 0) break
       read += count
     }
-    return bytes.toString('utf8', 0, read)
+    return bytes.subarray(0, read)
   } finally {
     closeSync(file)
   }

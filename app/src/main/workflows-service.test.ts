@@ -43,6 +43,14 @@ describe('memory file', () => {
     expect(workflows.get(id)!.memoryFile).toEqual(expected)
   })
 
+  test('in the encoding of Chinese Windows can be read', () => {
+    const { workflows, create } = setUp()
+    const path = join(scratchDir(), 'gbk.md')
+    writeFileSync(path, Buffer.from([0xd4, 0xa4, 0xcb, 0xe3]))
+    const { id } = create({ name: 'gbk.md', path })
+    expect(workflows.get(id)!.memoryFile!.content).toBe('预算')
+  })
+
   test('a long text is cut, and only get hands it out', () => {
     const { workflows, create } = setUp()
     const path = join(scratchDir(), 'long.md')

@@ -9,7 +9,7 @@ import type {
   WorkflowSummary,
 } from '../shared/workflows'
 import type { Common } from './common'
-import { iconOf, readTextFileSafe, uuid } from './util'
+import { decodeText, iconOf, readBeginning, uuid } from './util'
 
 const MAX_MEMORY_CHARS = 50_000
 /** No character of a text takes more bytes for each of its UTF-16 units. */
@@ -93,7 +93,7 @@ function memoryFileOf(
   if (!/\.(md|markdown)$/i.test(name)) throw new Error('记忆文件必须为 MD 格式（.md / .markdown）')
   if (input.content) return { name, content: String(input.content).slice(0, MAX_MEMORY_CHARS) }
   if (input.path) {
-    const text = readTextFileSafe(input.path, MAX_MEMORY_CHARS * MAX_BYTES_PER_CHAR)
+    const text = decodeText(readBeginning(input.path, MAX_MEMORY_CHARS * MAX_BYTES_PER_CHAR), true)
     return { name, content: text.slice(0, MAX_MEMORY_CHARS) }
   }
   return stored?.name === name ? stored : { name, content: '' }
