@@ -44,8 +44,10 @@ export async function deleteTask(id: string, redraw: () => void): Promise<boolea
   return !refused
 }
 
-export async function deleteTasks(ids: string[]): Promise<boolean> {
-  if (!(await confirmBox(`确定删除选中的 ${ids.length} 个任务？删除后不可恢复。`, '删除'))) return false
+export const confirmDeletion = (count: number): Promise<boolean> =>
+  confirmBox(`确定删除选中的 ${count} 个任务？删除后不可恢复。`, '删除')
+
+export async function deleteTasks(ids: string[]): Promise<void> {
   let failed = 0
   for (const id of ids) {
     if (refusalOf(await API.taskDelete(id), '删除失败')) failed++
@@ -53,7 +55,6 @@ export async function deleteTasks(ids: string[]): Promise<boolean> {
   }
   const deleted = numbered('task.deleted', ids.length - failed)
   toast(failed > 0 ? deleted + numbered('task.undeleted', failed) : deleted, 'success')
-  return true
 }
 
 function forget(id: string): void {

@@ -14,7 +14,7 @@ import {
   toast,
 } from '../../common'
 import { loadTaskDetail, showContinuation } from './detail'
-import { deleteTask, deleteTasks, isStopping, stopTask, toggleContinuation } from './task-actions'
+import { confirmDeletion, deleteTask, deleteTasks, isStopping, stopTask, toggleContinuation } from './task-actions'
 import { isFinished, manageBar, taskCard } from './task-cards'
 
 const REDRAW_MS = 350
@@ -116,8 +116,12 @@ function toggleSelection(task: TaskSummary): void {
 
 async function onManageBar(action: string): Promise<void> {
   if (action === 'delete') {
-    if (!(await deleteTasks(selectedIds()))) return
+    const ids = selectedIds()
+    if (!(await confirmDeletion(ids.length))) return
+    // Hundreds take their time, in which nobody should delete them again.
     manage(false)
+    renderTaskList()
+    await deleteTasks(ids)
     return refreshTaskList()
   }
   if (action === 'all') {
