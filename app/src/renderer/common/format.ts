@@ -25,6 +25,11 @@ export const listed = (names: readonly string[]): string => names.join(state.lan
 /** The same for what stands in brackets behind a name. */
 export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${text})` : `（${text}）`)
 
+const WITHOUT_AGENT = ['手动模式', '手动组合']
+
+/** Who does a step: an agent by its own name, or the platform's words for a step without one. */
+export const doerOf = (name: string): string => (WITHOUT_AGENT.includes(name) ? __i18n.translateText(name) : name)
+
 /** A title or label. What explains it in brackets steps back behind it. */
 export function titled(text: string): Markup {
   const [, title, explanation] = /^(.+?)( ?[（(].*[)）])$/s.exec(__i18n.translateText(text)) ?? ['', text]

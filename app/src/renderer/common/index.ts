@@ -7,6 +7,7 @@ export {
   bracketed,
   displayModelLabel,
   displayModelName,
+  doerOf,
   fmtDate,
   fmtTime,
   listed,

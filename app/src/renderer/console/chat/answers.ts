@@ -1,6 +1,6 @@
 /** A step in the chat: what it answers, what its model thinks, and what it does. */
 import type { StepEvent, TaskEvent } from '../../../shared/tasks'
-import { bracketed, displayModelLabel, html, type Markup, numbered, verbatim } from '../../common'
+import { bracketed, displayModelLabel, doerOf, html, type Markup, numbered, verbatim } from '../../common'
 import { renderEventLine } from '../panel'
 import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
 import { chunkOf, taskLive } from './live-model'
@@ -24,7 +24,7 @@ function labelOf(step: LiveStep | undefined): Markup | undefined {
   if (!step) return undefined
   const { round, agentName, modelLabel } = step
   const model = modelLabel && bracketed(displayModelLabel(modelLabel))
-  return html`${round > 1 && `${numbered('task.round', round)} · `}${verbatim(agentName + model)}`
+  return html`${round > 1 && `${numbered('task.round', round)} · `}${verbatim(doerOf(agentName) + model)}`
 }
 
 export function addStepEvent(id: string, stepIndex: number, event: StepEvent): void {

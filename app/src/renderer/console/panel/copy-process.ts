@@ -1,6 +1,6 @@
 /** The process of the task on screen as plain text, in the interface language. */
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
-import { displayModelLabel, fmtDate, state, toast } from '../../common'
+import { displayModelLabel, doerOf, fmtDate, state, toast } from '../../common'
 import { eventText } from './event-line'
 import { eventsOf, modeText, strOf, tokenSentence } from './figures'
 
@@ -29,7 +29,7 @@ const processText = (task: TaskDetail): string =>
 function stepLines(step: TaskStep, index: number): string[] {
   const events = eventsOf(step)
   return [
-    say(`【步骤 ${index + 1}｜`) + strOf(step.agentName) + say('】'),
+    say(`【步骤 ${index + 1}｜`) + doerOf(strOf(step.agentName)) + say('】'),
     say('模型：') + displayModelLabel(strOf(step.modelLabel)),
     say('输入：') + strOf(step.input),
     say('输出：') + strOf(step.output),

@@ -6,6 +6,7 @@ import type { StepEvent, StepFileCheck, TaskEvent } from '../../../shared/tasks'
 import {
   $,
   beforeNextPaint,
+  doerOf,
   elementOf,
   followEnd,
   html,
@@ -134,7 +135,7 @@ function headOfStep(step: LiveStep, index: number): Markup {
   const { round, localIndex, agentName, modelLabel, status } = step
   const place = round > 1 ? `${numbered('task.round', round)} · 步骤 ${localIndex || index + 1}` : `步骤 ${index + 1}`
   const state = html`<span class="state">${stepStatusText(status)}</span>`
-  return stepHead(html`${place}｜${verbatim(agentName)}｜${state}`, modelLabel, tokText(step))
+  return stepHead(html`${place}｜${verbatim(doerOf(agentName))}｜${state}`, modelLabel, tokText(step))
 }
 
 function appendLines(box: HTMLElement, events: readonly StepEvent[]): void {
@@ -148,7 +149,8 @@ function appendLines(box: HTMLElement, events: readonly StepEvent[]): void {
 }
 
 function fileCheck({ name, changed, stepNo, agentName, tip }: StepFileCheck): HTMLElement[] {
-  const step = stepNo && html`（${numbered('task.checked', stepNo)}${agentName && html`·${verbatim(agentName)}`}）`
+  const step =
+    stepNo && html`（${numbered('task.checked', stepNo)}${agentName && html`·${verbatim(doerOf(agentName))}`}）`
   const found = changed ? html`✅ ${verbatim(name)} 已真实修改` : html`⚠️ ${verbatim(name)} 未修改（等待确认）`
   const look = changed ? 'good' : 'warn'
   return [

@@ -1,6 +1,6 @@
 /** The steps of a stored task: what each was told, did and answered. */
 import type { StepKbHit, TaskDetail, TaskStep } from '../../../shared/tasks'
-import { $, html, type Markup, numbered, verbatim } from '../../common'
+import { $, doerOf, html, type Markup, numbered, verbatim } from '../../common'
 import { renderEventsHtml } from './events-block'
 import { eventsOf, stepStatusText, strOf, tokText } from './figures'
 import { drawForTask, fact, passage, said, statusBadge, stepHead, told } from './parts'
@@ -31,7 +31,7 @@ const roundSeparator = (round: number, isFirst: boolean): Markup =>
 
 function stepCard(step: TaskStep, index: number): Markup {
   const round = roundOf(step)
-  const title = html`${round > 1 && `${numbered('task.round', round)} · `}步骤 ${index + 1}｜${verbatim(strOf(step.agentName))}`
+  const title = html`${round > 1 && `${numbered('task.round', round)} · `}步骤 ${index + 1}｜${verbatim(doerOf(strOf(step.agentName)))}`
   const events = eventsOf(step)
   return html`
     <article class="step">
