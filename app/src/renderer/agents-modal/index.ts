@@ -14,7 +14,7 @@ import {
   toast,
   verbatim,
 } from '../common'
-import { designerFields, WorkflowDesigner } from '../workflow-designer'
+import { designerFields, WorkflowDesigner, workflowRows } from '../workflow-designer'
 import { createdAgents, systemAgents } from './agent-rows'
 import { Choices } from './choices'
 import { AgentForm } from './form'
@@ -74,7 +74,7 @@ class AgentsDialog {
     this._show(tab)
     this._choices.read(list => {
       this._form.draw(list)
-      this._designer.draw()
+      this._designer.renderWfSteps()
       this._drawLists()
     })
   }
@@ -97,8 +97,12 @@ class AgentsDialog {
     for (const [tab, count] of Object.entries(counts)) {
       $(`[data-tab=${tab}] .count`, this._mask).textContent = `${count || ''}`
     }
-    // Hundreds of agents take their time, so a list waits until its tab is opened.
-    for (const [tab, rows] of Object.entries({ agents: createdAgents, system: systemAgents })) {
+    // Hundreds of rows take their time, so a list waits until its tab is opened.
+    for (const [tab, rows] of Object.entries({
+      agents: createdAgents,
+      workflows: workflowRows,
+      system: systemAgents,
+    })) {
       const panel = $(`[data-panel=${tab}]`, this._mask)
       if (!panel.hidden) redraw(panel, rows(this._choices))
     }

@@ -16,10 +16,10 @@ import {
   whileBusy,
 } from '../common'
 import { refreshWorkflows } from './refresh'
-import { stepRows, workflowRows } from './view'
+import { stepRows } from './view'
 
 export { refreshWorkflows } from './refresh'
-export { designerFields } from './view'
+export { designerFields, workflowRows } from './view'
 
 type Fields = Record<'name' | 'icon' | 'description' | 'memoryText' | 'memoryFile', HTMLInputElement>
 
@@ -46,7 +46,6 @@ export class WorkflowDesigner {
   private readonly _form: HTMLFormElement
   private readonly _fields: Fields
   private readonly _box: HTMLElement
-  private readonly _list: HTMLElement
   /** A step keeps what was chosen for the type that it hasn't at the moment. */
   private _steps: WorkflowStep[] = []
   private _editedId: string | undefined
@@ -60,12 +59,11 @@ export class WorkflowDesigner {
     this._form = $<HTMLFormElement>('.designer', mask)
     this._fields = this._form.elements as unknown as Fields
     this._box = $('.steps', mask)
-    this._list = $('[data-panel=workflows]', mask)
 
     this._box.addEventListener('input', ({ target }) => this._onField(target as HTMLInputElement))
     this._box.addEventListener('click', ({ target }) => this._onButton(target as Element))
     this._box.addEventListener('mousedown', toggleOption)
-    this._list.addEventListener('click', ({ target }) => this._onRow(target as Element))
+    $('[data-panel=workflows]', mask).addEventListener('click', ({ target }) => this._onRow(target as Element))
     $('.add-step', this._form).addEventListener('click', () => {
       this._steps.push(newStep())
       this.renderWfSteps()
@@ -79,12 +77,7 @@ export class WorkflowDesigner {
       event.preventDefault()
       return whileBusy(save, () => this._save())
     })
-    this.draw()
-  }
-
-  draw(): void {
     this.renderWfSteps()
-    redraw(this._list, workflowRows())
   }
 
   renderWfSteps(): void {
