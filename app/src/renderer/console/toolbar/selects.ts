@@ -23,9 +23,10 @@ const option = (value: string, text: string, isChosen = false) =>
 
 export function renderToolbarSelects(): void {
   const { agents, workflows, models, skills, singleAgentId } = state
-  const agentOptions = agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`))
-  fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions}`)
-  fill('tb-agent-multi', html`${agentOptions}`)
+  const agentOptions = (chosenId = '') =>
+    agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
+  fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions(singleAgentId)}`)
+  fill('tb-agent-multi', html`${agentOptions()}`)
   const { translateText } = __i18n
   fill(
     'tb-workflow',
@@ -46,8 +47,6 @@ export function renderToolbarSelects(): void {
       option(name, `${translateText('改进「')}${name}${translateText('」')}`),
     )}`,
   )
-  // An agent that is gone leaves the select empty.
-  if (singleAgentId) select('tb-agent').value = singleAgentId
   applyModeUI()
 }
 
