@@ -34,9 +34,6 @@ export const taskPanel: Phrases = [
   ['确定删除该任务？删除后不可恢复。', 'Delete this task? This cannot be undone.'],
   ['确定删除选中的 ', 'Delete the selected tasks ('],
   [' 个任务？删除后不可恢复。', ')? This cannot be undone.'],
-  ['已删除 ', 'Deleted tasks: '],
-  [' 个任务，', '; not deleted: '],
-  [' 个删除失败', ''],
 
   // The head of a task
   ['状态', 'State'],
