@@ -1,11 +1,11 @@
 /** The boxes of one kind of binding in the agent form. */
-import { $, html, type Markup, numbered, redraw, verbatim } from '../common'
+import { $, html, type Markup, numbered, redraw, titled, verbatim } from '../common'
 import { BINDINGS, type Binding, type BindingField, type Option, type OptionGroup } from './bindings'
 import type { Choices } from './choices'
 
 export const bindingField = (field: BindingField): Markup => html`
   <div class="binding" data-binding="${field}">
-    <span class="hint" id="label-${field}">${BINDINGS[field].label}</span>
+    <span class="hint" id="label-${field}">${titled(BINDINGS[field].label)}</span>
     <div class="options" role="group" aria-labelledby="label-${field}"></div>
     ${BINDINGS[field].hint && html`<span class="hint">${BINDINGS[field].hint}</span>`}
   </div>`

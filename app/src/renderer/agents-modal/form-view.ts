@@ -1,5 +1,5 @@
 /** What the agent form shows. Its first fields are all that an agent needs; the rest waits folded, saying what is chosen. */
-import { html, type Markup } from '../common'
+import { html, type Markup, titled } from '../common'
 import { bindingField } from './binding-list'
 import { memoryFilesField } from './memory-files'
 
@@ -9,30 +9,30 @@ const group = (name: string, title: string, body: Markup): Markup => html`
     <div class="stack">${body}</div>
   </details>`
 
-const accessFields = html`
+const accessFields = () => html`
   ${bindingField('pluginIds')}
   ${bindingField('toolIds')}
   <div class="field">
-    <label for="agent-program">手动软件路径（可选，未在上方下拉绑定时生效）</label>
+    <label for="agent-program">${titled('手动软件路径（可选，未在上方下拉绑定时生效）')}</label>
     <span class="with-button">
       <input id="agent-program" name="pluginPath" data-i18n-ph="agents.program.ph">
       <button type="button" class="btn pick-program">选择程序</button>
     </span>
   </div>`
 
-const memoryFields = html`
+const memoryFields = () => html`
   <label class="field">
-    <span>记忆规则（可选，直接填写；Agent 执行时会记住这些规则）</span>
+    <span>${titled('记忆规则（可选，直接填写；Agent 执行时会记住这些规则）')}</span>
     <textarea name="memoryRules" rows="3" data-i18n-ph="agents.rules.ph"></textarea>
   </label>
-  ${memoryFilesField}`
+  ${memoryFilesField()}`
 
-export const agentForm = html`
+export const agentForm = () => html`
   <form class="agent-form stack" novalidate autocomplete="off">
     <p class="notice editing" hidden></p>
     <label class="field"><span>Agent 名称</span><input name="name" data-i18n-ph="agents.name.ph"></label>
     <label class="field line icon-field">
-      <span>图标（可选，emoji 或单字；用于列表与选择框个性化显示）</span>
+      <span>${titled('图标（可选，emoji 或单字；用于列表与选择框个性化显示）')}</span>
       <input name="icon" maxlength="4" data-i18n-ph="agents.icon.ph">
     </label>
     <label class="field">
@@ -40,14 +40,14 @@ export const agentForm = html`
       <textarea name="description" rows="2" data-i18n-ph="agents.description.ph"></textarea>
     </label>
     <div class="field">
-      <label for="agent-model">模型选择（对话大模型 / 生图模型 / 生视频模型）</label>
+      <label for="agent-model">${titled('模型选择（对话大模型 / 生图模型 / 生视频模型）')}</label>
       <div class="model binding"></div>
     </div>
     <div class="groups">
       ${group('skills', '技能', bindingField('skillIds'))}
       ${group('knowledge', '知识库', html`${bindingField('kbIds')}${bindingField('tvKbIds')}`)}
-      ${group('access', '接口、软件与工具', accessFields)}
-      ${group('memory', '记忆', memoryFields)}
+      ${group('access', '接口、软件与工具', accessFields())}
+      ${group('memory', '记忆', memoryFields())}
     </div>
     <div class="row form-end">
       <button type="submit" class="btn main save">保存 Agent</button>

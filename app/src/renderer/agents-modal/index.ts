@@ -35,11 +35,11 @@ const TABS: [tab: Tab, title: string][] = [
   ['system', '⭐ 系统Agent'],
 ]
 
-const body = html`
+const body = () => html`
   <div class="tabs dialog-tabs">
     ${TABS.map(([tab, title]) => html`<button type="button" data-tab="${tab}"><span>${title}</span> <span class="count"></span></button>`)}
   </div>
-  <div data-panel="create" class="stack">${agentForm}${designerFields}</div>
+  <div data-panel="create" class="stack">${agentForm()}${designerFields()}</div>
   <div data-panel="agents" class="list"></div>
   <div data-panel="workflows" class="list"></div>
   <div data-panel="system" class="list"></div>`
@@ -49,7 +49,7 @@ export function openAgentsModal(): void {
 }
 
 class AgentsDialog {
-  private readonly _mask = openModal(modalShell('Agent 项', body), { lg: true })
+  private readonly _mask = openModal(modalShell('Agent 项', body()), { lg: true })
   private readonly _choices = new Choices()
   private readonly _form: AgentForm
   private readonly _designer: WorkflowDesigner

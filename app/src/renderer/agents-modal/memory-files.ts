@@ -1,12 +1,12 @@
 /** The rule files that are stored with an agent. */
 import type { AgentMemoryFile } from '../../shared/agents'
-import { $, API, apiPickFiles, html, numbered, redraw, toast, verbatim, whileBusy } from '../common'
+import { $, API, apiPickFiles, html, numbered, redraw, titled, toast, verbatim, whileBusy } from '../common'
 
 const FILTERS = [{ name: '记忆文件', extensions: ['md', 'markdown', 'txt', 'docx', 'doc'] }]
 
-export const memoryFilesField = html`
+export const memoryFilesField = () => html`
   <div class="binding">
-    <span class="hint" id="label-memory-files">独立记忆文件（可选，上传一个或多个 md/txt/docx/doc 规则文件，Agent 会记住其内容）</span>
+    <span class="hint" id="label-memory-files">${titled('独立记忆文件（可选，上传一个或多个 md/txt/docx/doc 规则文件，Agent 会记住其内容）')}</span>
     <div class="memory-files options" role="group" aria-labelledby="label-memory-files"></div>
     <div class="row">
       <button type="button" class="btn small upload">📄 上传记忆文件</button>

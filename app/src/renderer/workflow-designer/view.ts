@@ -2,33 +2,33 @@
 import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
 import { enabledSkills } from '../agents-modal/choices'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
-import { displayModelName, html, type Markup, numbered, state, verbatim } from '../common'
+import { displayModelName, html, type Markup, numbered, state, titled, verbatim } from '../common'
 
-export const designerFields = html`
+export const designerFields = () => html`
   <form class="designer section" novalidate autocomplete="off">
-    <h3>🤖 多 Agent 编排（工作流设计）</h3>
+    <h3>${titled('🤖 多 Agent 编排（工作流设计）')}</h3>
     <p class="hint">按步骤顺序串行执行（前一步输出作为下一步输入）。可填写执行记忆说明，或上传记忆文件（<strong>仅支持 MD 格式</strong>）；记忆将注入每个步骤，保证前后步骤上下文一致。</p>
     <p class="notice editing" hidden></p>
     <label class="field"><span>编排名称</span><input name="name" data-i18n-ph="workflows.name.ph"></label>
     <label class="field line icon-field">
-      <span>编排图标（可选，emoji 或单字）</span>
+      <span>${titled('编排图标（可选，emoji 或单字）')}</span>
       <input name="icon" maxlength="4" data-i18n-ph="workflows.icon.ph">
     </label>
     <label class="field">
-      <span>编排描述（选填）</span><input name="description" data-i18n-ph="workflows.description.ph">
+      <span>${titled('编排描述（选填）')}</span><input name="description" data-i18n-ph="workflows.description.ph">
     </label>
     <div class="stack">
       <div class="field">
-        <span id="label-steps">执行步骤（按顺序串行执行；可上移/下移调整先后）</span>
+        <span id="label-steps">${titled('执行步骤（按顺序串行执行；可上移/下移调整先后）')}</span>
         <ol class="steps" aria-labelledby="label-steps"></ol>
         <div><button type="button" class="btn small add-step">＋ 添加步骤</button></div>
       </div>
       <label class="field">
-        <span>执行记忆说明（选填，注入每个步骤）</span>
+        <span>${titled('执行记忆说明（选填，注入每个步骤）')}</span>
         <textarea name="memoryText" rows="2" data-i18n-ph="workflows.memory.ph"></textarea>
       </label>
       <div class="field">
-        <label for="workflow-file">上传记忆文件（选填，必须 MD 格式）</label>
+        <label for="workflow-file">${titled('上传记忆文件（选填，必须 MD 格式）')}</label>
         <span class="with-button">
           <input id="workflow-file" name="memoryFile" readonly data-i18n-ph="workflows.file.ph">
           <button type="button" class="btn pick-file">选择 MD 文件</button>
