@@ -157,6 +157,11 @@ test('what a trusted script does is done and written down, once for each call of
   expect([existsSync(join(root, 'photos')), existsSync(join(out, 'sub/victim'))]).toEqual([false, true])
 })
 
+test('a script that never stops trying does not fill the disk with records', async () => {
+  const { code, records } = await python("for _ in range(30_000): os.remove(photos + 'a.png')")
+  expect({ code, records: records.length }).toEqual({ code: 0, records: 20_000 })
+})
+
 test('cleaning the temporary folder leaves the watchdog and its records', async () => {
   writeFileSync(join(root, 'tmp/junk'), '')
   const { records } = await python(`

@@ -69,14 +69,6 @@ export function listFolders(dir: string): string[] {
   }
 }
 
-export const isFolder = (path: string): boolean => {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
-}
-
 export function deleteSubfolders(dir: string): void {
   for (const name of listFolders(dir)) {
     try {

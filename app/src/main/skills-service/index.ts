@@ -16,12 +16,11 @@ import type {
 import { type Common, type Emit, GUEST_SCOPE } from '../common'
 import { isFileName, samePath } from '../paths'
 import { replaceFile } from '../storage'
-import { ensureDir } from '../util'
+import { ensureDir, isFolder } from '../util'
 import {
   deleteSubfolders,
   type FoundSkill,
   findSkills,
-  isFolder,
   isPlainName,
   listFolders,
   moveFolder,

@@ -5,8 +5,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { backendHome } from '../folders'
-import { ensureDir } from '../util'
-import { isFolder, isPlainName, SKILL_FILE } from './folders'
+import { ensureDir, isFolder } from '../util'
+import { isPlainName, SKILL_FILE } from './folders'
 
 export interface PlacesDependencies {
   getSettings(): { dshHome?: string }

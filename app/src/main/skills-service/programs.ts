@@ -5,7 +5,8 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { extname, join, relative } from 'node:path'
 import type { SkillProgram, SkillProgramInventory } from '../../shared/skills'
-import { isFolder, SKIPPED_NAMES } from './folders'
+import { isFolder } from '../util'
+import { SKIPPED_NAMES } from './folders'
 
 const SCRIPT = /\.(py|ps1|bat|cmd|js|sh)$/i
 

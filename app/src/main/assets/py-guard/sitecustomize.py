@@ -9,6 +9,7 @@ Nothing in here may make a script fail that would run without it.
 """
 import builtins
 import io
+import itertools
 import json
 import os
 import shutil
@@ -19,6 +20,8 @@ from _thread import _local
 _WARN = os.environ.get('QV_GUARD_MODE', '').strip().lower() == 'warn'
 _LOG = os.environ.get('QV_GUARD_LOG', '')
 _SCRIPT = os.environ.get('QV_GUARD_SCRIPT', '')
+# A script that tries again until the file is gone would fill the disk with its attempts.
+_MAX_RECORDS = 20000
 
 
 class _Inner(_local):
@@ -28,7 +31,7 @@ class _Inner(_local):
 
 _inner = _Inner()
 _created = set()
-_told = []
+_attempts = itertools.count()
 
 
 def _full(path, folder=None):
@@ -103,6 +106,9 @@ def _may(op, path, folder=None, detail=''):
 
 
 def _record(op, path, folder, detail, kind):
+    attempt = next(_attempts)
+    if attempt >= _MAX_RECORDS:
+        return
     try:
         target = os.path.abspath(_full(path, folder))
         if _LOG:
@@ -118,8 +124,7 @@ def _record(op, path, folder, detail, kind):
     except Exception:
         pass
     try:
-        if not _told:
-            _told.append(True)
+        if attempt == 0:
             done = '已放行（白名单）' if kind == 'allowed' else '已跳过'
             print('[脚本安全看门狗] %s任务范围外的删除/移动：%s %s（软件已记录本次动作）' % (done, op, target),
                   file=sys.stderr, flush=True)

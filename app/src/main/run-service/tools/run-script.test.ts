@@ -65,6 +65,15 @@ test.each([
   expect(answer.stdout?.replaceAll(/\s/g, '')).toBe("['R&D.docx','a|b','$(id)','7']out")
 })
 
+test.each([
+  ['data', 'data'],
+  ['missing', 'out'],
+  ['a.py', 'out'],
+])('asked to work in "%s", a script works in "%s"', async (cwd, folder) => {
+  const script = write('a.py', 'import os; print(os.getcwd())')
+  expect((await run({ script, cwd: join(root, cwd) })).stdout).toBe(`${join(root, folder)}\n`)
+})
+
 test('a failed script answers with its code and its real output', async () => {
   const script = write('out/a.py', 'import sys; print("你好"); sys.exit("坏了")')
   expect(await run({ script })).toMatchObject({

@@ -7,6 +7,7 @@ import { basename, extname, resolve } from 'node:path'
 import { isLocalAbsolute } from '../../paths'
 import { appendAuditLog, auditLogPath, evaluateScriptPolicy } from '../../script-guard'
 import { checkScriptInvocation } from '../../skill-gate'
+import { isFolder } from '../../util'
 import { textArgument, textList, withOwnSeparators } from './arguments'
 import type { ToolArguments, ToolContext } from './context'
 import { interpreterOf } from './interpreters'
@@ -144,7 +145,7 @@ function scriptText(script: string): string {
 /** A folder that doesn't exist would send the script's files who knows where. */
 function workingFolder(args: ToolArguments, workDir: string): string | undefined {
   const wanted = withOwnSeparators(textArgument(args, ['cwd', 'workdir', 'workDir']))
-  return [resolve(workDir, wanted), workDir].find(existsSync)
+  return [resolve(workDir, wanted), workDir].find(isFolder)
 }
 
 function timeLimit(wanted: unknown): number {
