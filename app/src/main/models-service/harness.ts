@@ -7,6 +7,9 @@ import type { BackendClient } from '../dsh-client'
 import { uuid } from '../util'
 import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from './credentials'
 
+/** Short, because choices wait for these answers. */
+const DESCRIBE_TIMEOUT_MS = 10_000
+
 export interface ModelGroup {
   id: string
   name?: string
@@ -31,7 +34,7 @@ export async function offeredModels(dsh: BackendClient): Promise<ModelGroup[]> {
 
 export async function defaultModel(dsh: BackendClient): Promise<ModelName | undefined> {
   const { namespaces = [] } = await dsh
-    .rpc<{ namespaces?: { ns: string; value?: Partial<ModelName> }[] }>('settings.describe')
+    .rpc<{ namespaces?: { ns: string; value?: Partial<ModelName> }[] }>('settings.describe', {}, DESCRIBE_TIMEOUT_MS)
     .catch(() => ({ namespaces: [] }))
   const { provider, model } = namespaces.find(({ ns }) => ns === 'agent-default-model')?.value ?? {}
   return provider ? { provider, model: model ?? '' } : undefined
@@ -82,6 +85,7 @@ export async function configuredCredentials(
     const { credentials = {} } = await dsh.rpc<{ credentials?: Record<string, { configured?: boolean }> }>(
       'credentials.describe',
       { refs },
+      DESCRIBE_TIMEOUT_MS,
     )
     return new Set(refs.filter(ref => credentials[ref]?.configured))
   } catch {

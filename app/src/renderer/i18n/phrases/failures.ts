@@ -27,6 +27,10 @@ export const failures: Phrases = [
     '平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。',
     'The backend does not run. Press its state at the top right to start it, and try again once it runs.',
   ],
+  [
+    '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。',
+    'The backend does not answer at the moment. Try again in a while, or press its state at the top right to start it anew.',
+  ],
 
   // Saving anything
   ['未能保存：', 'Not saved: '],
