@@ -116,6 +116,11 @@ test.each<[string, Reply, RegExp]>([
   expect(await testDirectly(tested, 300)).toEqual({ ok: false, error: expect.stringMatching(error) })
 })
 
+test('an address that lacks its beginning is named as the reason', async () => {
+  const tested = { ...standalone, baseURL: 'a.example/v1' }
+  expect(await service().test(tested)).toEqual({ ok: false, error: expect.stringMatching(/^地址无效/) })
+})
+
 test('an update that the disk refuses changes nothing in memory either', async () => {
   const store = memoryCommon()
   const models = service(store)
