@@ -14,6 +14,7 @@ test('without any backend on the machine the badge turns green, and a task on it
   await using provider = await startModelServer([
     callTools(['save_file', { path: '方案.txt', content: '第一章' }]),
     ['方案已写好'],
+    ['写到', { stall: true }],
   ])
   const application = await startApplication({ settings: { autoStartBackend: true } })
   const { page } = application
@@ -30,8 +31,13 @@ test('without any backend on the machine the badge turns green, and a task on it
     .toMatchObject({ value: { status: 'done', finalText: '方案已写好' } })
   expect(readFileSync(join(outDir, '方案.txt'), 'utf8')).toBe('第一章')
 
+  const broken = await application.request('taskStart', { mode: 'manual', message: '再写一份' })
+  await expect.poll(() => provider.requests.length, { timeout: 10_000 }).toBe(3)
   process.kill(pidOf(application.log()), 'SIGKILL')
   await expect.poll(() => badge.innerText(), { timeout: 15_000 }).toBe('后台异常')
+  await expect
+    .poll(async () => application.request('taskGet', broken.ok ? broken.value.id : ''))
+    .toMatchObject({ value: { status: 'failed', error: expect.stringContaining('会话已中断') } })
   await badge.click()
   await expect.poll(() => badge.innerText(), { timeout: 10_000 }).toMatch(/^后台运行中/)
   const pid = pidOf(application.log())

@@ -43,6 +43,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const backend = new BackendManager({
     getSettings,
     onStatus: status => emit('backendStatus', status),
+    onEnd: () => run.endBackendSteps(),
     log,
     userDataDir,
   })

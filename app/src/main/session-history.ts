@@ -13,7 +13,7 @@ export interface SessionHistory {
   isLost?: true
 }
 
-export const SESSION_LOST = '平台后台重新启动过，正在进行的会话已中断'
+export const SESSION_LOST = '平台后台退出过，正在进行的会话已中断'
 
 interface TextPart {
   type?: string

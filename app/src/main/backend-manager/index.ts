@@ -21,6 +21,8 @@ const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
 export interface BackendDependencies {
   getSettings(): Partial<Settings>
   onStatus?(status: BackendStatus): void
+  /** A backend that the platform had started has ended, and all its sessions with it. */
+  onEnd?(): void
   log?: Log
   /** The backend's working folder, in which the platform's own one also keeps its files. */
   userDataDir?: string
@@ -135,7 +137,10 @@ export class BackendManager {
       return this._become('error', `无法启动 平台后台（${command}）：${errorText(error)}`)
     }
     this._child = child
-    child.once('exit', code => this._onExit(child, code))
+    child.once('exit', code => {
+      this._onExit(child, code)
+      this._deps.onEnd?.()
+    })
     child.on('error', error => this._onError(child, error))
 
     const deadline = Date.now() + this._timing.startMs

@@ -91,6 +91,14 @@ export class BackendSteps {
     this._release(sessionId)?.reject(new CancelledError())
   }
 
+  loseAll(): void {
+    for (const sessionId of [...this._waiters.keys()]) this._lose(sessionId)
+  }
+
+  private _lose(sessionId: string): void {
+    this._release(sessionId)?.reject(new Error(`${SESSION_LOST}。${KEPT}`))
+  }
+
   private _cancelSession(sessionId: string): Promise<unknown> {
     return this._context.deps.dsh.rpc('session.cancel', { sessionId }, CANCEL_TIMEOUT_MS).catch(() => {})
   }
@@ -135,7 +143,7 @@ export class BackendSteps {
       if (this._waiters.get(sessionId) !== waiter) continue
       const end = events.find(({ event }) => event?.type === 'turn/end')?.event
       if (end) this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
-      else if (isLost) this._release(sessionId)?.reject(new Error(`${SESSION_LOST}。${KEPT}`))
+      else if (isLost) this._lose(sessionId)
     }
   }
 

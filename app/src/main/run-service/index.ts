@@ -127,6 +127,11 @@ export class RunService {
     return true
   }
 
+  /** The backend has ended. Nobody else would tell the steps that wait for it. */
+  endBackendSteps(): void {
+    this._backendSteps.loseAll()
+  }
+
   /** Saves what is still waiting for it. */
   flushSave(): void {
     for (const store of this._stores.values()) store.flush()

@@ -83,7 +83,7 @@ export const failures: Phrases = [
   ['默认模型', 'Default model'],
   ['Agent 执行失败：', 'The agent failed: '],
   ['后台没有给出原因', 'the backend gave no reason'],
-  ['平台后台重新启动过，正在进行的会话已中断', 'The backend was restarted, which ended this session'],
+  ['平台后台退出过，正在进行的会话已中断', 'The backend has ended, and this session with it'],
   [
     '模型会话被后台终止（可能因输出过长、上下文超限或触发内容限制）。',
     'The backend ended the session, perhaps because the answer or its context was too long, or because of a content filter. ',
