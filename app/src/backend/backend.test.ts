@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
@@ -171,6 +171,18 @@ test('connections are tested at their provider, with the key that was typed or a
     ok: false,
     error: expect.stringContaining('m9 不可路由'),
   })
+})
+
+test('a key that no longer opens is told anew', async () => {
+  await using server = await startModelServer([['好']])
+  const { manager, dsh, models, userDataDir } = await startOwnBackend()
+  await models.save(routed(server))
+  const file = join(userDataDir, 'agent-backend', 'credentials.json')
+  writeFileSync(file, readFileSync(file, 'utf8').replace(/:"[^"]*"/, ':"c2VhbGVkIGVsc2V3aGVyZQ=="'))
+  await manager.restart()
+  await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('没有供应商 p1 的密钥')
+  await models.syncFromHarness()
+  expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('好')
 })
 
 test('a key stays with its host when the address of its provider changes', async () => {

@@ -75,7 +75,7 @@ export class BackendSettings {
   }
 
   isConfigured(ref: string): boolean {
-    return Object.hasOwn(this._credentials, ref)
+    return this._credential(ref) !== ''
   }
 
   setCredential(ref: string, value: string): void {
@@ -124,9 +124,13 @@ export class BackendSettings {
     return providersIn(this._values).get(id) ?? {}
   }
 
+  /** One that doesn't open, as in a folder from another machine, is none: the platform then tells it anew. */
   private _credential(ref: string): string {
-    const sealed = this._credentials[ref]
-    return sealed ? this._protector.unseal(Buffer.from(sealed, 'base64')) : ''
+    try {
+      return this._protector.unseal(Buffer.from(this._credentials[ref] ?? '', 'base64'))
+    } catch {
+      return ''
+    }
   }
 
   private _forget(ref: string): void {
