@@ -303,8 +303,9 @@ test('The menu works on the page’s field, from the keyboard too', async () => 
   await page.getByRole('menuitem', { name: 'Help' }).waitFor()
 })
 
-test('A message box answers its button, and a dismissed one what was agreed', async () => {
-  const { window, page } = await open('')
+test('A message box answers its button, a dismissed one what was agreed, and the keys go on where they were', async () => {
+  const { window, page } = await open('<input>')
+  await page.focus('input')
   const ask = () =>
     window.messageBox({
       kind: 'warning',
@@ -321,6 +322,7 @@ test('A message box answers its button, and a dismissed one what was agreed', as
     await page.getByText('<b>问题</b>').waitFor()
     await page.keyboard.press(key)
     expect(await question).toBe(answer)
+    expect(await page.evaluate(() => document.activeElement?.localName)).toBe('input')
   }
   const third = ask()
   await page.getByRole('button', { name: '丙' }).click()

@@ -18,10 +18,19 @@ export function redrawList(list: HTMLElement, items: readonly Keyed[]): void {
     items.map(([key, markup]) => [key, { element: drawItem(markup, before?.get(key)), markup }]),
   )
   lists.set(list, drawn)
-  placeChildren(
-    list,
-    [...drawn.values()].map(({ element }) => element),
-  )
+  const elements = [...drawn.values()].map(({ element }) => element)
+  keepKeyboard(list, () => placeChildren(list, elements))
+}
+
+/** When the element that had the keyboard goes, what takes its place gets it, not the top of the window. */
+function keepKeyboard(parent: Element, change: () => void): void {
+  const focused = document.activeElement
+  const place = [...parent.children].findIndex(child => child.contains(focused))
+  change()
+  if (place < 0 || focused?.isConnected) return
+  const next = parent.children[place] ?? parent.lastElementChild
+  const heir = next?.querySelector<HTMLElement>('button') ?? parent.closest<HTMLElement>('[tabindex]')
+  heir?.focus()
 }
 
 /**
@@ -47,7 +56,7 @@ function drawItem(markup: Markup, before: { element: HTMLElement; markup: Markup
 export function redraw(element: Element, markup: Markup): void {
   const wanted = document.createElement('template')
   setMarkup(wanted, markup)
-  adaptChildren(element, wanted.content)
+  keepKeyboard(element, () => adaptChildren(element, wanted.content))
 }
 
 function adapt(element: Element, wanted: Element): void {

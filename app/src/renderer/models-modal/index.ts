@@ -10,6 +10,7 @@ import {
   html,
   modalShell,
   openModal,
+  redraw,
   setMarkup,
   state,
   toast,
@@ -31,26 +32,18 @@ export async function refreshModels(): Promise<void> {
   if (answer.ok) show(answer.value)
 }
 
-/** The list as the dialog has drawn it. The page's own may have changed since without it. */
-let drawn = ''
-
 /** Renews the page's list, and with it everything that shows it. */
 function show(models: ModelList): void {
   state.models = models
   callPage('renderToolbarSelects')
   const list = $('#saved-models')
-  if (!list || drawn === JSON.stringify(models)) return
-  drawn = JSON.stringify(models)
-  const focused = list.contains(document.activeElement) && document.activeElement?.closest<HTMLElement>('[data-id]')
-  setMarkup(list, rows(models))
-  if (focused) $(`[data-id="${focused.dataset.id}"] .cover`, list)?.focus()
+  if (list) redraw(list, rows(models))
 }
 
 export function openModelsModal(): void {
   const isClient = state.edition === 'client'
   const title = isClient ? '大模型设置（客户版）' : '大模型设置'
   const mask = openModal(modalShell(title, body(isClient, state.models)), { lg: true })
-  drawn = JSON.stringify(state.models)
   new ModelForm(mask, isClient)
   void loadModels()
 }
@@ -91,7 +84,8 @@ class ModelForm {
     if (!preset) return
     this._fill({ ...preset, name: __i18n.translateText(preset.name), contextWindow: preset.contextWindow ?? 0 })
     this._fields.apiKey.placeholder = __i18n.t(preset.standalone ? 'models.key.ph' : 'models.key.optional.ph')
-    this._fields.apiKey.focus()
+    // From the keyboard every preset on the way to the wanted one is a choice.
+    if (!this._fields.preset.matches(':focus-visible')) this._fields.apiKey.focus()
   }
 
   private _edit(config: ModelConfig): void {

@@ -79,6 +79,7 @@ test('connections are chosen and removed from the keyboard', async () => {
   await page.locator('#saved-models .remove').nth(1).press('Enter')
   await page.keyboard.press('Enter')
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^甲[\s\S]*激活/)])
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('甲')
 })
 
 test('the list of the backend arrives while somebody types, and takes nothing away', async () => {

@@ -155,6 +155,7 @@ function createBrowser({ root, texts, requests }: ShellWindow, options: BrowserO
   })
 
   function close(paths: string[]): void {
+    dialog.close()
     dialog.remove()
     settle(paths)
   }

@@ -28,6 +28,8 @@ export function askQuestion({ root }: Pick<ShellWindow, 'root'>, box: MessageBox
   choices[defaultButton]?.focus()
   return new Promise(resolve => {
     const close = (answer: number) => {
+      // Gives the keyboard back to where it was.
+      dialog.close()
       dialog.remove()
       resolve(answer)
     }

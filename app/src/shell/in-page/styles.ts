@@ -26,6 +26,10 @@ button.main { border-color: var(--accent); color: #fff; background: var(--accent
 button.main:hover { background: var(--accent-strong); }
 button:disabled { opacity: 0.5; cursor: default; }
 input, select { min-width: 0; min-height: 32px; padding: 0 10px; border: 1px solid var(--line-field); border-radius: 6px; background: var(--paper); }
+select {
+  padding-right: 30px; appearance: none;
+  background: var(--paper) url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='10' height='6' fill='none' stroke='%23545f73' stroke-width='1.6' stroke-linecap='round' stroke-linejoin='round'%3E%3Cpath d='M1 1l4 4 4-4'/%3E%3C/svg%3E") right 11px center no-repeat;
+}
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
 ::-webkit-scrollbar { width: 10px; }
 ::-webkit-scrollbar-thumb { border: 2px solid transparent; border-radius: 99px; background: var(--line-strong) padding-box; }
