@@ -121,7 +121,8 @@ export function runProcess(command: string, args: readonly string[], options: Ru
         resolve({ code, stdout: stdout(), stderr: stderr(), timedOut, aborted: signal?.aborted ?? false })
       }
       child.once('close', settle)
-      setTimeout(settle, DRAIN_MS)
+      // After a busy moment what has arrived meanwhile is read first.
+      setTimeout(() => setImmediate(settle), DRAIN_MS)
     })
     onStart?.(child)
   })
