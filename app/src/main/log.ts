@@ -18,9 +18,3 @@ export function createLog(userDataDir: string): Log {
     }
   }
 }
-
-/** A log whose messages begin with the component that writes them. */
-export const tagged =
-  (log: Log, tag: string): Log =>
-  message =>
-    log(`[${tag}] ${message}`)
