@@ -13,7 +13,9 @@ export interface DeletionFinding {
 
 const PY_DELETE_RE = /\bos\s*\.\s*(?:remove|unlink|rmdir|removedirs)\s*\(|\bshutil\s*\.\s*rmtree\s*\(/g
 const PY_MOVE_RE = /\bos\s*\.\s*(?:rename|replace)\s*\(|\bshutil\s*\.\s*move\s*\(/g
-const NODE_DELETE_RE = /\bfs\s*\.\s*(?:unlink|rm|rmdir|rename)(?:Sync)?\s*\(([^\r\n)]{0,200})/gi
+/** Modules often import these functions by themselves; with "Sync" behind them the names are plain enough. */
+const NODE_DELETE_RE =
+  /\b(?:fs\s*\.\s*(?:promises\s*\.\s*)?(?:unlink|rm|rmdir|rename)(?:Sync)?|(?:unlink|rm|rmdir|rename)Sync)\s*\(([^\r\n)]{0,200})/gi
 const SHELL_DELETE_RE =
   /(?<![\w.-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|mv)(?![\w.-])\s+([^\r\n;|]{0,200})/gi
 

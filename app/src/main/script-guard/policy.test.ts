@@ -42,6 +42,8 @@ test.each([
   ['a.bat', 'echo rm\ndir', '· rm → dir（目标路径是变量'],
   ['a.js', "fs.rmSync('D:\\\\out\\\\x', { recursive: true })", 'allow'],
   ['a.js', 'fs.unlinkSync(name)', '· fs.delete → name（目标路径是变量'],
+  ['a.mjs', "import { rmSync } from 'fs'\nrmSync('E:/photos', { recursive: true })", '· fs.delete → E:/photos'],
+  ['a.mjs', "await fs.promises.unlink('E:/photos/a.png')", '· fs.delete → E:/photos/a.png'],
   ['a.mjs', "fs.renameSync('E:/photos/a.png', 'D:/out/a.png')", '· fs.delete → E:/photos/a.png'],
 ])('%s with the text %j: %s', (name, text, outcome) => {
   const decision = judge(name, text)
