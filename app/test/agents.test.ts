@@ -35,6 +35,8 @@ test('a newcomer gets from the empty window to an answer and goes on, by keyboar
   await page.keyboard.press('Enter')
   await tabTo(page, '[name=preset]')
   await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await tabTo(page, '[name=apiKey]')
   await page.keyboard.type('sk-typed')
   await tabTo(page, '[name=baseURL]', 'Shift+Tab')
   await page.keyboard.press('Control+A')
