@@ -34,8 +34,8 @@ test('a newcomer gets from the empty window to an answer and goes on, by keyboar
   await tabTo(page, '[data-page=models]')
   await page.keyboard.press('Enter')
   await tabTo(page, '[name=preset]')
-  await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('ArrowDown')
+  // Past one that needs the backend.
+  for (let step = 0; step < 3; step++) await page.keyboard.press('ArrowDown')
   await tabTo(page, '[name=apiKey]')
   await page.keyboard.type('sk-typed')
   await tabTo(page, '[name=baseURL]', 'Shift+Tab')
