@@ -7,6 +7,9 @@ export interface Figure {
   atLeast?: number
 }
 
+/** Nobody notices less than the time of one frame. */
+export const FRAME_MS = 1000 / 60
+
 export function tableOf(figures: Figure[]): { text: string; met: boolean } {
   const width = Math.max(...figures.map(({ what }) => what.length))
   const missed = figures.filter(figure => !isMet(figure))

@@ -2,10 +2,14 @@
 import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
 import { type Figure, tableOf } from './figures'
+import { measurePageStart } from './page-start'
+import { measureSkillList } from './skill-list'
 import { measureTaskStreams } from './task-streams'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   desktop: measureDesktop,
+  start: measurePageStart,
+  skills: measureSkillList,
   console: measureChatStreaming,
   tasks: measureTaskStreams,
 }

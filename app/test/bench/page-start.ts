@@ -4,25 +4,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { GUEST_SCOPE } from '../../src/main/common'
 import { RunningApplication } from '../support/running-application'
-
-export interface PageStartFigures {
-  connections: number
-  skills: number
-  tasks: number
-  /** From the start of the process until the page has its data, in milliseconds: the median of several starts. */
-  untilUsable: number
-  /** The part of it that the page takes. */
-  ofPage: number
-  /** The longest block of the page's thread in any start; 0 when none took 50 ms. */
-  longestBlock: number
-}
+import { type Figure, median } from './figures'
 
 const CONNECTIONS = 50
 const SKILLS = 200
 const TASKS = 100
 const STARTS = 7
 
-export async function measurePageStart(): Promise<PageStartFigures> {
+export async function measurePageStart(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
   const application = await RunningApplication.start(folder, {
     records: { models, [`tasks:${GUEST_SCOPE}`]: { tasks } },
@@ -30,15 +19,18 @@ export async function measurePageStart(): Promise<PageStartFigures> {
   try {
     writeSkills(join(application.home, '.dsh', 'skills'))
     const starts: Awaited<ReturnType<typeof startAgain>>[] = []
-    for (let count = 0; count < STARTS; count++) starts.push(await startAgain(application))
-    const median = (figure: 'untilUsable' | 'ofPage') =>
-      starts.map(start => start[figure]).sort((a, b) => a - b)[STARTS >> 1]!
-    return {
-      ...(await stored(application)),
-      untilUsable: median('untilUsable'),
-      ofPage: median('ofPage'),
-      longestBlock: Math.max(...starts.map(({ longestBlock }) => longestBlock)),
-    }
+    while (starts.length < STARTS) starts.push(await startAgain(application))
+    await checkThatAllIsThere(application)
+    const what = `${CONNECTIONS} connections, ${SKILLS} skills and ${TASKS} tasks`
+    return [
+      { what: `start with ${what}`, value: median(starts.map(({ untilUsable }) => untilUsable)), unit: 'ms' },
+      { what: 'the part of it that the page takes', value: median(starts.map(({ ofPage }) => ofPage)), unit: 'ms' },
+      {
+        what: 'longest block of the page meanwhile; 0 is below 50',
+        value: Math.max(...starts.map(({ longestBlock }) => longestBlock)),
+        unit: 'ms',
+      },
+    ]
   } finally {
     await application.stop()
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
@@ -67,14 +59,18 @@ async function startAgain(application: RunningApplication) {
 }
 
 /** Counted where the page gets them, so that a record it can't read doesn't pass for a quick start. */
-async function stored(application: RunningApplication) {
+async function checkThatAllIsThere(application: RunningApplication): Promise<void> {
   const [models, skills, tasks] = await Promise.all([
     application.request('modelList'),
     application.request('skillList'),
     application.request('taskList'),
   ])
-  if (!models.ok || !skills.ok || !tasks.ok) throw new Error('a list could not be read')
-  return { connections: models.value.configs.length, skills: skills.value.length, tasks: tasks.value.length }
+  const counts = [
+    models.ok && models.value.configs.length,
+    skills.ok && skills.value.length,
+    tasks.ok && tasks.value.length,
+  ]
+  if (counts.join() !== [CONNECTIONS, SKILLS, TASKS].join()) throw new Error(`The page was given only ${counts}.`)
 }
 
 const each = <T>(count: number, make: (number: number) => T): T[] =>

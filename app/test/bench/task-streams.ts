@@ -5,13 +5,11 @@
 import type { ChildProcess } from 'node:child_process'
 import { text } from 'node:stream/consumers'
 import { startProgram } from '../support/program'
-import type { Figure } from './figures'
+import { type Figure, FRAME_MS } from './figures'
 import type { StreamFigures } from './stream-program'
 
 const PROGRAM = 'bench/stream-program.ts'
 const PIECES = 1500
-
-const FRAME_MS = 1000 / 60
 
 export async function measureTaskStreams(): Promise<Figure[]> {
   const server = await startProgram(PROGRAM, ['serve', String(PIECES)])
