@@ -96,7 +96,7 @@ function body(file: MainDocumentRef | null) {
         <input type="radio" name="source" value="generate" ${!isExisting && 'checked'}>
         <span>由第一个 Agent 生成新文件（推荐）：</span>
       </label>
-      <input name="name" class="input" data-i18n-ph="mainfile.name.ph" value="${isExisting || !file ? DEFAULT_NAME : file.name}">
+      <input name="name" class="input" data-i18n-ph="mainfile.name.ph" value="${isExisting || !file ? __i18n.translateText(DEFAULT_NAME) : file.name}">
       <span class="hint">第一步 Agent 将生成该 Word 文件（软件自动转换，无需手写脚本），后续步骤在其基础上修改</span>
     </fieldset>
     <fieldset class="choice">

@@ -23,11 +23,14 @@ const option = (value: string, text: string, isChosen = false) =>
 
 export function renderToolbarSelects(): void {
   const { agents, workflows, models, skills, singleAgentId } = state
+  const { translateText } = __i18n
+  const noAgents = html`<optgroup label="${translateText('尚未创建 Agent，请先到「Agent项」创建')}"></optgroup>`
   const agentOptions = (chosenId = '') =>
-    agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
+    agents.length > 0
+      ? agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
+      : noAgents
   fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions(singleAgentId)}`)
   fill('tb-agent-multi', html`${agentOptions()}`)
-  const { translateText } = __i18n
   fill(
     'tb-workflow',
     html`<option value="">— 选择多Agent编排 —</option>${workflows.map(({ id, icon, name, steps }) =>

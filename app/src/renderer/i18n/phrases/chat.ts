@@ -175,6 +175,7 @@ export const chat: Phrases = [
   ['改进技能：', 'Improves: '],
   ['开发新技能', 'New skill'],
   ['— 选择多Agent编排 —', '— Pick a workflow —'],
+  ['尚未创建 Agent，请先到「Agent项」创建', 'No agent yet. Make one under "Agents".'],
   ['暂无可用模型（请先到大模型设置保存/连接模型）', 'No models yet (see LLM Settings)'],
   ['— 开发新技能（不参考）—', '— A new skill —'],
   ['改进「', 'Improve "'],
@@ -198,6 +199,7 @@ export const chat: Phrases = [
   ],
 
   // The main document
+  ['主载体文件.docx', 'Main file.docx'],
   ['主载体文件：未设置', 'Main file: not set'],
   ['由第一Agent生成｜', 'new | '],
   [
