@@ -39,8 +39,8 @@ export async function build() {
 
 const nodePrograms = files =>
   entries({
-    'main/launch': 'main/launch.ts',
     'main/index': 'main/index.ts',
+    'main/core': 'main/core.ts',
     'backend/index': 'backend/index.ts',
     ...Object.fromEntries(
       files
@@ -62,7 +62,12 @@ const pageFiles = () =>
   })
 
 /** What the shell puts into the window. */
-const shellScripts = () => entries({ bridge: 'bridge.ts', 'shell/in-page': 'shell/in-page/index.ts' })
+const shellScripts = () =>
+  entries({
+    bridge: 'bridge.ts',
+    'shell/in-page': 'shell/in-page/index.ts',
+    'shell/in-page-english': 'shell/in-page/english.ts',
+  })
 
 const entries = table =>
   Object.entries(table)

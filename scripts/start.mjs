@@ -13,7 +13,7 @@ if (!hasScreen && !args.includes('--headless')) {
 setUp()
 await build()
 
-const application = spawn(pinnedNode(), [join(ROOT, 'build/main/launch.js'), ...args], { stdio: 'inherit' })
+const application = spawn(pinnedNode(), [join(ROOT, 'build/main/index.js'), ...args], { stdio: 'inherit' })
 // A terminal's Ctrl+C reaches the application too, which then ends in its own order; we leave after it.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
 process.on('SIGTERM', () => application.kill('SIGTERM'))

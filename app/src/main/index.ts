@@ -1,4 +1,5 @@
 /** The entry of the main process: from the start, through the services, to the window and the end. */
+import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
@@ -20,6 +21,8 @@ const LONGEST_QUIT_MS = 20_000
 
 const userDataDir = resolveUserDataDir()
 const log = createLog(userDataDir)
+// Code that is loaded from here on is kept in its compiled form, which shortens the next start.
+enableCompileCache(join(userDataDir, 'compile-cache'))
 
 let mainWindow: AppWindow | undefined
 let emptyWindow: Promise<EmptyWindow> | undefined
@@ -57,8 +60,7 @@ async function start(): Promise<void> {
 
   step = 'init services'
   log('[main] init services start')
-  const { createServices } = await import('./services')
-  const { createRequests } = await import('./requests')
+  const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
   services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   runStartupWork(services, log)
   const requests = createRequests(services, { getWindow: () => mainWindow, openExternal, openPath })
@@ -67,7 +69,7 @@ async function start(): Promise<void> {
   scheduleHousekeeping(services, log)
 
   step = 'createWindow'
-  const opening = createWindow({
+  mainWindow = await createWindow({
     empty: emptyWindow,
     page: join(__dirname, '../renderer/index.html'),
     userDataDir,
@@ -78,20 +80,9 @@ async function start(): Promise<void> {
       void quit()
     },
   })
-  await allowLongSilence()
-  mainWindow = await opening
   setupAppMenu({ window: mainWindow, emit, log, quit })
   log('[main] window created')
   if (autoStart) backendStart = scheduleBackendStart(services, log)
-}
-
-/**
- * A model may think for longer than five minutes before it says anything; those who ask set their own limits. The
- * library takes its time to load, so that happens while the browser starts, and before any page can ask for a model.
- */
-async function allowLongSilence(): Promise<void> {
-  const { Agent, setGlobalDispatcher } = await import('undici')
-  setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
 }
 
 async function quit(): Promise<void> {

@@ -43,7 +43,7 @@ export const fileRequests = {
     return {
       path,
       parent: parent === path ? null : parent,
-      entries: entries.filter(entry => entry !== undefined).sort(foldersThenNames),
+      entries: entries.filter(entry => entry !== undefined).sort(foldersThenNames()),
       omitted: wanted.length - shown.length,
     }
   },
@@ -101,10 +101,11 @@ async function describe(path: string, extensions: string[] | null): Promise<Fold
   return { name: basename(path), path, isFolder: found.isDirectory(), size: found.size, modified: found.mtimeMs }
 }
 
-const collator = new Intl.Collator('zh', { numeric: true })
-
-const foldersThenNames = (a: FolderEntry, b: FolderEntry) =>
-  Number(b.isFolder) - Number(a.isFolder) || collator.compare(a.name, b.name)
+/** Made when it is needed: loading the order of Chinese names would hold up every start. */
+function foldersThenNames() {
+  const { compare } = new Intl.Collator('zh', { numeric: true })
+  return (a: FolderEntry, b: FolderEntry) => Number(b.isFolder) - Number(a.isFolder) || compare(a.name, b.name)
+}
 
 /** Windows puts copied paths in quotes, file managers elsewhere copy them as addresses. */
 export function pathsIn(text: string): string[] {

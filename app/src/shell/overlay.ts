@@ -62,7 +62,10 @@ export class Overlay {
       onNewDocument: () => this._redraw(),
     })
     page.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: callOnce('shell/in-page.js', 'startOverlay', language),
+      source:
+        language === 'en'
+          ? callOnce('shell/in-page-english.js', 'startEnglishOverlay')
+          : callOnce('shell/in-page.js', 'startOverlay'),
       worldName: WORLD,
       runImmediately: true,
     })

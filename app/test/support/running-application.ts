@@ -113,7 +113,7 @@ export class RunningApplication {
 
   /** A process on the same folders, such as a second start. */
   spawn(args: string[] = ['--headless', '--remote-debugging-port=0']): ChildProcess {
-    return spawn(process.execPath, [join(ROOT, 'build/main/launch.js'), ...args], {
+    return spawn(process.execPath, [join(ROOT, 'build/main/index.js'), ...args], {
       env: {
         ...process.env,
         // A backend or launcher that this machine happens to have is no part of the test.

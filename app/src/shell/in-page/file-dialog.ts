@@ -1,7 +1,6 @@
 /** The dialogs that choose files and folders, and a place to save to. One serves every system. */
 import { $ } from '../../renderer/common/dom'
 import { elementOf, html, setMarkup } from '../../renderer/common/html'
-import { translateText } from '../../renderer/i18n/translate'
 import type { DialogFilter, OpenDialog, SaveDialog } from '../contract'
 import type { FolderEntry, Place } from '../overlay-protocol'
 import { createFileList, type FileList } from './file-list'
@@ -131,7 +130,7 @@ async function agreesToReplace(shell: ShellWindow, path: string): Promise<boolea
   return answer === 0
 }
 
-function createBrowser({ root, texts, requests }: ShellWindow, options: BrowserOptions): Browser {
+function createBrowser({ root, texts, translate, requests }: ShellWindow, options: BrowserOptions): Browser {
   const { filters = [], foldersOnly = false } = options
   const list = createFileList({
     several: options.several ?? false,
@@ -139,7 +138,7 @@ function createBrowser({ root, texts, requests }: ShellWindow, options: BrowserO
     onChange: () => options.onChange(),
     onUp: () => void goUp(),
   })
-  const dialog = elementOf<HTMLDialogElement>(frameMarkup(texts, options))
+  const dialog = elementOf<HTMLDialogElement>(frameMarkup(texts, translate, options))
   $('.files-place', dialog).replaceWith(list.element)
 
   const pathField = $<HTMLInputElement>('.path-field', dialog)
@@ -161,7 +160,7 @@ function createBrowser({ root, texts, requests }: ShellWindow, options: BrowserO
   }
 
   function complain(error: unknown): void {
-    status.textContent = translateText((error as Error).message)
+    status.textContent = translate((error as Error).message)
     status.classList.add('bad')
   }
 
@@ -263,9 +262,9 @@ function createBrowser({ root, texts, requests }: ShellWindow, options: BrowserO
 const placeMarkup = (texts: Texts, { name, path }: Place) =>
   html`<button class="place" data-path="${path}" title="${path}">${name === 'drive' ? path : texts[name]}</button>`
 
-function frameMarkup(texts: Texts, options: BrowserOptions) {
+function frameMarkup(texts: Texts, translate: ShellWindow['translate'], options: BrowserOptions) {
   const { filters = [], canCreateFolder, acceptLabel, nameField } = options
-  const title = translateText(options.title)
+  const title = translate(options.title)
   return html`
     <dialog class="browse" aria-label="${title}">
       <header>${title}</header>
@@ -293,7 +292,7 @@ function frameMarkup(texts: Texts, options: BrowserOptions) {
         ${
           filters.length > 0 &&
           html`<select class="filter-field" aria-label="${texts.fileType}">${filters.map(
-            ({ name }, index) => html`<option value="${index}">${translateText(name)}</option>`,
+            ({ name }, index) => html`<option value="${index}">${translate(name)}</option>`,
           )}</select>`
         }
         <button data-action="cancel">${texts.cancel}</button>

@@ -2,7 +2,6 @@
  * The shell's part in the window. It draws above the page, in a shadow root that the page's styles don't reach, and runs
  * beside the page's scripts, which can't reach it either.
  */
-import { setLang, translateText } from '../../renderer/i18n/translate'
 import type { MessageBox } from '../contract'
 import type { OverlayEvents } from '../overlay-protocol'
 import { openChannel } from './channel'
@@ -14,14 +13,14 @@ import { requestsOver, type ShellWindow } from './shell-window'
 import { STYLES } from './styles'
 import { textsIn } from './texts'
 
-export function startOverlay(language: 'zh' | 'en'): void {
+/** The main process writes Chinese; `translate` turns that into the user's language. */
+export function startOverlay(language: 'zh' | 'en' = 'zh', translate = (text: string) => text): void {
   const { request, on } = openChannel()
   if (window !== window.top) return
   const requests = requestsOver(request)
-  setLang(language)
   watchPage(requests)
   const ready = firstElement().then(() => {
-    const shell: ShellWindow = { root: createRoot(), texts: textsIn(language), requests }
+    const shell: ShellWindow = { root: createRoot(), texts: textsIn(language), translate, requests }
     return { shell, menuBar: createMenuBar(shell) }
   })
   on('menus', menus => void ready.then(({ menuBar }) => menuBar.show(menus as OverlayEvents['menus'])))
@@ -31,20 +30,19 @@ export function startOverlay(language: 'zh' | 'en'): void {
 async function openDialog(shell: ShellWindow, { id, view }: OverlayEvents['dialog']): Promise<void> {
   const answer =
     view.kind === 'message'
-      ? await askQuestion(shell, translated(view.box))
+      ? await askQuestion(shell, translated(view.box, shell.translate))
       : view.kind === 'open'
         ? await chooseFiles(shell, view.dialog)
         : await chooseSavePath(shell, view.dialog)
   await shell.requests.closeDialog(id, answer)
 }
 
-/** The main process writes Chinese. */
-const translated = (box: MessageBox): MessageBox => ({
+const translated = (box: MessageBox, translate: ShellWindow['translate']): MessageBox => ({
   ...box,
-  title: translateText(box.title),
-  message: translateText(box.message),
-  detail: box.detail && translateText(box.detail),
-  buttons: box.buttons.map(translateText),
+  title: translate(box.title),
+  message: translate(box.message),
+  detail: box.detail && translate(box.detail),
+  buttons: box.buttons.map(translate),
 })
 
 /** The script begins before there is anything to draw in. */

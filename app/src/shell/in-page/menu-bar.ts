@@ -1,7 +1,6 @@
 /** The application's menu bar, at the top of the window. It works with the mouse and from the keyboard. */
 import { $$ } from '../../renderer/common/dom'
 import { elementOf, html, setMarkup } from '../../renderer/common/html'
-import { translateText } from '../../renderer/i18n/translate'
 import type { MenuView } from '../overlay-protocol'
 import type { ShellWindow } from './shell-window'
 
@@ -10,7 +9,7 @@ const PAGE_STYLES = `
   :root { --menu-bar-height: 30px; }
   body { height: calc(100% - var(--menu-bar-height)) !important; margin-top: var(--menu-bar-height) !important; }`
 
-export function createMenuBar({ root, requests }: ShellWindow): { show(menus: MenuView[]): void } {
+export function createMenuBar({ root, translate, requests }: ShellWindow): { show(menus: MenuView[]): void } {
   const bar = elementOf(html`<nav class="menu-bar" role="menubar" hidden></nav>`)
   root.append(bar)
   let menus: MenuView[] = []
@@ -102,7 +101,7 @@ export function createMenuBar({ root, requests }: ShellWindow): { show(menus: Me
     show(next) {
       menus = next
       bar.hidden = menus.length === 0
-      setMarkup(bar, html`${menus.map(menuMarkup)}`)
+      setMarkup(bar, html`${menus.map((menu, index) => menuMarkup(menu, index, translate))}`)
       const sheet = new CSSStyleSheet()
       sheet.replaceSync(menus.length > 0 ? PAGE_STYLES : '')
       document.adoptedStyleSheets = [sheet]
@@ -120,7 +119,7 @@ function neighbour(
   return elements.at(position < 0 && by < 0 ? -1 : (position + by) % elements.length)
 }
 
-const menuMarkup = ({ label, items }: MenuView, menu: number) =>
+const menuMarkup = ({ label, items }: MenuView, menu: number, translate: ShellWindow['translate']) =>
   items
     ? html`
       <div class="menu">
@@ -130,7 +129,7 @@ const menuMarkup = ({ label, items }: MenuView, menu: number) =>
             ? html`<hr>`
             : html`
               <button class="menu-item" role="menuitem" tabindex="-1" data-menu="${menu}" data-item="${index}">
-                <span>${translateText(item.label)}</span><kbd>${item.shortcut}</kbd>
+                <span>${translate(item.label)}</span><kbd>${item.shortcut}</kbd>
               </button>`,
         )}</div>
       </div>`

@@ -26,6 +26,7 @@ export function watchPage({ zoom, resized }: Requests): void {
     },
     { passive: false },
   )
+  dropStrayPresses()
   // Its menu of page, source and print is of use only where there is text to copy or paste.
   addEventListener('contextmenu', event => {
     const target = event.composedPath()[0] as HTMLElement
@@ -37,4 +38,21 @@ export function watchPage({ zoom, resized }: Requests): void {
     clearTimeout(timer)
     timer = setTimeout(() => void resized(), REST_MS)
   })
+}
+
+/**
+ * Many people press everything twice. When the first press has opened or closed a dialog, the second isn't meant for
+ * what has come in its place, least of all for the ground beside a dialog, which closes it.
+ */
+function dropStrayPresses(): void {
+  let pressed: EventTarget | undefined
+  const check = (event: MouseEvent) => {
+    const dialog = event.composedPath().find(target => target instanceof Element && target.matches('dialog, .mask'))
+    if (event.detail < 2) pressed = dialog
+    else if (dialog !== pressed) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+  }
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, check, true)
 }

@@ -13,6 +13,8 @@ export type Requests = {
 export interface ShellWindow {
   root: ShadowRoot
   texts: Texts
+  /** For what the main process has written. */
+  translate(text: string): string
   requests: Requests
 }
 
