@@ -5,7 +5,7 @@ import { estimateTokens } from '../util'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
-import { emitTaskEvent } from './events'
+import { emitTaskEvent, stepEvent } from './events'
 import { buildInstruction } from './instruction'
 import { NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction-blocks'
 import { isDocx } from './main-file'
@@ -18,7 +18,7 @@ import type { Round } from './round'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { estimatedTokens } from './totals'
 import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
-import { composeUserPart } from './user-part'
+import { CUT_NOTE, composeUserPart } from './user-part'
 import { isRealDocx } from './word-files'
 
 export interface ModelStep {
@@ -89,6 +89,10 @@ async function composeTexts(
     },
     Math.floor(0.45 * budget),
   )
+  // Whoever reads the answer must know that the model hasn't seen everything.
+  if (fullUser.endsWith(CUT_NOTE)) {
+    context.pushStepEvent(step, task, stepEvent('ev/meta', { text: CUT_NOTE.trim() }))
+  }
   const built = await buildInstruction(context, {
     agent,
     modelConfig: connection,

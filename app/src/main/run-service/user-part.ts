@@ -4,7 +4,8 @@ import { estimateTokens } from '../util'
 import { readAttachment } from './instruction/attachments'
 import { truncateToBudget } from './model-loop/budget'
 
-const CUT_NOTE = '\n（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
+export const CUT_NOTE =
+  '\n（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
 
 const READABLE_NOTE =
   '（该文件的可读文本已由软件提取，见下文，请直接据此分析，不要只为读取内容而运行脚本。' +
