@@ -55,7 +55,7 @@ export interface PageState {
   runningIds: Record<string, number>
   tasksLive: Record<string, TaskLiveModel>
   liveTask: TaskLiveModel | null
-  /** The cards of the live process view, by task and step. */
+  /** The cards of the live process view on screen, by task and step. */
   liveStepEls: Record<string, Record<number, HTMLElement>>
   chatLog: Record<string, ChatEntry[]>
   /** Events of tasks that the page doesn't know yet. */

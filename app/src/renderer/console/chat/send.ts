@@ -92,7 +92,7 @@ function adoptDraft(key: string, id: string): void {
   }
   const live = taskLive(id)
   live.projectDir ||= currentProjectDir()
-  state.liveStepEls[id] = {}
+  state.liveStepEls = { [id]: {} }
   if (live.endTold) endPending(id)
   else markTaskRunning(id)
 }

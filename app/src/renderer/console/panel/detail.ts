@@ -60,7 +60,7 @@ async function requestTask(taskId: string): Promise<TaskDetail | null> {
 export function renderTaskDetail(task: TaskDetail): void {
   state.processViewKind = 'task'
   // Steps that begin from now on get cards of their own.
-  state.liveStepEls[task.id] = {}
+  state.liveStepEls = { [task.id]: {} }
   switchSubTab(task.status === 'done' ? 'result' : 'process')
   const draw = () => {
     drawForTask($('#process-head'), task.id, head(task))

@@ -40,7 +40,7 @@ export function renderProcessFromModel(taskId: string): void {
   setMarkup($('#process-head'), headOf(taskId, live))
   setMarkup(body, html`<div class="empty">任务已提交，等待执行…（过程将在此实时滚动）</div>`)
   setMarkup($('#result-body'), html`<div class="empty">（任务尚未完成）</div>`)
-  state.liveStepEls[taskId] = {}
+  state.liveStepEls = { [taskId]: {} }
   marked.clear()
   live?.steps.forEach((_step, index) => {
     paintStep(live, index)

@@ -27,6 +27,33 @@ test('while tasks run, the list of hundreds leaves scroll position, focus and ha
   await expect.poll(() => button.innerText()).toBe('✓ 已选为续接目标（点击取消）')
 })
 
+test('what the window has seen of a task goes with it', async () => {
+  let tasks = many(50)
+  const { page, push } = await openPage({ answers: { taskList: () => tasks } })
+  const session = await page.context().newCDPSession(page)
+  const megabytes = async () => {
+    await session.send('HeapProfiler.collectGarbage')
+    return (await session.send('Runtime.getHeapUsage')).usedSize / 1e6
+  }
+  await expect.poll(() => page.locator('.task').count()).toBe(50)
+  const before = await megabytes()
+  await page.evaluate(
+    ids => {
+      const event = { type: 'assistant/chunk', data: { chunk: { type: 'text-delta', text: '字'.repeat(100_000) } } }
+      for (const taskId of ids) {
+        // Parsed, as the bridge does: a text of the document's own isn't counted.
+        const payload = JSON.parse(JSON.stringify({ taskId, stepIndex: 0, event }))
+        window.dispatchEvent(new CustomEvent('pushed', { detail: { event: 'task', payload } }))
+      }
+    },
+    tasks.map(({ id }) => id),
+  )
+  expect(await megabytes()).toBeGreaterThan(before + 9)
+  tasks = []
+  await push('task', { taskId: 't0', taskEnd: { status: 'done', error: '' } })
+  await expect.poll(megabytes).toBeLessThan(before + 2)
+})
+
 test('several finished tasks are deleted at once, running ones are left alone', async () => {
   let tasks = [
     summaryOf('runs', { status: 'running' }),

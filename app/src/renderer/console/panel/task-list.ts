@@ -70,9 +70,21 @@ export async function refreshTaskList(): Promise<void> {
     const answer = await API.taskList()
     if (!answer.ok) return
     state.tasks = answer.value
+    forgetOldTasks()
     safeRender('任务列表渲染', renderTaskList)
   } catch (error) {
     reportUiError('任务列表读取', error)
+  }
+}
+
+/** The runner keeps a limited number of tasks, and what the page has seen of the others can't be opened any more. */
+function forgetOldTasks(): void {
+  const listed = state.tasks.map(({ id }) => id)
+  // The list may have been read before the latest task began.
+  const kept = new Set([...listed, ...Object.keys(state.runningIds), state.currentTaskId])
+  for (const records of [state.tasksLive, state.chatLog, state.askByTask, state.askEls]) {
+    // Drafts and the chat without a task begin with a line.
+    for (const key of Object.keys(records)) if (!kept.has(key) && !key.startsWith('__')) delete records[key]
   }
 }
 
