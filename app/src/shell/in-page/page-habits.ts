@@ -26,6 +26,10 @@ export function watchPage({ zoom, resized }: Requests): void {
     },
     { passive: false },
   )
+  // People press Ctrl+S to save what they have typed, not the page as a file.
+  addEventListener('keydown', event => {
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's') event.preventDefault()
+  })
   dropStrayPresses()
   // Its menu of page, source and print is of use only where there is text to copy or paste.
   addEventListener('contextmenu', event => {
