@@ -11,11 +11,13 @@ import type { FolderEntry, FolderView, OverlayRequests, Place, TypedPath } from 
 const MOST_ENTRIES = 5000
 const HIDDEN = /^(\.|\$|~\$|desktop\.ini$|thumbs\.db$)/i
 
-/** The folder of the last choice, where the next dialog begins. */
+/** The folder that was chosen last, or the one of the last file. The next dialog begins there. */
 let recentFolder = ''
 
-export const rememberChoice = ([path]: string[]): void => {
-  if (path) recentFolder = dirname(path)
+export async function rememberChoice([path]: string[]): Promise<void> {
+  if (!path) return
+  const found = await stat(path).catch(() => undefined)
+  recentFolder = found?.isDirectory() ? path : dirname(path)
 }
 
 export const fileRequests = {

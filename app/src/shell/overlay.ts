@@ -114,9 +114,11 @@ export class Overlay {
   }
 
   private async _paths(view: DialogView): Promise<string[]> {
+    // A button that was pressed twice before the dialog stood in front of it asks for one only.
+    if ([...this._dialogs.values()].some(({ view: { kind } }) => kind !== 'message')) return []
     const answer = await this._open(view)
     const paths = Array.isArray(answer) ? answer : []
-    rememberChoice(paths)
+    await rememberChoice(paths)
     return paths
   }
 

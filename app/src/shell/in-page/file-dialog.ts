@@ -56,6 +56,8 @@ export async function chooseFiles(shell: ShellWindow, options: OpenDialog): Prom
     onAccept: accept,
   })
   const button = $<HTMLButtonElement>('.accept', browser.dialog)
+  // Until the folder has been read there is nothing to take.
+  button.disabled = true
 
   function paint(): void {
     const chosen = browser.list.chosen()
