@@ -160,12 +160,14 @@ test('A page that hangs is noticed, and freed by reloading', async () => {
   const onUnresponsive = vi.fn()
   const onResponsive = vi.fn()
   const { window, page } = await open('', { onUnresponsive, onResponsive })
-  page.evaluate('for (;;);').catch(() => {})
+  page.evaluate('window.marked = true; for (;;);').catch(() => {})
   await expect.poll(() => onUnresponsive.mock.calls.length, { timeout: 10_000 }).toBe(1)
   expect(onResponsive).not.toHaveBeenCalled()
   await window.reload()
   await expect.poll(() => onResponsive.mock.calls.length).toBe(1)
-  expect(await page.evaluate('typeof quorAPI')).toBe('object')
+  await expect
+    .poll(() => page.evaluate('[typeof marked, typeof quorAPI]').catch(() => 0))
+    .toEqual(['undefined', 'object'])
 })
 
 test('What is typed never reaches the disk', async () => {
