@@ -133,6 +133,14 @@ test.each([
     "os.remove('own.txt'); os.remove('link'); os.mkdir('sub/a'); os.chdir('/'); os.removedirs(root + 'out/sub/a'); os.mkdir(root + 'out')",
   ],
   [
+    'nested folders named from within, and none above',
+    "os.makedirs('new/a/b'); os.chdir('new'); os.removedirs('a/b/'); assert os.listdir('.') == [] and os.getcwd()",
+  ],
+  [
+    'what is not there, which fails as always',
+    "for f in os.remove, shutil.rmtree, lambda p: os.rename(p, 'x'):\n  try: f(photos + 'gone')\n  except FileNotFoundError: pass\n  else: raise AssertionError",
+  ],
+  [
     'in several processes',
     "import multiprocessing\nwith multiprocessing.Pool(2) as pool: pool.map(os.remove, ['own.txt'])\nassert not os.path.exists('own.txt')",
   ],

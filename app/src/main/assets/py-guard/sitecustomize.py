@@ -99,7 +99,11 @@ def _may(op, path, folder=None, detail=''):
     """Judges an action, and writes it down where that is due."""
     if _inner.busy:
         return True
-    if not _WARN and _is_own(_place(path, folder)):
+    place = _place(path, folder)
+    if not _WARN and _is_own(place):
+        return True
+    # Cleaning up what isn't there fails as always, and scripts count on that.
+    if place and not os.path.lexists(place):
         return True
     _record(op, path, folder, detail, 'allowed' if _WARN else 'skipped')
     return _WARN
@@ -172,11 +176,14 @@ def _remove_dirs(original, name):
     if _WARN:
         return _carry_out(original, name)
     _carry_out(os.rmdir, name)
-    parent = os.path.dirname(os.path.abspath(name))
+    # Only those that the path names: `a/b` says nothing of the folder that holds `a`.
+    above, last = os.path.split(name)
+    if not last:
+        above, last = os.path.split(above)
     try:
-        while _is_own(_place(parent)):
-            _carry_out(os.rmdir, parent)
-            parent = os.path.dirname(parent)
+        while above and last and _is_own(_place(above)):
+            _carry_out(os.rmdir, above)
+            above, last = os.path.split(above)
     except OSError:
         pass
 
