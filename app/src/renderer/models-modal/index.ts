@@ -9,11 +9,13 @@ import {
   confirmBox,
   html,
   modalShell,
+  noteSent,
   openModal,
   redraw,
   setMarkup,
   state,
   toast,
+  wasJustSent,
   whileBusy,
 } from '../common'
 import { presetsFor } from './presets'
@@ -148,7 +150,9 @@ class ModelForm {
 
   private async _save(): Promise<void> {
     const input = this._entered()
-    if (!input.name || !input.provider || !input.model) return toast('请填写配置名称、供应商、模型名称', 'error')
+    if (!input.name || !input.provider || !input.model) {
+      return wasJustSent() ? undefined : toast('请填写配置名称、供应商、模型名称', 'error')
+    }
     if (input.standalone && !input.baseURL) return toast('独立直连模型请填写接口地址（baseURL）', 'error')
     const answer = await API.modelSave(input)
     if (!answer.ok) return toast(answer.error.message, 'error')
@@ -184,7 +188,10 @@ class ModelForm {
   private _startAfresh(models: ModelList, success: string, input: ModelInput): void {
     if (success) toast(success, 'success')
     show(models)
-    if (JSON.stringify(this._entered()) === JSON.stringify(input)) this._reset()
+    if (JSON.stringify(this._entered()) === JSON.stringify(input)) {
+      this._reset()
+      noteSent()
+    }
     void loadModels()
   }
 

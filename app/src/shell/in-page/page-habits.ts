@@ -4,6 +4,8 @@ import type { Requests } from './shell-window'
 const ZOOM_KEYS: Record<string, -1 | 0 | 1> = { '+': 1, '=': 1, '-': -1, _: -1, '0': 0 }
 /** Resizing by hand gives many events; the size matters once the hand rests. */
 const REST_MS = 200
+/** Enter pressed again within this time is the same wish. */
+const TWICE_MS = 400
 
 export function watchPage({ zoom, resized }: Requests): void {
   // The menu and the keys share one zoom.
@@ -50,13 +52,31 @@ export function watchPage({ zoom, resized }: Requests): void {
  */
 function dropStrayPresses(): void {
   let pressed: EventTarget | undefined
-  const check = (event: MouseEvent) => {
+  const check = (event: Event, isSecond: boolean) => {
     const dialog = event.composedPath().find(target => target instanceof Element && target.matches('dialog, .mask'))
-    if (event.detail < 2) pressed = dialog
+    if (!isSecond) pressed = dialog
     else if (dialog !== pressed) {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
   }
-  for (const type of ['mousedown', 'click', 'dblclick'] as const) addEventListener(type, check, true)
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) {
+    addEventListener(type, event => check(event, event.detail > 1), true)
+  }
+  const never = Number.NEGATIVE_INFINITY
+  let enteredAt = never
+  // What is typed in between makes the next Enter a wish of its own.
+  const forget = () => {
+    enteredAt = never
+  }
+  addEventListener('input', forget, true)
+  addEventListener(
+    'keydown',
+    event => {
+      if (event.key !== 'Enter') return forget()
+      check(event, event.timeStamp - enteredAt < TWICE_MS)
+      enteredAt = event.timeStamp
+    },
+    true,
+  )
 }

@@ -3,7 +3,18 @@
  * answer: the request stands in a draft chat at once, and the next one can be sent.
  */
 import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
-import { $, API, callForUser, currentProjectDir, html, state, toast, verbatim } from '../../common'
+import {
+  $,
+  API,
+  callForUser,
+  currentProjectDir,
+  html,
+  noteSent,
+  state,
+  toast,
+  verbatim,
+  wasJustSent,
+} from '../../common'
 import { refreshTaskList, renderProcessEmpty, switchSubTab } from '../panel'
 import { chosenParams, mediaAgent } from './choice'
 import { warnOfClashes } from './clashes'
@@ -18,7 +29,7 @@ import { scrollChatToEnd } from './view'
 
 export async function sendTask(): Promise<void> {
   const input = $<HTMLTextAreaElement>('#chat-input')
-  if (!input.value.trim()) return toast('请输入任务内容', 'error')
+  if (!input.value.trim()) return wasJustSent() ? undefined : toast('请输入任务内容', 'error')
   if (state.skdev?.status === 'running') {
     return toast('技能开发正在进行中：请先等待其完成，或在右侧任务列表停止后再发送任务', 'error', 6000)
   }
@@ -32,6 +43,7 @@ export async function sendTask(): Promise<void> {
   // While the models were read, the same request may have been sent once more.
   if (!choice || !message) return
   input.value = ''
+  noteSent()
   await start({ message, continueTaskId: target?.id ?? null, ...choice }, target)
 }
 
