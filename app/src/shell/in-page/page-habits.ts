@@ -65,15 +65,15 @@ function dropStrayPresses(): void {
   }
   const never = Number.NEGATIVE_INFINITY
   let enteredAt = never
-  // What is typed in between makes the next Enter a wish of its own.
-  const forget = () => {
-    enteredAt = never
+  // What is typed in between makes the next Enter a wish of its own. The page tells itself of changes as well.
+  const forget = ({ isTrusted }: Event) => {
+    if (isTrusted) enteredAt = never
   }
   addEventListener('input', forget, true)
   addEventListener(
     'keydown',
     event => {
-      if (event.key !== 'Enter') return forget()
+      if (event.key !== 'Enter') return forget(event)
       check(event, event.timeStamp - enteredAt < TWICE_MS)
       enteredAt = event.timeStamp
     },
