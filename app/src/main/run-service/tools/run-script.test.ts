@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
@@ -71,6 +71,7 @@ test.each([
   ['a.py', 'out'],
 ])('asked to work in "%s", a script works in "%s"', async (cwd, folder) => {
   const script = write('a.py', 'import os; print(os.getcwd())')
+  rmdirSync(out)
   expect((await run({ script, cwd: join(root, cwd) })).stdout).toBe(`${join(root, folder)}\n`)
 })
 

@@ -8,6 +8,7 @@ import { isLocalAbsolute } from '../../paths'
 import { appendAuditLog, auditLogPath, evaluateScriptPolicy } from '../../script-guard'
 import { checkScriptInvocation } from '../../skill-gate'
 import { isFolder } from '../../util'
+import { tryEnsureDir } from '../output-folders'
 import { textArgument, textList, withOwnSeparators } from './arguments'
 import type { ToolArguments, ToolContext } from './context'
 import { interpreterOf } from './interpreters'
@@ -142,10 +143,10 @@ function scriptText(script: string): string {
   }
 }
 
-/** A folder that doesn't exist would send the script's files who knows where. */
+/** Files of a script without a folder would go who knows where, and the user may have deleted the one for output. */
 function workingFolder(args: ToolArguments, workDir: string): string | undefined {
   const wanted = withOwnSeparators(textArgument(args, ['cwd', 'workdir', 'workDir']))
-  return [resolve(workDir, wanted), workDir].find(isFolder)
+  return [resolve(workDir, wanted), tryEnsureDir(workDir)].find(isFolder)
 }
 
 function timeLimit(wanted: unknown): number {
