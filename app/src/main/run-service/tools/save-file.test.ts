@@ -25,6 +25,7 @@ test.each([
   ["Windows' separator", { path: 'a\\b.md', content: 'x' }, 'a/b.md', 'x'],
   ['another name for the path and for the text', { file_path: ' c.txt ', text: 'x' }, 'c.txt', 'x'],
   ['an empty text', { path: 'empty.txt', content: '', data: 'no' }, 'empty.txt', ''],
+  ['a script for PowerShell', { path: 'a.ps1', content: '"写"' }, 'a.ps1', '\ufeff"写"'],
   ['an object for a JSON file', { path: 'd.json', content: { a: [1] } }, 'd.json', '{\n  "a": [\n    1\n  ]\n}'],
 ])('save_file takes %s', async (_what, args, file, text) => {
   const answer = await save(args)

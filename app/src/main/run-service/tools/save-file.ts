@@ -110,7 +110,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     // A pipe or a device would swallow the text, or wait for a reader for ever.
     if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
     const appended = writing.append && existing !== undefined
-    await (appended ? appendFile(path, content) : writeFile(path, content))
+    await (appended ? appendFile(path, content) : writeFile(path, encodingMark(path, content) + content))
     const { size } = await stat(path)
     const notes = [
       appended ? `（追加 ${content.length} 字）` : '',
@@ -128,6 +128,10 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     return { success: false, path, message }
   }
 }
+
+/** Windows' own PowerShell takes a script without this mark for one in the system's old encoding. */
+const encodingMark = (path: string, content: string): string =>
+  /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? '\ufeff' : ''
 
 /** On Windows `NUL` is a device in every folder, and `a.txt:b` hides its text behind another file. */
 function refuseSpecialNames(pathInFolder: string): void {
