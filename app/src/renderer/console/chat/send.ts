@@ -63,6 +63,8 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
     const { message } = answer.error
     endPending(key)
     addNotice(key, `任务提交失败：${message}`)
+    // The right panel still says that the task is about to begin.
+    if (MODES[params.mode ?? ''] && state.currentTaskId === key) target ? activateTask(key) : renderProcessEmpty()
     return toast(`任务提交失败：${message}`, 'error', 6000)
   }
   const { id } = answer.value
