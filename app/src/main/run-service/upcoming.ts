@@ -37,7 +37,8 @@ export const prepareImageDuty = async (_round: Round, _step: LiveStep): Promise<
 export const checkImageDuty = async (_round: Round, _step: LiveStep, _duty: ImageDuty): Promise<void> => {}
 
 /** Makes the Word document out of what the first step has drafted. Answers a note for the user. */
-export const renderMainFile = async (_round: Round, _step: LiveStep): Promise<string> => ''
+export const renderMainFile = async (_round: Round, _step: LiveStep): Promise<string> =>
+  '（生成 Word 主载体文件的功能尚未提供，本任务的成果以文字形式给出）'
 
 /** Lets the user look at the main document after a step. Answers whether the user has ended the task there. */
 export const confirmMainFile = async (_round: Round, _step: LiveStep): Promise<boolean> => false
