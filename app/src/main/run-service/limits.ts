@@ -2,10 +2,7 @@
  * The runner's limits. Most can be changed through the environment, which is read once; where the settings have a value
  * of their own for a limit, that one wins.
  */
-import { existsSync } from 'node:fs'
-
 const MINUTE = 60_000
-const FIXED_PYTHON = 'C:\\Program Files\\Python39\\python.exe'
 
 /** A number from the environment; anything that makes no sense as a limit gives the default. */
 export function envNum(name: string, fallback: number, zeroAllowed = false): number {
@@ -38,9 +35,3 @@ export const AUTO_RESUME_MAX = envNum('DSH_AUTO_RESUME_MAX', 3, true)
 export const AUTO_RESUME_TOTAL_MS = envNum('DSH_AUTO_RESUME_TOTAL_MS', 100 * MINUTE)
 export const AUTO_RESUME_WAIT_MS = envNum('DSH_AUTO_RESUME_WAIT_MS', 1200)
 export const ASK_TIMEOUT_MS = envNum('DSH_ASK_TIMEOUT_MS', 2 * MINUTE)
-
-/** The command that starts Python. */
-export function pythonCmd(): string {
-  if (process.env.PYTHON) return process.env.PYTHON
-  return existsSync(FIXED_PYTHON) ? FIXED_PYTHON : 'python'
-}

@@ -1,8 +1,5 @@
 /** What the two lists of scripts have in common. */
 
-/** The kinds of script that we know how to start. */
-export const SCRIPT_EXTS = ['.py', '.ps1', '.bat', '.cmd', '.js', '.mjs']
-
 /** A "no" that belongs to normal use, with the sentence for the user. */
 export interface Refusal {
   ok: false

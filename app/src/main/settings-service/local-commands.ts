@@ -3,12 +3,12 @@
  * Here rules are only brought into shape. Whether one may run is decided when it is about to.
  */
 import { existsSync } from 'node:fs'
-import { extname } from 'node:path'
 import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
+import { isScript, SCRIPT_EXTS } from '../interpreters'
 import { isLocalAbsolute } from '../paths'
 import { sha256File } from '../script-guard'
 import { clamp } from '../util'
-import { asText, type Refusal, refuse, SCRIPT_EXTS, sanitizeList } from './lists'
+import { asText, type Refusal, refuse, sanitizeList } from './lists'
 
 const MAX_RULES = 100
 const MAX_PATTERN = 500
@@ -24,7 +24,7 @@ function toRule(input: RuleInput, position: number): LocalCommandRule | undefine
   const script = asText(input.script).trim()
   // A longer pattern isn't cut: what is left of it could match other texts.
   if (!pattern || pattern.length > MAX_PATTERN || !compiles(pattern)) return undefined
-  if (!isLocalAbsolute(script) || !SCRIPT_EXTS.includes(extname(script).toLowerCase())) return undefined
+  if (!isLocalAbsolute(script) || !isScript(script)) return undefined
 
   const sourceSkill = asText(input.sourceSkill).slice(0, 120)
   const fingerprint = asText(input.sha256).toLowerCase()
@@ -68,7 +68,7 @@ export function saveRule(rules: LocalCommandRule[], input: RuleInput): { rules: 
   if (!rule) {
     return asText(input.pattern).trim().length > MAX_PATTERN
       ? refuse(`触发正则过长：最多 ${MAX_PATTERN} 个字符`)
-      : refuse('规则不完整：需要「触发正则」+「本机脚本绝对路径（.py/.ps1/.bat/.cmd/.js/.mjs）」')
+      : refuse(`规则不完整：需要「触发正则」+「本机脚本绝对路径（${SCRIPT_EXTS.join('/')}）」`)
   }
   const stored = rules.find(({ id }) => id === rule.id)
   return withinLimit(stored ? replace(rules, stored, rule) : [...rules, rule])

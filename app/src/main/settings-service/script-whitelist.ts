@@ -6,8 +6,9 @@ import { existsSync } from 'node:fs'
 import { extname, isAbsolute } from 'node:path'
 import type { WhitelistAuditLine } from '../../shared/script-guard'
 import type { ScriptWhitelistEntry, ScriptWhitelistView } from '../../shared/settings'
+import { isScript, SCRIPT_EXTS } from '../interpreters'
 import { normalizePathKey, sha256File } from '../script-guard'
-import { asText, type Refusal, refuse, SCRIPT_EXTS, sanitizeList } from './lists'
+import { asText, type Refusal, refuse, sanitizeList } from './lists'
 
 const MAX_ENTRIES = 200
 
@@ -47,9 +48,8 @@ export function addEntry(
   const path = asText(input.path).trim()
   if (!path) return refuse('请选择要放行的脚本文件')
   if (!isAbsolute(path)) return refuse('脚本路径必须是绝对路径')
-  const extension = extname(path).toLowerCase()
-  if (!SCRIPT_EXTS.includes(extension)) {
-    return refuse(`只支持脚本文件（${SCRIPT_EXTS.join(' / ')}），当前是 ${extension || '未知类型'}`)
+  if (!isScript(path)) {
+    return refuse(`只支持脚本文件（${SCRIPT_EXTS.join(' / ')}），当前是 ${extname(path).toLowerCase() || '未知类型'}`)
   }
   if (!existsSync(path)) return refuse(`文件不存在：${path}`)
   const known = findEntry(entries, path)

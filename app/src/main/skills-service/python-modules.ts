@@ -1,12 +1,11 @@
 /**
  * Which of the Python modules that a skill's scripts import are there on this machine.
  */
-import { existsSync } from 'node:fs'
 import type { PythonDepsProbe } from '../../shared/skills'
+import { findPython } from '../interpreters'
 import { runProcess } from '../processes'
 
 const PROBE_TIMEOUT_MS = 15_000
-const FIXED_PLACES = ['C:\\Program Files\\Python39\\python.exe', 'C:\\Python39\\python.exe']
 
 /**
  * Finds modules without importing them, so nothing of a skill runs. The current folder leaves the search path before
@@ -60,9 +59,6 @@ export const importedModules = (text: string): string[] =>
   [...text.matchAll(IMPORT)]
     .map(([, imported, from]) => (imported ?? from)!)
     .filter(name => !name.startsWith('_') && !STANDARD_MODULES.has(name))
-
-export const findPython = (): string =>
-  process.env.PYTHON?.trim() || (FIXED_PLACES.find(place => existsSync(place)) ?? 'python')
 
 export async function probePythonDeps(modules: string[]): Promise<PythonDepsProbe> {
   const pythonPath = findPython()

@@ -6,7 +6,7 @@ import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
-import { pythonCmd } from '../limits'
+import { findPython } from '../../interpreters'
 import { readAttachment } from './attachments'
 
 const file = (name: string, content: string | Buffer = '') => {
@@ -92,7 +92,7 @@ function pdf(text: string): string {
   const path = join(scratchDir(), "it's 一.pdf")
   const program =
     'import fitz, os\nd = fitz.open()\nd.new_page().insert_textbox((50, 50, 500, 800), os.environ["T"], fontname="china-s")\nd.save(os.environ["P"], deflate=True)'
-  expect(spawnSync(pythonCmd(), ['-c', program], { env: { ...process.env, P: path, T: text } }).status).toBe(0)
+  expect(spawnSync(findPython(), ['-c', program], { env: { ...process.env, P: path, T: text } }).status).toBe(0)
   return path
 }
 

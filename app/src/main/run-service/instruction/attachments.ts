@@ -5,9 +5,9 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { type DocumentKind, readDocumentText } from '../../document-text'
+import { findPython } from '../../interpreters'
 import { runProcess } from '../../processes'
 import { errorText } from '../../util'
-import { pythonCmd } from '../limits'
 
 const MB = 1024 * 1024
 const MAX_PDF_BYTES = 20 * MB
@@ -100,7 +100,7 @@ print(json.dumps({"ok": True, "pages": document.page_count, "text": "\\n".join(t
 /** Nothing without Python or its PDF engine, and for files that the engine can't read in time. */
 async function extractPdfText(path: string): Promise<{ text: string; pages: number } | undefined> {
   try {
-    const { code, stdout } = await runProcess(pythonCmd(), ['-c', EXTRACT_TEXT], {
+    const { code, stdout } = await runProcess(findPython(), ['-c', EXTRACT_TEXT], {
       env: { ...process.env, P: path, PYTHONIOENCODING: 'utf-8' },
       timeoutMs: ENGINE_TIMEOUT_MS,
       // One byte more than is allowed, so that a longer output shows.

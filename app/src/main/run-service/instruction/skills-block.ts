@@ -1,13 +1,13 @@
 /** The texts of the step's skills, with the paths that are right on this machine. */
 import { type Dirent, readdirSync } from 'node:fs'
-import { extname, join } from 'node:path'
+import { join } from 'node:path'
+import { isScript } from '../../interpreters'
 import { escapeRegExp } from '../../util'
 import type { RunDependencies } from '../dependencies'
 import { truncateToBudget } from '../model-loop/budget'
 
 const MAX_SKILLS = 3
 const MAX_SCRIPTS = 12
-const SCRIPT_EXTENSIONS = ['.py', '.ps1', '.bat', '.cmd', '.js', '.mjs']
 const SCRIPT_FOLDERS = ['scripts', 'bin']
 
 interface Options {
@@ -75,7 +75,7 @@ export function listSkillScripts(skillHome: string): string[] {
       const path = join(folder, entry.name)
       if (entry.isDirectory()) {
         if (SCRIPT_FOLDERS.includes(entry.name)) walk(path)
-      } else if (SCRIPT_EXTENSIONS.includes(extname(entry.name).toLowerCase())) found.push(path)
+      } else if (isScript(path)) found.push(path)
     }
   }
   walk(skillHome)

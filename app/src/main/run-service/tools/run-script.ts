@@ -4,6 +4,7 @@
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
+import { interpreterOf, SCRIPT_EXTS } from '../../interpreters'
 import { isLocalAbsolute } from '../../paths'
 import { appendAuditLog, auditLogPath, evaluateScriptPolicy } from '../../script-guard'
 import { checkScriptInvocation } from '../../skill-gate'
@@ -11,7 +12,6 @@ import { isFolder } from '../../util'
 import { tryEnsureDir } from '../output-folders'
 import { textArgument, textList, withOwnSeparators } from './arguments'
 import type { ToolArguments, ToolContext } from './context'
-import { interpreterOf } from './interpreters'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { fuzzyExistingPath } from './path-repair'
 import { inLines, runGuarded, type ScriptRunResult } from './script-run'
@@ -66,7 +66,7 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
 
   const interpreter = interpreterOf(script)
   if (!interpreter) {
-    const message = `不支持的脚本类型：${extname(script).toLowerCase()}（仅支持 .py/.ps1/.bat/.cmd/.js/.mjs）`
+    const message = `不支持的脚本类型：${extname(script).toLowerCase()}（仅支持 ${SCRIPT_EXTS.join('/')}）`
     return { success: false, message }
   }
   const blocked = refusedByGate(context, call, script)

@@ -2,6 +2,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import type { Command } from '../../interpreters'
 import { type ProcessResult, runProcess } from '../../processes'
 import {
   appendAuditLog,
@@ -16,7 +17,6 @@ import {
 import { decodeText, errorText } from '../../util'
 import { cleanupHeadlessWord } from '../child-processes'
 import type { ToolContext } from './context'
-import type { Command } from './interpreters'
 
 export interface ScriptRunResult {
   success: boolean

@@ -1,6 +1,6 @@
-/** The programs that run scripts, by the scripts' extension. */
+/** The kinds of script that the platform can start, and the programs that run them. */
+import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
-import { pythonCmd } from '../limits'
 
 export interface Command {
   program: string
@@ -8,6 +8,12 @@ export interface Command {
 }
 
 type Interpreter = (script: string, args: readonly string[]) => Command
+
+const PYTHON_PLACES = ['C:\\Program Files\\Python39\\python.exe', 'C:\\Python39\\python.exe']
+
+/** The one Python for everything: what is found missing in it is missing for scripts too. */
+export const findPython = (): string =>
+  process.env.PYTHON?.trim() || (PYTHON_PLACES.find(place => existsSync(place)) ?? 'python')
 
 /** Windows starts these as they are, with the arguments escaped for its command shell. Nobody else knows them. */
 const batch: Interpreter = (script, args) =>
@@ -19,7 +25,7 @@ const batch: Interpreter = (script, args) =>
 const node: Interpreter = (script, args) => ({ program: process.execPath, args: [script, ...args] })
 
 const INTERPRETERS: Record<string, Interpreter> = {
-  '.py': (script, args) => ({ program: pythonCmd(), args: [script, ...args] }),
+  '.py': (script, args) => ({ program: findPython(), args: [script, ...args] }),
   '.ps1': (script, args) => ({
     program: 'powershell',
     args: ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', script, ...args],
@@ -30,5 +36,9 @@ const INTERPRETERS: Record<string, Interpreter> = {
   '.mjs': node,
 }
 
+export const SCRIPT_EXTS: readonly string[] = Object.keys(INTERPRETERS)
+
 /** Nothing for a file that is no script. */
 export const interpreterOf = (script: string): Interpreter | undefined => INTERPRETERS[extname(script).toLowerCase()]
+
+export const isScript = (path: string): boolean => interpreterOf(path) !== undefined
