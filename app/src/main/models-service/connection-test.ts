@@ -6,7 +6,7 @@ import { ZHIPU_API_PAAS } from '../../shared/providers'
 import { type BackendClient, withSession } from '../dsh-client'
 import { errorText } from '../util'
 import { PI_AI_NAMESPACE } from './credentials'
-import { ADDRESS_HINT, fitsHeader, mistakenAddress, zhipuErrorHint } from './hints'
+import { ADDRESS_HINT, fitsHeader, mistakenAddress, networkHint, zhipuErrorHint } from './hints'
 
 const TIMEOUT_MS = 30_000
 
@@ -43,7 +43,7 @@ export async function testDirectly(
     const hint = hintFor(address, answer, text)
     return failed(`HTTP ${answer.status}：${text.slice(0, 200)}${hint && `\n（提示：${hint}）`}`)
   } catch (error) {
-    return failed(errorText(error))
+    return failed(errorText(error) + networkHint(error))
   }
 }
 

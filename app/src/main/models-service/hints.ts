@@ -55,6 +55,13 @@ const ZHIPU_FAILURES = [
   { codes: ['1301'], words: ['访问量过大', '限流'], hint: '触发限流，请稍后重试或降低并发' },
 ]
 
+const NO_SERVER = '找不到该地址的服务器，请检查网络连接和接口地址'
+const NETWORK_HINTS: Record<string, string> = {
+  ENOTFOUND: NO_SERVER,
+  EAI_AGAIN: NO_SERVER,
+  ECONNREFUSED: '该地址没有程序应答，请确认模型服务已启动、端口无误',
+}
+
 export const ADDRESS_HINT = `该地址可能不是 API 接口地址而是网页地址。常见正确接口地址：智谱 GLM → ${ZHIPU_API_PAAS}（普通按量）/ ${ZHIPU_API_CODING}（编码套餐）；DeepSeek → ${deepseek}；OpenAI → ${openai}；通义千问 → ${qwen}；Kimi → ${kimi}`
 
 /** What is wrong with the address of a known provider, or nothing. */
@@ -63,6 +70,12 @@ export function mistakenAddress(address: string): string {
   const mistake = MISTAKEN_ADDRESSES.find(({ domains }) => liesOn(host, domains))
   if (!mistake || mistake.mustContain.some(part => address.toLowerCase().includes(part))) return ''
   return mistake.message
+}
+
+/** What to do when a provider can't be reached, in a line of its own; empty for rarer reasons. */
+export function networkHint(error: unknown): string {
+  const { code = '' } = ((error as Error).cause ?? error) as NodeJS.ErrnoException
+  return NETWORK_HINTS[code] ? `\n（提示：${NETWORK_HINTS[code]}）` : ''
 }
 
 /** Keys copied from a page or a chat may bring characters along that no request can carry. */

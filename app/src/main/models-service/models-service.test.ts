@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { BackendRefusal, type BackendServer, startBackendServer } from '../../../test/support/backend-server'
+import { freePort } from '../../../test/support/free-port'
 import { memoryCommon } from '../../../test/support/memory-common'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import type { ModelInput } from '../../shared/models'
@@ -116,9 +117,12 @@ test.each<[string, Reply, RegExp]>([
   expect(await testDirectly(tested, 300)).toEqual({ ok: false, error: expect.stringMatching(error) })
 })
 
-test('an address that lacks its beginning is named as the reason', async () => {
-  const tested = { ...standalone, baseURL: 'a.example/v1' }
-  expect(await service().test(tested)).toEqual({ ok: false, error: expect.stringMatching(/^地址无效/) })
+test.each([
+  ['lacks its beginning', 'a.example/v1', /^地址无效/],
+  ['leads nowhere', 'http://nowhere.invalid/v1', /（提示：找不到该地址的服务器/],
+  ['has nobody who answers', `http://127.0.0.1:${await freePort()}/v1`, /（提示：该地址没有程序应答/],
+])('an address that %s is named as the reason', async (_what, baseURL, error) => {
+  expect(await service().test({ ...standalone, baseURL })).toEqual({ ok: false, error: expect.stringMatching(error) })
 })
 
 test('an update that the disk refuses changes nothing in memory either', async () => {

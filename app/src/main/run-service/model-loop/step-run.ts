@@ -4,7 +4,7 @@
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../../shared/tasks'
-import { fitsHeader } from '../../models-service/hints'
+import { fitsHeader, networkHint } from '../../models-service/hints'
 import { errorText, estimateTokens } from '../../util'
 import { CancelledError, isCancelledStepError, isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
@@ -188,7 +188,7 @@ const wellFormed = (value: unknown): unknown => (typeof value === 'string' ? val
 /** The network's own errors say "terminated" or "fetch failed", and the reason only behind it. */
 const describeNetworkFailure = (error: Error): Error =>
   error instanceof TypeError && error.cause
-    ? new Error(`与模型接口的连接中断（${error.message}）：${errorText(error.cause)}`)
+    ? new Error(`与模型接口的连接中断（${error.message}）：${errorText(error.cause)}${networkHint(error)}`)
     : error
 
 function reportedTokens({ prompt_tokens: input = 0, completion_tokens: output = 0, total_tokens }: Usage): TokenUsage {

@@ -96,6 +96,14 @@ export const models: Phrases = [
   ['接口地址换了主机，请重新填写 API 密钥', 'The address is on another host. Type the API key again.'],
   ['请求超时，对方没有应答', 'No answer came in time'],
   ['地址无效，请检查它是否以 http:// 或 https:// 开头', 'This is no address. Does it begin with http:// or https://?'],
+  [
+    '找不到该地址的服务器，请检查网络连接和接口地址',
+    'There is no server at this address. Look at your network connection and at the API address.',
+  ],
+  [
+    '该地址没有程序应答，请确认模型服务已启动、端口无误',
+    'Nothing answers at this address. Has the model been started, and is the port right?',
+  ],
   ['HTTP 401 通常表示 API 密钥无效或未填写正确', 'HTTP 401 usually means that the API key is wrong'],
   [
     '该地址可能不是 API 接口地址而是网页地址。常见正确接口地址：智谱 GLM → ',
