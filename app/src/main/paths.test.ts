@@ -38,6 +38,7 @@ test.each([
   ['the folder itself', posix, '/data/out', '/data/out/', true],
   ['a path that climbs back out', posix, '/data/out', '/data/out/../vault.key', false],
   ['anything below the root', posix, '/', '/etc/passwd', true],
+  ['anything while no folder is named', posix, '', '/etc/passwd', false],
 ] as const)('isBelow: %s', (_what, path, folder, file, below) => {
   expect(isBelow(folder, file, path)).toBe(below)
 })

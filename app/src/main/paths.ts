@@ -35,6 +35,7 @@ export const samePath = (a: string, b: string, path: PlatformPath = nodePath): b
 
 /** Whether a path is the folder itself or lies below it, by their texts alone: links are the caller's business. */
 export function isBelow(folder: string, file: string, path: PlatformPath = nodePath): boolean {
+  if (!folder || !file) return false
   const root = pathKey(folder, path)
   const target = pathKey(file, path)
   return target === root || target.startsWith(root.endsWith(path.sep) ? root : root + path.sep)

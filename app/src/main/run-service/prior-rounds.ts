@@ -1,7 +1,7 @@
 /** What a continued task tells its next round about the earlier ones. */
 import { existsSync } from 'node:fs'
-import { extname, sep } from 'node:path'
-import { pathKey } from '../paths'
+import { extname } from 'node:path'
+import { isBelow, pathKey } from '../paths'
 import { estimateTokens } from '../util'
 import { truncateToBudget } from './model-loop/budget'
 import type { LiveStep, LiveTask } from './records'
@@ -71,13 +71,12 @@ function describeStep({ agentName, status, error, output }: LiveStep): string {
 /** The result files of earlier rounds that still exist, those that more rounds have worked on first. */
 export function priorArtifactText({ projectDir, artifactsByRound }: LiveTask): string {
   if (!projectDir || !artifactsByRound) return ''
-  const folder = pathKey(projectDir)
   const files = new Map<string, { path: string; rounds: number[] }>()
   for (const [round, artifacts] of Object.entries(artifactsByRound)) {
     for (const { path } of artifacts) {
       if (!path || !RESULT_ENDINGS.includes(extname(path).toLowerCase())) continue
+      if (!isBelow(projectDir, path) || !existsSync(path)) continue
       const key = pathKey(path)
-      if (!key.startsWith(folder.endsWith(sep) ? folder : folder + sep) || !existsSync(path)) continue
       const file = files.get(key) ?? { path, rounds: [] }
       if (!file.rounds.includes(Number(round))) file.rounds.push(Number(round))
       files.set(key, file)

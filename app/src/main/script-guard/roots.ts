@@ -1,6 +1,7 @@
-/** The folders in which a script may delete and move files. */
+/** The folders in which a script may delete and move files. Links are for the watchdog, which sees the real paths. */
 import { tmpdir } from 'node:os'
 import nodePath, { type PlatformPath } from 'node:path'
+import { isBelow } from '../paths'
 import { normalizePathKey } from './fingerprint'
 
 export interface ScriptPlace {
@@ -9,13 +10,6 @@ export interface ScriptPlace {
   workDir: string
   /** Folders that hold skills. */
   skillsRoots: readonly string[]
-}
-
-/** By their spelling alone: links are for the watchdog, which sees the real paths. */
-export function isInside(target: string, root: string, path: PlatformPath = nodePath): boolean {
-  const [targetKey, rootKey] = [target, root].map(file => normalizePathKey(file, path))
-  if (!targetKey || !rootKey) return false
-  return targetKey === rootKey || targetKey.startsWith(rootKey.endsWith(path.sep) ? rootKey : rootKey + path.sep)
 }
 
 export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
@@ -32,7 +26,7 @@ export function findSkillDir(
   path: PlatformPath = nodePath,
 ): string {
   if (!scriptPath) return ''
-  const root = skillsRoots.find(folder => isInside(scriptPath, folder, path))
+  const root = skillsRoots.find(folder => isBelow(folder, scriptPath, path))
   if (root !== undefined) {
     const below = normalizePathKey(scriptPath, path).slice(normalizePathKey(root, path).length)
     return path.join(root, below.split(path.sep).find(Boolean) ?? '')
