@@ -18,7 +18,7 @@ import type { Round } from './round'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { estimatedTokens } from './totals'
 import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
-import { CUT_NOTE, composeUserPart } from './user-part'
+import { composeUserPart, omissionsIn } from './user-part'
 import { isRealDocx } from './word-files'
 
 export interface ModelStep {
@@ -89,10 +89,7 @@ async function composeTexts(
     },
     Math.floor(0.45 * budget),
   )
-  // Whoever reads the answer must know that the model hasn't seen everything.
-  if (fullUser.endsWith(CUT_NOTE)) {
-    context.pushStepEvent(step, task, stepEvent('ev/meta', { text: CUT_NOTE.trim() }))
-  }
+  for (const text of omissionsIn(fullUser)) context.pushStepEvent(step, task, stepEvent('ev/meta', { text }))
   const built = await buildInstruction(context, {
     agent,
     modelConfig: connection,

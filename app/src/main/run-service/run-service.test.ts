@@ -190,12 +190,15 @@ test('a second round knows the requests, results and files of the first', async 
   expect(after.artifactsByRound).toMatchObject({ 1: [{ path: file, mode: 'created' }] })
 })
 
-test('a request far larger than the window still fits it, and the user is told of the cut', async () => {
+test('a request far larger than the window still fits it, and the user is told what the model has not seen', async () => {
   await using server = await startModelServer(['好', '好'])
   const { finish } = taskRunner({ ...server, model: { contextWindow: 8000 } })
   const message = '请按以下资料编写方案。'.repeat(20_000)
-  const { id, steps } = await finish({ message })
-  expect(steps[0]!.events.map(({ data }) => data.text)).toContainEqual(expect.stringContaining('输入内容过长已'))
+  const attachments = [{ name: '没了.md', path: join(scratchDir(), '没了.md') }]
+  const { id, steps } = await finish({ message, attachments })
+  const told = steps[0]!.events.map(({ data }) => data.text).join('\n')
+  expect(told).toMatch(/附件读取失败：.*没了\.md/)
+  expect(told).toContain('输入内容过长已按上下文窗口截断')
   await finish({ message, continueTaskId: id })
   for (const { body } of server.requests) {
     const tokens = body.messages.reduce((sum, { content }) => sum + estimateTokens(content), 0)

@@ -4,8 +4,7 @@ import { estimateTokens } from '../util'
 import { readAttachment } from './instruction/attachments'
 import { truncateToBudget } from './model-loop/budget'
 
-export const CUT_NOTE =
-  '\n（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
+const CUT_NOTE = '\n（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
 
 const READABLE_NOTE =
   '（该文件的可读文本已由软件提取，见下文，请直接据此分析，不要只为读取内容而运行脚本。' +
@@ -51,6 +50,12 @@ export function composeUserPart({ request, previousOutput, attachments }: UserPa
   const isCut = wanted.reduce((sum, size) => sum + size, 0) > budget
   return parts.filter(text => text !== '').join('\n\n') + (isCut ? CUT_NOTE : '')
 }
+
+/** What the model doesn't get to see. The user must know, because its answer may not say so. */
+export const omissionsIn = (userPart: string): string[] => [
+  ...(userPart.match(/^（附件读取失败：.*）$/gm) ?? []),
+  ...(userPart.endsWith(CUT_NOTE) ? [CUT_NOTE.trim()] : []),
+]
 
 /** What a small text leaves over goes to the larger ones. */
 export function fairShares(sizes: readonly number[], budget: number): number[] {

@@ -132,6 +132,8 @@ export const taskPanel: Phrases = [
     '（流式输出过长：后续文本分片已由软件自动合并显示，不再逐条记录，避免界面卡顿与文件膨胀）',
     'The answer is very long: from here on its pieces are joined',
   ],
+  ['（附件读取失败：', 'An attachment cannot be read ('],
+  ['，已附带文件路径，请让模型/Agent 直接处理该文件：', '): '],
   [
     '（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）',
     'The request and its attachments are longer than the model can read, so only their beginnings were sent',
