@@ -100,6 +100,7 @@ export class Session {
           boundTools: [SKILL_READER],
           skillTools: [],
           skillIds: [],
+          tvKbIds: [],
           files: true,
         },
         workDir: this._cwd,

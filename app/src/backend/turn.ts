@@ -12,6 +12,7 @@ export interface Turn {
 
 export function newTurn(sessionId: string, message: string, cwd: string): Turn {
   const startedAt = Date.now()
+  const request = requestIn(message)
   const step: LiveStep = {
     index: 0,
     round: 1,
@@ -41,12 +42,12 @@ export function newTurn(sessionId: string, message: string, cwd: string): Turn {
     status: 'running',
     mode: 'single',
     workflowName: null,
-    message,
+    message: request,
     attachments: [],
     kbEnabled: false,
     mainFile: null,
     round: 1,
-    roundMsgs: [message],
+    roundMsgs: [request],
     terminated: false,
     createdAt: startedAt,
     endedAt: null,
@@ -56,7 +57,6 @@ export function newTurn(sessionId: string, message: string, cwd: string): Turn {
     steps: [step],
     finalText: '',
     artifactsByRound: null,
-    _gateText: requestIn(message),
   }
   return { task, step }
 }

@@ -17,6 +17,7 @@ export const NO_TOOLS: StepTools = {
   boundTools: [],
   skillTools: [],
   skillIds: [],
+  tvKbIds: [],
   files: false,
 }
 
@@ -48,7 +49,7 @@ export function standaloneStep({ baseURL, deps, inputs = {}, modelConfig = {} }:
   const context = runContext(deps)
   const tokens = { input: 0, output: 0, total: 0, estimated: true }
   const step = { index: 0, events: [], status: 'running', tokens } as unknown as LiveStep
-  const task = { id: uuid(), status: 'running', message: '写方案', steps: [step] } as unknown as LiveTask
+  const task = { id: uuid(), status: 'running', roundMsgs: ['写方案'], steps: [step] } as unknown as LiveTask
   const run: StandaloneStep = {
     task,
     step,

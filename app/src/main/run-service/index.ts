@@ -13,7 +13,7 @@ import type { RunDependencies } from './dependencies'
 import { emitTaskEvent } from './events'
 import { tryEnsureDir } from './output-folders'
 import { needsBackend, resolvePlans } from './plans'
-import type { LiveStep, LiveTask } from './records'
+import { isUnfinished, type LiveStep, type LiveTask } from './records'
 import { continueTask, createTask, refuseContinuation } from './starting'
 import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
@@ -97,21 +97,21 @@ export class RunService {
   deleteTask(id: string): Answer {
     const task = this._store.find(id)
     if (!task) return { ok: false, message: '任务不存在' }
-    if (isBusy(task)) return { ok: false, message: '任务运行中，无法删除（请先停止）' }
+    if (isUnfinished(task)) return { ok: false, message: '任务运行中，无法删除（请先停止）' }
     this._store.remove([task])
     return { ok: true }
   }
 
   async resetTasks(): Promise<Answer> {
     const store = this._store
-    await Promise.all(store.tasks.filter(isBusy).map(({ id }) => this.stopTask(id)))
+    await Promise.all(store.tasks.filter(isUnfinished).map(({ id }) => this.stopTask(id)))
     store.remove([...store.tasks])
     return { ok: true }
   }
 
   setTerminate(id: string, terminated: boolean): { id: string; terminated: boolean } {
     const task = this._find(id)
-    if (isBusy(task)) throw new Error('任务正在执行中，结束后才能设置「终止」')
+    if (isUnfinished(task)) throw new Error('任务正在执行中，结束后才能设置「终止」')
     task.terminated = Boolean(terminated)
     this._store.save(task)
     return { id, terminated: task.terminated }
@@ -236,5 +236,3 @@ export class RunService {
     return store
   }
 }
-
-const isBusy = ({ status }: LiveTask): boolean => status === 'running' || status === 'stopping'

@@ -13,10 +13,9 @@ import { runStandaloneStep, type StepTexts } from './model-loop'
 import { getContextWindow, maxToolRounds, truncateToBudget } from './model-loop/budget'
 import { fileOutputRuleText } from './output-folders'
 import type { StepPlan } from './plans'
-import type { LiveStep } from './records'
+import { type LiveStep, requestsOf } from './records'
 import type { Round } from './round'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
-import { estimatedTokens } from './totals'
 import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
 import { composeUserPart, omissionsIn } from './user-part'
 import { isRealDocx } from './word-files'
@@ -38,9 +37,9 @@ interface Runner {
 
 /** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
 export async function runModelStep({ context, backendSteps }: Runner, work: ModelStep): Promise<void> {
-  const { round, step, plan, connection } = work
+  const { round, step, plan, agent, connection } = work
   const { task, outDir } = round
-  const tools = resolveStepTools(context, plan, task._gateText ?? '')
+  const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
   const duty = await prepareImageDuty(round, step)
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
@@ -60,7 +59,6 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
         scriptPolicy: duty.scriptPolicy,
       })
     : await backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
-  if (step.tokens.total === 0) step.tokens = estimatedTokens(instruction + fullUser, output)
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
   if (work.position === 0 && task.mainFile?.mode === 'generate') {
@@ -104,7 +102,6 @@ async function composeTexts(
   })
   step.kbHits = built.kbHits
   step.kbRoot = built.kbRoot
-  task._tvKbIds = agent?.tvKbIds ?? []
   if (built.kbUsed) {
     const { kbHits, kbRoot } = built
     emitTaskEvent(context.deps.emit, {

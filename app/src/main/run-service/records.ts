@@ -22,12 +22,14 @@ export interface LiveStep extends TaskStep {
 
 export interface LiveTask extends TaskRecord {
   steps: LiveStep[]
-  /** The texts of all requests of this task; some skills are offered only when these ask for them. */
-  _gateText?: string
-  /** Triple knowledge bases that the current step's agent may use. */
-  _tvKbIds?: string[]
   /** Only the entry of the task list is in memory, not the steps. */
   _slim?: boolean
   stepsCount?: number
   summary?: string
 }
+
+export const isUnfinished = ({ status }: Pick<LiveTask, 'status'>): boolean =>
+  status === 'running' || status === 'stopping'
+
+/** All that the user has asked of a task. Some skills are offered, and run, only when this asks for them. */
+export const requestsOf = ({ roundMsgs }: Pick<LiveTask, 'roundMsgs'>): string => roundMsgs.join('\n')

@@ -5,7 +5,7 @@ import { uuid } from '../util'
 import type { RunDependencies } from './dependencies'
 import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-file'
 import { newTaskFolder, projectRootDir } from './output-folders'
-import type { LiveTask } from './records'
+import { isUnfinished, type LiveTask } from './records'
 import { noTokens } from './totals'
 
 type StartDependencies = Pick<RunDependencies, 'projects' | 'workflows'>
@@ -43,9 +43,7 @@ export function createTask(deps: StartDependencies, params: StartTaskParams, sco
 
 export function refuseContinuation(task: LiveTask | undefined): asserts task is LiveTask {
   if (!task) throw new Error('要续接的任务不存在（可能已被删除）')
-  if (task.status === 'running' || task.status === 'stopping') {
-    throw new Error('该任务仍在执行中，请先等待其结束（或停止）后再续接修改')
-  }
+  if (isUnfinished(task)) throw new Error('该任务仍在执行中，请先等待其结束（或停止）后再续接修改')
 }
 
 /** Opens the next round. The task's steps must be in memory; a refusal leaves it as it was. */

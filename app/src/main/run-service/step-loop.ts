@@ -56,7 +56,6 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
 
 async function prepareRound(context: RunContext, request: RoundRequest): Promise<Round> {
   const { task, params, plans } = request
-  task._gateText = [task.message, ...task.roundMsgs, params.message].join('\n')
   await probeServices(context, task.id, plans)
   const attachments = await attachmentTexts(params.attachments ?? [], () => isOver(request))
   const outDir = taskWorkDir(context.deps, task)

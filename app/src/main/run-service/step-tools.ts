@@ -19,22 +19,24 @@ export interface StepTools {
   skillTools: ToolRecord[]
   /** The step's skills, without those that need a request of their own and didn't get it. */
   skillIds: string[]
+  /** Triple knowledge bases that its agent may use. */
+  tvKbIds: string[]
   /** Whether the step can save files and run scripts. */
   files: boolean
 }
 
-type Bindings = Pick<TaskStep, 'pluginIds' | 'pluginId' | 'toolIds' | 'skillIds'>
+type Bindings = Pick<TaskStep, 'pluginIds' | 'pluginId' | 'toolIds' | 'skillIds'> & Pick<StepTools, 'tvKbIds'>
 type Services = Pick<RunContext, 'deps' | 'log'>
 
 export const hasTools = ({ files, mcpPlugins }: StepTools): boolean => files || mcpPlugins.length > 0
 
 /** Takes the requests of the whole task, because they decide which skills may be offered. */
-export function resolveStepTools(context: Services, step: Bindings, gateText: string): StepTools {
+export function resolveStepTools(context: Services, step: Bindings, requests: string): StepTools {
   const { tools, skills } = context.deps
   const refs = resolveBoundRefs(context, step.pluginIds.length > 0 ? step.pluginIds : [step.pluginId])
   const http = refs.find(ref => ref.kind === 'http') ?? null
   const apps = refs.filter(ref => ref.kind === 'app')
-  const skillIds = filterSkillIds(step.skillIds, { text: gateText, skills }).ids
+  const skillIds = filterSkillIds(step.skillIds, { text: requests, skills }).ids
   const boundTools = tools?.resolveBound(step.toolIds) ?? []
   const bound = new Set(boundTools.map(({ id }) => id))
   const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
@@ -45,6 +47,7 @@ export function resolveStepTools(context: Services, step: Bindings, gateText: st
     boundTools,
     skillTools,
     skillIds,
+    tvKbIds: step.tvKbIds,
     files: Boolean(step.skillIds.length || http || apps.length || boundTools.length || skillTools.length),
   }
 }

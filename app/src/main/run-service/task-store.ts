@@ -7,7 +7,7 @@ import type { Settings } from '../../shared/settings'
 import { type Common, GUEST_SCOPE, type Log } from '../common'
 import { errorText } from '../util'
 import { SAVE_DEBOUNCE_MS } from './limits'
-import type { LiveTask } from './records'
+import { isUnfinished, type LiveTask } from './records'
 import { recoverInterrupted } from './recovery'
 import { beyondLimit, outsideRetention, trimFinishedSteps } from './retention'
 import { shortened } from './task-views'
@@ -271,8 +271,6 @@ export class TaskStore {
   }
 }
 
-const isUnfinished = ({ status }: LiveTask): boolean => status === 'running' || status === 'stopping'
-
 function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): Detail {
   return { steps: steps.map(({ abortController, ...step }) => step), finalText, roundMsgs, artifactsByRound }
 }
@@ -282,7 +280,7 @@ function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): 
  * once the details are stored, where it is the first of all requests.
  */
 function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
-  const { finalText, roundMsgs, artifactsByRound, _gateText, _tvKbIds, ...entry } = task
+  const { finalText, roundMsgs, artifactsByRound, ...entry } = task
   if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
   if (task._slim) return entry
   return { ...entry, steps: [], stepsCount: task.steps.length, summary: shortened(finalText), _slim: true }

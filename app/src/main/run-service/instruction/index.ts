@@ -58,7 +58,7 @@ export interface StepInstruction {
 export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
   const { deps, httpProbeCache } = context
   const { modelConfig, tools, kbEnabled, outDir } = request
-  const { http, apps, mcpPlugins, skillIds } = tools
+  const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
   const lang = getLang()
   const bases = request.kbIds.length > 0 ? (deps.kb?.rootsFor(request.kbIds) ?? []) : []
@@ -74,7 +74,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   stable.push(roleLine(agent, lang), identityBlock(lang))
   if (direct) stable.push(directToolsBlock(tools, outDir, deps.tools))
-  const libraries = agent?.tvKbIds?.length ? deps.tavrin?.boundKbs(agent.tvKbIds) : undefined
+  const libraries = tvKbIds.length > 0 ? deps.tavrin?.boundKbs(tvKbIds) : undefined
   if (deps.tavrin && libraries) stable.push(tripleKnowledgeBlock(libraries, deps.tavrin))
 
   varying.push(

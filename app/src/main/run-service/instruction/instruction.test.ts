@@ -195,8 +195,7 @@ test('triple knowledge bases come with commands that use their ids', async () =>
       throw new Error('no skill')
     },
   }
-  const agent = { ...AGENT, tvKbIds: ['7', '8'] } as AgentRecord
-  const { instruction } = await build({ agent }, { tavrin })
+  const { instruction } = await build({ tools: { ...FILES, tvKbIds: ['7', '8'] } }, { tavrin })
   expect(instruction).toContain('  2) 「库8」（id：8）：实体 3 个 / 关系 5 条\n')
   expect(instruction).toContain(`run_script 执行脚本 ${join('<技能目录>', 'tavrin-cli.js')}，`)
   expect(instruction).toContain('- 检索实体：args = ["search","--kb","7","--q","<关键词>"]\n')

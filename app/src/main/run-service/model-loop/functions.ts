@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { errorText } from '../../util'
 import type { RunContext } from '../context'
 import type { FunctionDefinition } from '../dependencies'
+import { requestsOf } from '../records'
 import { execRunScript, execSaveFile, type ToolArguments } from '../tools'
 import { imageInsertFunctions } from './image-insert'
 import type { StandaloneStep } from './index'
@@ -77,7 +78,7 @@ function saveFile(context: RunContext, { workDir }: StandaloneStep): StepFunctio
   }
 }
 
-function runScript(context: RunContext, { task, workDir }: StandaloneStep): StepFunction {
+function runScript(context: RunContext, { task, workDir, tools }: StandaloneStep): StepFunction {
   return {
     definition: define(
       'run_script',
@@ -107,8 +108,8 @@ function runScript(context: RunContext, { task, workDir }: StandaloneStep): Step
         args,
         workDir,
         taskId: task.id,
-        boundTvKbIds: task._tvKbIds ?? [],
-        taskText: task._gateText || task.message,
+        boundTvKbIds: tools.tvKbIds,
+        taskText: requestsOf(task),
       })),
     }),
   }

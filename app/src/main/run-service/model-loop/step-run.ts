@@ -5,11 +5,12 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../../shared/tasks'
 import { fitsHeader, networkHint } from '../../models-service/hints'
-import { errorText, estimateTokens } from '../../util'
+import { errorText } from '../../util'
 import { CancelledError, isCancelledStepError, isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
 import { deltaEvent, stepEvent } from '../events'
 import { AUTO_RESUME_MAX, AUTO_RESUME_TOTAL_MS, AUTO_RESUME_WAIT_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from '../limits'
+import { estimatedTokens } from '../totals'
 import { type ChatAnswer, NotAnAnswerError, readChatAnswer, type Usage } from './chat-stream'
 import { cutAnswerMessage, notAnAnswerMessage } from './error-hints'
 import type { StandaloneStep } from './index'
@@ -193,9 +194,4 @@ const describeNetworkFailure = (error: Error): Error =>
 
 function reportedTokens({ prompt_tokens: input = 0, completion_tokens: output = 0, total_tokens }: Usage): TokenUsage {
   return { input, output, total: total_tokens || input + output, estimated: false }
-}
-
-function estimatedTokens(prompt: string, answer: string): TokenUsage {
-  const [input, output] = [estimateTokens(prompt), estimateTokens(answer)]
-  return { input, output, total: input + output, estimated: true }
 }
