@@ -3,6 +3,7 @@
  */
 import type { ModelConfig } from '../shared/models'
 import type { BackendClient, BackendFrame } from './dsh-client'
+import { requestChat } from './models-service/chat-request'
 import { zhipuErrorHint } from './models-service/hints'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 import { errorText } from './util'
@@ -70,26 +71,21 @@ export async function askOnce(question: Question): Promise<Reply> {
 async function askDirectly(call: Call): Promise<Reply> {
   const { modelConfig, system = '', user = '', temperature, maxTokens, timeoutMs, signal } = call
   if (signal?.aborted) throw stopped()
-  const address = modelConfig.baseURL.replace(/\/+$/, '')
   const timeout = AbortSignal.timeout(timeoutMs)
+  const request = JSON.stringify({
+    model: modelConfig.model,
+    messages: [
+      { role: 'system', content: system },
+      { role: 'user', content: user },
+    ],
+    stream: false,
+    temperature: typeof temperature === 'number' ? temperature : 0,
+    max_tokens: Number(maxTokens) || DEFAULT_MAX_TOKENS,
+  })
   let answer: Response
   let body: string
   try {
-    answer = await fetch(`${address}/chat/completions`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${modelConfig.apiKey}` },
-      body: JSON.stringify({
-        model: modelConfig.model,
-        messages: [
-          { role: 'system', content: system },
-          { role: 'user', content: user },
-        ],
-        stream: false,
-        temperature: typeof temperature === 'number' ? temperature : 0,
-        max_tokens: Number(maxTokens) || DEFAULT_MAX_TOKENS,
-      }),
-      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-    })
+    answer = await requestChat(modelConfig, request, signal ? AbortSignal.any([signal, timeout]) : timeout)
     body = await answer.text()
   } catch (error) {
     if (signal?.aborted) throw stopped()
@@ -97,7 +93,7 @@ async function askDirectly(call: Call): Promise<Reply> {
     throw new AskError(`模型调用失败：${errorText(error)}`)
   }
   if (!answer.ok) {
-    const hint = zhipuErrorHint(address, body) || STATUS_HINTS[answer.status]
+    const hint = zhipuErrorHint(modelConfig.baseURL, body) || STATUS_HINTS[answer.status]
     throw new AskError(`接口返回 HTTP ${answer.status}：${body.slice(0, 300)}${hint ? `\n（提示：${hint}）` : ''}`)
   }
   return replyIn(body)

@@ -5,8 +5,9 @@ import type { ModelTestResult } from '../../shared/models'
 import { ZHIPU_API_PAAS } from '../../shared/providers'
 import { type BackendClient, withSession } from '../dsh-client'
 import { errorText } from '../util'
+import { requestChat } from './chat-request'
 import { PI_AI_NAMESPACE } from './credentials'
-import { ADDRESS_HINT, fitsHeader, mistakenAddress, networkHint, zhipuErrorHint } from './hints'
+import { fitsHeader, mistakenAddress, networkHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
 const TIMEOUT_MS = 30_000
 
@@ -28,19 +29,14 @@ export async function testDirectly(
   if (!apiKey) return failed('请填写 API 密钥')
   if (!fitsHeader(apiKey)) return failed('API 密钥含有中文或不可见字符，请重新填写')
   if (!baseURL) return failed(`请填写接口地址（baseURL），如 ${ZHIPU_API_PAAS}`)
-  const address = baseURL.replace(/\/+$/, '')
-  const mistake = mistakenAddress(address)
+  const mistake = mistakenAddress(baseURL)
   if (mistake) return failed(mistake)
   try {
-    const answer = await fetch(`${address}/chat/completions`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
-      body: JSON.stringify({ model, messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 }),
-      signal: AbortSignal.timeout(timeoutMs),
-    })
+    const request = JSON.stringify({ model, messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 })
+    const answer = await requestChat({ baseURL, apiKey }, request, AbortSignal.timeout(timeoutMs))
     const text = await answer.text()
     if (answer.ok && hasChoices(text)) return { ok: true, models: [model] }
-    const hint = hintFor(address, answer, text)
+    const hint = hintFor(baseURL, answer, text)
     return failed(`HTTP ${answer.status}：${text.slice(0, 200)}${hint && `\n（提示：${hint}）`}`)
   } catch (error) {
     return failed(errorText(error) + networkHint(error))
@@ -59,7 +55,7 @@ function hasChoices(text: string): boolean {
 function hintFor(address: string, { ok, status }: Response, text: string): string {
   const hint = zhipuErrorHint(address, text)
   if (hint) return hint
-  if (ok || [403, 404, 405].includes(status)) return ADDRESS_HINT
+  if (ok || [403, 404, 405].includes(status)) return `该地址可能不是 API 接口地址而是网页地址。${USUAL_ADDRESSES}`
   return status === 401 ? 'HTTP 401 通常表示 API 密钥无效或未填写正确' : ''
 }
 

@@ -62,14 +62,14 @@ const NETWORK_HINTS: Record<string, string> = {
   ECONNREFUSED: '该地址没有程序应答，请确认模型服务已启动、端口无误',
 }
 
-export const ADDRESS_HINT = `该地址可能不是 API 接口地址而是网页地址。常见正确接口地址：智谱 GLM → ${ZHIPU_API_PAAS}（普通按量）/ ${ZHIPU_API_CODING}（编码套餐）；DeepSeek → ${deepseek}；OpenAI → ${openai}；通义千问 → ${qwen}；Kimi → ${kimi}`
+export const USUAL_ADDRESSES = `常见正确接口地址：智谱 GLM → ${ZHIPU_API_PAAS}（普通按量）/ ${ZHIPU_API_CODING}（编码套餐）；DeepSeek → ${deepseek}；OpenAI → ${openai}；通义千问 → ${qwen}；Kimi → ${kimi}`
 
 /** What is wrong with the address of a known provider, or nothing. */
 export function mistakenAddress(address: string): string {
   const host = hostOf(address)
   const mistake = MISTAKEN_ADDRESSES.find(({ domains }) => liesOn(host, domains))
-  if (!mistake || mistake.mustContain.some(part => address.toLowerCase().includes(part))) return ''
-  return mistake.message
+  const path = address.toLowerCase().replace(/\/+$/, '')
+  return mistake && !mistake.mustContain.some(part => path.includes(part)) ? mistake.message : ''
 }
 
 /** What to do when a provider can't be reached, in a line of its own; empty for rarer reasons. */

@@ -23,9 +23,6 @@ import {
 } from './harness'
 import { hostOf } from './hints'
 
-export { ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../shared/providers'
-export { zhipuErrorHint } from './hints'
-
 const RECORD = 'models'
 
 interface ModelsRecord extends ModelList {
@@ -175,8 +172,10 @@ export class ModelsService {
   /** What the backend could call, for whoever wants to choose from that. */
   async availableModels() {
     try {
-      const { groups = [], failures = [] } = await this._deps.dsh.rpc('llm.models')
-      const models = (groups as Awaited<ReturnType<typeof offeredModels>>).flatMap(group =>
+      const { groups = [], failures = [] } = await this._deps.dsh.rpc<{ groups?: ModelGroup[]; failures?: unknown[] }>(
+        'llm.models',
+      )
+      const models = groups.flatMap(group =>
         (group.models ?? []).map(({ id, name }) => ({
           provider: group.id,
           model: id,

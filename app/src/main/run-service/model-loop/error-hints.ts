@@ -1,14 +1,9 @@
 /**
  * What a refused model request most probably means, said so that the user can mend it.
  */
-import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/providers'
-import { zhipuErrorHint } from '../../models-service/hints'
+import { USUAL_ADDRESSES, zhipuErrorHint } from '../../models-service/hints'
 
-const { deepseek, openai, qwen, kimi } = PROVIDER_ADDRESSES
-
-const ADDRESS_HINT =
-  `接口地址可能填错（填成了网页地址）。常见正确接口地址：智谱 GLM → ${ZHIPU_API_PAAS}（普通按量）/ ${ZHIPU_API_CODING}（编码套餐）` +
-  `；DeepSeek → ${deepseek}；OpenAI → ${openai}；通义千问 → ${qwen}；Kimi → ${kimi}`
+const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
 
 const KEY_HINT =
   'HTTP 401 通常表示该请求携带的密钥未被识别，请在大模型设置中检查密钥是否完整、无空格；若用的是智谱 GLM，普通按量地址与编码套餐地址的密钥不可混用'

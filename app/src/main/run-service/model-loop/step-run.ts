@@ -4,6 +4,7 @@
  */
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../../shared/tasks'
+import { requestChat } from '../../models-service/chat-request'
 import { fitsHeader, networkHint } from '../../models-service/hints'
 import { errorText } from '../../util'
 import { CancelledError, isCancelledStepError, isStopRequested } from '../cancellation'
@@ -30,20 +31,17 @@ export class StepRun {
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
   private readonly _startedAt = Date.now()
-  private readonly _url: string
 
   constructor(
     readonly context: RunContext,
     readonly inputs: StandaloneStep,
   ) {
     const { modelConfig, step } = inputs
-    const address = (modelConfig.baseURL ?? '').replace(/\/+$/, '')
-    if (!address) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
+    if (!modelConfig.baseURL) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
     if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
     if (!fitsHeader(modelConfig.apiKey)) {
       throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
     }
-    this._url = `${address}/chat/completions`
     this.messages = conversationOf(inputs)
     step.abortController = new AbortController()
     this.push('turn/start', { turn: 1 })
@@ -75,15 +73,12 @@ export class StepRun {
   /** Sends one request. Its time limit covers the reading of the answer. */
   async post(parameters: object): Promise<Response> {
     this.failIfStopped()
-    const { model, apiKey } = this.inputs.modelConfig
-    return fetch(this._url, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
-      body: JSON.stringify({ model, messages: this.messages, ...parameters }, (key, value) =>
-        key === 'reasoning_content' && !this.returnsReasoning ? undefined : wellFormed(value),
-      ),
-      signal: this._beginAttempt(),
-    })
+    const { modelConfig } = this.inputs
+    const request = { model: modelConfig.model, messages: this.messages, ...parameters }
+    const body = JSON.stringify(request, (key, value) =>
+      key === 'reasoning_content' && !this.returnsReasoning ? undefined : wellFormed(value),
+    )
+    return requestChat(modelConfig, body, this._beginAttempt())
   }
 
   /** Reads an answer and shows it as it comes. */
