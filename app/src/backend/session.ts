@@ -11,7 +11,9 @@ import type { ChatMessage } from '../main/run-service/model-loop/messages'
 import type { BackendEvent } from '../main/session-history'
 import { errorText, estimateTokens, truncate } from '../main/util'
 import type { ModelConfig } from '../shared/models'
+import { DEFAULT_CONTEXT_WINDOW } from '../shared/providers'
 import type { StepEvent } from '../shared/tasks'
+import { readToolResult } from '../shared/tool-results'
 import { SKILL_READER } from './surroundings'
 import { newTurn, type Turn } from './turn'
 
@@ -20,7 +22,6 @@ const LONGEST_TOOL_OUTPUT = 4000
 
 /** Earlier turns take at most this part of the model's window. */
 const EARLIER_SHARE = 0.25
-const DEFAULT_WINDOW = 128_000
 
 export type SendEvent = (sessionId: string, event: BackendEvent) => void
 
@@ -120,7 +121,7 @@ export class Session {
 
   /** The latest earlier turns that leave room for this one; each is a request with its answer. */
   private _withinBudget({ contextWindow }: ModelConfig): ChatMessage[] {
-    let room = EARLIER_SHARE * (contextWindow || DEFAULT_WINDOW)
+    let room = EARLIER_SHARE * (contextWindow || DEFAULT_CONTEXT_WINDOW)
     let start = this._earlier.length
     while (start > 0) {
       room -= this._earlier.slice(start - 2, start).reduce((sum, { content }) => sum + estimateTokens(content), 0)
@@ -151,10 +152,7 @@ export class Session {
   }
 }
 
-/** The executors answer in shapes of their own. */
-function toolResult(name: string, result: Record<string, unknown>) {
-  const { success, exitCode, message, error, stdout, stderr } = result
-  const texts = [message, error, stdout, stderr].filter(text => typeof text === 'string' && text !== '')
-  const output = texts.length > 0 ? texts.join('\n') : JSON.stringify(result)
-  return { name, ok: success !== false && !(Number(exitCode) > 0), output: truncate(output, LONGEST_TOOL_OUTPUT) }
+function toolResult(name: string, result: object) {
+  const { failed, output } = readToolResult(result)
+  return { name, ok: !failed, output: truncate(output || JSON.stringify(result), LONGEST_TOOL_OUTPUT) }
 }

@@ -18,4 +18,6 @@ export const PROVIDER_ADDRESSES = {
 /** What the page receives in place of a stored key, and sends back when the key was left alone. */
 export const MASKED_KEY = '******'
 
+/** In tokens, for models of which nobody has said more. */
+export const DEFAULT_CONTEXT_WINDOW = 128_000
 export const MAX_CONTEXT_WINDOW = 4_000_000

@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto'
 import type { ModelConfig } from '../../shared/models'
+import { DEFAULT_CONTEXT_WINDOW } from '../../shared/providers'
 
 export const DEEPSEEK_PROVIDER = 'deepseek-official'
 export const PI_AI_NAMESPACE = 'llm-pi-ai'
@@ -11,8 +12,6 @@ const DEEPSEEK_NAMESPACE = 'llm-deepseek'
 
 /** Once shared by all other providers. It still serves those for which no key was applied since. */
 export const SHARED_CREDENTIAL = 'QUORVANE_MODEL_KEY'
-
-const DEFAULT_CONTEXT_WINDOW = 128_000
 
 export function credentialOf(provider: string): string {
   if (provider === DEEPSEEK_PROVIDER) return 'DEEPSEEK_API_KEY'

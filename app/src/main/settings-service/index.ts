@@ -4,6 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { MASKED_KEY } from '../../shared/providers'
 import type { LocalCommandView, ScriptWhitelistEntry, ScriptWhitelistView, Settings } from '../../shared/settings'
 import type { Common } from '../common'
 import { resourcesDir } from '../folders'
@@ -14,7 +15,6 @@ import { type RuleInput, saveRule, saveRules, viewRule } from './local-commands'
 import { addEntry, reconfirmEntry, removeEntry, toggleEntry, viewEntry, type WhitelistChange } from './script-whitelist'
 
 const SECRETS = ['vectorApiKey', 'remoteToken'] as const
-const MASK = '******'
 
 export interface SettingsDependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
   getUserDataDir?: () => string
@@ -32,7 +32,7 @@ export class SettingsService {
   /** The page's copy. */
   get(): Settings {
     const copy = this.getRaw()
-    for (const name of SECRETS) copy[name] = copy[name] ? MASK : ''
+    for (const name of SECRETS) copy[name] = copy[name] ? MASKED_KEY : ''
     return copy
   }
 
@@ -121,7 +121,7 @@ export class SettingsService {
 
 /** The page never has a secret, so it sends the mask back with everything else. */
 const isKeptSecret = (name: keyof Settings, sent: unknown): boolean =>
-  SECRETS.includes(name as (typeof SECRETS)[number]) && sent === MASK
+  SECRETS.includes(name as (typeof SECRETS)[number]) && sent === MASKED_KEY
 
 /** The stored record in shape. Settings that we don't know come along untouched. */
 function shaped(stored: Partial<Settings>): Settings {

@@ -3,14 +3,13 @@
  * only when they refuse a request; what was learned that way holds for all later tasks.
  */
 import type { ModelConfig } from '../../../shared/models'
+import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../../shared/providers'
 import type { Settings } from '../../../shared/settings'
 import { clamp, estimateTokens } from '../../util'
 import type { BackendClient } from '../dependencies'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from '../limits'
 
-const DEFAULT_WINDOW = 128_000
 const MIN_WINDOW = 1_000
-const MAX_WINDOW = 4_000_000
 
 type Connection = Pick<ModelConfig, 'provider' | 'model' | 'contextWindow' | 'standalone'>
 
@@ -27,12 +26,12 @@ export async function getContextWindow(
   { ctxCache, deps }: Windows & { deps: { dsh: Pick<BackendClient, 'rpc'> } },
   modelConfig: Connection | null | undefined,
 ): Promise<number> {
-  if (!modelConfig) return DEFAULT_WINDOW
+  if (!modelConfig) return DEFAULT_CONTEXT_WINDOW
   const known = ctxCache.get(windowKey(modelConfig)) || modelConfig.contextWindow
   if (known) return known
   const listed = modelConfig.standalone ? 0 : await listedWindow(deps.dsh, modelConfig)
   if (listed) ctxCache.set(windowKey(modelConfig), listed)
-  return listed || DEFAULT_WINDOW
+  return listed || DEFAULT_CONTEXT_WINDOW
 }
 
 async function listedWindow(dsh: Pick<BackendClient, 'rpc'>, { provider, model }: Connection): Promise<number> {
@@ -67,7 +66,7 @@ const NAMED_WINDOWS = [
 export function contextLimitFromError(errorText: string): number {
   if (!CONTEXT_REFUSAL.test(errorText)) return 0
   const named = NAMED_WINDOWS.map(pattern => Number(pattern.exec(errorText)?.[1]))
-  return named.find(window => window >= MIN_WINDOW && window <= MAX_WINDOW) ?? 0
+  return named.find(window => window >= MIN_WINDOW && window <= MAX_CONTEXT_WINDOW) ?? 0
 }
 
 /** The beginning of the text that fits the budget, with a note that something is missing. Short texts stay readable. */

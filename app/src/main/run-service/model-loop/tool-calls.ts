@@ -1,6 +1,7 @@
 /**
  * Carries out what the model calls, one call after the other, and writes the real results into the conversation.
  */
+import { readToolResult } from '../../../shared/tool-results'
 import { errorText } from '../../util'
 import { CancelledError } from '../cancellation'
 import { salvageToolArgs, type ToolArguments } from '../tools'
@@ -108,7 +109,7 @@ export class ToolCalls {
 
   /** A model that keeps making the same failing call won't get further by making it again. */
   private _stopRepetition(name: string, args: ToolArguments, result: CallResult): void {
-    if (!hasFailed(result)) {
+    if (!readToolResult(result).failed) {
       this._failures.clear()
       return
     }
@@ -125,9 +126,6 @@ export class ToolCalls {
     )
   }
 }
-
-const hasFailed = ({ success, exitCode, error }: CallResult): boolean =>
-  success === false || Number(exitCode) > 0 || (Boolean(error) && success !== true)
 
 const unknownFunction = (name: string, offered: readonly StepFunction[]): string => {
   const names = offered.map(({ definition }) => definition.function.name)
