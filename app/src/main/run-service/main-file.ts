@@ -2,10 +2,9 @@
 import { existsSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import type { Attachment, MainDocumentRef, StartTaskParams } from '../../shared/tasks'
+import { isDocx } from './word-files'
 
 type WantedFile = StartTaskParams['mainFile']
-
-export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
 
 /** The document that a request names. Only tasks of several agents have one. */
 export function wantedMainFile(params: StartTaskParams, folder: string, isNewTask: boolean): MainDocumentRef | null {

@@ -8,7 +8,6 @@ import type { RunContext } from './context'
 import { emitTaskEvent, stepEvent } from './events'
 import { buildInstruction } from './instruction'
 import { NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction-blocks'
-import { isDocx } from './main-file'
 import { runStandaloneStep, type StepTexts } from './model-loop'
 import { getContextWindow, maxToolRounds, truncateToBudget } from './model-loop/budget'
 import { fileOutputRuleText } from './output-folders'
@@ -18,7 +17,7 @@ import type { Round } from './round'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
 import { composeUserPart, omissionsIn } from './user-part'
-import { isRealDocx } from './word-files'
+import { isDocx, isRealDocx } from './word-files'
 
 export interface ModelStep {
   round: Round
