@@ -28,6 +28,9 @@ export interface PushedEvents {
   teamLive: unknown
   managerState: unknown
 
+  /** What the user must know and hasn't asked for. */
+  warning: { message: string }
+
   skillWarning: SkillUploadWarning
   skillReport: SkillHealthReport
   skillDevelopment: unknown

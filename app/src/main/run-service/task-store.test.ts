@@ -10,8 +10,12 @@ const DAY = 86_400_000
 
 afterEach(() => void vi.useRealTimers())
 
+const emit = vi.fn()
 const storeOver = (common: MemoryCommon, scope = common.scope, running: string[] = []) =>
-  new TaskStore({ ...common, getSettings: () => ({}), log: () => {}, isRunning: id => running.includes(id) }, scope)
+  new TaskStore(
+    { ...common, getSettings: () => ({}), log: () => {}, emit, isRunning: id => running.includes(id) },
+    scope,
+  )
 
 const step = (given: Partial<LiveStep> = {}) =>
   ({ index: 0, round: 1, agentName: '甲', status: 'done', output: '成果', error: '', events: [], ...given }) as LiveStep
@@ -180,7 +184,7 @@ test('what changes is saved soon, however many tasks go on changing', async () =
   await expect.poll(() => common.records.size).toBe(2)
 })
 
-test('a full disk loses nothing: what it refuses is saved as soon as there is room', async () => {
+test('a full disk loses nothing: the user is told, and what it refuses is saved as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const common = memoryCommon()
   let full = true
@@ -198,6 +202,8 @@ test('a full disk loses nothing: what it refuses is saved as soon as there is ro
   expect(store.find('a')).toBe(task)
 
   await store.saveNow(task)
+  await store.saveNow(task)
+  expect(emit.mock.calls).toEqual([['warning', { message: expect.stringMatching(/^ENOSPC。.*请不要关闭软件/) }]])
   full = false
   vi.advanceTimersByTime(10_000)
   await expect.poll(() => common.records.size).toBe(2)

@@ -4,7 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Settings } from '../../shared/settings'
-import { type Common, GUEST_SCOPE, type Log } from '../common'
+import { type Common, type Emit, GUEST_SCOPE, type Log } from '../common'
 import { errorText } from '../util'
 import { SAVE_DEBOUNCE_MS } from './limits'
 import { isUnfinished, type LiveTask } from './records'
@@ -20,6 +20,7 @@ type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
 export interface TaskStoreDependencies extends Common {
   getSettings(): Partial<Settings>
   log: Log
+  emit: Emit
   /** Whether a loop of this process still works on the task. */
   isRunning(id: string): boolean
 }
@@ -36,7 +37,7 @@ export class TaskStore {
   private _listChanged = false
   private _next: { at: number; timer: NodeJS.Timeout } | undefined
   private _saving: Promise<void> | undefined
-  private _isRefusalLogged = false
+  private _isRefusalTold = false
   private _closed = false
 
   constructor(
@@ -165,7 +166,7 @@ export class TaskStore {
     this._saving = undefined
     if (this._listChanged) this._try(() => this._writeList())
     if (refused.size > 0 || this._listChanged) this._saveIn(RETRY_MS)
-    else this._isRefusalLogged = false
+    else this._isRefusalTold = false
   }
 
   private _readList(): LiveTask[] {
@@ -244,8 +245,12 @@ export class TaskStore {
       return true
     } catch (error) {
       // Once is enough: it is tried again every few seconds, perhaps for days.
-      if (!this._isRefusalLogged) this._deps.log(`[run] 任务记录保存失败：${errorText(error)}`)
-      this._isRefusalLogged = true
+      if (!this._isRefusalTold) {
+        const reason = errorText(error)
+        this._deps.log(`[run] 任务记录保存失败：${reason}`)
+        this._deps.emit('warning', { message: `${reason}。任务记录会自动重试保存，在此之前请不要关闭软件` })
+      }
+      this._isRefusalTold = true
       return false
     }
   }

@@ -16,6 +16,7 @@ export function subscribeToEvents(): void {
   API.on('teamLive', live => callPage('onTeamLive', live))
   API.on('managerState', news => callPage('onManagerState', news))
   API.on('taskAnswer', event => callPage('onAskEvent', event))
+  API.on('warning', ({ message }) => toast(message, 'warn', 12_000))
   API.on('skillWarning', ({ message }) => message && toast(message, 'warn', 8000))
   API.on('skillReport', report => report && callPage('showSkillUploadReport', report))
   API.on('skillDevelopment', passToSession)

@@ -37,6 +37,10 @@ export const failures: Phrases = [
   ['磁盘空间不足', 'the disk is full'],
   ['没有写入权限', 'this file may not be written'],
   ['文件被其他程序占用，或', 'another program holds the file, or '],
+  [
+    '。任务记录会自动重试保存，在此之前请不要关闭软件',
+    '. Your tasks will be saved as soon as that works; leave the window open until then.',
+  ],
   ['磁盘为只读', 'the disk is read-only'],
 
   // Starting a task
