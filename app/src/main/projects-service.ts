@@ -2,12 +2,11 @@
  * Projects: the folders that tasks, exports and team rounds write into.
  * One list serves every scope. Forgetting a project never touches its folder.
  */
-import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { ProjectList, ProjectRecord } from '../shared/projects'
 import type { Common } from './common'
 import { isFileName } from './paths'
-import { ensureDir, uuid } from './util'
+import { ensureDir, isFolder, uuid } from './util'
 
 export class ProjectsService {
   private _list: ProjectList
@@ -30,7 +29,7 @@ export class ProjectsService {
     const folderName = name.trim()
     if (!isFileName(folderName)) throw new Error('项目名称包含非法字符')
     const parent = resolve(baseDir)
-    if (!statSync(parent, { throwIfNoEntry: false })?.isDirectory()) throw new Error(`文件夹不存在：${parent}`)
+    if (!isFolder(parent)) throw new Error(`文件夹不存在：${parent}`)
     const project: ProjectRecord = {
       id: uuid(),
       name: folderName,

@@ -1,6 +1,7 @@
 /** What has to happen before the process ends. */
 import type { Log } from './common'
 import type { Services } from './services'
+import { errorText } from './util'
 
 export interface QuitStep {
   name: string
@@ -21,7 +22,7 @@ export async function runQuitSteps(steps: QuitStep[], log: Log): Promise<void> {
     try {
       await run()
     } catch (error) {
-      log(`[main] quit: ${name} failed: ${error instanceof Error ? error.message : error}`)
+      log(`[main] quit: ${name} failed: ${errorText(error)}`)
     }
   }
 }

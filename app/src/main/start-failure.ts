@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { openWindow } from '../shell'
 import type { EmptyWindow } from '../shell/contract'
 import { getLang } from './edition'
+import { PLATFORM_NAME } from './platform'
+import { errorText } from './util'
 
 /** Tells the user why there is no application. Where nobody would see the box, the log's line has to do. */
 export async function showStartFailure(
@@ -14,7 +16,7 @@ export async function showStartFailure(
   try {
     const window = await openWindow({
       empty,
-      title: 'Oltrane',
+      title: PLATFORM_NAME,
       language: getLang(),
       userDataDir,
       arguments: process.argv.slice(2),
@@ -34,8 +36,8 @@ export async function showStartFailure(
     await window.messageBox({
       kind: 'error',
       title: '启动失败',
-      message: 'Oltrane 无法启动',
-      detail: `${error instanceof Error ? error.message : error}\n\n详细信息见日志：${join(userDataDir, 'app.log')}`,
+      message: `${PLATFORM_NAME} 无法启动`,
+      detail: `${errorText(error)}\n\n详细信息见日志：${join(userDataDir, 'app.log')}`,
       buttons: ['关闭'],
     })
   } catch {

@@ -8,7 +8,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { constants, copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
-import { ensureDir } from './util'
+import { ensureDir, errorText } from './util'
 
 const KEY_FILE = 'vault.key'
 const RECORD_ENDING = '.enc'
@@ -37,8 +37,8 @@ export class KeyVault {
     } catch (error) {
       // It stays so until the next start. Records have been answered as missing by now, and a key that comes back in
       // the middle would let their owners save over them.
-      const reason = error instanceof Error ? error.message : String(error)
-      this._failure = new Error(`系统的密钥保护不可用，数据无法保存，请重启应用后再试：${reason}`, { cause: error })
+      const message = `系统的密钥保护不可用，数据无法保存，请重启应用后再试：${errorText(error)}`
+      this._failure = new Error(message, { cause: error })
       throw this._failure
     }
     return this._key

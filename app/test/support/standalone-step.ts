@@ -1,7 +1,6 @@
 /** A running step on a model connection of a scripted server, with everything that the model loops need around it. */
-
-import type { RunContext, RunDependencies } from '../../src/main/run-service/context'
-import { createRunContext } from '../../src/main/run-service/context'
+import { createRunContext, type RunContext } from '../../src/main/run-service/context'
+import type { RunDependencies } from '../../src/main/run-service/dependencies'
 import { runStandaloneStep, type StandaloneStep } from '../../src/main/run-service/model-loop'
 import type { LiveStep, LiveTask } from '../../src/main/run-service/records'
 import type { StepTools } from '../../src/main/run-service/step-tools'

@@ -4,7 +4,7 @@
  */
 import { EventEmitter, once } from 'node:events'
 import { RunService } from '../../src/main/run-service'
-import type { RunDependencies } from '../../src/main/run-service/context'
+import type { RunDependencies } from '../../src/main/run-service/dependencies'
 import type { AgentRecord } from '../../src/shared/agents'
 import type { ModelConfig } from '../../src/shared/models'
 import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/tasks'

@@ -7,7 +7,7 @@ import type { AgentImportReport, AgentInput, AgentMemoryFile, AgentRecord } from
 import type { ModelConfig } from '../../shared/models'
 import { type Common, GUEST_SCOPE } from '../common'
 import { backendHome } from '../folders'
-import { uuid } from '../util'
+import { errorText, uuid } from '../util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
 import { type PackedAgent, packAgent, packageFileName, unpackAgent } from './migration'
@@ -163,8 +163,7 @@ export class AgentsService {
     const known = this._deps.storeRead<{ files: StuckFile[] }>(this._deps.secretProtector(), STUCK_IMPORTS, {
       files: [],
     }).files
-    const fail = (file: string, error: unknown) =>
-      report.failed.push({ file, error: error instanceof Error ? error.message : String(error) })
+    const fail = (file: string, error: unknown) => report.failed.push({ file, error: errorText(error) })
     const stuck: StuckFile[] = []
     const done: (StuckFile & { isNew: boolean })[] = []
     let agents = this._agents

@@ -1,8 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { BackendRefusal, type BackendServer, startBackendServer } from '../../../test/support/backend-server'
 import { taskRunner } from '../../../test/support/task-runner'
-import { DshClient } from '../dsh-client'
-import type { BackendFrame } from './dependencies'
+import { type BackendFrame, DshClient } from '../dsh-client'
 
 const routed = { standalone: false, provider: 'deepseek', model: 'deepseek-chat' }
 

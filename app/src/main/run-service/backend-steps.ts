@@ -4,10 +4,10 @@
  */
 import type { ModelConfig } from '../../shared/models'
 import type { StepEvent } from '../../shared/tasks'
+import type { BackendFrame } from '../dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../session-history'
 import { CancelledError, isStopRequested } from './cancellation'
 import type { RunContext } from './context'
-import type { BackendFrame } from './dependencies'
 import { streamedText } from './events'
 import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
 import type { LiveStep, LiveTask } from './records'

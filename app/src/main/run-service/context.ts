@@ -9,9 +9,6 @@ import { pushStepEvent } from './events'
 import type { LiveStep, LiveTask } from './records'
 import type { ArtifactClaims } from './round-artifacts'
 
-export type { RunDependencies } from './dependencies'
-export type { LiveStep, LiveTask } from './records'
-
 export interface RunContext {
   deps: RunDependencies
   log: Log

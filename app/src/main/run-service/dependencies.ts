@@ -11,8 +11,6 @@ import type { WorkflowRecord } from '../../shared/workflows'
 import type { Common, Emit, Log } from '../common'
 import type { BackendClient } from '../dsh-client'
 
-export type { BackendClient, BackendFrame } from '../dsh-client'
-
 export interface RunDependencies extends Common {
   dsh: BackendClient
   backendManager: { readonly status: string }

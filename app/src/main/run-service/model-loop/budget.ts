@@ -5,8 +5,8 @@
 import type { ModelConfig } from '../../../shared/models'
 import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../../shared/providers'
 import type { Settings } from '../../../shared/settings'
+import type { BackendClient } from '../../dsh-client'
 import { clamp, estimateTokens } from '../../util'
-import type { BackendClient } from '../dependencies'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from '../limits'
 
 const MIN_WINDOW = 1_000

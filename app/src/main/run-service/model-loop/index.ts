@@ -2,7 +2,8 @@
  * Runs a step on a chat model that the platform calls itself.
  */
 import type { ModelConfig } from '../../../shared/models'
-import type { LiveStep, LiveTask, RunContext } from '../context'
+import type { RunContext } from '../context'
+import type { LiveStep, LiveTask } from '../records'
 import { hasTools, type StepTools } from '../step-tools'
 import type { ChatMessage } from './messages'
 import { runPlainStep } from './plain'
