@@ -1,14 +1,12 @@
 /** The agent backend in the life of the application: started, used, killed, started again, and gone at the end. */
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { callTools, startModelServer } from './support/model-server'
+import { isRunning } from './support/processes'
 
 const pidOf = (log: string): number => Number([...log.matchAll(/\[backend\] started .* pid=(\d+)/g)].at(-1)?.[1])
-
-const isRunning = (pid: number): boolean =>
-  existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
 
 test('without any backend on the machine the badge turns green, and a task on it writes a real file', async () => {
   await using provider = await startModelServer([

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
 import { killTree, refuseTraps, runProcess, startProcess } from './processes'
 
@@ -13,19 +14,6 @@ const parentOf = (file: string, extra: string) => `
     'require("node:fs").writeFileSync(${JSON.stringify(JSON.stringify(file)).slice(1, -1)}, String(process.pid)); setInterval(() => {}, 1000)'
   ], { stdio: 'inherit', detached: process.argv.includes('own-group') })
   ${extra}`
-
-const isRunning = (pid: number) => {
-  try {
-    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
-  } catch {
-    return false
-  }
-}
-
-async function pidIn(file: string): Promise<number> {
-  await vi.waitFor(() => expect(existsSync(file) && readFileSync(file, 'utf8')).toMatch(/^\d+$/), 10_000)
-  return Number(readFileSync(file, 'utf8'))
-}
 
 test('arguments arrive as they are, whatever a shell would make of them', async () => {
   const hostile = ['$(id)', '`id`', '; rm -rf x', '"&calc&"', "it's", '%PATH%', 'a\nb', '*', '', '中文 😀', '-\\\\"']

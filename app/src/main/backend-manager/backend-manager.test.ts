@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackendServer } from '../../../test/support/backend-server'
 import { freePort } from '../../../test/support/free-port'
 import { startModelServer } from '../../../test/support/model-server'
+import { isRunning } from '../../../test/support/processes'
 import { scratchDir } from '../../../test/support/scratch'
 import type { BackendStatus } from '../../shared/backend'
 import type { Settings } from '../../shared/settings'
@@ -41,14 +42,6 @@ async function manage(program: string, settings: Partial<Settings> = {}) {
   onTestFinished(async () => void (await manager.stop()))
   const read = (name: string) => vi.waitFor(() => readFileSync(join(folder, name), 'utf8'))
   return { manager, statuses, backendPort, read }
-}
-
-const isRunning = (pid: number): boolean => {
-  try {
-    return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
-  } catch {
-    return false
-  }
 }
 
 test('two starts at once make one process, which is told its port and home and is gone after a stop', async () => {

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { callTools, startModelServer } from '../../../test/support/model-server'
+import { isRunning, pidIn } from '../../../test/support/processes'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { StepEvent, TaskEvent } from '../../shared/tasks'
@@ -108,11 +109,9 @@ test('a stop ends the running script, and the calls that were to follow it are n
   )
   const { run, seen } = taskRunner(server)
   const { id, projectDir } = run.startTask({ mode: 'manual', message: '运行', skillIds: ['写作'] })
-  const pidFile = join(projectDir, 'pid')
-  await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, 'utf8')).toBeTruthy()
+  const pid = await pidIn(join(projectDir, 'pid'))
   await run.stopTask(id)
-  const signal = () => process.kill(Number(readFileSync(pidFile, 'utf8')), 0)
-  await vi.waitFor(() => expect(signal).toThrow('ESRCH'))
+  await expect.poll(() => isRunning(pid)).toBe(false)
   await seen(id, 'stepEnd')
   expect(server.requests).toHaveLength(1)
   expect(readdirSync(projectDir)).toEqual(['pid'])

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { isRunning, pidIn } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import { killTree } from '../../processes'
 import { readGuardRecords, sha256File } from '../../script-guard'
@@ -133,12 +134,6 @@ import subprocess, sys, time
 child = subprocess.Popen([sys.executable, '-c', 'import time; time.sleep(60)'], start_new_session=len(sys.argv) > 2)
 open(sys.argv[1], 'w').write(str(child.pid))
 `
-const isRunning = (pid: number) => existsSync(`/proc/${pid}`) && !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
-
-async function pidIn(file: string): Promise<number> {
-  await vi.waitFor(() => expect(existsSync(file) && readFileSync(file, 'utf8')).toMatch(/^\d+$/), 10_000)
-  return Number(readFileSync(file, 'utf8'))
-}
 
 test.each([['in its group'], ['in a group of their own']])(
   'a stop ends the scripts of one task within a second, with all they have started %s',
