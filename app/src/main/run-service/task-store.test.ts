@@ -184,6 +184,17 @@ test('what changes is saved soon, however many tasks go on changing', async () =
   await expect.poll(() => common.records.size).toBe(2)
 })
 
+test('a closed store leaves the disk as it is', () => {
+  const common = memoryCommon()
+  const store = storeOver(common)
+  add(store, taskOf('a'), taskOf('b'))
+  const stored = new Map(common.records)
+  store.close()
+  store.save(store.find('a')!)
+  store.remove([store.find('b')!])
+  expect(common.records).toEqual(stored)
+})
+
 test('a full disk loses nothing: the user is told, and what it refuses is saved as soon as there is room', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const common = memoryCommon()

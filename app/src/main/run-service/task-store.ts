@@ -96,7 +96,7 @@ export class TaskStore {
     this._try(() => this._writeList())
   }
 
-  /** From now on nothing is saved: the next start goes on from what the last save has found. */
+  /** From now on the disk stays as it is: the next start goes on from what the last save has found. */
   close(): void {
     this._closed = true
   }
@@ -109,7 +109,7 @@ export class TaskStore {
     this.tasks.splice(0, Number.POSITIVE_INFINITY, ...remaining)
     for (const task of tasks) {
       this._changed.delete(task)
-      this._deps.storeRemove(this._detailKey(task.id))
+      if (!this._closed) this._deps.storeRemove(this._detailKey(task.id))
     }
   }
 
