@@ -55,6 +55,8 @@ export class AgentForm {
 
     this._form.addEventListener('input', () => this._showChosen())
     this._showChosen()
+    // A group at the lower edge would open out of sight.
+    this._form.addEventListener('toggle', ({ target }) => showOpened(target as HTMLDetailsElement), true)
     $('.reset', this._form).addEventListener('click', () => this._reset())
     $('.pick-program', this._form).addEventListener('click', () => this._pickProgram())
     const save = $<HTMLButtonElement>('.save', this._form)
@@ -183,4 +185,8 @@ export class AgentForm {
         : html`未选择`,
     )
   }
+}
+
+function showOpened(group: HTMLDetailsElement): void {
+  if (group.open) group.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
 }
