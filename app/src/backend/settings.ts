@@ -63,7 +63,7 @@ export class BackendSettings {
   update(ns: string, patch: Record<string, unknown>): void {
     const values: Values = { ...this._values, [ns]: merged(this._values[ns], patch) }
     // The model applied last is the one for whoever names none.
-    const applied = modelIn(ns, patch)
+    const applied = modelIn({ [ns]: patch })
     if (applied) values['agent-default-model'] = applied
     // A provider that moves to another host leaves its key behind, and does so first.
     const moved = providersIn(values)
@@ -176,11 +176,8 @@ function merged(value: unknown, patch: unknown): unknown {
   return [...value.filter(({ id }) => !patch.some(entry => entry.id === id)), ...patch]
 }
 
-function modelIn(ns: string, patch: Record<string, unknown>): ModelName | undefined {
-  const providers =
-    ns === 'llm-deepseek' ? { [DEEPSEEK_PROVIDER]: patch } : ns === 'llm-pi-ai' ? (patch.providers as object) : {}
-  const applied = Object.entries(providers ?? {}).flatMap(([provider, { models = [] }]: [string, Provider]) =>
-    models.map(({ id }) => ({ provider, model: id })),
-  )
-  return applied.at(-1)
-}
+/** The last model that a change of the settings applies. */
+const modelIn = (changes: Values): ModelName | undefined =>
+  [...providersIn(changes)]
+    .flatMap(([provider, { models = [] }]) => models.map(({ id }) => ({ provider, model: id })))
+    .at(-1)

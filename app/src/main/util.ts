@@ -120,6 +120,10 @@ export function truncate(text: string | null | undefined, max = 200): string {
   return text.length > max ? `${text.slice(0, max)}…` : text
 }
 
+/** What came from a page, a file or an older version, as text. */
+export const asText = (value: unknown): string => String(value ?? '')
+export const trimmed = (value: unknown): string => asText(value).trim()
+
 /** A sign or two to stand before a name; never half a character, which would show as a question mark. */
 export const iconOf = (text: string): string =>
   text
@@ -135,6 +139,10 @@ export function errorText(error: unknown): string {
   if (reason?.code === 'ERR_INVALID_URL') return '地址无效，请检查它是否以 http:// 或 https:// 开头'
   return (error.message === 'fetch failed' && (reason?.message || reason?.code)) || error.message || error.name
 }
+
+/** The list with an entry in the place of the one that it replaces, or at the end. */
+export const put = <T>(list: readonly T[], entry: T, replaced: T | undefined): T[] =>
+  replaced === undefined ? [...list, entry] : list.map(other => (other === replaced ? entry : other))
 
 /** The nearest whole number in range, or the default for what is no number. */
 export function clamp(value: unknown, low: number, high: number, initial: number): number {

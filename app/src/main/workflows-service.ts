@@ -9,7 +9,7 @@ import type {
   WorkflowSummary,
 } from '../shared/workflows'
 import type { Common } from './common'
-import { decodeText, iconOf, readBeginning, uuid } from './util'
+import { asText, decodeText, iconOf, put, readBeginning, trimmed, uuid } from './util'
 
 const MAX_MEMORY_CHARS = 50_000
 /** No character of a text takes more bytes for each of its UTF-16 units. */
@@ -37,7 +37,7 @@ export class WorkflowsService {
   }
 
   save(input: WorkflowInput): WorkflowSummary[] {
-    const name = (input.name ?? '').trim()
+    const name = trimmed(input.name)
     if (!name) throw new Error('多Agent编排名称不能为空')
     const steps = Array.isArray(input.steps) ? input.steps : []
     if (steps.length === 0) throw new Error('请至少添加一个执行步骤')
@@ -48,17 +48,15 @@ export class WorkflowsService {
     const workflow: WorkflowRecord = {
       id: input.id || uuid(),
       name,
-      icon: iconOf(input.icon ?? ''),
-      description: (input.description ?? '').trim(),
+      icon: iconOf(asText(input.icon)),
+      description: trimmed(input.description),
       steps: structuredClone(steps),
-      memoryText: (input.memoryText ?? '').trim(),
+      memoryText: trimmed(input.memoryText),
       memoryFile: memoryFileOf(input.memoryFile, stored?.memoryFile),
       createdAt: stored?.createdAt || now,
       updatedAt: now,
     }
-    this._write(
-      stored ? this._workflows.map(other => (other === stored ? workflow : other)) : [...this._workflows, workflow],
-    )
+    this._write(put(this._workflows, workflow, stored))
     return this.list()
   }
 

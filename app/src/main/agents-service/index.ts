@@ -7,7 +7,7 @@ import type { AgentImportReport, AgentInput, AgentMemoryFile, AgentRecord } from
 import type { ModelConfig } from '../../shared/models'
 import { type Common, GUEST_SCOPE } from '../common'
 import { backendHome } from '../folders'
-import { errorText, uuid } from '../util'
+import { errorText, put, trimmed, uuid } from '../util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
 import { type PackedAgent, packAgent, packageFileName, unpackAgent } from './migration'
@@ -73,13 +73,13 @@ export class AgentsService {
   }): AgentRecord[] {
     this._ensureScope()
     const stored = this._find(id)
-    const name = (newName ?? '').trim()
+    const name = trimmed(newName)
     if (!name) throw new Error('Agent 名称不能为空')
     if (this._agents.some(agent => agent !== stored && agent.name === name)) {
       throw new Error(`Agent 名称「${name}」已存在，请更换`)
     }
-    const description = (newDescription ?? '').trim()
-    return this._write(put(this._agents, { ...stored, name, description, system: true, updatedAt: Date.now() }, stored))
+    const agent = { ...stored, name, description: trimmed(newDescription), system: true, updatedAt: Date.now() }
+    return this._write(put(this._agents, agent, stored))
   }
 
   remove(id: string): AgentRecord[] {
@@ -258,7 +258,3 @@ export class AgentsService {
     return this.list()
   }
 }
-
-/** The list with the record in the place of the one that it replaces, or at the end. */
-const put = (agents: AgentRecord[], agent: AgentRecord, stored: AgentRecord | undefined): AgentRecord[] =>
-  stored ? agents.map(other => (other === stored ? agent : other)) : [...agents, agent]

@@ -2,7 +2,7 @@
  * What an agent's record holds, whatever came in: from the page, from another machine, from an older version.
  */
 import type { AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
-import { iconOf } from '../util'
+import { asText, iconOf, trimmed } from '../util'
 
 export const MAX_MEMORY_CHARS = 50_000
 const MAX_MEMORY_FILES = 20
@@ -11,8 +11,6 @@ const NO_PATH = '无'
 
 type AgentFields = Omit<AgentRecord, 'id' | 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
 
-const asText = (value: unknown): string => (value === undefined || value === null ? '' : String(value))
-const trimmed = (value: unknown): string => asText(value).trim()
 const asList = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
 
 export function normaliseAgent(input: AgentInput): AgentFields {

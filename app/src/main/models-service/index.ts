@@ -7,7 +7,7 @@ import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../
 import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../shared/providers'
 import type { Common } from '../common'
 import { type BackendClient, DshError } from '../dsh-client'
-import { errorText, uuid } from '../util'
+import { errorText, put, trimmed, uuid } from '../util'
 import { testDirectly, testDiscovery, testRoutable } from './connection-test'
 import { applyRequests, DEEPSEEK_PROVIDER } from './credentials'
 import {
@@ -81,9 +81,7 @@ export class ModelsService {
     }
     const stored = input.id
       ? this._find(input.id)
-      : this._record.configs.find(
-          config => isModel({ provider, model })(config) && Boolean(config.standalone) === standalone,
-        )
+      : this._record.configs.find(config => isModel(connection)(config) && Boolean(config.standalone) === standalone)
     const id = input.id || stored?.id || uuid()
     const { activeId } = this._record
     const isActive = activeId === null || activeId === id
@@ -100,7 +98,7 @@ export class ModelsService {
     if (isActive && !standalone) await this._inTurn(() => this._write(saved))
     else saved.unsent = !standalone && !isDeepStrictEqual(applyRequests(saved), toldOf(stored))
     // The user may have chosen another one while the backend answered.
-    this._save({ configs: replaced(this._record.configs, saved), activeId: this._record.activeId ?? id })
+    this._save({ configs: put(this._record.configs, saved, this._find(id)), activeId: this._record.activeId ?? id })
     return this.list()
   }
 
@@ -260,8 +258,6 @@ export class ModelsService {
   }
 }
 
-const trimmed = (text: unknown): string => String(text ?? '').trim()
-
 function connectionOf({ name, provider, model, apiKey, baseURL, api, standalone }: ModelInput): Connection {
   const key = trimmed(apiKey)
   return {
@@ -297,11 +293,6 @@ const toldOf = (stored: ModelConfig | undefined) =>
 /** Marks a connection that was chosen. While no backend runs, it can't be told. */
 const withUnsent = (configs: readonly ModelConfig[], chosen: string | undefined): ModelConfig[] =>
   configs.map(config => (config.id === chosen ? { ...config, unsent: !config.standalone } : config))
-
-const replaced = (configs: readonly ModelConfig[], saved: ModelConfig): ModelConfig[] =>
-  configs.some(({ id }) => id === saved.id)
-    ? configs.map(config => (config.id === saved.id ? saved : config))
-    : [...configs, saved]
 
 /**
  * The backend's default becomes active where nothing is, and when somebody has changed it there. Otherwise a sync would

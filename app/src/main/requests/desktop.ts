@@ -1,5 +1,6 @@
 /** What requests use of the desktop: dialogs in the window, and things opened outside it. */
 import type { AppWindow, DialogFilter, OpenDialog, OpenExternal, OpenPath } from '../../shell/contract'
+import { trimmed } from '../util'
 
 export interface Desktop {
   /** Nothing while there is no window; a dialog then counts as cancelled. */
@@ -47,9 +48,9 @@ export const desktopRequests = (desktop: Desktop) => ({
     return true
   },
   openExternal: async (address: string) => {
-    const trimmed = String(address ?? '').trim()
-    if (!/^https?:\/\//i.test(trimmed)) throw new Error('仅支持打开 http/https 链接')
-    await desktop.openExternal(trimmed)
+    const url = trimmed(address)
+    if (!/^https?:\/\//i.test(url)) throw new Error('仅支持打开 http/https 链接')
+    await desktop.openExternal(url)
     return true
   },
 })

@@ -4,7 +4,7 @@
  */
 import type { StartTaskParams, TaskDetail, TaskSummary } from '../../shared/tasks'
 import { GUEST_SCOPE } from '../common'
-import { errorText } from '../util'
+import { errorText, trimmed } from '../util'
 import { BackendSteps } from './backend-steps'
 import { CANCELLED_MESSAGE, STOPPED_BY_USER } from './cancellation'
 import { flushDeferredWordCleanup, killActiveScripts } from './child-processes'
@@ -49,7 +49,7 @@ export class RunService {
   /** Answers the live record at once; the steps run on by themselves. */
   startTask(wanted: StartTaskParams): LiveTask {
     const store = this._store
-    const params = { ...wanted, message: (wanted.message ?? '').trim() }
+    const params = { ...wanted, message: trimmed(wanted.message) }
     if (!params.message) throw new Error('请输入任务内容')
     const plans = resolvePlans(this._deps, params)
     if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {

@@ -3,7 +3,7 @@
  * refuses a value; what makes no sense becomes the default or the nearest value in range.
  */
 import type { Settings } from '../../shared/settings'
-import { clamp } from '../util'
+import { clamp, trimmed } from '../util'
 import { sanitizeRules } from './local-commands'
 import { sanitizeWhitelist } from './script-whitelist'
 
@@ -60,7 +60,3 @@ export const FIELDS: { [Key in keyof KnownSettings]: Field<KnownSettings[Key]> }
 }
 
 export const SETTING_NAMES = Object.keys(FIELDS) as (keyof KnownSettings)[]
-
-function trimmed(value: unknown): string {
-  return String(value ?? '').trim()
-}

@@ -9,6 +9,7 @@ import type { LocalCommandView, ScriptWhitelistEntry, ScriptWhitelistView, Setti
 import type { Common } from '../common'
 import { resourcesDir } from '../folders'
 import { appendAuditLog, auditLogPath } from '../script-guard'
+import { trimmed } from '../util'
 import { FIELDS, type KnownSettings, SETTING_NAMES } from './fields'
 import type { ListAnswer, Refusal } from './lists'
 import { type RuleInput, saveRule, saveRules, viewRule } from './local-commands'
@@ -141,8 +142,8 @@ function withBranding(settings: Settings): Settings {
     const brand = JSON.parse(readFileSync(join(resourcesDir(), 'brand.json'), 'utf8'))
     return {
       ...settings,
-      appTitle: settings.appTitle || String(brand.appTitle ?? '').trim(),
-      appBrand: settings.appBrand || String(brand.appBrand ?? '').trim(),
+      appTitle: settings.appTitle || trimmed(brand.appTitle),
+      appBrand: settings.appBrand || trimmed(brand.appBrand),
     }
   } catch {
     return settings

@@ -10,8 +10,6 @@ export const refuse = (message: string): Refusal => ({ ok: false, message })
 
 export type ListAnswer<View> = { ok: true; list: View[] } | Refusal
 
-export const asText = (value: unknown): string => String(value ?? '')
-
 /** Goes through a list of unknown origin and keeps what `accept` makes of its elements, up to the limit. */
 export function sanitizeList<Item>(
   value: unknown,

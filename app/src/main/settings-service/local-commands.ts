@@ -7,8 +7,8 @@ import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../interpreters'
 import { isLocalAbsolute } from '../paths'
 import { sha256File } from '../script-guard'
-import { clamp } from '../util'
-import { asText, type Refusal, refuse, sanitizeList } from './lists'
+import { asText, clamp, trimmed } from '../util'
+import { type Refusal, refuse, sanitizeList } from './lists'
 
 const MAX_RULES = 100
 const MAX_PATTERN = 500
@@ -20,8 +20,8 @@ export const sanitizeRules = (value: unknown): LocalCommandRule[] =>
 
 /** The rule as it is stored, or nothing when it could never run. The position tells new rules of one moment apart. */
 function toRule(input: RuleInput, position: number): LocalCommandRule | undefined {
-  const pattern = asText(input.pattern).trim()
-  const script = asText(input.script).trim()
+  const pattern = trimmed(input.pattern)
+  const script = trimmed(input.script)
   // A longer pattern isn't cut: what is left of it could match other texts.
   if (!pattern || pattern.length > MAX_PATTERN || !compiles(pattern)) return undefined
   if (!isLocalAbsolute(script) || !isScript(script)) return undefined
@@ -35,7 +35,7 @@ function toRule(input: RuleInput, position: number): LocalCommandRule | undefine
     pattern,
     script,
     argsTemplate: toArguments(input.argsTemplate),
-    cwd: asText(input.cwd).trim(),
+    cwd: trimmed(input.cwd),
     timeoutMs: clamp(input.timeoutMs, 10_000, 3_600_000, 900_000),
     note: asText(input.note).slice(0, 300),
     sourceSkill,
@@ -66,7 +66,7 @@ export function viewRule(rule: LocalCommandRule): LocalCommandView {
 export function saveRule(rules: LocalCommandRule[], input: RuleInput): { rules: LocalCommandRule[] } | Refusal {
   const rule = toRule(input, rules.length)
   if (!rule) {
-    return asText(input.pattern).trim().length > MAX_PATTERN
+    return trimmed(input.pattern).length > MAX_PATTERN
       ? refuse(`触发正则过长：最多 ${MAX_PATTERN} 个字符`)
       : refuse(`规则不完整：需要「触发正则」+「本机脚本绝对路径（${SCRIPT_EXTS.join('/')}）」`)
   }

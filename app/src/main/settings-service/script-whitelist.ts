@@ -8,7 +8,8 @@ import type { WhitelistAuditLine } from '../../shared/script-guard'
 import type { ScriptWhitelistEntry, ScriptWhitelistView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../interpreters'
 import { normalizePathKey, sha256File } from '../script-guard'
-import { asText, type Refusal, refuse, sanitizeList } from './lists'
+import { asText, trimmed } from '../util'
+import { type Refusal, refuse, sanitizeList } from './lists'
 
 const MAX_ENTRIES = 200
 
@@ -19,8 +20,8 @@ export interface WhitelistChange {
 
 export const sanitizeWhitelist = (value: unknown): ScriptWhitelistEntry[] =>
   sanitizeList<ScriptWhitelistEntry>(value, MAX_ENTRIES, (input, accepted) => {
-    const path = asText(input.path).trim()
-    const sha256 = asText(input.sha256).trim().toLowerCase()
+    const path = trimmed(input.path)
+    const sha256 = trimmed(input.sha256).toLowerCase()
     if (!path || !/^[0-9a-f]{64}$/.test(sha256) || findEntry(accepted, path)) return undefined
     return {
       path,
@@ -45,7 +46,7 @@ export function addEntry(
   entries: ScriptWhitelistEntry[],
   input: { path?: string; note?: string },
 ): WhitelistChange | Refusal {
-  const path = asText(input.path).trim()
+  const path = trimmed(input.path)
   if (!path) return refuse('请选择要放行的脚本文件')
   if (!isAbsolute(path)) return refuse('脚本路径必须是绝对路径')
   if (!isScript(path)) {
@@ -66,7 +67,7 @@ export function addEntry(
 }
 
 export function removeEntry(entries: ScriptWhitelistEntry[], path: string): WhitelistChange | Refusal {
-  if (!asText(path).trim()) return refuse('缺少脚本路径')
+  if (!trimmed(path)) return refuse('缺少脚本路径')
   const entry = findEntry(entries, path)
   if (!entry) return refuse('该脚本不在白名单中')
   return {
@@ -104,6 +105,6 @@ export function reconfirmEntry(entries: ScriptWhitelistEntry[], path: string): W
 }
 
 function findEntry(entries: ScriptWhitelistEntry[], path: string): ScriptWhitelistEntry | undefined {
-  const key = normalizePathKey(asText(path).trim())
+  const key = normalizePathKey(trimmed(path))
   return entries.find(entry => normalizePathKey(entry.path) === key)
 }

@@ -16,7 +16,7 @@ import type {
 import { type Common, type Emit, GUEST_SCOPE } from '../common'
 import { isFileName, samePath } from '../paths'
 import { replaceFile } from '../storage'
-import { ensureDir, isFolder } from '../util'
+import { ensureDir, isFolder, trimmed } from '../util'
 import {
   deleteSubfolders,
   type FoundSkill,
@@ -230,7 +230,7 @@ export class SkillsService {
     this._records.ensureScope()
     ensureDir(this.dshSkillsDir())
     const imported = entries
-      .map(({ name, dir }) => ({ name: String(name ?? '').trim(), dir: String(dir ?? '').trim() }))
+      .map(({ name, dir }) => ({ name: trimmed(name), dir: trimmed(dir) }))
       .filter(({ name, dir }) => isPlainName(name) && isFileName(name) && dir && existsSync(join(dir, SKILL_FILE)))
       .filter(entry => importPackaged(this._places, entry, this._deps.protectedSkills.has(entry.name)))
       .map(({ name }) => name)
@@ -245,7 +245,7 @@ export class SkillsService {
   }
 
   async listPrograms(name: string): Promise<SkillProgramInventory> {
-    const skillName = String(name ?? '').trim()
+    const skillName = trimmed(name)
     if (!isPlainName(skillName)) return { ok: false, error: '技能名不合法', skillName, found: false, programs: [] }
     const folder = this._places.folderOf(skillName)
     return folder ? takeInventory(skillName, folder, dirname(folder) === this.disabledDir()) : notFound(skillName)

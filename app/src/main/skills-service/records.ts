@@ -4,6 +4,7 @@
 import type { SkillRecord } from '../../shared/skills'
 import { type Common, GUEST_SCOPE } from '../common'
 import { nameKey } from '../paths'
+import { put } from '../util'
 
 interface StoredSkills {
   registry?: SkillRecord[]
@@ -75,10 +76,7 @@ export class SkillRecords {
 
   /** In the place of the skill with the same name, or at the end. */
   put(skill: SkillRecord): void {
-    const known = this.named(skill.name)
-    this.saveRegistry(
-      known ? this._registry.map(other => (other === known ? skill : other)) : [...this._registry, skill],
-    )
+    this.saveRegistry(put(this._registry, skill, this.named(skill.name)))
   }
 
   markDeleted(name: string): void {

@@ -127,10 +127,8 @@ function refusedByGate({ deps, log }: ToolContext, call: ScriptCall, script: str
   return answer.message
 }
 
-function skillRoots({ deps: { skills } }: ToolContext): string[] {
-  const roots = [skills?.dshSkillsDir?.(), skills?.systemSkillsDir?.()].filter(root => root !== undefined)
-  return roots.filter(Boolean)
-}
+const skillRoots = ({ deps: { skills } }: ToolContext): string[] =>
+  [skills?.dshSkillsDir?.(), skills?.systemSkillsDir?.()].flatMap(root => root || [])
 
 /** Empty when it can't be read; the watchdog still judges what it does. */
 function scriptText(script: string): string {
