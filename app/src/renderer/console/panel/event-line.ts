@@ -73,11 +73,19 @@ function toolCall({ name, arguments: args, call }: Data): EventLine {
 
 function toolResult(data: Data): EventLine {
   const { name, failed, output } = readToolResult(data)
-  const answer = said(output, 200)
+  const answer = output.slice(0, 200)
   const named = said(name && `${name} `)
   return failed
-    ? line('error', '📦 工具返回：', named, '（失败） ', answer)
-    : line('result', '📦 工具返回：', named, answer)
+    ? line('error', '📦 工具返回：', named, '（失败） ', said(answer))
+    : line('result', '📦 工具返回：', named, ...successPieces(answer, data))
+}
+
+/** The platform's own tools begin with a sentence of the page's, which may name a file. */
+function successPieces(answer: string, { message, path }: Data): Piece[] {
+  if (!message) return [said(answer)]
+  const [sentence = '', ...rest] = answer.split(/(?=\n)/)
+  const words = path ? sentence.split(path) : [sentence]
+  return [...words.flatMap((text, place) => (place > 0 ? [said(path), text] : text)), said(rest.join(''))]
 }
 
 function assistantMessage(data: Data): EventLine | null {

@@ -118,6 +118,8 @@ export const taskPanel: Phrases = [
   ['🔧 调用工具：', '🔧 Calls '],
   ['📦 工具返回：', '📦 Result: '],
   ['（失败） ', 'failed: '],
+  ['脚本执行成功（退出码 0）', 'The script has done its work'],
+  ['已保存：', 'Saved: '],
   [' 执行中…已等待 ', ' is at work, for '],
   ['s（插件/软件在处理，请勿关闭窗口）', ' s now (leave the window open)'],
   ['⏳ 工具 执行中…已等待 ', '⏳ The tool is at work, for '],
