@@ -7,16 +7,15 @@ import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { emitTaskEvent, stepEvent } from './events'
 import { buildInstruction } from './instruction'
-import { NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction-blocks'
+import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
 import { runStandaloneStep, type StepTexts } from './model-loop'
 import { getContextWindow, maxToolRounds, truncateToBudget } from './model-loop/budget'
-import { fileOutputRuleText } from './output-folders'
 import type { StepPlan } from './plans'
 import { type LiveStep, requestsOf } from './records'
 import type { Round } from './round'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
-import { composeUserPart, omissionsIn } from './user-part'
+import { CUT_NOTE, composeUserPart } from './user-part'
 import { isDocx, isRealDocx } from './word-files'
 
 export interface ModelStep {
@@ -75,18 +74,10 @@ async function composeTexts(
   duty: ImageDuty,
 ): Promise<StepTexts> {
   const { round, step, position, plan, agent, connection } = work
-  const { task, params, outDir } = round
+  const { task, outDir } = round
   const window = await getContextWindow(context, connection)
   const budget = inputBudget(window)
-  const fullUser = composeUserPart(
-    {
-      request: params.message,
-      previousOutput: position > 0 ? step.input : '',
-      attachments: round.attachments,
-    },
-    Math.floor(0.45 * budget),
-  )
-  for (const text of omissionsIn(fullUser)) context.pushStepEvent(step, task, stepEvent('ev/meta', { text }))
+  const fullUser = userText(context, work, Math.floor(0.45 * budget))
   const built = await buildInstruction(context, {
     agent,
     modelConfig: connection,
@@ -111,24 +102,45 @@ async function composeTexts(
     })
   }
 
+  // The blocks have no budget of their own. Together with the request they must leave room for an answer.
+  const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
+  const blocks = [built.instruction, ...stepBlocks(work, tools, duty)].filter(text => text !== '')
+  return { instruction: truncateToBudget(blocks.join('\n\n'), room), fullUser }
+}
+
+function userText({ pushStepEvent }: RunContext, { round, step, position }: ModelStep, budget: number): string {
+  const { text, isCut } = composeUserPart(
+    {
+      request: round.params.message,
+      previousOutput: position > 0 ? step.input : '',
+      attachments: round.attachments.map(({ text }) => text),
+    },
+    budget,
+  )
+  // The user must know what the model hasn't seen, because its answer may not say so.
+  for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
+    const isKnown = step.events.some(({ data }) => data?.text === omission)
+    if (omission && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text: omission }))
+  }
+  return text
+}
+
+/** What is said to a step beside its agent's own instruction. */
+function stepBlocks({ round, step, position, plan }: ModelStep, tools: StepTools, duty: ImageDuty): string[] {
+  const { task, plans, outDir, priorRounds } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   const hasProgram = !['', '无'].includes(plan.pluginPath)
-  const blocks = [
-    built.instruction,
+  return [
     `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`,
-    task.mode === 'workflow' && round.plans.length > 1
-      ? stepBoundaryText(task.workflowName, round.plans, position, step.agentName)
+    task.mode === 'workflow' && plans.length > 1
+      ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',
     hasTools(tools) || hasProgram ? '' : NO_TOOLS_TEXT,
     isShared && step.index > 0 ? stepSceneText(round, step) : '',
     duty.text,
-    round.priorRounds,
+    priorRounds,
     tools.files || hasProgram ? STABILITY_TEXT : '',
   ]
-  // The blocks have no budget of their own. Together with the request they must leave room for an answer.
-  const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
-  const instruction = truncateToBudget(blocks.filter(text => text !== '').join('\n\n'), room)
-  return { instruction, fullUser }
 }
 
 export const inputBudget = (window: number): number =>

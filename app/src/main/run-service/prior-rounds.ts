@@ -22,6 +22,21 @@ interface Piece {
 
 type EarlierRounds = Pick<LiveTask, 'round' | 'steps' | 'roundMsgs' | 'message' | 'summary'>
 
+/** Empty for a new task. */
+export function priorRoundsText(task: LiveTask): string {
+  const summary = buildPriorContext(task)
+  if (!summary) return ''
+  const artifacts = priorArtifactText(task)
+  return (
+    '【此前各轮执行背景（续接修改任务：用户正基于上一轮产出继续修改完善。' +
+    '请先通读下面各轮要求与执行结果，理解已完成内容与现状，在此基础上完成本轮新要求；' +
+    `除非新要求明确要求重做，否则不要从头重复已完成的工作）】\n${summary}` +
+    (artifacts &&
+      '\n\n【上一轮已生成成果文件（本轮续接必须【原地修改】下列文件：直接打开原文件添加/更新内容后，' +
+        `覆盖保存到【同路径同文件名】；严禁另存新文件、严禁改名加序号）】\n${artifacts}`)
+  )
+}
+
 /** The requests and results of the rounds before this one. When they are too long, the oldest results go first. */
 export function buildPriorContext(task: EarlierRounds): string {
   const pieces = Array.from({ length: task.round - 1 }, (_, index) => piecesOf(task, index + 1)).flat()

@@ -1,4 +1,5 @@
 import type { StartTaskParams } from '../../shared/tasks'
+import type { AttachmentText } from './attachments'
 import type { StepPlan } from './plans'
 import type { LiveTask } from './records'
 import type { FolderSnapshot } from './round-artifacts'
@@ -13,7 +14,7 @@ export interface Round {
   outDir: string
   /** The output folder as it was before the first step. */
   before: FolderSnapshot
-  attachments: string[]
+  attachments: AttachmentText[]
   /** The earlier rounds; empty for a new task. */
   priorRounds: string
 }

@@ -5,24 +5,23 @@
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import { errorText } from '../util'
+import { readAttachments } from './attachments'
 import type { BackendSteps } from './backend-steps'
 import { CANCELLED_MESSAGE, CancelledError, isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import { killActiveScripts } from './child-processes'
 import type { RunContext } from './context'
 import { emitTaskEvent } from './events'
 import { probeServices } from './http-probe'
-import { priorRoundsText } from './instruction-blocks'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
 import { connectionOf, type StepPlan } from './plans'
-import { buildPriorContext, priorArtifactText } from './prior-rounds'
+import { priorRoundsText } from './prior-rounds'
 import type { LiveStep, LiveTask } from './records'
 import { isCurrent, isOver, type Round } from './round'
 import { diffDir, snapshotDir } from './round-artifacts'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
 import { checkDeliverables, confirmMainFile, runLocalCommand } from './upcoming'
-import { attachmentTexts } from './user-part'
 
 /** However long a step takes, no more than this much of it is lost when the application is killed. */
 const HEARTBEAT_MS = 30_000
@@ -57,12 +56,10 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
 async function prepareRound(context: RunContext, request: RoundRequest): Promise<Round> {
   const { task, params, plans } = request
   await probeServices(context, task.id, plans)
-  const attachments = await attachmentTexts(params.attachments ?? [], () => isOver(request))
+  const attachments = await readAttachments(params.attachments ?? [], () => isOver(request))
   const outDir = taskWorkDir(context.deps, task)
   const before = await snapshotDir(outDir)
-  const summary = buildPriorContext(task)
-  const priorRounds = summary && priorRoundsText(summary, priorArtifactText(task))
-  return { ...request, attachments, outDir, before, priorRounds, startedAt: Date.now() }
+  return { ...request, attachments, outDir, before, priorRounds: priorRoundsText(task), startedAt: Date.now() }
 }
 
 async function runSteps(runner: Runner, round: Round): Promise<void> {

@@ -5,8 +5,8 @@ import { utils, write } from '@e965/xlsx'
 import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from 'docx'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
-import { scratchDir } from '../../../../test/support/scratch'
-import { findPython } from '../../interpreters'
+import { scratchDir } from '../../../test/support/scratch'
+import { findPython } from '../interpreters'
 import { readAttachment } from './attachments'
 
 const file = (name: string, content: string | Buffer = '') => {

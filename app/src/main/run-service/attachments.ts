@@ -1,13 +1,14 @@
 /**
- * The text of a file that the user has attached. What can't be read becomes a remark that names the file, so that the
- * model works on the real one.
+ * The files that came with a request, as texts for the model. What can't be read becomes a remark that names the file,
+ * so that the model works on the real one.
  */
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { type DocumentKind, readDocumentText } from '../../document-text'
-import { findPython } from '../../interpreters'
-import { runProcess } from '../../processes'
-import { errorText } from '../../util'
+import type { Attachment } from '../../shared/tasks'
+import { type DocumentKind, readDocumentText } from '../document-text'
+import { findPython } from '../interpreters'
+import { runProcess } from '../processes'
+import { errorText } from '../util'
 
 const MB = 1024 * 1024
 const MAX_PDF_BYTES = 20 * MB
@@ -26,13 +27,46 @@ const DOCUMENTS: Record<string, DocumentKind> = {
   '.csv': 'csv',
 }
 
+const READABLE_NOTE =
+  '（该文件的可读文本已由软件提取，见下文，请直接据此分析，不要只为读取内容而运行脚本。' +
+  '仅当需要对文件本身做页面级/图片级处理或格式转换时，才通过 run_script 运行技能脚本，' +
+  '并以【附件真实路径】给出的路径作为输入；严禁编造路径。）'
+const UNREADABLE_NOTE =
+  '（如需处理文件本身（拆分页面、提取文字或图片、转换格式），请通过 run_script 运行技能脚本或其它本机工具，' +
+  '以上面的真实路径作为输入；路径以【附件真实路径】为准，严禁编造或改写。）'
+
+const FAILED = '（附件读取失败：'
+
+export interface AttachmentText {
+  text: string
+  /** Why the model doesn't know what stands in the file; empty when it does. */
+  failure: string
+}
+
+/** Large files take a while; nobody waits for them once the round `isOver`. */
+export async function readAttachments(
+  attachments: readonly Attachment[],
+  isOver: () => boolean,
+): Promise<AttachmentText[]> {
+  const texts: AttachmentText[] = []
+  for (const { name, path } of attachments) {
+    if (isOver()) break
+    const content = await readAttachment(path)
+    // A text that names the file is a remark about it, not what stands in it.
+    const note = content && !content.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
+    const text = `【附件：${name}】\n【附件真实路径】${path}\n\n${note}\n${content}`
+    texts.push({ text, failure: content.startsWith(FAILED) ? content : '' })
+  }
+  return texts
+}
+
 export async function readAttachment(path: string): Promise<string> {
   const extension = extname(path).toLowerCase()
   try {
     if (DOCUMENTS[extension]) return await readDocumentText(DOCUMENTS[extension], path)
     return await (extension === '.pdf' ? readPdf(path) : readText(path))
   } catch (error) {
-    return `（附件读取失败：${errorText(error)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
+    return `${FAILED}${errorText(error)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
   }
 }
 

@@ -1,5 +1,5 @@
-/** Blocks that the step loop adds to a step's instruction: rules for its files, and its place among the other steps. */
-import type { StepPlan } from './plans'
+/** What a step is told about its place among the others, about its files, and about the user's machine. */
+import type { StepPlan } from '../plans'
 
 /** A step of a workflow minds its own part only. */
 export function stepBoundaryText(workflowName: string | null, plans: StepPlan[], position: number, agentName: string) {
@@ -40,10 +40,16 @@ export const STABILITY_TEXT = [
     '请其在【系统设置 → 脚本安全白名单】中按脚本路径与 SHA256 指纹放行；严禁假装已删除或已加入白名单，严禁编造结果。',
 ].join('\n')
 
-export const priorRoundsText = (summary: string, artifacts: string): string =>
-  '【此前各轮执行背景（续接修改任务：用户正基于上一轮产出继续修改完善。' +
-  '请先通读下面各轮要求与执行结果，理解已完成内容与现状，在此基础上完成本轮新要求；' +
-  `除非新要求明确要求重做，否则不要从头重复已完成的工作）】\n${summary}` +
-  (artifacts &&
-    '\n\n【上一轮已生成成果文件（本轮续接必须【原地修改】下列文件：直接打开原文件添加/更新内容后，' +
-      `覆盖保存到【同路径同文件名】；严禁另存新文件、严禁改名加序号）】\n${artifacts}`)
+export const fileOutputRuleText = (outDir: string): string =>
+  [
+    `1) 所有新建/生成的文件（Word、PPT、Excel、PDF 等）必须保存到本任务输出目录：${outDir} 。该目录已存在；` +
+      '如需子目录，请先在其中创建。严禁保存到此目录以外的任何位置，目录外的路径会被软件拒绝。',
+    '1-补) 调用 save_file 时，path 可以只写文件名（例如「技术标.docx」），软件会自动放进上述输出目录。' +
+      '不要为了“保险”而手写一长串目录：多一个空格、一个不可见字符，或把全角标点写成半角，都会变成另一个不存在的目录而被拒绝。',
+    '2) 成果文件使用简短、固定的文件名，不带时间戳、日期，也不加“副本/修订/v1/v2/第N版”等后缀或序号' +
+      '（例如「技术标.docx」「投标文件.docx」），以便后续各轮持续在同一文件上修改。',
+    '3) 若本任务此前各轮已生成成果文件（见后文的已有文件清单），本轮必须打开原文件，在原文件上添加或更新内容，' +
+      '并按【同一路径、同一文件名】覆盖保存；严禁另存为新文件、严禁改名、严禁写入新的副本。',
+    '4) 保存后必须核实文件确实已变化（重新读取，或列出目录核对内容、大小、修改时间），' +
+      '再如实报告文件的真实绝对路径；严禁在没有真正保存的情况下声称已保存。',
+  ].join('\n')
