@@ -3,6 +3,9 @@ export interface AgentMemoryFile {
   text: string
 }
 
+/** Stands in `pluginPath` of agents without a program of their own. */
+export const NO_PROGRAM = '无'
+
 export interface AgentRecord {
   id: string
   name: string

@@ -1,13 +1,11 @@
 /**
  * What an agent's record holds, whatever came in: from the page, from another machine, from an older version.
  */
-import type { AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
+import { type AgentInput, type AgentMemoryFile, type AgentRecord, NO_PROGRAM } from '../../shared/agents'
 import { asText, iconOf, trimmed } from '../util'
 
 export const MAX_MEMORY_CHARS = 50_000
 const MAX_MEMORY_FILES = 20
-/** Stands in `pluginPath` of agents without a program of their own. */
-const NO_PATH = '无'
 
 type AgentFields = Omit<AgentRecord, 'id' | 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
 
@@ -26,7 +24,7 @@ export function normaliseAgent(input: AgentInput): AgentFields {
     tvKbIds: asList(input.tvKbIds).map(asText),
     pluginId,
     pluginIds: boundIds(input.pluginIds, pluginId),
-    pluginPath: trimmed(input.pluginPath) || NO_PATH,
+    pluginPath: trimmed(input.pluginPath) || NO_PROGRAM,
     toolIds: asList(input.toolIds).map(trimmed).filter(Boolean),
     memoryRules: trimmed(input.memoryRules).slice(0, MAX_MEMORY_CHARS),
     memoryFiles: asList(input.memoryFiles).slice(0, MAX_MEMORY_FILES).map(normaliseMemoryFile),

@@ -1,5 +1,5 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
-import type { AgentRecord } from '../../shared/agents'
+import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import { estimateTokens } from '../util'
 import type { BackendSteps } from './backend-steps'
@@ -129,7 +129,7 @@ function userText({ pushStepEvent }: RunContext, { round, step, position }: Mode
 function stepBlocks({ round, step, position, plan }: ModelStep, tools: StepTools, duty: ImageDuty): string[] {
   const { task, plans, outDir, priorRounds } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
-  const hasProgram = !['', '无'].includes(plan.pluginPath)
+  const hasProgram = !['', NO_PROGRAM].includes(plan.pluginPath)
   return [
     `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`,
     task.mode === 'workflow' && plans.length > 1

@@ -2,7 +2,7 @@
  * The instruction of a step: who the model is, what it can use, and which rules bind it.
  */
 import { dirname } from 'node:path'
-import type { AgentRecord } from '../../../shared/agents'
+import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import type { ModelConfig } from '../../../shared/models'
 import type { StepKbHit } from '../../../shared/tasks'
 import { getLang } from '../../edition'
@@ -100,7 +100,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   }
   stable.push(localAppsBlock(apps), mcpPluginsBlock(mcpPlugins, apps.length > 0))
   const programPath = agent?.pluginPath
-  if (programPath && programPath !== '无' && !http && apps.length === 0 && mcpPlugins.length === 0) {
+  if (programPath && programPath !== NO_PROGRAM && !http && apps.length === 0 && mcpPlugins.length === 0) {
     stable.push(programPathBlock(programPath))
   }
   if (imageDuty) varying.push(imageDuty.process)
