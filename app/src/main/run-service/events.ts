@@ -2,7 +2,7 @@
  * The process events of a step: kept on the step, so that a task opened later shows how it went, and sent to whoever
  * follows it now. Very long streams are merged into larger pieces, which bounds what they cost everybody.
  */
-import type { StepEvent, TaskEvent } from '../../shared/tasks'
+import type { StepEvent } from '../../shared/tasks'
 import type { Emit } from '../common'
 import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
 import type { LiveStep, LiveTask } from './records'
@@ -19,10 +19,6 @@ export const stepEvent = (type: string, data: object): StepEvent => ({ type, dat
 
 export const deltaEvent = (type: DeltaType, text: string): StepEvent =>
   stepEvent('assistant/chunk', { chunk: { type, text } })
-
-export function emitTaskEvent(emit: Emit, event: TaskEvent): void {
-  emit('task', event)
-}
 
 export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
   const delta = deltaTypeOf(event)
@@ -58,7 +54,7 @@ function release(emit: Emit, step: LiveStep, task: LiveTask | null, type: DeltaT
 
 function record(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
   step?.events.push(event)
-  emitTaskEvent(emit, { taskId: task?.id ?? null, stepIndex: step?.index, event })
+  emit('task', { taskId: task?.id ?? null, stepIndex: step?.index, event })
 }
 
 function deltaTypeOf(event: StepEvent): DeltaType | undefined {

@@ -2,7 +2,6 @@
 import { errorText } from '../util'
 import type { RunContext } from './context'
 import type { HttpServiceRef } from './dependencies'
-import { emitTaskEvent } from './events'
 import type { StepPlan } from './plans'
 
 const PROBE_TIMEOUT_MS = 3000
@@ -22,7 +21,7 @@ export async function probeServices(context: RunContext, taskId: string, plans: 
 async function probeFor(context: RunContext, taskId: string, service: HttpServiceRef): Promise<boolean> {
   const { name, baseUrl } = service
   const state = await reach(context, service)
-  emitTaskEvent(context.deps.emit, { taskId, stepIndex: -1, externalStatus: { name, baseUrl, ...state } })
+  context.deps.emit('task', { taskId, stepIndex: -1, externalStatus: { name, baseUrl, ...state } })
   return state.reachable
 }
 

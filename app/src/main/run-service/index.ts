@@ -2,7 +2,7 @@
  * The task runner. A request becomes a task with steps, which run one after another while any number of tasks run side
  * by side; whatever happens, what was done by then is kept.
  */
-import type { StartTaskParams, TaskDetail, TaskSummary } from '../../shared/tasks'
+import type { StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import { GUEST_SCOPE } from '../common'
 import { errorText, trimmed } from '../util'
 import { BackendSteps } from './backend-steps'
@@ -10,7 +10,6 @@ import { CANCELLED_MESSAGE, STOPPED_BY_USER } from './cancellation'
 import { flushDeferredWordCleanup, killActiveScripts } from './child-processes'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
-import { emitTaskEvent } from './events'
 import { tryEnsureDir } from './output-folders'
 import { needsBackend, resolvePlans } from './plans'
 import { isUnfinished, type LiveStep, type LiveTask } from './records'
@@ -219,8 +218,8 @@ export class RunService {
     return this._storeOf(task.username).saveNow(task)
   }
 
-  private _emit(task: LiveTask, event: Omit<Parameters<typeof emitTaskEvent>[1], 'taskId'>): void {
-    emitTaskEvent(this._deps.emit, { taskId: task.id, ...event })
+  private _emit(task: LiveTask, event: Omit<TaskEvent, 'taskId'>): void {
+    this._deps.emit('task', { taskId: task.id, ...event })
   }
 
   private get _store(): TaskStore {

@@ -5,7 +5,7 @@ import { estimateTokens } from '../util'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
-import { emitTaskEvent, stepEvent } from './events'
+import { stepEvent } from './events'
 import { buildInstruction } from './instruction'
 import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
 import { runStandaloneStep, type StepTexts } from './model-loop'
@@ -94,12 +94,8 @@ async function composeTexts(
   step.kbRoot = built.kbRoot
   if (built.kbUsed) {
     const { kbHits, kbRoot } = built
-    emitTaskEvent(context.deps.emit, {
-      taskId: task.id,
-      stepIndex: step.index,
-      stepKbHits: kbHits.slice(0, 5),
-      kbRoot,
-    })
+    const stepKbHits = kbHits.slice(0, 5)
+    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot })
   }
 
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.

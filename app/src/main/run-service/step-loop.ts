@@ -10,7 +10,6 @@ import type { BackendSteps } from './backend-steps'
 import { CANCELLED_MESSAGE, CancelledError, isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import { killActiveScripts } from './child-processes'
 import type { RunContext } from './context'
-import { emitTaskEvent } from './events'
 import { probeServices } from './http-probe'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
@@ -86,7 +85,7 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
   saveSoon(task)
   const { agentName, modelLabel } = step
   const stepStart = { agentName, modelLabel, round: round.number, localIndex: position + 1 }
-  emitTaskEvent(emit, { taskId: task.id, stepIndex: step.index, stepStart })
+  emit('task', { taskId: task.id, stepIndex: step.index, stepStart })
 
   const heartbeat = setInterval(saveSoon, HEARTBEAT_MS, task).unref()
   try {
@@ -94,7 +93,7 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
     if (step._cancelledByUser) throw new CancelledError()
     step.status = 'done'
     step.endedAt = Date.now()
-    emitTaskEvent(emit, { taskId: task.id, stepIndex: step.index, stepEnd: { status: 'done', output: step.output } })
+    emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status: 'done', output: step.output } })
   } catch (error) {
     failStep(context, round, step, error)
   } finally {
@@ -146,7 +145,7 @@ function failStep({ deps }: RunContext, round: Round, step: LiveStep, error: unk
     status === 'stopped' ? CANCELLED_MESSAGE : reason + (CONTEXT_OVERFLOW.test(reason) ? OVERFLOW_NOTE : '')
   endUnfinished(step, status, message)
   if (isCurrent(round)) Object.assign(task, { status, error: message, endedAt: step.endedAt })
-  emitTaskEvent(deps.emit, { taskId: task.id, stepIndex: step.index, stepEnd: { status, error: message } })
+  deps.emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status, error: message } })
 }
 
 async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise<void> {
@@ -164,5 +163,5 @@ function endRound({ deps }: RunContext, request: RoundRequest): void {
   task.endedAt = Date.now()
   sumUp(task)
   const { id, status, error } = task
-  emitTaskEvent(deps.emit, { taskId: id, taskEnd: { status, error } })
+  deps.emit('task', { taskId: id, taskEnd: { status, error } })
 }
