@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { deltaEvent, stepEvent } from '../events'
 import { httpErrorMessage } from './error-hints'
-import { autoResumeNotice, autoResumeReason, isAutoResumableError, stepPushedTextTail } from './resume'
+import { autoResumeNotice, autoResumeReason, isAutoResumableError, writtenText } from './resume'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
 const fault = (body: string) => ({
@@ -30,9 +30,8 @@ test('notices of earlier resumes are no part of what the model wrote', () => {
       '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n',
   )
   events.push(deltaEvent('text-delta', notice), deltaEvent('text-delta', '的正文'))
-  expect(stepPushedTextTail(step)).toBe('第一章\n的正文')
-  expect(stepPushedTextTail(step, 2)).toBe('正文')
+  expect(writtenText(step)).toBe('第一章\n的正文')
   events.push(deltaEvent('text-delta', '\n（接口提示上下文超限：已自动识别，正在重试…）\n'))
   events.push(deltaEvent('text-delta', '【软件自动续接 残留\n尾'))
-  expect(stepPushedTextTail(step)).toBe('第一章\n的正文\n尾')
+  expect(writtenText(step)).toBe('第一章\n的正文\n尾')
 })

@@ -29,9 +29,9 @@ export function autoResumeReason(failure: Failure): string {
   return '因网络/连接中断'
 }
 
-/** The end of what the model has written in this step, as its events tell: without the platform's own notices. */
-export function stepPushedTextTail(step: Pick<LiveStep, 'events' | '_accText'>, maxLength = 2500): string {
-  const text = streamedText(step)
+/** What the model has written in this step, as its events tell: without the platform's own notices. */
+export const writtenText = (step: Pick<LiveStep, 'events' | '_accText'>): string =>
+  streamedText(step)
     // Looked for where line breaks begin: models that lose their way write thousands of them.
     .replace(/(?<!\n)\n*【软件自动续接[\s\S]{0,600}?如需中止：[^\n]*\n?/g, '\n')
     .replace(/(?<!\n)\n*【软件自动续接[^\n]*\n?/g, '\n')
@@ -39,8 +39,6 @@ export function stepPushedTextTail(step: Pick<LiveStep, 'events' | '_accText'>, 
       /^[ \t]*(?:软件已自动继续执行本步|如需中止：|（接口提示上下文超限：|（上下文已接近该模型窗口上限：)[^\n]*\n?/gm,
       '',
     )
-  return text.slice(-maxLength)
-}
 
 /** What the user sees in the step's process. */
 export function autoResumeNotice(
