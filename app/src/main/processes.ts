@@ -4,8 +4,8 @@
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
 import { readdirSync, readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
-import { setTimeout as wait } from 'node:timers/promises'
 import crossSpawn from 'cross-spawn'
+import { sleep } from './util'
 
 export interface ProcessOptions {
   cwd?: string
@@ -186,7 +186,7 @@ export async function endProcess(child: ChildProcess, graceMs: number): Promise<
     return tree.length > 1 && runningProcesses().some(([running]) => tree.includes(running))
   }
   const endsInTime = async () => {
-    for (const deadline = Date.now() + graceMs; isLeft() && Date.now() < deadline; ) await wait(50)
+    for (const deadline = Date.now() + graceMs; isLeft() && Date.now() < deadline; ) await sleep(50)
     return !isLeft()
   }
   if (await endsInTime()) return

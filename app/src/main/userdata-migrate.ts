@@ -6,7 +6,7 @@ import { copyFileSync, existsSync, readdirSync, renameSync, rmSync, writeFileSyn
 import { basename, join, resolve } from 'node:path'
 import type { Log } from './common'
 import { applicationDataRoot, defaultUserDataDir } from './folders'
-import { ensureDir } from './util'
+import { ensureDir, namesIn } from './util'
 
 const LEGACY_NAMES = ['Ostraven', 'QuorvaneAgent', 'quor-vane-agent']
 const MARKER_PREFIX = '.migrated-to-'
@@ -80,14 +80,6 @@ export const hasData = (folder: string): boolean =>
 
 export const findMarker = (folder: string): string | undefined =>
   namesIn(folder).find(name => name.startsWith(MARKER_PREFIX))
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
 
 /** Answers how many files were copied: none at all without the key, because nobody could read the records. */
 function copyRecords(source: string, currentDir: string, log: Log): number {

@@ -6,6 +6,7 @@ import {
   lstatSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readlinkSync,
   readSync,
   realpathSync,
@@ -51,6 +52,15 @@ export const isFolder = (path: string): boolean => {
     return statSync(path).isDirectory()
   } catch {
     return false
+  }
+}
+
+/** What a folder holds; nothing when it can't be read. */
+export function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+  } catch {
+    return []
   }
 }
 

@@ -1,6 +1,6 @@
 /**
- * What the runner already asks for and nobody has built yet. Each function answers as if there were nothing to do. When
- * one of them is built, it moves into a module of its own and leaves this one.
+ * What the runner already asks for and nobody has built yet. Each function answers as if there were nothing to do, or
+ * says what is missing. When one of them is built, it moves into a module of its own and leaves this one.
  */
 import type { AgentRecord } from '../../shared/agents'
 import type { LiveStep } from './records'

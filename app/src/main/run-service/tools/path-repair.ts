@@ -2,8 +2,9 @@
  * Models retype long paths badly: with blanks, invisible characters, other punctuation, another letter case. These
  * functions tell when two spellings mean the same path, and rebuild the one that was meant from names on the disk.
  */
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import nodePath, { type PlatformPath } from 'node:path'
+import { namesIn } from '../../util'
 
 const INVISIBLE = '\u200B-\u200F\u202A-\u202E\u2060-\u2064\uFEFF\u180E'
 const UNUSUAL_BLANKS = '\u00A0\u1680\u2000-\u200A\u202F\u205F\u3000'
@@ -34,15 +35,7 @@ export function pathMismatchHint(file: string, folder: string, path: PlatformPat
 /** The name of the folder's entry that the given name means, or the given name when there is none. */
 export function matchExistingChild(folder: string, name: string): string {
   const key = canonName(name)
-  return entriesOf(folder).find(entry => canonName(entry) === key) ?? name
-}
-
-function entriesOf(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
+  return namesIn(folder).find(entry => canonName(entry) === key) ?? name
 }
 
 /**
@@ -80,7 +73,7 @@ export function fuzzyExistingPath(file: string): string {
       if (found) return found
     }
     const key = canonName(name)
-    for (const entry of entriesOf(place)) {
+    for (const entry of namesIn(place)) {
       if (entry === name || canonName(entry) !== key) continue
       const found = search(nodePath.join(place, entry), depth + 1)
       if (found) return found
