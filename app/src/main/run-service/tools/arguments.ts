@@ -2,6 +2,23 @@
 import nodePath from 'node:path'
 import type { ToolArguments } from './context'
 
+/** Where to write, and what: the names of both, and those that models make up for them. */
+export const PATH_NAMES = [
+  'path',
+  'file_path',
+  'filepath',
+  'filePath',
+  'file_name',
+  'filename',
+  'file',
+  'output_path',
+  'save_path',
+  'pathToFile',
+  'target',
+  'target_path',
+]
+export const CONTENT_NAMES = ['content', 'text', 'data', 'body', 'contents']
+
 /** The first of the names that holds more than blanks, trimmed. */
 export function textArgument(args: ToolArguments, names: readonly string[]): string {
   for (const name of names) {

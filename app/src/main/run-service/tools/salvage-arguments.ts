@@ -2,25 +2,10 @@
  * Picks arguments out of a tool call whose text is no valid JSON: most often it was cut off at the model's length
  * limit, or the content holds raw line breaks.
  */
+import { CONTENT_NAMES, PATH_NAMES } from './arguments'
 import type { ToolArguments } from './context'
 
-const FIELDS = {
-  path: [
-    'path',
-    'file_path',
-    'filepath',
-    'file_name',
-    'filename',
-    'file',
-    'output_path',
-    'save_path',
-    'pathToFile',
-    'target',
-    'target_path',
-  ],
-  content: ['content', 'text', 'data', 'body', 'contents'],
-  script: ['script', 'script_path', 'scriptPath'],
-}
+const FIELDS = { path: PATH_NAMES, content: CONTENT_NAMES, script: ['script', 'script_path', 'scriptPath'] }
 
 const APPEND = /"(?:append|mode)"\s*:\s*(?:true\b|"append")/i
 const CONTROL_ESCAPES: Record<string, string> = { n: '\n', t: '\t', r: '\r' }

@@ -42,6 +42,17 @@ test('text is added to the end of a file, or begins it', async () => {
   expect(readFileSync(join(out, 'a.txt'), 'utf8')).toBe('新')
 })
 
+test('a call that was cut before its text leaves the file as it is', async () => {
+  await save({ path: 'a.txt', content: '一二' })
+  for (const cut of ['{"path":"a.txt"', '{"path":"a.txt","content":"']) {
+    expect(await save(salvageToolArgs(cut))).toMatchObject({
+      success: false,
+      message: expect.stringContaining('content'),
+    })
+  }
+  expect(readFileSync(join(out, 'a.txt'), 'utf8')).toBe('一二')
+})
+
 const ways: [string, () => string][] = [
   ['climbing up', () => '../secret.txt'],
   ["climbing up with Windows' separator", () => 'a\\..\\..\\secret.txt'],

@@ -6,7 +6,7 @@ import { appendFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { isFileName, isLocalAbsolute } from '../../paths'
 import { isInside } from '../../util'
-import { textArgument, withOwnSeparators } from './arguments'
+import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
@@ -20,22 +20,6 @@ export interface SaveFileResult {
   appended?: boolean
   repairedFrom?: string
 }
-
-const PATH_NAMES = [
-  'path',
-  'file_path',
-  'filepath',
-  'filePath',
-  'file_name',
-  'filename',
-  'file',
-  'output_path',
-  'save_path',
-  'pathToFile',
-  'target',
-  'target_path',
-]
-const CONTENT_NAMES = ['content', 'text', 'data', 'body']
 
 /** Longer paths are a model's mistake; few programs could open them. */
 const MAX_PATH_LENGTH = 4096
@@ -53,12 +37,12 @@ export async function execSaveFile(
   outputDir: string,
 ): Promise<SaveFileResult> {
   const given = textArgument(args, PATH_NAMES)
-  const writing: Writing = {
-    content: contentOf(args),
-    append: args.append === true || args.append === 'true' || args.mode === 'append',
-    salvaged: args.__salvaged === true,
-  }
-  if (!given) return { success: false, message: missingPath(workDir, writing.salvaged) }
+  const content = contentOf(args)
+  const salvaged = args.__salvaged === true
+  if (!given) return { success: false, message: missingPath(workDir, salvaged) }
+  if (content === undefined) return { success: false, message: NO_CONTENT }
+  const append = args.append === true || args.append === 'true' || args.mode === 'append'
+  const writing: Writing = { content, append, salvaged }
 
   if (given.length > MAX_PATH_LENGTH) {
     const message = `path 太长（${given.length} 个字符，最多 ${MAX_PATH_LENGTH} 个）：请只写文件名，软件会自动放进任务输出目录。`
@@ -88,10 +72,9 @@ export async function execSaveFile(
   return { success: false, path: target, message: outsideFolder(target, outputDir) }
 }
 
-function contentOf(args: ToolArguments): string {
+function contentOf(args: ToolArguments): string | undefined {
   const value = CONTENT_NAMES.map(name => args[name]).find(content => content !== undefined && content !== null)
-  if (typeof value === 'object') return JSON.stringify(value, null, 2)
-  return String(value ?? '')
+  return typeof value === 'object' ? JSON.stringify(value, null, 2) : value?.toString()
 }
 
 /** A bare name or a relative path belongs into the output folder. */
@@ -141,6 +124,12 @@ function refuseSpecialNames(pathInFolder: string): void {
     `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能超过 255 个字，不能是 CON、NUL 等设备名）`,
   )
 }
+
+/** Without this refusal a call that was cut before its text would empty the file that is there. */
+const NO_CONTENT =
+  '没有收到 content，文件未改动：本次工具调用没有带要写入的文本（也可能是参数太长被截断）。' +
+  '请重新完整调用 save_file，把文本放在 content 里；内容较长时按每段不超过约 3000 字分多次调用，除第一次外都带 append=true。' +
+  '确实要建空文件时传 "content":""。'
 
 function missingPath(workDir: string, salvaged: boolean): string {
   const cause = salvaged
