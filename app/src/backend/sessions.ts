@@ -48,7 +48,10 @@ export class Sessions {
   }
 
   dispose(id: string): void {
-    this._sessions.get(id)?.cancel()
+    const session = this._sessions.get(id)
+    // Only a known id may name the folder that goes: others could lead anywhere.
+    if (!session) return
+    session.cancel()
     this._sessions.delete(id)
     rmSync(this._scratchOf(id), { recursive: true, force: true })
   }
