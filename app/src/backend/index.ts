@@ -5,12 +5,13 @@
 import { parseArgs } from 'node:util'
 import { Agent, setGlobalDispatcher } from 'undici'
 import { backendHome, resolveUserDataDir } from '../main/folders'
+import { DEFAULT_BACKEND_PORT } from '../shared/backend'
 import { createSecretProtector } from '../shell/secret-protector'
 import { createMethods } from './methods'
 import { BackendServer } from './server'
 
 async function main(): Promise<void> {
-  const { values } = parseArgs({ options: { port: { type: 'string', default: '3210' } }, allowPositionals: true })
+  const { values } = parseArgs({ options: { port: { type: 'string' } }, allowPositionals: true })
   // A model may think for longer than five minutes before it says anything.
   setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
 
@@ -32,7 +33,7 @@ async function main(): Promise<void> {
   whenApplicationEnds(end)
   // One session's mishap must not end the others.
   process.on('unhandledRejection', console.error)
-  await server.listen(Number(values.port), methods)
+  await server.listen(Number(values.port ?? DEFAULT_BACKEND_PORT), methods)
 }
 
 /** An application that was killed can't end what it has started, and nobody else would. */

@@ -1,3 +1,5 @@
+export const DEFAULT_BACKEND_PORT = 3210
+
 /** The agent backend's state, as the window's badge shows it. */
 export interface BackendStatus {
   status: 'stopped' | 'starting' | 'running' | 'error' | 'stopping'

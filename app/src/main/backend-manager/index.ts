@@ -5,7 +5,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { BackendStatus } from '../../shared/backend'
+import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../shared/backend'
 import type { Settings } from '../../shared/settings'
 import type { Log } from '../common'
 import { resolveAppPath } from '../folders'
@@ -13,8 +13,6 @@ import { endProcess, startProcess } from '../processes'
 import { ensureDir, errorText, sleep } from '../util'
 import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
 import { type Health, healthOf, isBackendFor, isFree } from './probe'
-
-const DEFAULT_PORT = 3210
 
 const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
 
@@ -112,9 +110,9 @@ export class BackendManager {
     const { ok, status, error } = await this.health()
     if (ok) return
     this._log(
-      `外部后台（端口 ${this._port}）没有应答（${error ?? `HTTP ${status}`}），改为在端口 ${DEFAULT_PORT} 启动托管后台`,
+      `外部后台（端口 ${this._port}）没有应答（${error ?? `HTTP ${status}`}），改为在端口 ${DEFAULT_BACKEND_PORT} 启动托管后台`,
     )
-    this._port = DEFAULT_PORT
+    this._port = DEFAULT_BACKEND_PORT
   }
 
   /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
@@ -248,7 +246,7 @@ export class BackendManager {
   }
 
   private _configuredPort(): number {
-    return Number(this._settings().backendPort) || DEFAULT_PORT
+    return Number(this._settings().backendPort) || DEFAULT_BACKEND_PORT
   }
 
   private _log(message: string): void {

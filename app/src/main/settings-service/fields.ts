@@ -2,6 +2,7 @@
  * Every setting that we know: what it is at first, and how stored and sent values are brought into shape. Nothing here
  * refuses a value; what makes no sense becomes the default or the nearest value in range.
  */
+import { DEFAULT_BACKEND_PORT } from '../../shared/backend'
 import type { Settings } from '../../shared/settings'
 import { clamp, trimmed } from '../util'
 import { sanitizeRules } from './local-commands'
@@ -32,7 +33,7 @@ const amount = (initial: number, low: number, high: number) =>
 
 export const FIELDS: { [Key in keyof KnownSettings]: Field<KnownSettings[Key]> } = {
   backendMode: asSent('managed'),
-  backendPort: { initial: 3210, onSet: sent => Number(sent) || 3210 },
+  backendPort: { initial: DEFAULT_BACKEND_PORT, onSet: sent => Number(sent) || DEFAULT_BACKEND_PORT },
   dshCommand: asSent('dsh'),
   dshHome: asSent(''),
   kbEnabled: flag(true),
