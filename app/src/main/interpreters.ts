@@ -11,7 +11,7 @@ type Interpreter = (script: string, args: readonly string[]) => Command
 
 const PYTHON_PLACES = ['C:\\Program Files\\Python39\\python.exe', 'C:\\Python39\\python.exe']
 
-/** The one Python for everything: what is found missing in it is missing for scripts too. */
+/** One Python for everything, so that what a skill's check finds missing is missing for its scripts too. */
 export const findPython = (): string =>
   process.env.PYTHON?.trim() || (PYTHON_PLACES.find(place => existsSync(place)) ?? 'python')
 
