@@ -4,10 +4,9 @@
  */
 import nodePath, { type PlatformPath } from 'node:path'
 import type { ScriptWhitelistEntry } from '../../shared/settings'
-import { isBelow } from '../paths'
 import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletions'
 import { findWhitelistEntry } from './fingerprint'
-import { allowedRoots, type ScriptPlace } from './roots'
+import { allowedRoots, isInside, type ScriptPlace } from './roots'
 
 export interface ScriptInput extends ScriptPlace {
   /** The script's text, empty when it can't be read. */
@@ -87,7 +86,7 @@ function refusedTargets({ roots, deletions }: Judged, path: PlatformPath): strin
     // What follows the source of a move is its destination, which may lie anywhere.
     const isMove = /^(?:move-item|mv|fs\.delete)$/i.test(op)
     const targets = isMove ? [literal] : [literal, ...absolutePathsIn(raw, path)]
-    const stray = targets.find(target => !roots.some(root => isBelow(root, target, path)))
+    const stray = targets.find(target => !roots.some(root => isInside(target, root, path)))
     if (stray !== undefined) outside.push(`· ${op} → ${stray}`)
   }
   return [...outside, ...unresolved]

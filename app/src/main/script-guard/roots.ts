@@ -1,4 +1,4 @@
-/** The folders in which a script may delete and move files. Links are for the watchdog, which sees the real paths. */
+/** The folders in which a script may delete and move files. */
 import { tmpdir } from 'node:os'
 import nodePath, { type PlatformPath } from 'node:path'
 import { isBelow } from '../paths'
@@ -11,6 +11,10 @@ export interface ScriptPlace {
   /** Folders that hold skills. */
   skillsRoots: readonly string[]
 }
+
+/** By their spelling alone: links are for the watchdog, which sees the real paths. */
+export const isInside = (target: string, root: string, path: PlatformPath = nodePath): boolean =>
+  isBelow(root, target, path)
 
 export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
   const { scriptPath, workDir, skillsRoots } = place
@@ -26,7 +30,7 @@ export function findSkillDir(
   path: PlatformPath = nodePath,
 ): string {
   if (!scriptPath) return ''
-  const root = skillsRoots.find(folder => isBelow(folder, scriptPath, path))
+  const root = skillsRoots.find(folder => isInside(scriptPath, folder, path))
   if (root !== undefined) {
     const below = normalizePathKey(scriptPath, path).slice(normalizePathKey(root, path).length)
     return path.join(root, below.split(path.sep).find(Boolean) ?? '')
