@@ -289,7 +289,7 @@ test('a stop whose end is never told frees the page; once continued, the task is
   await stop.click()
   expect(await stop.innerText()).toBe('正在停止…')
   await stop.waitFor({ state: 'hidden' })
-  expect(await chat.innerText()).not.toContain('任务执行中')
+  await expect.poll(() => chat.innerText()).not.toContain('任务执行中')
 
   await send('乙')
   await stop.click()
