@@ -34,7 +34,14 @@ export const thisMachine = (builtInProgram: string): Machine => ({
   path: nodePath,
   env: process.env,
   home: homedir(),
-  isFile: path => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false,
+  isFile: path => {
+    try {
+      return statSync(path).isFile()
+    } catch {
+      // Search paths name folders that nobody may read, and drives that are away.
+      return false
+    }
+  },
   read: path => readFileSync(path, 'utf8'),
   builtIn: { kind: 'built-in', command: process.execPath, args: [builtInProgram] },
 })
