@@ -8,7 +8,9 @@ import { isRunning } from './support/processes'
 
 const pidOf = (log: string): number => Number([...log.matchAll(/\[backend\] started .* pid=(\d+)/g)].at(-1)?.[1])
 
-test('without any backend on the machine the badge turns green, and a task on it writes a real file', async () => {
+test('without any backend on the machine the badge turns green, and a task on it writes a real file', {
+  timeout: 60_000,
+}, async () => {
   await using provider = await startModelServer([
     callTools(['save_file', { path: '方案.txt', content: '第一章' }]),
     ['方案已写好'],

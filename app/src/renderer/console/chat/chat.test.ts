@@ -283,11 +283,13 @@ test('a window without frames shows what came all the same', async () => {
 
 test('a stop whose end is never told frees the page; once continued, the task is left alone', async () => {
   const tasks: TaskSummary[] = []
-  const { page, send, chat } = await openChat({ tasks, answers: { taskStop: () => ({ ok: true }) } })
+  const answered = Promise.withResolvers<{ ok: true }>()
+  const { page, send, chat } = await openChat({ tasks, answers: { taskStop: () => answered.promise } })
   const stop = page.locator('#btn-stop')
   await send('甲')
   await stop.click()
   expect(await stop.innerText()).toBe('正在停止…')
+  answered.resolve({ ok: true })
   await stop.waitFor({ state: 'hidden' })
   await expect.poll(() => chat.innerText()).not.toContain('任务执行中')
 
