@@ -1,12 +1,12 @@
 /** The finished task that the next message continues, named in a line above the input. */
 import type { TaskSummary } from '../../../shared/tasks'
-import { $, html, setMarkup, state, toast, verbatim } from '../../common'
-import { isTerminalStatus, renderTaskList } from '../panel'
+import { $, html, redraw, state, verbatim } from '../../common'
+import { cancelContinuation, isFinished, renderTaskList, roundsOf } from '../panel'
 
 /** Nothing once the task is gone or runs again. */
 export function getOpenTask(): TaskSummary | null {
   const task = state.tasks.find(({ id }) => id === state.contTaskId)
-  if (task && isTerminalStatus(task.status)) return task
+  if (task && isFinished(task)) return task
   state.contTaskId = null
   return null
 }
@@ -14,21 +14,18 @@ export function getOpenTask(): TaskSummary | null {
 export function updateContBar(): void {
   const task = getOpenTask()
   const bar = $('#cont-bar')
-  const isStanding = bar.dataset.task === task?.id
   bar.hidden = !task
-  if (!task || isStanding) return
-  bar.dataset.task = task.id
-  setMarkup(
+  if (!task) return
+  redraw(
     bar,
     html`
-      <span class="clip">🔄 下一次输入将作为「${verbatim(task.message.slice(0, 34))}」第 ${(task.round || 1) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
+      <span class="clip">🔄 下一次输入将作为「${verbatim(task.message.slice(0, 34))}」第 ${roundsOf(task) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
       <button type="button" class="btn small" title="${__i18n.translateText('取消续接后，下一次发送将新建一个任务执行并显示在任务列表')}">✖ 取消续接</button>`,
   )
-  $('button', bar).addEventListener('click', () => {
-    clearOpenTask()
+  $('button', bar).onclick = () => {
+    cancelContinuation()
     renderTaskList()
-    toast('已取消续接：下一次发送将新建任务执行并显示在任务列表', 'success')
-  })
+  }
 }
 
 /** Answers whether there was one. */

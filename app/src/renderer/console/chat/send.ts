@@ -15,7 +15,7 @@ import {
   verbatim,
   wasJustSent,
 } from '../../common'
-import { refreshTaskList, renderProcessEmpty, switchSubTab } from '../panel'
+import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
 import { chosenParams, mediaAgent } from './choice'
 import { warnOfClashes } from './clashes'
 import { clearOpenTask, getOpenTask } from './continuation'
@@ -84,7 +84,7 @@ function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | 
     const request = verbatim(target.message.slice(0, 36))
     addNotice(
       key,
-      html`🔄 续接修改 · 第 ${(target.round || 1) + 1} 轮：将在「${request}」上一轮结果基础上继续完善。本次不新建任务条目，过程与结果在上轮基础上累计展示`,
+      html`🔄 续接修改 · 第 ${roundsOf(target) + 1} 轮：将在「${request}」上一轮结果基础上继续完善。本次不新建任务条目，过程与结果在上轮基础上累计展示`,
     )
   }
   chatPush(key, { kind: 'user', text: params.message, meta: __i18n.t('chat.me') })

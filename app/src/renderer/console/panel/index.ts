@@ -8,9 +8,10 @@ import { watchTaskList } from './task-list'
 export { copyProcessText } from './copy-process'
 export { loadTaskDetail } from './detail'
 export { renderEventLine } from './event-line'
-export { isTerminalStatus } from './figures'
 export { renderLiveProcess, renderProcessFromModel } from './live-view'
 export { renderProcessEmpty, switchPanelTab, switchSubTab } from './tabs'
+export { cancelContinuation } from './task-actions'
+export { isFinished, roundsOf } from './task-cards'
 export { refreshTaskList, renderTaskList, scheduleTaskListRender } from './task-list'
 
 /** Once, when the page starts. */

@@ -64,15 +64,16 @@ function forget(id: string): void {
   callPage('updateContBar')
 }
 
+export function cancelContinuation(): void {
+  state.contTaskId = null
+  toast('已取消续接：下一次发送将新建任务执行并显示在任务列表', 'success')
+}
+
 /** Makes a finished task the one that the next message continues, or takes that back. */
 export function toggleContinuation(id: string): void {
   const task = find(id)
   if (!task || !isFinished(task)) return
-  if (state.contTaskId === id) {
-    state.contTaskId = null
-    toast('已取消续接：下一次发送将新建任务执行并显示在任务列表', 'success')
-    return
-  }
+  if (state.contTaskId === id) return cancelContinuation()
   state.contTaskId = id
   const title = verbatim(task.message.slice(0, 20))
   const next = roundsOf(task) + 1

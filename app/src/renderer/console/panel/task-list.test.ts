@@ -111,7 +111,7 @@ test('a task that refuses to stop says why, and is not deleted', async () => {
 
 test('one task at a time is continued, and a deleted one no longer is', async () => {
   let tasks = [summaryOf('a'), summaryOf('b', { round: 2 })]
-  const { page, toast } = await openPage({
+  const { page, push, toast } = await openPage({
     answers: {
       taskList: () => tasks,
       taskDelete: () => {
@@ -124,8 +124,17 @@ test('one task at a time is continued, and a deleted one no longer is', async ()
   await page.click('[data-id=b] [data-do=continue]')
   await expect.poll(toast).toContain('已选「任务 b」为续接目标：下一次发送将作为该任务第 3 轮继续完善')
   expect(await page.locator('.task', { hasText: '已选为续接目标' }).getAttribute('data-id')).toBe('b')
-  expect(await page.isVisible('#cont-bar')).toBe(true)
+  const bar = page.locator('#cont-bar')
+  expect(await bar.innerText()).toContain('「任务 b」第 3 轮续接修改')
+
+  await bar.locator('text=取消续接').click()
+  await bar.waitFor({ state: 'hidden' })
+  tasks = [tasks[0]!, summaryOf('b', { round: 3 })]
+  await push('task', { taskId: 'b', taskEnd: { status: 'done', error: '' } })
+  await page.locator('[data-id=b]', { hasText: '共 3 轮' }).waitFor({ state: 'attached' })
+  await page.click('[data-id=b] [data-do=continue]')
+  expect(await bar.innerText()).toContain('「任务 b」第 4 轮续接修改')
   await page.click('[data-id=b] [data-do=delete]')
   await page.click('[role=alertdialog] .main')
-  await page.locator('#cont-bar').waitFor({ state: 'hidden' })
+  await bar.waitFor({ state: 'hidden' })
 })
