@@ -27,6 +27,9 @@ const textOf = (delivery: Delivery): string => JSON.stringify(delivery)
 /** A larger batch would hold the page up for longer than a frame. */
 const BATCH = 500
 
+/** In characters. The browser ends when a message takes 100 MB, and a page that gets much at once seems to hang. */
+const LONGEST_PIECE = 8_000_000
+
 export interface ChannelOptions {
   page: Session
   frameId: string
@@ -83,13 +86,16 @@ export class DocumentChannel {
 
   private async _drain(document: LoadedDocument): Promise<void> {
     while (document.queue.length > 0 && document === this._document) {
-      const deliveries = `[${document.queue.splice(0, BATCH).join()}]`
+      const deliveries = takeBatch(document.queue)
       try {
-        await this._options.page.send('Runtime.evaluate', {
-          expression: `oltraneReceive(${JSON.stringify(deliveries)})`,
-          uniqueContextId: document.context.uniqueId,
-          silent: true,
-        })
+        for (let start = 0; start < deliveries.length; start += LONGEST_PIECE) {
+          const end = start + LONGEST_PIECE
+          await this._options.page.send('Runtime.evaluate', {
+            expression: `oltraneReceive(${JSON.stringify(deliveries.slice(start, end))}, ${end >= deliveries.length})`,
+            uniqueContextId: document.context.uniqueId,
+            silent: true,
+          })
+        }
       } catch {
         // The document has gone, and with it whoever waited for this.
         return
@@ -97,4 +103,12 @@ export class DocumentChannel {
     }
     document.delivering = false
   }
+}
+
+function takeBatch(queue: string[]): string {
+  let count = 0
+  for (let length = 0; count < Math.min(queue.length, BATCH) && length < LONGEST_PIECE; count++) {
+    length += queue[count]!.length
+  }
+  return `[${queue.splice(0, count).join()}]`
 }

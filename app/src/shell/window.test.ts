@@ -97,6 +97,16 @@ test('Ten thousand events pushed at once arrive in order, and requests are answe
   expect(inOrder).toBe(true)
 })
 
+test('An answer of more than 100 MB arrives whole', async () => {
+  const text = `${'字'.repeat(18_000_000)}😀"\\${'字'.repeat(18_000_000)}`
+  const { page } = await open('', { answer: async () => ({ ok: true, value: text }) })
+  const [length, end] = await page.evaluate(async () => {
+    const { value } = (await quorAPI.echo()) as { value: string }
+    return [value.length, value.slice(18_000_000, 18_000_005)]
+  })
+  expect([length, end]).toEqual([text.length, '😀"\\字'])
+})
+
 test('Subscriptions end one by one, and a handler that fails stops no other', async () => {
   const { window, page } = await open('')
   await page.evaluate(() => {

@@ -11,7 +11,7 @@ type Delivery = ['answer', id: number, answer: unknown] | ['event', name: string
 /** What the shell has put into this context before any script runs. */
 interface Scope {
   oltraneSend?: (message: string) => void
-  oltraneReceive?: (deliveries: string) => void
+  oltraneReceive?: (piece: string, isLast: boolean) => void
 }
 
 export function openChannel(): Channel {
@@ -40,8 +40,13 @@ export function openChannel(): Channel {
     }
   }
 
+  let begun = ''
   Object.defineProperty(scope, 'oltraneReceive', {
-    value: (deliveries: string) => (JSON.parse(deliveries) as Delivery[]).forEach(deliver),
+    value: (piece: string, isLast: boolean) => {
+      const deliveries = begun + piece
+      begun = isLast ? '' : deliveries
+      if (isLast) (JSON.parse(deliveries) as Delivery[]).forEach(deliver)
+    },
   })
 
   return {
