@@ -8,11 +8,12 @@ import {
   closeModal,
   html,
   modalShell,
+  onSubmit,
   openModal,
+  pressed,
   state,
   titled,
   toast,
-  whileBusy,
 } from './common'
 import { updateSidebarChips } from './startup/side-chips'
 
@@ -20,20 +21,16 @@ export function openProjectModal(): void {
   const mask = openModal(modalShell('创建新文件 / 项目管理', body(state.projects), foot))
   const folder = $<HTMLInputElement>('[name=folder]', mask)
   const name = $<HTMLInputElement>('[name=name]', mask)
-  const create = $<HTMLButtonElement>('.btn.main', mask)
 
   $('.pick-folder', mask).addEventListener('click', async () => {
     folder.value = (await apiPickFolder('选择项目所在文件夹')) ?? folder.value
   })
-  $('form', mask).addEventListener('submit', event => {
-    event.preventDefault()
-    return whileBusy(create, async () => {
-      const project = { baseDir: folder.value.trim(), name: name.value.trim() }
-      finish(mask, await API.projectCreate(project), '项目创建成功')
-    })
+  onSubmit($('form', mask), async () => {
+    const project = { baseDir: folder.value.trim(), name: name.value.trim() }
+    finish(mask, await API.projectCreate(project), '项目创建成功')
   })
   $('.projects', mask).addEventListener('click', async event => {
-    const id = (event.target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
+    const { id } = pressed(event)
     if (id) finish(mask, await API.projectSwitch(id), '已切换项目')
   })
 }

@@ -1,6 +1,6 @@
 /** The agents that there are, as the dialog lists them. */
 import type { AgentRecord } from '../../shared/agents'
-import { bracketed, displayModelName, html, listed, type Markup, numbered, state, verbatim } from '../common'
+import { bracketed, displayModelName, html, listed, type Markup, modelOf, numbered, state, verbatim } from '../common'
 import type { Choices } from './choices'
 import { deleted, externalLabel } from './external'
 import { mediaLabel } from './model-select'
@@ -67,14 +67,14 @@ function createdDetails(agent: AgentRecord, choices: Choices): Markup {
 
 const systemDetails = (agent: AgentRecord): Markup => {
   const skills = enabledSkillNames(agent).slice(0, MOST_SKILLS)
-  const model = state.models.configs.find(({ id }) => id === agent.modelConfigId)
+  const model = modelOf(agent.modelConfigId)
   return html`模型：${model ? verbatim(model.name) : '未指定'}｜技能：${skills.length > 0 ? verbatim(listed(skills)) : '无'}`
 }
 
 function modelPart({ modelKind, modelConfigId }: AgentRecord): Markup {
   const media = modelKind !== 'chat' && state.videoModels.configs.find(({ id }) => id === modelConfigId)
   if (media) return html`${mediaLabel(modelKind)} ${verbatim(media.name + bracketed(media.model))}`
-  const model = state.models.configs.find(({ id }) => id === modelConfigId)
+  const model = modelOf(modelConfigId)
   return html`模型：${model ? verbatim(displayModelName(model)) : '未指定'}`
 }
 

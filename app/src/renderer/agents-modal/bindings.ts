@@ -1,8 +1,8 @@
 /** What an agent can be bound to, a list of boxes for each kind. */
 import type { TavrinKbSummary } from '../../shared/knowledge-bases'
 import type { ToolView } from '../../shared/tools'
-import { html, listed, type Markup, state, verbatim } from '../common'
-import { type Choices, enabledSkills, type ListName } from './choices'
+import { enabledSkills, html, listed, type Markup, state, verbatim } from '../common'
+import type { Choices, ListName } from './choices'
 import { externalGroups } from './external'
 
 export type BindingField = 'skillIds' | 'kbIds' | 'tvKbIds' | 'pluginIds' | 'toolIds'

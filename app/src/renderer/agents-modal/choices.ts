@@ -5,7 +5,6 @@
  */
 import type { IpcResult } from '../../shared/ipc-result'
 import type { TavrinKbSummary } from '../../shared/knowledge-bases'
-import type { SkillView } from '../../shared/skills'
 import type { ToolView } from '../../shared/tools'
 import { API, state } from '../common'
 
@@ -49,5 +48,3 @@ export class Choices {
     void load<Choices, 'tools'>(this, 'tools', API.toolList())
   }
 }
-
-export const enabledSkills = (): SkillView[] => state.skills.filter(({ enabled }) => enabled)

@@ -50,7 +50,7 @@ export const agentForm = () => html`
       ${group('memory', '记忆', memoryFields())}
     </div>
     <div class="row form-end">
-      <button type="submit" class="btn main save">保存 Agent</button>
+      <button type="submit" class="btn main">保存 Agent</button>
       <button type="button" class="btn reset">重置</button>
       <button type="button" class="btn quiet push promote" data-i18n-title="agents.promote.title">⭐ 自定义系统Agent</button>
     </div>

@@ -7,12 +7,12 @@ import {
   html,
   listed,
   numbered,
+  onSubmit,
   setMarkup,
   shortened,
   state,
   toast,
   verbatim,
-  whileBusy,
 } from '../common'
 import { BindingList } from './binding-list'
 import { BINDINGS, type BindingField } from './bindings'
@@ -59,11 +59,7 @@ export class AgentForm {
     this._form.addEventListener('toggle', ({ target }) => showOpened(target as HTMLDetailsElement), true)
     $('.reset', this._form).addEventListener('click', () => this._reset())
     $('.pick-program', this._form).addEventListener('click', () => this._pickProgram())
-    const save = $<HTMLButtonElement>('.save', this._form)
-    this._form.addEventListener('submit', event => {
-      event.preventDefault()
-      return whileBusy(save, () => this._save())
-    })
+    onSubmit(this._form, () => this._save())
   }
 
   /** A list has arrived, or can't be had. */

@@ -9,6 +9,7 @@ import {
   html,
   modalShell,
   openModal,
+  pressed,
   redraw,
   state,
   toast,
@@ -65,7 +66,7 @@ class AgentsDialog {
       button.addEventListener('click', () => this._show(button.dataset.tab as Tab))
     }
     for (const panel of ['agents', 'system']) {
-      $(`[data-panel=${panel}]`, mask).addEventListener('click', ({ target }) => this._onRow(target as Element))
+      $(`[data-panel=${panel}]`, mask).addEventListener('click', event => this._onRow(event))
     }
     $('.promote', mask).addEventListener('click', () => {
       if (!openAgentPromoteModal()) closeModal(mask)
@@ -108,9 +109,8 @@ class AgentsDialog {
     }
   }
 
-  private async _onRow(target: Element): Promise<unknown> {
-    const action = target.closest<HTMLElement>('[data-do]')?.dataset.do
-    const id = target.closest<HTMLElement>('[data-id]')?.dataset.id
+  private async _onRow(event: Event): Promise<unknown> {
+    const { action, id } = pressed(event)
     const agent = state.agents.find(agent => agent.id === id)
     if (!agent) return
     if (action === 'edit') return this._edit(agent)

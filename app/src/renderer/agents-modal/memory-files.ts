@@ -1,6 +1,6 @@
 /** The rule files that are stored with an agent. */
 import type { AgentMemoryFile } from '../../shared/agents'
-import { $, API, apiPickFiles, html, numbered, redraw, titled, toast, verbatim, whileBusy } from '../common'
+import { $, API, apiPickFiles, fileName, html, numbered, redraw, titled, toast, verbatim, whileBusy } from '../common'
 
 const FILTERS = [{ name: '记忆文件', extensions: ['md', 'markdown', 'txt', 'docx', 'doc'] }]
 
@@ -14,8 +14,6 @@ export const memoryFilesField = () => html`
     </div>
     <span class="hint">不是必选：不填不影响创建；只有点「上传记忆文件」才弹出文件选择框。</span>
   </div>`
-
-export const baseName = (path: string): string => path.split(/[\\/]/).at(-1)!
 
 export class MemoryFiles {
   private readonly _box: HTMLElement
@@ -60,7 +58,7 @@ export class MemoryFiles {
     const paths = await apiPickFiles('选择记忆规则文件（md/txt/docx/doc，可多选）', FILTERS)
     if (paths.length === 0) return
     for (const path of paths) {
-      if (files.some(({ name }) => name === baseName(path))) continue
+      if (files.some(({ name }) => name === fileName(path))) continue
       const answer = await API.agentReadMemoryFile(path)
       if (answer.ok) files.push(answer.value)
       else toast(`读取失败：${answer.error.message}`, 'error', 5000)

@@ -10,3 +10,11 @@ export async function whileBusy<Result>(button: HTMLButtonElement, work: () => P
     if (hadFocus && document.activeElement === document.body) button.focus()
   }
 }
+
+/** Sends a form by its button or with Enter, once at a time. */
+export function onSubmit(form: HTMLFormElement, work: () => Promise<unknown>): void {
+  form.addEventListener('submit', event => {
+    event.preventDefault()
+    return whileBusy(event.submitter as HTMLButtonElement, work)
+  })
+}

@@ -10,3 +10,9 @@ export function $<Kind extends Element = HTMLElement>(selector: string, root: Pa
 export function $$<Kind extends Element = HTMLElement>(selector: string, root: ParentNode = document): Kind[] {
   return [...root.querySelectorAll<Kind>(selector)]
 }
+
+/** What a press in a list means: the `data-do` of the button, and the `data-id` of the entry around it. */
+export function pressed({ target }: Event): { action?: string; id?: string } {
+  const closest = (member: string) => (target as Element).closest<HTMLElement>(`[data-${member}]`)?.dataset[member]
+  return { action: closest('do'), id: closest('id') }
+}

@@ -1,4 +1,4 @@
-/** How times and connections read. */
+/** How times, names and connections read. */
 import type { ModelConfig } from '../../shared/models'
 import { html, type Markup } from './html'
 import { state } from './state'
@@ -38,6 +38,9 @@ export function titled(text: string): Markup {
 
 /** A text with a number in it, in the interface language: no phrase tells a first step from a first round. */
 export const numbered = (key: string, count: number): string => __i18n.t(key).replace('{n}', String(count))
+
+/** The last part of a path, as any system writes it. */
+export const fileName = (path: string): string => path.split(/[\\/]/).at(-1)!
 
 /** For sentences that name something: a name can be as long as a book. */
 export const shortened = (name: string, most = 60): string => (name.length > most ? `${name.slice(0, most)}…` : name)

@@ -1,13 +1,14 @@
 /** The ground under every module of the page. */
 export { API } from './api'
-export { whileBusy } from './busy'
-export { $, $$ } from './dom'
+export { onSubmit, whileBusy } from './busy'
+export { $, $$, pressed } from './dom'
 export { reportUiError, safeRender } from './errors'
 export {
   bracketed,
   displayModelLabel,
   displayModelName,
   doerOf,
+  fileName,
   fmtDate,
   fmtTime,
   listed,
@@ -22,6 +23,6 @@ export { callForUser, callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'
 export { apiPickFile, apiPickFiles, apiPickFolder } from './pickers'
 export { placeChildren, redraw, redrawList } from './redraw'
-export { currentProjectDir, state } from './state'
+export { currentProjectDir, enabledSkills, modelOf, state } from './state'
 export { toast } from './toast'
 export { noteSent, wasJustSent } from './twice'

@@ -7,7 +7,7 @@ import type { AgentRecord } from '../../shared/agents'
 import type { BackendStatus } from '../../shared/backend'
 import type { ExternalResources } from '../../shared/external'
 import type { KnowledgeBaseOverview } from '../../shared/knowledge-bases'
-import type { ModelList } from '../../shared/models'
+import type { ModelConfig, ModelList } from '../../shared/models'
 import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
@@ -131,6 +131,10 @@ export function currentProject() {
   const { projects, currentProjectId } = state.projects
   return projects.find(({ id }) => id === currentProjectId)
 }
+
+export const modelOf = (id?: string): ModelConfig | undefined => state.models.configs.find(model => model.id === id)
+
+export const enabledSkills = (): SkillView[] => state.skills.filter(({ enabled }) => enabled)
 
 /** Where the next task writes its files; empty without a project. */
 export function currentProjectDir(): string {

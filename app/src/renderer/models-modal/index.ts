@@ -7,12 +7,13 @@ import {
   bracketed,
   callPage,
   confirmBox,
-  html,
   modalShell,
+  modelOf,
   noteSent,
+  onSubmit,
   openModal,
+  pressed,
   redraw,
-  setMarkup,
   state,
   toast,
   wasJustSent,
@@ -73,12 +74,8 @@ class ModelForm {
     $('.reset', mask).addEventListener('click', () => this._reset())
     const test = $<HTMLButtonElement>('.test', mask)
     test.addEventListener('click', () => whileBusy(test, () => this._test()))
-    this._form.addEventListener('submit', event => {
-      event.preventDefault()
-      const save = $<HTMLButtonElement>('[type=submit]', mask)
-      if (!save.disabled) return whileBusy(save, () => this._save())
-    })
-    $('#saved-models', mask).addEventListener('click', event => this._onRow(event.target as Element))
+    onSubmit(this._form, () => this._save())
+    $('#saved-models', mask).addEventListener('click', event => this._onRow(event))
   }
 
   private _choosePreset(): void {
@@ -160,12 +157,12 @@ class ModelForm {
     this._startAfresh(answer.value, `配置已保存${isActive ? '并激活' : ''}`, input)
   }
 
-  private async _onRow(target: Element): Promise<void> {
-    const id = target.closest<HTMLElement>('[data-id]')?.dataset.id
-    const config = state.models.configs.find(config => config.id === id)
+  private async _onRow(event: Event): Promise<void> {
+    const { action, id } = pressed(event)
+    const config = modelOf(id)
     if (!config) return
-    if (target.closest('.edit')) return this._edit(config)
-    if (!target.closest('.remove')) return this._change(() => API.modelSetActive(config.id), '已切换激活模型')
+    if (action === 'edit') return this._edit(config)
+    if (!action) return this._change(() => API.modelSetActive(config.id), '已切换激活模型')
     if (await confirmBox('确定删除该模型配置？')) await this._change(() => API.modelRemove(config.id))
   }
 
@@ -196,7 +193,7 @@ class ModelForm {
   }
 
   private _showResult(text: string, color = ''): void {
-    setMarkup(this._result, html`${text}`)
+    this._result.textContent = text
     this._result.className = `hint result ${color}`
   }
 }

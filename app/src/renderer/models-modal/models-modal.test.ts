@@ -29,7 +29,7 @@ test('a preset needs only a key: what works is saved at once, and an edit keeps 
     body: { model: 'glm-4.5' },
   })
 
-  await page.click('.edit')
+  await page.click('[data-do=edit]')
   await fillIn(page, { name: '改名', contextWindow: '32768' })
   await page.click('text=连接测试')
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^改名[\s\S]*上下文 33K/)])
@@ -74,9 +74,9 @@ test('connections are chosen and removed from the keyboard', async () => {
   await expect.poll(() => page.locator('.card.on .cover').getAttribute('aria-pressed')).toBe('true')
   expect(await page.evaluate(() => document.activeElement?.textContent)).toMatch(/^<i>乙/)
 
-  await page.locator('#saved-models .remove').nth(1).press('Enter')
+  await page.locator('#saved-models [data-do=remove]').nth(1).press('Enter')
   await page.keyboard.press('Escape')
-  await page.locator('#saved-models .remove').nth(1).press('Enter')
+  await page.locator('#saved-models [data-do=remove]').nth(1).press('Enter')
   await page.keyboard.press('Enter')
   await expect.poll(() => rows(page)).toEqual([expect.stringMatching(/^甲[\s\S]*激活/)])
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('甲')

@@ -96,8 +96,8 @@ function row(config: ModelConfig, isActive: boolean): Markup {
       </div>
       <div class="row">
         <span class="card-text clamp grow" translate="no" title="${address}">${address} / Key: ${apiKey}</span>
-        <button type="button" class="btn small edit">编辑</button>
-        <button type="button" class="btn small danger remove">删除</button>
+        <button type="button" class="btn small" data-do="edit">编辑</button>
+        <button type="button" class="btn small danger" data-do="remove">删除</button>
       </div>
     </div>`
 }

@@ -1,7 +1,7 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { LocalCommandView } from '../../shared/settings'
 import { $, API, apiPickFile, html, titled, toast } from '../common'
-import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList } from './script-lists'
+import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
 const SECONDS = 900
 
@@ -91,7 +91,7 @@ export function wireLocalCommands(mask: HTMLElement): void {
     for (const [name, value] of Object.entries(values)) field(name).value = String(value)
   }
 
-  const actions: Record<string, (rule: LocalCommandView) => unknown> = {
+  wireActions(section, view, {
     async pick() {
       field('script').value = (await apiPickFile('选择要直接执行的本机脚本', SCRIPT_FILTERS)) ?? textOf('script')
     },
@@ -132,11 +132,6 @@ export function wireLocalCommands(mask: HTMLElement): void {
       showChange(view, await API.localCommandsRemove(id), '已删除该规则')
       if (id === edited) fillForm('', EMPTY_FORM)
     },
-  }
-  section.addEventListener('click', event => {
-    const button = (event.target as Element).closest<HTMLElement>('[data-do]')
-    const id = button?.closest<HTMLElement>('.card')?.dataset.id
-    if (button) return actions[button.dataset.do!]!(view.entries.find(rule => rule.id === id)!)
   })
 
   void API.localCommands().then(answer => showList(view, answer))

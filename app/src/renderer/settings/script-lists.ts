@@ -1,8 +1,7 @@
 /** What the whitelist and the local commands share: scripts to pick, paths to shorten, answers to show. */
-
 import type { IpcResult } from '../../shared/ipc-result'
 import type { DialogFilter } from '../../shell/contract'
-import { html, type Markup, redrawList, toast } from '../common'
+import { html, type Markup, pressed, redrawList, toast } from '../common'
 
 export const SCRIPT_FILTERS: DialogFilter[] = [
   { name: '脚本文件', extensions: ['py', 'ps1', 'bat', 'cmd', 'js', 'mjs'] },
@@ -18,7 +17,7 @@ export interface ListView<Entry> {
   unreadable: string
   whenEmpty: string
   card: (entry: Entry) => Markup
-  /** What tells an entry from the others. */
+  /** What tells an entry from the others: the `data-id` of its card. */
   keyOf: (entry: Entry) => string
   /** What is shown. */
   entries: Entry[]
@@ -38,6 +37,18 @@ export function showList<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]
       answer.value.map(entry => [keyOf(entry), card(entry)] as const),
     )
   else redrawList(element, [['', html`<p class="notice">${whenEmpty}</p>`]])
+}
+
+/** The section's buttons name their actions. One on a card gets the entry that the card shows. */
+export function wireActions<Entry>(
+  section: HTMLElement,
+  view: ListView<Entry>,
+  actions: Record<string, (entry: Entry) => unknown>,
+): void {
+  section.addEventListener('click', event => {
+    const { action, id } = pressed(event)
+    if (action) return actions[action]!(view.entries.find(entry => view.keyOf(entry) === id)!)
+  })
 }
 
 /** Every action answers with the list as it is now. A refusal leaves what is shown. */

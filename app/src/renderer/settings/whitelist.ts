@@ -1,8 +1,8 @@
 /** The script whitelist: scripts whose deletions and moves are let through while they stay as they were confirmed. */
 import type { ScriptWhitelistView } from '../../shared/settings'
-import { $, API, apiPickFile, html, titled, toast } from '../common'
+import { $, API, apiPickFile, fileName, html, titled, toast } from '../common'
 import { showAudit } from './audit'
-import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList } from './script-lists'
+import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
 export const whitelistSection = () => html`
   <section class="section" id="whitelist">
@@ -37,9 +37,9 @@ function card(entry: ScriptWhitelistView) {
   const { path, note, sha256, enabled } = entry
   const [text, color] = stateOf(entry)
   return html`
-    <div class="card" data-path="${path}">
+    <div class="card" data-id="${path}">
       <div class="card-title" translate="no">
-        ${path.split(/[\\/]/).at(-1)}<span class="card-text" title="${path}">${shortPath(path)}</span>
+        ${fileName(path)}<span class="card-text" title="${path}">${shortPath(path)}</span>
       </div>
       <div class="card-text">
         <span class="hint ${color}">${text}</span>
@@ -66,7 +66,7 @@ export function wireWhitelist(mask: HTMLElement): void {
     entries: [],
   }
 
-  const actions: Record<string, (entry: ScriptWhitelistView) => Promise<void>> = {
+  wireActions(section, view, {
     async pick() {
       path.value = (await apiPickFile('选择要放行的脚本（技能自身清理类脚本）', SCRIPT_FILTERS)) ?? path.value
     },
@@ -87,11 +87,6 @@ export function wireWhitelist(mask: HTMLElement): void {
     async remove({ path }) {
       showChange(view, await API.scriptWhitelistRemove(path), '已移出白名单')
     },
-  }
-  section.addEventListener('click', event => {
-    const button = (event.target as Element).closest<HTMLElement>('[data-do]')
-    const path = button?.closest<HTMLElement>('.card')?.dataset.path
-    if (button) return actions[button.dataset.do!]!(view.entries.find(entry => entry.path === path)!)
   })
 
   const auditBox = $('.audit', section)

@@ -1,19 +1,20 @@
 /** The workflow designer, a part of the agents dialog: steps that run one after another, and a memory that they share. */
 import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
-import { baseName } from '../agents-modal/memory-files'
 import {
   $,
   API,
   apiPickFile,
   confirmBox,
+  fileName,
   html,
+  onSubmit,
+  pressed,
   redraw,
   setMarkup,
   shortened,
   state,
   toast,
   verbatim,
-  whileBusy,
 } from '../common'
 import { refreshWorkflows } from './refresh'
 import { stepRows } from './view'
@@ -61,9 +62,9 @@ export class WorkflowDesigner {
     this._box = $('.steps', mask)
 
     this._box.addEventListener('input', ({ target }) => this._onField(target as HTMLInputElement))
-    this._box.addEventListener('click', ({ target }) => this._onButton(target as Element))
+    this._box.addEventListener('click', event => this._onButton(event))
     this._box.addEventListener('mousedown', toggleOption)
-    $('[data-panel=workflows]', mask).addEventListener('click', ({ target }) => this._onRow(target as Element))
+    $('[data-panel=workflows]', mask).addEventListener('click', event => this._onRow(event))
     $('.add-step', this._form).addEventListener('click', () => {
       this._steps.push(newStep())
       this.renderWfSteps()
@@ -72,11 +73,7 @@ export class WorkflowDesigner {
     $('.pick-file', this._form).addEventListener('click', () => this._pickMemoryFile())
     $('.remove-file', this._form).addEventListener('click', () => this._setMemoryFile(null))
     $('.reset', this._form).addEventListener('click', () => this._fill())
-    const save = $<HTMLButtonElement>('.save', this._form)
-    this._form.addEventListener('submit', event => {
-      event.preventDefault()
-      return whileBusy(save, () => this._save())
-    })
+    onSubmit(this._form, () => this._save())
     this.renderWfSteps()
   }
 
@@ -92,10 +89,10 @@ export class WorkflowDesigner {
     if (field.name === 'type') this.renderWfSteps()
   }
 
-  private _onButton(target: Element): void {
-    const action = target.closest<HTMLElement>('[data-do]')?.dataset.do
+  private _onButton(event: Event): void {
+    const { action } = pressed(event)
     if (!action) return
-    const index = indexOf(target)
+    const index = indexOf(event.target as Element)
     const [step] = this._steps.splice(index, 1)
     const move = MOVES[action]
     if (move) this._steps.splice(index + move, 0, step!)
@@ -111,7 +108,7 @@ export class WorkflowDesigner {
     const filters = [{ name: 'Markdown 文件', extensions: ['md', 'markdown'] }]
     const path = await apiPickFile('选择记忆文件（必须 MD 格式）', filters)
     if (!path) return
-    const name = baseName(path)
+    const name = fileName(path)
     this._setMemoryFile({ name, path })
     toast(html`已选择记忆文件：${verbatim(shortened(name))}`)
   }
@@ -166,9 +163,8 @@ export class WorkflowDesigner {
     }
   }
 
-  private async _onRow(target: Element): Promise<void> {
-    const action = target.closest<HTMLElement>('[data-do]')?.dataset.do
-    const id = target.closest<HTMLElement>('[data-id]')?.dataset.id
+  private async _onRow(event: Event): Promise<void> {
+    const { action, id } = pressed(event)
     const workflow = state.workflows.find(workflow => workflow.id === id)
     if (!workflow || !action) return
     if (action === 'remove') return this._remove(workflow)

@@ -1,8 +1,7 @@
 /** What the workflow designer shows: its fields, the steps in their order, and the stored workflows. */
 import type { WorkflowStep, WorkflowSummary } from '../../shared/workflows'
-import { enabledSkills } from '../agents-modal/choices'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
-import { displayModelName, html, type Markup, numbered, state, titled, verbatim } from '../common'
+import { displayModelName, enabledSkills, html, type Markup, numbered, state, titled, verbatim } from '../common'
 
 export const designerFields = () => html`
   <form class="designer section" novalidate autocomplete="off">
@@ -36,7 +35,7 @@ export const designerFields = () => html`
         </span>
       </div>
       <div class="row form-end">
-        <button type="submit" class="btn main save">创建多Agent</button>
+        <button type="submit" class="btn main">创建多Agent</button>
         <button type="button" class="btn reset">重置</button>
       </div>
     </div>

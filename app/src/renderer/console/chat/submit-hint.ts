@@ -1,7 +1,7 @@
 /** The line under a request that says how it runs. */
 import type { ModelConfig } from '../../../shared/models'
 import type { StartTaskParams } from '../../../shared/tasks'
-import { displayModelName, html, type Markup, state, verbatim } from '../../common'
+import { displayModelName, html, type Markup, modelOf, state, verbatim } from '../../common'
 
 const BY_BACKEND = '等待平台后台执行…'
 
@@ -27,7 +27,6 @@ export function submitHint(params: StartTaskParams): Markup {
   return html`任务已提交（多Agent编排：${verbatim(name)}）｜${steps.length} 步串行｜记忆：${hasMemory ? memory : '无'}${document}｜${knowledge}｜${BY_BACKEND}`
 }
 
-const modelOf = (id?: string) => state.models.configs.find(model => model.id === id)
 const nameOf = (model: ModelConfig) => html`${verbatim(displayModelName(model))}${model.standalone && '【独立直连】'}`
 const executorOf = (model?: ModelConfig) =>
   model?.standalone ? '由本软件直接调用该模型官方接口执行（不经后台）' : BY_BACKEND

@@ -1,6 +1,6 @@
 /** The steps of a stored task: what each was told, did and answered. */
 import type { StepKbHit, TaskDetail, TaskStep } from '../../../shared/tasks'
-import { $, doerOf, html, type Markup, numbered, verbatim } from '../../common'
+import { $, doerOf, fileName, html, type Markup, numbered, verbatim } from '../../common'
 import { renderEventsHtml } from './events-block'
 import { eventsOf, stepStatusText, strOf, tokText } from './figures'
 import { drawForTask, fact, passage, said, statusBadge, stepHead, told } from './parts'
@@ -62,9 +62,8 @@ function knowledge({ kbRoot, kbHits }: TaskStep): Markup | false {
 }
 
 function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): Markup {
-  const name = file.split(/[\\/]/).at(-1)!
   const isVector = scoreType === '向量相似度' && typeof vecScore === 'number'
-  return html`${verbatim(name)}(${isVector ? `向量 ${vecScore}` : score})`
+  return html`${verbatim(fileName(file))}(${isVector ? `向量 ${vecScore}` : score})`
 }
 
 function foundText({ text, headingPath, parent }: StepKbHit): Markup {

@@ -1,7 +1,7 @@
 /** What a stored task has brought: the answer of each round, and the files. */
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
-import { $, API, html, type Markup, numbered, toast, verbatim, whileBusy } from '../../common'
+import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy } from '../../common'
 import { strOf } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { roundOf } from './process-view'
@@ -60,12 +60,11 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
   const blocks = Array.from({ length: rounds }, (_, index) => {
     const round = index + 1
     const request = strOf(requests[index])
-    const shortened = request.length > REQUEST_SHOWN ? `${request.slice(0, REQUEST_SHOWN)}…` : request
     const result = resultOfRound(steps.filter(step => roundOf(step) === round)) ?? { note: '该轮无输出' }
     return html`
       <section class="round-result ${round === rounds && 'latest'}">
         <h5>${numbered('task.round', round)}${round === rounds && '（最新）'}</h5>
-        ${request && html`<div class="hint">本轮要求：${verbatim(shortened)}</div>`}
+        ${request && html`<div class="hint">本轮要求：${verbatim(shortened(request, REQUEST_SHOWN))}</div>`}
         ${resultText(result)}
       </section>`
   })

@@ -73,7 +73,10 @@ export function cancelContinuation(): void {
 export function toggleContinuation(id: string): void {
   const task = find(id)
   if (!task || !isFinished(task)) return
-  if (state.contTaskId === id) return cancelContinuation()
+  if (state.contTaskId === id) {
+    cancelContinuation()
+    return
+  }
   state.contTaskId = id
   const title = verbatim(task.message.slice(0, 20))
   const next = roundsOf(task) + 1

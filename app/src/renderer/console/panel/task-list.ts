@@ -6,6 +6,7 @@ import {
   callForUser,
   callPage,
   html,
+  pressed,
   redraw,
   redrawList,
   reportUiError,
@@ -89,20 +90,17 @@ function forgetOldTasks(): void {
 }
 
 export function watchTaskList(): void {
-  $('#task-list').addEventListener('click', ({ target }) => {
-    const id = closest(target, '[data-id]')?.dataset.id
+  $('#task-list').addEventListener('click', event => {
+    const { action, id } = pressed(event)
     // A press on a label comes back as one on its checkbox.
-    const action = closest(target, '[data-do], label')
-    if (id && !(action instanceof HTMLLabelElement)) void onCard(id, action?.dataset.do)
+    const isLabel = !action && (event.target as Element).closest('label')
+    if (id && !isLabel) void onCard(id, action)
   })
-  $('#task-manage-bar').addEventListener('click', ({ target }) => {
-    const action = closest(target, '[data-do]')?.dataset.do
+  $('#task-manage-bar').addEventListener('click', event => {
+    const { action } = pressed(event)
     if (action) void onManageBar(action)
   })
 }
-
-const closest = (target: EventTarget | null, selector: string): HTMLElement | null =>
-  (target as Element).closest<HTMLElement>(selector)
 
 async function onCard(id: string, action: string | undefined): Promise<void> {
   const task = state.tasks.find(task => task.id === id)

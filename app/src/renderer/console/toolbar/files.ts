@@ -1,10 +1,8 @@
 /** Files that go with the next tasks, until the user takes them away. */
-import { $, apiPickFiles, elementOf, html, state, toast, verbatim } from '../../common'
+import { $, apiPickFiles, elementOf, fileName, html, state, toast, verbatim } from '../../common'
 import { mediaAgent } from '../chat/choice'
 
 const MEDIA = ['png', 'jpg', 'jpeg', 'webp', 'bmp', 'gif', 'mp4', 'mov', 'webm', 'avi', 'mkv', 'm4v']
-
-export const fileName = (path: string): string => path.split(/[\\/]/).at(-1)!
 
 export async function addFiles(): Promise<void> {
   const isMedia = mediaAgent() !== undefined

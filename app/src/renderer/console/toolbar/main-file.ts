@@ -4,6 +4,7 @@ import {
   $,
   apiPickFile,
   closeModal,
+  fileName,
   html,
   modalShell,
   openModal,
@@ -12,7 +13,6 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { fileName } from './files'
 
 const DEFAULT_NAME = '主载体文件.docx'
 

@@ -1,5 +1,4 @@
 /** The toolbar's selects, and what of it each chat mode shows. The choices stay in the controls until the next send. */
-
 import {
   $,
   $$,
@@ -7,6 +6,7 @@ import {
   displayModelName,
   html,
   type Markup,
+  modelOf,
   numbered,
   setMarkup,
   state,
@@ -92,6 +92,6 @@ const CHIPS: Record<ChatMode, () => Chips> = {
 }
 
 function aboutModel(id: string): Markup {
-  const model = state.models.configs.find(config => config.id === id)
+  const model = modelOf(id)
   return html`模型：${model ? verbatim(model.model) : '—'}`
 }

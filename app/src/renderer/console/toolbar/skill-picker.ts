@@ -1,8 +1,8 @@
 /** Which skills a task in manual mode gets. */
-import { $, $$, callForUser, closeModal, html, modalShell, openModal, state, toast } from '../../common'
+import { $, $$, callForUser, closeModal, enabledSkills, html, modalShell, openModal, state, toast } from '../../common'
 
 export function openSkillPicker(): void {
-  const skills = state.skills.filter(({ enabled }) => enabled)
+  const skills = enabledSkills()
   const mask = openModal(
     modalShell(
       '勾选技能（手动模式）',
