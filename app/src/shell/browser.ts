@@ -4,6 +4,8 @@ import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { resolveAppPath } from '../main/folders'
 import { killTree } from '../main/processes'
 import { Connection, type Session } from './connection'
 import { findBrowser } from './find-browser'
@@ -106,7 +108,9 @@ async function open(program: string, options: BrowserOptions): Promise<Browser |
 
 function switchesFor(options: BrowserOptions): string[] {
   const { profileDir, title, width, height, position, language, arguments: given } = options
-  const page = `<!doctype html><meta charset="utf-8"><title>${escapeMarkup(title)}</title>`
+  // A file like the page to come, which can then go on in the same process.
+  const page = pathToFileURL(join(resolveAppPath(), 'build/shell/empty.html'))
+  page.hash = title
   return [
     ...SWITCHES,
     // Root may only browse without the sandbox, and the warning about that is hidden.
@@ -116,11 +120,9 @@ function switchesFor(options: BrowserOptions): string[] {
     `--lang=${language === 'en' ? 'en-US' : 'zh-CN'}`,
     `--window-size=${width},${height}`,
     ...(position ? [`--window-position=${position.left},${position.top}`] : []),
-    `--app=data:text/html,${encodeURIComponent(page)}`,
+    `--app=${page}`,
   ]
 }
-
-const escapeMarkup = (text: string) => text.replace(/[&<]/g, character => (character === '&' ? '&amp;' : '&lt;'))
 
 /**
  * The first page is our window. Any other is a window or tab that the page, a link or a key opened: it is closed before

@@ -36,7 +36,7 @@ export async function askBeside(box: MessageBox, options: WindowOptions, main: W
 
 /** A box that opens sooner goes with the empty document that every window begins with. */
 async function documentIsThere(page: Session): Promise<void> {
-  const expression = "location.protocol === 'data:' && document.readyState === 'complete'"
+  const expression = "location.protocol === 'file:' && document.readyState === 'complete'"
   for (;;) {
     const { result } = await page.send<{ result: { value: boolean } }>('Runtime.evaluate', { expression })
     if (result.value) return

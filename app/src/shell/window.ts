@@ -90,7 +90,7 @@ class ShellWindow implements AppWindow {
 
   async load(): Promise<void> {
     const { page } = this._browser
-    // The page gets another process than the first document's, and that one learns only what the first has confirmed.
+    // The page may get another process than the first document, and that one learns only what the first has confirmed.
     await page.send('Runtime.evaluate', { expression: '0' })
     const url = pathToFileURL(this._options.page).href
     const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url })
