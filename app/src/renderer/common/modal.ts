@@ -102,6 +102,8 @@ export function confirmBox(question: string, agree = '确定'): Promise<boolean>
     mask.addEventListener('click', event => {
       if (event.target instanceof Element && event.target.matches('.btn')) answer(event.target.matches('.main'))
     })
+    // A press beside the buttons would take the keyboard away from them.
+    mask.addEventListener('mousedown', event => event.preventDefault())
     mask.addEventListener('keydown', event => {
       if (event.key === 'Escape') answer(false)
     })

@@ -75,6 +75,8 @@ test('connections are chosen and removed from the keyboard', async () => {
   expect(await page.evaluate(() => document.activeElement?.textContent)).toMatch(/^<i>乙/)
 
   await page.locator('#saved-models [data-do=remove]').nth(1).press('Enter')
+  // Whoever touches the question with the mouse can still answer it by key.
+  await page.click('#question')
   await page.keyboard.press('Escape')
   await page.locator('#saved-models [data-do=remove]').nth(1).press('Enter')
   await page.keyboard.press('Enter')
