@@ -97,6 +97,28 @@ test('events that overtake the answer to the start appear once and in order, bel
   ])
 })
 
+test('a task that is over before its start is answered shows what it has brought', async () => {
+  const answered = Promise.withResolvers<void>()
+  const tasks = [summaryOf('old', { status: 'running' })]
+  const { page, send, start } = await openChat({
+    tasks,
+    answers: {
+      taskStart: async (params: { message: string }) => {
+        const task = start(params)
+        await answered.promise
+        return task
+      },
+    },
+  })
+  await send('录屏')
+  await pushAll(page, [{ taskId: 'old', taskEnd: { status: 'done', error: '' } }])
+  await page.locator('.task[data-id=a]').waitFor({ state: 'attached' })
+  tasks[0]!.status = 'done'
+  await pushAll(page, [begin('a'), piece('a', '好'), ...finish('a')])
+  answered.resolve()
+  await expect.poll(() => page.innerText('#result-body')).toMatch(/录屏[\s\S]*最终输出\s+完成/)
+})
+
 test('tasks that write at the same time keep their chats apart, whichever is on screen', async () => {
   const { page, send, chat } = await openChat()
   await send('甲')

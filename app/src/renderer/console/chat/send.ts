@@ -70,7 +70,7 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
   const { id } = answer.value
   adoptDraft(key, id)
   clearOpenTask()
-  activateTask(id, { draft: true })
+  activateTask(id)
   showSubmitted(params.mode)
   replayEvents(id)
   void refreshTaskList()
