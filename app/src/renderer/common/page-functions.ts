@@ -23,7 +23,7 @@ export interface PageFunctions {
   openImportPackageModal(): unknown
   openBuildPackageModal(): unknown
 
-  /** Answers the list that is now in `state.models`. */
+  /** Reads the connections anew, for everything that shows them. Answers the list that is now in `state.models`. */
   loadModels(): Promise<unknown>
 
   applyModeUI(): unknown

@@ -47,10 +47,8 @@ export async function onBackendStatus(status: BackendStatus): Promise<void> {
   if (state.edition === 'client') return paintClientBadge()
   state.backend = status
   paint(lookOf(status).canConnect ? status.error : '')
-  if (status.status !== 'running') return
   // It brings connections of its own.
-  await callPage('loadModels')
-  callPage('renderToolbarSelects')
+  if (status.status === 'running') await callPage('loadModels')
 }
 
 export async function onBadgeClick(): Promise<void> {

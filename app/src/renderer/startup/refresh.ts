@@ -26,7 +26,8 @@ export async function refreshAll(): Promise<void> {
   callPage('renderToolbarSelects')
   // One damaged record must not keep the window from starting.
   safeRender('任务列表渲染', () => callPage('renderTaskList'), '#task-list')
-  void addBackendModels()
+  // The backend may take a minute to name its own, so the stored connections are shown first.
+  void callPage('loadModels')
 }
 
 /** What can't be had stays as it was. */
@@ -47,10 +48,4 @@ async function applyEdition(): Promise<void> {
   applyI18n()
   startAutoTranslate()
   window.t = t
-}
-
-/** The backend may take a minute to answer, so the stored connections are shown first. */
-async function addBackendModels(): Promise<void> {
-  await callPage('loadModels')
-  callPage('renderToolbarSelects')
 }

@@ -1,9 +1,10 @@
 /** A step in the chat: what it answers, what its model thinks, and what it does. */
 import type { StepEvent, TaskEvent } from '../../../shared/tasks'
 import { bracketed, displayModelLabel, doerOf, html, type Markup, numbered, verbatim } from '../../common'
+import { chunkOf } from '../chunks'
 import { renderEventLine } from '../panel'
 import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
-import { chunkOf, taskLive } from './live-model'
+import { taskLive } from './live-model'
 import { appendEntryText, chatLogOf, chatProcLine, chatPush, cutEntryText } from './log'
 import { CHAT_REASON_MAX } from './text-limits'
 import { scheduleChatFlush } from './view'

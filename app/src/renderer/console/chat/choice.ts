@@ -54,7 +54,6 @@ function chosenWorkflow(): Choice | null {
 /** The backend may have brought connections since the list was read. */
 async function reloadedModel(): Promise<string> {
   await callPage('loadModels')
-  callPage('renderToolbarSelects')
   return value('#tb-model')
 }
 

@@ -4,12 +4,13 @@
  */
 import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
 import { callPage, html, state, toast, verbatim } from '../../common'
+import { chunkOf, withPiece } from '../chunks'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender } from '../panel'
 import { addStepEvent, closeAnswer, openAnswer } from './answers'
-import { applyLiveEvent, chunkOf, taskLive } from './live-model'
+import { applyLiveEvent, taskLive } from './live-model'
 import { addNotice, chatLogOf, endPending } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
-import { inParagraphs, withPiece } from './paragraphs'
+import { inParagraphs } from './paragraphs'
 import { isStopAsked, markTaskEnded, requestOf } from './running'
 
 const CHAT_BUF_MAX = 400

@@ -1,6 +1,7 @@
 /** What the page has received of each task's steps. The right panel draws a running task from it. */
-import type { TaskEvent } from '../../../shared/tasks'
+import type { StepEvent, TaskEvent } from '../../../shared/tasks'
 import { state } from '../../common'
+import { chunkOf } from '../chunks'
 import type { LiveStep, TaskLiveModel } from '../records'
 import { appendText, CHAT_REASON_MAX, CHAT_TEXT_MAX } from './text-limits'
 
@@ -51,7 +52,7 @@ function newStep(start: NonNullable<TaskEvent['stepStart']>, index: number): Liv
   }
 }
 
-function addStepEvent(step: LiveStep, event: NonNullable<TaskEvent['event']>): void {
+function addStepEvent(step: LiveStep, event: StepEvent): void {
   const { type, text } = chunkOf(event)
   if (type === 'text-delta') step.text = appendText(step.text, text, CHAT_TEXT_MAX)
   else if (type === 'reasoning-delta') step.reasoning = appendText(step.reasoning, text, CHAT_REASON_MAX)
@@ -59,10 +60,4 @@ function addStepEvent(step: LiveStep, event: NonNullable<TaskEvent['event']>): v
     step.events.push(event)
     if (step.events.length > LIVE_EVENTS_MAX) step.events.shift()
   }
-}
-
-/** The streamed piece that an event carries; nothing for events of other kinds. */
-export function chunkOf(event: NonNullable<TaskEvent['event']>): { type?: string; text: string } {
-  const chunk = event.type === 'assistant/chunk' ? event.data?.chunk : undefined
-  return { type: chunk?.type, text: String(chunk?.text ?? '') }
 }

@@ -3,8 +3,9 @@
  * Each becomes a paragraph. Many models also begin with line breaks, which would stand as empty lines.
  */
 import type { TaskEvent } from '../../../shared/tasks'
+import { chunkOf, withPiece } from '../chunks'
 import type { LiveStep } from '../records'
-import { chunkOf, taskLive } from './live-model'
+import { taskLive } from './live-model'
 
 const TEXTS: Record<string, 'text' | 'reasoning'> = { 'text-delta': 'text', 'reasoning-delta': 'reasoning' }
 
@@ -28,10 +29,4 @@ function continuation(before: string, piece: string, lengthAtCall?: number): str
   if (!before) return piece.trimStart()
   const isNewReply = before.length === lengthAtCall && !before.endsWith('\n') && !piece.startsWith('\n')
   return isNewReply ? `\n\n${piece}` : piece
-}
-
-/** The same event with another text in its piece. */
-export function withPiece(event: TaskEvent, text: string): TaskEvent {
-  const news = event.event!
-  return { ...event, event: { ...news, data: { chunk: { type: chunkOf(news).type, text } } } }
 }

@@ -1,6 +1,7 @@
 /** The events of a step that has been stored: what a model has streamed is joined to texts, the rest are lines. */
 import type { StepEvent } from '../../../shared/tasks'
 import { fmtTime, html, type Markup } from '../../common'
+import { chunkOf } from '../chunks'
 import { renderEventLine } from './event-line'
 import { said } from './parts'
 
@@ -20,13 +21,13 @@ export function eventBlocks(events: readonly StepEvent[]): EventBlock[] {
     open = undefined
   }
   for (const event of events) {
-    const { type, text } = event.type === 'assistant/chunk' ? (event.data?.chunk ?? {}) : {}
+    const { type, text } = chunkOf(event)
     if (type === 'text-delta' || type === 'reasoning-delta') {
       if (open?.stream !== type) {
         close()
         open = { stream: type, pieces: [], time: event.time }
       }
-      open!.pieces.push(String(text ?? ''))
+      open!.pieces.push(text)
       continue
     }
     close()

@@ -36,7 +36,6 @@ const lastShown = new WeakMap<Element, StepEvent>()
 export function renderProcessFromModel(taskId: string): void {
   const live = state.tasksLive[taskId]
   const body = $('#process-body')
-  for (const part of ['#process-head', '#process-body', '#result-body']) delete $(part).dataset.task
   setMarkup($('#process-head'), headOf(taskId, live))
   setMarkup(body, html`<div class="empty">任务已提交，等待执行…（过程将在此实时滚动）</div>`)
   setMarkup($('#result-body'), html`<div class="empty">（任务尚未完成）</div>`)

@@ -40,19 +40,22 @@ export const continuationMark = (taskId: string): Markup => html`
 export const stepHead = (title: Markup, modelLabel: string, tokens: string): Markup => html`
   <strong>${title}</strong><span class="faint">${verbatim(displayModelLabel(modelLabel))}｜Token ${tokens}</span>`
 
-const drawn = new WeakMap<Element, { markup: Markup; first: Element | null }>()
+interface Drawing {
+  taskId: string
+  markup: Markup
+  first: Element | null
+}
 
-/** The same task drawn again leaves its reader in place. Answers whether it is another one. */
+const drawings = new WeakMap<Element, Drawing>()
+
+/** The same task drawn again leaves its reader in place. Answers whether something else stood there. */
 export function drawForTask(element: HTMLElement, taskId: string, markup: Markup): boolean {
-  const isOther = element.dataset.task !== taskId
-  const before = drawn.get(element)
-  if (isOther) {
-    element.dataset.task = taskId
+  const before = drawings.get(element)
+  const isStanding = before?.taskId === taskId && before.first?.parentElement === element
+  if (!isStanding) {
     setMarkup(element, markup)
     element.scrollTop = 0
-  } else if (!before || before.first !== element.firstElementChild || !sameMarkup(before.markup, markup)) {
-    followEnd(element, () => redraw(element, markup))
-  }
-  drawn.set(element, { markup, first: element.firstElementChild })
-  return isOther
+  } else if (!sameMarkup(before.markup, markup)) followEnd(element, () => redraw(element, markup))
+  drawings.set(element, { taskId, markup, first: element.firstElementChild })
+  return !isStanding
 }

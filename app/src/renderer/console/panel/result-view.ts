@@ -33,7 +33,7 @@ export function renderResultView(task: TaskDetail): void {
   const rounds = Math.max(0, ...steps.map(roundOf))
   const result = rounds > 1 ? resultsByRound(task, steps, rounds) : onlyResult(task, steps)
   const body = $('#result-body')
-  const isOther = drawForTask(
+  const isNew = drawForTask(
     body,
     task.id,
     html`
@@ -46,7 +46,7 @@ export function renderResultView(task: TaskDetail): void {
       ${task.artifacts?.length > 0 && files(task.artifacts)}
       ${exportButton(task)}`,
   )
-  const latest = isOther && rounds > 1 && $('.latest', body)
+  const latest = isNew && rounds > 1 && $('.latest', body)
   if (latest) body.scrollTop = latest.getBoundingClientRect().top - body.getBoundingClientRect().top - ROOM_ABOVE
 }
 
