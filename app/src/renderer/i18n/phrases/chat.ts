@@ -100,8 +100,10 @@ export const chat: Phrases = [
   ['正在停止任务…（', 'Stopping the task… ('],
   ['正在停止任务…', 'Stopping the task…'],
   ['正在停止…', 'Stopping…'],
+  ['已停止回答', 'Answer stopped'],
 
   // Running tasks
+  ['并行任务：', 'Parallel tasks: '],
   [' 个任务运行中', ' task running'],
   [' 个运行中', ''],
   ['正在并行执行的任务：', 'Running now:'],
@@ -113,6 +115,8 @@ export const chat: Phrases = [
 
   // The log
   ['正在执行…', 'Working…'],
+  ['🧠 思考过程（', '🧠 Reasoning ('],
+  ['字，点击展开/收起）', ' chars, click to expand)'],
   ['…（前部内容过长已省略）', '… (the beginning was too long to keep)'],
   ['【执行失败】', 'Failed: '],
   ['【已停止】', 'Stopped'],
@@ -166,6 +170,7 @@ export const chat: Phrases = [
   ['多Agent', 'Multi-Agent'],
   ['单Agent', 'Single'],
   ['未选择Agent', 'No agent'],
+  ['Agent：', 'Agent: '],
   ['编排：未选择', 'Workflow: none'],
   ['编排：', 'Workflow: '],
   ['编排', 'Workflow'],
@@ -199,6 +204,7 @@ export const chat: Phrases = [
   ],
 
   // The main document
+  ['主载体文件', 'Main file'],
   ['主载体文件.docx', 'Main file.docx'],
   ['主载体文件：未设置', 'Main file: not set'],
   ['由第一Agent生成｜', 'new | '],

@@ -96,6 +96,13 @@ export const failures: Phrases = [
     '已保留部分中间产物，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行。',
     'What was done so far is kept. Press "🔄 Continue" to go on, or split the task into smaller steps.',
   ],
+  [
+    '因单次请求达到 20 分钟上限被中断（已自动保存已生成部分）',
+    'interrupted at the 20-minute per-request limit (generated part already kept)',
+  ],
+  ['【软件自动续接 ', '[Auto-resume '],
+  [' 次后完成，无需人工点击续接。', ' time(s), with no manual clicking.'],
+  ['大模型接口返回服务端错误', 'LLM API returned a server error'],
   ['执行超时（', 'Time limit reached ('],
   [' 分钟）', ' minutes)'],
   ['模型接口无响应：提交后 ', 'The model does not answer: nothing came within '],

@@ -38,6 +38,7 @@ export const frame: Phrases = [
   ['「本地知识库', '"Knowledge Base'],
   ['「三元组知识库', '"Triple KB'],
   ['「工具', '"Tools'],
+  ['多Agent群团队', 'Multi-Agent Team'],
   ['Tavrin 界面未加载，请重启软件', 'The Tavrin dialog did not load. Please restart the application.'],
   ['界面内部异常（已记录日志）：', 'Something went wrong in the window (logged): '],
   ['该区域渲染出现异常（已记录日志）：', 'This part could not be drawn (logged): '],
@@ -55,6 +56,7 @@ export const frame: Phrases = [
   ['。', '. '],
   ['｜', ' | '],
   [' 个', ''],
+  ['共', 'total '],
 
   ['停止', 'Stop'],
   ['取消', 'Cancel'],

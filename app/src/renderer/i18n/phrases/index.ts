@@ -12,7 +12,6 @@ import { models } from './models'
 import { projects } from './projects'
 import { settings } from './settings'
 import { taskPanel } from './task-panel'
-import { tasks } from './tasks'
 
 export type Phrases = readonly (readonly [chinese: string, english: string])[]
 
@@ -26,5 +25,4 @@ export const PHRASES: Phrases = [
   ...projects,
   ...settings,
   ...taskPanel,
-  ...tasks,
 ]
