@@ -23,10 +23,6 @@ import { agentForm } from './form-view'
 import { openAgentPromoteModal } from './promote'
 import { refreshAgents } from './refresh'
 
-export { externalLabel } from './external'
-export { openAgentPromoteModal } from './promote'
-export { refreshAgents } from './refresh'
-
 type Tab = 'create' | 'agents' | 'workflows' | 'system'
 
 const TABS: [tab: Tab, title: string][] = [

@@ -3,9 +3,9 @@ import { html, type Markup, sameMarkup, setMarkup } from './html'
 
 const shown = new Map<HTMLElement, Markup>()
 
-export type ToastType = 'info' | 'success' | 'warn' | 'error'
+type ToastType = 'info' | 'success' | 'warn' | 'error'
 
-export function toast(message: string | Markup, type: ToastType | (string & {}) = 'info', duration = 3200): void {
+export function toast(message: string | Markup, type: ToastType = 'info', duration = 3200): void {
   const element = document.createElement('div')
   element.className = `toast ${type}`
   element.role = type === 'error' ? 'alert' : 'status'

@@ -30,7 +30,7 @@ export async function loadModels(): Promise<ModelList> {
   return state.models
 }
 
-export async function refreshModels(): Promise<void> {
+async function refreshModels(): Promise<void> {
   const answer = await API.modelList()
   if (answer.ok) show(answer.value)
 }

@@ -9,14 +9,14 @@ export async function applyBranding(): Promise<void> {
   $('.app-title').textContent = title
 
   const brand = state.settings?.appBrand?.trim() ?? ''
-  if (!brand) return showText('📋')
+  if (!brand) return showLetters('📋')
   if (brand.startsWith('data:image/')) return showImage(brand, '')
   const file = IMAGE_FILE.test(brand) ? await API.settingsReadImage(brand) : null
   if (file?.ok) showImage(file.value, brand)
-  else showText(brand.slice(0, 2), 'text')
+  else showLetters(brand.slice(0, 2), 'text')
 }
 
-function showText(text: string, look = ''): void {
+function showLetters(text: string, look = ''): void {
   const logo = $('.app-logo')
   logo.className = `app-logo ${look}`
   logo.textContent = text

@@ -19,7 +19,6 @@ import {
 import { refreshWorkflows } from './refresh'
 import { stepRows } from './view'
 
-export { refreshWorkflows } from './refresh'
 export { designerFields, workflowRows } from './view'
 
 type Fields = Record<'name' | 'icon' | 'description' | 'memoryText' | 'memoryFile', HTMLInputElement>

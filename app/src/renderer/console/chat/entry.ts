@@ -39,7 +39,10 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
         <div class="ending" hidden></div>
       </div>
     </div>`)
-  const [working, cut, said, end] = ['.working', '.hint', '.said', '.ending'].map(part => $(part, element))
+  const working = $('.working', element)
+  const cut = $('.hint', element)
+  const said = $('.said', element)
+  const end = $('.ending', element)
   const flow = textFlow(entry.text.length)
   let toldEnding: SpokenEntry['ending']
   return {
@@ -49,15 +52,15 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
       const shown = flow(text, streaming === true)
       const isBehind = shown < text.length
       const isWriting = streaming === true || isBehind
-      showText(said!, text.slice(0, shown))
+      showText(said, text.slice(0, shown))
       element.classList.toggle('streaming', isWriting)
-      if (!isWriting) working!.remove()
-      cut!.hidden = !truncated
+      if (!isWriting) working.remove()
+      cut.hidden = !truncated
       if (ending && ending !== toldEnding && !isWriting) {
         toldEnding = ending
-        end!.hidden = false
-        end!.textContent = ending.text
-        end!.classList.toggle('bad', ending.failed === true)
+        end.hidden = false
+        end.textContent = ending.text
+        end.classList.toggle('bad', ending.failed === true)
       }
       return isBehind
     },

@@ -25,7 +25,7 @@ export function applyLiveEvent({ taskId, stepIndex = -1, mainFileInfo, stepStart
   }
   const step = stepIndex >= 0 ? live.steps[stepIndex] : live.steps.at(-1)
   if (!step) return
-  if (event) addStepEvent(step, event)
+  if (event) keepStepEvent(step, event)
   if (stepEnd) {
     const { status, error = '', output = '' } = stepEnd
     Object.assign(step, { status, error, output })
@@ -52,7 +52,7 @@ function newStep(start: NonNullable<TaskEvent['stepStart']>, index: number): Liv
   }
 }
 
-function addStepEvent(step: LiveStep, event: StepEvent): void {
+function keepStepEvent(step: LiveStep, event: StepEvent): void {
   const { type, text } = chunkOf(event)
   if (type === 'text-delta') step.text = appendText(step.text, text, CHAT_TEXT_MAX)
   else if (type === 'reasoning-delta') step.reasoning = appendText(step.reasoning, text, CHAT_REASON_MAX)

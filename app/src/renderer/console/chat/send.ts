@@ -106,7 +106,6 @@ function adoptDraft(key: string, id: string): void {
   }
   const live = taskLive(id)
   live.projectDir ||= currentProjectDir()
-  state.liveStepEls = { [id]: {} }
   if (live.endTold) endPending(id)
   else markTaskRunning(id)
 }

@@ -19,7 +19,7 @@ export const statusColor = (status: TaskStatus): string => COLORS[status] ?? 'bu
 
 export const isTerminalStatus = (status: TaskStatus): boolean => status in STATUS_TEXTS
 
-export function tokOf({ tokens, totalTokens }: Counted): TokenUsage {
+function tokOf({ tokens, totalTokens }: Counted): TokenUsage {
   const { input, output, total, estimated } = tokens ?? totalTokens ?? {}
   return { input: count(input), output: count(output), total: count(total), estimated: estimated ?? false }
 }

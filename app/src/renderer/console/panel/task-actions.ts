@@ -13,7 +13,8 @@ export const isStopping = (id: string): boolean => stopping.has(id)
 
 const find = (id: string): TaskSummary | undefined => state.tasks.find(task => task.id === id)
 
-export async function stopTask(id: string, redraw: () => void): Promise<boolean> {
+/** Answers whether the runner stops it. */
+export async function requestStop(id: string, redraw: () => void): Promise<boolean> {
   stopping.add(id)
   redraw()
   const refused = refusalOf(await API.taskStop(id), '停止失败')
@@ -34,7 +35,7 @@ export async function deleteTask(id: string, redraw: () => void): Promise<boolea
   const question = isRunning() ? '该任务正在运行，将先停止再删除。确定继续？' : '确定删除该任务？删除后不可恢复。'
   if (!(await confirmBox(question, '删除'))) return false
   // It may have ended while the question stood there.
-  if (isRunning() && !(await stopTask(id, redraw))) return false
+  if (isRunning() && !(await requestStop(id, redraw))) return false
   const refused = refusalOf(await API.taskDelete(id), '删除失败')
   if (refused) toast(refused, 'error')
   else {

@@ -15,7 +15,7 @@ import {
   toast,
 } from '../../common'
 import { loadTaskDetail, showContinuation } from './detail'
-import { confirmDeletion, deleteTask, deleteTasks, isStopping, stopTask, toggleContinuation } from './task-actions'
+import { confirmDeletion, deleteTask, deleteTasks, isStopping, requestStop, toggleContinuation } from './task-actions'
 import { isFinished, manageBar, taskCard } from './task-cards'
 
 const REDRAW_MS = 350
@@ -107,7 +107,7 @@ async function onCard(id: string, action: string | undefined): Promise<void> {
   if (!task) return
   if (action === 'ask') return void callForUser('openAskPanel', id)
   if (action === 'stop') {
-    if (!(await stopTask(id, renderTaskList))) return
+    if (!(await requestStop(id, renderTaskList))) return
     toast('已发出停止指令', 'success')
     return refreshTaskList()
   }
