@@ -167,7 +167,7 @@ test('rule files are read once each, and a late one doesn’t reach another agen
   await press(page, '📄 上传记忆文件')
   await page.locator('.toast', { hasText: '读取失败：记忆规则文件仅支持' }).waitFor()
   await expect.poll(toast).toBe('已读取 2 个记忆文件')
-  expect(await page.locator('.memory-file').allInnerTexts()).toEqual([
+  expect(await page.locator('.memory-files .file').allInnerTexts()).toEqual([
     expect.stringContaining('旧.md'),
     expect.stringContaining('规则.md'),
   ])

@@ -5,7 +5,7 @@ import type { Choices } from './choices'
 
 export const bindingField = (field: BindingField): Markup => html`
   <div class="binding" data-binding="${field}">
-    <span class="hint" id="label-${field}">${titled(BINDINGS[field].label)}</span>
+    <span id="label-${field}">${titled(BINDINGS[field].label)}</span>
     <div class="options" role="group" aria-labelledby="label-${field}"></div>
     ${BINDINGS[field].hint && html`<span class="hint">${BINDINGS[field].hint}</span>`}
   </div>`

@@ -6,7 +6,7 @@ const FILTERS = [{ name: '记忆文件', extensions: ['md', 'markdown', 'txt', '
 
 export const memoryFilesField = () => html`
   <div class="binding">
-    <span class="hint" id="label-memory-files">${titled('独立记忆文件（可选，上传一个或多个 md/txt/docx/doc 规则文件，Agent 会记住其内容）')}</span>
+    <span id="label-memory-files">${titled('独立记忆文件（可选，上传一个或多个 md/txt/docx/doc 规则文件，Agent 会记住其内容）')}</span>
     <div class="memory-files options" role="group" aria-labelledby="label-memory-files"></div>
     <div class="row">
       <button type="button" class="btn small upload">📄 上传记忆文件</button>
@@ -71,7 +71,7 @@ export class MemoryFiles {
   private _draw(): void {
     const rows = this._files.map(
       ({ name }) => html`
-        <div class="memory-file">
+        <div class="file">
           <span class="clip grow" title="${name}">📄 ${verbatim(name)}</span>
           <button type="button" class="btn-icon" aria-label="${__i18n.translateText('移除')}">✕</button>
         </div>`,

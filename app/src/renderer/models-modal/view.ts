@@ -91,7 +91,7 @@ function row(config: ModelConfig, isActive: boolean): Markup {
   return html`
     <div class="card link ${isActive && 'on'}" data-id="${id}">
       <div class="card-title">
-        <button type="button" class="cover" aria-pressed="${String(isActive)}" translate="no">${name}</button>
+        <button type="button" class="bare clamp cover" aria-pressed="${String(isActive)}" translate="no">${name}</button>
         ${tags.map(tag => tag && html`<span class="tag">${tag}</span>`)}
       </div>
       <div class="row">

@@ -19,7 +19,7 @@ export const designerFields = () => html`
     <div class="stack">
       <div class="field">
         <span id="label-steps">${titled('执行步骤（按顺序串行执行；可上移/下移调整先后）')}</span>
-        <ol class="steps" aria-labelledby="label-steps"></ol>
+        <ol class="steps list" aria-labelledby="label-steps"></ol>
         <div><button type="button" class="btn small add-step">＋ 添加步骤</button></div>
       </div>
       <label class="field">
@@ -49,7 +49,7 @@ export function stepRows(steps: readonly WorkflowStep[]): Markup {
 const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => html`
   <li class="card workflow-step" data-index="${index}">
     <div class="step-line">
-      <span class="step-number">${numbered('task.step', index + 1)}</span>
+      <span>${numbered('task.step', index + 1)}</span>
       <select name="type" aria-label="${__i18n.translateText('步骤类型')}">
         <option value="agent">Agent</option>
         <option value="manual" ${step.type === 'manual' && 'selected'}>手动组合</option>
@@ -111,7 +111,7 @@ const goneOption = (choices: readonly { id: string }[], chosen: string, label = 
   chosen && !choices.some(({ id }) => id === chosen) && option({ id: chosen, label }, true)
 
 /** The external resources that a manual step can be bound to. */
-export function wfPluginOpts(chosen = ''): Markup {
+function wfPluginOpts(chosen = ''): Markup {
   const groups = externalGroups(['🌐 HTTP 服务', '🖥️ 本地软件', '🔌 MCP 插件'])
   const all = groups.flatMap(({ options }) => options)
   return html`
@@ -151,7 +151,7 @@ function memoryLine({ memoryText, memoryFile, description }: WorkflowSummary): M
   }`
 }
 
-export function workflowStepLabel(step: WorkflowStep, index: number): Markup {
+function workflowStepLabel(step: WorkflowStep, index: number): Markup {
   const number = `${index + 1}. `
   if (step.type === 'agent') {
     const agent = state.agents.find(({ id }) => id === step.agentId)

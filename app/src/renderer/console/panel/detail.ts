@@ -57,7 +57,7 @@ async function requestTask(taskId: string): Promise<TaskDetail | null> {
   return null
 }
 
-export function renderTaskDetail(task: TaskDetail): void {
+function renderTaskDetail(task: TaskDetail): void {
   state.processViewKind = 'task'
   // Steps that begin from now on get cards of their own.
   state.liveStepEls = { [task.id]: {} }
@@ -71,7 +71,7 @@ export function renderTaskDetail(task: TaskDetail): void {
 }
 
 const head = (task: TaskDetail): Markup => html`
-  <h3 translate="no">${strOf(task.message).slice(0, 60)}</h3>
+  <h3 class="clamp" translate="no">${strOf(task.message).slice(0, 60)}</h3>
   <div class="facts">
     ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
     ${fact('模式', html`${modeText(task.mode)}${task.workflowName && verbatim(task.workflowName)}`)}

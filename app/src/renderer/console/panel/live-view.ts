@@ -83,7 +83,7 @@ function paintMarked(): void {
 function headOf(taskId: string, live: TaskLiveModel | undefined): Markup {
   const request = state.tasks.find(({ id }) => id === taskId)?.message ?? ''
   return html`
-    <h3 translate="no">${request.slice(0, 60) || html`<span translate="yes">（任务执行中）</span>`}</h3>
+    <h3 class="clamp" translate="no">${request.slice(0, 60) || html`<span translate="yes">（任务执行中）</span>`}</h3>
     <div class="facts">
       ${fact('状态', html`${statusBadge('running')} <span class="faint">实时过程（事件直达，仅显示已收到的部分）</span>`)}
       ${live?.mainFileName && fact('主载体', verbatim(`${live.mainFileName}｜${live.mainFilePath}`))}

@@ -26,11 +26,10 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
   const finished = isFinished(task)
   const selectable = managing && finished
   return html`
-    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}"
-      data-id="${task.id}">
+    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'}" data-id="${task.id}">
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
-        <button type="button" class="task-open" translate="no">${strOf(task.message).slice(0, 50)}</button>
+        <button type="button" class="task-open bare clamp" translate="no">${strOf(task.message).slice(0, 50)}</button>
         ${
           roundsOf(task) > 1 &&
           html`<span class="tag" title="${numbered('task.rounds.title', roundsOf(task))}"
@@ -65,9 +64,9 @@ function factsOf(task: TaskSummary, { parallel, liveSteps }: CardMarks, finished
 
 const runningButtons = (stopping: boolean): Markup => html`
   <div class="row">
-  <button type="button" class="btn small" data-do="ask" title="${tip('task.ask.title')}">❓ 问进展</button>
-  <button type="button" class="btn small" data-do="stop" title="${tip('task.stop.title')}"
-    ${stopping && 'disabled'}>${stopping ? '⏹ 停止中…' : '⏹ 停止'}</button>
+    <button type="button" class="btn small" data-do="ask" title="${tip('task.ask.title')}">❓ 问进展</button>
+    <button type="button" class="btn small" data-do="stop" title="${tip('task.stop.title')}"
+      ${stopping && 'disabled'}>${stopping ? '⏹ 停止中…' : '⏹ 停止'}</button>
   </div>`
 
 const continueButton = (continued: boolean): Markup =>
