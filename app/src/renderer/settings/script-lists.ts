@@ -25,18 +25,12 @@ export interface ListView<Entry> {
 
 export function showList<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>): void {
   const { element, unreadable, whenEmpty, card, keyOf } = view
-  if (!answer.ok) {
-    redrawList(element, [['', html`<p class="notice bad">${unreadable}${answer.error.message}</p>`]])
-    return
-  }
-  view.entries = answer.value
+  if (answer.ok) view.entries = answer.value
+  const notice = answer.ok
+    ? view.entries.length === 0 && html`<p class="notice">${whenEmpty}</p>`
+    : html`<p class="notice bad">${unreadable}${answer.error.message}</p>`
   // Cards that stay keep the keyboard.
-  if (answer.value.length > 0)
-    redrawList(
-      element,
-      answer.value.map(entry => [keyOf(entry), card(entry)] as const),
-    )
-  else redrawList(element, [['', html`<p class="notice">${whenEmpty}</p>`]])
+  redrawList(element, notice ? [['', notice]] : view.entries.map(entry => [keyOf(entry), card(entry)] as const))
 }
 
 /** The section's buttons name their actions. One on a card gets the entry that the card shows. */
