@@ -98,6 +98,7 @@ export class SecureStore {
 
   remove(name: string): void {
     for (const file of [this._safeFile(name), ...this._rawFile(name)]) {
+      this._opened.delete(file)
       try {
         rmSync(file, { force: true })
       } catch {
