@@ -41,7 +41,7 @@ export function systemAgents(): Markup {
 }
 
 const row = (agent: AgentRecord, defaultIcon: string, details: Markup, buttons: Markup): Markup => html`
-  <div class="card agent-row" data-id="${agent.id}">
+  <div class="card with-actions" data-id="${agent.id}">
     <div class="card-title">
       <span class="clamp" translate="no">${agent.icon || defaultIcon} ${agent.name}</span>
       ${agent.system && html`<span class="tag">系统Agent</span>`}

@@ -4,7 +4,7 @@ import { bindingField } from './binding-list'
 import { memoryFilesField } from './memory-files'
 
 const group = (name: string, title: string, body: Markup): Markup => html`
-  <details class="fold choice-group" data-group="${name}">
+  <details class="fold" data-group="${name}">
     <summary><span class="fold-title">${title}</span><span class="chosen clip"></span></summary>
     <div class="stack">${body}</div>
   </details>`

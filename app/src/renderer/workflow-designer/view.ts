@@ -130,7 +130,7 @@ export const workflowRows = (): Markup => html`
   ${state.workflows.length === 0 && html`<div class="empty">尚未创建多Agent编排</div>`}
   ${state.workflows.map(
     workflow => html`
-      <div class="card agent-row" data-id="${workflow.id}">
+      <div class="card with-actions" data-id="${workflow.id}">
         <div class="card-title">
           <span class="clamp" translate="no">${workflow.icon || '🔀'} ${workflow.name}</span>
           <span class="tag">${numbered('task.steps', workflow.steps.length)}</span>

@@ -105,7 +105,7 @@ function paintStep(live: TaskLiveModel, index: number): void {
 }
 
 const EMPTY_CARD = html`
-  <article class="step">
+  <article class="card step">
     <header class="step-head"></header>
     <details class="fold" open><summary>🧠 思考过程（<span></span> 字）</summary>${said('')}</details>
     ${passage('正文（实时）', said(''))}

@@ -34,7 +34,7 @@ function stepCard(step: TaskStep, index: number): Markup {
   const title = html`${round > 1 && `${numbered('task.round', round)} · `}步骤 ${index + 1}｜${verbatim(doerOf(strOf(step.agentName)))}`
   const events = eventsOf(step)
   return html`
-    <article class="step">
+    <article class="card step">
       <header class="step-head">${stepHead(title, strOf(step.modelLabel), tokText(step))}</header>
       ${knowledge(step)}
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}

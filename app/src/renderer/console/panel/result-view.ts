@@ -62,7 +62,7 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
     const request = strOf(requests[index])
     const result = resultOfRound(steps.filter(step => roundOf(step) === round)) ?? { note: '该轮无输出' }
     return html`
-      <section class="round-result ${round === rounds && 'latest'}">
+      <section class="card round-result ${round === rounds && 'latest'}">
         <h5>${numbered('task.round', round)}${round === rounds && '（最新）'}</h5>
         ${request && html`<div class="hint">本轮要求：${verbatim(shortened(request, REQUEST_SHOWN))}</div>`}
         ${resultText(result)}
