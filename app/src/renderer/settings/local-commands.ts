@@ -111,12 +111,9 @@ export function wireLocalCommands(mask: HTMLElement): void {
       }
       if (!rule.pattern) return toast('请填写触发正则', 'warn')
       if (!rule.script) return toast('请选择或填写脚本绝对路径', 'warn')
-      showChange(
-        view,
-        await API.localCommandsSave(rule),
-        edited ? '规则已更新' : '规则已保存（命中即 0 token 直接执行）',
-      )
-      fillForm('', EMPTY_FORM)
+      const answer = await API.localCommandsSave(rule)
+      const success = edited ? '规则已更新' : '规则已保存（命中即 0 token 直接执行）'
+      if (showChange(view, answer, success)) fillForm('', EMPTY_FORM)
     },
     edit(rule) {
       const { id, name, pattern, script, argsTemplate, note } = rule

@@ -45,9 +45,13 @@ export function wireActions<Entry>(
   })
 }
 
-/** Every action answers with the list as it is now. A refusal leaves what is shown. */
-export function showChange<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>, success: string) {
-  if (!answer.ok) return toast(answer.error.message, 'error', 6000)
+/** Every action answers with the list as it is now. A refusal leaves what is shown. Answers whether it was done. */
+export function showChange<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]>, success: string): boolean {
+  if (!answer.ok) {
+    toast(answer.error.message, 'error', 6000)
+    return false
+  }
   showList(view, answer)
   toast(success, 'success')
+  return true
 }

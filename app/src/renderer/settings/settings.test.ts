@@ -103,6 +103,11 @@ test('a rule for a local command is made, edited and deleted', async () => {
 
   await save.click()
   expect(await toast()).toBe('请填写触发正则')
+  await field('pattern').fill('录屏 (\\d+')
+  await field('script').fill(join(folder, '录屏.py'))
+  await save.click()
+  await expect.poll(toast).toContain('正则')
+  expect(await field('pattern').inputValue()).toBe('录屏 (\\d+')
   await field('pattern').fill('录屏 (\\d+) 秒')
   await field('script').fill(join(folder, '录屏.py'))
   await field('args').fill('start\n\n {1} ')

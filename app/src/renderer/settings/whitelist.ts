@@ -73,7 +73,7 @@ export function wireWhitelist(mask: HTMLElement): void {
     async add() {
       const entry = { path: path.value.trim(), note: note.value.trim() }
       if (!entry.path) return toast('请先选择或填写脚本绝对路径', 'warn')
-      showChange(view, await API.scriptWhitelistAdd(entry), '已加入白名单（按当前脚本指纹放行）')
+      if (!showChange(view, await API.scriptWhitelistAdd(entry), '已加入白名单（按当前脚本指纹放行）')) return
       path.value = ''
       note.value = ''
     },

@@ -21,6 +21,9 @@ const select = (id: string) => $<HTMLSelectElement>(`#${id}`)
 const option = (value: string, text: string, isChosen = false) =>
   html`<option value="${value}" translate="no" ${isChosen && 'selected'}>${text}</option>`
 
+/** The active model when the selects were last filled. */
+let activeModelId: string | null = null
+
 export function renderToolbarSelects(): void {
   const { agents, workflows, models, skills, singleAgentId } = state
   const { translateText } = __i18n
@@ -37,6 +40,9 @@ export function renderToolbarSelects(): void {
       option(id, `${icon || '🔀'} ${name}${bracketed(numbered('task.steps', steps.length))}`),
     )}`,
   )
+  // Only another active model takes the place of the one that was chosen here.
+  if (models.activeId !== activeModelId) select('tb-model').value = ''
+  activeModelId = models.activeId
   const none = models.configs.length > 0 ? '— 选择模型 —' : '暂无可用模型（请先到大模型设置保存/连接模型）'
   fill(
     'tb-model',
@@ -53,7 +59,13 @@ export function renderToolbarSelects(): void {
   applyModeUI()
 }
 
-const fill = (id: string, options: Markup) => setMarkup(select(id), options)
+/** Lists come anew at any time. What was chosen stays chosen for as long as it is there. */
+function fill(id: string, options: Markup): void {
+  const control = select(id)
+  const chosen = new Set(Array.from(control.selectedOptions, ({ value }) => value).filter(Boolean))
+  setMarkup(control, options)
+  for (const option of control.options) if (chosen.has(option.value)) option.selected = true
+}
 
 export function applyModeUI(): void {
   const { mode } = state

@@ -126,6 +126,34 @@ test('each mode sends what it shows', async () => {
   expect(started).toHaveLength(4)
 })
 
+test('lists that come anew leave what was chosen, unless another model becomes the active one', async () => {
+  const configs = [MODEL, { ...MODEL, id: 'n', name: '备用' }, { ...MODEL, id: 'o', name: '新的' }]
+  let activeId = 'm'
+  const { page, push } = await openToolbar({
+    modelList: () => ({ configs, activeId }),
+    modelSyncHarness: () => ({ configs, activeId }),
+  })
+  const running = { status: 'running', port: 1, mode: 'managed', error: '' }
+  const chosen = (id: string) =>
+    page
+      .locator(`${id} option:checked`)
+      .evaluateAll(options => options.map(option => (option as HTMLOptionElement).value))
+  await page.click('[data-mode=multi]')
+  await page.selectOption('#tb-agent-multi', ['1', '3'])
+  await page.click('[data-mode=manual]')
+  await page.selectOption('#tb-model', 'n')
+
+  configs.pop()
+  await push('backendStatus', running as never)
+  await page.locator('#tb-model [value=o]').waitFor({ state: 'detached' })
+  expect([await chosen('#tb-model'), await chosen('#tb-agent-multi')]).toEqual([['n'], ['1', '3']])
+
+  activeId = 'n'
+  await page.selectOption('#tb-model', 'm')
+  await push('backendStatus', running as never)
+  await expect.poll(() => chosen('#tb-model')).toEqual(['n'])
+})
+
 test('an empty model list is read once more, and the request goes out once however often it was sent', async () => {
   let models = { configs: [] as object[], activeId: null as string | null }
   const { promise, resolve } = Promise.withResolvers<void>()
