@@ -66,10 +66,13 @@ export class Session {
     killActiveScripts(this._host.context, this.id)
   }
 
-  /** What the running turn reports about itself. */
+  /**
+   * What the running turn reports about itself. The history keeps only what was said and how turns ended: with all that
+   * models write into files, the sessions of one day would take hundreds of megabytes.
+   */
   onStepEvent(event: StepEvent): void {
     const told = this._translate(event)
-    if (told) this._tell(told, !told.type.startsWith('assistant/'))
+    if (told) this._host.send(this.id, told)
   }
 
   private async _work(): Promise<void> {
@@ -146,8 +149,8 @@ export class Session {
     return type.startsWith('tool/') || type === 'turn/start' || type === 'step/start' ? { type, data } : undefined
   }
 
-  private _tell(event: BackendEvent, remember = true): void {
-    if (remember) this.history.push(event)
+  private _tell(event: BackendEvent): void {
+    this.history.push(event)
     this._host.send(this.id, event)
   }
 }
