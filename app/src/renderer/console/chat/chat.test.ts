@@ -97,6 +97,16 @@ test('events that overtake the answer to the start appear once and in order, bel
   ])
 })
 
+test('a task that this window has not begun appears with all that it has said', async () => {
+  const tasks: TaskSummary[] = []
+  const { page } = await openChat({ tasks })
+  tasks.push(summaryOf('team', { status: 'running' }))
+  await pushAll(page, [begin('team'), piece('team', '第一句，')])
+  await page.click('.task[data-id=team] .task-open')
+  await pushAll(page, [piece('team', '第二句')])
+  await expect.poll(() => page.textContent('.message.assistant .said')).toBe('第一句，第二句')
+})
+
 test('a task that is over before its start is answered shows what it has brought', async () => {
   const answered = Promise.withResolvers<void>()
   const tasks = [summaryOf('old', { status: 'running' })]

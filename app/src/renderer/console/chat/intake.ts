@@ -14,6 +14,7 @@ import { inParagraphs } from './paragraphs'
 import { isStopAsked, markTaskEnded, requestOf } from './running'
 
 const CHAT_BUF_MAX = 400
+const LIST_DELAY_MS = 1000
 
 const isKnownTask = (id: string): boolean =>
   Object.hasOwn(state.tasksLive, id) || Object.hasOwn(state.chatLog, id) || state.tasks.some(task => task.id === id)
@@ -52,12 +53,18 @@ export function onTaskEvent(given: TaskEvent): void {
 
 /** Streamed pieces are joined, so that a late answer costs no text. */
 function holdBack(id: string, event: TaskEvent): void {
+  if (!state.chatBuffered[id]) setTimeout(findStranger, LIST_DELAY_MS, id)
   state.chatBuffered[id] ??= []
   const held = state.chatBuffered[id]
   const joined = joinPieces(held.at(-1), event)
   if (joined) held.pop()
   held.push(joined ?? event)
   if (held.length > CHAT_BUF_MAX) held.shift()
+}
+
+/** A task that this window hasn't begun is in the list by now. */
+function findStranger(id: string): void {
+  if (state.chatBuffered[id]) void refreshTaskList()
 }
 
 function joinPieces(first: TaskEvent | undefined, second: TaskEvent): TaskEvent | null {
