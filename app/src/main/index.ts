@@ -75,7 +75,8 @@ async function start(): Promise<void> {
     userDataDir,
     log,
     ...registerIpc(requests),
-    onClosed: () => {
+    onClosed: how => {
+      log(`[main] window closed (${how})`)
       mainWindow = undefined
       void quit()
     },

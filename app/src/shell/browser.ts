@@ -25,8 +25,8 @@ export interface Browser {
   connection: Connection
   page: Session
   pageId: string
-  /** Settles when the browser's process has ended. */
-  ended: Promise<void>
+  /** Settles when the browser's process has ended, and tells how. */
+  ended: Promise<string>
   close(): Promise<void>
 }
 
@@ -88,15 +88,19 @@ async function open(program: string, options: BrowserOptions): Promise<Browser |
   child.stderr?.on('data', (chunk: Buffer) => {
     said = (said + chunk).slice(-4000)
   })
-  const ended = new Promise<void>(resolve => {
-    child.once('exit', () => resolve())
+  const ended = new Promise<string>(resolve => {
+    child.once('exit', (code, signal) => resolve(signal ?? `code ${code}`))
     child.once('error', error => {
       said = error.message
-      resolve()
+      resolve(said)
     })
   })
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  const target = await Promise.race([firstPage(connection), ended, wait(START_MS, undefined, { ref: false })])
+  const target = await Promise.race([
+    firstPage(connection),
+    ended.then(() => undefined),
+    wait(START_MS, undefined, { ref: false }),
+  ])
   if (!target) {
     killTree(child.pid)
     return said
@@ -150,7 +154,7 @@ function firstPage(connection: Connection): Promise<AttachedTarget> {
   })
 }
 
-async function close(child: ChildProcess, connection: Connection, ended: Promise<void>): Promise<void> {
+async function close(child: ChildProcess, connection: Connection, ended: Promise<unknown>): Promise<void> {
   connection.tell('Browser.close')
   await Promise.race([ended, wait(END_MS, undefined, { ref: false })])
   killTree(child.pid)

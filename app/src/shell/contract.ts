@@ -90,8 +90,8 @@ export interface WindowOptions extends EmptyWindowOptions {
   onLoaded(): void
   onUnresponsive(): void
   onResponsive(): void
-  /** The window is gone: closed by the user, by `close`, or with its browser. Called once. */
-  onClosed(): void
+  /** The window is gone: closed by the user, by `close`, or with its browser, whose end `how` describes. Called once. */
+  onClosed(how: string): void
 }
 
 export interface AppWindow {

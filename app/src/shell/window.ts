@@ -81,10 +81,10 @@ class ShellWindow implements AppWindow {
       // The last window is closed; some browsers would stay in the background.
       if (targetId === frameId) void _browser.close()
     })
-    void ended.then(() => {
+    void ended.then(how => {
       this._open = false
       this._overlay.dismissAll()
-      _options.onClosed()
+      _options.onClosed(how)
     })
   }
 
