@@ -46,6 +46,8 @@ test('tasks go on while the window is reloaded; each opens with its process, and
 
   await page.click('[data-tab=tasks]')
   await card('甲').getByRole('button', { name: '停止' }).click()
+  await page.locator('#process-head').getByText('已停止').waitFor()
+  await page.click('[data-tab=tasks]')
   await card('甲').getByText('已停止').waitFor()
   atTheEnd.resolve()
   await card('乙').getByText('已完成').waitFor()

@@ -5,7 +5,7 @@
 import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
 import { callPage, html, state, toast, verbatim } from '../../common'
 import { chunkOf, withPiece } from '../chunks'
-import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender } from '../panel'
+import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender, switchPanelTab } from '../panel'
 import { addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, taskLive } from './live-model'
 import { addNotice, chatLogOf, endPending } from './log'
@@ -100,7 +100,9 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
     addNotice(id, news)
     if (!isShown) tellEnd(id, status, news)
   }
-  if (isShown) void loadTaskDetail(id, isNews)
+  // At once: a second end would overtake the first one's answer.
+  if (isShown && isNews) switchPanelTab('process')
+  if (isShown) void loadTaskDetail(id)
   void refreshTaskList()
 }
 
