@@ -5,6 +5,7 @@ import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } f
 import { readdirSync, readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import crossSpawn from 'cross-spawn'
+import { setAwakeTimeout } from './awake-timeout'
 import { sleep } from './util'
 
 export interface ProcessOptions {
@@ -95,14 +96,13 @@ export function runProcess(command: string, args: readonly string[], options: Ru
     const stderr = tailOf(child.stderr, maxOutputBytes)
     let timedOut = false
     const end = () => killTree(child.pid)
-    const timer = timeoutMs
-      ? setTimeout(() => {
-          timedOut = true
-          end()
-        }, timeoutMs)
-      : undefined
+    const endLate = () => {
+      timedOut = true
+      end()
+    }
+    const stopTimer = timeoutMs ? setAwakeTimeout(endLate, timeoutMs) : undefined
     const release = () => {
-      clearTimeout(timer)
+      stopTimer?.()
       signal?.removeEventListener('abort', end)
     }
     signal?.addEventListener('abort', end, { once: true })

@@ -4,6 +4,7 @@
  */
 import type { ModelConfig } from '../../shared/models'
 import type { StepEvent } from '../../shared/tasks'
+import { setAwakeTimeout } from '../awake-timeout'
 import type { BackendFrame } from '../dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../session-history'
 import { CancelledError, isStopRequested } from './cancellation'
@@ -31,8 +32,8 @@ interface Waiter {
   step: LiveStep
   resolve(): void
   reject(error: Error): void
-  timer: NodeJS.Timeout
-  firstTimer: NodeJS.Timeout
+  stopTimer(): void
+  stopFirstTimer(): void
 }
 
 export interface BackendStep {
@@ -106,9 +107,9 @@ export class BackendSteps {
   private _waitForEnd(sessionId: string, task: LiveTask, step: LiveStep): Promise<void> {
     return new Promise((resolve, reject) => {
       const giveUp = (message: string) => this._giveUp(sessionId, new Error(message))
-      const timer = setTimeout(giveUp, STEP_TIMEOUT_MS, TIMED_OUT)
-      const firstTimer = setTimeout(giveUp, FIRST_TOKEN_TIMEOUT_MS, NO_RESPONSE)
-      this._waiters.set(sessionId, { task, step, resolve, reject, timer, firstTimer })
+      const stopTimer = setAwakeTimeout(() => giveUp(TIMED_OUT), STEP_TIMEOUT_MS)
+      const stopFirstTimer = setAwakeTimeout(() => giveUp(NO_RESPONSE), FIRST_TOKEN_TIMEOUT_MS)
+      this._waiters.set(sessionId, { task, step, resolve, reject, stopTimer, stopFirstTimer })
     })
   }
 
@@ -120,8 +121,8 @@ export class BackendSteps {
 
   private _release(sessionId: string): Waiter | undefined {
     const waiter = this._waiters.get(sessionId)
-    clearTimeout(waiter?.timer)
-    clearTimeout(waiter?.firstTimer)
+    waiter?.stopTimer()
+    waiter?.stopFirstTimer()
     this._waiters.delete(sessionId)
     return waiter
   }
@@ -129,7 +130,7 @@ export class BackendSteps {
   private _onFrame({ method, payload }: BackendFrame): void {
     const waiter = method === 'session/event' && this._waiters.get(payload?.sessionId)
     if (!waiter || !payload.event) return
-    clearTimeout(waiter.firstTimer)
+    waiter.stopFirstTimer()
     const event: BackendEvent = payload.event
     countTokens(waiter.step, event)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)

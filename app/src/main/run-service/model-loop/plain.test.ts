@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, startModelServer } from '../../../../test/support/model-server'
 import { standaloneStep } from '../../../../test/support/standalone-step'
 
@@ -54,6 +54,18 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   expect(last[4].content).toContain(`----\n${text.slice(0, 9)}\n----`)
   expect(step._autoResumeNotes).toHaveLength(3)
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
+})
+
+test('goes on in the morning when the machine has slept', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'] })
+  async function* untilTheNight() {
+    yield '晚上'
+    vi.setSystemTime(Date.now() + 10 * 3_600_000)
+    yield { cut: true as const }
+  }
+  await using server = await startModelServer([untilTheNight(), ['，早上']])
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe(`晚上，早上${CLOSING(1)}`)
 })
 
 test('gives up after three attempts to go on, and keeps what was written', async () => {

@@ -30,7 +30,8 @@ export class StepRun {
   returnsReasoning = false
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
-  private readonly _startedAt = Date.now()
+  private _worked = 0
+  private _lookedAt = Date.now()
 
   constructor(
     readonly context: RunContext,
@@ -151,8 +152,12 @@ export class StepRun {
     this.push('turn/end', { reason: { kind: 'done' } })
   }
 
+  /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */
   private _elapsed(): number {
-    return Date.now() - this._startedAt
+    const now = Date.now()
+    this._worked += Math.min(now - this._lookedAt, STANDALONE_SEGMENT_TIMEOUT_MS)
+    this._lookedAt = now
+    return this._worked
   }
 
   private _beginAttempt(): AbortSignal {
