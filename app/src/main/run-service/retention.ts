@@ -12,7 +12,8 @@ const countFrom = (setting: unknown, fallback: number): number => {
   return Number.isFinite(value) && value >= 1 ? Math.round(value) : fallback
 }
 
-const newestFirst = (tasks: LiveTask[]): LiveTask[] => tasks.toSorted((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0))
+export const newestFirst = (tasks: LiveTask[]): LiveTask[] =>
+  tasks.toSorted((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0))
 
 /** The finished tasks whose steps need no longer be kept. */
 export function outsideRetention(finished: LiveTask[], settings: Partial<Settings>, now = Date.now()): LiveTask[] {

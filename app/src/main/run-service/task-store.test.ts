@@ -118,11 +118,22 @@ test('tasks that ended long ago lose their steps, but not their place in the lis
   const ages = [...Array(30).fill(1), 29, 31]
   const store = storeOver(common)
   add(store, ...ages.map((days, index) => taskOf(`t${index}`, { endedAt: Date.now() - days * DAY })))
-  expect(store.tasks.filter(({ steps }) => steps.length === 0).map(({ id }) => id)).toEqual(['t31'])
   const reopened = storeOver(common)
-  reopened.loadDetail(reopened.find('t31')!)
-  expect(reopened.find('t31')).toMatchObject({ steps: [], summary: '成果' })
+  for (const task of reopened.tasks) {
+    reopened.loadDetail(task)
+    expect(task).toMatchObject({ steps: task.id === 't31' ? [] : [{ output: '成果' }], summary: '成果' })
+  }
   expect(taskSummary(reopened.find('t31')!).stepCount).toBe(1)
+})
+
+test('memory holds the details of the latest tasks, and of an older one as soon as it is opened', () => {
+  const store = storeOver(memoryCommon())
+  add(store, ...Array.from({ length: 60 }, (_, index) => taskOf(`t${index}`, { endedAt: Date.now() - index })))
+  const held = () => store.tasks.filter(({ steps }) => steps.length > 0).map(({ id }) => id)
+  expect(held()).toEqual(Array.from({ length: 30 }, (_, index) => `t${index}`))
+  for (const task of store.tasks) store.loadDetail(task)
+  expect(held()).toHaveLength(31)
+  expect(store.find('t59')).toMatchObject({ steps: [{ output: '成果' }], finalText: '成果', roundMsgs: ['t59'] })
 })
 
 test('a task that nobody opened keeps its steps, however old it is', () => {

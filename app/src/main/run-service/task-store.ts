@@ -9,7 +9,7 @@ import { errorText } from '../util'
 import { SAVE_DEBOUNCE_MS } from './limits'
 import { isUnfinished, type LiveTask } from './records'
 import { recoverInterrupted } from './recovery'
-import { beyondLimit, outsideRetention, trimFinishedSteps } from './retention'
+import { beyondLimit, newestFirst, outsideRetention, trimFinishedSteps } from './retention'
 import { shortened } from './task-views'
 
 type Detail = Pick<LiveTask, 'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound'>
@@ -27,6 +27,8 @@ export interface TaskStoreDependencies extends Common {
 
 /** After this time a save that the disk has refused is tried again. */
 const RETRY_MS = 10_000
+/** With the files that models write, the details of a hundred tasks can take more memory than there is. */
+const FINISHED_IN_MEMORY = 30
 
 export class TaskStore {
   /** In the order of their creation. */
@@ -57,6 +59,7 @@ export class TaskStore {
   /** Brings the details of a task into memory, as far as the store still has them. */
   loadDetail(task: LiveTask): void {
     if (!task._slim) return
+    this._unloadOlder()
     const detail = this._readDetail(task)
     if (!detail) return
     task.steps = detail.steps ?? []
@@ -226,7 +229,14 @@ export class TaskStore {
     for (const task of outsideRetention(finished, this._deps.getSettings())) {
       if (!task._slim) this._try(() => this._archive(task))
     }
+    this._unloadOlder()
     this.remove(beyondLimit(finished))
+  }
+
+  /** Details that are stored can be read again when somebody opens the task. */
+  private _unloadOlder(): void {
+    const finished = this.tasks.filter(task => !this._isLive(task))
+    for (const task of newestFirst(finished).slice(FINISHED_IN_MEMORY)) if (!this._changed.has(task)) unload(task)
   }
 
   /** Lets go of what the steps have done. The requests and the names of the files take little room. */
