@@ -186,7 +186,7 @@ export async function endProcess(child: ChildProcess, graceMs: number): Promise<
     return tree.length > 1 && runningProcesses().some(([running]) => tree.includes(running))
   }
   const endsInTime = async () => {
-    for (const deadline = Date.now() + graceMs; isLeft() && Date.now() < deadline; ) await sleep(50)
+    for (const deadline = performance.now() + graceMs; isLeft() && performance.now() < deadline; ) await sleep(50)
     return !isLeft()
   }
   if (await endsInTime()) return

@@ -173,7 +173,7 @@ async function endPredecessor(profileDir: string): Promise<void> {
   } catch {
     return
   }
-  for (const end = Date.now() + END_MS; usesProfile(pid, profileDir) && Date.now() < end; ) await wait(20)
+  for (const end = performance.now() + END_MS; usesProfile(pid, profileDir) && performance.now() < end; ) await wait(20)
   if (usesProfile(pid, profileDir)) killTree(pid)
   rmSync(lock, { force: true })
 }

@@ -141,8 +141,8 @@ export class BackendManager {
     })
     child.on('error', error => this._onError(child, error))
 
-    const deadline = Date.now() + this._timing.startMs
-    while (this._child === child && Date.now() < deadline) {
+    const deadline = performance.now() + this._timing.startMs
+    while (this._child === child && performance.now() < deadline) {
       await sleep(this._timing.pollMs)
       if ((await this._answers()) && this._child === child) return this._becomeRunning()
     }

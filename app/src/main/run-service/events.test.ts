@@ -38,6 +38,8 @@ test('beyond the cap a slow answer is sent on once a second', () => {
   const sent: TaskEvent[] = []
   const step = { events: Array.from({ length: 1500 }, () => stepEvent('tool/call', {})) } as unknown as LiveStep
   for (let piece = 0; piece < 25; piece++) {
+    // Somebody sets the clock back.
+    if (piece === 5) vi.setSystemTime(0)
     pushStepEvent((_name, payload) => sent.push(payload as TaskEvent), step, null, deltaEvent('text-delta', '字'))
     vi.advanceTimersByTime(100)
   }

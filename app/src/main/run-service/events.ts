@@ -32,7 +32,7 @@ export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask 
   step[member] = heldBack
   step.eventsOmitted = (step.eventsOmitted ?? 0) + 1
   if (step.eventsOmitted === 1) record(emit, step, task, stepEvent('ev/meta', { text: MERGE_NOTICE }))
-  const now = Date.now()
+  const now = performance.now()
   step._releasedAt ??= now
   const isDue = heldBack.length >= EVENT_HEARTBEAT_CHARS || now - step._releasedAt >= LONGEST_SILENCE_MS
   // Both kinds: the end of what the model has thought would otherwise wait until its whole answer is there.
@@ -48,7 +48,7 @@ function release(emit: Emit, step: LiveStep, task: LiveTask | null, type: DeltaT
   const text = step[HELD_BACK[type]]
   if (!text) return
   step[HELD_BACK[type]] = ''
-  step._releasedAt = Date.now()
+  step._releasedAt = performance.now()
   record(emit, step, task, deltaEvent(type, text))
 }
 

@@ -5,7 +5,7 @@ export interface LiveStep extends TaskStep {
   /** Streamed text and reasoning that is merged and not yet sent on. */
   _accText?: string
   _accReason?: string
-  /** When the last of it was sent on. */
+  /** When the last of it was sent on, by the clock that nobody sets. */
   _releasedAt?: number
   /** What a direct model step has written so far, kept when it is cut, runs out of time or is resumed. */
   _partialText?: string
