@@ -94,6 +94,8 @@ export class DocumentChannel {
             expression: `oltraneReceive(${JSON.stringify(deliveries.slice(start, end))}, ${end >= deliveries.length})`,
             uniqueContextId: document.context.uniqueId,
             silent: true,
+            // Otherwise the browser remembers the source of each script for a while, gigabytes of them on a busy day.
+            replMode: true,
           })
         }
       } catch {

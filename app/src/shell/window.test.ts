@@ -107,6 +107,23 @@ test('An answer of more than 100 MB arrives whole', async () => {
   expect([length, end]).toEqual([text.length, '😀"\\字'])
 })
 
+test('What the page has heard doesn’t stay in its memory', async () => {
+  const { window, page } = await open('')
+  await page.evaluate(() => {
+    Object.assign(globalThis, { heard: 0 })
+    quorAPI.on('text', (text: string) => Object.assign(globalThis, { heard: text.length }))
+  })
+  const session = await page.context().newCDPSession(page)
+  const text = '字'.repeat(100_000)
+  for (let round = 0; round < 200; round++) {
+    window.push('text', round + text)
+    if (round % 10 === 0) await page.evaluate('heard')
+  }
+  window.push('text', 'end')
+  await expect.poll(() => page.evaluate('heard')).toBe(3)
+  expect((await session.send('Runtime.getHeapUsage')).usedSize / 1e6).toBeLessThan(50)
+})
+
 test('Subscriptions end one by one, and a handler that fails stops no other', async () => {
   const { window, page } = await open('')
   await page.evaluate(() => {
