@@ -115,13 +115,14 @@ test('What the page has heard doesn’t stay in its memory', async () => {
   })
   const session = await page.context().newCDPSession(page)
   const text = '字'.repeat(100_000)
-  for (let round = 0; round < 200; round++) {
+  for (let round = 0; round < 400; round++) {
     window.push('text', round + text)
     if (round % 10 === 0) await page.evaluate('heard')
   }
   window.push('text', 'end')
   await expect.poll(() => page.evaluate('heard')).toBe(3)
-  expect((await session.send('Runtime.getHeapUsage')).usedSize / 1e6).toBeLessThan(50)
+  // It cleans up once there are about 90 MB.
+  expect((await session.send('Runtime.getHeapUsage')).usedSize / 1e6).toBeLessThan(130)
 })
 
 test('Subscriptions end one by one, and a handler that fails stops no other', async () => {
