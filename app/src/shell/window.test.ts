@@ -108,21 +108,27 @@ test('An answer of more than 100 MB arrives whole', async () => {
 })
 
 test('What the page has heard doesn’t stay in its memory', async () => {
-  const { window, page } = await open('')
-  await page.evaluate(() => {
-    Object.assign(globalThis, { heard: 0 })
-    quorAPI.on('text', (text: string) => Object.assign(globalThis, { heard: text.length }))
+  let hear = () => {}
+  const { window, page, userDataDir } = await open(`<script>quorAPI.on('text', () => quorAPI.echo())</script>`, {
+    answer: async () => ({ ok: true, value: hear() }),
   })
-  const session = await page.context().newCDPSession(page)
+  // Whoever looks on keeps more of it in memory.
+  await page.context().browser()!.close()
   const text = '字'.repeat(100_000)
   for (let round = 0; round < 400; round++) {
     window.push('text', round + text)
-    if (round % 10 === 0) await page.evaluate('heard')
+    await new Promise<void>(resolve => {
+      hear = resolve
+    })
   }
-  window.push('text', 'end')
-  await expect.poll(() => page.evaluate('heard')).toBe(3)
-  // It cleans up once there are about 90 MB.
-  expect((await session.send('Runtime.getHeapUsage')).usedSize / 1e6).toBeLessThan(130)
+
+  const again = (await connect(join(userDataDir, 'browser', 'DevToolsActivePort'))).contexts()[0]!.pages()[0]!
+  // Makes the browser clean up as it does by itself. When it is told to, it throws away much more.
+  await again.evaluate(() => {
+    for (let count = 0; count < 200; count++) new Array(1_000_000).fill(count)
+  })
+  const session = await again.context().newCDPSession(again)
+  expect((await session.send('Runtime.getHeapUsage')).usedSize / 1e6).toBeLessThan(100)
 })
 
 test('Subscriptions end one by one, and a handler that fails stops no other', async () => {
