@@ -6,10 +6,10 @@ import { callTools, type ModelRequest, type ModelServer, startModelServer } from
 import { startOwnBackend } from '../../test/support/own-backend'
 import { scratchDir } from '../../test/support/scratch'
 import { skillText, writeFiles } from '../../test/support/skills'
-import { BackendManager } from '../main/backend-manager'
-import type { DshClient } from '../main/dsh-client'
-import { askOnce } from '../main/llm-once'
-import { type BackendEvent, historyOf, lastReply } from '../main/session-history'
+import { BackendManager } from '../main/connections/backend'
+import type { DshClient } from '../main/connections/backend/dsh-client'
+import { type BackendEvent, historyOf, lastReply } from '../main/connections/backend/session-history'
+import { askOnce } from '../main/connections/llm-once'
 import type { ModelInput } from '../shared/models'
 
 const routed = (server: ModelServer, changes: ModelInput = {}): ModelInput => ({

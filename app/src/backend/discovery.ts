@@ -1,8 +1,8 @@
 /** Which models a provider offers, in its own words. */
 
-import { DEEPSEEK_PROVIDER } from '../main/models-service/credentials'
-import type { ModelGroup } from '../main/models-service/harness'
-import { errorText } from '../main/util'
+import { DEEPSEEK_PROVIDER } from '../main/connections/chat-models/credentials'
+import type { ModelGroup } from '../main/connections/chat-models/harness'
+import { errorText } from '../system/util'
 import { Refusal } from './refusal'
 import type { Access, BackendSettings } from './settings'
 

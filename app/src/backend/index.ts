@@ -4,9 +4,9 @@
  */
 import { parseArgs } from 'node:util'
 import { Agent, setGlobalDispatcher } from 'undici'
-import { backendHome, resolveUserDataDir } from '../main/folders'
 import { DEFAULT_BACKEND_PORT } from '../shared/backend'
 import { createSecretProtector } from '../shell/secret-protector'
+import { backendHome, resolveUserDataDir } from '../system/folders'
 import { createMethods } from './methods'
 import { BackendServer } from './server'
 

@@ -1,7 +1,7 @@
 /** What the backend can be asked, by the names of its contract. */
 import { join } from 'node:path'
-import { OWNER_NAMESPACE } from '../main/backend-manager/probe'
-import type { ModelName } from '../main/models-service/harness'
+import { OWNER_NAMESPACE } from '../main/connections/backend/probe'
+import type { ModelName } from '../main/connections/chat-models/harness'
 import { modelsAt, routableModels } from './discovery'
 import { Refusal } from './refusal'
 import type { SendEvent } from './session'

@@ -5,8 +5,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { WebSocketServer } from 'ws'
-import type { BackendEvent } from '../main/session-history'
-import { errorText, uuid } from '../main/util'
+import type { BackendEvent } from '../main/connections/backend/session-history'
+import { errorText, uuid } from '../system/util'
 import type { Methods } from './methods'
 import { Refusal } from './refusal'
 

@@ -2,18 +2,19 @@
  * One conversation with a model. Prompts wait in a queue; each becomes a turn that runs as a step on a standalone model
  * does, with the same functions and the same guard.
  */
-import type { ModelName } from '../main/models-service/harness'
-import { CancelledError } from '../main/run-service/cancellation'
-import { killActiveScripts } from '../main/run-service/child-processes'
-import type { RunContext } from '../main/run-service/context'
-import { runStandaloneStep } from '../main/run-service/model-loop'
-import type { ChatMessage } from '../main/run-service/model-loop/messages'
-import type { BackendEvent } from '../main/session-history'
-import { errorText, estimateTokens, truncate } from '../main/util'
+
+import type { BackendEvent } from '../main/connections/backend/session-history'
+import type { ModelName } from '../main/connections/chat-models/harness'
+import { runStandaloneStep } from '../main/model-loop'
+import { killActiveScripts } from '../main/model-loop/built-in/child-processes'
+import type { ChatMessage } from '../main/model-loop/messages'
+import { CancelledError } from '../main/tasks/cancellation'
+import type { RunContext } from '../main/tasks/context'
 import type { ModelConfig } from '../shared/models'
 import { DEFAULT_CONTEXT_WINDOW } from '../shared/providers'
 import type { StepEvent } from '../shared/tasks'
 import { readToolResult } from '../shared/tool-results'
+import { errorText, estimateTokens, truncate } from '../system/util'
 import { SKILL_READER } from './surroundings'
 import { newTurn, type Turn } from './turn'
 

@@ -1,8 +1,8 @@
 /** All sessions, and what they share. */
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { RunContext } from '../main/run-service/context'
-import { ensureDir, uuid } from '../main/util'
+import type { RunContext } from '../main/tasks/context'
+import { ensureDir, uuid } from '../system/util'
 import { Refusal } from './refusal'
 import { type SendEvent, Session } from './session'
 import type { BackendSettings } from './settings'

@@ -4,14 +4,14 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SecretProtector } from '../main/common'
-import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from '../main/models-service/credentials'
-import type { ModelGroup, ModelName } from '../main/models-service/harness'
-import { hostOf } from '../main/models-service/hints'
-import { replaceFile } from '../main/storage'
-import { ensureDir } from '../main/util'
+import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from '../main/connections/chat-models/credentials'
+import type { ModelGroup, ModelName } from '../main/connections/chat-models/harness'
+import { hostOf } from '../main/connections/chat-models/hints'
 import type { ModelConfig } from '../shared/models'
 import { PROVIDER_ADDRESSES } from '../shared/providers'
+import type { SecretProtector } from '../system/common'
+import { replaceFile } from '../system/storage'
+import { ensureDir } from '../system/util'
 import { Refusal } from './refusal'
 
 interface Provider {

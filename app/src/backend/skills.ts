@@ -1,11 +1,11 @@
 /** The skills of the home folder, and the function by which a model reads them. */
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { FunctionDefinition } from '../main/run-service/dependencies'
-import { listSkillScripts } from '../main/run-service/instruction/skills-block'
-import { listFolders, SKILL_FILE } from '../main/skills-service/folders'
-import { parseSkillFrontmatter } from '../main/skills-service/front-matter'
-import { errorText, isInside, readTextFileSafe, truncate } from '../main/util'
+import { listFolders, SKILL_FILE } from '../main/skills/folders'
+import { parseSkillFrontmatter } from '../main/skills/front-matter'
+import type { FunctionDefinition } from '../main/tasks/dependencies'
+import { listSkillScripts } from '../main/tasks/instruction/skills-block'
+import { errorText, isInside, readTextFileSafe, truncate } from '../system/util'
 
 export interface Skill {
   name: string

@@ -3,12 +3,12 @@
  * nobody else's services. Nothing here writes to the platform's records.
  */
 import { join } from 'node:path'
-import { type Common, GUEST_SCOPE, type Log, type SecretProtector } from '../main/common'
-import { createRunContext, type RunContext } from '../main/run-service/context'
-import type { ToolRecord } from '../main/run-service/dependencies'
-import { SecureStore } from '../main/storage'
+import { createRunContext, type RunContext } from '../main/tasks/context'
+import type { ToolRecord } from '../main/tasks/dependencies'
 import type { Settings } from '../shared/settings'
 import type { TaskEvent } from '../shared/tasks'
+import { type Common, GUEST_SCOPE, type Log, type SecretProtector } from '../system/common'
+import { SecureStore } from '../system/storage'
 import { listSkills, READ_SKILL, readSkill } from './skills'
 
 export interface Surroundings {

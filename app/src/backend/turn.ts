@@ -2,8 +2,8 @@
  * A turn of a session, in the form in which the platform's own step code knows its work. A task with this one step
  * stands for the session; it is never stored.
  */
-import type { LiveStep, LiveTask } from '../main/run-service/records'
-import { noTokens } from '../main/run-service/totals'
+import type { LiveStep, LiveTask } from '../main/tasks/records'
+import { noTokens } from '../main/tasks/totals'
 
 export interface Turn {
   task: LiveTask

@@ -1,10 +1,11 @@
 /** The page's main script. What an area offers by name to menu, toolbar and events is joined here. */
-import { openAgentsModal } from './agents-modal'
+import { openAgentsModal } from './agents/agents-modal'
 import { closeModal, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
+import { loadModels, openModelsModal } from './connections/models-modal'
 import {
   activateTask,
   clearChat,
@@ -30,9 +31,8 @@ import {
   renderToolbarSelects,
   updateKbToggleLabel,
 } from './console/toolbar'
-import { loadModels, openModelsModal } from './models-modal'
-import { openProjectModal } from './projects-modal'
 import { openSettingsModal } from './settings'
+import { openProjectModal } from './settings/projects-modal'
 import { bootstrap } from './startup'
 
 /** For the window's other scripts. */

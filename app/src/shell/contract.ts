@@ -2,8 +2,9 @@
  * What the main process asks of the desktop: a window, its boxes and dialogs, and things opened outside it. `index.ts`
  * beside this file offers it all.
  */
-import type { SecretProtector } from '../main/common'
+
 import type { IpcResult } from '../shared/ipc-result'
+import type { SecretProtector } from '../system/common'
 import type { Browser as EmptyWindow } from './browser'
 
 export type { EmptyWindow }

@@ -4,7 +4,7 @@ import { access, mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import nodePath, { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { isFileName } from '../main/paths'
+import { isFileName } from '../system/paths'
 import type { FolderEntry, FolderView, OverlayRequests, Place, TypedPath } from './overlay-protocol'
 
 /** More rows than this help nobody; a path can always be typed. */

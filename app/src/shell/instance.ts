@@ -7,7 +7,7 @@ import { mkdirSync, realpathSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { userInfo } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
-import { pathKey } from '../main/paths'
+import { pathKey } from '../system/paths'
 import type { ClaimInstance } from './contract'
 
 const ATTEMPTS = 20

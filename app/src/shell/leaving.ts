@@ -1,6 +1,6 @@
 /** The window shows its own page only. Whatever else the page opens or leaves for is refused, and its address reported. */
 import { fileURLToPath, pathToFileURL } from 'node:url'
-import { samePath } from '../main/paths'
+import { samePath } from '../system/paths'
 import type { Session } from './connection'
 
 interface PausedRequest {

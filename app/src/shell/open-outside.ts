@@ -4,7 +4,7 @@
  */
 import { appendFileSync, existsSync } from 'node:fs'
 import { resolve as absolutePath } from 'node:path'
-import { startProcess } from '../main/processes'
+import { startProcess } from '../system/processes'
 import type { OpenExternal, OpenPath } from './contract'
 
 /** Some handlers run for as long as what they opened. After this time without a complaint it counts as open. */

@@ -4,8 +4,8 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { resolveAppPath } from '../main/folders'
-import { registerIpc } from '../main/ipc'
+import { resolveAppPath } from '../system/folders'
+import { registerIpc } from '../system/ipc'
 import type { Session } from './connection'
 import type { Menu, MenuRole, MessageBox, OpenDialog, SaveDialog, WindowOptions } from './contract'
 import { DocumentChannel } from './document-channel'

@@ -8,7 +8,7 @@ import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } 
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Dpapi } from '@primno/dpapi'
-import type { SecretProtector } from '../main/common'
+import type { SecretProtector } from '../system/common'
 import type { CreateSecretProtector } from './contract'
 
 export const createSecretProtector: CreateSecretProtector = () =>

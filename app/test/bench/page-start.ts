@@ -2,7 +2,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { GUEST_SCOPE } from '../../src/main/common'
+import { GUEST_SCOPE } from '../../src/system/common'
 import { RunningApplication } from '../support/running-application'
 import { type Figure, median } from './figures'
 

@@ -1,6 +1,7 @@
 /** The application's services on a data folder, without a window and without the system's protection of secrets. */
-import type { Emit } from '../../src/main/common'
+
 import { createServices } from '../../src/main/services'
+import type { Emit } from '../../src/system/common'
 
 export const bareServices = (userDataDir: string, emit: Emit = () => {}) =>
   createServices({

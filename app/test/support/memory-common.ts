@@ -2,7 +2,7 @@
  * The bundle that every data service is given, kept in memory.
  * Records pass through JSON as they do on disk, so a test sees what a restart would.
  */
-import { type Common, GUEST_SCOPE } from '../../src/main/common'
+import { type Common, GUEST_SCOPE } from '../../src/system/common'
 
 export interface MemoryCommon extends Common {
   records: Map<string, string>

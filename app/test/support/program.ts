@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import { startProcess } from '../../src/main/processes'
+import { startProcess } from '../../src/system/processes'
 
 /** Starts a program of the test folder. Its home folder is a temporary one, which is gone when the program has ended. */
 export async function startProgram(file: string, args: string[]): Promise<ChildProcess> {

@@ -7,9 +7,9 @@ import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import type { QuorAPI, Requests } from '../../src/main/requests'
-import { SecureStore } from '../../src/main/storage'
 import { createSecretProtector } from '../../src/shell'
 import { keyFileProtection } from '../../src/shell/secret-protector'
+import { SecureStore } from '../../src/system/storage'
 import { freePort } from './free-port'
 
 const ROOT = join(import.meta.dirname, '../../..')

@@ -1,7 +1,7 @@
 /** A machine with skill folders of its own, for tests of everything that works on skills. */
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { SkillsService } from '../../src/main/skills-service'
+import { SkillsService } from '../../src/main/skills'
 import type { SkillHealthReport, SkillUploadWarning } from '../../src/shared/skills'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'

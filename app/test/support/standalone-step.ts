@@ -1,11 +1,12 @@
 /** A running step on a model connection of a scripted server, with everything that the model loops need around it. */
-import { createRunContext, type RunContext } from '../../src/main/run-service/context'
-import type { RunDependencies } from '../../src/main/run-service/dependencies'
-import { runStandaloneStep, type StandaloneStep } from '../../src/main/run-service/model-loop'
-import type { LiveStep, LiveTask } from '../../src/main/run-service/records'
-import type { StepTools } from '../../src/main/run-service/step-tools'
-import { uuid } from '../../src/main/util'
+
+import { runStandaloneStep, type StandaloneStep } from '../../src/main/model-loop'
+import { createRunContext, type RunContext } from '../../src/main/tasks/context'
+import type { RunDependencies } from '../../src/main/tasks/dependencies'
+import type { LiveStep, LiveTask } from '../../src/main/tasks/records'
+import type { StepTools } from '../../src/main/tasks/step-tools'
 import type { ModelConfig } from '../../src/shared/models'
+import { uuid } from '../../src/system/util'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 

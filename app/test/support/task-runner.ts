@@ -3,8 +3,8 @@
  * of a scripted server.
  */
 import { EventEmitter, once } from 'node:events'
-import { RunService } from '../../src/main/run-service'
-import type { RunDependencies } from '../../src/main/run-service/dependencies'
+import { RunService } from '../../src/main/tasks'
+import type { RunDependencies } from '../../src/main/tasks/dependencies'
 import type { AgentRecord } from '../../src/shared/agents'
 import type { ModelConfig } from '../../src/shared/models'
 import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/tasks'

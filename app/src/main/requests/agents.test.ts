@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { memoryCommon } from '../../../test/support/memory-common'
 import { scratchDir } from '../../../test/support/scratch'
 import type { AppWindow, SaveDialog } from '../../shell/contract'
-import { AgentsService } from '../agents-service'
+import { AgentsService } from '../agents'
 import { agentRequests } from './agents'
 
 test('an agent is written to the file that the user chooses, and to none when the dialog is cancelled', async () => {

@@ -1,7 +1,7 @@
 /** Requests that the application answers by itself. */
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { editionLabel, getEdition, getLang } from '../edition'
+import { editionLabel, getEdition, getLang } from '../../system/edition'
 import type { Services } from '../services'
 
 /** What a reset clears beside the things that it always does. */

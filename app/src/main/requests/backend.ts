@@ -1,4 +1,4 @@
-import { withSession } from '../dsh-client'
+import { withSession } from '../connections/backend/dsh-client'
 import type { Services } from '../services'
 
 export const backendRequests = ({ backend, dsh }: Pick<Services, 'backend' | 'dsh'>) => ({

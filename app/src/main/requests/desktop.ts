@@ -1,6 +1,6 @@
 /** What requests use of the desktop: dialogs in the window, and things opened outside it. */
 import type { AppWindow, DialogFilter, OpenDialog, OpenExternal, OpenPath } from '../../shell/contract'
-import { trimmed } from '../util'
+import { trimmed } from '../../system/util'
 
 export interface Desktop {
   /** Nothing while there is no window; a dialog then counts as cancelled. */

@@ -1,6 +1,6 @@
 import type { DialogFilter } from '../../shell/contract'
 import type { Services } from '../services'
-import type { PromotionParams, UploadParams } from '../skills-service'
+import type { PromotionParams, UploadParams } from '../skills'
 import { type Desktop, type PickOptions, pickPaths } from './desktop'
 
 const SKILL_FILTERS: DialogFilter[] = [{ name: '技能文件/压缩包', extensions: ['md', 'markdown', 'txt', 'zip'] }]

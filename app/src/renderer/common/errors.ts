@@ -1,7 +1,8 @@
 /** Errors of the page itself: each is logged, and told to the user once. */
+
+import { $ } from '../../drawing/dom'
+import { html, setMarkup } from '../../drawing/html'
 import { API } from './api'
-import { $ } from './dom'
-import { html, setMarkup } from './html'
 import { toast } from './toast'
 
 const MOST_LOGGED = 50

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { displayModelLabel, displayModelName, fmtDate, fmtTime } from './format'
+import { fmtDate, fmtTime } from '../../drawing/times'
+import { displayModelLabel, displayModelName } from './format'
 
 test('times are local, padded, and empty without a time stamp', () => {
   const time = new Date(2026, 0, 3, 4, 5, 6).getTime()

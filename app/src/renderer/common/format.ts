@@ -1,23 +1,8 @@
 /** How times, names and connections read. */
+
+import { html, type Markup } from '../../drawing/html'
 import type { ModelConfig } from '../../shared/models'
-import { html, type Markup } from './html'
 import { state } from './state'
-
-const twoDigits = (value: number) => String(value).padStart(2, '0')
-
-/** 14:05:09, or nothing without a time stamp. */
-export function fmtTime(timestamp?: number | null): string {
-  if (!timestamp) return ''
-  const time = new Date(timestamp)
-  return [time.getHours(), time.getMinutes(), time.getSeconds()].map(twoDigits).join(':')
-}
-
-/** 2026-01-31 14:05:09, or nothing without a time stamp. */
-export function fmtDate(timestamp?: number | null): string {
-  if (!timestamp) return ''
-  const day = new Date(timestamp)
-  return `${day.getFullYear()}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())} ${fmtTime(timestamp)}`
-}
 
 /** Names beside each other, which no translation touches: the signs between them follow the interface language. */
 export const listed = (names: readonly string[]): string => names.join(state.lang === 'en' ? ', ' : '、')

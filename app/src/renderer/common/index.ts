@@ -1,7 +1,10 @@
 /** The ground under every module of the page. */
+
+export { $, $$, pressed } from '../../drawing/dom'
+export { elementOf, esc, html, type Markup, sameMarkup, setMarkup, verbatim } from '../../drawing/html'
+export { fmtDate, fmtTime } from '../../drawing/times'
 export { API } from './api'
 export { onSubmit, whileBusy } from './busy'
-export { $, $$, pressed } from './dom'
 export { reportUiError, safeRender } from './errors'
 export {
   bracketed,
@@ -9,15 +12,12 @@ export {
   displayModelName,
   doerOf,
   fileName,
-  fmtDate,
-  fmtTime,
   listed,
   numbered,
   shortened,
   titled,
 } from './format'
 export { showText } from './growing-text'
-export { elementOf, esc, html, type Markup, sameMarkup, setMarkup, verbatim } from './html'
 export { closeModal, confirmBox, modalShell, openModal } from './modal'
 export { callForUser, callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'

@@ -2,8 +2,8 @@
  * The page's one dialog. Opening another discards the one that is open, so code that waits for an answer keeps the
  * element that `openModal` gave it, and closes or changes that one alone.
  */
-import { $ } from './dom'
-import { elementOf, html, type Markup } from './html'
+import { $ } from '../../drawing/dom'
+import { elementOf, html, type Markup } from '../../drawing/html'
 
 interface ModalOptions {
   /** 720 px wide. */

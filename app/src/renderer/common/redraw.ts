@@ -3,7 +3,7 @@
  * selections, opened folds, half-typed words and half-done clicks stay. An element that stands for one of many things
  * names it in `data-id`.
  */
-import { elementOf, type Markup, sameMarkup, setMarkup } from './html'
+import { elementOf, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 export type Keyed = readonly [key: string, markup: Markup]
 

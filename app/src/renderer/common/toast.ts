@@ -1,5 +1,5 @@
 /** Short messages at the top of the window, the latest at the bottom. */
-import { html, type Markup, sameMarkup, setMarkup } from './html'
+import { html, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 const shown = new Map<HTMLElement, Markup>()
 

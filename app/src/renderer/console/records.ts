@@ -1,6 +1,7 @@
 /** What the page keeps of each task while it lives: its chat, its steps as they grow, and questions about it. */
+
+import type { Markup } from '../../drawing/html'
 import type { LocalExecMark, StepEvent, TaskStatus, TokenUsage } from '../../shared/tasks'
-import type { Markup } from '../common/html'
 
 export type ChatEntry = SpokenEntry | NoticeEntry | ProcessEntry
 

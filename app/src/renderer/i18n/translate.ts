@@ -4,12 +4,13 @@
  * is shown changes, never what is stored: nothing that the user can edit is touched, nor anything below an element
  * marked `translate="no"`, which is where names, paths, requests and answers stand.
  */
+
 import { KEYS } from './keys'
+import type { Phrase } from './phrase'
 import { PHRASES } from './phrases'
 import { WORDS } from './words'
 
 export type Lang = 'zh' | 'en'
-type Phrase = readonly [chinese: string, english: string]
 
 /** With their punctuation, which may stand alone between two values. */
 const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/

@@ -1,6 +1,6 @@
 /** The dialogs that choose files and folders, and a place to save to. One serves every system. */
-import { $ } from '../../renderer/common/dom'
-import { elementOf, html, setMarkup } from '../../renderer/common/html'
+import { $ } from '../../drawing/dom'
+import { elementOf, html, setMarkup } from '../../drawing/html'
 import type { DialogFilter, OpenDialog, SaveDialog } from '../contract'
 import type { FolderEntry, Place } from '../overlay-protocol'
 import { createFileList, type FileList } from './file-list'

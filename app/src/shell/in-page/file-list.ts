@@ -1,7 +1,7 @@
 /** The rows of a folder: chosen with the mouse or the keyboard, several of them with Shift and Ctrl as everywhere else. */
-import { $$ } from '../../renderer/common/dom'
-import { fmtDate } from '../../renderer/common/format'
-import { elementOf, html, setMarkup } from '../../renderer/common/html'
+import { $$ } from '../../drawing/dom'
+import { elementOf, html, setMarkup } from '../../drawing/html'
+import { fmtDate } from '../../drawing/times'
 import type { FolderEntry } from '../overlay-protocol'
 
 interface FileListOptions {

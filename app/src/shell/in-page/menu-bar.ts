@@ -1,6 +1,6 @@
 /** The application's menu bar, at the top of the window. It works with the mouse and from the keyboard. */
-import { $$ } from '../../renderer/common/dom'
-import { elementOf, html, setMarkup } from '../../renderer/common/html'
+import { $$ } from '../../drawing/dom'
+import { elementOf, html, setMarkup } from '../../drawing/html'
 import type { MenuView } from '../overlay-protocol'
 import type { ShellWindow } from './shell-window'
 

@@ -1,5 +1,5 @@
-import { $$ } from '../../renderer/common/dom'
-import { elementOf, html } from '../../renderer/common/html'
+import { $$ } from '../../drawing/dom'
+import { elementOf, html } from '../../drawing/html'
 import type { MessageBox } from '../contract'
 import type { ShellWindow } from './shell-window'
 

@@ -1,5 +1,5 @@
 /** The agents dialog and the workflow designer in it. */
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const agents: Phrases = [
   ['Agent 项', 'Agents'],

@@ -1,5 +1,5 @@
 /** The chat, its toolbar, and sending, continuing and stopping tasks. */
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const chat: Phrases = [
   // Sending

@@ -1,5 +1,5 @@
 /** The boxes that the desktop shell shows for the main process. */
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const desktop: Phrases = [
   ['界面无响应', 'The window does not respond'],

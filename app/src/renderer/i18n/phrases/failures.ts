@@ -1,5 +1,5 @@
 /** Why the main process refuses something, or why it failed: sentences that can appear in toasts, tasks and tooltips. */
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const failures: Phrases = [
   // The agent backend

@@ -1,5 +1,5 @@
 /** The window's frame, what every dialog uses, and messages of the main process that can appear anywhere. */
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const frame: Phrases = [
   ['独立直连', 'Direct connection'],

@@ -3,6 +3,7 @@
  * Chinese phrase and its English replacement. A sentence with a value inside is given as the pieces around it, with
  * the blanks that the English needs. The English may hold no Chinese character and no full-width sign.
  */
+import type { Phrases } from '../phrase'
 import { agents } from './agents'
 import { chat } from './chat'
 import { desktop } from './desktop'
@@ -12,8 +13,6 @@ import { models } from './models'
 import { projects } from './projects'
 import { settings } from './settings'
 import { taskPanel } from './task-panel'
-
-export type Phrases = readonly (readonly [chinese: string, english: string])[]
 
 export const PHRASES: Phrases = [
   ...agents,

@@ -1,4 +1,4 @@
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const models: Phrases = [
   ['大模型设置（客户版）', 'LLM Settings (Client Edition)'],

@@ -1,4 +1,4 @@
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const projects: Phrases = [
   ['创建新文件 / 项目管理', 'New project / Projects'],

@@ -1,4 +1,4 @@
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const settings: Phrases = [
   ['系统设置', 'Settings'],

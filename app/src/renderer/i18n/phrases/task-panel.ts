@@ -1,5 +1,5 @@
 /** The right panel: the task list, and the process and result of a task. */
-import type { Phrases } from '.'
+import type { Phrases } from '../phrase'
 
 export const taskPanel: Phrases = [
   // The list

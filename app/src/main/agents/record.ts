@@ -1,0 +1,47 @@
+/**
+ * What an agent's record holds, whatever came in: from the page, from another machine, from an older version.
+ */
+import { type AgentInput, type AgentMemoryFile, type AgentRecord, NO_PROGRAM } from '../../shared/agents'
+import { asText, iconOf, trimmed } from '../../system/util'
+
+export const MAX_MEMORY_CHARS = 50_000
+const MAX_MEMORY_FILES = 20
+
+type AgentFields = Omit<AgentRecord, 'id' | 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
+
+const asList = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
+
+export function normaliseAgent(input: AgentInput): AgentFields {
+  const pluginId = trimmed(input.pluginId)
+  return {
+    name: trimmed(input.name),
+    icon: iconOf(asText(input.icon)),
+    description: trimmed(input.description),
+    modelConfigId: asText(input.modelConfigId),
+    modelKind: input.modelKind === 'image' || input.modelKind === 'video' ? input.modelKind : 'chat',
+    skillIds: [...asList(input.skillIds)],
+    kbIds: asList(input.kbIds).map(asText),
+    tvKbIds: asList(input.tvKbIds).map(asText),
+    pluginId,
+    pluginIds: boundIds(input.pluginIds, pluginId),
+    pluginPath: trimmed(input.pluginPath) || NO_PROGRAM,
+    toolIds: asList(input.toolIds).map(trimmed).filter(Boolean),
+    memoryRules: trimmed(input.memoryRules).slice(0, MAX_MEMORY_CHARS),
+    memoryFiles: asList(input.memoryFiles).slice(0, MAX_MEMORY_FILES).map(normaliseMemoryFile),
+  }
+}
+
+/** Older records name a single resource. */
+const boundIds = (ids: readonly string[] | undefined, single: string): string[] =>
+  Array.isArray(ids) ? ids.map(trimmed).filter(Boolean) : [single].filter(Boolean)
+
+const normaliseMemoryFile = (file: AgentMemoryFile | null): AgentMemoryFile => ({
+  name: asText(file?.name),
+  text: asText(file?.text).slice(0, MAX_MEMORY_CHARS),
+})
+
+/** A record as it was stored or packed, with the fields that it lacks. */
+export function completeAgent(record: AgentInput & { id: string }): AgentRecord {
+  const defaults = normaliseAgent({ pluginId: record.pluginId })
+  return { ...defaults, system: false, createdAt: 0, updatedAt: 0, ...record }
+}

@@ -1,0 +1,28 @@
+/** What has to happen before the process ends. */
+import type { Log } from '../../system/common'
+import { errorText } from '../../system/util'
+import type { Services } from '../services'
+
+export interface QuitStep {
+  name: string
+  run(): unknown
+}
+
+/** In this order. A service that must save or stop something at the end has its line here. */
+export const quitSteps = ({ run, backend }: Services): QuitStep[] => [
+  { name: 'save tasks', run: () => run.flushSave() },
+  { name: 'end work of tasks', run: () => run.dispose() },
+  // One that the platform only found keeps running.
+  { name: 'agent backend', run: () => backend.stop() },
+]
+
+/** Each step is guarded by itself, so that one that fails never keeps the others, or the process, alive. */
+export async function runQuitSteps(steps: QuitStep[], log: Log): Promise<void> {
+  for (const { name, run } of steps) {
+    try {
+      await run()
+    } catch (error) {
+      log(`[main] quit: ${name} failed: ${errorText(error)}`)
+    }
+  }
+}

@@ -1,0 +1,66 @@
+/**
+ * What is done with the services once they exist: first steps before the window opens, and slow ones well after it.
+ * Each logs its own failure, and the start goes on.
+ */
+import type { Log } from '../../system/common'
+import { getEdition } from '../../system/edition'
+import type { Services } from '../services'
+import { runStartupHousekeeping } from './housekeeping'
+
+/** The window comes first, not a burst of child processes. */
+const BACKEND_DELAY_MS = 2000
+const HOUSEKEEPING_DELAY_MS = 8000
+const BACKUPS_KEPT_DAYS = 30
+
+export function runStartupWork({ skills, agents }: Pick<Services, 'skills' | 'agents'>, log: Log): void {
+  syncSkills(skills, log)
+  importAgents(agents, log)
+}
+
+/** Skills that come with this version. */
+function syncSkills(skills: Pick<Services['skills'], 'syncSystemSkills'>, log: Log): void {
+  try {
+    const { synced, updated, registry } = skills.syncSystemSkills()
+    log(`[main] skills synced: installed=${synced} updated=${updated} total=${registry.length}`)
+  } catch (error) {
+    log(`[main] sync skills failed: ${(error as Error).message}`)
+  }
+}
+
+/** Agents that somebody has put into the import folder. */
+function importAgents(agents: Pick<Services['agents'], 'scanImports'>, log: Log): void {
+  try {
+    const { imported, importedNames, failed } = agents.scanImports()
+    if (imported > 0) log(`[main] agent imports: ${imported} → ${importedNames.join(', ')}`)
+    if (failed.length > 0) {
+      log(`[main] agent import failed: ${failed.map(({ file, error }) => `${file} (${error})`).join('; ')}`)
+    }
+  } catch (error) {
+    log(`[main] agent scanImports failed: ${(error as Error).message}`)
+  }
+}
+
+export function scheduleHousekeeping({ userDataDir }: Pick<Services, 'userDataDir'>, log: Log): void {
+  setTimeout(() => runStartupHousekeeping(userDataDir, log, { days: BACKUPS_KEPT_DAYS }), HOUSEKEEPING_DELAY_MS)
+}
+
+/** Whether the agent backend starts by itself. The client edition works without it. */
+export function wantsBackend({ settings }: Pick<Services, 'settings'>, log: Log): boolean {
+  const { autoStartBackend, backendMode, backendPort } = settings.getRaw()
+  const autoStart = autoStartBackend !== false
+  log(`[main] backendConfig: autoStart=${autoStart} mode=${backendMode} port=${backendPort}`)
+  if (getEdition() !== 'client') return autoStart
+  log('[main] 客户版：跳过后台启动（仅独立直连模型）')
+  return false
+}
+
+export function scheduleBackendStart({ backend }: Pick<Services, 'backend'>, log: Log): NodeJS.Timeout {
+  return setTimeout(async () => {
+    try {
+      const { status, error } = await backend.start()
+      log(`[main] backend start result: ${status}${error && ` err=${error}`}`)
+    } catch (error) {
+      log(`[main] backend start failed: ${(error as Error).message}`)
+    }
+  }, BACKEND_DELAY_MS)
+}

@@ -1,0 +1,172 @@
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startBackendServer } from '../../../../test/support/backend-server'
+import { freePort } from '../../../../test/support/free-port'
+import { startModelServer } from '../../../../test/support/model-server'
+import { isRunning } from '../../../../test/support/processes'
+import { scratchDir } from '../../../../test/support/scratch'
+import type { BackendStatus } from '../../../shared/backend'
+import type { Settings } from '../../../shared/settings'
+import { sleep } from '../../../system/util'
+import { BackendManager } from '.'
+
+/** A backend program of a few lines. Its variations are what a test tries the manager with. */
+const PROGRAM = `#!${process.execPath}
+const { createServer } = require('node:http')
+const { spawn } = require('node:child_process')
+const { appendFileSync } = require('node:fs')
+const port = Number(process.argv[process.argv.indexOf('--port') + 1])
+appendFileSync('starts', process.pid + ' ' + process.argv.slice(2).join(' ') + ' ' + process.env.DSH_HOME + '\\n')
+const answer = JSON.stringify({ type: 'server-response', result: { ok: true, value: { namespaces: [] } } })
+`
+const SERVES = `createServer((request, response) => response.end(answer)).listen(port, '127.0.0.1')\n`
+const IGNORES_REQUESTS_TO_END = `process.on('SIGTERM', () => {})\n`
+const HAS_A_CHILD = `appendFileSync('child', String(spawn('sleep', ['60'], { detached: true }).pid))\n`
+
+async function manage(program: string, settings: Partial<Settings> = {}) {
+  const folder = scratchDir()
+  const dshCommand = join(folder, 'backend')
+  writeFileSync(dshCommand, PROGRAM + program)
+  chmodSync(dshCommand, 0o755)
+  const backendPort = await freePort()
+  const statuses: BackendStatus[] = []
+  const manager = new BackendManager({
+    getSettings: () => ({ backendPort, dshCommand, ...settings }),
+    onStatus: status => statuses.push(status),
+    log: () => {},
+    userDataDir: folder,
+    timing: { startMs: 2000, pollMs: 50, watchMs: 200, graceMs: 300 },
+  })
+  onTestFinished(async () => void (await manager.stop()))
+  const read = (name: string) => vi.waitFor(() => readFileSync(join(folder, name), 'utf8'))
+  return { manager, statuses, backendPort, read }
+}
+
+test('two starts at once make one process, which is told its port and home and is gone after a stop', async () => {
+  const { manager, statuses, backendPort, read } = await manage(SERVES, { dshHome: '/some/home' })
+  const answers = await Promise.all([manager.start(), manager.start()])
+  expect(answers).toMatchObject([{ status: 'running', port: backendPort, error: '' }, { status: 'running' }])
+  const starts = (await read('starts')).trim().split('\n')
+  expect(starts).toEqual([expect.stringMatching(new RegExp(`^\\d+ web --port ${backendPort} /some/home$`))])
+  expect(statuses.map(({ status }) => status)).toEqual(['starting', 'running'])
+  expect(await manager.stop()).toMatchObject({ status: 'stopped' })
+  expect(isRunning(Number(starts[0]!.split(' ')[0]))).toBe(false)
+})
+
+test('what ignores the request to end is ended by force, with everything it started', async () => {
+  const { manager, read } = await manage(SERVES + IGNORES_REQUESTS_TO_END + HAS_A_CHILD)
+  await manager.start()
+  const pids = [await read('starts'), await read('child')].map(text => Number.parseInt(text, 10))
+  expect(pids.map(isRunning)).toEqual([true, true])
+  await manager.stop()
+  await vi.waitFor(() => expect(pids.map(isRunning)).toEqual([false, false]))
+})
+
+test('a backend that dies is noticed, and the next start brings it back', async () => {
+  const { manager, statuses, read } = await manage(SERVES)
+  await manager.start()
+  process.kill(Number.parseInt(await read('starts'), 10), 'SIGKILL')
+  await vi.waitFor(() =>
+    expect(manager.statusInfo()).toMatchObject({ status: 'error', error: '平台后台进程已退出（code=null）' }),
+  )
+  expect(statuses.at(-1)?.status).toBe('error')
+  expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
+})
+
+test('a backend that hangs gives way to a new one on the same port', async () => {
+  const { manager, read } = await manage(SERVES)
+  await manager.start()
+  process.kill(Number.parseInt(await read('starts'), 10), 'SIGSTOP')
+  expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
+  expect((await read('starts')).trim().split('\n')).toHaveLength(2)
+})
+
+test("a program that takes a used backend's port is no backend", async () => {
+  const { manager, backendPort } = await manage(SERVES)
+  const backend = await startBackendServer({}, backendPort)
+  await manager.start()
+  await backend.close()
+  const stranger = createServer((_request, response) => response.end('<html>')).listen(backendPort, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  await vi.waitFor(() => expect(manager.statusInfo()).toMatchObject({ status: 'error', error: '后台连接中断' }))
+})
+
+test('a backend that was already running is used, watched, and left running', async () => {
+  const { manager, backendPort, read } = await manage(SERVES)
+  const backend = await startBackendServer({}, backendPort)
+  expect(await manager.start()).toMatchObject({ status: 'running', startedAt: null })
+  expect(await manager.stop()).toMatchObject({ status: 'running' })
+  expect((await manager.health()).ok).toBe(true)
+  await backend.close()
+  await vi.waitFor(() => expect(manager.statusInfo()).toMatchObject({ status: 'error', error: '后台连接中断' }))
+  expect(await manager.start()).toMatchObject({ status: 'running' })
+  expect(await read('starts')).toMatch(/^\d+ web/)
+})
+
+test('a restart replaces the process', async () => {
+  const { manager, read } = await manage(SERVES)
+  await manager.start()
+  expect(await manager.restart()).toMatchObject({ status: 'running' })
+  expect((await read('starts')).trim().split('\n')).toHaveLength(2)
+})
+
+test('a stop overtakes a start, and a start waits for a stop', async () => {
+  const { manager, read } = await manage(`setTimeout(() => { ${SERVES} }, 300)\n`)
+  const start = manager.start()
+  await read('starts')
+  const stop = manager.stop()
+  const next = manager.start()
+  expect(await stop).toMatchObject({ status: 'stopped' })
+  expect(await start).not.toMatchObject({ status: 'running' })
+  expect(await next).toMatchObject({ status: 'running', error: '' })
+})
+
+test("a stranger's server on the port is sent nothing but a question, and no backend is started", async () => {
+  await using stranger = await startModelServer(() => ({ body: '<html>welcome' }))
+  const { manager } = await manage(SERVES, { backendPort: Number(new URL(stranger.baseURL).port) })
+  expect(await manager.start()).toMatchObject({
+    status: 'error',
+    startedAt: null,
+    error: expect.stringContaining('已被其他程序占用'),
+  })
+  expect(stranger.requests.map(({ path }) => path)).toEqual(['/', '/api/settings.describe'])
+})
+
+test('a program that takes the port while the backend starts is named as the reason', async () => {
+  const { manager, backendPort, read } = await manage('setTimeout(() => process.exit(1), 300)')
+  const start = manager.start()
+  await read('starts')
+  const stranger = createServer((_request, response) => response.end('<html>')).listen(backendPort, '127.0.0.1')
+  onTestFinished(() => void stranger.close())
+  expect(await start).toMatchObject({ status: 'error', error: expect.stringContaining('已被其他程序占用') })
+})
+
+test.each<[string, string, Partial<Settings>, RegExp]>([
+  [
+    'a missing command',
+    '',
+    { dshCommand: '/nowhere/dsh' },
+    /^平台后台启动失败：.*ENOENT（请确认已部署平台后台与 Node.js）$/,
+  ],
+  ['a program that ends at once', 'process.exit(3)', {}, /^平台后台启动超时（60s）/],
+  ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/],
+  ['a command that no system takes', '', { dshCommand: 'a\0b' }, /^无法启动 平台后台（a\0b）：/],
+])('a start that fails says so: %s', async (_what, program, settings, error) => {
+  const { manager } = await manage(program, settings)
+  const status = await manager.start()
+  expect(status.status).toBe('error')
+  expect(status.error).toMatch(error)
+})
+
+test('a program that came up too late is used after all, and still ended', async () => {
+  const { manager, read } = await manage(`setTimeout(() => { ${SERVES} }, 2600)\n`)
+  expect(await manager.start()).toMatchObject({ status: 'error' })
+  await sleep(900)
+  expect(await manager.start()).toMatchObject({ status: 'running' })
+  const starts = (await read('starts')).trim().split('\n')
+  expect(starts).toHaveLength(1)
+  await manager.stop()
+  expect(isRunning(Number.parseInt(starts[0]!, 10))).toBe(false)
+})

@@ -1,0 +1,256 @@
+/**
+ * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. Failures are
+ * told in the status, never thrown.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../../shared/backend'
+import type { Settings } from '../../../shared/settings'
+import type { Log } from '../../../system/common'
+import { resolveAppPath } from '../../../system/folders'
+import { endProcess, startProcess } from '../../../system/processes'
+import { ensureDir, errorText, sleep } from '../../../system/util'
+import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
+import { type Health, healthOf, isBackendFor, isFree } from './probe'
+
+const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
+
+export interface BackendDependencies {
+  getSettings(): Partial<Settings>
+  onStatus?(status: BackendStatus): void
+  /** A backend that the platform had started has ended, and all its sessions with it. */
+  onEnd?(): void
+  log?: Log
+  /** The backend's working folder, in which the platform's own one also keeps its files. */
+  userDataDir?: string
+  /** Tests have less patience. */
+  timing?: Partial<typeof TIMING>
+}
+
+export class BackendManager {
+  status: BackendStatus['status'] = 'stopped'
+  private _port: number
+  private _error = ''
+  private _startedAt: number | null = null
+  private _child: ChildProcess | undefined
+  private _spawnError = ''
+  private _watch: NodeJS.Timeout | undefined
+  private _starting: Promise<BackendStatus> | undefined
+  private _stopping: Promise<BackendStatus> | undefined
+  private readonly _timing: typeof TIMING
+
+  constructor(private readonly _deps: BackendDependencies) {
+    this._timing = { ...TIMING, ..._deps.timing }
+    this._port = this._configuredPort()
+  }
+
+  getPort(): number {
+    return this._port
+  }
+
+  /** The port for requests. What they carry is not for another program that may have taken it. */
+  async portForRequests(): Promise<number> {
+    if (this.status === 'running' || (await this._answers())) return this._port
+    if (await isFree(this._port)) {
+      throw new Error('平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。')
+    }
+    throw new Error(
+      this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : this._portTaken(),
+    )
+  }
+
+  statusInfo(): BackendStatus {
+    return {
+      status: this.status,
+      port: this._port,
+      error: this._error,
+      mode: this._settings().backendMode || 'managed',
+      startedAt: this._startedAt,
+    }
+  }
+
+  health(): Promise<Health> {
+    return healthOf(this._port)
+  }
+
+  /** Whoever asks while a start is under way gets its outcome. */
+  start(): Promise<BackendStatus> {
+    if (this._stopping !== undefined) return this._stopping.then(() => this.start())
+    this._starting ??= this._start().finally(() => {
+      this._starting = undefined
+    })
+    return this._starting
+  }
+
+  /** A backend that the platform only found keeps running. */
+  stop(): Promise<BackendStatus> {
+    this._stopping ??= this._stop().finally(() => {
+      this._stopping = undefined
+    })
+    return this._stopping
+  }
+
+  async restart(): Promise<BackendStatus> {
+    await this.stop()
+    await sleep(300)
+    return this.start()
+  }
+
+  private async _start(): Promise<BackendStatus> {
+    this._port = this._configuredPort()
+    if (this._settings().backendMode === 'external') await this._leaveSilentPort()
+    // One that is left from a start that ran out of time may be what holds the port.
+    if (this._child && !(await this._answers())) await this._endChild()
+    return (await this._settleForOther()) ?? this._startChild()
+  }
+
+  /** Where the user's own backend doesn't answer, the platform starts one on the usual port. */
+  private async _leaveSilentPort(): Promise<void> {
+    const { ok, status, error } = await this.health()
+    if (ok) return
+    this._log(
+      `外部后台（端口 ${this._port}）没有应答（${error ?? `HTTP ${status}`}），改为在端口 ${DEFAULT_BACKEND_PORT} 启动托管后台`,
+    )
+    this._port = DEFAULT_BACKEND_PORT
+  }
+
+  /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
+  private async _settleForOther(): Promise<BackendStatus | undefined> {
+    if (await this._answers()) return this._becomeRunning()
+    return (await isFree(this._port)) ? undefined : this._become('error', this._portTaken())
+  }
+
+  private async _startChild(): Promise<BackendStatus> {
+    if (this._stopping !== undefined) return this.statusInfo()
+    this._spawnError = ''
+    this._startedAt = Date.now()
+    this._become('starting')
+    const { dshCommand, dshHome } = this._settings()
+    const command = dshCommand || USUAL_COMMAND
+    let child: ChildProcess
+    try {
+      child = this._spawn(command, dshHome)
+    } catch (error) {
+      return this._become('error', `无法启动 平台后台（${command}）：${errorText(error)}`)
+    }
+    this._child = child
+    child.once('exit', code => {
+      this._onExit(child, code)
+      this._deps.onEnd?.()
+    })
+    child.on('error', error => this._onError(child, error))
+
+    const deadline = performance.now() + this._timing.startMs
+    while (this._child === child && performance.now() < deadline) {
+      await sleep(this._timing.pollMs)
+      if ((await this._answers()) && this._child === child) return this._becomeRunning()
+    }
+    if (this._stopping !== undefined) return this.statusInfo()
+    // A child that has ended may have lost the port to a program that was quicker.
+    const other = this._child === child ? undefined : await this._settleForOther()
+    if (other) return other
+    return this._become(
+      'error',
+      this._spawnError
+        ? `平台后台启动失败：${this._spawnError}（请确认已部署平台后台与 Node.js）`
+        : '平台后台启动超时（60s）。若为首次运行，后台可能在初始化依赖，请稍候重试；也可先在命令行手动执行 dsh web --port <端口> 验证后台可用后，再打开本软件。',
+    )
+  }
+
+  private _spawn(command: string, dshHome: string | undefined): ChildProcess {
+    const { userDataDir } = this._deps
+    const home = dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
+    const launch = resolveLaunch(command, thisMachine(join(resolveAppPath(), 'build', 'backend', 'index.js')))
+    const child = startProcess(launch.command, [...launch.args, 'web', '--port', String(this._port)], {
+      cwd: userDataDir ? ensureDir(userDataDir) : homedir(),
+      env: {
+        ...process.env,
+        ...(home && { DSH_HOME: home }),
+        ...(userDataDir && { QUOR_VANE_USER_DATA: userDataDir }),
+        OLTRANE_PID: String(process.pid),
+      },
+      detached: true,
+    })
+    if (child.pid) this._log(`started (${launch.kind}) pid=${child.pid} port=${this._port} command=${launch.command}`)
+    return child
+  }
+
+  private _onExit(child: ChildProcess, code: number | null): void {
+    if (this._child !== child) return
+    this._log(`exited code=${code}`)
+    this._child = undefined
+    this._become('error', `平台后台进程已退出（code=${code}）`)
+  }
+
+  private _onError(child: ChildProcess, { message }: Error): void {
+    if (this._child !== child) return
+    this._log(`process error: ${message}`)
+    this._spawnError = message
+    // One that never ran can't answer any more.
+    if (!child.pid) this._child = undefined
+    this._become('error', `平台后台进程错误：${message}`)
+  }
+
+  private async _stop(): Promise<BackendStatus> {
+    const child = this._child
+    if (child) {
+      clearInterval(this._watch)
+      this._become('stopping', this._error)
+      await this._endChild()
+    }
+    // A start that is still under way sees that it was overtaken.
+    await this._starting
+    return child ? this._become('stopped', this._error) : this.statusInfo()
+  }
+
+  private async _endChild(): Promise<void> {
+    const child = this._child
+    // Forgotten first, so that its end changes nothing any more.
+    this._child = undefined
+    if (child) await endProcess(child, this._timing.graceMs)
+  }
+
+  /** Whether a backend does, and not just any program. */
+  private async _answers(): Promise<boolean> {
+    return (await this.health()).ok && isBackendFor(this._port, this._deps.userDataDir)
+  }
+
+  private _portTaken(): string {
+    return `端口 ${this._port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`
+  }
+
+  private _becomeRunning(): BackendStatus {
+    clearInterval(this._watch)
+    this._watch = setInterval(async () => {
+      if (this.status !== 'running' || (await this._answers())) return
+      if (this.status === 'running') this._become('error', '后台连接中断')
+    }, this._timing.watchMs).unref()
+    return this._become('running')
+  }
+
+  private _become(status: BackendStatus['status'], error = ''): BackendStatus {
+    this.status = status
+    this._error = error
+    const info = this.statusInfo()
+    this._deps.onStatus?.(info)
+    return info
+  }
+
+  private _settings(): Partial<Settings> {
+    try {
+      return this._deps.getSettings()
+    } catch {
+      return {}
+    }
+  }
+
+  private _configuredPort(): number {
+    return Number(this._settings().backendPort) || DEFAULT_BACKEND_PORT
+  }
+
+  private _log(message: string): void {
+    const { log = console.log } = this._deps
+    log(`[backend] ${message}`)
+  }
+}

@@ -1,0 +1,62 @@
+/**
+ * The folder from which Python loads the watchdog: Python imports a module named `sitecustomize` before a script's
+ * first line. What the watchdog records during a run lies there too.
+ */
+import { lstatSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { assetsDir } from '../../../system/folders'
+
+const PY_GUARD_FILE = 'sitecustomize.py'
+
+export const temporaryGuardDir = (): string => join(tmpdir(), 'quorvane-script-guard')
+
+/** Puts the watchdog where Python finds it. Fails when it can't be relied on. */
+export function ensurePyGuard(folder = process.env.QV_GUARD_DIR || temporaryGuardDir()): string {
+  const source = readFileSync(join(assetsDir(), 'py-guard', PY_GUARD_FILE), 'utf8')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  refuseForeignFolder(folder)
+  const file = join(folder, PY_GUARD_FILE)
+  if (source !== textOf(file)) {
+    // Scripts that start at this moment read the file, so it is never seen half written.
+    const draft = `${file}.${process.pid}`
+    writeFileSync(draft, source)
+    renameSync(draft, file)
+  }
+  return folder
+}
+
+/** The temporary folder may be everybody's, and whoever owns this folder decides what runs in our scripts. */
+function refuseForeignFolder(folder: string): void {
+  const own = process.getuid?.()
+  const { uid, mode } = lstatSync(folder)
+  if (own !== undefined && (uid !== own || (mode & 0o002) !== 0)) throw new Error(`目录不属于当前用户：${folder}`)
+}
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+export interface GuardedRun {
+  guardDir: string
+  roots: readonly string[]
+  logFile: string
+  mode: 'block' | 'warn'
+  scriptPath: string
+}
+
+/** The environment that makes Python load the watchdog, in the script and in whatever Python it starts. */
+export function buildGuardEnv(run: GuardedRun, baseEnv: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  return {
+    ...baseEnv,
+    QV_GUARD_ROOTS: JSON.stringify(run.roots),
+    QV_GUARD_LOG: run.logFile,
+    QV_GUARD_MODE: run.mode,
+    QV_GUARD_SCRIPT: run.scriptPath,
+    PYTHONPATH: [run.guardDir, baseEnv.PYTHONPATH].filter(Boolean).join(delimiter),
+  }
+}

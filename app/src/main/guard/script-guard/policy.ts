@@ -1,0 +1,117 @@
+/**
+ * Decides, just before a script starts, whether it may run: not at all, freely, or watched. Two things nobody may do,
+ * not even a script that the user trusts: install packages, and work through a whole drive.
+ */
+import nodePath, { type PlatformPath } from 'node:path'
+import type { ScriptWhitelistEntry } from '../../../shared/settings'
+import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletions'
+import { findWhitelistEntry } from './fingerprint'
+import { allowedRoots, isInside, type ScriptPlace } from './roots'
+
+export interface ScriptInput extends ScriptPlace {
+  /** The script's text, empty when it can't be read. */
+  srcTxt: string
+  whitelist: readonly ScriptWhitelistEntry[]
+}
+
+interface Judged {
+  /** Where it may delete and move files. */
+  roots: string[]
+  deletions: DeletionFinding[]
+}
+
+export type ScriptPolicyDecision = {
+  /** The user let this script through once, but it has changed since. */
+  stale?: boolean
+  /** Its entry in the whitelist is switched off. */
+  disabled?: boolean
+} & (
+  | { action: 'reject'; message: string }
+  | ({ action: 'allow' } & Judged)
+  | ({ action: 'guard'; mode: 'block' | 'warn'; whitelisted?: true } & Judged)
+)
+
+const INSTALL_WORDS = '(?:install|uninstall|download|wheel)'
+const INSTALL_RE = new RegExp(
+  [
+    // Behind a Chinese character it is a sentence about the command, not the command.
+    `(?<![\\u4E00-\\u9FFF\\u3000-\\u303F\\uFF00-\\uFFEF])\\bpip3?(?:\\.exe)?\\s+${INSTALL_WORDS}\\b`,
+    `pip3?(?:\\.exe)?["']\\s*,\\s*["']${INSTALL_WORDS}["']`,
+    `["']-m["']\\s*,\\s*["']pip["']`,
+    '-m\\s+pip\\b',
+    'pip\\.main|ensurepip|easy_install',
+  ].join('|'),
+  'i',
+)
+const WALK_RE = /\bos\.(?:walk|listdir|remove|unlink|rmdir)\s*\(\s*(["'])([^"']{1,40})\1/gi
+/** Work handed to a command shell, where the watchdog can't follow. */
+const PY_SUBPROCESS_RE =
+  /(?:subprocess\s*\.\s*[a-z_]+|\bos\s*\.\s*(?:system|popen))\s*\([\s\S]{0,240}?["'](?:cmd|powershell|pwsh|sh|bash|del|erase|rmdir|rd|rm|move|mv|Remove-Item|Move-Item)\b/i
+const MAX_DETAIL_LINES = 6
+
+export function evaluateScriptPolicy(script: ScriptInput, path: PlatformPath = nodePath): ScriptPolicyDecision {
+  const { scriptPath, srcTxt, whitelist } = script
+  if (INSTALL_RE.test(srcTxt.replace(/#.*/g, ''))) return { action: 'reject', message: INSTALL_MESSAGE }
+  if (worksThroughDrive(srcTxt, path)) return { action: 'reject', message: DRIVE_MESSAGE }
+
+  const extension = path.extname(scriptPath).toLowerCase()
+  const judged = { roots: allowedRoots(script, path), deletions: scanDeletions(srcTxt, extension, path) }
+  const { entry, stale, disabled } = findWhitelistEntry(whitelist, scriptPath)
+  if (entry) return { action: 'guard', mode: 'warn', whitelisted: true, ...judged }
+  if (extension === '.py') {
+    if (PY_SUBPROCESS_RE.test(srcTxt)) return { action: 'reject', message: SUBPROCESS_MESSAGE, stale, disabled }
+    return { action: 'guard', mode: 'block', ...judged, stale, disabled }
+  }
+  const details = refusedTargets(judged, path)
+  if (details.length > 0) return { action: 'reject', message: staticMessage(details), stale, disabled }
+  return { action: 'allow', ...judged }
+}
+
+function worksThroughDrive(text: string, path: PlatformPath): boolean {
+  return [...text.matchAll(WALK_RE)].some(([, , literal]) => {
+    const folder = literal.trim().replace(/[\\/]+$/, '')
+    return /^[a-z]:$/i.test(folder) || (folder === '' && path.sep === '/' && literal.includes('/'))
+  })
+}
+
+/** A line for each deletion that reaches outside, then for each whose target can't be told. */
+function refusedTargets({ roots, deletions }: Judged, path: PlatformPath): string[] {
+  const outside: string[] = []
+  const unresolved: string[] = []
+  for (const { op, raw, literal } of deletions) {
+    if (/^\$env:/i.test(literal) || !path.isAbsolute(literal)) {
+      unresolved.push(`· ${op} → ${raw || '?'}（目标路径是变量，软件无法静态核对）`)
+      continue
+    }
+    // What follows the source of a move is its destination, which may lie anywhere.
+    const isMove = /^(?:move-item|mv|fs\.delete)$/i.test(op)
+    const targets = isMove ? [literal] : [literal, ...absolutePathsIn(raw, path)]
+    const stray = targets.find(target => !roots.some(root => isInside(target, root, path)))
+    if (stray !== undefined) outside.push(`· ${op} → ${stray}`)
+  }
+  return [...outside, ...unresolved]
+}
+
+const INSTALL_MESSAGE =
+  '已【拒绝执行】稳定性红线拦截：检测到脚本包含“安装/升级 Python 依赖”的命令（pip install / -m pip / easy_install 等）。' +
+  '运行环境已由软件预置就绪（python-docx、Pillow 等均已安装），无需也不允许安装任何依赖——执行安装会大量读写磁盘并触发杀毒软件实时扫描，' +
+  '可能造成电脑卡顿甚至系统不稳定。若你看到“缺少 docx / PIL 模块”类报错：那是误判，环境是完整的，请勿安装；' +
+  '请把真实报错原文贴回并在本步如实结束，由用户在确认弹窗中决定下一步。'
+
+const DRIVE_MESSAGE =
+  '已【拒绝执行】稳定性红线拦截：检测到脚本会对整个磁盘根目录进行遍历/删除（os.walk 等作用于磁盘根路径）。' +
+  '文件操作只允许在本项目目录内进行，请修正脚本后重试。'
+
+const SUBPROCESS_MESSAGE =
+  '已【拒绝执行】保护红线拦截：该脚本通过 subprocess 调用系统命令（del / rmdir / Remove-Item / move 等）删除或移动文件，' +
+  '软件无法在运行期核对其目标路径，因此先拒绝执行。\n' +
+  '若这是技能自身的正常清理（只删它自己会话目录里的临时文件），请让用户在【系统设置 → 脚本安全白名单】里把该脚本加入白名单（按指纹放行）；' +
+  '加白名单后软件会放行并逐条留痕。否则请把删除逻辑改为只操作本任务输出目录或技能自身目录。'
+
+const staticMessage = (details: readonly string[]): string =>
+  '已【拒绝执行】保护红线拦截：该脚本含删除/移动操作，且目标不在允许范围内（或无法静态判定）：\n' +
+  `${details.slice(0, MAX_DETAIL_LINES).join('\n')}\n` +
+  '允许范围：本任务输出目录、技能自身目录、系统临时目录。' +
+  '原因：图片收集/插入场景只能【复制】(copy)——智能图片库与源素材必须原样保留，任何情况下都不得移走或删除。\n' +
+  '处理办法：① 若只是清理技能自己的临时文件，请改用 Python 脚本（软件会按真实目标路径放行技能自身目录与任务目录内的删除）；' +
+  '② 或让用户在【系统设置 → 脚本安全白名单】里把该脚本加入白名单（按指纹放行）；③ 或改为复制/保留（不删除）。'

@@ -1,0 +1,35 @@
+/** What a watched script did or was kept from, told to the model and the user. */
+import type { GuardRecord } from '../../../shared/script-guard'
+
+const NAMED = 6
+
+export interface GuardReport {
+  skipped: GuardRecord[]
+  allowed: GuardRecord[]
+  text: string
+}
+
+export function describeGuardRecords(records: readonly GuardRecord[]): GuardReport {
+  const skipped = records.filter(({ kind }) => kind === 'skipped')
+  const allowed = records.filter(({ kind }) => kind === 'allowed')
+  const lines: string[] = []
+  if (skipped.length > 0) {
+    lines.push(
+      `⚠️ 脚本安全看门狗：本次已【跳过 ${skipped.length} 处任务范围外的删除/移动】（这些文件都还在，没有被删除）：${listed(skipped)}`,
+      '允许范围：本任务输出目录、技能自身目录、系统临时目录。' +
+        '若确实需要删除这些文件，请让用户在【系统设置 → 脚本安全白名单】里把该脚本加入白名单（按指纹放行，放行后照常删除并留痕）；' +
+        '工作成果请改为保存在本任务输出目录内。',
+    )
+  }
+  if (allowed.length > 0) {
+    lines.push(
+      `ℹ️ 脚本安全看门狗：该脚本已在白名单中，本次【放行 ${allowed.length} 处删除/移动】并已留痕：${listed(allowed)}`,
+    )
+  }
+  return { skipped, allowed, text: lines.join('\n') }
+}
+
+function listed(records: readonly GuardRecord[]): string {
+  const names = records.slice(0, NAMED).map(({ op, target, detail }) => `${op}(${target}${detail && ` ${detail}`})`)
+  return names.join('、') + (records.length > NAMED ? ` 等 ${records.length} 处` : '')
+}

@@ -1,0 +1,40 @@
+/** The folders in which a script may delete and move files. */
+import { tmpdir } from 'node:os'
+import nodePath, { type PlatformPath } from 'node:path'
+import { isBelow } from '../../../system/paths'
+import { normalizePathKey } from './fingerprint'
+
+export interface ScriptPlace {
+  scriptPath: string
+  /** The step's output folder. */
+  workDir: string
+  /** Folders that hold skills. */
+  skillsRoots: readonly string[]
+}
+
+/** By their spelling alone: links are for the watchdog, which sees the real paths. */
+export const isInside = (target: string, root: string, path: PlatformPath = nodePath): boolean =>
+  isBelow(root, target, path)
+
+export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
+  const { scriptPath, workDir, skillsRoots } = place
+  const roots = [workDir, tmpdir(), findSkillDir(scriptPath, skillsRoots, path)].filter(Boolean)
+  const keys = roots.map(root => normalizePathKey(root, path))
+  return roots.filter((_root, index) => keys.indexOf(keys[index]) === index)
+}
+
+/** The folder of the skill that a script belongs to, or nothing. */
+export function findSkillDir(
+  scriptPath: string,
+  skillsRoots: readonly string[],
+  path: PlatformPath = nodePath,
+): string {
+  if (!scriptPath) return ''
+  const root = skillsRoots.find(folder => isInside(scriptPath, folder, path))
+  if (root !== undefined) {
+    const below = normalizePathKey(scriptPath, path).slice(normalizePathKey(root, path).length)
+    return path.join(root, below.split(path.sep).find(Boolean) ?? '')
+  }
+  // Climbing parts are worked out first: `skills/..` must not open the folder above.
+  return /^.*[\\/]skills[\\/][^\\/]+/i.exec(path.resolve(scriptPath))?.[0] ?? ''
+}

@@ -1,0 +1,153 @@
+/**
+ * `save_file`: a model writes a text file. Every write stays in the task's output folder, and every refusal tells the
+ * model the exact form of a correct retry.
+ */
+import { appendFile, mkdir, stat, writeFile } from 'node:fs/promises'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { isFileName, isLocalAbsolute } from '../../../system/paths'
+import { isInside } from '../../../system/util'
+import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
+import { fixPathsInContent } from './content-paths'
+import type { ToolArguments, ToolContext } from './context'
+import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
+import { pathMismatchHint, repairOutputPath } from './path-repair'
+
+export interface SaveFileResult {
+  success: boolean
+  message: string
+  path?: string
+  bytes?: number
+  appended?: boolean
+  repairedFrom?: string
+}
+
+/** Longer paths are a model's mistake; few programs could open them. */
+const MAX_PATH_LENGTH = 4096
+
+interface Writing {
+  content: string
+  append: boolean
+  salvaged: boolean
+}
+
+export async function execSaveFile(
+  context: Pick<ToolContext, 'pathFixStreak'>,
+  args: ToolArguments,
+  workDir: string,
+  outputDir: string,
+): Promise<SaveFileResult> {
+  const given = textArgument(args, PATH_NAMES)
+  const content = contentOf(args)
+  const salvaged = args.__salvaged === true
+  if (!given) return { success: false, message: missingPath(workDir, salvaged) }
+  if (content === undefined) return { success: false, message: NO_CONTENT }
+  const append = args.append === true || args.append === 'true' || args.mode === 'append'
+  const writing: Writing = { content, append, salvaged }
+
+  if (given.length > MAX_PATH_LENGTH) {
+    const message = `path 太长（${given.length} 个字符，最多 ${MAX_PATH_LENGTH} 个）：请只写文件名，软件会自动放进任务输出目录。`
+    return { success: false, message }
+  }
+  const file = placeInFolder(given, outputDir)
+  if (!isLocalAbsolute(file)) {
+    const message = `path 必须是 Windows 绝对路径（如 D:\\xxx\\file.json），或只写文件名（会自动放进任务输出目录），收到：${given}`
+    return { success: false, message }
+  }
+  const target = resolve(file)
+  const streak = `save_file|${outputDir}`
+  if (isInside(outputDir, target)) {
+    resetPathFixStreak(context, streak)
+    return write(target, outputDir, writing)
+  }
+
+  const repaired = repairOutputPath(target, outputDir)
+  if (repaired && isInside(outputDir, repaired)) {
+    const answer = await write(repaired, outputDir, writing)
+    if (answer.success) {
+      const note = `（路径已自动纠正：模型给的「${given}」与任务输出目录只差空格/隐形字符/全半角，实际保存到「${repaired}」）`
+      const message = answer.message + note + pathFixStreakNote(context, streak)
+      return { ...answer, message, repairedFrom: given }
+    }
+  }
+  return { success: false, path: target, message: outsideFolder(target, outputDir) }
+}
+
+function contentOf(args: ToolArguments): string | undefined {
+  const value = CONTENT_NAMES.map(name => args[name]).find(content => content !== undefined && content !== null)
+  return typeof value === 'object' ? JSON.stringify(value, null, 2) : value?.toString()
+}
+
+/** A bare name or a relative path belongs into the output folder. */
+function placeInFolder(given: string, outputDir: string): string {
+  const file = withOwnSeparators(given)
+  if (isLocalAbsolute(file) || file.startsWith('\\\\')) return file
+  return resolve(join(outputDir, file.replace(/^[\\/]+/, '')))
+}
+
+async function write(path: string, outputDir: string, writing: Writing): Promise<SaveFileResult> {
+  const { content, fixed } = fixPathsInContent(writing.content, [path, dirname(path), outputDir])
+  try {
+    refuseSpecialNames(relative(resolve(outputDir), path))
+    await mkdir(dirname(path), { recursive: true })
+    const existing = await stat(path).catch(() => undefined)
+    // A pipe or a device would swallow the text, or wait for a reader for ever.
+    if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
+    const appended = writing.append && existing !== undefined
+    await (appended ? appendFile(path, content) : writeFile(path, encodingMark(path, content) + content))
+    const { size } = await stat(path)
+    const notes = [
+      appended ? `（追加 ${content.length} 字）` : '',
+      writing.salvaged ? salvagedNote(content.length) : '',
+      fixed > 0
+        ? `（正文里的路径已自动纠正 ${fixed} 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）`
+        : '',
+    ]
+    const message = `已保存：${path}（${size} 字节）${notes.join('')}`
+    return { success: true, path, bytes: size, appended, message }
+  } catch (error) {
+    const message =
+      `保存失败：${(error as Error).message}（路径：${path}。）提示：路径中含空格、中文、括号都不会导致保存失败，` +
+      '不要为此改写路径；若提示路径无效，请检查盘符是否存在、目录是否被占用或权限不足。'
+    return { success: false, path, message }
+  }
+}
+
+/** Windows' own PowerShell takes a script without this mark for one in the system's old encoding. */
+const encodingMark = (path: string, content: string): string =>
+  /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? '\ufeff' : ''
+
+/** On Windows `NUL` is a device in every folder, and `a.txt:b` hides its text behind another file. */
+function refuseSpecialNames(pathInFolder: string): void {
+  const wrong = pathInFolder.split(sep).find(name => name !== '' && name !== '..' && !isFileName(name))
+  if (wrong === undefined) return
+  throw new Error(
+    `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能超过 255 个字，不能是 CON、NUL 等设备名）`,
+  )
+}
+
+/** Without this refusal a call that was cut before its text would empty the file that is there. */
+const NO_CONTENT =
+  '没有收到 content，文件未改动：本次工具调用没有带要写入的文本（也可能是参数太长被截断）。' +
+  '请重新完整调用 save_file，把文本放在 content 里；内容较长时按每段不超过约 3000 字分多次调用，除第一次外都带 append=true。' +
+  '确实要建空文件时传 "content":""。'
+
+function missingPath(workDir: string, salvaged: boolean): string {
+  const cause = salvaged
+    ? '本次调用只认出了 content、没认出 path（通常是内容太长被模型输出上限截断，或 content 里有未转义换行导致整段参数不是合法 JSON）。'
+    : '本次工具调用没有带 path（也可能是参数太长被截断、整段 JSON 不合法）。'
+  return (
+    'path 不能为空：save_file 的参数必须是 JSON 对象 {"path":"<输出目录内的绝对路径>","content":"<要写入的文本>"}。' +
+    `${cause}请立刻改用这种写法重试：先保存一小段，path 用输出目录内的完整绝对路径，例如 ${join(workDir, 'part1.json')}；` +
+    '内容较长时不要一次写完，按每段不超过约 3000 字分多次调用：第一次 append=false（或不写），之后同一路径 append=true 追加。'
+  )
+}
+
+const outsideFolder = (file: string, outputDir: string): string =>
+  `文件必须保存到任务输出目录（${outputDir}）内（=【创建新文件】所选项目目录；目录不存在时软件会自动创建子目录）。` +
+  `收到越界路径：${file}${pathMismatchHint(file, outputDir)}。请改用该输出目录内的路径重新保存` +
+  '（注意：输出目录的写法要原样照抄，不要增删空格或改大小写）。也可以不要自己拼输出目录名——直接写 "path":"<文件名>.docx" ' +
+  '这种相对文件名，软件会自动放进任务输出目录，最省事也最不容易写错。'
+
+const salvagedNote = (length: number): string =>
+  `（注意：本次工具调用参数不是合法 JSON，通常是内容过长被模型输出上限截断；软件已把收到的 ${length} 字落盘。` +
+  '若内容还没写完，请继续用同一路径 append=true 追加剩余部分，每段不超过约 3000 字，不要一次写完整份长文本。）'

@@ -1,0 +1,160 @@
+/** Runs a script that may run: watched where that was decided, within its time, ended with its task. */
+import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import type { Command } from '../../../system/interpreters'
+import { type ProcessResult, runProcess } from '../../../system/processes'
+import { decodeText, errorText } from '../../../system/util'
+import {
+  appendAuditLog,
+  auditLogPath,
+  buildGuardEnv,
+  describeGuardRecords,
+  ensurePyGuard,
+  readGuardRecords,
+  resetGuardLog,
+  type ScriptPolicyDecision,
+} from '../../guard/script-guard'
+import { cleanupHeadlessWord } from './child-processes'
+import type { ToolContext } from './context'
+
+export interface ScriptRunResult {
+  success: boolean
+  message: string
+  script?: string
+  /** -1 when it was refused, didn't start or was ended. */
+  exitCode?: number
+  stdout?: string
+  stderr?: string
+  /** How many deletions and moves the watchdog kept the script from, or let it do. */
+  guard?: { mode: 'block' | 'warn'; skipped: number; allowed: number }
+}
+
+export interface ScriptRun {
+  script: string
+  srcTxt: string
+  command: Command
+  cwd: string | undefined
+  timeoutMs: number
+  decision: Exclude<ScriptPolicyDecision, { action: 'reject' }>
+  workDir: string
+  taskId: string | null
+  /** Told to the model behind the outcome. */
+  notes: string[]
+}
+
+const MAX_OUTPUT_CHARS = 20_000
+const MAX_OUTPUT_BYTES = 5 * MAX_OUTPUT_CHARS
+const MAX_AUDITED = 50
+const NO_TASK = '__unknown__'
+const AUTOMATES_WORD = /win32com|Word\.Application|Dispatch\s*\(|\.Quit\s*\(/i
+
+export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<ScriptRunResult> {
+  const { script, command, cwd, timeoutMs, decision, taskId } = run
+  let watch: Watch
+  try {
+    watch = prepareWatch(script, decision)
+  } catch (error) {
+    if (decision.deletions.length > 0) {
+      const message =
+        `脚本安全看门狗无法启用（${errorText(error)}）：该脚本含删除/移动操作，为安全起见本次拒绝执行。` +
+        '请确认系统临时目录（%TEMP%）可写后重试，或改用不含删除/移动的写法。'
+      return { success: false, message, script, exitCode: -1, stdout: '', stderr: '' }
+    }
+    watch = { env: process.env }
+  }
+
+  let outcome: ProcessResult | { failure: string }
+  try {
+    outcome = await runProcess(command.program, command.args, {
+      cwd,
+      env: { ...watch.env, PYTHONIOENCODING: 'utf-8' },
+      timeoutMs,
+      maxOutputBytes: MAX_OUTPUT_BYTES,
+      onStart: child => register(context, taskId ?? NO_TASK, child),
+    })
+    if (AUTOMATES_WORD.test(run.srcTxt)) cleanupHeadlessWord(context, taskId)
+  } catch (error) {
+    outcome = { failure: errorText(error) }
+  }
+  const { guard, report } = collectRecords(context, run, watch.logFile)
+  return { ...answerOf(outcome, run, report), ...(guard && { guard }) }
+}
+
+interface Watch {
+  env: NodeJS.ProcessEnv
+  /** What the watchdog writes down during this run. */
+  logFile?: string
+}
+
+function prepareWatch(scriptPath: string, decision: ScriptRun['decision']): Watch {
+  if (decision.action !== 'guard') return { env: process.env }
+  const guardDir = ensurePyGuard()
+  const logFile = join(guardDir, `run-${process.pid}-${Date.now()}-${randomUUID().slice(0, 6)}.jsonl`)
+  const { roots, mode } = decision
+  return { env: buildGuardEnv({ guardDir, roots, logFile, mode, scriptPath }), logFile }
+}
+
+/** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
+function register({ scriptChildren }: ToolContext, owner: string, child: ChildProcess): void {
+  const children = scriptChildren.get(owner) ?? new Set()
+  scriptChildren.set(owner, children.add(child))
+  const remove = () => {
+    children.delete(child)
+    if (children.size === 0 && scriptChildren.get(owner) === children) scriptChildren.delete(owner)
+  }
+  child.once('exit', remove)
+  child.once('error', remove)
+}
+
+/** What the watchdog has written down, for the answer and for the audit log. */
+function collectRecords({ deps }: ToolContext, run: ScriptRun, logFile: string | undefined) {
+  const { decision, script, workDir, taskId } = run
+  if (!logFile || decision.action !== 'guard') return { report: '' }
+  const records = readGuardRecords(logFile)
+  resetGuardLog(logFile)
+  if (records.length === 0) return { report: '' }
+  const { skipped, allowed, text } = describeGuardRecords(records)
+  const { mode, roots } = decision
+  appendAuditLog(auditLogPath(deps.getUserDataDir), {
+    kind: 'run',
+    script,
+    workDir,
+    mode,
+    roots,
+    skipped: skipped.slice(0, MAX_AUDITED),
+    allowed: allowed.slice(0, MAX_AUDITED),
+    ownerId: taskId,
+  })
+  return { guard: { mode, skipped: skipped.length, allowed: allowed.length }, report: text }
+}
+
+function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, report: string): ScriptRunResult {
+  const { script } = run
+  if ('failure' in outcome) {
+    const message = inLines(`启动脚本失败：${outcome.failure}`, report)
+    return { success: false, message, script, exitCode: -1, stdout: '', stderr: outcome.failure }
+  }
+  const streams = {
+    stdout: textOf(outcome.stdout, outcome),
+    stderr: inLines(textOf(outcome.stderr, outcome), report).slice(-MAX_OUTPUT_CHARS),
+  }
+  if (outcome.timedOut) {
+    const seconds = Math.round(run.timeoutMs / 1000)
+    const ended = `脚本执行超时（${seconds} 秒），已强制结束整棵进程树（含其启动的子进程），防止残留进程拖慢电脑`
+    return { success: false, message: inLines(ended, report), script, exitCode: -1, ...streams }
+  }
+  const exitCode = outcome.code ?? -1
+  const success = exitCode === 0
+  const ended = success ? '脚本执行成功（退出码 0）' : `脚本执行失败（退出码 ${exitCode}）`
+  return { success, message: inLines(ended, ...run.notes, report), script, exitCode, ...streams }
+}
+
+/** The end of the output, where errors and results stand. */
+function textOf(bytes: Buffer, { code }: ProcessResult): string {
+  // Of a long output the beginning is gone, perhaps in the middle of a character.
+  const start = bytes.length < MAX_OUTPUT_BYTES ? 0 : bytes.findIndex(byte => (byte & 0xc0) !== 0x80)
+  return decodeText(bytes.subarray(Math.max(start, 0)), code === null).slice(-MAX_OUTPUT_CHARS)
+}
+
+export const inLines = (...texts: string[]): string => texts.filter(Boolean).join('\n')

@@ -1,0 +1,194 @@
+/**
+ * Reads the answer of a chat-completions endpoint: a stream of events, or one JSON value from endpoints that don't
+ * stream, however the network cuts the bytes.
+ */
+import { uuid } from '../../system/util'
+
+export interface ToolCall {
+  id: string
+  type: 'function'
+  function: { name: string; arguments: string }
+}
+
+export interface Usage {
+  prompt_tokens?: number
+  completion_tokens?: number
+  total_tokens?: number
+}
+
+export interface ChatAnswer {
+  text: string
+  /** What the model thought before it answered. */
+  reasoning: string
+  calls: ToolCall[]
+  /** Why the model stopped; empty when it didn't say. */
+  finishReason: string
+  usage: Usage | null
+}
+
+export type OnDelta = (type: 'text-delta' | 'reasoning-delta', text: string) => void
+
+interface CallPiece {
+  index?: number
+  id?: string
+  function?: { name?: string; arguments?: string | object }
+}
+
+interface MessagePiece {
+  content?: string | null
+  reasoning_content?: string | null
+  tool_calls?: CallPiece[] | null
+}
+
+/** An event of a stream holds a `delta`, a whole answer a `message`. */
+interface Payload {
+  error?: { message?: string } | string | null
+  usage?: Usage | null
+  choices?: { delta?: MessagePiece; message?: MessagePiece; finish_reason?: string | null }[]
+}
+
+/** What came isn't an answer of a model, but for example a web page. */
+export class NotAnAnswerError extends Error {
+  constructor(readonly body: string) {
+    super('接口返回的不是模型回答')
+  }
+}
+
+/** Fails when the connection breaks, and with the provider's own words when it reports an error in place of an answer. */
+export async function readChatAnswer(body: AsyncIterable<Uint8Array>, onDelta: OnDelta): Promise<ChatAnswer> {
+  const answer = new Collector(onDelta)
+  const decoder = new TextDecoder()
+  let pending = ''
+  let whole = false
+  for await (const bytes of body) {
+    const text = decoder.decode(bytes, { stream: true })
+    whole ||= !answer.begun && (pending + text).trimStart().startsWith('{')
+    const end = whole ? -1 : text.lastIndexOf('\n')
+    if (end < 0) {
+      pending += text
+      continue
+    }
+    const lines = (pending + text.slice(0, end)).split('\n')
+    pending = text.slice(end + 1)
+    // Leaving the loop closes the connection: some servers keep it open after their last word.
+    if (lines.some(line => answer.takeLine(line) === 'done')) return answer.finish()
+  }
+  pending += decoder.decode()
+  if (whole) answer.takeWhole(pending)
+  else answer.takeLine(pending)
+  return answer.finish()
+}
+
+/** Lines of an event stream that carry no data. */
+const SILENT_LINE = /^(:|event:|id:|retry:)/
+
+class Collector {
+  /** Whether anything of an answer has come. */
+  begun = false
+  private _text = ''
+  private _reasoning = ''
+  private _finishReason = ''
+  private _usage: Usage | null = null
+  private _strangeText = ''
+  private readonly _calls: { index: number; id: string; name: string; arguments: string }[] = []
+
+  constructor(private readonly _onDelta: OnDelta) {}
+
+  takeLine(raw: string): 'done' | undefined {
+    const line = raw.trim()
+    if (!line.startsWith('data:')) {
+      if (!this.begun && !SILENT_LINE.test(line)) this._strangeText += raw
+      return undefined
+    }
+    const data = line.slice('data:'.length).trim()
+    if (data === '[DONE]') {
+      this.begun = true
+      return 'done'
+    }
+    const payload = parseObject(data)
+    if (payload) this._take(payload, data)
+    return undefined
+  }
+
+  takeWhole(text: string): void {
+    this._take(parseObject(text) ?? {}, text)
+  }
+
+  finish(): ChatAnswer {
+    if (!this.begun) {
+      const strangeText = this._strangeText.trim()
+      throw strangeText
+        ? new NotAnAnswerError(strangeText)
+        : new Error('模型接口无响应：没有收到任何内容，连接就已关闭')
+    }
+    return {
+      text: this._text,
+      reasoning: this._reasoning,
+      calls: this._calls
+        .toSorted((a, b) => a.index - b.index)
+        .map(({ id, name, arguments: args }) => ({
+          id: id || uuid(),
+          type: 'function',
+          function: { name, arguments: args },
+        })),
+      finishReason: this._finishReason,
+      usage: this._usage,
+    }
+  }
+
+  private _take({ error, usage, choices }: Payload, source: string): void {
+    if (error) throw new Error((typeof error === 'string' ? error : error.message) || JSON.stringify(error))
+    if (!choices && !usage) {
+      this._strangeText += source
+      return
+    }
+    this.begun = true
+    if (usage?.prompt_tokens || usage?.completion_tokens) this._usage = usage
+    const choice = choices?.[0]
+    if (!choice) return
+    if (choice.finish_reason) this._finishReason = choice.finish_reason
+    // Some streams end with the whole message once more.
+    const piece = choice.delta ?? (this._isEmpty ? choice.message : undefined)
+    if (!piece) return
+    const { reasoning_content: reasoning, content, tool_calls: calls } = piece
+    if (typeof reasoning === 'string' && reasoning) {
+      this._reasoning += reasoning
+      this._onDelta('reasoning-delta', reasoning)
+    }
+    if (typeof content === 'string' && content) {
+      this._text += content
+      this._onDelta('text-delta', content)
+    }
+    calls?.forEach((call, position) => {
+      this._takeCall(call, call.index ?? (choice.message ? position : 0))
+    })
+  }
+
+  private get _isEmpty(): boolean {
+    return this._text === '' && this._calls.length === 0
+  }
+
+  private _takeCall({ id, function: fn }: CallPiece, index: number): void {
+    let call = this._calls.findLast(known => known.index === index)
+    // Some endpoints number all calls 0; a name that comes with another id begins the next one.
+    if (!call || (call.id && id && id !== call.id && fn?.name)) {
+      call = { index, id: '', name: '', arguments: '' }
+      this._calls.push(call)
+    }
+    if (id) call.id = id
+    // A name may come in pieces, or whole with each piece of the arguments.
+    if (fn?.name && fn.name !== call.name) call.name += fn.name
+    const args = fn?.arguments ?? ''
+    call.arguments += typeof args === 'string' ? args : JSON.stringify(args)
+  }
+}
+
+/** The object or list that a text holds, or nothing. */
+export function parseObject(text: string): object | undefined {
+  try {
+    const value = JSON.parse(text)
+    return value !== null && typeof value === 'object' ? value : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,138 @@
+/**
+ * The functions that a step offers to its model. Each comes with what carries it out, so that nothing is offered that
+ * can't be done. Further kinds of tools join here.
+ */
+import { join } from 'node:path'
+import { errorText } from '../../system/util'
+import type { RunContext } from '../tasks/context'
+import type { FunctionDefinition } from '../tasks/dependencies'
+import { requestsOf } from '../tasks/records'
+import { execRunScript, execSaveFile, type ToolArguments } from './built-in'
+import { imageInsertFunctions } from './image-insert'
+import type { StandaloneStep } from './index'
+
+/** What a call came to. Failures are results too: the model is to read them and mend its call. */
+export interface CallResult {
+  success?: boolean
+  exitCode?: number | null
+  message?: string
+  error?: string
+}
+
+export interface StepFunction {
+  definition: FunctionDefinition
+  /** Names the call while it runs, for those that may take long. */
+  label?: string
+  run(args: ToolArguments): Promise<CallResult>
+}
+
+export interface StepFunctions {
+  offered: StepFunction[]
+  /** By name. Files and scripts work in every step, whether they were offered or not. */
+  callable: Map<string, StepFunction>
+}
+
+export function stepFunctions(context: RunContext, inputs: StandaloneStep): StepFunctions {
+  const { scriptPolicy, tools } = inputs
+  const fileFunctions = [saveFile(context, inputs), runScript(context, inputs)]
+  const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
+  const offered = [...(tools.files ? confined : []), ...customFunctions(context, inputs)]
+  return {
+    offered,
+    callable: new Map([...confined, ...offered].map(fn => [fn.definition.function.name, fn])),
+  }
+}
+
+function saveFile(context: RunContext, { workDir }: StandaloneStep): StepFunction {
+  const plan = join(workDir, 'plan.json')
+  const report = join(workDir, '技术标.docx')
+  return {
+    definition: define(
+      'save_file',
+      '把一段文本内容保存为本地文件（UTF-8），用于 plan.json、中间数据、生成的脚本或任何文本文件。' +
+        `文件必须保存在输出目录 ${workDir} 内：这是为新文件选定的目录，也是软件唯一允许写入的位置；目录已存在，可在其中新建子目录。` +
+        '目录外的路径会被工具拒绝，收到拒绝后请改用目录内的路径重试。' +
+        'path 可以只写文件名（如「专项施工方案.docx」），软件会自动放进该目录，这样最不容易写错；' +
+        '写绝对路径时必须原样照抄该目录，不要增删空格、改大小写或带入隐形字符。保存成功后返回真实绝对路径。',
+      {
+        path: {
+          type: 'string',
+          description:
+            `推荐只写文件名，如「技术标.docx」「子目录/成果.docx」，会放进 ${workDir}；也可写该目录内的绝对路径，如 ${plan}、${report}。` +
+            '绝对路径的目录部分必须逐字照抄，不要增删空格、改大小写或改斜杠方向：错一个空格或多一个隐形字符就是另一个目录，无法保存。',
+        },
+        content: {
+          type: 'string',
+          description:
+            '要写入文件的完整文本内容。单次建议不超过 3000 字；更长的内容请分多次调用：第一次不带 append（覆盖写入），之后同一 path 带 append=true 追加，每次不超过约 3000 字',
+        },
+        append: {
+          type: 'boolean',
+          description:
+            '为 true 时把 content 追加到已存在的文件末尾（默认 false=覆盖写入）。长内容分段写入时，除第一次外都传 true',
+        },
+      },
+      ['path', 'content'],
+    ),
+    run: async args => ({ ...(await execSaveFile(context, args, workDir, workDir)) }),
+  }
+}
+
+function runScript(context: RunContext, { task, workDir, tools }: StandaloneStep): StepFunction {
+  return {
+    definition: define(
+      'run_script',
+      '执行本机上的一个脚本文件（.py / .ps1 / .bat / .cmd / .js），返回真实的标准输出、错误输出与退出码。' +
+        '用于按技能说明执行脚本、生成 docx 或 ppt 等文件。脚本必须是本机真实存在的文件；args 是命令行参数的字符串数组；' +
+        `工作目录为 ${workDir}，除非用 cwd 指定另一个已存在的目录。` +
+        '退出码 0 表示成功；无论成败都会返回输出，请按真实结果判断，绝不编造成功。' +
+        '脚本里的删除与移动按真实目标路径判定，只允许在任务输出目录、脚本自身所属的技能目录和系统临时目录内进行；' +
+        '目录外的删除或移动会转为“标记保留”（跳过该操作、脚本继续、文件保留），结果会写明跳过了哪些。' +
+        '若技能确实需要清理目录外的文件，必须如实告诉用户到【系统设置 → 脚本安全白名单】按脚本路径 + SHA-256 放行，绝不能声称已删除或已加入白名单。',
+      {
+        script: {
+          type: 'string',
+          description: `脚本的绝对路径（如 ${join(workDir, 'gen.py')}）；执行技能自带脚本时，照抄【已绑定技能】里列出的真实绝对路径`,
+        },
+        args: {
+          type: 'array',
+          items: { type: 'string' },
+          description: '可选：命令行参数数组，如 ["--input", "D:\\\\项目\\\\plan.json"]',
+        },
+        cwd: { type: 'string', description: `脚本工作目录（必须已存在），默认 ${workDir}` },
+      },
+      ['script'],
+    ),
+    run: async args => ({
+      ...(await execRunScript(context, {
+        args,
+        workDir,
+        taskId: task.id,
+        boundTvKbIds: tools.tvKbIds,
+        taskText: requestsOf(task),
+      })),
+    }),
+  }
+}
+
+/** Tools of the user's own registry: bound to the step, or part of its skills. */
+function customFunctions({ deps, log }: RunContext, { task, workDir, tools }: StandaloneStep): StepFunction[] {
+  const registry = deps.tools
+  if (!registry) return []
+  return [...tools.boundTools, ...tools.skillTools].flatMap(tool => {
+    try {
+      const definition = registry.buildSchema(tool)
+      if (!definition.function.name) return []
+      const call = { workDir, taskId: task.id, source: 'agent' } as const
+      return [{ definition, label: `工具:${tool.name}`, run: args => registry.invoke(tool, args, call) }]
+    } catch (error) {
+      log(`[tools] 注册工具「${tool.name}」失败：${errorText(error)}`)
+      return []
+    }
+  })
+}
+
+const define = (name: string, description: string, properties: object, required: string[]): FunctionDefinition => ({
+  type: 'function',
+  function: { name, description, parameters: { type: 'object', properties, required } },
+})

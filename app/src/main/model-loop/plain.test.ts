@@ -1,0 +1,139 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Reply, startModelServer } from '../../../test/support/model-server'
+import { standaloneStep } from '../../../test/support/standalone-step'
+
+vi.hoisted(() => {
+  process.env.DSH_SEGMENT_TIMEOUT_MS = '100'
+  process.env.DSH_AUTO_RESUME_WAIT_MS = '300'
+})
+
+const CLOSING = (count: number) =>
+  `\n\n（说明：本次执行中途因超时/中断被软件自动续接 ${count} 次后完成，无需人工点击续接。）`
+
+test('streams an answer: what was asked, what is shown, what it cost', async () => {
+  await using server = await startModelServer([
+    {
+      pieces: [{ reasoning: '先想想' }, '钢', '筋', { usage: { prompt_tokens: 7, completion_tokens: 2 } }],
+      chunkBytes: 50,
+    },
+  ])
+  const { run, step, eventTypes } = standaloneStep({ baseURL: `${server.baseURL}///` })
+  expect(await run()).toBe('钢筋')
+  const [{ path, headers, body }] = server.requests
+  expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer sk-test'])
+  expect(body).toEqual({
+    model: 'm',
+    stream: true,
+    messages: [
+      { role: 'system', content: '【角色设定】' },
+      { role: 'user', content: '写方案' },
+    ],
+  })
+  expect(step.tokens).toEqual({ input: 7, output: 2, total: 9, estimated: false })
+  expect(eventTypes()).toEqual([
+    ...['turn/start', 'step/start', 'request/header', 'reasoning-delta', 'text-delta', 'text-delta'],
+    ...['usage', 'finish', 'turn/end'],
+  ])
+})
+
+test('goes on after a cut connection, a stall and an answer that was too long, without gap or repeat', async () => {
+  const text = '一二三四五六七八九十'
+  await using server = await startModelServer([
+    [text.slice(0, 3), { cut: true }],
+    [text.slice(3, 5), { stall: true }],
+    [text.slice(5, 9), { finish: 'length' }],
+    text.slice(9),
+  ])
+  const { run, step } = standaloneStep({ baseURL: server.baseURL })
+  expect(await run()).toBe(text + CLOSING(3))
+  const last = server.requests[3].body.messages
+  expect(last.map(({ role }) => role)).toEqual(['system', 'user', 'user', 'user', 'user'])
+  expect(last[2].content).toContain('因网络/连接中断')
+  expect(last[3].content).toContain('因单次请求达到 20 分钟上限被中断')
+  expect(last[4].content).toContain('因单次输出达到长度上限被截断')
+  expect(last[4].content).toContain(`----\n${text.slice(0, 9)}\n----`)
+  expect(step._autoResumeNotes).toHaveLength(3)
+  expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
+})
+
+test('goes on in the morning when the machine has slept', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'] })
+  async function* untilTheNight() {
+    yield '晚上'
+    vi.setSystemTime(Date.now() + 10 * 3_600_000)
+    yield { cut: true as const }
+  }
+  await using server = await startModelServer([untilTheNight(), ['，早上']])
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe(`晚上，早上${CLOSING(1)}`)
+})
+
+test('gives up after three attempts to go on, and keeps what was written', async () => {
+  const cut: Reply = ['半', { finish: 'length' }]
+  await using server = await startModelServer([cut, cut, cut, cut, '多余'])
+  const { run, step } = standaloneStep({ baseURL: server.baseURL })
+  await expect(run()).rejects.toThrow('模型输出被终止（finish_reason=length）：本次输出达到单次长度上限、内容未写完')
+  expect([server.requests.length, step._partialText]).toEqual([4, '半半半半'])
+})
+
+test.each([
+  [
+    'a refused key',
+    { status: 401, error: 'invalid key' },
+    /^接口返回 HTTP 401：.*invalid key.*\n（提示：HTTP 401 通常表示/,
+  ],
+  ['a wrong address', { status: 404, error: 'no such page' }, /接口地址可能填错/],
+  ['a web page in place of an answer', { body: '<html>welcome</html>' }, /^接口返回 HTTP 200：<html>welcome/],
+  ['an error with status 200', { body: '{"msg":"额度用完"}' }, /^接口返回 HTTP 200：{"msg":"额度用完"}$/],
+  [
+    'a fault of the server',
+    { status: 500, error: 'model not found' },
+    /^大模型接口返回服务端错误（HTTP 500）：model not found\n（说明/,
+  ],
+  ['an error inside the stream', ['半', { error: '额度用完' }], /^额度用完$/],
+] satisfies [string, Reply, RegExp][])('fails at once on %s', async (_what, reply, message) => {
+  await using server = await startModelServer([reply, '多余'])
+  await expect(standaloneStep({ baseURL: server.baseURL }).run()).rejects.toThrow(message)
+  expect(server.requests).toHaveLength(1)
+})
+
+test('serves an endpoint that neither streams nor takes as much as is thought', async () => {
+  const refusal = "This model's maximum context length is 9000 tokens."
+  await using server = await startModelServer(({ body }) => {
+    if (body.stream) return { status: 400, error: 'stream is not supported' }
+    return JSON.stringify(body).length > 20_000 ? { status: 400, error: refusal } : '完成'
+  })
+  expect(await standaloneStep({ baseURL: server.baseURL, inputs: { fullUser: '长'.repeat(30_000) } }).run()).toBe(
+    '完成',
+  )
+  expect(server.requests).toHaveLength(4)
+})
+
+test.each([
+  [{ baseURL: '' }, '独立直连模型缺少接口地址'],
+  [{ apiKey: '' }, '独立直连模型缺少 API 密钥'],
+  [{ apiKey: 'sk-\u200B1' }, '独立直连模型的 API 密钥含有中文或不可见字符'],
+])('asks for what the connection lacks', async (modelConfig, message) => {
+  const { run, step } = standaloneStep({ baseURL: 'http://127.0.0.1:1', modelConfig })
+  await expect(run()).rejects.toThrow(message)
+  expect(step.events).toEqual([])
+})
+
+test('a stop closes the connection and ends the step, also in the pause before it would go on', async () => {
+  await using server = await startModelServer([['一', { stall: true }], ['二', { finish: 'length' }], '多余'])
+  const streaming = standaloneStep({ baseURL: server.baseURL })
+  const stopped = expect(streaming.run()).rejects.toMatchObject({ message: '任务已被停止', cancelled: true })
+  await vi.waitFor(() => expect(streaming.eventTypes()).toContain('text-delta'))
+  streaming.stop()
+  await stopped
+  await vi.waitFor(() => expect(server.requests[0].closedAt).not.toBeNull())
+
+  const pausing = standaloneStep({ baseURL: server.baseURL })
+  const ended = expect(pausing.run()).rejects.toMatchObject({ cancelled: true })
+  await vi.waitFor(() => expect(pausing.step._autoResumeCount).toBe(1))
+  const stoppedAt = Date.now()
+  pausing.stop()
+  await ended
+  expect(Date.now() - stoppedAt).toBeLessThan(200)
+  expect(server.requests).toHaveLength(2)
+})

@@ -1,0 +1,74 @@
+/**
+ * Going on by itself after an interruption: which failures allow it, and what the user and the model are told.
+ */
+import { streamedText } from '../tasks/events'
+import type { LiveStep } from '../tasks/records'
+
+const NEVER_RESUMED =
+  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「/i
+
+const RESUMED =
+  /请求超时|已按超时停止|持续输出 \d+ 分钟|模型输出被终止|finish_reason=|模型会话被后台终止|模型接口无响应|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed|premature close|network_error|terminated|aborted|中断/i
+
+type Failure = { name?: string; message?: string } | null | undefined
+
+export function isAutoResumableError(failure: Failure): boolean {
+  if (!failure) return false
+  const message = failure.message ?? ''
+  if (NEVER_RESUMED.test(message)) return false
+  return failure.name === 'AbortError' || RESUMED.test(message)
+}
+
+export function autoResumeReason(failure: Failure): string {
+  if (failure?.name === 'AbortError') return '因单次请求达到 20 分钟上限被中断（已自动保存已生成部分）'
+  const message = failure?.message ?? ''
+  if (message.includes('finish_reason=length')) return '因单次输出达到长度上限被截断'
+  if (message.includes('模型输出被终止')) return '因输出被模型/后台终止'
+  if (message.includes('模型会话被后台终止')) return '因会话被后台终止'
+  if (/模型接口无响应|first.?token/i.test(message)) return '因模型接口长时间无响应'
+  return '因网络/连接中断'
+}
+
+/** What the model has written in this step, as its events tell: without the platform's own notices. */
+export const writtenText = (step: Pick<LiveStep, 'events' | '_accText'>): string =>
+  streamedText(step)
+    // Looked for where line breaks begin: models that lose their way write thousands of them.
+    .replace(/(?<!\n)\n*【软件自动续接[\s\S]{0,600}?如需中止：[^\n]*\n?/g, '\n')
+    .replace(/(?<!\n)\n*【软件自动续接[^\n]*\n?/g, '\n')
+    .replace(
+      /^[ \t]*(?:软件已自动继续执行本步|如需中止：|（接口提示上下文超限：|（上下文已接近该模型窗口上限：)[^\n]*\n?/gm,
+      '',
+    )
+
+/** What the user sees in the step's process. */
+export function autoResumeNotice(
+  count: number,
+  max: number,
+  reason: string,
+  step: Pick<LiveStep, 'events' | '_autoResumeChars' | '_partialText'>,
+): string {
+  const calls = step.events.filter(({ type }) => /^tool[/_]call$/i.test(type)).length
+  const chars = Math.max(step._autoResumeChars ?? 0, step._partialText?.length ?? 0)
+  const left = max - count
+  return (
+    `\n\n【软件自动续接 ${count}/${max}】${reason}。\n` +
+    `软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 ${calls} 次` +
+    `${chars > 0 ? `，已生成约 ${chars} 字` : ''}，正在从中断处接着做（` +
+    `${left > 0 ? `如再次超时会继续自动续接，最多还可续接 ${left} 次` : '本次为最后一次自动续接'}）。\n` +
+    '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
+  )
+}
+
+/** What the model is asked, in a message of its own. */
+export function autoResumeDirective(count: number, max: number, reason: string, tail: string): string {
+  const written = tail ? `\n【你中断前已输出内容的结尾（可能不完整，仅供无缝接续参考）】\n----\n${tail}\n----\n` : '\n'
+  return (
+    `【软件自动续接 · 第 ${count} 次（最多 ${max} 次）】上一次请求${reason}，本步未能一次跑完。` +
+    '软件已自动继续执行，请【紧接着中断处继续完成本步剩余工作】：不要从头重做，不要重复已经输出/已经完成的内容，也不要重新读取同样的文件或重新执行同样的脚本。\n' +
+    `${written}\n请直接继续：需要写文件就用 save_file 写完整内容，需要跑脚本就用 run_script 执行完成；` +
+    '最后用一两句话说明本步实际完成的操作与产物的绝对路径（必须真实，不得虚构）。'
+  )
+}
+
+export const closingNote = (resumes: number): string =>
+  `\n\n（说明：本次执行中途因超时/中断被软件自动续接 ${resumes} 次后完成，无需人工点击续接。）`

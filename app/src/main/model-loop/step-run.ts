@@ -1,0 +1,202 @@
+/**
+ * What both ways of running a step on a chat model share: its requests, each with a time limit, what the model has
+ * written so far, and going on by itself after an interruption.
+ */
+import { setTimeout as wait } from 'node:timers/promises'
+import type { TokenUsage } from '../../shared/tasks'
+import { errorText } from '../../system/util'
+import { requestChat } from '../connections/chat-models/chat-request'
+import { fitsHeader, networkHint } from '../connections/chat-models/hints'
+import { CancelledError, isCancelledStepError, isStopRequested } from '../tasks/cancellation'
+import type { RunContext } from '../tasks/context'
+import { deltaEvent, stepEvent } from '../tasks/events'
+import {
+  AUTO_RESUME_MAX,
+  AUTO_RESUME_TOTAL_MS,
+  AUTO_RESUME_WAIT_MS,
+  STANDALONE_SEGMENT_TIMEOUT_MS,
+} from '../tasks/limits'
+import { estimatedTokens } from '../tasks/totals'
+import { type ChatAnswer, NotAnAnswerError, readChatAnswer, type Usage } from './chat-stream'
+import { cutAnswerMessage, notAnAnswerMessage } from './error-hints'
+import type { StandaloneStep } from './index'
+import type { ChatMessage } from './messages'
+import { autoResumeDirective, autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
+
+const TAIL_CHARS = 2500
+const MIN_ATTEMPT_MS = 1000
+
+export class StepRun {
+  readonly messages: ChatMessage[]
+  /** All text that the model has streamed, over all requests. */
+  written = ''
+  resumes = 0
+  /** Some models want to see again what they thought before a tool call; others refuse it. */
+  returnsReasoning = false
+  private _usage: Usage | null = null
+  private _timer: NodeJS.Timeout | undefined
+  private _worked = 0
+  private _lookedAt = Date.now()
+
+  constructor(
+    readonly context: RunContext,
+    readonly inputs: StandaloneStep,
+  ) {
+    const { modelConfig, step } = inputs
+    if (!modelConfig.baseURL) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
+    if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
+    if (!fitsHeader(modelConfig.apiKey)) {
+      throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
+    }
+    this.messages = conversationOf(inputs)
+    step.abortController = new AbortController()
+    this.push('turn/start', { turn: 1 })
+    this.push('step/start', { step: 1 })
+    this.push('request/header', { header: { config: { provider: modelConfig.provider, model: modelConfig.model } } })
+  }
+
+  /** Replaces texts that were made for a larger window, while nothing has come of them yet. */
+  async recompose(): Promise<void> {
+    const { recompose, earlier = [] } = this.inputs
+    if (!recompose || this.messages.length > earlier.length + 2) return
+    Object.assign(this.inputs, await recompose())
+    this.messages.splice(0, this.messages.length, ...conversationOf(this.inputs))
+  }
+
+  push(type: string, data: object): void {
+    this.context.pushStepEvent(this.inputs.step, this.inputs.task, stepEvent(type, data))
+  }
+
+  /** Shows a text in the step's process that isn't the model's. */
+  notify(text: string): void {
+    this.context.pushStepEvent(this.inputs.step, this.inputs.task, deltaEvent('text-delta', text))
+  }
+
+  failIfStopped(): void {
+    if (isStopRequested(this.inputs.task, this.inputs.step)) throw new CancelledError()
+  }
+
+  /** Sends one request. Its time limit covers the reading of the answer. */
+  async post(parameters: object): Promise<Response> {
+    this.failIfStopped()
+    const { modelConfig } = this.inputs
+    const request = { model: modelConfig.model, messages: this.messages, ...parameters }
+    const body = JSON.stringify(request, (key, value) =>
+      key === 'reasoning_content' && !this.returnsReasoning ? undefined : wellFormed(value),
+    )
+    return requestChat(modelConfig, body, this._beginAttempt())
+  }
+
+  /** Reads an answer and shows it as it comes. */
+  async read(response: Response): Promise<ChatAnswer> {
+    if (!response.body) throw new Error('接口未返回流式内容')
+    try {
+      const answer = await readChatAnswer(response.body, (type, text) => {
+        if (type === 'text-delta') this.written += text
+        this.context.pushStepEvent(this.inputs.step, this.inputs.task, deltaEvent(type, text))
+      })
+      this._usage = answer.usage ?? this._usage
+      return answer
+    } catch (error) {
+      throw error instanceof NotAnAnswerError ? new Error(notAnAnswerMessage(error.body)) : error
+    } finally {
+      clearTimeout(this._timer)
+    }
+  }
+
+  /** Keeps what was written and fails when the model didn't finish its answer. */
+  failIfCut({ finishReason }: ChatAnswer): void {
+    const message = cutAnswerMessage(finishReason)
+    if (!message) return
+    this.inputs.step._partialText = this.written
+    throw new Error(message)
+  }
+
+  /** Prepares the next attempt after a failure, or fails for good. */
+  async recover(error: unknown, timeoutMessage: () => string): Promise<void> {
+    clearTimeout(this._timer)
+    const { task, step } = this.inputs
+    if (isCancelledStepError(error, step) || isStopRequested(task, step)) throw new CancelledError()
+    const failure = error as Error
+    if (isAutoResumableError(failure) && this.canResume()) return this.resume(autoResumeReason(failure))
+    if (failure.name !== 'AbortError') throw describeNetworkFailure(failure)
+    step._partialText = this.written
+    throw new Error(timeoutMessage())
+  }
+
+  canResume(): boolean {
+    return this.resumes < AUTO_RESUME_MAX && this._elapsed() < AUTO_RESUME_TOTAL_MS
+  }
+
+  /** Asks the model to go on where it was interrupted. */
+  async resume(reason: string): Promise<void> {
+    const { step } = this.inputs
+    this.resumes++
+    step._partialText = this.written
+    step._autoResumeChars = this.written.length
+    step._autoResumeCount = this.resumes
+    const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, step)
+    step._autoResumeNotes = [...(step._autoResumeNotes ?? []), notice.trim()]
+    this.notify(notice)
+    this.messages.push({
+      role: 'user',
+      content: autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, this.written.slice(-TAIL_CHARS)),
+    })
+    // A stop ends the pause; the next request then finds that it must not be sent.
+    await wait(AUTO_RESUME_WAIT_MS, undefined, { signal: this._currentController().signal }).catch(() => {})
+  }
+
+  /** Accounts for the tokens and closes the step's process. */
+  finish(output: string): void {
+    const { step, instruction, fullUser } = this.inputs
+    step.tokens = this._usage
+      ? reportedTokens(this._usage)
+      : estimatedTokens(`${instruction}\n\n【用户任务】\n${fullUser}`, output)
+    this.push('assistant/chunk', { chunk: { type: 'usage', usage: step.tokens } })
+    this.push('assistant/chunk', { chunk: { type: 'finish', reason: { kind: 'done' } } })
+    this.push('turn/end', { reason: { kind: 'done' } })
+  }
+
+  /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */
+  private _elapsed(): number {
+    const now = Date.now()
+    this._worked += Math.min(now - this._lookedAt, STANDALONE_SEGMENT_TIMEOUT_MS)
+    this._lookedAt = now
+    return this._worked
+  }
+
+  private _beginAttempt(): AbortSignal {
+    const controller = this._currentController()
+    clearTimeout(this._timer)
+    const limit = Math.min(STANDALONE_SEGMENT_TIMEOUT_MS, AUTO_RESUME_TOTAL_MS - this._elapsed())
+    this._timer = setTimeout(() => controller.abort(), Math.max(MIN_ATTEMPT_MS, limit))
+    return controller.signal
+  }
+
+  /** The handle by which a stop reaches this step; a time limit uses it up. */
+  private _currentController(): AbortController {
+    const { step } = this.inputs
+    if (!step.abortController || step.abortController.signal.aborted) step.abortController = new AbortController()
+    return step.abortController
+  }
+}
+
+const conversationOf = ({ instruction, earlier = [], fullUser }: StandaloneStep): ChatMessage[] => [
+  { role: 'system', content: instruction },
+  // Copied, because a long conversation is shortened in place.
+  ...structuredClone(earlier),
+  { role: 'user', content: fullUser },
+]
+
+/** Texts are cut by length, which can split a character of two units; not every server takes the halves. */
+const wellFormed = (value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
+
+/** The network's own errors say "terminated" or "fetch failed", and the reason only behind it. */
+const describeNetworkFailure = (error: Error): Error =>
+  error instanceof TypeError && error.cause
+    ? new Error(`与模型接口的连接中断（${error.message}）：${errorText(error.cause)}${networkHint(error)}`)
+    : error
+
+function reportedTokens({ prompt_tokens: input = 0, completion_tokens: output = 0, total_tokens }: Usage): TokenUsage {
+  return { input, output, total: total_tokens || input + output, estimated: false }
+}

@@ -1,0 +1,138 @@
+/**
+ * Carries out what the model calls, one call after the other, and writes the real results into the conversation.
+ */
+import { readToolResult } from '../../shared/tool-results'
+import { errorText } from '../../system/util'
+import { CancelledError } from '../tasks/cancellation'
+import { clipToolResult } from './budget'
+import { salvageToolArgs, type ToolArguments } from './built-in'
+import { parseObject, type ToolCall } from './chat-stream'
+import type { CallResult, StepFunction, StepFunctions } from './functions'
+import type { ToolMessage, ToolResult } from './messages'
+import type { StepRun } from './step-run'
+
+const MAX_SAME_FAILURES = 3
+const PROGRESS_MS = 5000
+
+const CUT_CALL: CallResult = {
+  success: false,
+  message:
+    '本次调用的参数因输出达到长度上限被截断，未执行。请缩短参数后重新完整调用；较长的内容请先用 save_file 分多次写入文件。',
+}
+
+interface ReadCall {
+  /** Its arguments are valid JSON, as providers want them back. */
+  call: ToolCall
+  args: ToolArguments
+  /** Set when the arguments had to be picked out of broken text. */
+  salvaged?: { rawLen: number; keys: string[] }
+}
+
+/** Reads the arguments of a call as far as they arrived. */
+export function readCall(call: ToolCall): ReadCall {
+  const text = call.function.arguments
+  const complete = parseObject(text || '{}') as ToolArguments | undefined
+  const args = complete ?? salvageToolArgs(text)
+  return {
+    call: withArguments(call, args),
+    args,
+    ...(!complete && { salvaged: { rawLen: text.length, keys: Object.keys(args) } }),
+  }
+}
+
+function withArguments(call: ToolCall, { __salvaged, ...args }: ToolArguments): ToolCall {
+  return { ...call, function: { ...call.function, arguments: JSON.stringify(args) } }
+}
+
+export class ToolCalls {
+  readonly results: ToolResult[] = []
+  private readonly _failures = new Map<string, number>()
+
+  constructor(
+    private readonly _run: StepRun,
+    private readonly _functions: StepFunctions,
+    private readonly _maxResultChars: number,
+  ) {}
+
+  /** `isCut`: the answer ended at its length limit, so that a broken call is one that isn't complete. */
+  async carryOut({ call, args, salvaged }: ReadCall, isCut: boolean): Promise<void> {
+    const run = this._run
+    run.failIfStopped()
+    const name = call.function.name || 'unknown'
+    if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged })
+    run.push('tool/call', { name, arguments: args })
+    // What arrived of a text is worth saving; half a command isn't worth running.
+    const result = isCut && salvaged && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
+    run.push('tool/result', result)
+    this._writeBack(call.id, name, result)
+    this._stopRepetition(name, args, result)
+  }
+
+  private async _perform(name: string, args: ToolArguments): Promise<CallResult> {
+    const fn = this._functions.callable.get(name)
+    if (!fn) return { success: false, message: unknownFunction(name, this._functions.offered) }
+    try {
+      return await (fn.label ? this._performWatched(fn.label, () => fn.run(args)) : fn.run(args))
+    } catch (error) {
+      if (error instanceof CancelledError) throw error
+      // A call without a result would spoil the conversation.
+      return { success: false, error: errorText(error) }
+    }
+  }
+
+  /** Shows that a long call is still at work, and lets a stop end the wait for it. */
+  private async _performWatched(label: string, work: () => Promise<CallResult>): Promise<CallResult> {
+    let elapsed = 0
+    const timer = setInterval(() => {
+      elapsed += PROGRESS_MS / 1000
+      this._run.push('tool/progress', { name: label, elapsed })
+    }, PROGRESS_MS)
+    const over = new AbortController()
+    const stopped = new Promise<never>((_resolve, reject) => {
+      const signal = this._run.inputs.step.abortController?.signal
+      signal?.addEventListener('abort', () => reject(new CancelledError()), { signal: over.signal })
+    })
+    try {
+      return await Promise.race([work(), stopped])
+    } finally {
+      clearInterval(timer)
+      over.abort()
+    }
+  }
+
+  private _writeBack(id: string, name: string, result: CallResult): void {
+    const content = clipToolResult(JSON.stringify(result), this._maxResultChars)
+    const message: ToolMessage = { role: 'tool', tool_call_id: id, content }
+    this._run.messages.push(message)
+    this.results.push({ message, name, chars: content.length, folded: false })
+  }
+
+  /** A model that keeps making the same failing call won't get further by making it again. */
+  private _stopRepetition(name: string, args: ToolArguments, result: CallResult): void {
+    if (!readToolResult(result).failed) {
+      this._failures.clear()
+      return
+    }
+    const key = `${name}|${JSON.stringify(args)}`
+    const count = (this._failures.get(key) ?? 0) + 1
+    this._failures.set(key, count)
+    if (count < MAX_SAME_FAILURES) return
+    const why = (result.message || result.error || '（无报错文本）').slice(0, 400)
+    throw new Error(
+      `已停止本步：「${name}」用完全相同的参数连续失败 ${count} 次（同样的调用重试不会有不同结果），继续重试只会消耗 token。` +
+        `最后一条真实报错：${why}。` +
+        '请如实把这条报错交给用户，并换一种完全不同的做法（例如改用 run_script 执行现成脚本、改用输出目录内的其它路径、' +
+        '把 .doc 另存为 .docx/.pdf 后再处理），不要再次重复同一调用。',
+    )
+  }
+}
+
+const unknownFunction = (name: string, offered: readonly StepFunction[]): string => {
+  const names = offered.map(({ definition }) => definition.function.name)
+  return (
+    `未知工具「${name}」：本步没有这个名字的函数；read_file、read、write_file 等凭记忆写出的名字在这里都不存在。` +
+    `本步可用工具：${(names.length > 0 ? names : ['save_file', 'run_script']).join(' / ')}。` +
+    '参数说明：save_file 只有 path 与 content；run_script 只有 script（本机已存在脚本的绝对路径）、args 与 cwd；call_http_api 为 method、path 与 body。' +
+    '读取或检查文件请用 run_script 执行 python 一行代码或 Get-Content。请立即改用正确的函数名与参数，不要再用不存在的名字重试。'
+  )
+}

@@ -1,0 +1,48 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { memoryCommon } from '../../../test/support/memory-common'
+import { scratchDir } from '../../../test/support/scratch'
+import { ProjectsService } from './projects-service'
+
+test('projects are folders; one of them is current, also after a restart', () => {
+  const common = memoryCommon()
+  const baseDir = scratchDir()
+  const projects = new ProjectsService(common)
+  expect(projects.current()).toBeNull()
+
+  const {
+    projects: [first],
+  } = projects.create({ baseDir, name: ' 一号 ' })
+  const {
+    projects: [, second],
+    currentProjectId,
+  } = projects.create({ baseDir, name: '一号' })
+  expect(first).toMatchObject({ name: '一号', dir: join(baseDir, '一号'), baseDir })
+  expect(existsSync(first.dir)).toBe(true)
+  expect(currentProjectId).toBe(second.id)
+
+  projects.switchProject(first.id)
+  expect(new ProjectsService(common).current()).toEqual(first)
+  expect(() => projects.switchProject('x')).toThrow('项目不存在')
+  expect(projects.deleteProject(first.id)).toEqual({ projects: [second], currentProjectId: second.id })
+  expect(projects.reset()).toEqual({ projects: [], currentProjectId: null })
+  expect(existsSync(first.dir)).toBe(true)
+})
+
+test.each(['  ', 'a/b', 'a\\b', 'a?', '..', '.', 'CON', 'a\nb'])(
+  'the name %j is refused and nothing is created',
+  name => {
+    const baseDir = scratchDir()
+    const projects = new ProjectsService(memoryCommon())
+    expect(() => projects.create({ baseDir, name })).toThrow('项目名称包含非法字符')
+    expect(readdirSync(baseDir)).toEqual([])
+    expect(projects.list().projects).toEqual([])
+  },
+)
+
+test('without a folder or a name there is no project', () => {
+  const projects = new ProjectsService(memoryCommon())
+  expect(() => projects.create()).toThrow('请选择文件夹并填写项目名称')
+  expect(() => projects.create({ baseDir: '/none/here', name: 'a' })).toThrow('文件夹不存在：/none/here')
+})

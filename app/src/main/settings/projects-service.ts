@@ -1,0 +1,67 @@
+/**
+ * Projects: the folders that tasks, exports and team rounds write into.
+ * One list serves every scope. Forgetting a project never touches its folder.
+ */
+import { join, resolve } from 'node:path'
+import type { ProjectList, ProjectRecord } from '../../shared/projects'
+import type { Common } from '../../system/common'
+import { isFileName } from '../../system/paths'
+import { ensureDir, isFolder, uuid } from '../../system/util'
+
+export class ProjectsService {
+  private _list: ProjectList
+
+  constructor(private readonly _common: Common) {
+    this._list = _common.storeRead(_common.secretProtector(), 'projects', { projects: [], currentProjectId: null })
+  }
+
+  list(): ProjectList {
+    return structuredClone(this._list)
+  }
+
+  current(): ProjectRecord | null {
+    const { projects, currentProjectId } = this._list
+    return structuredClone(projects.find(project => project.id === currentProjectId) ?? null)
+  }
+
+  create({ baseDir, name }: { baseDir?: string; name?: string } = {}): ProjectList {
+    if (!baseDir || !name) throw new Error('请选择文件夹并填写项目名称')
+    const folderName = name.trim()
+    if (!isFileName(folderName)) throw new Error('项目名称包含非法字符')
+    const parent = resolve(baseDir)
+    if (!isFolder(parent)) throw new Error(`文件夹不存在：${parent}`)
+    const project: ProjectRecord = {
+      id: uuid(),
+      name: folderName,
+      dir: ensureDir(join(parent, folderName)),
+      baseDir: parent,
+      createdAt: Date.now(),
+    }
+    return this._save({ projects: [...this._list.projects, project], currentProjectId: project.id })
+  }
+
+  switchProject(id: string): ProjectList {
+    if (!this._list.projects.some(project => project.id === id)) throw new Error('项目不存在')
+    return this._save({ ...this._list, currentProjectId: id })
+  }
+
+  deleteProject(id: string): ProjectList {
+    const projects = this._list.projects.filter(project => project.id !== id)
+    const { currentProjectId } = this._list
+    return this._save({
+      projects,
+      currentProjectId: currentProjectId === id ? (projects[0]?.id ?? null) : currentProjectId,
+    })
+  }
+
+  reset(): ProjectList {
+    return this._save({ projects: [], currentProjectId: null })
+  }
+
+  private _save(list: ProjectList): ProjectList {
+    // Written first: when the disk refuses, the list in memory stays as it was.
+    this._common.storeWrite(this._common.secretProtector(), 'projects', list)
+    this._list = list
+    return this.list()
+  }
+}

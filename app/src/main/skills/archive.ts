@@ -1,0 +1,109 @@
+/**
+ * Skills that arrive as zip files. Nothing is ever written outside the folder that an archive is unpacked into.
+ */
+import { isUtf8 } from 'node:buffer'
+import { createWriteStream, existsSync } from 'node:fs'
+import { cp, mkdir, readdir } from 'node:fs/promises'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+import * as yauzl from 'yauzl'
+import { isInside } from '../../system/util'
+import { SKILL_FILE } from './folders'
+
+const UTF8_NAME = 0x800
+/** Systems that an archive may name as its maker, and that write UTF-8: Unix and macOS. */
+const UTF8_MAKERS = [3, 19]
+const FILE_TYPE = 0o170000
+const LINK = 0o120000
+
+interface Link {
+  path: string
+  source: string
+}
+
+export async function extractZip(file: string, folder: string): Promise<void> {
+  const archive = await yauzl.openPromise(file, { decodeStrings: false, autoClose: false })
+  try {
+    const entries: yauzl.Entry[] = []
+    for await (const entry of archive.eachEntry()) entries.push(entry)
+    await extractEntries(archive, entries, folder)
+  } finally {
+    archive.close()
+  }
+}
+
+async function extractEntries(archive: yauzl.ZipFile, entries: yauzl.Entry[], folder: string): Promise<void> {
+  const unmarkedNames = new TextDecoder(encodingOf(entries.filter(entry => !isMarkedUtf8(entry))))
+  const links: Link[] = []
+  for (const entry of entries) {
+    const decoded = isMarkedUtf8(entry) ? entry.fileNameRaw.toString() : unmarkedNames.decode(entry.fileNameRaw)
+    const name = decoded.replaceAll('\\', '/')
+    if (yauzl.validateFileName(name) !== null) throw new Error(`压缩包内的路径指向目标文件夹之外：${name}`)
+    if (entry.isEncrypted()) throw new Error('压缩包设有密码')
+    const path = join(folder, name)
+    if (name.endsWith('/')) {
+      await mkdir(path, { recursive: true })
+      continue
+    }
+    const content = await archive.openReadStreamPromise(entry)
+    if (isLink(entry)) {
+      const target = await text(content)
+      const source = resolve(dirname(path), target)
+      if (!isInside(folder, source)) {
+        throw new Error(`压缩包内的链接指向目标文件夹之外：${relative(folder, path)} → ${target}`)
+      }
+      links.push({ path, source })
+      continue
+    }
+    await mkdir(dirname(path), { recursive: true })
+    await pipeline(content, createWriteStream(path))
+  }
+  await resolveLinks(links)
+}
+
+const isMarkedUtf8 = ({ generalPurposeBitFlag }: yauzl.Entry): boolean => (generalPurposeBitFlag & UTF8_NAME) !== 0
+
+const isLink = ({ externalFileAttributes }: yauzl.Entry): boolean =>
+  ((externalFileAttributes >>> 16) & FILE_TYPE) === LINK
+
+/**
+ * Most archives made on a Chinese Windows hold their names in its own encoding, and don't say so. All names are judged
+ * together: some short ones, such as 通知, can pass for two accented letters in UTF-8, and would land in another folder.
+ */
+function encodingOf(entries: yauzl.Entry[]): string {
+  const isPlausible = entries.some(
+    ({ versionMadeBy, fileNameRaw }) =>
+      UTF8_MAKERS.includes(versionMadeBy >>> 8) || fileNameRaw.some(byte => byte >= 0xe0),
+  )
+  return isPlausible && entries.every(({ fileNameRaw }) => isUtf8(fileNameRaw)) ? 'utf-8' : 'gb18030'
+}
+
+/** A link becomes a copy of what it points to: Windows lets few users make links. */
+async function resolveLinks(links: Link[]): Promise<void> {
+  const left = new Set(links)
+  const settle = async (link: Link) => {
+    left.delete(link)
+    // What it points to may be, hold, or lie behind another link, whose turn comes first then.
+    for (const other of left) {
+      if (isWithin(link.source, other.path) || isWithin(other.path, link.source)) await settle(other)
+    }
+    const { path, source } = link
+    if (existsSync(source) && !isWithin(source, path)) await cp(source, path, { recursive: true })
+  }
+  for (const link of left) await settle(link)
+}
+
+/** Of paths that are resolved already, and may be many. */
+const isWithin = (folder: string, path: string): boolean => (path + sep).startsWith(folder + sep)
+
+/** The folder nearest to the top that holds a skill. */
+export async function findSkillRoot(folder: string): Promise<string> {
+  const queue = [folder]
+  for (const next of queue) {
+    if (existsSync(join(next, SKILL_FILE))) return next
+    const entries = await readdir(next, { withFileTypes: true }).catch(() => [])
+    queue.push(...entries.filter(entry => entry.isDirectory()).map(entry => join(next, entry.name)))
+  }
+  throw new Error(`压缩包内未找到 ${SKILL_FILE}`)
+}

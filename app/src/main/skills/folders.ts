@@ -1,0 +1,174 @@
+/**
+ * Skill folders on disk: finding them, moving them, and putting one in the place of another without losing either.
+ */
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join, parse, resolve } from 'node:path'
+import { nameKey } from '../../system/paths'
+import { ensureDir } from '../../system/util'
+
+export const SKILL_FILE = 'SKILL.md'
+/** What tools leave behind; it belongs to no skill. */
+export const SKIPPED_NAMES: ReadonlySet<string> = new Set(['node_modules', '.git', '__pycache__'])
+
+export interface FoundSkill {
+  name: string
+  folder: string
+  /** Changes with the skill's `SKILL.md`. */
+  stamp: string
+  enabled: boolean
+}
+
+/** A name from outside becomes part of a path only when it names a folder and not a way to one. */
+export const isPlainName = (name: string): boolean => name !== '' && name !== '.' && !/[\\/\0]|\.\./.test(name)
+
+/** Fails when a folder can't be listed: what is in it then is unknown, which isn't the same as nothing. */
+export function findSkills(enabledDir: string, disabledDir: string): FoundSkill[] {
+  const enabled = skillsIn(enabledDir, true)
+  const names = new Set(enabled.map(({ name }) => nameKey(name)))
+  return [...enabled, ...skillsIn(disabledDir, false).filter(({ name }) => !names.has(nameKey(name)))]
+}
+
+const skillsIn = (dir: string, enabled: boolean): FoundSkill[] =>
+  listFolders(dir).flatMap(name => {
+    const folder = join(dir, name)
+    const stamp = stampOf(join(folder, SKILL_FILE))
+    return stamp === undefined ? [] : [{ name, folder, stamp, enabled }]
+  })
+
+/** A file that can't be inspected at this moment counts as one that is there. */
+function stampOf(file: string): string | undefined {
+  try {
+    const status = statSync(file, { throwIfNoEntry: false })
+    return status?.isFile() ? `${status.mtimeMs} ${status.size}` : undefined
+  } catch {
+    return ''
+  }
+}
+
+/** Real folders only, no links to some. */
+export function listFolders(dir: string): string[] {
+  try {
+    return readdirSync(dir, { withFileTypes: true })
+      .filter(entry => entry.isDirectory())
+      .map(entry => entry.name)
+  } catch (error) {
+    // A network drive that is away for a moment makes its folders look missing too.
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT' && existsSync(parse(resolve(dir)).root)) return []
+    throw error
+  }
+}
+
+export function deleteSubfolders(dir: string): void {
+  for (const name of listFolders(dir)) {
+    try {
+      rmSync(join(dir, name), { recursive: true, force: true })
+    } catch {
+      // In use by another program.
+    }
+  }
+}
+
+/** Copies file by file; one that can't be read or written is left out. Without its `SKILL.md` the copy is none. */
+export function copySkill(from: string, to: string): void {
+  copyFiles(from, to)
+  if (!existsSync(join(to, SKILL_FILE))) throw new Error(`技能未能复制到 ${to}`)
+}
+
+function copyFiles(from: string, to: string, above: readonly string[] = []): void {
+  const here = realpathSync(from)
+  // A link to a folder above would never end.
+  if (above.includes(here)) return
+  mkdirSync(to, { recursive: true })
+  for (const name of readdirSync(from)) {
+    if (SKIPPED_NAMES.has(name)) continue
+    const source = join(from, name)
+    try {
+      if (statSync(source).isDirectory()) copyFiles(source, join(to, name), [...above, here])
+      else writeFileSync(join(to, name), readFileSync(source))
+    } catch {
+      // Held by another program, or a link to nothing.
+    }
+  }
+}
+
+/** Moves a folder, also to another drive. When that fails, the folder is where it was. */
+export function moveFolder(from: string, to: string): void {
+  if (existsSync(to)) throw new Error(`目标位置已有同名文件夹：${to}`)
+  ensureDir(dirname(to))
+  try {
+    renameSync(from, to)
+    return
+  } catch {
+    // Another drive, or a file in use: a copy may still do.
+  }
+  try {
+    cpSync(from, to, { recursive: true, verbatimSymlinks: true })
+  } catch (error) {
+    rmSync(to, { recursive: true, force: true })
+    throw error
+  }
+  try {
+    rmSync(from, { recursive: true })
+  } catch (error) {
+    cpSync(to, from, { recursive: true, verbatimSymlinks: true, force: false })
+    rmSync(to, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/**
+ * Has a skill written to its place after the copies that are there have moved to the backup folder. When anything
+ * fails, what was written goes and the copies come back. Answers where the backup lies, if one was needed.
+ */
+export function replaceSkill(
+  copies: string[],
+  backup: { root: string; name: string },
+  target: string,
+  write: () => void,
+): string | undefined {
+  const moves = backupMoves(copies, backup)
+  const moved: typeof moves = []
+  try {
+    for (const move of moves) {
+      moveFolder(move.from, move.to)
+      moved.push(move)
+    }
+    writeOrClear(target, write)
+  } catch (error) {
+    for (const { from, to } of moved) moveFolder(to, from)
+    throw error
+  }
+  return moves[0]?.to
+}
+
+function writeOrClear(target: string, write: () => void): void {
+  try {
+    write()
+  } catch (error) {
+    rmSync(target, { recursive: true, force: true })
+    throw error
+  }
+}
+
+/** The first copy gets the plain backup name, a second one the same with an ending. */
+function backupMoves(copies: string[], { root, name }: { root: string; name: string }): { from: string; to: string }[] {
+  if (copies.length === 0) return []
+  ensureDir(root)
+  const [day, time] = new Date().toISOString().replace(/[-:]/g, '').split(/[T.]/)
+  const plain = join(root, `${name}-${day}-${time}`)
+  const endings = ['', '-disabled']
+  let free = plain
+  for (let number = 1; endings.some(ending => existsSync(free + ending)); number++) free = `${plain}-${number}`
+  return copies.map((from, index) => ({ from, to: free + endings[index] }))
+}

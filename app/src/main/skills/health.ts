@@ -1,0 +1,89 @@
+/**
+ * Whether an installed skill has what it needs: a valid `SKILL.md`, the files that this mentions, and the Python
+ * modules that its scripts import.
+ */
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { SkillHealthReport } from '../../shared/skills'
+import { isFolder } from '../../system/util'
+import { SKILL_FILE } from './folders'
+import { parseSkillFrontmatter } from './front-matter'
+import { collectScriptFiles } from './programs'
+import { importedModules, probePythonDeps } from './python-modules'
+
+const SCRIPT_IN_TEXT = /(?:\.\/)?scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe)(?!\w)|\.\/scripts?[\\/]/gi
+const FILE_IN_TEXT = /\.\/scripts?[\\/][\w.-]+\.\w+|scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe|json)(?!\w)/gi
+
+/** Scripts that a text speaks of, repeats included. */
+export const mentionedScripts = (text: string): string[] => text.match(SCRIPT_IN_TEXT) ?? []
+
+export async function checkHealth(name: string, folder: string): Promise<SkillHealthReport> {
+  const structure: SkillHealthReport['structure'] = []
+  const hasText = existsSync(join(folder, SKILL_FILE))
+  const text = hasText ? await readFile(join(folder, SKILL_FILE), 'utf8') : ''
+  if (hasText) {
+    const head = parseSkillFrontmatter(text)
+    structure.push(
+      { ok: true, label: 'SKILL.md 存在' },
+      head
+        ? { ok: true, label: `frontmatter 合法（技能名：${head.name}）` }
+        : { ok: false, label: 'frontmatter 不合法（缺少 name/description 或命名不符合规范）' },
+    )
+  } else {
+    structure.push({ ok: false, label: 'SKILL.md 缺失（上传包内没有技能说明文件）' })
+  }
+
+  const scripts = await collectScriptFiles(folder)
+  structure.push({ ok: true, label: describeScripts(scripts.length, isFolder(join(folder, 'scripts'))) })
+
+  const mentioned = (text.match(FILE_IN_TEXT) ?? []).map(ref => ref.replace(/^\.\//, ''))
+  const refs = [...new Set(mentioned)].map(ref => ({
+    ref,
+    found: existsSync(join(folder, ref.replaceAll('\\', '/'))),
+  }))
+
+  const { own, outside } = await modulesOf(scripts, text)
+  if (own.length > 0) {
+    structure.push({ ok: true, label: `已识别技能自带模块：${own.join('、')}（随包脚本，无需 pip 安装）` })
+  }
+  const probe = outside.length > 0 ? await probePythonDeps(outside) : null
+  const state = probe?.error ? 'error' : probe?.missing.length ? 'missing' : 'ok'
+
+  return {
+    name,
+    ok: state === 'ok' && structure.every(({ ok }) => ok) && refs.every(({ found }) => found),
+    stage: 'health',
+    structure,
+    refs,
+    python: probe && { ...probe, state },
+    ...(own.length > 0 && { selfModules: own }),
+  }
+}
+
+function describeScripts(count: number, hasFolder: boolean): string {
+  if (hasFolder) return `scripts 目录存在（共 ${count} 个脚本/资源文件）`
+  if (count > 0) return `未用 scripts 目录，但技能包内含 ${count} 个脚本文件`
+  return '技能包未包含脚本文件（纯说明型技能可直接使用；若需生成本地文件请包含 scripts 目录）'
+}
+
+/** Imported modules: those that the skill brings along, and those that Python has to have. */
+async function modulesOf(scripts: string[], text: string): Promise<{ own: string[]; outside: string[] }> {
+  const python = scripts.filter(path => /\.py$/i.test(path))
+  const brought = new Set(python.map(moduleName))
+  const imported = new Set<string>()
+  for (const path of python) {
+    for (const name of importedModules(await readFile(path, 'utf8'))) imported.add(name)
+  }
+  for (const name of importedModules(text)) imported.add(name)
+  return {
+    own: [...imported].filter(name => brought.has(name)),
+    outside: [...imported].filter(name => !brought.has(name)),
+  }
+}
+
+/** A package's marker file stands for its folder. */
+function moduleName(path: string): string {
+  const name = basename(path).slice(0, -'.py'.length)
+  return name === '__init__' ? basename(dirname(path)) : name
+}

@@ -1,0 +1,322 @@
+/**
+ * Skills: folders whose `SKILL.md` tells a model how to do one kind of job. The agent backend uses what lies in its own
+ * skills folder, so a skill is disabled by moving it out of there. The registry follows whatever the folders hold.
+ */
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type {
+  SkillBatchResult,
+  SkillFolder,
+  SkillInstallResult,
+  SkillProgramInventory,
+  SkillRecord,
+  SkillSyncResult,
+  SkillView,
+} from '../../shared/skills'
+import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
+import { isFileName, samePath } from '../../system/paths'
+import { replaceFile } from '../../system/storage'
+import { ensureDir, isFolder, trimmed } from '../../system/util'
+import {
+  deleteSubfolders,
+  type FoundSkill,
+  findSkills,
+  isPlainName,
+  listFolders,
+  moveFolder,
+  SKILL_FILE,
+} from './folders'
+import { isSkillName, parseSkillFrontmatter, updateFrontMatter } from './front-matter'
+import { type InstallContext, installSkill } from './install'
+import { changeOwners, type Owners } from './owners'
+import { type PlacesDependencies, readSkillFile, SkillPlaces } from './places'
+import { notFound, takeInventory } from './programs'
+import { SkillRecords } from './records'
+import { rebuildRegistry } from './registry'
+import { importPackaged, syncShipped } from './supply'
+
+interface SkillsDependencies extends Common, PlacesDependencies {
+  emit: Emit
+  /** Shipped skills that can't be removed or renamed and that follow the shipped copy. */
+  protectedSkills: ReadonlySet<string>
+  /** Whether the skills of scopes that can't be entered fall to the current one. */
+  singleUser?: boolean
+}
+
+export interface UploadParams {
+  files?: string[]
+  overwrite?: boolean
+}
+
+export interface PromotionParams {
+  name?: string
+  newName?: string
+  newDescription?: string
+}
+
+export class SkillsService {
+  private readonly _records: SkillRecords
+  private readonly _places: SkillPlaces
+  private readonly _install: InstallContext
+  /** What each `SKILL.md` says, so that unchanged ones aren't read again. */
+  private readonly _descriptions = new Map<string, { stamp: string; description: string | null }>()
+
+  constructor(private readonly _deps: SkillsDependencies) {
+    this._records = new SkillRecords(_deps)
+    this._places = new SkillPlaces(_deps)
+    this._install = { places: this._places, records: this._records, emit: _deps.emit }
+  }
+
+  dshSkillsDir(): string {
+    return this._places.enabledDir()
+  }
+
+  disabledDir(): string {
+    return this._places.disabledDir()
+  }
+
+  systemSkillsDir(): string {
+    return this._places.shippedDir()
+  }
+
+  list(): SkillView[] {
+    this._records.ensureScope()
+    const found = this._findSkills()
+    if (found) this._rebuild(found)
+    const names = found && new Set(found.map(({ name }) => name))
+    const { registry, fromPackages } = this._records
+    return registry
+      .filter(({ name }) => names?.has(name) ?? true)
+      .map(skill => ({
+        ...skill,
+        protected: this._isProtected(skill.name),
+        thirdParty: fromPackages.includes(skill.name),
+        localRules: [],
+      }))
+  }
+
+  toggle(id: string): SkillView[] {
+    this._records.ensureScope()
+    const skill = this._findWithinReach(id)
+    const [enabled, disabled] = this._places.of(skill.name)
+    const [from, to] = skill.enabled ? [enabled, disabled] : [disabled, enabled]
+    if (isFolder(from)) moveFolder(from, to)
+    this._records.put({ ...skill, enabled: !skill.enabled })
+    return this.list()
+  }
+
+  remove(id: string): SkillView[] {
+    this._records.ensureScope()
+    const { name, source } = this._findWithinReach(id)
+    if (this._isProtected(name)) throw new Error('该技能为系统技能，不可删除')
+    for (const copy of this._places.copiesOf(name)) rmSync(copy, { recursive: true, force: true })
+    this._records.saveRegistry(this._records.registry.filter(skill => skill.id !== id))
+    if (source === 'system') this._records.markDeleted(name)
+    else
+      this._changeOwners((owners, scope) => {
+        if (owners.get(name) === scope) owners.delete(name)
+      })
+    return this.list()
+  }
+
+  updateRemark(id: string, remark?: string): SkillView[] {
+    this._records.ensureScope()
+    this._records.put({ ...this._records.find(id), remark: remark ?? '' })
+    return this.list()
+  }
+
+  mergeFromGuest(): boolean {
+    this._records.ensureScope()
+    if (!this._records.mergeFromGuest()) return false
+    this._changeOwners((owners, scope) => {
+      for (const { name, source } of this._records.registry) {
+        if (source !== 'system' && owners.get(name) === GUEST_SCOPE) owners.set(name, scope)
+      }
+    })
+    return true
+  }
+
+  /** Back to a fresh installation, with nothing but the shipped skills. */
+  reset(): SkillView[] {
+    this._records.ensureScope()
+    for (const dir of [this.dshSkillsDir(), this.disabledDir()]) deleteSubfolders(dir)
+    this._records.saveRegistry([])
+    this._records.saveDeletedSystem([])
+    this._records.saveCustomSystem([])
+    this._changeOwners(owners => owners.clear())
+    return this.syncSystemSkills().registry
+  }
+
+  async upload({ files = [], overwrite = false }: UploadParams = {}): Promise<SkillView[]> {
+    const [file] = files
+    if (!file) throw new Error('未选择技能文件')
+    return this._listAfter(await installSkill(this._install, file, overwrite))
+  }
+
+  async batchUpload({ files = [], overwrite = false }: UploadParams = {}): Promise<SkillBatchResult> {
+    if (files.length === 0) throw new Error('未选择技能文件')
+    const results: SkillInstallResult[] = []
+    for (const file of files) results.push(await installSkill(this._install, file, overwrite))
+    const installed = results.filter(({ ok }) => ok).length
+    return { ok: true, results, installed, failed: results.length - installed, registry: this.list() }
+  }
+
+  async installFromDir(dir: string, overwrite = true): Promise<SkillView[]> {
+    if (!dir || !existsSync(dir)) throw new Error(`技能目录不存在：${dir}`)
+    return this._listAfter(await installSkill(this._install, dir, overwrite))
+  }
+
+  /** Installs shipped skills that are missing, and brings protected ones up to date. */
+  syncSystemSkills(): SkillSyncResult {
+    this._records.ensureScope()
+    ensureDir(this.dshSkillsDir())
+    const outcomes = listFolders(this.systemSkillsDir())
+      .filter(name => !this._records.deletedSystem.includes(name))
+      .map(name => syncShipped(this._places, name, this._deps.protectedSkills.has(name)))
+    return {
+      synced: outcomes.filter(outcome => outcome === 'installed').length,
+      updated: outcomes.filter(outcome => outcome === 'updated').length,
+      registry: this.list(),
+    }
+  }
+
+  /** Makes one of the user's skills a system skill, which can't be removed. */
+  promoteToSystemSkill({ name = '', newName = '', newDescription = '' }: PromotionParams = {}): SkillView[] {
+    this._records.ensureScope()
+    const from = name.trim()
+    const to = newName.trim()
+    if (!from) throw new Error('请选择要设为系统技能的技能')
+    if (!to) throw new Error('技能名称不能为空')
+    if (!isSkillName(to)) throw new Error('技能名称仅允许小写字母/数字/连字符（如 my-skill）')
+    if (this._deps.protectedSkills.has(from)) {
+      throw new Error('系统内置技能不可改名（仅用户上传/创建的技能可设为自定义系统技能）')
+    }
+    const folder = this._places.folderOf(from)
+    const others = this._places.copiesOf(to).filter(copy => !samePath(copy, folder ?? ''))
+    if (to !== from && others.length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
+    if (!folder) throw new Error('技能不存在或已被删除')
+
+    const renamed = join(dirname(folder), to)
+    // The folder first: when a program holds it open, nothing has changed yet.
+    if (to !== from) renameSync(folder, renamed)
+    try {
+      const file = join(renamed, SKILL_FILE)
+      replaceFile(file, updateFrontMatter(readFileSync(file, 'utf8'), to, newDescription))
+      if (to !== from) this._followRename(from, to)
+    } catch (error) {
+      if (to !== from) renameSync(renamed, folder)
+      throw error
+    }
+    const system = this._records.customSystem.filter(other => other !== from && other !== to)
+    this._records.saveCustomSystem([...system, to])
+    return this.list()
+  }
+
+  getSystemSkillsForExport(): SkillFolder[] {
+    this._records.ensureScope()
+    return this.getSkillDirsForNames(this._records.customSystem)
+  }
+
+  /** Names without a folder are left out. */
+  getSkillDirsForNames(names: readonly string[]): SkillFolder[] {
+    return [...new Set(names.map(name => String(name).trim()))].flatMap(name => {
+      const dir = this._places.folderOf(name)
+      return dir ? [{ name, dir }] : []
+    })
+  }
+
+  /** Installs the skills of a package as system skills. An entry that can't be used is passed over. */
+  importSystemSkills(entries: SkillFolder[]): SkillView[] {
+    this._records.ensureScope()
+    ensureDir(this.dshSkillsDir())
+    const imported = entries
+      .map(({ name, dir }) => ({ name: trimmed(name), dir: trimmed(dir) }))
+      .filter(({ name, dir }) => isPlainName(name) && isFileName(name) && dir && existsSync(join(dir, SKILL_FILE)))
+      .filter(entry => importPackaged(this._places, entry, this._deps.protectedSkills.has(entry.name)))
+      .map(({ name }) => name)
+    this._records.saveCustomSystem([...new Set([...this._records.customSystem, ...imported])])
+    this._records.saveFromPackages([...new Set([...this._records.fromPackages, ...imported])])
+    return this.list()
+  }
+
+  /** The text of the skill's `SKILL.md`. */
+  readSkillContent(name: string): string | null {
+    return this._places.read(name)
+  }
+
+  async listPrograms(name: string): Promise<SkillProgramInventory> {
+    const skillName = trimmed(name)
+    if (!isPlainName(skillName)) return { ok: false, error: '技能名不合法', skillName, found: false, programs: [] }
+    const folder = this._places.folderOf(skillName)
+    return folder ? takeInventory(skillName, folder, dirname(folder) === this.disabledDir()) : notFound(skillName)
+  }
+
+  private _listAfter({ ok, error }: SkillInstallResult): SkillView[] {
+    if (!ok) throw new Error(error)
+    return this.list()
+  }
+
+  /** While the folder is away, a change would seem to work and be undone as soon as it is back. */
+  private _findWithinReach(id: string): SkillRecord {
+    listFolders(this.dshSkillsDir())
+    return this._records.find(id)
+  }
+
+  /** Writes only what has changed. */
+  private _rebuild(found: FoundSkill[]): void {
+    const skills = found.map(({ name, folder, stamp, enabled }) => ({
+      name,
+      enabled,
+      description: this._describe(folder, stamp),
+    }))
+    const { registry } = this._records
+    let rebuilt: SkillRecord[] = []
+    this._changeOwners((owners, scope) => {
+      rebuilt = rebuildRegistry(registry, skills, owners, {
+        scope,
+        singleUser: this._deps.singleUser ?? true,
+        isShipped: name => this._places.isShipped(name),
+        hasFolder: name => this._places.folderOf(name) !== undefined,
+      })
+    })
+    if (JSON.stringify(rebuilt) !== JSON.stringify(registry)) this._records.saveRegistry(rebuilt)
+  }
+
+  /** Nothing while the folders can't be listed; the registry then stands as it is. */
+  private _findSkills(): FoundSkill[] | undefined {
+    try {
+      return findSkills(this.dshSkillsDir(), this.disabledDir())
+    } catch {
+      return undefined
+    }
+  }
+
+  private _describe(folder: string, stamp: string): string | null {
+    const known = this._descriptions.get(folder)
+    if (known?.stamp === stamp) return known.description
+    const text = readSkillFile(folder)
+    if (text === null) return null
+    const description = parseSkillFrontmatter(text)?.description ?? null
+    this._descriptions.set(folder, { stamp, description })
+    return description
+  }
+
+  /** Under another name it is still the same skill, so its agents keep it. */
+  private _followRename(from: string, to: string): void {
+    const others = this._records.registry.filter(({ name }) => name !== to)
+    this._records.saveRegistry(others.map(skill => (skill.name === from ? { ...skill, name: to } : skill)))
+    this._changeOwners(owners => {
+      const owner = owners.get(from)
+      if (owner) owners.set(to, owner)
+      owners.delete(from)
+    })
+  }
+
+  private _changeOwners(change: (owners: Owners, scope: string) => void): void {
+    changeOwners(this.dshSkillsDir(), owners => change(owners, this._records.scope))
+  }
+
+  private _isProtected(name: string): boolean {
+    return this._deps.protectedSkills.has(name) || this._records.customSystem.includes(name)
+  }
+}

@@ -1,0 +1,135 @@
+/**
+ * Installing a skill of the user's own.
+ */
+import { rm } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
+import type { Emit } from '../../system/common'
+import { samePath } from '../../system/paths'
+import { isInside } from '../../system/util'
+import { moveFolder, replaceSkill } from './folders'
+import type { FrontMatter } from './front-matter'
+import { checkHealth, mentionedScripts } from './health'
+import { changeOwners } from './owners'
+import type { SkillPlaces } from './places'
+import type { SkillRecords } from './records'
+import { newSkill } from './registry'
+import { openSource, requireFrontMatter, type SkillSource, Stage, stageSkill } from './source'
+
+export interface InstallContext {
+  places: SkillPlaces
+  records: SkillRecords
+  emit: Emit
+  /** Set by the first install: what earlier ones have left behind that ended with the platform. */
+  leftoversGone?: Promise<void>
+}
+
+/** All that takes time happens aside; then the new skill takes its place in one go. */
+export async function installSkill(
+  context: InstallContext,
+  path: string,
+  overwrite: boolean,
+): Promise<SkillInstallResult> {
+  const { places } = context
+  context.leftoversGone ??= rm(places.stageDir(), { recursive: true, force: true }).catch(() => {})
+  await context.leftoversGone
+  const stage = new Stage(places.stageDir())
+  let name = basename(path)
+  try {
+    const source = await openSource(path, stage)
+    const head = requireFrontMatter(source.text)
+    name = head.name
+    refuseClash(places, name, source, overwrite)
+    const staged = await prepare(places, path, name, source, stage)
+    // Asked again: other requests were answered in the meantime.
+    refuseClash(places, name, source, overwrite)
+    const backup = putInPlace(context, staged, head)
+    tellPage(context, name, source, backup)
+    return { name, ok: true, error: '' }
+  } catch (error) {
+    return { name, ok: false, error: (error as Error).message || '技能安装失败' }
+  } finally {
+    await stage.clear()
+  }
+}
+
+function refuseClash(places: SkillPlaces, name: string, { kind, folder }: SkillSource, overwrite: boolean): void {
+  if (kind !== 'archive' && places.of(name).some(place => samePath(place, folder))) {
+    throw new Error(`技能「${name}」的来源就是本机技能目录，无需再次上传`)
+  }
+  if (overwrite || places.copiesOf(name).length === 0) return
+  throw new Error(
+    places.isShipped(name)
+      ? `技能「${name}」与系统内置技能同名，请更换技能名称后再上传`
+      : `技能「${name}」已存在（同名冲突），可勾选「覆盖安装」后重新上传`,
+  )
+}
+
+async function prepare(
+  places: SkillPlaces,
+  path: string,
+  name: string,
+  source: SkillSource,
+  stage: Stage,
+): Promise<string> {
+  try {
+    return await stageSkill(path, source, name, stage)
+  } catch (error) {
+    if (source.kind !== 'folder' || !isInside(places.enabledDir(), source.folder)) throw error
+    throw new Error(
+      `技能「${name}」位于技能目录内部且无法复制到临时目录：${(error as Error).message}。请先把该文件夹移动到桌面或其它普通位置，再重新上传。`,
+    )
+  }
+}
+
+/** Answers where the old version went, if there was one. */
+function putInPlace(
+  { places, records }: InstallContext,
+  staged: string,
+  { name, description }: FrontMatter,
+): string | undefined {
+  records.ensureScope()
+  const { scope } = records
+  const [target] = places.of(name)
+  const copies = places.copiesOf(name)
+  const isShipped = places.isShipped(name)
+  return replaceSkill(copies, places.backupOf(name), target, () => {
+    moveFolder(staged, target)
+    const { id, remark, createdAt, ...fresh } = newSkill(name, scope, isShipped)
+    records.put({ id, remark, createdAt, ...records.named(name), ...fresh, description })
+    // The user's own version must not be replaced by the shipped one.
+    if (isShipped && copies.length > 0) records.markDeleted(name)
+    changeOwners(places.enabledDir(), owners => owners.set(name, scope))
+  })
+}
+
+function tellPage(
+  { places, emit }: InstallContext,
+  name: string,
+  { kind, text }: SkillSource,
+  backup: string | undefined,
+): void {
+  const scripts = kind === 'file' ? mentionedScripts(text) : []
+  if (scripts.length > 0) {
+    const message = `技能「${name}」的说明中引用了脚本文件（${scripts.slice(0, 3).join('、')} 等），但本次仅上传了 SKILL.md，脚本未随技能复制到本机。执行该技能时模型将无法找到脚本，生成文件类技能建议上传整个技能文件夹（含 SKILL.md 与 scripts 等资源）。`
+    emit('skillWarning', { name, message })
+  }
+  if (backup) {
+    const message = `技能「${name}」为覆盖安装：原有旧版本已备份到 ${backup}（如需还原，把该目录拷回技能目录即可），本次上传的新版本已生效。`
+    emit('skillWarning', { name, message })
+  }
+  // It takes a while and changes nothing, so the installation doesn't wait for it.
+  void checkHealth(name, places.of(name)[0])
+    .catch((error: Error) => failedReport(name, error))
+    .then(report => emit('skillReport', report))
+}
+
+const failedReport = (name: string, error: Error): SkillHealthReport => ({
+  name,
+  ok: false,
+  stage: 'health',
+  error: `技能体检失败：${error.message}`,
+  structure: [],
+  refs: [],
+  python: null,
+})

@@ -1,0 +1,93 @@
+/**
+ * What a skill is installed from: a folder, a zip file with one in it, or a single Markdown file. Everything is made
+ * ready in a folder aside, so that the installed skills are only touched once nothing can be missing any more.
+ */
+import { existsSync } from 'node:fs'
+import { copyFile, cp, mkdtemp, readFile, realpath, rm, stat } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import { ensureDir } from '../../system/util'
+import { extractZip, findSkillRoot } from './archive'
+import { SKILL_FILE } from './folders'
+import { claimedName, type FrontMatter, parseSkillFrontmatter } from './front-matter'
+
+export interface SkillSource {
+  kind: 'folder' | 'file' | 'archive'
+  /** The folder that holds the `SKILL.md` or the single file; for archives, where it was unpacked. */
+  folder: string
+  text: string
+}
+
+/** Temporary folders of one install. */
+export class Stage {
+  private readonly _folders: string[] = []
+
+  constructor(private readonly _root: string) {}
+
+  async newFolder(label: string): Promise<string> {
+    const folder = await mkdtemp(join(ensureDir(this._root), `${label}-${Date.now()}-`))
+    this._folders.push(folder)
+    return folder
+  }
+
+  async clear(): Promise<void> {
+    // What another program still holds open stays until somebody deletes it.
+    await Promise.allSettled(this._folders.map(folder => rm(folder, { recursive: true, force: true })))
+  }
+}
+
+export async function openSource(path: string, stage: Stage): Promise<SkillSource> {
+  if (extname(path).toLowerCase() === '.zip') return openArchive(path, stage)
+  const status = await stat(path).catch(() => {
+    throw new Error(`文件不存在：${path}`)
+  })
+  if (status.isDirectory()) return openFolder(path, 'folder')
+  if (!/\.(md|markdown|txt)$/i.test(path)) throw new Error('技能文件需为 Markdown（.md）格式')
+  return { kind: 'file', folder: dirname(path), text: await readFile(path, 'utf8') }
+}
+
+async function openArchive(path: string, stage: Stage): Promise<SkillSource> {
+  if (!existsSync(path)) throw new Error(`压缩包不存在：${path}`)
+  try {
+    const folder = await stage.newFolder('unzip')
+    await extractZip(path, folder)
+    return await openFolder(await findSkillRoot(folder), 'archive')
+  } catch (error) {
+    throw new Error(
+      `压缩包解压失败：${(error as Error).message}（请先把压缩包手动解压成文件夹，再选择里面的 SKILL.md 或整个技能文件夹上传）`,
+    )
+  }
+}
+
+async function openFolder(folder: string, kind: 'folder' | 'archive'): Promise<SkillSource> {
+  if (!existsSync(join(folder, SKILL_FILE))) {
+    throw new Error(
+      `所选目录「${basename(folder)}」内未找到 SKILL.md。请选择「直接包含 SKILL.md 的那一层文件夹」（打开后应能看到 SKILL.md 与 skills 等子目录），不要选它的上一级或下一级。`,
+    )
+  }
+  return { kind, folder, text: await readFile(join(folder, SKILL_FILE), 'utf8') }
+}
+
+/** A folder that can be moved to where the skill will live. */
+export async function stageSkill(
+  path: string,
+  { kind, folder }: SkillSource,
+  name: string,
+  stage: Stage,
+): Promise<string> {
+  if (kind === 'archive') return folder
+  const copy = await stage.newFolder(name)
+  // The folder itself may be a link.
+  if (kind === 'folder') await cp(await realpath(folder), copy, { recursive: true, verbatimSymlinks: true })
+  else await copyFile(path, join(copy, SKILL_FILE))
+  return copy
+}
+
+export function requireFrontMatter(text: string): FrontMatter {
+  const head = parseSkillFrontmatter(text)
+  if (head) return head
+  const name = claimedName(text)
+  const hint = name
+    ? `当前检测到的 name 是「${name}」，不符合规则（name 只允许小写字母/数字/连字符，例如 blender-skills）`
+    : '当前未检测到 name 字段'
+  throw new Error(`技能文件缺少合法的 YAML frontmatter（必须包含 name 与 description）。${hint}`)
+}

@@ -1,0 +1,149 @@
+/**
+ * The files that came with a request, as texts for the model. What can't be read becomes a remark that names the file,
+ * so that the model works on the real one.
+ */
+import { readFile, stat } from 'node:fs/promises'
+import { extname } from 'node:path'
+import type { Attachment } from '../../shared/tasks'
+import { findPython } from '../../system/interpreters'
+import { runProcess } from '../../system/processes'
+import { errorText } from '../../system/util'
+import { type DocumentKind, readDocumentText } from '../documents/document-text'
+
+const MB = 1024 * 1024
+const MAX_PDF_BYTES = 20 * MB
+const MAX_TEXT_BYTES = 8 * MB
+const MAX_PDF_CHARS = 60_000
+/** With less than this, a PDF most probably holds pictures of pages. */
+const MIN_PDF_CHARS = 50
+const ENGINE_TIMEOUT_MS = 30_000
+const ENGINE_MAX_BYTES = 16 * MB
+
+const DOCUMENTS: Record<string, DocumentKind> = {
+  '.docx': 'docx',
+  '.xlsx': 'workbook',
+  '.xls': 'workbook',
+  '.xlsm': 'workbook',
+  '.csv': 'csv',
+}
+
+const READABLE_NOTE =
+  '（该文件的可读文本已由软件提取，见下文，请直接据此分析，不要只为读取内容而运行脚本。' +
+  '仅当需要对文件本身做页面级/图片级处理或格式转换时，才通过 run_script 运行技能脚本，' +
+  '并以【附件真实路径】给出的路径作为输入；严禁编造路径。）'
+const UNREADABLE_NOTE =
+  '（如需处理文件本身（拆分页面、提取文字或图片、转换格式），请通过 run_script 运行技能脚本或其它本机工具，' +
+  '以上面的真实路径作为输入；路径以【附件真实路径】为准，严禁编造或改写。）'
+
+const FAILED = '（附件读取失败：'
+
+export interface AttachmentText {
+  text: string
+  /** Why the model doesn't know what stands in the file; empty when it does. */
+  failure: string
+}
+
+/** Large files take a while; nobody waits for them once the round `isOver`. */
+export async function readAttachments(
+  attachments: readonly Attachment[],
+  isOver: () => boolean,
+): Promise<AttachmentText[]> {
+  const texts: AttachmentText[] = []
+  for (const { name, path } of attachments) {
+    if (isOver()) break
+    const content = await readAttachment(path)
+    // A text that names the file is a remark about it, not what stands in it.
+    const note = content && !content.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
+    const text = `【附件：${name}】\n【附件真实路径】${path}\n\n${note}\n${content}`
+    texts.push({ text, failure: content.startsWith(FAILED) ? content : '' })
+  }
+  return texts
+}
+
+export async function readAttachment(path: string): Promise<string> {
+  const extension = extname(path).toLowerCase()
+  try {
+    if (DOCUMENTS[extension]) return await readDocumentText(DOCUMENTS[extension], path)
+    return await (extension === '.pdf' ? readPdf(path) : readText(path))
+  } catch (error) {
+    return `${FAILED}${errorText(error)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
+  }
+}
+
+async function readText(path: string): Promise<string> {
+  const { size } = await stat(path)
+  if (size > MAX_TEXT_BYTES) {
+    return `（附件过大（${Math.round(size / MB)}MB），已附带文件路径，请让模型直接处理该文件路径：${path}）`
+  }
+  const bytes = await readFile(path)
+  if (!bytes.includes(0)) return readDocumentText('text', path)
+  const kind = extname(path).slice(1).toUpperCase() || '二进制'
+  return `（${kind}文件，无法直接读取内容，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
+}
+
+async function readPdf(path: string): Promise<string> {
+  const { size } = await stat(path)
+  if (size > MAX_PDF_BYTES) {
+    return `（PDF 过大（${Math.round(size / MB)}MB），未提取全文。真实文件路径：${path}。如需按页拆分/提取内容，请以该真实路径为输入，通过 run_script 执行技能脚本直接处理该文件，不要臆造或改写路径。）`
+  }
+  const use = `真实文件路径：${path}。如需对文件本身操作（按页拆分/提取图片/转格式），请用上述真实路径通过 run_script 执行技能脚本处理，不要臆造或改写路径。）`
+  const extracted = await extractPdfText(path)
+  if (extracted && extracted.text.trim().length >= MIN_PDF_CHARS) {
+    return `（已用本机 PDF 引擎提取全文（${extracted.pages} 页）。${use}\n${preview(extracted.text)}`
+  }
+  const visible = await readDocumentText('pdf-streams', path)
+  if (isReadable(visible)) return `（已提取 PDF 可见文本。${use}\n${preview(visible)}`
+  return `（PDF 未能可靠提取文本（内容流为压缩格式或扫描件/图片型），未附加全文。真实文件路径：${path}。请以该真实路径为输入，通过 run_script 执行技能脚本（如 PDF 拆分/提取脚本）直接处理该文件，不要臆造或改写路径。）`
+}
+
+const preview = (text: string): string =>
+  text.length <= MAX_PDF_CHARS
+    ? text
+    : `${text.slice(0, MAX_PDF_CHARS)}\n…（文本过长已截断，如需完整处理请用下方真实文件路径调用脚本）`
+
+/** Compressed content shows as long runs of letters and signs without blanks. */
+function isReadable(text: string): boolean {
+  const share = (characters: RegExp) => (text.match(characters)?.length ?? 0) / text.length
+  return text.length >= MIN_PDF_CHARS && share(/[ \n]/g) >= 0.03 && share(/[A-Za-z]/g) < 0.95
+}
+
+/** The path comes in the environment, where no quote or character of it can change the program. */
+const EXTRACT_TEXT = `
+import json, os
+try:
+    import fitz
+except Exception:
+    print(json.dumps({"err": "no-fitz"}))
+    raise SystemExit
+try:
+    document = fitz.open(os.environ["P"])
+except Exception as error:
+    print(json.dumps({"err": "open:" + type(error).__name__}))
+    raise SystemExit
+texts = []
+for number in range(document.page_count):
+    try:
+        text = document[number].get_text()
+    except Exception:
+        continue
+    if text.strip():
+        texts.append(text)
+print(json.dumps({"ok": True, "pages": document.page_count, "text": "\\n".join(texts)}, ensure_ascii=False))
+`
+
+/** Nothing without Python or its PDF engine, and for files that the engine can't read in time. */
+async function extractPdfText(path: string): Promise<{ text: string; pages: number } | undefined> {
+  try {
+    const { code, stdout } = await runProcess(findPython(), ['-c', EXTRACT_TEXT], {
+      env: { ...process.env, P: path, PYTHONIOENCODING: 'utf-8' },
+      timeoutMs: ENGINE_TIMEOUT_MS,
+      // One byte more than is allowed, so that a longer output shows.
+      maxOutputBytes: ENGINE_MAX_BYTES + 1,
+    })
+    if (code !== 0 || stdout.length > ENGINE_MAX_BYTES) return undefined
+    const { ok, text, pages = 0 } = JSON.parse(stdout.toString().trim().split('\n').at(-1) ?? '')
+    return ok && text ? { text, pages } : undefined
+  } catch {
+    return undefined
+  }
+}

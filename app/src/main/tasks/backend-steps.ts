@@ -1,0 +1,192 @@
+/**
+ * Steps that run as sessions of the agent backend. One event stream carries all sessions; what arrives there finds its
+ * step by the session's id.
+ */
+import type { ModelConfig } from '../../shared/models'
+import type { StepEvent } from '../../shared/tasks'
+import { setAwakeTimeout } from '../../system/awake-timeout'
+import type { BackendFrame } from '../connections/backend/dsh-client'
+import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../connections/backend/session-history'
+import { CancelledError, isStopRequested } from './cancellation'
+import type { RunContext } from './context'
+import { streamedText } from './events'
+import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
+import type { LiveStep, LiveTask } from './records'
+import { estimatedTokens } from './totals'
+
+/** A backend that hangs must not hold up a stop, nor the end of the application. */
+const CANCEL_TIMEOUT_MS = 3000
+
+const minutes = (ms: number): number => ms / 60_000
+
+const NO_RESPONSE =
+  `模型接口无响应：提交后 ${minutes(FIRST_TOKEN_TIMEOUT_MS)} 分钟仍未收到任何输出。` +
+  '常见原因：① DeepSeek API 密钥无效或额度用尽；② 模型名错误（官方 API 应为 deepseek-chat / deepseek-reasoner）；' +
+  '③ 网络不通/被防火墙拦截。请检查【大模型设置】与网络后重试。'
+const TIMED_OUT = `执行超时（${minutes(STEP_TIMEOUT_MS)} 分钟）`
+const KEPT = '已保留部分中间产物，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行。'
+const TERMINATED = `模型会话被后台终止（可能因输出过长、上下文超限或触发内容限制）。${KEPT}`
+
+interface Waiter {
+  task: LiveTask
+  step: LiveStep
+  resolve(): void
+  reject(error: Error): void
+  stopTimer(): void
+  stopFirstTimer(): void
+}
+
+export interface BackendStep {
+  task: LiveTask
+  step: LiveStep
+  /** Without one the backend answers with its own default model. */
+  connection: ModelConfig | null
+  instruction: string
+  userPart: string
+  outDir: string
+}
+
+export class BackendSteps {
+  private readonly _waiters = new Map<string, Waiter>()
+  private readonly _unsubscribe: () => void
+
+  constructor(private readonly _context: RunContext) {
+    this._unsubscribe = _context.deps.dsh.subscribeMux(
+      frame => this._onFrame(frame),
+      () => void this._catchUp(),
+    )
+  }
+
+  /** A backend that outlives the application would go on working for steps that have ended with it. */
+  async dispose(): Promise<void> {
+    this._unsubscribe()
+    await Promise.all([...this._waiters.keys()].map(sessionId => this.cancel(sessionId)))
+  }
+
+  /** Answers the step's output. */
+  async run({ task, step, connection, instruction, userPart, outDir }: BackendStep): Promise<string> {
+    const { dsh } = this._context.deps
+    refuseWhenStopped(task, step)
+    const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
+    step.sessionId = sessionId
+    if (connection) {
+      const { provider, model } = connection
+      await dsh.rpc('session.selectModel', { sessionId, provider, model })
+    }
+    refuseWhenStopped(task, step)
+    const text = `${instruction}\n\n【用户任务】\n${userPart}`
+    // Waited for before the prompt goes out: a turn can end at once.
+    const ended = this._waitForEnd(sessionId, task, step)
+    dsh
+      .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text }] })
+      .catch(error => this._giveUp(sessionId, error))
+    await ended
+    const output = (await this._finalOutput(sessionId)) || streamedText(step).trim()
+    if (step.tokens.total === 0) step.tokens = estimatedTokens(text, output)
+    else step.tokens.estimated = false
+    return output
+  }
+
+  async cancel(sessionId: string): Promise<void> {
+    await this._cancelSession(sessionId)
+    this._release(sessionId)?.reject(new CancelledError())
+  }
+
+  loseAll(): void {
+    for (const sessionId of [...this._waiters.keys()]) this._lose(sessionId)
+  }
+
+  private _lose(sessionId: string): void {
+    this._release(sessionId)?.reject(new Error(`${SESSION_LOST}。${KEPT}`))
+  }
+
+  private _cancelSession(sessionId: string): Promise<unknown> {
+    return this._context.deps.dsh.rpc('session.cancel', { sessionId }, CANCEL_TIMEOUT_MS).catch(() => {})
+  }
+
+  private _waitForEnd(sessionId: string, task: LiveTask, step: LiveStep): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const giveUp = (message: string) => this._giveUp(sessionId, new Error(message))
+      const stopTimer = setAwakeTimeout(() => giveUp(TIMED_OUT), STEP_TIMEOUT_MS)
+      const stopFirstTimer = setAwakeTimeout(() => giveUp(NO_RESPONSE), FIRST_TOKEN_TIMEOUT_MS)
+      this._waiters.set(sessionId, { task, step, resolve, reject, stopTimer, stopFirstTimer })
+    })
+  }
+
+  private _giveUp(sessionId: string, error: Error): void {
+    this._release(sessionId)?.reject(error)
+    // It would go on working for a step that has failed; a prompt that was never answered may still have arrived.
+    void this._cancelSession(sessionId)
+  }
+
+  private _release(sessionId: string): Waiter | undefined {
+    const waiter = this._waiters.get(sessionId)
+    waiter?.stopTimer()
+    waiter?.stopFirstTimer()
+    this._waiters.delete(sessionId)
+    return waiter
+  }
+
+  private _onFrame({ method, payload }: BackendFrame): void {
+    const waiter = method === 'session/event' && this._waiters.get(payload?.sessionId)
+    if (!waiter || !payload.event) return
+    waiter.stopFirstTimer()
+    const event: BackendEvent = payload.event
+    countTokens(waiter.step, event)
+    this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
+    if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
+  }
+
+  /** Looks for ends that came while the event stream was down. */
+  private async _catchUp(): Promise<void> {
+    for (const [sessionId, waiter] of [...this._waiters]) {
+      const { events = [], isLost } = await historyOf(this._context.deps.dsh, sessionId)
+      if (this._waiters.get(sessionId) !== waiter) continue
+      const end = events.find(({ event }) => event?.type === 'turn/end')?.event
+      if (end) this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
+      else if (isLost) this._lose(sessionId)
+    }
+  }
+
+  private _endTurn(sessionId: string, { data }: BackendEvent): void {
+    const waiter = this._release(sessionId)
+    const failure = failureOf(data?.reason ?? {})
+    if (failure) waiter?.reject(failure)
+    else waiter?.resolve()
+  }
+
+  private async _finalOutput(sessionId: string): Promise<string> {
+    return lastReply(await historyOf(this._context.deps.dsh, sessionId)).trim()
+  }
+}
+
+function refuseWhenStopped(task: LiveTask, step: LiveStep): void {
+  if (isStopRequested(task, step)) throw new CancelledError()
+}
+
+/** What the reason of a turn's end means for the step; nothing when it succeeded. */
+function failureOf({ kind, error }: { kind?: string; error?: { message?: string } }): Error | undefined {
+  switch (kind) {
+    case 'error':
+      return new Error(`Agent 执行失败：${error ? error.message || JSON.stringify(error) : '后台没有给出原因'}`)
+    case 'cancelled':
+    case 'interrupted':
+      return new CancelledError()
+    case 'terminated':
+    case 'limit':
+    case 'content_filter':
+      return new Error(TERMINATED)
+    default:
+      return undefined
+  }
+}
+
+function countTokens({ tokens }: LiveStep, { type, data }: BackendEvent): void {
+  if (type !== 'assistant/chunk' || data?.chunk?.type !== 'usage') return
+  const { inputTokens, promptTokens, outputTokens, completionTokens } = data.chunk.usage ?? {}
+  tokens.input = countOf(inputTokens, promptTokens) || tokens.input
+  tokens.output = countOf(outputTokens, completionTokens) || tokens.output
+  tokens.total = tokens.input + tokens.output
+}
+
+const countOf = (...counts: unknown[]): number => counts.find(count => typeof count === 'number') ?? 0

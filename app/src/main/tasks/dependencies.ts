@@ -1,0 +1,124 @@
+/**
+ * What the task runner asks of the other services. Services marked optional may be missing; what they would have found
+ * is then simply not there.
+ */
+import type { AgentRecord } from '../../shared/agents'
+import type { ModelConfig } from '../../shared/models'
+import type { ProjectRecord } from '../../shared/projects'
+import type { Settings } from '../../shared/settings'
+import type { SkillRecord } from '../../shared/skills'
+import type { WorkflowRecord } from '../../shared/workflows'
+import type { Common, Emit, Log } from '../../system/common'
+import type { BackendClient } from '../connections/backend/dsh-client'
+
+export interface RunDependencies extends Common {
+  dsh: BackendClient
+  backendManager: { readonly status: string }
+  kb?: KnowledgeBases
+  tavrin?: TripleKnowledgeBases
+  projects: { current(): ProjectRecord | null }
+  skills: Skills
+  models: { get(id: string): ModelConfig | null; getActive(): ModelConfig | null }
+  agents: { get(id: string): AgentRecord | null }
+  external?: ExternalResources
+  workflows?: { get(id: string): WorkflowRecord | null }
+  tools?: Tools
+  skillTools?: SkillTools
+  getSettings(): Partial<Settings>
+  getUserDataDir?(): string
+  emit: Emit
+  log?: Log
+}
+
+export interface Skills {
+  list(): SkillRecord[]
+  readSkillContent(name: string): string | null
+  dshSkillsDir(): string
+}
+
+export interface KbHit {
+  kbId?: string
+  kbName?: string
+  file: string
+  text: string
+  heading?: string
+  headingPath?: string[]
+  parent?: { heading: string; path: string[]; text: string } | null
+  score: number
+  scoreType?: string
+  vecScore?: number | null
+}
+
+export interface KnowledgeBases {
+  rootsFor(ids: string[]): { id: string; name: string; root: string }[]
+  searchMany(query: string, ids: string[]): Promise<KbHit[]>
+}
+
+export interface TripleKnowledgeBases {
+  boundKbs(ids: string[]): { id: string; name: string; desc: string; entities: number; triples: number }[]
+  cliPath(): string
+}
+
+export interface HttpServiceRef {
+  kind: 'http'
+  id: string
+  name: string
+  baseUrl: string
+  headers?: Record<string, string>
+  endpoints?: string
+  startCommand?: string
+}
+
+export interface AppRef {
+  kind: 'app'
+  id: string
+  name: string
+  path: string
+  description?: string
+}
+
+export interface McpPluginRef {
+  kind: 'mcp'
+  id: string
+  name: string
+}
+
+export type ExternalRef = HttpServiceRef | AppRef | McpPluginRef
+
+export interface ExternalResources {
+  resolveRef(id: string): ExternalRef | null
+  startHttpService(id: string): Promise<{ reachable: boolean; started: boolean; message: string }>
+}
+
+export interface ToolRecord {
+  id: string
+  name: string
+  fnName: string
+  enabled: boolean
+  needsImpl?: boolean
+}
+
+/** A function as it is offered to a model. */
+export interface FunctionDefinition {
+  type: 'function'
+  function: { name: string; description: string; parameters: Record<string, unknown> }
+}
+
+export interface Tools {
+  get(id: string): ToolRecord | null
+  resolveBound(ids: string[]): ToolRecord[]
+  describeForAgent(tools: ToolRecord[]): string
+  buildSchema(tool: ToolRecord): FunctionDefinition
+  invoke(
+    tool: ToolRecord,
+    params: Record<string, unknown>,
+    context: { workDir: string; taskId: string; source: 'agent' },
+  ): Promise<{ success: boolean } & Record<string, unknown>>
+  /** Filled by the runner, so that imported tools share the connections that steps use. */
+  mcpInvoke?: (pluginId: string, tool: string, params: Record<string, unknown>) => Promise<{ success: boolean }>
+}
+
+export interface SkillTools {
+  describe(skillName: string): string
+  read(skillName: string): { nodes: { toolId: string }[] }
+}

@@ -1,0 +1,70 @@
+/**
+ * The process events of a step: kept on the step, so that a task opened later shows how it went, and sent to whoever
+ * follows it now. Very long streams are merged into larger pieces, which bounds what they cost everybody.
+ */
+import type { StepEvent } from '../../shared/tasks'
+import type { Emit } from '../../system/common'
+import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
+import type { LiveStep, LiveTask } from './records'
+
+type DeltaType = 'text-delta' | 'reasoning-delta'
+
+/** However slowly a long answer comes, whoever reads it sees it grow. */
+const LONGEST_SILENCE_MS = 1000
+
+const HELD_BACK = { 'text-delta': '_accText', 'reasoning-delta': '_accReason' } as const
+const MERGE_NOTICE = '（流式输出过长：后续文本分片已由软件自动合并显示，不再逐条记录，避免界面卡顿与文件膨胀）'
+
+export const stepEvent = (type: string, data: object): StepEvent => ({ type, data, time: Date.now() })
+
+export const deltaEvent = (type: DeltaType, text: string): StepEvent =>
+  stepEvent('assistant/chunk', { chunk: { type, text } })
+
+export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
+  const delta = deltaTypeOf(event)
+  if (!step || !delta || step.events.length < MAX_STEP_EVENTS) {
+    if (step) flushDeltaRemainder(emit, step, task)
+    record(emit, step, task, event)
+    return
+  }
+  const member = HELD_BACK[delta]
+  const heldBack = (step[member] ?? '') + event.data.chunk.text
+  step[member] = heldBack
+  step.eventsOmitted = (step.eventsOmitted ?? 0) + 1
+  if (step.eventsOmitted === 1) record(emit, step, task, stepEvent('ev/meta', { text: MERGE_NOTICE }))
+  const now = performance.now()
+  step._releasedAt ??= now
+  const isDue = heldBack.length >= EVENT_HEARTBEAT_CHARS || now - step._releasedAt >= LONGEST_SILENCE_MS
+  // Both kinds: the end of what the model has thought would otherwise wait until its whole answer is there.
+  if (isDue) flushDeltaRemainder(emit, step, task)
+}
+
+function flushDeltaRemainder(emit: Emit, step: LiveStep, task: LiveTask | null): void {
+  release(emit, step, task, 'text-delta')
+  release(emit, step, task, 'reasoning-delta')
+}
+
+function release(emit: Emit, step: LiveStep, task: LiveTask | null, type: DeltaType): void {
+  const text = step[HELD_BACK[type]]
+  if (!text) return
+  step[HELD_BACK[type]] = ''
+  step._releasedAt = performance.now()
+  record(emit, step, task, deltaEvent(type, text))
+}
+
+function record(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
+  step?.events.push(event)
+  emit('task', { taskId: task?.id ?? null, stepIndex: step?.index, event })
+}
+
+function deltaTypeOf(event: StepEvent): DeltaType | undefined {
+  if (event.type !== 'assistant/chunk') return undefined
+  const type = event.data?.chunk?.type
+  return type === 'text-delta' || type === 'reasoning-delta' ? type : undefined
+}
+
+/** The text that a step has streamed so far, as far as its events still hold it. */
+export function streamedText(step: Pick<LiveStep, 'events' | '_accText'>): string {
+  const texts = step.events.filter(event => deltaTypeOf(event) === 'text-delta').map(event => event.data.chunk.text)
+  return texts.join('') + (step._accText ?? '')
+}

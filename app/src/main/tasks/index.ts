@@ -1,0 +1,237 @@
+/**
+ * The task runner. A request becomes a task with steps, which run one after another while any number of tasks run side
+ * by side; whatever happens, what was done by then is kept.
+ */
+import type { StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import { GUEST_SCOPE } from '../../system/common'
+import { errorText, trimmed } from '../../system/util'
+import { flushDeferredWordCleanup, killActiveScripts } from '../model-loop/built-in/child-processes'
+import { BackendSteps } from './backend-steps'
+import { CANCELLED_MESSAGE, STOPPED_BY_USER } from './cancellation'
+import { createRunContext, type RunContext } from './context'
+import type { RunDependencies } from './dependencies'
+import { tryEnsureDir } from './output-folders'
+import { needsBackend, resolvePlans } from './plans'
+import { isUnfinished, type LiveStep, type LiveTask } from './records'
+import { continueTask, createTask, refuseContinuation } from './starting'
+import { type RoundRequest, type Runner, runRound } from './step-loop'
+import { TaskStore } from './task-store'
+import { taskDetail, taskSummary } from './task-views'
+import { endUnfinished } from './unfinished-steps'
+import { callMcpTool, stopAtConfirmation } from './upcoming'
+
+export interface Answer {
+  ok: boolean
+  message?: string
+}
+
+export class RunService {
+  private readonly _context: RunContext
+  private readonly _backendSteps: BackendSteps
+  /** By scope. A task whose scope is no longer the current one goes on and is saved where it belongs. */
+  private readonly _stores = new Map<string, TaskStore>()
+  /** The last round of each task whose loop hasn't ended. */
+  private readonly _rounds = new Map<string, Promise<void>>()
+
+  constructor(private readonly _deps: RunDependencies) {
+    this._context = createRunContext(_deps)
+    this._storeOf(_deps.getScope())
+    if (_deps.tools) _deps.tools.mcpInvoke = (pluginId, tool, params) => this._mcpInvoke(pluginId, tool, params)
+    this._backendSteps = new BackendSteps(this._context)
+  }
+
+  /** The current scope's tasks, oldest first. */
+  get tasks(): readonly LiveTask[] {
+    return this._store.tasks
+  }
+
+  /** Answers the live record at once; the steps run on by themselves. */
+  startTask(wanted: StartTaskParams): LiveTask {
+    const store = this._store
+    const params = { ...wanted, message: trimmed(wanted.message) }
+    if (!params.message) throw new Error('请输入任务内容')
+    const plans = resolvePlans(this._deps, params)
+    if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
+      throw new Error('平台后台未运行，无法执行任务')
+    }
+    const earlier = params.continueTaskId ? store.find(params.continueTaskId) : null
+    const knownMainFile = earlier?.mainFile
+    const task = earlier === null ? this._create(store, params) : this._continue(store, earlier, params)
+    store.saveSoon(task)
+    tryEnsureDir(task.projectDir)
+    if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
+    this._run({ task, number: task.round, params, plans })
+    return task
+  }
+
+  async stopTask(id: string): Promise<Answer> {
+    const task = this._store.find(id)
+    if (task?.status !== 'running') return { ok: false, message: '任务不在运行中' }
+    if (stopAtConfirmation(id)) return { ok: true }
+    const { round } = task
+    const running = this._interrupt(task)
+    void this._save(task)
+    this._emit(task, { taskStopping: true })
+    for (const { sessionId } of running) if (sessionId) await this._backendSteps.cancel(sessionId)
+    // The loop may have ended by now, and the user may have continued the task.
+    if (task.round !== round) return { ok: true }
+
+    for (const step of running) if (step.status === 'running') endUnfinished(step, 'stopped', CANCELLED_MESSAGE)
+    Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER, endedAt: Date.now() })
+    this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
+    await this._save(task)
+    return { ok: true }
+  }
+
+  listTasks(): TaskSummary[] {
+    return this._store.tasks.map(taskSummary).reverse()
+  }
+
+  getTask(id: string): TaskDetail {
+    const task = this._find(id)
+    this._store.loadDetail(task)
+    return taskDetail(task)
+  }
+
+  deleteTask(id: string): Answer {
+    const task = this._store.find(id)
+    if (!task) return { ok: false, message: '任务不存在' }
+    if (isUnfinished(task)) return { ok: false, message: '任务运行中，无法删除（请先停止）' }
+    this._store.remove([task])
+    return { ok: true }
+  }
+
+  async resetTasks(): Promise<Answer> {
+    const store = this._store
+    await Promise.all(store.tasks.filter(isUnfinished).map(({ id }) => this.stopTask(id)))
+    store.remove([...store.tasks])
+    return { ok: true }
+  }
+
+  setTerminate(id: string, terminated: boolean): { id: string; terminated: boolean } {
+    const task = this._find(id)
+    if (isUnfinished(task)) throw new Error('任务正在执行中，结束后才能设置「终止」')
+    task.terminated = Boolean(terminated)
+    this._store.save(task)
+    return { id, terminated: task.terminated }
+  }
+
+  /** Takes over the guest's tasks when the current scope has none of its own. Answers whether it did. */
+  mergeFromGuest(): boolean {
+    const store = this._store
+    if (store.scope === GUEST_SCOPE || store.tasks.length > 0) return false
+    const guest = this._storeOf(GUEST_SCOPE)
+    if (guest.tasks.length === 0) return false
+    store.adopt(guest)
+    return true
+  }
+
+  /** The backend has ended. Nobody else would tell the steps that wait for it. */
+  endBackendSteps(): void {
+    this._backendSteps.loseAll()
+  }
+
+  /** Saves what is still waiting for it. */
+  flushSave(): void {
+    for (const store of this._stores.values()) store.flush()
+  }
+
+  /** Ends what tasks have started. Their loops go on for as long as the process does, and must start nothing more. */
+  async dispose(): Promise<void> {
+    const { runningTaskIds } = this._context
+    for (const store of this._stores.values()) {
+      store.close()
+      for (const task of store.tasks) if (runningTaskIds.has(task.id)) this._interrupt(task)
+    }
+    killActiveScripts(this._context)
+    await this._backendSteps.dispose()
+  }
+
+  private _create(store: TaskStore, params: StartTaskParams): LiveTask {
+    const task = createTask(this._deps, params, store.scope)
+    store.tasks.push(task)
+    return task
+  }
+
+  private _continue(store: TaskStore, task: LiveTask | undefined, params: StartTaskParams): LiveTask {
+    refuseContinuation(task)
+    store.loadDetail(task)
+    continueTask(this._deps, task, params)
+    return task
+  }
+
+  private _run(request: RoundRequest): void {
+    const { task } = request
+    const { id } = task
+    const { runningTaskIds } = this._context
+    runningTaskIds.add(id)
+    const round = this._runAfter(this._rounds.get(id), request).catch(error =>
+      this._context.log(`[run] 任务收尾失败：${errorText(error)}`),
+    )
+    this._rounds.set(id, round)
+    void round.then(() => {
+      if (this._rounds.get(id) === round) {
+        this._rounds.delete(id)
+        runningTaskIds.delete(id)
+      }
+      // Only now it counts as one of the finished tasks, of which the oldest may have to go.
+      void this._save(task)
+      if (runningTaskIds.size === 0) flushDeferredWordCleanup(this._context)
+    })
+  }
+
+  /** A stopped round may still be ending when the user continues the task. */
+  private async _runAfter(previous: Promise<void> | undefined, request: RoundRequest): Promise<void> {
+    await previous
+    const runner: Runner = {
+      context: this._context,
+      backendSteps: this._backendSteps,
+      saveSoon: task => this._storeOf(task.username).saveSoon(task),
+    }
+    await runRound(runner, request)
+  }
+
+  /** Ends the work on the running steps, of whatever kind they are, and answers these. No other step follows them. */
+  private _interrupt(task: LiveTask): LiveStep[] {
+    task.status = 'stopping'
+    const running = task.steps.filter(({ status }) => status === 'running')
+    for (const step of running) {
+      step._cancelledByUser = true
+      step.abortController?.abort()
+    }
+    killActiveScripts(this._context, task.id)
+    return running
+  }
+
+  private async _mcpInvoke(pluginId: string, tool: string, params: Record<string, unknown>) {
+    if (this._deps.external?.resolveRef(pluginId)) return callMcpTool(pluginId, tool, params)
+    return { success: false, error: '该 MCP 插件已不存在或未登记，请到「其他接口」重新连接' }
+  }
+
+  private _find(id: string): LiveTask {
+    const task = this._store.find(id)
+    if (!task) throw new Error('任务不存在')
+    return task
+  }
+
+  private _save(task: LiveTask): Promise<void> {
+    return this._storeOf(task.username).saveNow(task)
+  }
+
+  private _emit(task: LiveTask, event: Omit<TaskEvent, 'taskId'>): void {
+    this._deps.emit('task', { taskId: task.id, ...event })
+  }
+
+  private get _store(): TaskStore {
+    return this._storeOf(this._deps.getScope())
+  }
+
+  private _storeOf(scope: string): TaskStore {
+    const known = this._stores.get(scope)
+    if (known) return known
+    const { runningTaskIds, log } = this._context
+    const store = new TaskStore({ ...this._deps, log, isRunning: id => runningTaskIds.has(id) }, scope)
+    this._stores.set(scope, store)
+    return store
+  }
+}

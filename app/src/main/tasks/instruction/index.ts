@@ -1,0 +1,119 @@
+/**
+ * The instruction of a step: who the model is, what it can use, and which rules bind it.
+ */
+import { dirname } from 'node:path'
+import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
+import type { ModelConfig } from '../../../shared/models'
+import type { StepKbHit } from '../../../shared/tasks'
+import { getLang } from '../../../system/edition'
+import { estimateTokens } from '../../../system/util'
+import { identityBlock, roleLine } from '../../model-loop/platform'
+import type { RunContext } from '../context'
+import type { KbHit } from '../dependencies'
+import type { StepTools } from '../step-tools'
+import { imageDutyBlocks, mainDocumentBlock } from '../upcoming'
+import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, trimmedHit } from './knowledge-blocks'
+import { neutralizeLegacyKbPaths } from './legacy-paths'
+import { agentMemoryBlock, workflowMemoryBlock } from './memory-blocks'
+import {
+  httpServiceBlock,
+  imageSearchBlock,
+  localAppsBlock,
+  mcpPluginsBlock,
+  programPathBlock,
+} from './resource-blocks'
+import { skillsBlock } from './skills-block'
+import { backendBlocks, directToolsBlock } from './tool-blocks'
+import { tripleKnowledgeBlock } from './triple-knowledge-block'
+
+/** With less than this left, in tokens, no skill would be of use. */
+const MIN_SKILL_BUDGET = 500
+
+export interface InstructionRequest {
+  /** Nobody in steps that only name a model and skills. */
+  agent: AgentRecord | null
+  modelConfig: ModelConfig | null
+  tools: StepTools
+  /** The request in a round's first step, then what the step before has answered. */
+  input: string
+  kbEnabled: boolean
+  kbIds: string[]
+  /** In tokens. */
+  budget: number
+  /** What the steps of a workflow share. */
+  memory: { text: string; file: { name: string; content: string } | null } | null
+  mainFile: { path: string; mode: 'generate' | 'existing' } | null
+  outDir: string
+}
+
+export interface StepInstruction {
+  instruction: string
+  kbHits: StepKbHit[]
+  /** The folders of the selected knowledge bases. */
+  kbRoot: string
+  /** Whether knowledge bases were searched, with or without success. */
+  kbUsed: boolean
+}
+
+export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
+  const { deps, httpProbeCache } = context
+  const { modelConfig, tools, kbEnabled, outDir } = request
+  const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
+  const direct = modelConfig?.standalone === true
+  const lang = getLang()
+  const bases = request.kbIds.length > 0 ? (deps.kb?.rootsFor(request.kbIds) ?? []) : []
+  const roots = bases.map(({ root }) => root)
+  const clean = (text: string) => neutralizeLegacyKbPaths(text, roots)
+  const agent = request.agent && { ...request.agent, description: clean(request.agent.description) }
+
+  // Providers keep the beginning that one request shares with the last: what a task's steps have in common comes first.
+  const stable: string[] = []
+  const varying: string[] = []
+  const text = () => [...stable, ...varying].filter(Boolean).join('\n\n')
+  const remaining = () => Math.max(0, request.budget - estimateTokens(text()))
+
+  stable.push(roleLine(agent, lang), identityBlock(lang))
+  if (direct) stable.push(directToolsBlock(tools, outDir, deps.tools))
+  const libraries = tvKbIds.length > 0 ? deps.tavrin?.boundKbs(tvKbIds) : undefined
+  if (deps.tavrin && libraries) stable.push(tripleKnowledgeBlock(libraries, deps.tavrin))
+
+  varying.push(
+    workflowMemoryBlock(request.memory, clean),
+    agentMemoryBlock(agent),
+    await mainDocumentBlock(request.mainFile),
+  )
+
+  const imageDuty = imageDutyBlocks(agent, skillIds)
+  let hits: KbHit[] | undefined
+  if (imageDuty) varying.push(imageDuty.inputs)
+  else if (kbEnabled && deps.kb && bases.length > 0) {
+    hits = await deps.kb.searchMany(request.input, request.kbIds)
+    varying.push(kbResultsBlock(bases, hits, remaining()), kbScopeRule(bases))
+  } else if (kbEnabled) varying.push(KB_NOT_CONFIGURED)
+
+  if (http) {
+    const folder = request.mainFile ? dirname(request.mainFile.path) : outDir
+    stable.push(
+      httpServiceBlock(http, { direct, reachable: await httpProbeCache.get(http.id) }),
+      imageSearchBlock(http, agent, folder),
+    )
+  }
+  stable.push(localAppsBlock(apps), mcpPluginsBlock(mcpPlugins, apps.length > 0))
+  const programPath = agent?.pluginPath
+  if (programPath && programPath !== NO_PROGRAM && !http && apps.length === 0 && mcpPlugins.length === 0) {
+    stable.push(programPathBlock(programPath))
+  }
+  if (imageDuty) varying.push(imageDuty.process)
+  const budgetTokens = remaining()
+  if (skillIds.length > 0 && budgetTokens > MIN_SKILL_BUDGET) {
+    stable.push(skillsBlock({ deps, skillIds, budgetTokens, clean }))
+  }
+  if (modelConfig && !direct) stable.push(...backendBlocks(outDir))
+
+  return {
+    instruction: text(),
+    kbHits: (hits ?? []).map(trimmedHit),
+    kbRoot: roots.join('；'),
+    kbUsed: hits !== undefined,
+  }
+}

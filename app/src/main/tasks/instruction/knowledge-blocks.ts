@@ -1,0 +1,73 @@
+/**
+ * The user's own knowledge: passages of the selected knowledge bases, found for this step, and the rule that nothing
+ * else on this machine counts as one.
+ */
+import type { StepKbHit } from '../../../shared/tasks'
+import { truncateToBudget } from '../../model-loop/budget'
+import type { KbHit } from '../dependencies'
+
+type Root = string | { name: string; root: string }
+
+const named = (roots: readonly Root[]): string =>
+  roots.map(root => (typeof root === 'string' ? root : `${root.name}（${root.root}）`)).join('、')
+
+const oneLine = (text: string, maxChars: number): string => text.replace(/\s+/g, ' ').slice(0, maxChars)
+
+/** What the page shows of a hit. */
+export const trimmedHit = ({ file, text, headingPath, parent, score, scoreType, vecScore }: KbHit): StepKbHit => ({
+  file,
+  score,
+  scoreType,
+  vecScore,
+  headingPath: headingPath ?? [],
+  parent: parent ? { heading: parent.heading, path: parent.path, text: oneLine(parent.text, 300) } : null,
+  text: oneLine(text, 200),
+})
+
+export function kbResultsBlock(bases: readonly Root[], hits: readonly KbHit[], budgetTokens: number): string {
+  const head = `【本地知识库检索结果】本机本地知识库目录（软件「设置 → 本地知识库」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
+  if (hits.length === 0) return `${head}\n本次检索未命中相关内容。`
+  const share = Math.max(200, Math.floor(budgetTokens / hits.length))
+  const passages = hits.map((hit, index) => {
+    const shown = hit.scoreType === '向量相似度' ? (hit.vecScore ?? hit.score) : hit.score
+    const source = `${hit.kbName ? `【${hit.kbName}】` : ''}来源文件：${hit.file}（${hit.scoreType || '相关度'} ${shown}）`
+    const headings = hit.headingPath?.length ? `\n所属章节：${hit.headingPath.join(' / ')}` : ''
+    return `[${index + 1}] ${source}${headings}\n${truncateToBudget(hit.text, share)}`
+  })
+  const sections = parentSections(hits).map(
+    ({ path, text }, index) =>
+      `〔父${index + 1}〕章节「${path.join(' / ')}」：\n${truncateToBudget(text, Math.max(120, Math.floor(0.6 * share)))}`,
+  )
+  const context =
+    sections.length > 0 ? `\n\n命中所属父层章节范围（整体上下文，不占检索名额）：\n${sections.join('\n\n')}` : ''
+  return `${head}\n以下片段均来自这些目录内的文件：\n${passages.join('\n\n')}${context}`
+}
+
+/** Hits of one section share it; they stand in the order of their best hit. */
+function parentSections(hits: readonly KbHit[]): { path: string[]; text: string }[] {
+  const sections = new Map<string, { path: string[]; text: string }>()
+  for (const { parent } of hits) {
+    if (!parent?.path?.length || !parent.text) continue
+    const key = JSON.stringify(parent.path)
+    if (!sections.has(key)) sections.set(key, parent)
+  }
+  return [...sections.values()]
+}
+
+export function kbScopeRule(roots: Root | readonly Root[]): string {
+  const folders = named([roots].flat() as Root[])
+  return [
+    '【本地知识库范围约束（最高优先级，覆盖技能说明/执行记忆/工作流描述里的一切相反说法）】',
+    `1) 本机唯一允许检索/引用的知识库目录就是：${folders}；本步可用的资料【只能】来自上方检索结果与这些目录内的文件。`,
+    '2) 严禁用命令行/脚本去读取这些目录之外的其它“资料库/素材库/图库/旧软件目录”来充当知识库依据（例如 D:/Tessivar/… 、C:/Users/<用户名>/.tessivar/… 之类）。这些目录即使在本机真实存在，也不属于本软件的知识库，不得检索、引用、复制或整理其内容。',
+    '3) 技能说明、执行记忆、工作流描述里写到的资料库/方案库路径，凡与上述目录不一致的一律【过期失效】：以上述目录为准，也不要把旧路径当作本机知识库配置复述给用户。',
+    '4) 汇报检索来源时，只能列出上方检索结果里真实出现的文件；没有命中就如实说明“本地知识库未检索到相关内容”，严禁编造上述目录之外的文件名或路径。',
+    '5) 若用户要求改用别的目录检索，请提示用户在软件「设置 → 本地知识库」中增改知识库目录后再执行，不要自行改用其它目录。',
+  ].join('\n')
+}
+
+export const KB_NOT_CONFIGURED = [
+  '【本地知识库检索结果】本软件「设置 → 本地知识库」中【尚未配置】知识库目录，本步骤没有进行任何知识库检索。',
+  '不得假设或使用任何“资料库/方案库/工艺库/技术标库/图库”目录：技能说明、执行记忆、工作流描述里出现的此类路径（例如旧软件的 Tessivar 资料库目录）一律【已失效】，不得读取、引用或整理其内容，也不得把它们当作本机知识库配置复述给用户。',
+  '若本步确实需要检索资料，请如实告知用户：请先在软件「设置 → 本地知识库」中配置知识库目录，再重新执行本步骤。',
+].join('\n')

@@ -1,0 +1,156 @@
+/** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
+import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
+import type { ModelConfig } from '../../shared/models'
+import { estimateTokens } from '../../system/util'
+import { runStandaloneStep, type StepTexts } from '../model-loop'
+import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
+import type { BackendSteps } from './backend-steps'
+import { verifyClaimedFiles } from './claimed-files'
+import type { RunContext } from './context'
+import { stepEvent } from './events'
+import { buildInstruction } from './instruction'
+import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
+import type { StepPlan } from './plans'
+import { type LiveStep, requestsOf } from './records'
+import type { Round } from './round'
+import { hasTools, resolveStepTools, type StepTools } from './step-tools'
+import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
+import { CUT_NOTE, composeUserPart } from './user-part'
+import { isDocx, isRealDocx } from './word-files'
+
+export interface ModelStep {
+  round: Round
+  step: LiveStep
+  /** The step's place in its round, from 0. */
+  position: number
+  plan: StepPlan
+  agent: AgentRecord | null
+  connection: ModelConfig | null
+}
+
+interface Runner {
+  context: RunContext
+  backendSteps: Pick<BackendSteps, 'run'>
+}
+
+/** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
+export async function runModelStep({ context, backendSteps }: Runner, work: ModelStep): Promise<void> {
+  const { round, step, plan, agent, connection } = work
+  const { task, outDir } = round
+  const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
+  const duty = await prepareImageDuty(round, step)
+  const compose = () => composeTexts(context, work, tools, duty)
+  const texts = await compose()
+  const { instruction, fullUser } = texts
+  step.tokens.input = estimateTokens(instruction) + estimateTokens(fullUser)
+
+  const standalone = connection?.standalone === true
+  const output = standalone
+    ? await runStandaloneStep(context, {
+        task,
+        step,
+        modelConfig: connection,
+        ...texts,
+        recompose: compose,
+        tools,
+        workDir: outDir,
+        scriptPolicy: duty.scriptPolicy,
+      })
+    : await backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+
+  step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
+  if (work.position === 0 && task.mainFile?.mode === 'generate') {
+    const note = await renderMainFile(round, step)
+    if (note) step.output += `\n\n${note}`
+  }
+  if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context)))
+  await checkImageDuty(round, step, duty)
+}
+
+async function composeTexts(
+  context: RunContext,
+  work: ModelStep,
+  tools: StepTools,
+  duty: ImageDuty,
+): Promise<StepTexts> {
+  const { round, step, position, plan, agent, connection } = work
+  const { task, outDir } = round
+  const window = await getContextWindow(context, connection)
+  const budget = inputBudget(window)
+  const fullUser = userText(context, work, Math.floor(0.45 * budget))
+  const built = await buildInstruction(context, {
+    agent,
+    modelConfig: connection,
+    tools,
+    input: step.input,
+    kbEnabled: task.kbEnabled,
+    kbIds: task.kbIds ?? [],
+    budget: Math.max(4000, budget - estimateTokens(fullUser)),
+    memory: plan.memory,
+    mainFile: mainFileFor(round, position),
+    outDir,
+  })
+  step.kbHits = built.kbHits
+  step.kbRoot = built.kbRoot
+  if (built.kbUsed) {
+    const { kbHits, kbRoot } = built
+    const stepKbHits = kbHits.slice(0, 5)
+    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot })
+  }
+
+  // The blocks have no budget of their own. Together with the request they must leave room for an answer.
+  const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
+  const blocks = [built.instruction, ...stepBlocks(work, tools, duty)].filter(text => text !== '')
+  return { instruction: truncateToBudget(blocks.join('\n\n'), room), fullUser }
+}
+
+function userText({ pushStepEvent }: RunContext, { round, step, position }: ModelStep, budget: number): string {
+  const { text, isCut } = composeUserPart(
+    {
+      request: round.params.message,
+      previousOutput: position > 0 ? step.input : '',
+      attachments: round.attachments.map(({ text }) => text),
+    },
+    budget,
+  )
+  // The user must know what the model hasn't seen, because its answer may not say so.
+  for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
+    const isKnown = step.events.some(({ data }) => data?.text === omission)
+    if (omission && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text: omission }))
+  }
+  return text
+}
+
+/** What is said to a step beside its agent's own instruction. */
+function stepBlocks({ round, step, position, plan }: ModelStep, tools: StepTools, duty: ImageDuty): string[] {
+  const { task, plans, outDir, priorRounds } = round
+  const isShared = task.mode === 'workflow' || task.mode === 'multi'
+  const hasProgram = !['', NO_PROGRAM].includes(plan.pluginPath)
+  return [
+    `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`,
+    task.mode === 'workflow' && plans.length > 1
+      ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
+      : '',
+    hasTools(tools) || hasProgram ? '' : NO_TOOLS_TEXT,
+    isShared && step.index > 0 ? stepSceneText(round, step) : '',
+    duty.text,
+    priorRounds,
+    tools.files || hasProgram ? STABILITY_TEXT : '',
+  ]
+}
+
+export const inputBudget = (window: number): number =>
+  Math.max(6000, Math.min(Math.floor(0.7 * window) - 8000, Math.floor(0.6 * window)))
+
+/** A document that doesn't exist yet is written by the round's first step; all others work on what is there. */
+function mainFileFor({ task, number }: Round, position: number) {
+  if (!task.mainFile) return null
+  const { mode, path } = task.mainFile
+  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || isRealDocx(path) !== true)
+  return { path, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
+}
+
+const roundLimitText = (limit: number): string =>
+  `本步工具调用达到单步上限（${limit} 次），任务未执行完成，已判定失败（不再显示为“完成”）。` +
+  '中间产物保留在项目目录，可点击「🔄 续接修改」让本步继续完成剩余工作（例如注明“继续把图片归集/导出到项目目录”），' +
+  '或把任务拆成更小的步骤分次执行。'

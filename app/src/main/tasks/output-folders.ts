@@ -1,0 +1,48 @@
+/** Where tasks leave their files. */
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { ensureDir } from '../../system/util'
+import type { RunDependencies } from './dependencies'
+import type { LiveTask } from './records'
+
+type Projects = Pick<RunDependencies, 'projects'>
+
+/** Where output goes while no project is chosen. */
+export const defaultOutDir = (): string => tryEnsureDir(join(homedir(), 'Documents', 'Oltrane输出文件'))
+
+export const projectRootDir = ({ projects }: Projects): string => projects.current()?.dir || defaultOutDir()
+
+/** The folder that a round writes into; it may have been deleted since the last one. */
+export const taskWorkDir = (deps: Projects, task?: Pick<LiveTask, 'projectDir'>): string =>
+  tryEnsureDir(task?.projectDir || projectRootDir(deps))
+
+/** What keeps a folder from being made shows as soon as somebody writes into it. */
+export function tryEnsureDir(folder: string): string {
+  try {
+    return ensureDir(folder)
+  } catch {
+    return folder
+  }
+}
+
+/** The path of a folder that doesn't exist yet, named after the request and the time. */
+export function newTaskFolder(root: string, request: string, now = new Date()): string {
+  const name = safeFolderName(request, now)
+  let folder = join(root, name)
+  for (let number = 2; existsSync(folder); number++) folder = join(root, `${name}_${number}`)
+  return folder
+}
+
+export function safeFolderName(request: string, now = new Date()): string {
+  const text = request
+    .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 40)
+    // The cut may have gone through an emoji.
+    .replace(/[\uD800-\uDBFF]$/, '')
+  const two = (value: number) => String(value).padStart(2, '0')
+  const date = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`
+  return `${text || '任务'}_${date}_${two(now.getHours())}${two(now.getMinutes())}${two(now.getSeconds())}`
+}

@@ -1,0 +1,80 @@
+/** A task at its beginning: a new record, or another round on an existing one. */
+import { resolve } from 'node:path'
+import type { StartTaskParams, TaskMode } from '../../shared/tasks'
+import { uuid } from '../../system/util'
+import type { RunDependencies } from './dependencies'
+import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-file'
+import { newTaskFolder, projectRootDir } from './output-folders'
+import { isUnfinished, type LiveTask } from './records'
+import { noTokens } from './totals'
+
+type StartDependencies = Pick<RunDependencies, 'projects' | 'workflows'>
+
+export function createTask(deps: StartDependencies, params: StartTaskParams, scope: string): LiveTask {
+  const { message } = params
+  const attachments = params.attachments ?? []
+  const projectRoot = projectRootDir(deps)
+  const projectDir = params.outDir ? resolve(params.outDir) : newTaskFolder(projectRoot, message)
+  const workflow = params.mode === 'workflow' ? deps.workflows?.get(params.workflowId ?? '') : null
+  return {
+    id: uuid(),
+    username: scope,
+    status: 'running',
+    mode: (params.mode || 'multi') as TaskMode,
+    workflowName: workflow?.name ?? null,
+    message,
+    attachments: [...attachments],
+    ...knowledgeOf(params),
+    mainFile: wantedMainFile(params, projectDir, true) ?? attachedMainFile(attachments),
+    round: 1,
+    roundMsgs: [message],
+    terminated: false,
+    createdAt: Date.now(),
+    endedAt: null,
+    steps: [],
+    finalText: '',
+    artifactsByRound: null,
+    totalTokens: noTokens(),
+    error: '',
+    projectRoot,
+    projectDir,
+  }
+}
+
+export function refuseContinuation(task: LiveTask | undefined): asserts task is LiveTask {
+  if (!task) throw new Error('要续接的任务不存在（可能已被删除）')
+  if (isUnfinished(task)) throw new Error('该任务仍在执行中，请先等待其结束（或停止）后再续接修改')
+}
+
+/** Opens the next round. The task's steps must be in memory; a refusal leaves it as it was. */
+export function continueTask(deps: StartDependencies, task: LiveTask, params: StartTaskParams): void {
+  refuseUnusableMainFile(task.mainFile)
+  const projectDir = task.projectDir || projectRootDir(deps)
+  const mainFile = task.mainFile ?? wantedMainFile(params, projectDir, false)
+
+  const { message } = params
+  const attachments = params.attachments ?? []
+  const known = new Set(task.attachments.map(({ path }) => path))
+  // An archived task has lost the requests of its earlier rounds, but not their number.
+  const earlier = Array.from({ length: task.round || 1 }, (_, index) => task.roundMsgs[index] ?? '')
+  const roundMsgs = [earlier[0] || task.message, ...earlier.slice(1), message]
+  task.attachments = [...task.attachments, ...attachments.filter(({ path }) => !known.has(path))]
+  Object.assign(task, {
+    ...knowledgeOf(params),
+    projectDir,
+    mainFile: mainFile ?? attachedMainFile(task.attachments),
+    roundMsgs,
+    round: roundMsgs.length,
+    status: 'running',
+    endedAt: null,
+    error: '',
+    terminated: false,
+    // Whatever the store still had of the earlier rounds: from now on memory holds the details.
+    _slim: false,
+  } satisfies Partial<LiveTask>)
+}
+
+const knowledgeOf = ({ kbEnabled, kbIds }: StartTaskParams) => ({
+  kbEnabled: kbEnabled !== false,
+  kbIds: Array.isArray(kbIds) ? kbIds.map(String) : [],
+})

@@ -1,0 +1,167 @@
+/**
+ * One round of a task, from its first step to its end. A step that fails or is stopped ends the round; what it has done
+ * by then is kept.
+ */
+import type { AgentRecord } from '../../shared/agents'
+import type { ModelConfig } from '../../shared/models'
+import { errorText } from '../../system/util'
+import { killActiveScripts } from '../model-loop/built-in/child-processes'
+import { readAttachments } from './attachments'
+import type { BackendSteps } from './backend-steps'
+import { CANCELLED_MESSAGE, CancelledError, isCancelledStepError, STOPPED_BY_USER } from './cancellation'
+import type { RunContext } from './context'
+import { probeServices } from './http-probe'
+import { runModelStep } from './model-step'
+import { taskWorkDir } from './output-folders'
+import { connectionOf, type StepPlan } from './plans'
+import { priorRoundsText } from './prior-rounds'
+import type { LiveStep, LiveTask } from './records'
+import { isCurrent, isOver, type Round } from './round'
+import { diffDir, snapshotDir } from './round-artifacts'
+import { noTokens, sumUp } from './totals'
+import { endUnfinished } from './unfinished-steps'
+import { checkDeliverables, confirmMainFile, runLocalCommand } from './upcoming'
+
+/** However long a step takes, no more than this much of it is lost when the application is killed. */
+const HEARTBEAT_MS = 30_000
+
+export interface Runner {
+  context: RunContext
+  backendSteps: Pick<BackendSteps, 'run'>
+  saveSoon(task: LiveTask): void
+}
+
+export type RoundRequest = Pick<Round, 'task' | 'number' | 'params' | 'plans'>
+
+export async function runRound(runner: Runner, request: RoundRequest): Promise<void> {
+  try {
+    // It may have been stopped while the round before it was still ending.
+    if (!isOver(request)) await runToEnd(runner, await prepareRound(runner.context, request))
+  } catch (error) {
+    if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: errorText(error) })
+  }
+  endRound(runner.context, request)
+}
+
+async function runToEnd(runner: Runner, round: Round): Promise<void> {
+  try {
+    if (!(await runLocalCommand(round))) await runSteps(runner, round)
+  } finally {
+    await recordArtifacts(runner.context, round)
+    await checkDeliverables(round)
+  }
+}
+
+async function prepareRound(context: RunContext, request: RoundRequest): Promise<Round> {
+  const { task, params, plans } = request
+  await probeServices(context, task.id, plans)
+  const attachments = await readAttachments(params.attachments ?? [], () => isOver(request))
+  const outDir = taskWorkDir(context.deps, task)
+  const before = await snapshotDir(outDir)
+  return { ...request, attachments, outDir, before, priorRounds: priorRoundsText(task), startedAt: Date.now() }
+}
+
+async function runSteps(runner: Runner, round: Round): Promise<void> {
+  let input = round.params.message
+  for (const [position, plan] of round.plans.entries()) {
+    if (isOver(round)) return
+    const step = await runStep(runner, round, position, plan, input)
+    if (step.status !== 'done' || (await confirmMainFile(round, step))) return
+    input = step.output
+  }
+}
+
+async function runStep(runner: Runner, round: Round, position: number, plan: StepPlan, input: string) {
+  const { context, saveSoon } = runner
+  const { task } = round
+  const { agents, emit } = context.deps
+  const agent = plan.agentId ? agents.get(plan.agentId) : null
+  const connection = connectionOf(context.deps, plan)
+  if (plan.modelConfigId && !connection) {
+    throw new Error('所选模型不存在或已被删除，请在大模型设置中重新选择模型')
+  }
+  const step = newStep(round, plan, agent, connection, input)
+  task.steps.push(step)
+  saveSoon(task)
+  const { agentName, modelLabel } = step
+  const stepStart = { agentName, modelLabel, round: round.number, localIndex: position + 1 }
+  emit('task', { taskId: task.id, stepIndex: step.index, stepStart })
+
+  const heartbeat = setInterval(saveSoon, HEARTBEAT_MS, task).unref()
+  try {
+    await runModelStep(runner, { round, step, position, plan, agent, connection })
+    if (step._cancelledByUser) throw new CancelledError()
+    step.status = 'done'
+    step.endedAt = Date.now()
+    emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status: 'done', output: step.output } })
+  } catch (error) {
+    failStep(context, round, step, error)
+  } finally {
+    clearInterval(heartbeat)
+    killActiveScripts(context, task.id)
+    saveSoon(task)
+  }
+  return step
+}
+
+function newStep(
+  { task, number }: Round,
+  plan: StepPlan,
+  agent: AgentRecord | null,
+  connection: ModelConfig | null,
+  input: string,
+): LiveStep {
+  const { memory, ...bindings } = plan
+  return {
+    ...bindings,
+    index: task.steps.length,
+    round: number,
+    agentName: agent?.name || plan.agentName,
+    modelConfigId: connection?.id ?? null,
+    modelLabel: connection ? `${connection.name}（${connection.model}）` : '默认模型',
+    sessionId: null,
+    input,
+    output: '',
+    error: '',
+    status: 'running',
+    events: [],
+    tokens: noTokens(),
+    kbHits: [],
+    startedAt: Date.now(),
+    endedAt: null,
+  }
+}
+
+const CONTEXT_OVERFLOW = /context|上下文|window[\s\S]*exceed/i
+const OVERFLOW_NOTE =
+  '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +
+  '或在模型设置中选用更大上下文窗口的模型）'
+
+function failStep({ deps }: RunContext, round: Round, step: LiveStep, error: unknown): void {
+  const { task } = round
+  const status = isCancelledStepError(error, step) ? 'stopped' : 'failed'
+  const reason = errorText(error)
+  const message =
+    status === 'stopped' ? CANCELLED_MESSAGE : reason + (CONTEXT_OVERFLOW.test(reason) ? OVERFLOW_NOTE : '')
+  endUnfinished(step, status, message)
+  if (isCurrent(round)) Object.assign(task, { status, error: message, endedAt: step.endedAt })
+  deps.emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status, error: message } })
+}
+
+async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise<void> {
+  const { task, outDir, before, startedAt } = round
+  const artifacts = await diffDir(dirClaims, outDir, before, { taskId: task.id, roundStartMs: startedAt })
+  if (artifacts.length > 0) task.artifactsByRound = { ...task.artifactsByRound, [round.number]: artifacts }
+}
+
+/** Settles the task, unless the user has continued it by now. */
+function endRound({ deps }: RunContext, request: RoundRequest): void {
+  const { task } = request
+  if (!isCurrent(request)) return
+  if (task.status === 'running') task.status = 'done'
+  if (task.status === 'stopping') Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER })
+  task.endedAt = Date.now()
+  sumUp(task)
+  const { id, status, error } = task
+  deps.emit('task', { taskId: id, taskEnd: { status, error } })
+}

@@ -1,0 +1,76 @@
+/**
+ * What a step can act with. Worked out once for each step, so that its instruction describes exactly what is offered to
+ * the model.
+ */
+import type { TaskStep } from '../../shared/tasks'
+import { errorText } from '../../system/util'
+import { filterSkillIds } from '../guard/skill-gate'
+import type { RunContext } from './context'
+import type { AppRef, ExternalRef, HttpServiceRef, McpPluginRef, ToolRecord } from './dependencies'
+
+export interface StepTools {
+  /** Only one HTTP service can be called. */
+  http: HttpServiceRef | null
+  apps: AppRef[]
+  mcpPlugins: McpPluginRef[]
+  /** Custom tools that are bound to the step itself. */
+  boundTools: ToolRecord[]
+  /** Custom tools that come with the step's skills. */
+  skillTools: ToolRecord[]
+  /** The step's skills, without those that need a request of their own and didn't get it. */
+  skillIds: string[]
+  /** Triple knowledge bases that its agent may use. */
+  tvKbIds: string[]
+  /** Whether the step can save files and run scripts. */
+  files: boolean
+}
+
+type Bindings = Pick<TaskStep, 'pluginIds' | 'pluginId' | 'toolIds' | 'skillIds'> & Pick<StepTools, 'tvKbIds'>
+type Services = Pick<RunContext, 'deps' | 'log'>
+
+export const hasTools = ({ files, mcpPlugins }: StepTools): boolean => files || mcpPlugins.length > 0
+
+/** Takes the requests of the whole task, because they decide which skills may be offered. */
+export function resolveStepTools(context: Services, step: Bindings, requests: string): StepTools {
+  const { tools, skills } = context.deps
+  const refs = resolveBoundRefs(context, step.pluginIds.length > 0 ? step.pluginIds : [step.pluginId])
+  const http = refs.find(ref => ref.kind === 'http') ?? null
+  const apps = refs.filter(ref => ref.kind === 'app')
+  const skillIds = filterSkillIds(step.skillIds, { text: requests, skills }).ids
+  const boundTools = tools?.resolveBound(step.toolIds) ?? []
+  const bound = new Set(boundTools.map(({ id }) => id))
+  const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
+  return {
+    http,
+    apps,
+    mcpPlugins: refs.filter(ref => ref.kind === 'mcp'),
+    boundTools,
+    skillTools,
+    skillIds,
+    tvKbIds: step.tvKbIds,
+    files: Boolean(step.skillIds.length || http || apps.length || boundTools.length || skillTools.length),
+  }
+}
+
+function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalRef[] {
+  return [...new Set(ids)].flatMap(id => (id && deps.external?.resolveRef(id)) || [])
+}
+
+/** The tools that are steps of the skills' own procedures. */
+function toolsOfSkills({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
+  const { skills, skillTools, tools } = deps
+  if (!skillTools || !tools || skillIds.length === 0) return []
+  const found = new Map<string, ToolRecord>()
+  try {
+    const names = new Map(skills.list().map(({ id, name }) => [id, name]))
+    for (const name of skillIds.flatMap(id => names.get(id) ?? [])) {
+      for (const { toolId } of skillTools.read(name).nodes) {
+        const tool = tools.get(toolId)
+        if (tool?.enabled && !tool.needsImpl) found.set(tool.id, tool)
+      }
+    }
+  } catch (error) {
+    log(`[skill-tools] 读取技能工具节点失败：${errorText(error)}`)
+  }
+  return [...found.values()]
+}

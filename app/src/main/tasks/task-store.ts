@@ -1,0 +1,307 @@
+/**
+ * The tasks of one scope. The store holds a small list of them all, and beside it the details of each in a record of
+ * its own, which is read when somebody opens the task. Saving blocks everybody, so only what changed is written.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Settings } from '../../shared/settings'
+import { type Common, type Emit, GUEST_SCOPE, type Log } from '../../system/common'
+import { errorText } from '../../system/util'
+import { SAVE_DEBOUNCE_MS } from './limits'
+import { isUnfinished, type LiveTask } from './records'
+import { recoverInterrupted } from './recovery'
+import { beyondLimit, newestFirst, outsideRetention, trimFinishedSteps } from './retention'
+import { shortened } from './task-views'
+
+type Detail = Pick<LiveTask, 'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound'>
+
+/** A task as the list holds it; in older lists some still have their details. */
+type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
+
+export interface TaskStoreDependencies extends Common {
+  getSettings(): Partial<Settings>
+  log: Log
+  emit: Emit
+  /** Whether a loop of this process still works on the task. */
+  isRunning(id: string): boolean
+}
+
+/** After this time a save that the disk has refused is tried again. */
+const RETRY_MS = 10_000
+/** With the files that models write, the details of a hundred tasks can take more memory than there is. */
+const FINISHED_IN_MEMORY = 30
+
+export class TaskStore {
+  /** In the order of their creation. */
+  readonly tasks: LiveTask[]
+  /** Tasks whose details in the store are out of date. */
+  private readonly _changed = new Set<LiveTask>()
+  /** Whether the stored list is out of date. */
+  private _listChanged = false
+  private _next: { at: number; timer: NodeJS.Timeout } | undefined
+  private _saving: Promise<void> | undefined
+  private _isRefusalTold = false
+  private _closed = false
+
+  constructor(
+    private readonly _deps: TaskStoreDependencies,
+    readonly scope: string,
+  ) {
+    this.tasks = this._readList()
+    this._moveDetailsOut()
+    this._recover()
+    if (this._changed.size > 0) this.flush()
+  }
+
+  find(id: string): LiveTask | undefined {
+    return this.tasks.find(task => task.id === id)
+  }
+
+  /** Brings the details of a task into memory, as far as the store still has them. */
+  loadDetail(task: LiveTask): void {
+    if (!task._slim) return
+    this._unloadOlder()
+    const detail = this._readDetail(task)
+    if (!detail) return
+    task.steps = detail.steps ?? []
+    task.finalText = detail.finalText ?? ''
+    task.roundMsgs = detail.roundMsgs ?? []
+    task.artifactsByRound = detail.artifactsByRound ?? null
+    // The list may hold only its beginning.
+    task.message = task.roundMsgs[0] || task.message
+    // An archived task has details, but none of its steps.
+    task._slim = task.steps.length === 0 && Boolean(task.stepsCount)
+  }
+
+  /** Saves a little later, together with whatever changes until then. */
+  saveSoon(task: LiveTask): void {
+    this._markChanged(task)
+    this._saveIn(SAVE_DEBOUNCE_MS)
+  }
+
+  /** Saves now, for work that goes on whatever the disk says; what it refuses is tried again later. */
+  saveNow(task: LiveTask): Promise<void> {
+    this._markChanged(task)
+    return this._saveInTurns()
+  }
+
+  /** Saves before it returns. */
+  save(task: LiveTask): void {
+    this._markChanged(task)
+    this._writeDetail(task)
+    this._writeList()
+  }
+
+  /** Saves all that isn't stored yet, also what running tasks have done since their last save. */
+  flush(): void {
+    this._forgetNext()
+    for (const task of this.tasks) if (this._isLive(task)) this._markChanged(task)
+    for (const task of [...this._changed]) this._writeDetail(task)
+    this._try(() => this._writeList())
+  }
+
+  /** From now on the disk stays as it is: the next start goes on from what the last save has found. */
+  close(): void {
+    this._closed = true
+  }
+
+  remove(tasks: readonly LiveTask[]): void {
+    const remaining = this.tasks.filter(task => !tasks.includes(task))
+    // Written first: when the disk refuses, nothing is gone.
+    this._write(this._listKey, { tasks: remaining.map(task => listEntry(task, !this._changed.has(task))) })
+    this._listChanged = false
+    this.tasks.splice(0, Number.POSITIVE_INFINITY, ...remaining)
+    for (const task of tasks) {
+      this._changed.delete(task)
+      if (!this._closed) this._deps.storeRemove(this._detailKey(task.id))
+    }
+  }
+
+  /** Takes over all tasks of another scope, running ones included. */
+  adopt(other: TaskStore): void {
+    const tasks = [...other.tasks]
+    // Written first: when the disk refuses, they stay where they are.
+    for (const task of tasks) {
+      const detail = task._slim ? other._readDetail(task) : detailOf(task)
+      if (detail) this._write(this._detailKey(task.id), detail)
+    }
+    const entries = [...this.tasks, ...tasks].map(task => ({ ...listEntry(task, true), username: this.scope }))
+    this._write(this._listKey, { tasks: entries })
+    for (const task of tasks) task.username = this.scope
+    this.tasks.push(...tasks)
+    other.remove(tasks)
+  }
+
+  private _markChanged(task: LiveTask): void {
+    this._changed.add(task)
+    this._listChanged = true
+  }
+
+  /** A save that is due earlier stands: while many tasks run, waiting until none of them changes could last for ever. */
+  private _saveIn(ms: number): void {
+    const at = Date.now() + ms
+    if (this._next && this._next.at <= at) return
+    this._forgetNext()
+    this._next = { at, timer: setTimeout(() => void this._saveInTurns(), ms).unref() }
+  }
+
+  private _forgetNext(): void {
+    clearTimeout(this._next?.timer)
+    this._next = undefined
+  }
+
+  /** Many tasks may end together. Between two records other work has its turn. */
+  private _saveInTurns(): Promise<void> {
+    this._forgetNext()
+    this._saving ??= this._writeEachInTurn()
+    return this._saving
+  }
+
+  private async _writeEachInTurn(): Promise<void> {
+    const refused = new Set<LiveTask>()
+    for (;;) {
+      await nextTurn()
+      // A task may have changed again since it was written.
+      const task = [...this._changed].find(changed => !refused.has(changed))
+      if (!task) break
+      this._writeDetail(task)
+      if (this._changed.has(task)) refused.add(task)
+    }
+    this._saving = undefined
+    if (this._listChanged) this._try(() => this._writeList())
+    if (refused.size > 0 || this._listChanged) this._saveIn(RETRY_MS)
+    else this._isRefusalTold = false
+  }
+
+  private _readList(): LiveTask[] {
+    const read = (name: string) => this._read<{ tasks?: ListEntry[] }>(name, {}).tasks
+    // Before there were scopes, the list had no name of its own.
+    const entries = read(this._listKey) ?? (this.scope === GUEST_SCOPE ? read('tasks') : undefined) ?? []
+    return entries.map(entry => ({
+      ...entry,
+      username: this.scope,
+      steps: entry.steps ?? [],
+      finalText: entry.finalText ?? '',
+      roundMsgs: entry.roundMsgs ?? [],
+      artifactsByRound: entry.artifactsByRound ?? null,
+      _slim: !entry.steps?.length,
+    }))
+  }
+
+  /** Older lists hold whole tasks. */
+  private _moveDetailsOut(): void {
+    const whole = this.tasks.filter(({ _slim }) => !_slim)
+    if (whole.length === 0) return
+    const { trimmedSteps, trimmedEvents } = trimFinishedSteps(whole.flatMap(({ steps }) => steps))
+    if (trimmedSteps > 0) {
+      this._deps.log(`任务记录载入瘦身：精简 ${trimmedSteps} 个步骤、${trimmedEvents} 条过程事件`)
+    }
+    for (const task of whole) {
+      this._markChanged(task)
+      this._writeDetail(task)
+      if (!this._changed.has(task) && !isUnfinished(task)) unload(task)
+    }
+    this._try(() => this._writeList())
+    this._deps.log('任务库迁移：索引已瘦身，过程正文已拆分到分片文件')
+  }
+
+  private _recover(): void {
+    for (const task of this.tasks.filter(isUnfinished)) {
+      this.loadDetail(task)
+      task._slim = false
+      recoverInterrupted(task)
+      this._markChanged(task)
+    }
+  }
+
+  private _writeDetail(task: LiveTask): void {
+    if (!this._changed.has(task)) return
+    if (task._slim || !this.tasks.includes(task)) {
+      this._changed.delete(task)
+      return
+    }
+    trimFinishedSteps(task.steps)
+    if (this._try(() => this._write(this._detailKey(task.id), detailOf(task)))) this._changed.delete(task)
+  }
+
+  /** Old tasks are archived here, and the oldest go. */
+  private _writeList(): void {
+    const finished = this.tasks.filter(task => !this._isLive(task))
+    for (const task of outsideRetention(finished, this._deps.getSettings())) {
+      if (!task._slim) this._try(() => this._archive(task))
+    }
+    this._unloadOlder()
+    this.remove(beyondLimit(finished))
+  }
+
+  /** Details that are stored can be read again when somebody opens the task. */
+  private _unloadOlder(): void {
+    const finished = this.tasks.filter(task => !this._isLive(task))
+    for (const task of newestFirst(finished).slice(FINISHED_IN_MEMORY)) if (!this._changed.has(task)) unload(task)
+  }
+
+  /** Lets go of what the steps have done. The requests and the names of the files take little room. */
+  private _archive(task: LiveTask): void {
+    this._write(this._detailKey(task.id), { ...detailOf(task), steps: [], finalText: '' })
+    unload(task)
+  }
+
+  private _isLive(task: LiveTask): boolean {
+    return isUnfinished(task) || this._deps.isRunning(task.id)
+  }
+
+  private _try(action: () => void): boolean {
+    try {
+      action()
+      return true
+    } catch (error) {
+      // Once is enough: it is tried again every few seconds, perhaps for days.
+      if (!this._isRefusalTold) {
+        const reason = errorText(error)
+        this._deps.log(`[run] 任务记录保存失败：${reason}`)
+        this._deps.emit('warning', { message: `${reason}。任务记录会自动重试保存，在此之前请不要关闭软件` })
+      }
+      this._isRefusalTold = true
+      return false
+    }
+  }
+
+  private _readDetail({ id }: LiveTask): Partial<Detail> | null {
+    return this._read<Partial<Detail> | null>(this._detailKey(id), null)
+  }
+
+  private _read<T>(name: string, fallback: T): T {
+    return this._deps.storeRead(this._deps.secretProtector(), name, fallback)
+  }
+
+  private _write(name: string, record: unknown): void {
+    if (!this._closed) this._deps.storeWrite(this._deps.secretProtector(), name, record)
+  }
+
+  private get _listKey(): string {
+    return `tasks:${this.scope}`
+  }
+
+  private _detailKey(id: string): string {
+    return `taskdetail:${this.scope}:${id}`
+  }
+}
+
+function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): Detail {
+  return { steps: steps.map(({ abortController, ...step }) => step), finalText, roundMsgs, artifactsByRound }
+}
+
+/**
+ * The list is written all the time and read at every start, so it stays small: of a long request it holds the beginning,
+ * once the details are stored, where it is the first of all requests.
+ */
+function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
+  const { finalText, roundMsgs, artifactsByRound, ...entry } = task
+  if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
+  if (task._slim) return entry
+  return { ...entry, steps: [], stepsCount: task.steps.length, summary: shortened(finalText), _slim: true }
+}
+
+/** Leaves in memory what the list holds. References to the task stay good. */
+function unload(task: LiveTask): void {
+  Object.assign(task, { finalText: '', roundMsgs: [], artifactsByRound: null }, listEntry(task, true))
+}

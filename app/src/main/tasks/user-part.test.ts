@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { estimateTokens } from '../../system/util'
+import { composeUserPart, fairShares } from './user-part'
+
+test.each([
+  ['all fit', [10, 20, 30], 100, [10, 20, 30]],
+  ['small texts leave the rest to the large one', [10, 500, 20], 100, [10, 70, 20]],
+  ['large texts share alike', [500, 10, 900], 100, [45, 10, 45]],
+])('shares of a budget: %s', (_what, sizes, budget, shares) => {
+  expect(fairShares(sizes, budget)).toEqual(shares)
+})
+
+test('a request, the last result and each attachment reach the model, however long they are', () => {
+  const texts = { request: '请求', previousOutput: '成果', attachments: ['附件', '清单'] }
+  expect(composeUserPart(texts, 1000).text).toBe('请求\n\n【上一步的执行结果】\n成果\n\n附件\n\n清单')
+  expect(composeUserPart({ ...texts, previousOutput: '', attachments: [] }, 1000)).toEqual({
+    text: '请求',
+    isCut: false,
+  })
+
+  const long = {
+    request: '请求。'.repeat(9000),
+    previousOutput: '成果。'.repeat(9000),
+    attachments: ['附件。'.repeat(9000), '清单。'.repeat(9000)],
+  }
+  const { text: cut } = composeUserPart(long, 3000)
+  expect(estimateTokens(cut)).toBeLessThan(3100)
+  for (const part of ['请求', '成果', '附件', '清单']) expect(cut.split(part).length).toBeGreaterThan(150)
+  expect(cut).toMatch(/按上下文窗口截断.*）$/)
+})

@@ -1,0 +1,18 @@
+import { existsSync } from 'node:fs'
+import { readBeginning } from '../../system/util'
+
+export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
+
+/**
+ * Whether a .docx file really is one and not a text with that ending. No answer for other endings and for files that
+ * don't exist.
+ */
+export function isRealDocx(path: string): boolean | undefined {
+  if (!isDocx(path) || !existsSync(path)) return undefined
+  try {
+    // Word files are zip packages, which begin so.
+    return readBeginning(path, 2).toString('latin1') === 'PK'
+  } catch {
+    return false
+  }
+}

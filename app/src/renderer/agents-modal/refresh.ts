@@ -1,8 +1,0 @@
-import { API, callPage, state } from '../common'
-
-/** Reads the agents anew, for everything that shows them. */
-export async function refreshAgents(): Promise<void> {
-  const answer = await API.agentList()
-  if (answer.ok) state.agents = answer.value
-  callPage('renderToolbarSelects')
-}

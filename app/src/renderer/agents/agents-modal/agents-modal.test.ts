@@ -1,0 +1,215 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage } from '../../../../test/support/page-window'
+import type { Services } from '../../../main/services'
+import type { AgentInput } from '../../../shared/agents'
+
+const connection = { provider: 'p', baseURL: 'http://127.0.0.1:1/v1', standalone: true }
+
+/** A model, and an agent that uses it. */
+const withAgent =
+  (agent: AgentInput = {}) =>
+  (services: Services) => {
+    void services.models.save({ ...connection, name: '主力', model: 'm' })
+    const [model] = services.models.list().configs
+    services.agents.save({ name: '甲', modelConfigId: model!.id, ...agent })
+  }
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+async function editFirst(page: Page): Promise<void> {
+  await page.click('[data-page=agents]')
+  await page.click('text=已建Agent')
+  await press(page, '编辑')
+}
+
+const open = (page: Page, group: string) => page.click(`summary:has-text("${group}")`)
+
+test('an agent is made from the keyboard alone', async () => {
+  const { page, services, toast } = await openPage({
+    prepare: ({ models }) => void models.save({ ...connection, name: '主力', model: 'm' }),
+  })
+  await page.focus('[data-page=agents]')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  expect(await toast()).toBe('Agent 名称不能为空')
+  await page.keyboard.type('投标写手')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('写')
+  await page.keyboard.press('Enter')
+  await page.locator('.toast', { hasText: 'Agent 已保存' }).waitFor()
+  const [model] = services.models.list().configs
+  expect(services.agents.list()).toMatchObject([
+    { name: '投标写手', icon: '写', modelConfigId: model!.id, modelKind: 'chat', pluginPath: '无', skillIds: [] },
+  ])
+  expect(await page.inputValue('.agent-form [name=name]')).toBe('')
+  expect(await page.innerText('[data-tab=agents]')).toBe('🤖 已建Agent 1')
+})
+
+const refuse = () => {
+  throw new Error('磁盘读取失败')
+}
+const UNREADABLE = { skillList: refuse, kbGet: refuse, tvList: refuse, externalGet: refuse, toolList: refuse }
+const EMPTY = {
+  skillList: () => [],
+  kbGet: () => ({ kbs: [] }),
+  tvList: () => ({ kbs: [] }),
+  externalGet: () => ({ httpServices: [], apps: [], plugins: [] }),
+  toolList: () => [],
+}
+const BOUND = { skillIds: ['s'], kbIds: ['k'], tvKbIds: ['t'], pluginIds: ['p', 'q'], pluginId: 'p', toolIds: ['f'] }
+const UNBOUND = { skillIds: [], kbIds: [], tvKbIds: [], pluginIds: [], pluginId: '', toolIds: [] }
+
+test.each([
+  ['keeps what is bound when the lists can’t be read', UNREADABLE, BOUND],
+  ['drops what is gone from the lists', EMPTY, UNBOUND],
+])('saving an agent %s', async (_what, answers, expected) => {
+  const { page, services, toast } = await openPage({ answers, prepare: withAgent(BOUND) })
+  await editFirst(page)
+  await page.fill('.agent-form [name=description]', '新职责')
+  await press(page, '保存 Agent')
+  await expect.poll(toast).toBe('Agent 已保存')
+  expect(services.agents.list()).toMatchObject([{ ...expected, description: '新职责' }])
+})
+
+test('a service that doesn’t exist yet is named in its group, with the bindings that stay', async () => {
+  const { page } = await openPage({ prepare: withAgent({ kbIds: ['k1', 'k2'] }) })
+  await editFirst(page)
+  expect(await page.innerText('[data-group=knowledge] .chosen')).toBe('已绑定 2 项')
+  await open(page, '知识库')
+  expect(await page.innerText('[data-binding=kbIds] .options')).toBe(
+    '「本地知识库」功能尚未提供，已有的 2 项绑定保持不变',
+  )
+  await page.click('.agent-form .reset')
+  expect(await page.innerText('[data-binding=kbIds] .options')).toBe('「本地知识库」功能尚未提供')
+})
+
+test('a model that makes pictures gives its kind, and stays when its list is not there', async () => {
+  const configs = [{ id: 'v', name: '海报', kind: 'image', model: 'cog', providerLabel: '智谱（官方）' }]
+  let videoModelList: () => unknown = () => ({ configs, activeId: null })
+  const { page, services, toast } = await openPage({
+    answers: { videoModelList: () => videoModelList() },
+    prepare: withAgent(),
+  })
+  await editFirst(page)
+  await page.selectOption('#agent-model', { label: '🖼️ 生图 海报（智谱·cog）' })
+  await press(page, '保存 Agent')
+  await expect.poll(toast).toBe('Agent 已保存')
+  const [saved] = services.agents.list()
+  expect(saved).toMatchObject({ modelConfigId: 'v', modelKind: 'image' })
+
+  videoModelList = refuse
+  await page.reload()
+  await editFirst(page)
+  await page.fill('.agent-form [name=description]', '新职责')
+  await press(page, '保存 Agent')
+  await expect
+    .poll(() => services.agents.list())
+    .toMatchObject([{ ...saved, description: '新职责', updatedAt: expect.anything() }])
+})
+
+test('a late list takes nothing away, and a late answer leaves the dialog that is open now alone', async () => {
+  const list = Promise.withResolvers<unknown>()
+  const saved = Promise.withResolvers<unknown>()
+  const { page, toast } = await openPage({
+    answers: { toolList: () => list.promise, agentSave: () => saved.promise },
+    prepare: withAgent({ toolIds: ['b', 'gone'] }),
+  })
+  await editFirst(page)
+  await open(page, '接口、软件与工具')
+  const tool = { desc: '', params: [{ name: '地区', required: true }], enabled: true }
+  list.resolve([
+    { ...tool, id: 'a', name: '查价' },
+    { ...tool, id: 'b', name: '读清单' },
+    { ...tool, id: 'c', name: '停用的', enabled: false },
+  ])
+  const boxes = page.locator('[data-binding=toolIds] input')
+  await expect.poll(() => boxes.count()).toBe(2)
+  expect(await boxes.nth(1).isChecked()).toBe(true)
+  expect(await page.innerText('[data-group=access] .chosen')).toBe('读清单')
+
+  await press(page, '保存 Agent')
+  await page.click('[data-close]')
+  await page.click('[data-page=settings]')
+  await page.fill('[name=appTitle]', '半个')
+  saved.resolve([])
+  await expect.poll(toast).toBe('Agent 已保存')
+  expect(await page.inputValue('[name=appTitle]')).toBe('半个')
+})
+
+test('names are shown and kept as they are, whatever they hold', async () => {
+  const name = '<img src=x onerror="document.title=1">\'"&amp;'.padEnd(10_000, '长')
+  const { page, services } = await openPage({ prepare: withAgent({ name, description: name }) })
+  await editFirst(page)
+  expect(await page.inputValue('.agent-form [name=name]')).toBe(name)
+  await press(page, '保存 Agent')
+  await page.locator('.toast', { hasText: 'Agent 已保存' }).waitFor()
+  expect(services.agents.list()).toMatchObject([{ name, description: name }])
+  await page.click('text=已建Agent')
+  expect(await page.textContent('[data-panel=agents] .card-title')).toContain(name)
+  expect(await page.locator('.dialog img').count()).toBe(0)
+  const { width, height } = (await page.locator('[data-panel=agents] .card').boundingBox())!
+  expect(width).toBeLessThan(700)
+  expect(height).toBeLessThan(200)
+})
+
+test('rule files are read once each, and a late one doesn’t reach another agent', async () => {
+  const { page, services, folder, toast } = await openPage({
+    answers: { pickFiles: () => paths },
+    prepare: withAgent({ memoryFiles: [{ name: '旧.md', text: '旧' }] }),
+  })
+  let paths = ['规则.md', '旧.md', '图.png'].map(name => join(folder, name))
+  for (const path of paths) writeFileSync(path, '宋体小四')
+  await editFirst(page)
+  await open(page, '记忆')
+  await press(page, '📄 上传记忆文件')
+  await page.locator('.toast', { hasText: '读取失败：记忆规则文件仅支持' }).waitFor()
+  await expect.poll(toast).toBe('已读取 2 个记忆文件')
+  expect(await page.locator('.memory-files .file').allInnerTexts()).toEqual([
+    expect.stringContaining('旧.md'),
+    expect.stringContaining('规则.md'),
+  ])
+
+  const read = Promise.withResolvers<{ name: string; text: string }>()
+  services.agents.readMemoryFile = () => read.promise
+  paths = [join(folder, '慢.docx')]
+  await press(page, '📄 上传记忆文件')
+  await page.click('.agent-form .reset')
+  await page.fill('.agent-form [name=name]', '乙')
+  await page.selectOption('#agent-model', { label: '主力（m）' })
+  read.resolve({ name: '慢.docx', text: '慢' })
+  await press(page, '保存 Agent')
+  await expect.poll(() => services.agents.list()).toMatchObject([{}, { name: '乙', memoryFiles: [] }])
+})
+
+test('an agent becomes a system agent under a free name, and is then listed as one', async () => {
+  const { page, services, toast } = await openPage({ prepare: withAgent() })
+  services.agents.save({ ...services.agents.list()[0], id: undefined, name: '乙' })
+  await page.reload()
+  await page.click('[data-page=agents]')
+  await page.click('text=自定义系统Agent')
+  await page.selectOption('[name=agent]', { label: '乙' })
+  await page.fill('.dialog [name=name]', '甲')
+  await page.keyboard.press('Enter')
+  await expect.poll(toast).toBe('Agent 名称「甲」已存在，请更换')
+  await page.fill('.dialog [name=name]', '会议纪要')
+  await page.keyboard.press('Enter')
+  await expect.poll(toast).toBe('✅ 已保存为系统Agent')
+  await page.click('text=⭐ 系统Agent')
+  expect(await page.innerText('[data-panel=system] .card')).toMatch(
+    /⭐ 会议纪要\s+系统Agent[\s\S]*模型：主力｜技能：无/,
+  )
+  expect(services.agents.list()).toMatchObject([{ name: '甲' }, { name: '会议纪要', system: true }])
+
+  await page.click('text=已建Agent')
+  await press(page, '删除')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => services.agents.list().length).toBe(1)
+  await page.locator('[data-panel=agents] >> text=尚未创建 Agent').waitFor()
+  await page.click('text=➕ 创建Agent')
+  await page.click('text=自定义系统Agent')
+  await expect.poll(toast).toMatch(/^暂无可设为系统Agent的 Agent/)
+  expect(await page.locator('.dialog').count()).toBe(0)
+})

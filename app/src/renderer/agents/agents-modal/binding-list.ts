@@ -1,0 +1,85 @@
+/** The boxes of one kind of binding in the agent form. */
+import { $, html, type Markup, numbered, redraw, titled, verbatim } from '../../common'
+import { BINDINGS, type Binding, type BindingField, type Option, type OptionGroup } from './bindings'
+import type { Choices } from './choices'
+
+export const bindingField = (field: BindingField): Markup => html`
+  <div class="binding" data-binding="${field}">
+    <span id="label-${field}">${titled(BINDINGS[field].label)}</span>
+    <div class="options" role="group" aria-labelledby="label-${field}"></div>
+    ${BINDINGS[field].hint && html`<span class="hint">${BINDINGS[field].hint}</span>`}
+  </div>`
+
+export class BindingList {
+  private readonly _binding: Binding
+  private readonly _box: HTMLElement
+  /** What the agent is bound to, whether or not there is a box for it. */
+  private _bound = new Set<string>()
+  private _options: Option[] = []
+
+  constructor(
+    form: HTMLElement,
+    field: BindingField,
+    private readonly _choices: Choices,
+  ) {
+    this._binding = BINDINGS[field]
+    this._box = $(`[data-binding=${field}] .options`, form)
+    this._box.addEventListener('input', ({ target }) => {
+      const { value, checked } = target as HTMLInputElement
+      if (checked) this._bound.add(value)
+      else this._bound.delete(value)
+    })
+    this.draw()
+  }
+
+  /** In the order of the boxes. Bindings without a box stay only as long as the list isn't there. */
+  get ids(): string[] {
+    return [...this._ticked.map(({ id }) => id), ...this._unlisted]
+  }
+
+  set ids(ids: readonly string[]) {
+    this._bound = new Set(ids)
+    this.draw()
+  }
+
+  /** The names of what is bound, and how many there are whose names can't be had. */
+  get chosen(): { names: string[]; unnamed: number } {
+    return { names: this._ticked.map(({ name }) => name), unnamed: this._unlisted.length }
+  }
+
+  private get _ticked(): Option[] {
+    return this._options.filter(({ id }) => this._bound.has(id))
+  }
+
+  private get _unlisted(): string[] {
+    if (this._choices.isComplete(this._binding.list)) return []
+    const listed = new Set(this._options.map(({ id }) => id))
+    return [...this._bound].filter(id => !listed.has(id))
+  }
+
+  draw(): void {
+    const { list, groups, whenEmpty } = this._binding
+    const shown = groups(this._choices).filter(({ options }) => options.length > 0)
+    this._options = shown.flatMap(({ options }) => options)
+    const problem = this._choices.problem(list)
+    redraw(
+      this._box,
+      html`
+        ${problem && html`<p class="hint warn">${problem}${this._unlisted.length > 0 && numbered('agents.kept', this._unlisted.length)}</p>`}
+        ${shown.map(group => this._group(group))}
+        ${this._options.length === 0 && this._choices.isComplete(list) && html`<p class="hint">${whenEmpty}</p>`}`,
+    )
+  }
+
+  private _group({ title, options }: OptionGroup): Markup {
+    return html`
+      ${title && html`<p class="options-title">${title}</p>`}
+      ${options.map(
+        ({ id, name, icon, note }) => html`
+          <label class="check" data-id="${id}">
+            <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
+            <span class="clamp">${icon} ${verbatim(name)} ${note && html`<span class="hint">${note}</span>`}</span>
+          </label>`,
+      )}`
+  }
+}

@@ -1,0 +1,50 @@
+/**
+ * The lists that agents and workflows are put together from. The dialog reads them anew each time it opens and shows
+ * each as soon as it is there. One may be late, fail, or belong to a service that doesn't exist yet: what an agent has
+ * of its entries then stays bound.
+ */
+import type { IpcResult } from '../../../shared/ipc-result'
+import type { TavrinKbSummary } from '../../../shared/knowledge-bases'
+import type { ToolView } from '../../../shared/tools'
+import { API, state } from '../../common'
+
+export type ListName = 'skills' | 'models' | 'videoModels' | 'external' | 'workflows' | 'kb' | 'tavrin' | 'tools'
+
+export class Choices {
+  tavrin: { kbs: TavrinKbSummary[] } = { kbs: [] }
+  tools: ToolView[] = []
+  private readonly _complete = new Set<ListName>()
+  private readonly _problems = new Map<ListName, string>()
+
+  isComplete(list: ListName): boolean {
+    return this._complete.has(list)
+  }
+
+  /** Why a list couldn't be had; nothing while it is on its way. */
+  problem(list: ListName): string | undefined {
+    return this._problems.get(list)
+  }
+
+  read(onNews: (list: ListName) => void): void {
+    const load = async <Holder, List extends ListName & keyof Holder>(
+      holder: Holder,
+      list: List,
+      request: Promise<IpcResult<Holder[List]>>,
+    ) => {
+      const answer = await request
+      if (answer.ok) {
+        holder[list] = answer.value
+        this._complete.add(list)
+      } else this._problems.set(list, answer.error.message)
+      onNews(list)
+    }
+    void load(state, 'skills', API.skillList())
+    void load(state, 'models', API.modelList())
+    void load(state, 'videoModels', API.videoModelList())
+    void load(state, 'external', API.externalGet())
+    void load(state, 'workflows', API.workflowList())
+    void load(state, 'kb', API.kbGet())
+    void load<Choices, 'tavrin'>(this, 'tavrin', API.tvList())
+    void load<Choices, 'tools'>(this, 'tools', API.toolList())
+  }
+}

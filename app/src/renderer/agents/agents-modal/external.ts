@@ -1,0 +1,30 @@
+/** The user's own services, programs and plug-ins, as agents and steps are bound to them. */
+import { bracketed, state } from '../../common'
+import type { OptionGroup } from './bindings'
+
+/** Titles of the groups: HTTP services, local programs, MCP plug-ins. A group without entries is left out. */
+export function externalGroups(titles: readonly [string, string, string]): OptionGroup[] {
+  const { httpServices = [], apps = [], plugins = [] } = state.external ?? {}
+  const services = httpServices.map(({ id, name, baseUrl }) => ({ id, name: name + bracketed(baseUrl) }))
+  return [services, apps, plugins]
+    .map((entries, index) => ({ title: titles[index], options: entries.map(({ id, name }) => ({ id, name })) }))
+    .filter(({ options }) => options.length > 0)
+}
+
+/** Stands for an entry that is gone, among names that no translation touches. */
+export const deleted = (): string => __i18n.translateText('（已删除）')
+
+export function externalLabel(id?: string): string {
+  if (!id || !state.external) return '无'
+  const { httpServices, apps, plugins } = state.external
+  const kinds = [
+    ['🌐', httpServices],
+    ['🖥️', apps],
+    ['🔌', plugins],
+  ] as const
+  for (const [icon, entries] of kinds) {
+    const found = entries.find(entry => entry.id === id)
+    if (found) return `${icon} ${found.name}`
+  }
+  return deleted()
+}

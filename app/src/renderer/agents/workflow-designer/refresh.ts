@@ -1,0 +1,8 @@
+import { API, callPage, state } from '../../common'
+
+/** Reads the workflows anew, for everything that shows them. */
+export async function refreshWorkflows(): Promise<void> {
+  const answer = await API.workflowList()
+  if (answer.ok) state.workflows = answer.value
+  callPage('renderToolbarSelects')
+}

@@ -1,0 +1,199 @@
+/** The chat-model dialog: fills in, tests, saves, chooses and removes connections to chat models. */
+import type { IpcResult } from '../../../shared/ipc-result'
+import type { ModelConfig, ModelInput, ModelList } from '../../../shared/models'
+import {
+  $,
+  API,
+  bracketed,
+  callPage,
+  confirmBox,
+  modalShell,
+  modelOf,
+  noteSent,
+  onSubmit,
+  openModal,
+  pressed,
+  redraw,
+  state,
+  toast,
+  wasJustSent,
+  whileBusy,
+} from '../../common'
+import { presetsFor } from './presets'
+import { body, rows } from './view'
+
+/** The stored connections, together with those of the backend. Answers the list that is now in the page's state. */
+export async function loadModels(): Promise<ModelList> {
+  const answer = await API.modelSyncHarness()
+  if (answer.ok) show(answer.value)
+  else await refreshModels()
+  return state.models
+}
+
+async function refreshModels(): Promise<void> {
+  const answer = await API.modelList()
+  if (answer.ok) show(answer.value)
+}
+
+/** Renews the page's list, and with it everything that shows it. */
+function show(models: ModelList): void {
+  state.models = models
+  callPage('renderToolbarSelects')
+  const list = $('#saved-models')
+  if (list) redraw(list, rows(models))
+}
+
+export function openModelsModal(): void {
+  const isClient = state.edition === 'client'
+  const title = isClient ? '大模型设置（客户版）' : '大模型设置'
+  const mask = openModal(modalShell(title, body(isClient, state.models)), { lg: true })
+  new ModelForm(mask, isClient)
+  void loadModels()
+}
+
+type Fields = Record<
+  'name' | 'kind' | 'preset' | 'provider' | 'model' | 'baseURL' | 'apiKey' | 'contextWindow',
+  HTMLInputElement
+>
+
+class ModelForm {
+  private readonly _form: HTMLFormElement
+  private readonly _fields: Fields
+  private readonly _result: HTMLElement
+  private _editedId: string | undefined
+
+  constructor(
+    mask: HTMLElement,
+    private readonly _isClient: boolean,
+  ) {
+    this._form = $<HTMLFormElement>('form', mask)
+    this._fields = this._form.elements as unknown as Fields
+    this._result = $('.result', mask)
+
+    this._fields.preset.addEventListener('change', () => this._choosePreset())
+    $('.reset', mask).addEventListener('click', () => this._reset())
+    const test = $<HTMLButtonElement>('.test', mask)
+    test.addEventListener('click', () => whileBusy(test, () => this._test()))
+    onSubmit(this._form, () => this._save())
+    $('#saved-models', mask).addEventListener('click', event => this._onRow(event))
+  }
+
+  private _choosePreset(): void {
+    const preset = presetsFor(this._isClient).find(({ key }) => key === this._fields.preset.value)
+    if (!preset) return
+    this._fill({ ...preset, name: __i18n.translateText(preset.name), contextWindow: preset.contextWindow ?? 0 })
+    this._fields.apiKey.placeholder = __i18n.t(preset.standalone ? 'models.key.ph' : 'models.key.optional.ph')
+    // From the keyboard every preset on the way to the wanted one is a choice.
+    if (!this._fields.preset.matches(':focus-visible')) this._fields.apiKey.focus()
+  }
+
+  private _edit(config: ModelConfig): void {
+    this._fill(config)
+    this._fields.preset.value = ''
+    this._editedId = config.id
+    if (config.apiKey) this._fields.apiKey.placeholder = __i18n.t('models.key.kept.ph')
+    this._fields.name.focus()
+  }
+
+  private _reset(): void {
+    this._fill({ name: '', provider: '', model: '', baseURL: '', standalone: true, contextWindow: 0 })
+    this._fields.preset.value = ''
+    this._showResult('')
+  }
+
+  /** A new connection, until an edited one says otherwise. */
+  private _fill(config: Pick<ModelConfig, 'name' | 'provider' | 'model' | 'baseURL' | 'standalone' | 'contextWindow'>) {
+    const { name, kind, provider, model, baseURL, apiKey, contextWindow } = this._fields
+    this._editedId = undefined
+    name.value = config.name
+    kind.value = config.standalone || this._isClient ? 'standalone' : 'routed'
+    provider.value = config.provider
+    model.value = config.model
+    baseURL.value = config.baseURL
+    contextWindow.value = config.contextWindow ? String(config.contextWindow) : ''
+    apiKey.value = ''
+    apiKey.placeholder = __i18n.t('models.key.ph')
+  }
+
+  private _entered(): ModelInput & { name: string; provider: string; model: string; baseURL: string } {
+    const { name, kind, provider, model, baseURL, apiKey, contextWindow } = this._fields
+    return {
+      id: this._editedId,
+      standalone: kind.value === 'standalone',
+      name: name.value.trim(),
+      provider: provider.value.trim(),
+      model: model.value.trim(),
+      baseURL: baseURL.value.trim(),
+      apiKey: apiKey.value.trim(),
+      contextWindow: Number(contextWindow.value) || 0,
+    }
+  }
+
+  /** A connection that works is saved at once. */
+  private async _test(): Promise<void> {
+    const input = this._entered()
+    const { name, provider, model } = input
+    if (!provider || !model) return toast('请填写供应商与模型名称', 'error')
+    this._showResult('测试中…')
+    const tested = await API.modelTest(input)
+    if (!tested.ok || !tested.value.ok) {
+      const reason = tested.ok ? !tested.value.ok && tested.value.error : tested.error.message
+      return this._showResult(`连接失败：${reason || '未知错误'}`, 'bad')
+    }
+    const saved = await API.modelSave({ ...input, name: name || provider + bracketed(model) })
+    if (saved.ok) return this._startAfresh(saved.value, '✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用', input)
+    this._showResult(`连接成功！但自动保存失败：${saved.error.message}（可手动点击保存配置）`, 'good')
+  }
+
+  private async _save(): Promise<void> {
+    const input = this._entered()
+    if (!input.name || !input.provider || !input.model) {
+      return wasJustSent() ? undefined : toast('请填写配置名称、供应商、模型名称', 'error')
+    }
+    if (input.standalone && !input.baseURL) return toast('独立直连模型请填写接口地址（baseURL）', 'error')
+    const answer = await API.modelSave(input)
+    if (!answer.ok) return toast(answer.error.message, 'error')
+    const isActive = input.id && input.id === answer.value.activeId
+    this._startAfresh(answer.value, `配置已保存${isActive ? '并激活' : ''}`, input)
+  }
+
+  private async _onRow(event: Event): Promise<void> {
+    const { action, id } = pressed(event)
+    const config = modelOf(id)
+    if (!config) return
+    if (action === 'edit') return this._edit(config)
+    if (!action) return this._change(() => API.modelSetActive(config.id), '已切换激活模型')
+    if (await confirmBox('确定删除该模型配置？')) await this._change(() => API.modelRemove(config.id))
+  }
+
+  private async _change(ask: () => Promise<IpcResult<ModelList>>, success = ''): Promise<void> {
+    const input = this._entered()
+    const asked = ask()
+    // The choice is stored at once; telling the backend may take a minute.
+    void refreshModels()
+    const answer = await asked
+    if (answer.ok) {
+      this._startAfresh(answer.value, success, input)
+    } else {
+      toast(answer.error.message, 'error')
+      // Part of it may have been done.
+      void refreshModels()
+    }
+  }
+
+  /** Empties the form, unless somebody has gone on typing since the input was taken from it. */
+  private _startAfresh(models: ModelList, success: string, input: ModelInput): void {
+    if (success) toast(success, 'success')
+    show(models)
+    if (JSON.stringify(this._entered()) === JSON.stringify(input)) {
+      this._reset()
+      noteSent()
+    }
+    void loadModels()
+  }
+
+  private _showResult(text: string, color = ''): void {
+    this._result.textContent = text
+    this._result.className = `hint result ${color}`
+  }
+}

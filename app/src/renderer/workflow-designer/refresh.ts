@@ -1,8 +1,0 @@
-import { API, callPage, state } from '../common'
-
-/** Reads the workflows anew, for everything that shows them. */
-export async function refreshWorkflows(): Promise<void> {
-  const answer = await API.workflowList()
-  if (answer.ok) state.workflows = answer.value
-  callPage('renderToolbarSelects')
-}

@@ -1,0 +1,38 @@
+/**
+ * Where things lie: the user's data, the application's own files, and the agent backend's home.
+ */
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+
+const PRODUCT_FOLDER = 'Oltrane'
+
+/** The folder in which applications keep their users' data; older versions of ours lie there too. */
+export function applicationDataRoot(): string {
+  if (process.platform === 'win32') return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming')
+  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+}
+
+export const defaultUserDataDir = (): string => resolve(applicationDataRoot(), PRODUCT_FOLDER)
+
+export const resolveUserDataDir = (): string => resolve(process.env.QUOR_VANE_USER_DATA || defaultUserDataDir())
+
+/** The folder that holds the application's own files: the nearest one above this code with a package file. */
+export function resolveAppPath(): string {
+  let folder = __dirname
+  while (!existsSync(join(folder, 'package.json')) && dirname(folder) !== folder) folder = dirname(folder)
+  return folder
+}
+
+/** A file that the build has made or copied; its folder mirrors the source. */
+export const builtFile = (path: string): string => join(resolveAppPath(), 'build', path)
+
+/** Files that an installed copy brings along: edition, branding, built-in packages. */
+export const resourcesDir = (): string => process.env.OLTRANE_RESOURCES || join(resolveAppPath(), 'resources')
+
+/** The agent backend's home folder, which also holds the enabled skills. */
+export const backendHome = (settings: { dshHome?: string }): string =>
+  settings.dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME || join(homedir(), '.dsh')
+
+/** Files that the main process' own code needs: they lie beside it, in the source and in the bundles. */
+export const assetsDir = (): string => join(__dirname, '..', 'main', 'assets')
