@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { openWindow } from '../../shell'
 import type { EmptyWindow } from '../../shell/contract'
 import { getLang } from '../../system/edition'
