@@ -1,25 +1,29 @@
 /**
- * One conversation with a model. Prompts wait in a queue; each becomes a turn that runs as a step on a standalone model
- * does, with the same functions and the same guard.
+ * One conversation with a model. Prompts wait in a queue; each becomes a turn of the platform's own model
+ * loop, with the same functions and the same guard.
  */
 
 import type { BackendEvent } from '../main/connections/backend/session-history'
 import type { ModelName } from '../main/connections/chat-models/harness'
-import { runStandaloneStep } from '../main/model-loop'
+import { runModel } from '../main/model-loop'
+import type { LimitSettings } from '../main/model-loop/budget'
+import type { ToolContext } from '../main/model-loop/built-in'
 import { killActiveScripts } from '../main/model-loop/built-in/child-processes'
+import { CancelledError } from '../main/model-loop/cancelled'
+import { stepFunctions } from '../main/model-loop/functions'
 import type { ChatMessage } from '../main/model-loop/messages'
-import { CancelledError } from '../main/tasks/cancellation'
-import type { RunContext } from '../main/tasks/context'
+import type { StepFunction } from '../main/model-loop/work'
 import type { ModelConfig } from '../shared/models'
 import { DEFAULT_CONTEXT_WINDOW } from '../shared/providers'
 import type { StepEvent } from '../shared/tasks'
 import { readToolResult } from '../shared/tool-results'
 import { errorText, estimateTokens, truncate } from '../system/util'
-import { SKILL_READER } from './surroundings'
-import { newTurn, type Turn } from './turn'
 
 /** In characters. */
 const LONGEST_TOOL_OUTPUT = 4000
+
+/** The model must get a skill's text whole. */
+const LONGEST_RESULT = 20_000
 
 /** Earlier turns take at most this part of the model's window. */
 const EARLIER_SHARE = 0.25
@@ -27,7 +31,12 @@ const EARLIER_SHARE = 0.25
 export type SendEvent = (sessionId: string, event: BackendEvent) => void
 
 export interface SessionHost {
-  context: RunContext
+  tools: ToolContext
+  /** Context windows that providers have named. */
+  ctxCache: Map<string, number>
+  /** Offered beside those for files and scripts. */
+  functions(): StepFunction[]
+  settings(): LimitSettings
   connectionTo(model: ModelName | undefined): ModelConfig
   /** The text that opens every conversation. */
   instruction(cwd: string): string
@@ -39,7 +48,8 @@ export class Session {
   readonly history: BackendEvent[] = []
   private readonly _earlier: ChatMessage[] = []
   private readonly _queue: string[] = []
-  private _turn: Turn | undefined
+  /** Ends the turn that runs. */
+  private _turn: AbortController | undefined
   private _lastTool = ''
 
   constructor(
@@ -60,18 +70,15 @@ export class Session {
   cancel(): void {
     this._queue.length = 0
     if (!this._turn) return
-    const { task, step } = this._turn
-    task.status = 'stopping'
-    step._cancelledByUser = true
-    step.abortController?.abort()
-    killActiveScripts(this._host.context, this.id)
+    this._turn.abort()
+    killActiveScripts(this._host.tools, this.id)
   }
 
   /**
    * What the running turn reports about itself. The history keeps only what was said and how turns ended: with all that
    * models write into files, the sessions of one day would take hundreds of megabytes.
    */
-  onStepEvent(event: StepEvent): void {
+  private _onStepEvent(event: StepEvent): void {
     const told = this._translate(event)
     if (told) this._host.send(this.id, told)
   }
@@ -87,36 +94,29 @@ export class Session {
   /** Answers how the turn ended. */
   private async _run(text: string): Promise<{ kind: string; error?: { message: string } }> {
     this._tell({ type: 'user/message', data: { message: { role: 'user', content: [{ type: 'text', text }] } } })
-    this._turn = newTurn(this.id, text, this._cwd)
-    const { task, step } = this._turn
+    this._turn = new AbortController()
+    const { signal } = this._turn
+    const host = this._host
     try {
-      const modelConfig = this._host.connectionTo(this.model)
-      const output = await runStandaloneStep(this._host.context, {
-        task,
-        step,
+      const modelConfig = host.connectionTo(this.model)
+      const place = { workDir: this._cwd, taskId: this.id, boundTvKbIds: [], taskText: requestIn(text) }
+      const { text: output, roundLimitHit } = await runModel({
         modelConfig,
-        instruction: this._host.instruction(this._cwd),
+        instruction: host.instruction(this._cwd),
         earlier: this._withinBudget(modelConfig),
         fullUser: text,
-        tools: {
-          http: null,
-          apps: [],
-          mcpPlugins: [],
-          boundTools: [SKILL_READER],
-          skillTools: [],
-          skillIds: [],
-          tvKbIds: [],
-          files: true,
-        },
-        workDir: this._cwd,
-        scriptPolicy: null,
+        functions: stepFunctions(host.tools, place, { files: true, others: host.functions() }),
+        settings: { ...host.settings(), toolResultMaxChars: LONGEST_RESULT },
+        ctxCache: host.ctxCache,
+        signal,
+        report: { event: event => this._onStepEvent(event) },
       })
       this._earlier.push({ role: 'user', content: text }, { role: 'assistant', content: output })
       this._tell({
         type: 'assistant/message',
         data: { message: { role: 'assistant', content: [{ type: 'text', text: output }] } },
       })
-      return { kind: step._roundLimitHit ? 'limit' : 'completed' }
+      return { kind: roundLimitHit ? 'limit' : 'completed' }
     } catch (error) {
       if (error instanceof CancelledError) return { kind: 'cancelled' }
       return { kind: 'error', error: { message: errorText(error) } }
@@ -155,6 +155,9 @@ export class Session {
     this._host.send(this.id, event)
   }
 }
+
+/** The platform puts its own rules before the request, but some skills are only for those whose request names them. */
+const requestIn = (message: string): string => message.split('【用户任务】\n').at(-1) ?? message
 
 function toolResult(name: string, result: object) {
   const { failed, output } = readToolResult(result)

@@ -1,20 +1,22 @@
 /** All sessions, and what they share. */
+
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { RunContext } from '../main/tasks/context'
+import { createToolContext, type ToolContext } from '../main/model-loop/built-in'
 import { ensureDir, uuid } from '../system/util'
 import { Refusal } from './refusal'
 import { type SendEvent, Session } from './session'
 import type { BackendSettings } from './settings'
-import { listSkills, skillsText } from './skills'
-import { createContext, type Surroundings } from './surroundings'
+import { listSkills, skillReader, skillsText } from './skills'
+import { readSettings, type Surroundings } from './surroundings'
 
 /** Sessions that nobody disposes of are forgotten from the oldest on. */
 const MAX_SESSIONS = 200
 
 export class Sessions {
   private readonly _sessions = new Map<string, Session>()
-  private readonly _context: RunContext
+  private readonly _tools: ToolContext
+  private readonly _ctxCache = new Map<string, number>()
 
   constructor(
     private readonly _surroundings: Surroundings,
@@ -22,15 +24,19 @@ export class Sessions {
     private readonly _settings: BackendSettings,
     private readonly _send: SendEvent,
   ) {
-    this._context = createContext(_surroundings, ({ taskId, event }) => {
-      if (taskId && event) this._sessions.get(taskId)?.onStepEvent(event)
-    })
+    const { userDataDir, home, log } = _surroundings
+    const skills = { dshSkillsDir: () => join(home, 'skills') }
+    const getSettings = () => readSettings(_surroundings)
+    this._tools = createToolContext({ getSettings, getUserDataDir: () => userDataDir, skills }, log)
   }
 
   create(cwd?: string): Session {
     const id = uuid()
     const session = new Session(id, cwd || ensureDir(this._scratchOf(id)), {
-      context: this._context,
+      tools: this._tools,
+      ctxCache: this._ctxCache,
+      functions: () => [skillReader(this._surroundings.home)],
+      settings: () => readSettings(this._surroundings),
       connectionTo: model => this._connectionTo(model),
       instruction: folder => this._instruction(folder),
       send: this._send,

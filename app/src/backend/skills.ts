@@ -1,10 +1,10 @@
 /** The skills of the home folder, and the function by which a model reads them. */
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import type { FunctionDefinition, StepFunction } from '../main/model-loop/work'
 import { listFolders, SKILL_FILE } from '../main/skills/folders'
 import { parseSkillFrontmatter } from '../main/skills/front-matter'
-import type { FunctionDefinition } from '../main/tasks/dependencies'
-import { listSkillScripts } from '../main/tasks/instruction/skills-block'
+import { listSkillScripts } from '../main/skills/scripts'
 import { errorText, isInside, readTextFileSafe, truncate } from '../system/util'
 
 export interface Skill {
@@ -43,7 +43,13 @@ export function skillsText(skills: Skill[]): string {
   return `【本机技能】需要用到某项技能时，先用 read_skill 读取它的说明，再按说明执行。共 ${skills.length} 项：\n${shown}`
 }
 
-export const READ_SKILL: FunctionDefinition = {
+/** Offered to the model beside the functions for files and scripts. */
+export const skillReader = (home: string): StepFunction => ({
+  definition: READ_SKILL,
+  run: async args => readSkill(listSkills(home), args),
+})
+
+const READ_SKILL: FunctionDefinition = {
   type: 'function',
   function: {
     name: 'read_skill',
@@ -58,10 +64,7 @@ export const READ_SKILL: FunctionDefinition = {
   },
 }
 
-export function readSkill(
-  skills: Skill[],
-  { name, file }: Record<string, unknown>,
-): { success: boolean; message: string } {
+function readSkill(skills: Skill[], { name, file }: Record<string, unknown>): { success: boolean; message: string } {
   if (!name) return { success: true, message: skills.map(skill => `${skill.name}：${skill.description}`).join('\n') }
   const skill = skills.find(skill => skill.name === name)
   if (!skill)

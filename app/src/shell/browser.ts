@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
-import { resolveAppPath } from '../system/folders'
+import { builtFile } from '../system/folders'
 import { killTree } from '../system/processes'
 import { Connection, type Session } from './connection'
 import { findBrowser } from './find-browser'
@@ -113,7 +113,7 @@ async function open(program: string, options: BrowserOptions): Promise<Browser |
 function switchesFor(options: BrowserOptions): string[] {
   const { profileDir, title, width, height, position, language, arguments: given } = options
   // A file like the page to come, which can then go on in the same process.
-  const page = pathToFileURL(join(resolveAppPath(), 'build/shell/empty.html'))
+  const page = pathToFileURL(builtFile('shell/empty.html'))
   page.hash = title
   return [
     ...SWITCHES,

@@ -3,8 +3,7 @@
  * its own beside the page's scripts, with its own way here.
  */
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { resolveAppPath } from '../system/folders'
+import { builtFile } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import type { Session } from './connection'
 import type { Menu, MenuRole, MessageBox, OpenDialog, SaveDialog, WindowOptions } from './contract'
@@ -155,7 +154,7 @@ export class Overlay {
 
 /** A bundle of ours for the window, and a call of its one function. It leaves no name behind. */
 export function callOnce(bundle: string, name: string, ...args: unknown[]): string {
-  const source = readFileSync(join(resolveAppPath(), 'build', bundle), 'utf8')
+  const source = readFileSync(builtFile(bundle), 'utf8')
   return `(() => {${source}\n;shell.${name}(${args.map(argument => JSON.stringify(argument)).join()})})()`
 }
 

@@ -159,3 +159,12 @@ export function clamp(value: unknown, low: number, high: number, initial: number
   const number = Number(value)
   return Number.isFinite(number) ? Math.min(high, Math.max(low, Math.round(number))) : initial
 }
+
+/** What keeps a folder from being made shows as soon as somebody writes into it. */
+export function tryEnsureDir(folder: string): string {
+  try {
+    return ensureDir(folder)
+  } catch {
+    return folder
+  }
+}

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import type { ModelConfig } from '../../shared/models'
-import type { Settings } from '../../shared/settings'
 import {
   clipToolResult,
   contextLimitFromError,
@@ -63,6 +62,5 @@ test.each([
   [{ maxToolRounds: 500, toolResultMaxChars: 100, toolResultCompactAfter: 250 }, [200, 800, 100]],
   [{ maxToolRounds: 0, toolResultMaxChars: 50_000 }, [30, 20_000, 0]],
 ])('the limits of %j', (settings, limits) => {
-  const context = { deps: { getSettings: () => settings as Partial<Settings> } }
-  expect([maxToolRounds(context), toolResultMaxChars(context), toolResultCompactAfter(context)]).toEqual(limits)
+  expect([maxToolRounds(settings), toolResultMaxChars(settings), toolResultCompactAfter(settings)]).toEqual(limits)
 })

@@ -2,12 +2,14 @@
  * Keeps requests inside a model's context window. Windows are often not configured, and providers tell the real one
  * only when they refuse a request; what was learned that way holds for all later tasks.
  */
+
 import type { ModelConfig } from '../../shared/models'
 import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../shared/providers'
 import type { Settings } from '../../shared/settings'
+import type { TokenUsage } from '../../shared/tasks'
 import { clamp, estimateTokens } from '../../system/util'
 import type { BackendClient } from '../connections/backend/dsh-client'
-import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from '../tasks/limits'
+import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from './limits'
 
 const MIN_WINDOW = 1_000
 
@@ -21,7 +23,11 @@ interface Windows {
 const windowKey = ({ provider, model, contextWindow }: Connection): string =>
   [provider, model, contextWindow || 0].join('::')
 
-/** The model's context window in tokens. */
+/** The model's context window in tokens, as far as it is known without asking anybody. */
+export const knownWindow = ({ ctxCache }: Windows, modelConfig: Connection): number =>
+  ctxCache.get(windowKey(modelConfig)) || modelConfig.contextWindow || DEFAULT_CONTEXT_WINDOW
+
+/** The same, for a connection whose window the agent backend may know. */
 export async function getContextWindow(
   { ctxCache, deps }: Windows & { deps: { dsh: Pick<BackendClient, 'rpc'> } },
   modelConfig: Connection | null | undefined,
@@ -82,26 +88,20 @@ export function truncateToBudget(
   return `${cut}\n${note}`
 }
 
-type LimitSettings = { deps: { getSettings(): Partial<Settings> } }
+export type LimitSettings = Pick<Partial<Settings>, 'maxToolRounds' | 'toolResultMaxChars' | 'toolResultCompactAfter'>
 
 /** 0 for a limit that isn't set. */
-function setting({ deps }: LimitSettings, key: keyof Settings): number {
-  try {
-    return Math.max(0, Number(deps.getSettings()[key]) || 0)
-  } catch {
-    return 0
-  }
-}
+const setting = (value: unknown): number => Math.max(0, Number(value) || 0)
 
-export const maxToolRounds = (context: LimitSettings): number =>
-  clamp(setting(context, 'maxToolRounds') || MAX_TOOL_ROUNDS, 1, 200, MAX_TOOL_ROUNDS)
+export const maxToolRounds = (settings: LimitSettings): number =>
+  clamp(setting(settings.maxToolRounds) || MAX_TOOL_ROUNDS, 1, 200, MAX_TOOL_ROUNDS)
 
-export const toolResultMaxChars = (context: LimitSettings): number =>
-  clamp(setting(context, 'toolResultMaxChars') || TOOL_RESULT_MAX_CHARS, 800, 20_000, TOOL_RESULT_MAX_CHARS)
+export const toolResultMaxChars = (settings: LimitSettings): number =>
+  clamp(setting(settings.toolResultMaxChars) || TOOL_RESULT_MAX_CHARS, 800, 20_000, TOOL_RESULT_MAX_CHARS)
 
 /** The number of tool rounds after which older results are folded; 0 never folds them. */
-export const toolResultCompactAfter = (context: LimitSettings): number =>
-  clamp(setting(context, 'toolResultCompactAfter'), 0, 100, 0) || TOOL_RESULT_COMPACT_AFTER
+export const toolResultCompactAfter = (settings: LimitSettings): number =>
+  clamp(setting(settings.toolResultCompactAfter), 0, 100, 0) || TOOL_RESULT_COMPACT_AFTER
 
 const omissionNote = (omitted: number): string =>
   `\n…（工具结果过长：中间 ${omitted} 字符已省略，尾部报错/结果原文已保留。` +
@@ -126,4 +126,10 @@ export function clipToolResult(result: string, maxChars: number): string {
     ;[head, tail] = [nextHead, nextTail]
   }
   return result.slice(0, head) + omissionNote(result.length - head - tail) + result.slice(-tail)
+}
+
+export function estimatedTokens(inputText: string, outputText: string): TokenUsage {
+  const input = estimateTokens(inputText)
+  const output = estimateTokens(outputText)
+  return { input, output, total: input + output, estimated: true }
 }

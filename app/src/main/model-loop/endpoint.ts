@@ -3,12 +3,12 @@
  * others, and tell so only when they refuse a request.
  */
 import { estimateTokens } from '../../system/util'
-import type { FunctionDefinition } from '../tasks/dependencies'
 import { contextLimitFromError, learnContextWindow } from './budget'
 import type { ChatAnswer } from './chat-stream'
 import { httpErrorMessage } from './error-hints'
 import { messagesTokens, shrinkMessages, type ToolResult } from './messages'
 import type { StepRun } from './step-run'
+import type { FunctionDefinition } from './work'
 
 /** Above the first share of the window older content is shortened, above the second no request is sent. */
 const [FULL, OVERFLOWING] = [0.85, 0.95]
@@ -77,8 +77,8 @@ export class Endpoint {
       this._run.returnsReasoning = true
       return
     }
-    const { context, inputs } = this._run
-    const { modelConfig } = inputs
+    const { work } = this._run
+    const { modelConfig } = work
     const limit = status === 400 || status === 413 ? contextLimitFromError(refusal) : 0
     if (!limit || this._learnedWindows === MAX_LEARNED_WINDOWS) {
       const { baseURL } = modelConfig
@@ -86,7 +86,7 @@ export class Endpoint {
       throw new Error(httpErrorMessage({ status, body: refusal || '请求失败', baseURL, withTools, window: limit }))
     }
     this._learnedWindows++
-    this._window = learnContextWindow(context, modelConfig, limit) || limit
+    this._window = learnContextWindow(work, modelConfig, limit) || limit
     // Numbers weigh more than estimates say. What was refused must shrink, even if it seems to fit.
     const used = this._used()
     const room = used > this._window ? this._window : 0.7 * used
@@ -111,7 +111,7 @@ export class Endpoint {
     const left = this._used()
     if (left <= OVERFLOWING * this._window) return
     throw new Error(
-      `本步上下文已达该模型（${this._run.inputs.modelConfig.model}）窗口上限：约 ${left} token / 上限 ${this._window} token，` +
+      `本步上下文已达该模型（${this._run.work.modelConfig.model}）窗口上限：约 ${left} token / 上限 ${this._window} token，` +
         '即使折叠历史工具结果也不够，继续发送只会被接口拒绝。' +
         '请改用上下文窗口更大的模型，或把任务拆成更小的步骤分次执行；长文档建议先放入本地知识库，用检索方式引用关键片段（不要整篇塞进任务输入）。',
     )

@@ -2,48 +2,37 @@
  * The functions that a step offers to its model. Each comes with what carries it out, so that nothing is offered that
  * can't be done. Further kinds of tools join here.
  */
+
 import { join } from 'node:path'
+import type { Log } from '../../system/common'
 import { errorText } from '../../system/util'
-import type { RunContext } from '../tasks/context'
-import type { FunctionDefinition } from '../tasks/dependencies'
-import { requestsOf } from '../tasks/records'
-import { execRunScript, execSaveFile, type ToolArguments } from './built-in'
+import { execRunScript, execSaveFile, type ScriptCall, type ToolArguments, type ToolContext } from './built-in'
 import { imageInsertFunctions } from './image-insert'
-import type { StandaloneStep } from './index'
+import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
 
-/** What a call came to. Failures are results too: the model is to read them and mend its call. */
-export interface CallResult {
-  success?: boolean
-  exitCode?: number | null
-  message?: string
-  error?: string
+/** Where files go and scripts run, and on whose behalf. */
+export type Workplace = Omit<ScriptCall, 'args' | 'viaLocalCommand'>
+
+export interface Offer {
+  /** Whether `save_file` and `run_script` are offered. They work either way. */
+  files: boolean
+  /** Confines work that inserts pictures to one script. */
+  scriptPolicy?: { preset: string } | null
+  /** Offered behind these two. */
+  others: readonly StepFunction[]
 }
 
-export interface StepFunction {
-  definition: FunctionDefinition
-  /** Names the call while it runs, for those that may take long. */
-  label?: string
-  run(args: ToolArguments): Promise<CallResult>
-}
-
-export interface StepFunctions {
-  offered: StepFunction[]
-  /** By name. Files and scripts work in every step, whether they were offered or not. */
-  callable: Map<string, StepFunction>
-}
-
-export function stepFunctions(context: RunContext, inputs: StandaloneStep): StepFunctions {
-  const { scriptPolicy, tools } = inputs
-  const fileFunctions = [saveFile(context, inputs), runScript(context, inputs)]
+export function stepFunctions(context: ToolContext, place: Workplace, offer: Offer): StepFunctions {
+  const { files, scriptPolicy, others } = offer
+  const fileFunctions = [saveFile(context, place), runScript(context, place)]
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
-  const offered = [...(tools.files ? confined : []), ...customFunctions(context, inputs)]
   return {
-    offered,
-    callable: new Map([...confined, ...offered].map(fn => [fn.definition.function.name, fn])),
+    offered: [...(files ? confined : []), ...others],
+    callable: new Map([...confined, ...others].map(fn => [fn.definition.function.name, fn])),
   }
 }
 
-function saveFile(context: RunContext, { workDir }: StandaloneStep): StepFunction {
+function saveFile(context: ToolContext, { workDir }: Workplace): StepFunction {
   const plan = join(workDir, 'plan.json')
   const report = join(workDir, '技术标.docx')
   return {
@@ -78,7 +67,8 @@ function saveFile(context: RunContext, { workDir }: StandaloneStep): StepFunctio
   }
 }
 
-function runScript(context: RunContext, { task, workDir, tools }: StandaloneStep): StepFunction {
+function runScript(context: ToolContext, place: Workplace): StepFunction {
+  const { workDir } = place
   return {
     definition: define(
       'run_script',
@@ -103,27 +93,31 @@ function runScript(context: RunContext, { task, workDir, tools }: StandaloneStep
       },
       ['script'],
     ),
-    run: async args => ({
-      ...(await execRunScript(context, {
-        args,
-        workDir,
-        taskId: task.id,
-        boundTvKbIds: tools.tvKbIds,
-        taskText: requestsOf(task),
-      })),
-    }),
+    run: async args => ({ ...(await execRunScript(context, { ...place, args })) }),
   }
 }
 
-/** Tools of the user's own registry: bound to the step, or part of its skills. */
-function customFunctions({ deps, log }: RunContext, { task, workDir, tools }: StandaloneStep): StepFunction[] {
-  const registry = deps.tools
-  if (!registry) return []
-  return [...tools.boundTools, ...tools.skillTools].flatMap(tool => {
+export interface ToolRegistry<Tool> {
+  buildSchema(tool: Tool): FunctionDefinition
+  invoke(
+    tool: Tool,
+    params: ToolArguments,
+    call: { workDir: string; taskId: string | null; source: 'agent' },
+  ): Promise<CallResult>
+}
+
+/** Tools of the user's own registry. */
+export function customFunctions<Tool extends { name: string }>(
+  registry: ToolRegistry<Tool>,
+  tools: readonly Tool[],
+  { workDir, taskId }: Workplace,
+  log: Log,
+): StepFunction[] {
+  return tools.flatMap(tool => {
     try {
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
-      const call = { workDir, taskId: task.id, source: 'agent' } as const
+      const call = { workDir, taskId, source: 'agent' } as const
       return [{ definition, label: `工具:${tool.name}`, run: args => registry.invoke(tool, args, call) }]
     } catch (error) {
       log(`[tools] 注册工具「${tool.name}」失败：${errorText(error)}`)

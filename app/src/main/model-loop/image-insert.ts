@@ -5,7 +5,7 @@
 import { existsSync } from 'node:fs'
 import { samePath } from '../../system/paths'
 import { fuzzyExistingPath, type ToolArguments } from './built-in'
-import type { CallResult, StepFunction } from './functions'
+import type { CallResult, StepFunction } from './work'
 
 const PATH_NAMES = ['script', 'script_path', 'path', 'file_path', 'file', 'command']
 

@@ -1,37 +1,15 @@
 /**
- * Runs a step on a chat model that the platform calls itself.
+ * A model at work, on a connection that the platform calls itself. The caller brings texts, functions, a signal and
+ * somewhere to report to (`work.ts`); whose work it is doesn't matter here.
+ *
+ * `plain.ts` gets one answer, `tool-loop.ts` carries out calls round after round. Both ask through `endpoint.ts`, which
+ * adapts to what a provider refuses, and `step-run.ts`, which keeps the time and resumes. `chat-stream.ts` reads any
+ * answer, also for callers without a loop. `functions.ts` makes what is offered; `built-in/` saves files and runs scripts.
  */
-import type { ModelConfig } from '../../shared/models'
-import type { RunContext } from '../tasks/context'
-import type { LiveStep, LiveTask } from '../tasks/records'
-import { hasTools, type StepTools } from '../tasks/step-tools'
-import type { ChatMessage } from './messages'
 import { runPlainStep } from './plain'
 import { runToolStep } from './tool-loop'
+import type { ModelOutcome, ModelWork } from './work'
 
-/** What a step is told. */
-export interface StepTexts {
-  /** The system's text. */
-  instruction: string
-  /** The request with its attachments. */
-  fullUser: string
-}
-
-export interface StandaloneStep extends StepTexts {
-  task: LiveTask
-  step: LiveStep
-  modelConfig: ModelConfig
-  /** Composes the texts again, for a model whose window has turned out smaller. */
-  recompose?(): Promise<StepTexts>
-  /** What was said before in the same conversation. */
-  earlier?: readonly ChatMessage[]
-  tools: StepTools
-  /** Where the step's files go. */
-  workDir: string
-  /** Confines a step that inserts pictures to one script. */
-  scriptPolicy: { preset: string } | null
-}
-
-/** Answers the step's output. A stop fails with a `CancelledError`. */
-export const runStandaloneStep = (context: RunContext, inputs: StandaloneStep): Promise<string> =>
-  hasTools(inputs.tools) ? runToolStep(context, inputs) : runPlainStep(context, inputs)
+/** Fails with a `CancelledError` once the signal is aborted. */
+export const runModel = (work: ModelWork): Promise<ModelOutcome> =>
+  work.functions ? runToolStep(work, work.functions) : runPlainStep(work)

@@ -1,14 +1,13 @@
 /** A step without tools: one streamed answer, continued by itself when it is interrupted. */
-import type { RunContext } from '../tasks/context'
-import { getContextWindow } from './budget'
-import { Endpoint } from './endpoint'
-import type { StandaloneStep } from './index'
-import { closingNote } from './resume'
-import { StepRun } from './step-run'
 
-export async function runPlainStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
-  const run = new StepRun(context, inputs)
-  const endpoint = new Endpoint(run, { window: await getContextWindow(context, inputs.modelConfig) })
+import { knownWindow } from './budget'
+import { Endpoint } from './endpoint'
+import { StepRun } from './step-run'
+import type { ModelOutcome, ModelWork } from './work'
+
+export async function runPlainStep(work: ModelWork): Promise<ModelOutcome> {
+  const run = new StepRun(work)
+  const endpoint = new Endpoint(run, { window: knownWindow(work, work.modelConfig) })
   for (let answered = false; !answered; ) {
     try {
       await endpoint.ask()
@@ -17,8 +16,7 @@ export async function runPlainStep(context: RunContext, inputs: StandaloneStep):
       await run.recover(error, () => timeoutMessage(run))
     }
   }
-  run.finish(run.written)
-  return run.resumes > 0 ? run.written + closingNote(run.resumes) : run.written
+  return run.finish(run.written)
 }
 
 const timeoutMessage = ({ resumes, written }: StepRun): string =>

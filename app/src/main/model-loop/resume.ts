@@ -1,8 +1,6 @@
 /**
  * Going on by itself after an interruption: which failures allow it, and what the user and the model are told.
  */
-import { streamedText } from '../tasks/events'
-import type { LiveStep } from '../tasks/records'
 
 const NEVER_RESUMED =
   /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「/i
@@ -29,9 +27,9 @@ export function autoResumeReason(failure: Failure): string {
   return '因网络/连接中断'
 }
 
-/** What the model has written in this step, as its events tell: without the platform's own notices. */
-export const writtenText = (step: Pick<LiveStep, 'events' | '_accText'>): string =>
-  streamedText(step)
+/** What the model itself has written of a streamed text. */
+export const withoutNotices = (streamed: string): string =>
+  streamed
     // Looked for where line breaks begin: models that lose their way write thousands of them.
     .replace(/(?<!\n)\n*【软件自动续接[\s\S]{0,600}?如需中止：[^\n]*\n?/g, '\n')
     .replace(/(?<!\n)\n*【软件自动续接[^\n]*\n?/g, '\n')
@@ -45,10 +43,8 @@ export function autoResumeNotice(
   count: number,
   max: number,
   reason: string,
-  step: Pick<LiveStep, 'events' | '_autoResumeChars' | '_partialText'>,
+  { calls, chars }: { calls: number; chars: number },
 ): string {
-  const calls = step.events.filter(({ type }) => /^tool[/_]call$/i.test(type)).length
-  const chars = Math.max(step._autoResumeChars ?? 0, step._partialText?.length ?? 0)
   const left = max - count
   return (
     `\n\n【软件自动续接 ${count}/${max}】${reason}。\n` +

@@ -2,26 +2,21 @@
  * What both ways of running a step on a chat model share: its requests, each with a time limit, what the model has
  * written so far, and going on by itself after an interruption.
  */
+
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../shared/tasks'
 import { errorText } from '../../system/util'
 import { requestChat } from '../connections/chat-models/chat-request'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
-import { CancelledError, isCancelledStepError, isStopRequested } from '../tasks/cancellation'
-import type { RunContext } from '../tasks/context'
-import { deltaEvent, stepEvent } from '../tasks/events'
-import {
-  AUTO_RESUME_MAX,
-  AUTO_RESUME_TOTAL_MS,
-  AUTO_RESUME_WAIT_MS,
-  STANDALONE_SEGMENT_TIMEOUT_MS,
-} from '../tasks/limits'
-import { estimatedTokens } from '../tasks/totals'
+import { estimatedTokens } from './budget'
+import { CancelledError } from './cancelled'
 import { type ChatAnswer, NotAnAnswerError, readChatAnswer, type Usage } from './chat-stream'
 import { cutAnswerMessage, notAnAnswerMessage } from './error-hints'
-import type { StandaloneStep } from './index'
+import { AUTO_RESUME_MAX, AUTO_RESUME_TOTAL_MS, AUTO_RESUME_WAIT_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import type { ChatMessage } from './messages'
-import { autoResumeDirective, autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
+import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
+import { deltaEvent, stepEvent } from './step-events'
+import type { ModelOutcome, ModelWork } from './work'
 
 const TAIL_CHARS = 2500
 const MIN_ATTEMPT_MS = 1000
@@ -31,6 +26,8 @@ export class StepRun {
   /** All text that the model has streamed, over all requests. */
   written = ''
   resumes = 0
+  /** How many functions it has called. */
+  calls = 0
   /** Some models want to see again what they thought before a tool call; others refuse it. */
   returnsReasoning = false
   private _usage: Usage | null = null
@@ -38,18 +35,14 @@ export class StepRun {
   private _worked = 0
   private _lookedAt = Date.now()
 
-  constructor(
-    readonly context: RunContext,
-    readonly inputs: StandaloneStep,
-  ) {
-    const { modelConfig, step } = inputs
+  constructor(readonly work: ModelWork) {
+    const { modelConfig } = work
     if (!modelConfig.baseURL) throw new Error('独立直连模型缺少接口地址（baseURL），请在大模型设置中填写')
     if (!modelConfig.apiKey) throw new Error('独立直连模型缺少 API 密钥，请在大模型设置中填写')
     if (!fitsHeader(modelConfig.apiKey)) {
       throw new Error('独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写')
     }
-    this.messages = conversationOf(inputs)
-    step.abortController = new AbortController()
+    this.messages = conversationOf(work)
     this.push('turn/start', { turn: 1 })
     this.push('step/start', { step: 1 })
     this.push('request/header', { header: { config: { provider: modelConfig.provider, model: modelConfig.model } } })
@@ -57,29 +50,29 @@ export class StepRun {
 
   /** Replaces texts that were made for a larger window, while nothing has come of them yet. */
   async recompose(): Promise<void> {
-    const { recompose, earlier = [] } = this.inputs
+    const { recompose, earlier = [] } = this.work
     if (!recompose || this.messages.length > earlier.length + 2) return
-    Object.assign(this.inputs, await recompose())
-    this.messages.splice(0, this.messages.length, ...conversationOf(this.inputs))
+    Object.assign(this.work, await recompose())
+    this.messages.splice(0, this.messages.length, ...conversationOf(this.work))
   }
 
   push(type: string, data: object): void {
-    this.context.pushStepEvent(this.inputs.step, this.inputs.task, stepEvent(type, data))
+    this.work.report.event(stepEvent(type, data))
   }
 
   /** Shows a text in the step's process that isn't the model's. */
   notify(text: string): void {
-    this.context.pushStepEvent(this.inputs.step, this.inputs.task, deltaEvent('text-delta', text))
+    this.work.report.event(deltaEvent('text-delta', text))
   }
 
   failIfStopped(): void {
-    if (isStopRequested(this.inputs.task, this.inputs.step)) throw new CancelledError()
+    if (this.work.signal.aborted) throw new CancelledError()
   }
 
   /** Sends one request. Its time limit covers the reading of the answer. */
   async post(parameters: object): Promise<Response> {
     this.failIfStopped()
-    const { modelConfig } = this.inputs
+    const { modelConfig } = this.work
     const request = { model: modelConfig.model, messages: this.messages, ...parameters }
     const body = JSON.stringify(request, (key, value) =>
       key === 'reasoning_content' && !this.returnsReasoning ? undefined : wellFormed(value),
@@ -93,7 +86,7 @@ export class StepRun {
     try {
       const answer = await readChatAnswer(response.body, (type, text) => {
         if (type === 'text-delta') this.written += text
-        this.context.pushStepEvent(this.inputs.step, this.inputs.task, deltaEvent(type, text))
+        this.work.report.event(deltaEvent(type, text))
       })
       this._usage = answer.usage ?? this._usage
       return answer
@@ -108,19 +101,19 @@ export class StepRun {
   failIfCut({ finishReason }: ChatAnswer): void {
     const message = cutAnswerMessage(finishReason)
     if (!message) return
-    this.inputs.step._partialText = this.written
+    this.work.report.interrupted?.(this.written)
     throw new Error(message)
   }
 
   /** Prepares the next attempt after a failure, or fails for good. */
   async recover(error: unknown, timeoutMessage: () => string): Promise<void> {
     clearTimeout(this._timer)
-    const { task, step } = this.inputs
-    if (isCancelledStepError(error, step) || isStopRequested(task, step)) throw new CancelledError()
+    if (error instanceof CancelledError) throw error
+    this.failIfStopped()
     const failure = error as Error
     if (isAutoResumableError(failure) && this.canResume()) return this.resume(autoResumeReason(failure))
     if (failure.name !== 'AbortError') throw describeNetworkFailure(failure)
-    step._partialText = this.written
+    this.work.report.interrupted?.(this.written)
     throw new Error(timeoutMessage())
   }
 
@@ -130,31 +123,32 @@ export class StepRun {
 
   /** Asks the model to go on where it was interrupted. */
   async resume(reason: string): Promise<void> {
-    const { step } = this.inputs
+    const { report, signal } = this.work
     this.resumes++
-    step._partialText = this.written
-    step._autoResumeChars = this.written.length
-    step._autoResumeCount = this.resumes
-    const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, step)
-    step._autoResumeNotes = [...(step._autoResumeNotes ?? []), notice.trim()]
+    const chars = this.written.length
+    const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, { calls: this.calls, chars })
+    report.interrupted?.(this.written)
+    report.resumed?.({ count: this.resumes, chars, notice: notice.trim() })
     this.notify(notice)
     this.messages.push({
       role: 'user',
       content: autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, this.written.slice(-TAIL_CHARS)),
     })
     // A stop ends the pause; the next request then finds that it must not be sent.
-    await wait(AUTO_RESUME_WAIT_MS, undefined, { signal: this._currentController().signal }).catch(() => {})
+    await wait(AUTO_RESUME_WAIT_MS, undefined, { signal }).catch(() => {})
   }
 
   /** Accounts for the tokens and closes the step's process. */
-  finish(output: string): void {
-    const { step, instruction, fullUser } = this.inputs
-    step.tokens = this._usage
+  finish(output: string, roundLimitHit = false): ModelOutcome {
+    const { instruction, fullUser } = this.work
+    const tokens = this._usage
       ? reportedTokens(this._usage)
       : estimatedTokens(`${instruction}\n\n【用户任务】\n${fullUser}`, output)
-    this.push('assistant/chunk', { chunk: { type: 'usage', usage: step.tokens } })
+    this.push('assistant/chunk', { chunk: { type: 'usage', usage: tokens } })
     this.push('assistant/chunk', { chunk: { type: 'finish', reason: { kind: 'done' } } })
     this.push('turn/end', { reason: { kind: 'done' } })
+    const note = this.resumes > 0 && !roundLimitHit ? closingNote(this.resumes) : ''
+    return { text: output + note, tokens, roundLimitHit }
   }
 
   /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */
@@ -166,22 +160,15 @@ export class StepRun {
   }
 
   private _beginAttempt(): AbortSignal {
-    const controller = this._currentController()
+    const timeLimit = new AbortController()
     clearTimeout(this._timer)
     const limit = Math.min(STANDALONE_SEGMENT_TIMEOUT_MS, AUTO_RESUME_TOTAL_MS - this._elapsed())
-    this._timer = setTimeout(() => controller.abort(), Math.max(MIN_ATTEMPT_MS, limit))
-    return controller.signal
-  }
-
-  /** The handle by which a stop reaches this step; a time limit uses it up. */
-  private _currentController(): AbortController {
-    const { step } = this.inputs
-    if (!step.abortController || step.abortController.signal.aborted) step.abortController = new AbortController()
-    return step.abortController
+    this._timer = setTimeout(() => timeLimit.abort(), Math.max(MIN_ATTEMPT_MS, limit))
+    return AbortSignal.any([this.work.signal, timeLimit.signal])
   }
 }
 
-const conversationOf = ({ instruction, earlier = [], fullUser }: StandaloneStep): ChatMessage[] => [
+const conversationOf = ({ instruction, earlier = [], fullUser }: ModelWork): ChatMessage[] => [
   { role: 'system', content: instruction },
   // Copied, because a long conversation is shortened in place.
   ...structuredClone(earlier),

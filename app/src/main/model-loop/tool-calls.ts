@@ -3,13 +3,13 @@
  */
 import { readToolResult } from '../../shared/tool-results'
 import { errorText } from '../../system/util'
-import { CancelledError } from '../tasks/cancellation'
 import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'
+import { CancelledError } from './cancelled'
 import { parseObject, type ToolCall } from './chat-stream'
-import type { CallResult, StepFunction, StepFunctions } from './functions'
 import type { ToolMessage, ToolResult } from './messages'
 import type { StepRun } from './step-run'
+import type { CallResult, StepFunction, StepFunctions } from './work'
 
 const MAX_SAME_FAILURES = 3
 const PROGRESS_MS = 5000
@@ -60,6 +60,7 @@ export class ToolCalls {
     run.failIfStopped()
     const name = call.function.name || 'unknown'
     if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged })
+    run.calls++
     run.push('tool/call', { name, arguments: args })
     // What arrived of a text is worth saving; half a command isn't worth running.
     const result = isCut && salvaged && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
@@ -89,8 +90,7 @@ export class ToolCalls {
     }, PROGRESS_MS)
     const over = new AbortController()
     const stopped = new Promise<never>((_resolve, reject) => {
-      const signal = this._run.inputs.step.abortController?.signal
-      signal?.addEventListener('abort', () => reject(new CancelledError()), { signal: over.signal })
+      this._run.work.signal.addEventListener('abort', () => reject(new CancelledError()), { signal: over.signal })
     })
     try {
       return await Promise.race([work(), stopped])

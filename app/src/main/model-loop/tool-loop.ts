@@ -1,46 +1,39 @@
 /**
  * A step with tools: the model calls functions round after round, gets the real results, and answers in the end.
  */
-import type { RunContext } from '../tasks/context'
-import { getContextWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
+
+import { knownWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
 import type { ChatAnswer } from './chat-stream'
 import { Endpoint } from './endpoint'
-import { stepFunctions } from './functions'
-import type { StandaloneStep } from './index'
 import { foldToolResults } from './messages'
-import { closingNote } from './resume'
 import { StepRun } from './step-run'
 import { readCall, ToolCalls } from './tool-calls'
+import type { ModelOutcome, ModelWork, StepFunctions } from './work'
 
 const NOTHING_OFFERED =
   '本步没有可用的工具，任务无法执行。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。'
 
 const KEPT_RESULTS = 6
 
-export async function runToolStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
-  const run = new StepRun(context, inputs)
-  const functions = stepFunctions(context, inputs)
+export async function runToolStep(work: ModelWork, functions: StepFunctions): Promise<ModelOutcome> {
+  const run = new StepRun(work)
   if (functions.offered.length === 0) throw new Error(NOTHING_OFFERED)
-  // The limits are read once: a change of the settings doesn't touch a step that runs.
-  const calls = new ToolCalls(run, functions, toolResultMaxChars(context))
+  const calls = new ToolCalls(run, functions, toolResultMaxChars(work.settings))
   const loop = new ToolLoop(run, {
     endpoint: new Endpoint(run, {
-      window: await getContextWindow(context, inputs.modelConfig),
+      window: knownWindow(work, work.modelConfig),
       tools: functions.offered.map(({ definition }) => definition),
       results: calls.results,
     }),
     calls,
-    maxRounds: maxToolRounds(context),
-    foldAfter: toolResultCompactAfter(context),
+    maxRounds: maxToolRounds(work.settings),
+    foldAfter: toolResultCompactAfter(work.settings),
   })
   for (;;) {
     try {
       const isAnswered = await loop.runRounds()
       if (isAnswered) return finish(run, loop.answer())
-      if (!run.canResume()) {
-        inputs.step._roundLimitHit = true
-        return finish(run, loop.limitReport())
-      }
+      if (!run.canResume()) return finish(run, loop.limitReport(), true)
       await run.resume(`因本步工具调用达到单轮上限（${loop.maxRounds} 次）`)
     } catch (error) {
       await run.recover(error, () => timeoutMessage(run.resumes))
@@ -48,11 +41,9 @@ export async function runToolStep(context: RunContext, inputs: StandaloneStep): 
   }
 }
 
-function finish(run: StepRun, text: string): string {
-  const { _roundLimitHit } = run.inputs.step
-  if (run.written === '' || _roundLimitHit) run.notify(text)
-  run.finish(text)
-  return run.resumes > 0 && !_roundLimitHit ? text + closingNote(run.resumes) : text
+function finish(run: StepRun, text: string, roundLimitHit = false): ModelOutcome {
+  if (run.written === '' || roundLimitHit) run.notify(text)
+  return run.finish(text, roundLimitHit)
 }
 
 const timeoutMessage = (resumes: number): string =>

@@ -7,12 +7,13 @@ import type { StepEvent } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
 import type { BackendFrame } from '../connections/backend/dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../connections/backend/session-history'
-import { CancelledError, isStopRequested } from './cancellation'
+import { estimatedTokens } from '../model-loop/budget'
+import { CancelledError } from '../model-loop/cancelled'
+import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
 import { streamedText } from './events'
 import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
 import type { LiveStep, LiveTask } from './records'
-import { estimatedTokens } from './totals'
 
 /** A backend that hangs must not hold up a stop, nor the end of the application. */
 const CANCEL_TIMEOUT_MS = 3000

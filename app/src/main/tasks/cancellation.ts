@@ -1,16 +1,7 @@
 /** How a stop reaches the work that it ends. */
 import type { LiveStep, LiveTask } from './records'
 
-export const CANCELLED_MESSAGE = '任务已被停止'
 export const STOPPED_BY_USER = '用户手动停止'
-
-export class CancelledError extends Error {
-  readonly cancelled = true
-
-  constructor() {
-    super(CANCELLED_MESSAGE)
-  }
-}
 
 /**
  * Whether work for this step must end. The step carries a mark of its own: the user may have continued the task since,

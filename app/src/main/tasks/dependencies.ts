@@ -2,6 +2,7 @@
  * What the task runner asks of the other services. Services marked optional may be missing; what they would have found
  * is then simply not there.
  */
+
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import type { ProjectRecord } from '../../shared/projects'
@@ -10,6 +11,7 @@ import type { SkillRecord } from '../../shared/skills'
 import type { WorkflowRecord } from '../../shared/workflows'
 import type { Common, Emit, Log } from '../../system/common'
 import type { BackendClient } from '../connections/backend/dsh-client'
+import type { ToolRegistry } from '../model-loop/functions'
 
 export interface RunDependencies extends Common {
   dsh: BackendClient
@@ -98,22 +100,10 @@ export interface ToolRecord {
   needsImpl?: boolean
 }
 
-/** A function as it is offered to a model. */
-export interface FunctionDefinition {
-  type: 'function'
-  function: { name: string; description: string; parameters: Record<string, unknown> }
-}
-
-export interface Tools {
+export interface Tools extends ToolRegistry<ToolRecord> {
   get(id: string): ToolRecord | null
   resolveBound(ids: string[]): ToolRecord[]
   describeForAgent(tools: ToolRecord[]): string
-  buildSchema(tool: ToolRecord): FunctionDefinition
-  invoke(
-    tool: ToolRecord,
-    params: Record<string, unknown>,
-    context: { workDir: string; taskId: string; source: 'agent' },
-  ): Promise<{ success: boolean } & Record<string, unknown>>
   /** Filled by the runner, so that imported tools share the connections that steps use. */
   mcpInvoke?: (pluginId: string, tool: string, params: Record<string, unknown>) => Promise<{ success: boolean }>
 }

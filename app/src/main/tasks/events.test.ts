@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { StepEvent, TaskEvent } from '../../shared/tasks'
-import { deltaEvent, pushStepEvent, stepEvent, streamedText } from './events'
+import { deltaEvent, stepEvent } from '../model-loop/step-events'
+import { pushStepEvent, streamedText } from './events'
 import type { LiveStep, LiveTask } from './records'
 
 const shown = ({ type, data }: StepEvent) => (data.chunk ? `${data.chunk.type}:${data.chunk.text}` : type)

@@ -2,23 +2,18 @@
  * The process events of a step: kept on the step, so that a task opened later shows how it went, and sent to whoever
  * follows it now. Very long streams are merged into larger pieces, which bounds what they cost everybody.
  */
+
 import type { StepEvent } from '../../shared/tasks'
 import type { Emit } from '../../system/common'
+import { type DeltaType, deltaEvent, stepEvent } from '../model-loop/step-events'
 import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
 import type { LiveStep, LiveTask } from './records'
-
-type DeltaType = 'text-delta' | 'reasoning-delta'
 
 /** However slowly a long answer comes, whoever reads it sees it grow. */
 const LONGEST_SILENCE_MS = 1000
 
 const HELD_BACK = { 'text-delta': '_accText', 'reasoning-delta': '_accReason' } as const
 const MERGE_NOTICE = '（流式输出过长：后续文本分片已由软件自动合并显示，不再逐条记录，避免界面卡顿与文件膨胀）'
-
-export const stepEvent = (type: string, data: object): StepEvent => ({ type, data, time: Date.now() })
-
-export const deltaEvent = (type: DeltaType, text: string): StepEvent =>
-  stepEvent('assistant/chunk', { chunk: { type, text } })
 
 export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
   const delta = deltaTypeOf(event)

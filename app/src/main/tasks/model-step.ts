@@ -2,17 +2,18 @@
 import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import { estimateTokens } from '../../system/util'
-import { runStandaloneStep, type StepTexts } from '../model-loop'
 import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
+import { stepEvent } from '../model-loop/step-events'
+import type { StepTexts } from '../model-loop/work'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
-import { stepEvent } from './events'
 import { buildInstruction } from './instruction'
 import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
 import type { StepPlan } from './plans'
 import { type LiveStep, requestsOf } from './records'
 import type { Round } from './round'
+import { runStandaloneStep } from './standalone-step'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
 import { CUT_NOTE, composeUserPart } from './user-part'
@@ -63,7 +64,7 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
     const note = await renderMainFile(round, step)
     if (note) step.output += `\n\n${note}`
   }
-  if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context)))
+  if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings())))
   await checkImageDuty(round, step, duty)
 }
 

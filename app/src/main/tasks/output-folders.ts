@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { ensureDir } from '../../system/util'
+import { tryEnsureDir } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveTask } from './records'
 
@@ -16,15 +16,6 @@ export const projectRootDir = ({ projects }: Projects): string => projects.curre
 /** The folder that a round writes into; it may have been deleted since the last one. */
 export const taskWorkDir = (deps: Projects, task?: Pick<LiveTask, 'projectDir'>): string =>
   tryEnsureDir(task?.projectDir || projectRootDir(deps))
-
-/** What keeps a folder from being made shows as soon as somebody writes into it. */
-export function tryEnsureDir(folder: string): string {
-  try {
-    return ensureDir(folder)
-  } catch {
-    return folder
-  }
-}
 
 /** The path of a folder that doesn't exist yet, named after the request and the time. */
 export function newTaskFolder(root: string, request: string, now = new Date()): string {

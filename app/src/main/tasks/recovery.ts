@@ -1,5 +1,7 @@
 /** Tasks that were running when the application ended: no process can be running them any more. */
-import { CANCELLED_MESSAGE, STOPPED_BY_USER } from './cancellation'
+
+import { CANCELLED_MESSAGE } from '../model-loop/cancelled'
+import { STOPPED_BY_USER } from './cancellation'
 import type { LiveTask } from './records'
 import { sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'

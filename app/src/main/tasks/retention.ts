@@ -1,6 +1,6 @@
 /** How much of finished tasks is kept: their process events, their details, and how many there may be. */
 import type { Settings } from '../../shared/settings'
-import { stepEvent } from './events'
+import { stepEvent } from '../model-loop/step-events'
 import { KEEP_EVENTS_DONE, TASK_DETAIL_KEEP_COUNT, TASK_DETAIL_KEEP_DAYS } from './limits'
 import type { LiveStep, LiveTask } from './records'
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { type MemoryCommon, memoryCommon } from '../../../test/support/memory-common'
 import type { TaskStatus } from '../../shared/tasks'
-import { stepEvent } from './events'
+import { stepEvent } from '../model-loop/step-events'
 import type { LiveStep, LiveTask } from './records'
 import { TaskStore } from './task-store'
 import { taskSummary } from './task-views'

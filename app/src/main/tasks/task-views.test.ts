@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
-import { stepEvent } from './events'
+import { stepEvent } from '../model-loop/step-events'
 import type { LiveTask } from './records'
 import { extractArtifacts } from './task-views'
 

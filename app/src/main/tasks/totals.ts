@@ -1,14 +1,7 @@
 import type { TokenUsage } from '../../shared/tasks'
-import { estimateTokens } from '../../system/util'
 import type { LiveTask } from './records'
 
 export const noTokens = (): TokenUsage => ({ input: 0, output: 0, total: 0, estimated: true })
-
-export function estimatedTokens(inputText: string, outputText: string): TokenUsage {
-  const input = estimateTokens(inputText)
-  const output = estimateTokens(outputText)
-  return { input, output, total: input + output, estimated: true }
-}
 
 /** What a task shows of all its steps together: the last result and the tokens of every round. */
 export function sumUp(task: LiveTask): void {

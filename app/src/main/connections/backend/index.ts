@@ -4,11 +4,10 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../../shared/backend'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
-import { resolveAppPath } from '../../../system/folders'
+import { builtFile } from '../../../system/folders'
 import { endProcess, startProcess } from '../../../system/processes'
 import { ensureDir, errorText, sleep } from '../../../system/util'
 import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
@@ -161,7 +160,7 @@ export class BackendManager {
   private _spawn(command: string, dshHome: string | undefined): ChildProcess {
     const { userDataDir } = this._deps
     const home = dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
-    const launch = resolveLaunch(command, thisMachine(join(resolveAppPath(), 'build', 'backend', 'index.js')))
+    const launch = resolveLaunch(command, thisMachine(builtFile('backend/index.js')))
     const child = startProcess(launch.command, [...launch.args, 'web', '--port', String(this._port)], {
       cwd: userDataDir ? ensureDir(userDataDir) : homedir(),
       env: {

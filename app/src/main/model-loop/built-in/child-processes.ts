@@ -1,9 +1,9 @@
 /** The processes that tasks start: ended with their task, and Word left behind without a window cleaned away. */
 import { killTree, startProcess } from '../../../system/processes'
-import type { RunContext } from '../../tasks/context'
+import type { ToolContext } from './context'
 
 /** Ends the scripts of one task, or of all. */
-export function killActiveScripts({ scriptChildren }: Pick<RunContext, 'scriptChildren'>, taskId?: string): void {
+export function killActiveScripts({ scriptChildren }: Pick<ToolContext, 'scriptChildren'>, taskId?: string): void {
   const owners = taskId === undefined ? [...scriptChildren.keys()] : [taskId]
   for (const owner of owners) {
     for (const child of scriptChildren.get(owner) ?? []) killTree(child.pid)
@@ -11,7 +11,7 @@ export function killActiveScripts({ scriptChildren }: Pick<RunContext, 'scriptCh
   }
 }
 
-type WordContext = Pick<RunContext, 'runningTaskIds' | 'wordCleanupDeferred'>
+type WordContext = Pick<ToolContext, 'runningTaskIds' | 'wordCleanupDeferred'>
 
 /**
  * Stops Word processes without a window, which scripts leave behind. It reaches every one on the machine, so it waits

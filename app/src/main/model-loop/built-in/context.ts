@@ -1,17 +1,39 @@
-/** What the built-in tools need. The task runner's own context fits; so does a small object of another caller. */
+/** What the built-in tools need, and what all their calls in one process share. */
+import type { ChildProcess } from 'node:child_process'
 import type { Settings } from '../../../shared/settings'
-import type { RunContext } from '../../tasks/context'
-import type { TripleKnowledgeBases } from '../../tasks/dependencies'
+import type { Log } from '../../../system/common'
 
-export interface ToolContext
-  extends Pick<RunContext, 'log' | 'scriptChildren' | 'pathFixStreak' | 'runningTaskIds' | 'wordCleanupDeferred'> {
-  deps: {
-    getSettings(): Pick<Partial<Settings>, 'scriptWhitelist'>
-    getUserDataDir?(): string
-    skills?: { dshSkillsDir?(): string; systemSkillsDir?(): string }
-    tavrin?: Pick<TripleKnowledgeBases, 'boundKbs'>
-  }
+export interface ToolDependencies {
+  getSettings(): Pick<Partial<Settings>, 'scriptWhitelist'>
+  getUserDataDir?(): string
+  skills?: { dshSkillsDir?(): string; systemSkillsDir?(): string }
+  tavrin?: { boundKbs(ids: string[]): { id: string; name: string }[] }
 }
+
+export interface ToolContext<Dependencies extends ToolDependencies = ToolDependencies> {
+  deps: Dependencies
+  log: Log
+  /** The ids of the callers that are at work in this process. */
+  runningTaskIds: Set<string>
+  /** Running scripts by the id of whoever started them; '__unknown__' for those without one. */
+  scriptChildren: Map<string, Set<ChildProcess>>
+  /** How often a path had to be corrected, by tool and folder. */
+  pathFixStreak: Map<string, number>
+  /** A clean-up of windowless Word processes waits until nobody is at work. */
+  wordCleanupDeferred: boolean
+}
+
+export const createToolContext = <Dependencies extends ToolDependencies>(
+  deps: Dependencies,
+  log: Log,
+): ToolContext<Dependencies> => ({
+  deps,
+  log,
+  runningTaskIds: new Set(),
+  scriptChildren: new Map(),
+  pathFixStreak: new Map(),
+  wordCleanupDeferred: false,
+})
 
 /** A tool's arguments as the model sent them, or as they were picked out of broken JSON. */
 export type ToolArguments = Record<string, unknown>

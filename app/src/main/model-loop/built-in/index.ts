@@ -1,5 +1,5 @@
 /** The built-in tools of agents: each takes the context first and never throws. */
-export type { ToolArguments, ToolContext } from './context'
+export { createToolContext, type ToolArguments, type ToolContext } from './context'
 export { fuzzyExistingPath } from './path-repair'
 export { execRunScript, type ScriptCall } from './run-script'
 export { salvageToolArgs } from './salvage-arguments'

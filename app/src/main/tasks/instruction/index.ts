@@ -14,7 +14,7 @@ import type { StepTools } from '../step-tools'
 import { imageDutyBlocks, mainDocumentBlock } from '../upcoming'
 import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, trimmedHit } from './knowledge-blocks'
 import { neutralizeLegacyKbPaths } from './legacy-paths'
-import { agentMemoryBlock, workflowMemoryBlock } from './memory-blocks'
+import { agentMemoryBlock, type WorkflowMemory, workflowMemoryBlock } from './memory-blocks'
 import {
   httpServiceBlock,
   imageSearchBlock,
@@ -41,7 +41,7 @@ export interface InstructionRequest {
   /** In tokens. */
   budget: number
   /** What the steps of a workflow share. */
-  memory: { text: string; file: { name: string; content: string } | null } | null
+  memory: WorkflowMemory | null
   mainFile: { path: string; mode: 'generate' | 'existing' } | null
   outDir: string
 }

@@ -1,11 +1,15 @@
 /** What workflows and agents want remembered. */
 import type { AgentRecord } from '../../../shared/agents'
-import type { InstructionRequest } from './index'
+
+export interface WorkflowMemory {
+  text: string
+  file: { name: string; content: string } | null
+}
 
 const fileText = (name: string, text: string): string => `【记忆文件：${name}】\n${text}`
 
 /** The texts come from the user and may name folders that are long gone; `clean` marks those. */
-export function workflowMemoryBlock(memory: InstructionRequest['memory'], clean: (text: string) => string): string {
+export function workflowMemoryBlock(memory: WorkflowMemory | null, clean: (text: string) => string): string {
   const parts = [
     ...(memory?.text ? [clean(memory.text)] : []),
     ...(memory?.file ? [fileText(memory.file.name, clean(memory.file.content ?? ''))] : []),

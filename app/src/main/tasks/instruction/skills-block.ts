@@ -1,14 +1,12 @@
 /** The texts of the step's skills, with the paths that are right on this machine. */
-import { type Dirent, readdirSync } from 'node:fs'
+
 import { join } from 'node:path'
-import { isScript } from '../../../system/interpreters'
 import { escapeRegExp } from '../../../system/util'
 import { truncateToBudget } from '../../model-loop/budget'
+import { listSkillScripts } from '../../skills/scripts'
 import type { RunDependencies } from '../dependencies'
 
 const MAX_SKILLS = 3
-const MAX_SCRIPTS = 12
-const SCRIPT_FOLDERS = ['scripts', 'bin']
 
 interface Options {
   deps: Pick<RunDependencies, 'skills' | 'skillTools'>
@@ -62,30 +60,5 @@ function toolSteps(skillTools: RunDependencies['skillTools'], name: string): str
     return text ? `\n${text}` : ''
   } catch {
     return ''
-  }
-}
-
-/** Scripts in the skill's folder itself and in its folders made for them. */
-export function listSkillScripts(skillHome: string): string[] {
-  const found: string[] = []
-  const walk = (folder: string) => {
-    for (const entry of entriesOf(folder)) {
-      if (found.length === MAX_SCRIPTS) return
-      if (entry.name.startsWith('.')) continue
-      const path = join(folder, entry.name)
-      if (entry.isDirectory()) {
-        if (SCRIPT_FOLDERS.includes(entry.name)) walk(path)
-      } else if (isScript(path)) found.push(path)
-    }
-  }
-  walk(skillHome)
-  return found
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
   }
 }

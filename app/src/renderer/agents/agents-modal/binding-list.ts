@@ -1,7 +1,7 @@
 /** The boxes of one kind of binding in the agent form. */
 import { $, html, type Markup, numbered, redraw, titled, verbatim } from '../../common'
-import { BINDINGS, type Binding, type BindingField, type Option, type OptionGroup } from './bindings'
-import type { Choices } from './choices'
+import { BINDINGS, type Binding, type BindingField } from './bindings'
+import type { Choices, Option, OptionGroup } from './choices'
 
 export const bindingField = (field: BindingField): Markup => html`
   <div class="binding" data-binding="${field}">

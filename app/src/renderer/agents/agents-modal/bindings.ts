@@ -1,23 +1,12 @@
 /** What an agent can be bound to, a list of boxes for each kind. */
+
 import type { TavrinKbSummary } from '../../../shared/knowledge-bases'
 import type { ToolView } from '../../../shared/tools'
-import { enabledSkills, html, listed, type Markup, state, verbatim } from '../../common'
-import type { Choices, ListName } from './choices'
+import { enabledSkills, html, listed, state, verbatim } from '../../common'
+import type { Choices, ListName, Option, OptionGroup } from './choices'
 import { externalGroups } from './external'
 
 export type BindingField = 'skillIds' | 'kbIds' | 'tvKbIds' | 'pluginIds' | 'toolIds'
-
-export interface Option {
-  id: string
-  name: string
-  icon?: string
-  note?: Markup
-}
-
-export interface OptionGroup {
-  title?: string
-  options: Option[]
-}
 
 export interface Binding {
   list: ListName

@@ -3,9 +3,11 @@
  * each as soon as it is there. One may be late, fail, or belong to a service that doesn't exist yet: what an agent has
  * of its entries then stays bound.
  */
+
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TavrinKbSummary } from '../../../shared/knowledge-bases'
 import type { ToolView } from '../../../shared/tools'
+import type { Markup } from '../../common'
 import { API, state } from '../../common'
 
 export type ListName = 'skills' | 'models' | 'videoModels' | 'external' | 'workflows' | 'kb' | 'tavrin' | 'tools'
@@ -47,4 +49,16 @@ export class Choices {
     void load<Choices, 'tavrin'>(this, 'tavrin', API.tvList())
     void load<Choices, 'tools'>(this, 'tools', API.toolList())
   }
+}
+
+export interface Option {
+  id: string
+  name: string
+  icon?: string
+  note?: Markup
+}
+
+export interface OptionGroup {
+  title?: string
+  options: Option[]
 }

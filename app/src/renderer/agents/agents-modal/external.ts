@@ -1,6 +1,6 @@
 /** The user's own services, programs and plug-ins, as agents and steps are bound to them. */
 import { bracketed, state } from '../../common'
-import type { OptionGroup } from './bindings'
+import type { OptionGroup } from './choices'
 
 /** Titles of the groups: HTTP services, local programs, MCP plug-ins. A group without entries is left out. */
 export function externalGroups(titles: readonly [string, string, string]): OptionGroup[] {

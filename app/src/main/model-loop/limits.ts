@@ -1,0 +1,13 @@
+/** The loop's limits. The environment is read once; where the settings have a value for a limit, that one wins. */
+import { envInteger, envNum } from '../../system/environment'
+
+const MINUTE = 60_000
+
+export const MAX_TOOL_ROUNDS = envInteger('DSH_MAX_TOOL_ROUNDS', 30)
+export const TOOL_RESULT_MAX_CHARS = envInteger('DSH_TOOL_RESULT_MAX_CHARS', 3000, true)
+export const TOOL_RESULT_COMPACT_AFTER = envInteger('DSH_TOOL_RESULT_COMPACT_AFTER', 0, true)
+/** The longest single request of a direct model step. */
+export const STANDALONE_SEGMENT_TIMEOUT_MS = envNum('DSH_SEGMENT_TIMEOUT_MS', 20 * MINUTE)
+export const AUTO_RESUME_MAX = envNum('DSH_AUTO_RESUME_MAX', 3, true)
+export const AUTO_RESUME_TOTAL_MS = envNum('DSH_AUTO_RESUME_TOTAL_MS', 100 * MINUTE)
+export const AUTO_RESUME_WAIT_MS = envNum('DSH_AUTO_RESUME_WAIT_MS', 1200)

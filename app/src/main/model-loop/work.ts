@@ -1,0 +1,71 @@
+/** What the loop is given, and what it answers. */
+import type { ModelConfig } from '../../shared/models'
+import type { StepEvent, TokenUsage } from '../../shared/tasks'
+import type { LimitSettings } from './budget'
+import type { ToolArguments } from './built-in'
+import type { ChatMessage } from './messages'
+
+/** What a model is told. */
+export interface StepTexts {
+  /** The system's text. */
+  instruction: string
+  /** The request with its attachments. */
+  fullUser: string
+}
+
+export interface ModelWork extends StepTexts {
+  modelConfig: ModelConfig
+  /** Composes the texts again, for a model whose window has turned out smaller. */
+  recompose?(): Promise<StepTexts>
+  /** What was said before in the same conversation. */
+  earlier?: readonly ChatMessage[]
+  /** Without any, the model only answers. */
+  functions?: StepFunctions
+  settings: LimitSettings
+  /** Context windows in tokens that providers have named; what is learned here goes into it. */
+  ctxCache: Map<string, number>
+  signal: AbortSignal
+  report: Report
+}
+
+export interface Report {
+  event(event: StepEvent): void
+  /** An answer was cut or ran out of time. This is all that the model has written so far. */
+  interrupted?(written: string): void
+  /** The loop goes on by itself, for the `count`th time. */
+  resumed?(resume: { count: number; chars: number; notice: string }): void
+}
+
+export interface ModelOutcome {
+  text: string
+  tokens: TokenUsage
+  /** The tool rounds were used up before the model had finished. */
+  roundLimitHit: boolean
+}
+
+/** A function as it is offered to a model. */
+export interface FunctionDefinition {
+  type: 'function'
+  function: { name: string; description: string; parameters: Record<string, unknown> }
+}
+
+/** What a call came to. Failures are results too: the model is to read them and mend its call. */
+export interface CallResult {
+  success?: boolean
+  exitCode?: number | null
+  message?: string
+  error?: string
+}
+
+export interface StepFunction {
+  definition: FunctionDefinition
+  /** Names the call while it runs, for those that may take long. */
+  label?: string
+  run(args: ToolArguments): Promise<CallResult>
+}
+
+export interface StepFunctions {
+  offered: StepFunction[]
+  /** By name. Those that work although they were not offered are here too. */
+  callable: Map<string, StepFunction>
+}

@@ -1,0 +1,64 @@
+/** A step on a chat model that the platform calls itself: what it can act with, and what it keeps of the model's work. */
+import type { ModelConfig } from '../../shared/models'
+import { runModel } from '../model-loop'
+import { customFunctions, stepFunctions } from '../model-loop/functions'
+import type { Report, StepFunctions, StepTexts } from '../model-loop/work'
+import { isStopRequested } from './cancellation'
+import type { RunContext } from './context'
+import { type LiveStep, type LiveTask, requestsOf } from './records'
+import { hasTools, type StepTools } from './step-tools'
+
+export interface StandaloneStep extends StepTexts {
+  task: LiveTask
+  step: LiveStep
+  modelConfig: ModelConfig
+  /** Composes the texts again, for a model whose window has turned out smaller. */
+  recompose?(): Promise<StepTexts>
+  tools: StepTools
+  /** Where the step's files go. */
+  workDir: string
+  /** Confines a step that inserts pictures to one script. */
+  scriptPolicy: { preset: string } | null
+}
+
+/** Answers the step's output. A stop fails with a `CancelledError`. */
+export async function runStandaloneStep(context: RunContext, inputs: StandaloneStep): Promise<string> {
+  const { task, step, modelConfig, instruction, fullUser, recompose, tools } = inputs
+  step.abortController = new AbortController()
+  if (isStopRequested(task, step)) step.abortController.abort()
+  const { text, tokens, roundLimitHit } = await runModel({
+    modelConfig,
+    instruction,
+    fullUser,
+    recompose,
+    functions: hasTools(tools) ? functionsOf(context, inputs) : undefined,
+    // Read once: a change of the settings doesn't touch a step that runs.
+    settings: context.deps.getSettings(),
+    ctxCache: context.ctxCache,
+    signal: step.abortController.signal,
+    report: reportTo(context, task, step),
+  })
+  step.tokens = tokens
+  if (roundLimitHit) step._roundLimitHit = true
+  return text
+}
+
+function functionsOf(context: RunContext, { task, tools, workDir, scriptPolicy }: StandaloneStep): StepFunctions {
+  const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task) }
+  const registry = context.deps.tools
+  const custom = [...tools.boundTools, ...tools.skillTools]
+  const others = registry ? customFunctions(registry, custom, place, context.log) : []
+  return stepFunctions(context, place, { files: tools.files, scriptPolicy, others })
+}
+
+const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report => ({
+  event: event => context.pushStepEvent(step, task, event),
+  interrupted(written) {
+    step._partialText = written
+  },
+  resumed({ count, chars, notice }) {
+    step._autoResumeCount = count
+    step._autoResumeChars = chars
+    step._autoResumeNotes = [...(step._autoResumeNotes ?? []), notice]
+  },
+})

@@ -1,0 +1,46 @@
+/** Imports run one way only. The order stands at the top of ARCHITECTURE.md, and is read from there. */
+import { globSync, readFileSync } from 'node:fs'
+import { dirname, join, relative, sep } from 'node:path'
+import { expect, test } from 'vitest'
+
+const SOURCE = join(import.meta.dirname, '../src')
+
+/** Each folder's line in the drawing, counted from the top. */
+function floors(): Map<string, number> {
+  const drawing = readFileSync(join(SOURCE, '../../ARCHITECTURE.md'), 'utf8').split('```')[1]
+  const lines = drawing.split('\n').map(line => line.split('   ')[0].match(/[a-z-]+(?=\/)/g) ?? [])
+  return new Map(lines.flatMap((folders, floor) => folders.map(folder => [folder, floor] as const)))
+}
+
+/** Every import between the source's own files, as the folders that lead to both. */
+const imports = globSync('**/*.ts', { cwd: SOURCE })
+  .filter(file => !file.endsWith('.test.ts'))
+  .flatMap(file =>
+    [...readFileSync(join(SOURCE, file), 'utf8').matchAll(/(?:from |import\()'(\.[^']*)'/g)].map(([, path]) => ({
+      from: file.split(sep),
+      to: relative(SOURCE, join(SOURCE, dirname(file), path)).split(sep),
+    })),
+  )
+
+const named = (found: typeof imports) => found.map(({ from, to }) => `${from.join('/')} → ${to.join('/')}`)
+
+test('a subject of the main process imports only those below it', () => {
+  const floorOf = floors()
+  const between = imports.filter(({ from, to }) => from[0] === 'main' && from.length > 2 && to[0] === 'main')
+  const wrong = between.filter(({ from: [, from], to: [, to] }) => {
+    if (to === 'services') return !['requests', 'application'].includes(from)
+    return from !== to && !(floorOf.get(from)! < floorOf.get(to)!)
+  })
+  expect(between.length).toBeGreaterThan(100)
+  expect(named(wrong)).toEqual([])
+})
+
+test.each([
+  ['shared', /^(?!shared)/],
+  ['system', /^(?!system|shared)/],
+  ['drawing', /^(?!drawing|shared)/],
+  ['shell', /^(main|backend)/],
+  ['backend', /^main\/(tasks|flows|teams|distribution|application|requests|services)/],
+])('%s/ keeps away from %s', (folder, forbidden) => {
+  expect(named(imports.filter(({ from, to }) => from[0] === folder && forbidden.test(to.join('/'))))).toEqual([])
+})
