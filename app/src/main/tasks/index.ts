@@ -2,6 +2,7 @@
  * The task runner. A request becomes a task with steps, which run one after another while any number of tasks run side
  * by side; whatever happens, what was done by then is kept.
  */
+
 import type { StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import { GUEST_SCOPE } from '../../system/common'
 import { errorText, trimmed, tryEnsureDir } from '../../system/util'
@@ -13,6 +14,7 @@ import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
 import { needsBackend, resolvePlans } from './plans'
 import { isUnfinished, type LiveStep, type LiveTask } from './records'
+import type { StartOptions } from './round'
 import { continueTask, createTask, refuseContinuation } from './starting'
 import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
@@ -46,7 +48,7 @@ export class RunService {
   }
 
   /** Answers the live record at once; the steps run on by themselves. */
-  startTask(wanted: StartTaskParams): LiveTask {
+  startTask(wanted: StartTaskParams, options: StartOptions = {}): LiveTask {
     const store = this._store
     const params = { ...wanted, message: trimmed(wanted.message) }
     if (!params.message) throw new Error('请输入任务内容')
@@ -60,7 +62,7 @@ export class RunService {
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
-    this._run({ task, number: task.round, params, plans })
+    this._run({ task, number: task.round, params, options, plans })
     return task
   }
 

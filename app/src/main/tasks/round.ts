@@ -4,11 +4,20 @@ import type { StepPlan } from './plans'
 import type { LiveTask } from './records'
 import type { FolderSnapshot } from './round-artifacts'
 
+/** What other services may ask of a task that they start. The page can't. */
+export interface StartOptions {
+  /** No attachment becomes the main document, so that nothing waits for a click. Holds for later rounds too. */
+  plainAttachments?: boolean
+  /** The request is not offered to local commands. */
+  skipLocalCommands?: boolean
+}
+
 /** One request put to a task, and what its steps share. A task that is continued gets another round. */
 export interface Round {
   task: LiveTask
   number: number
   params: StartTaskParams
+  options: StartOptions
   plans: StepPlan[]
   startedAt: number
   outDir: string

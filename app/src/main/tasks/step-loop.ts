@@ -32,7 +32,7 @@ export interface Runner {
   saveSoon(task: LiveTask): void
 }
 
-export type RoundRequest = Pick<Round, 'task' | 'number' | 'params' | 'plans'>
+export type RoundRequest = Pick<Round, 'task' | 'number' | 'params' | 'options' | 'plans'>
 
 export async function runRound(runner: Runner, request: RoundRequest): Promise<void> {
   try {
