@@ -2,6 +2,7 @@
  * All services, built one after the other. Each is handed the plain functions and the services above it that it needs,
  * so the order is part of the contract.
  */
+
 import { join } from 'node:path'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from '../system/common'
 import { getEdition } from '../system/edition'
@@ -17,6 +18,7 @@ import { SettingsService } from './settings'
 import { ProjectsService } from './settings/projects-service'
 import { SkillsService } from './skills'
 import { RunService } from './tasks'
+import { ExportService } from './tasks/export'
 import { createTaskEvents } from './tasks/task-events'
 
 export interface Surroundings {
@@ -80,8 +82,9 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     emit: taskEvents.emit,
     log,
   })
+  const exporter = new ExportService({ run, projects })
 
-  return { userDataDir, store, settings, backend, dsh, projects, skills, models, agents, workflows, run }
+  return { userDataDir, store, settings, backend, dsh, projects, skills, models, agents, workflows, run, exporter }
 }
 
 export type Services = ReturnType<typeof createServices>

@@ -15,6 +15,13 @@ export interface LocalCommandRule {
   addedAt: string
 }
 
+export type LocalCommand = Pick<LocalCommandRule, 'pattern' | 'argsTemplate' | 'timeoutMs' | 'note'>
+
+/** A rule that a skill recommends. It runs only once the user has made it one of the stored rules. */
+export interface LocalRuleCandidate extends LocalCommand, Pick<LocalCommandRule, 'name' | 'script' | 'sourceSkill'> {
+  origin: 'manifest' | 'preset'
+}
+
 export interface LocalCommandView extends LocalCommandRule {
   exists: boolean
   changed: boolean

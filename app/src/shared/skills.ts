@@ -1,4 +1,4 @@
-import type { LocalCommandRule } from './settings'
+import type { LocalRuleCandidate } from './settings'
 
 export interface SkillRecord {
   id: string
@@ -15,7 +15,7 @@ export interface SkillRecord {
 export interface SkillView extends SkillRecord {
   protected: boolean
   thirdParty: boolean
-  localRules: LocalCommandRule[]
+  localRules: LocalRuleCandidate[]
 }
 
 /** A skill's name, and a folder that holds it. */

@@ -36,7 +36,6 @@ const PENDING = {
     'taskAskStop',
     'toolMcpTools',
   ],
-  导出文件: ['exportDocx'],
   本地知识库: [
     'kbGet',
     'kbPreview',

@@ -6,12 +6,13 @@ export interface Termination {
   terminated: boolean
 }
 
-export const taskRequests = ({ run }: Pick<Services, 'run'>) => ({
+export const taskRequests = ({ run, exporter }: Pick<Services, 'run' | 'exporter'>) => ({
   taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.startTask(params),
   taskStop: (taskId: string) => run.stopTask(taskId),
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),
+  exportDocx: (taskId: string) => exporter.exportTask(taskId),
 
   /** Takes one record or two values. */
   taskSetTerminate: (task: string | Termination = '', terminated = false) =>

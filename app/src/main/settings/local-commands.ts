@@ -3,7 +3,7 @@
  * Here rules are only brought into shape. Whether one may run is decided when it is about to.
  */
 import { existsSync } from 'node:fs'
-import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
+import type { LocalCommand, LocalCommandRule, LocalCommandView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../../system/interpreters'
 import { isLocalAbsolute } from '../../system/paths'
 import { asText, clamp, trimmed } from '../../system/util'
@@ -20,11 +20,9 @@ export const sanitizeRules = (value: unknown): LocalCommandRule[] =>
 
 /** The rule as it is stored, or nothing when it could never run. The position tells new rules of one moment apart. */
 function toRule(input: RuleInput, position: number): LocalCommandRule | undefined {
-  const pattern = trimmed(input.pattern)
+  const command = toCommand(input)
   const script = trimmed(input.script)
-  // A longer pattern isn't cut: what is left of it could match other texts.
-  if (!pattern || pattern.length > MAX_PATTERN || !compiles(pattern)) return undefined
-  if (!isLocalAbsolute(script) || !isScript(script)) return undefined
+  if (!command || !isLocalAbsolute(script) || !isScript(script)) return undefined
 
   const sourceSkill = asText(input.sourceSkill).slice(0, 120)
   const fingerprint = asText(input.sha256).toLowerCase()
@@ -32,15 +30,25 @@ function toRule(input: RuleInput, position: number): LocalCommandRule | undefine
     id: asText(input.id) || `lc_${Date.now()}_${position}`,
     name: (asText(input.name) || '本地命令').slice(0, 60),
     enabled: input.enabled !== false,
-    pattern,
+    ...command,
     script,
-    argsTemplate: toArguments(input.argsTemplate),
     cwd: trimmed(input.cwd),
-    timeoutMs: clamp(input.timeoutMs, 10_000, 3_600_000, 900_000),
-    note: asText(input.note).slice(0, 300),
     sourceSkill,
     sha256: /^[0-9a-f]{64}$/.test(fingerprint) ? fingerprint : sourceSkill && sha256File(script),
     addedAt: asText(input.addedAt) || new Date().toISOString(),
+  }
+}
+
+/** What a stored rule and one that a skill recommends have in common; nothing when the pattern is of no use. */
+export function toCommand(input: RuleInput): LocalCommand | undefined {
+  const pattern = trimmed(input.pattern)
+  // A longer pattern isn't cut: what is left of it could match other texts.
+  if (!pattern || pattern.length > MAX_PATTERN || !compiles(pattern)) return undefined
+  return {
+    pattern,
+    argsTemplate: toArguments(input.argsTemplate),
+    timeoutMs: clamp(input.timeoutMs, 10_000, 3_600_000, 900_000),
+    note: asText(input.note).slice(0, 300),
   }
 }
 

@@ -2,6 +2,7 @@
  * Skills: folders whose `SKILL.md` tells a model how to do one kind of job. The agent backend uses what lies in its own
  * skills folder, so a skill is disabled by moving it out of there. The registry follows whatever the folders hold.
  */
+
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type {
@@ -28,6 +29,7 @@ import {
 } from './folders'
 import { isSkillName, parseSkillFrontmatter, updateFrontMatter } from './front-matter'
 import { type InstallContext, installSkill } from './install'
+import { scanSkillLocalRules } from './local-rules'
 import { changeOwners, type Owners } from './owners'
 import { type PlacesDependencies, readSkillFile, SkillPlaces } from './places'
 import { notFound, takeInventory } from './programs'
@@ -83,15 +85,18 @@ export class SkillsService {
     this._records.ensureScope()
     const found = this._findSkills()
     if (found) this._rebuild(found)
-    const names = found && new Set(found.map(({ name }) => name))
+    const folders = found && new Map(found.map(({ name, folder }) => [name, folder]))
     const { registry, fromPackages } = this._records
     return registry
-      .filter(({ name }) => names?.has(name) ?? true)
+      .filter(({ name }) => folders?.has(name) ?? true)
       .map(skill => ({
         ...skill,
         protected: this._isProtected(skill.name),
         thirdParty: fromPackages.includes(skill.name),
-        localRules: [],
+        localRules: scanSkillLocalRules(folders?.get(skill.name) ?? '').rules.map(rule => ({
+          ...rule,
+          sourceSkill: skill.name,
+        })),
       }))
   }
 

@@ -78,7 +78,9 @@ export class RunService {
     // The loop may have ended by now, and the user may have continued the task.
     if (task.round !== round) return { ok: true }
 
-    for (const step of running) if (step.status === 'running') endUnfinished(step, 'stopped', CANCELLED_MESSAGE)
+    for (const step of running.filter(({ status }) => status === 'running')) {
+      endUnfinished(step, 'stopped', step.localExec ? STOPPED_BY_USER : CANCELLED_MESSAGE)
+    }
     Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER, endedAt: Date.now() })
     this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
     await this._save(task)

@@ -2,6 +2,7 @@
  * One round of a task, from its first step to its end. A step that fails or is stopped ends the round; what it has done
  * by then is kept.
  */
+
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import { errorText } from '../../system/util'
@@ -12,6 +13,7 @@ import type { BackendSteps } from './backend-steps'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { probeServices } from './http-probe'
+import { runLocalCommand } from './local-commands'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
 import { connectionOf, type StepPlan } from './plans'
@@ -19,9 +21,10 @@ import { priorRoundsText } from './prior-rounds'
 import type { LiveStep, LiveTask } from './records'
 import { isCurrent, isOver, type Round } from './round'
 import { diffDir, snapshotDir } from './round-artifacts'
+import { reportStrayMedia } from './round-deliverables'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
-import { checkDeliverables, confirmMainFile, runLocalCommand } from './upcoming'
+import { confirmMainFile } from './upcoming'
 
 /** However long a step takes, no more than this much of it is lost when the application is killed. */
 const HEARTBEAT_MS = 30_000
@@ -46,10 +49,10 @@ export async function runRound(runner: Runner, request: RoundRequest): Promise<v
 
 async function runToEnd(runner: Runner, round: Round): Promise<void> {
   try {
-    if (!(await runLocalCommand(round))) await runSteps(runner, round)
+    if (!(await runLocalCommand(runner, round))) await runSteps(runner, round)
   } finally {
     await recordArtifacts(runner.context, round)
-    await checkDeliverables(round)
+    await reportStrayMedia(runner.context, round)
   }
 }
 

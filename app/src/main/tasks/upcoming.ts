@@ -6,9 +6,6 @@ import type { AgentRecord } from '../../shared/agents'
 import type { LiveStep } from './records'
 import type { Round } from './round'
 
-/** Runs a script in place of the round's steps when a rule of the settings matches the request. */
-export const runLocalCommand = async (_round: Round): Promise<boolean> => false
-
 /** What the step's instruction says about the task's main document. */
 export const mainDocumentBlock = async (_mainFile: { path: string; mode: string } | null): Promise<string> => ''
 
@@ -45,9 +42,6 @@ export const confirmMainFile = async (_round: Round, _step: LiveStep): Promise<b
 
 /** Ends a task that waits for such a confirmation. Answers whether it did. */
 export const stopAtConfirmation = (_taskId: string): boolean => false
-
-/** Tells the user about files that the round left and nobody mentioned. */
-export const checkDeliverables = async (_round: Round): Promise<void> => {}
 
 export const callMcpTool = async (_pluginId: string, _tool: string, _params: Record<string, unknown>) => ({
   success: false,

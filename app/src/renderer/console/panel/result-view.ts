@@ -1,5 +1,3 @@
-/** What a stored task has brought: the answer of each round, and the files. */
-import type { IpcResult } from '../../../shared/ipc-result'
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
 import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy } from '../../common'
 import { strOf } from './figures'
@@ -110,7 +108,7 @@ export function watchResultView(): void {
 }
 
 async function exportTask(id: string): Promise<void> {
-  const answer: IpcResult<{ file: string }> = await API.exportDocx(id)
+  const answer = await API.exportDocx(id)
   if (answer.ok) toast(html`已导出：${verbatim(answer.value.file)}`, 'success', 6000)
   else toast(answer.error.message, 'error', 5000)
 }

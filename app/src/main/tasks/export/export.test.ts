@@ -1,0 +1,65 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
+import { expect, test } from 'vitest'
+import { startModelServer } from '../../../../test/support/model-server'
+import { taskRunner } from '../../../../test/support/task-runner'
+import { findPython } from '../../../system/interpreters'
+import { ExportService } from '.'
+import { parseBody } from './blocks'
+
+const READ = `import docx, json, sys
+from docx.oxml.ns import qn
+def row(p):
+    r, f = p.runs[0], p.paragraph_format
+    fonts = r._r.rPr.rFonts
+    return [p.text, r.bold, r.font.size.pt, f.space_before.pt, f.space_after.pt, f.line_spacing, r.font.name, fonts.get(qn('w:eastAsia'))]
+print(json.dumps([row(p) for p in docx.Document(sys.argv[1]).paragraphs]))`
+
+test('the last result becomes a Word file in the task’s folder; what can’t be exported leaves none', async () => {
+  await using server = await startModelServer([
+    ['一、概况\n---\n（一）范围\n• 正文 <b>&\u001b\n以上内容供参考。'],
+    { status: 401, error: 'no' },
+    { status: 401, error: 'no' },
+    ['═══\n祝您工作顺利！'],
+  ])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ run, projects: { current: () => null } })
+  const task = await finish({ message: '方案: 甲\n乙' })
+  await finish({ continueTaskId: task.id })
+  const { file } = await exporter.exportTask(task.id)
+  expect(dirname(file)).toBe(task.projectDir)
+  expect(basename(file)).toMatch(/^导出_方案_ 甲_乙_\d{4}(-\d\d){5}\.docx$/)
+  expect(JSON.parse(execFileSync(findPython(), ['-c', READ, file], { encoding: 'utf8' }))).toEqual([
+    ['一、概况', true, 16, 14, 9, 1.25, 'Calibri', '宋体'],
+    ['（一）范围', true, 14, 0, 6, 1.25, 'Calibri', '宋体'],
+    ['正文 <b>&', false, 12, 0, 3, 1.25, 'Calibri', '宋体'],
+  ])
+
+  for (const message of ['该任务没有可导出的最终成果正文', '最终成果正文为空，无法导出']) {
+    const { id, projectDir } = await finish({})
+    await expect(exporter.exportTask(id)).rejects.toThrow(message)
+    expect(readdirSync(projectDir)).toEqual([])
+  }
+  await expect(exporter.exportTask('none')).rejects.toThrow('任务不存在')
+  rmSync(task.projectDir, { recursive: true })
+  writeFileSync(task.projectDir, '')
+  await expect(exporter.exportTask(task.id)).rejects.toThrow('ENOTDIR')
+})
+
+test.each([
+  ['**重点**', ['p 重点']],
+  ['-5℃ 以下停工\n- >3 米\n> 引文', ['p -5℃ 以下停工', 'p >3 米', 'p 引文']],
+  ['| 甲 | 乙 |\n|---|---|\n甲——乙', ['p 甲 | 乙', 'p 甲 乙']],
+  [
+    '【总则】\n第3章 进度\n1.2.3 细则\n1.2\n# 标题',
+    ['h1 【总则】', 'h1 第3章 进度', 'h2 1.2.3 细则', 'p 1.2', 'p # 标题'],
+  ],
+  ['（文件已保存到：D:\\a\\b.docx）\nD:\\a\\b.docx\n正文', ['p 正文']],
+  [
+    '如需调整施工顺序，须经监理书面同意。\n全部工程于六月底前完成。\n正文\n如需修改请告诉我。\n文件已保存至 C:/a.md\n预祝中标！',
+    ['p 如需调整施工顺序，须经监理书面同意。', 'p 全部工程于六月底前完成。', 'p 正文'],
+  ],
+])('the lines of %j', (text, lines) => {
+  expect(parseBody(text).map(({ level, text }) => `${level} ${text}`)).toEqual(lines)
+})

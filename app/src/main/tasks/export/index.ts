@@ -1,0 +1,48 @@
+/** A task's result as a Word file in its folder: the content alone, and a new file each time. */
+import { rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { TaskDetail } from '../../../shared/tasks'
+import { uuid } from '../../../system/util'
+import { askWorker } from '../../../system/workers'
+import type { RunDependencies } from '../dependencies'
+import { taskWorkDir } from '../output-folders'
+
+interface ExportDependencies extends Pick<RunDependencies, 'projects'> {
+  run: { getTask(id: string): TaskDetail }
+}
+
+export class ExportService {
+  constructor(private readonly _deps: ExportDependencies) {}
+
+  async exportTask(taskId: string): Promise<{ ok: true; file: string }> {
+    const task = this._deps.run.getTask(taskId)
+    const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
+    if (!step) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
+    const bytes = await askWorker<Uint8Array | null>('result-export', step.output)
+    if (!bytes) throw new Error('最终成果正文为空，无法导出')
+    const file = join(taskWorkDir(this._deps, task), exportName(task.message))
+    await writeWhole(file, bytes)
+    return { ok: true, file }
+  }
+}
+
+function exportName(request: string): string {
+  const title = request
+    .slice(0, 20)
+    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
+    // The cut may have gone through an emoji.
+    .replace(/[\uD800-\uDBFF]$/, '')
+  const stamp = new Date().toISOString().replace(/[:T]/g, '-').slice(0, 19)
+  return `导出_${title || '任务成果'}_${stamp}.docx`
+}
+
+async function writeWhole(file: string, bytes: Uint8Array): Promise<void> {
+  const draft = `${file}.${uuid()}.tmp`
+  try {
+    await writeFile(draft, bytes)
+    await rename(draft, file)
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {})
+    throw error
+  }
+}
