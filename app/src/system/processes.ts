@@ -2,7 +2,7 @@
  * Child processes: started hidden, without a command shell, in a group of their own, and ended as a whole tree.
  */
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
-import { readdirSync, readFileSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import crossSpawn from 'cross-spawn'
 import { setAwakeTimeout } from './awake-timeout'
@@ -13,6 +13,12 @@ export interface ProcessOptions {
   env?: NodeJS.ProcessEnv
   /** Lets the process outlive the platform, with no pipe between them. */
   detached?: boolean
+  /** Its standard input is a pipe that stays open. */
+  openInput?: boolean
+  /** For programs that the user is to see. */
+  showWindow?: boolean
+  /** All that it prints is added to this file, in place of the pipes. */
+  outputFile?: string
 }
 
 /**
@@ -20,19 +26,23 @@ export interface ProcessOptions {
  * `npx` are found as a terminal finds them.
  */
 export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): ChildProcess {
-  const { detached = false, ...rest } = options
+  const { detached = false, openInput, showWindow, outputFile, ...rest } = options
   const settings: SpawnOptions = {
     ...rest,
     shell: false,
-    windowsHide: true,
-    stdio: detached ? 'ignore' : ['ignore', 'pipe', 'pipe'],
+    windowsHide: !showWindow,
     // Off Windows this gives the process a group, by which its whole tree can be ended.
     detached: detached || process.platform !== 'win32',
   }
   if (process.platform === 'win32' && startsThroughCmd(command, args, settings)) refuseTraps(args)
-  const child = crossSpawn(command, args, settings)
-  if (detached) child.unref()
-  return child
+  const output = outputFile ? openSync(outputFile, 'a') : detached ? 'ignore' : 'pipe'
+  try {
+    const child = crossSpawn(command, args, { ...settings, stdio: [openInput ? 'pipe' : 'ignore', output, output] })
+    if (detached) child.unref()
+    return child
+  } finally {
+    if (typeof output === 'number') closeSync(output)
+  }
 }
 
 /** Windows runs `.cmd` and `.bat` files, and nothing else, through its command shell. */
