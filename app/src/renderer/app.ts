@@ -1,4 +1,6 @@
 /** The page's main script. What an area offers by name to menu, toolbar and events is joined here. */
+import { openExportModal } from './console/export-modal'
+import { askSubmit, flushAskAnswer, onAskEvent, openAskPanel, renderAskPanel, stopAnswer } from './console/ask-panel'
 import { openAgentsModal } from './agents/agents-modal'
 import { closeModal, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
@@ -76,6 +78,14 @@ offerPageFunctions({
   syncRunUI,
   updateContBar,
 
+  askSubmit,
+  flushAskAnswer,
+  onAskEvent,
+  openAskPanel,
+  renderAskPanel,
+  stopAnswer,
+
+  openExportModal,
   copyProcessText,
   renderTaskList,
   switchPanelTab,

@@ -4,7 +4,7 @@
  */
 import type { BackendStatus } from './backend'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
-import type { TaskEvent } from './tasks'
+import type { AskEvent, TaskEvent } from './tasks'
 
 type Nothing = Record<string, never>
 
@@ -20,7 +20,7 @@ export interface PushedEvents {
   buildProgress: unknown
   task: TaskEvent
   /** Pieces of an answer about a task's progress. */
-  taskAnswer: unknown
+  taskAnswer: AskEvent
 
   /** A team's chat, the state of its round, and the text that its models are writing. */
   teamMessage: unknown

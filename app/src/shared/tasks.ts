@@ -205,3 +205,17 @@ export interface TaskEvent {
   deliverCheck?: { text: string; unexpected: number; recorder: number }
   videoProgress?: unknown
 }
+
+/** One piece of an answer about a task's progress. Each event has one group of members; `done` comes once, and last. */
+export interface AskEvent {
+  askId: string
+  taskId: string
+  started?: true
+  model?: string
+  delta?: string
+  reasoningDelta?: string
+  done?: true
+  text?: string
+  aborted?: true
+  error?: string
+}

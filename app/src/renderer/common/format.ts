@@ -10,7 +10,7 @@ export const listed = (names: readonly string[]): string => names.join(state.lan
 /** The same for what stands in brackets behind a name. */
 export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${text})` : `（${text}）`)
 
-const WITHOUT_AGENT = ['手动模式', '手动组合']
+const WITHOUT_AGENT = ['手动模式', '手动组合', '本地直呼（未调用模型）']
 
 /** Who does a step: an agent by its own name, or the platform's words for a step without one. */
 export const doerOf = (name: string): string => (WITHOUT_AGENT.includes(name) ? __i18n.translateText(name) : name)
@@ -41,8 +41,11 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
 /** "GLM 4.7" says "glm-4.7". */
 const spelledAlike = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, '')
 
+const WITHOUT_MODEL = ['默认模型', '本地直呼 · 0 token']
+
 /** Steps name their model behind the connection, also where the connection's name says it already. */
 export function displayModelLabel(label: string): string {
+  if (WITHOUT_MODEL.includes(label)) return __i18n.translateText(label)
   const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
   return name && model ? displayModelName({ name, model }) : label
 }

@@ -3,7 +3,7 @@
  * table of `app.ts`; the names of areas that don't exist yet lead nowhere and do no harm.
  */
 import type { AgentRecord } from '../../shared/agents'
-import type { StepFileCheck, TaskEvent } from '../../shared/tasks'
+import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
 import { toast } from './toast'
 
 export interface PageFunctions {
@@ -65,7 +65,7 @@ export interface PageFunctions {
 
   /** Paints at once what has streamed into the chat on screen. */
   flushChatPaint(): unknown
-  flushAskAnswer(taskId: string): unknown
+  flushAskAnswer(taskId: string | null): unknown
 
   /** A step has worked on the main document, and its task waits for the user. */
   showStepConfirmModal(taskId: string, check: StepFileCheck): unknown
@@ -73,7 +73,7 @@ export interface PageFunctions {
   dropStepConfirms(taskId: string): unknown
 
   onTaskEvent(event: TaskEvent): unknown
-  onAskEvent(event: unknown): unknown
+  onAskEvent(event: AskEvent): unknown
   onTeamMessage(message: unknown): unknown
   onManagerMessage(message: unknown): unknown
   onTeamState(state: unknown): unknown

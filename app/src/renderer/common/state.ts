@@ -66,7 +66,6 @@ export interface PageState {
 
   askOpen: boolean
   askByTask: Record<string, AskRecord>
-  askEls: Record<string, { flushPending?: boolean }>
 
   panelTab: 'tasks' | 'process'
   processSub: 'process' | 'result'
@@ -119,7 +118,6 @@ export const state: PageState = {
 
   askOpen: false,
   askByTask: {},
-  askEls: {},
 
   panelTab: 'tasks',
   processSub: 'process',

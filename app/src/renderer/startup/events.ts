@@ -37,10 +37,5 @@ function passToSession(event: unknown): void {
 /** A hidden window gets no animation frames, so what arrived meanwhile is painted at once when it shows again. */
 function paintWhatStreamedIn(): void {
   callPage('flushChatPaint')
-  const task = state.currentTaskId
-  const answer = task && state.askEls[task]
-  if (answer) {
-    answer.flushPending = false
-    callPage('flushAskAnswer', task)
-  }
+  callPage('flushAskAnswer', state.currentTaskId)
 }

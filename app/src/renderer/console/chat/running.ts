@@ -1,6 +1,6 @@
 /** Which tasks run, as far as this window knows, and the badge and buttons that depend on it. */
 import type { TaskStatus } from '../../../shared/tasks'
-import { $, state } from '../../common'
+import { $, callPage, state } from '../../common'
 import { scheduleTaskListRender } from '../panel'
 import { taskLive } from './live-model'
 
@@ -49,6 +49,7 @@ export function syncRunUI(): void {
   stop.hidden = !state.running
   stop.disabled = shown !== null && stopAsked.has(shown)
   stop.textContent = stop.disabled ? '正在停止…' : '停止'
+  callPage('renderAskPanel')
 }
 
 /** Translated here, because only texts are translated as they enter the page. */

@@ -26,7 +26,6 @@ export function activateTask(key: string | null, { draft = false } = {}): void {
   } else if (key && !draft) void loadTaskDetail(key, true)
   syncRunUI()
   renderTaskList()
-  callPage('renderAskPanel')
 }
 
 export function clearTaskPanelIfCurrent(id: string): void {
@@ -41,7 +40,6 @@ function showNoTask(panelText: string): void {
   renderProcessEmpty(panelText)
   $('#result-body').replaceChildren()
   renderChatFor(null)
-  callPage('renderAskPanel')
   syncRunUI()
 }
 

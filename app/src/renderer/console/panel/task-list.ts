@@ -83,7 +83,7 @@ function forgetOldTasks(): void {
   const listed = state.tasks.map(({ id }) => id)
   // The list may have been read before the latest task began.
   const kept = new Set([...listed, ...Object.keys(state.runningIds), state.currentTaskId])
-  for (const records of [state.tasksLive, state.chatLog, state.askByTask, state.askEls]) {
+  for (const records of [state.tasksLive, state.chatLog, state.askByTask]) {
     // Drafts and the chat without a task begin with a line.
     for (const key of Object.keys(records)) if (!kept.has(key) && !key.startsWith('__')) delete records[key]
   }

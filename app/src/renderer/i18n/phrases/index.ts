@@ -3,6 +3,7 @@
  * Chinese phrase and its English replacement. A sentence with a value inside is given as the pieces around it, with
  * the blanks that the English needs. The English may hold no Chinese character and no full-width sign.
  */
+import { taskExtras } from './task-extras'
 import type { Phrases } from '../phrase'
 import { agents } from './agents'
 import { chat } from './chat'
@@ -23,5 +24,6 @@ export const PHRASES: Phrases = [
   ...models,
   ...projects,
   ...settings,
+  ...taskExtras,
   ...taskPanel,
 ]
