@@ -13,6 +13,10 @@ import { WorkflowsService } from './agents/workflows-service'
 import { BackendManager } from './connections/backend'
 import { DshClient } from './connections/backend/dsh-client'
 import { ModelsService } from './connections/chat-models'
+import { AppUpdateService } from './distribution/app-update'
+import { machineId } from './distribution/machine-id'
+import { NoticeService } from './distribution/notice'
+import { RemoteService } from './distribution/remote-service'
 import { PROTECTED_SYSTEM_SKILLS } from './guard/known-skills'
 import { SettingsService } from './settings'
 import { ProjectsService } from './settings/projects-service'
@@ -37,6 +41,10 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     secretProtector,
     getScope: () => GUEST_SCOPE,
   }
+  const tagged =
+    (tag: string): Log =>
+    message =>
+      log(`${tag} ${message}`)
   const getUserDataDir = () => userDataDir
   const getAppPath = () => join(resolveAppPath(), 'app')
 
@@ -50,6 +58,9 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     userDataDir,
   })
   const dsh = new DshClient(() => backend.portForRequests())
+  const getServerBase = () => getSettings().cloudServerUrl
+  const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })
+  const notice = new NoticeService({ getServerBase, log: tagged('[notice]') })
   const projects = new ProjectsService(common)
   const skills = new SkillsService({
     ...common,
@@ -82,9 +93,33 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     emit: taskEvents.emit,
     log,
   })
-  const exporter = new ExportService({ run, projects })
+  const remote = new RemoteService({
+    run,
+    getSettings,
+    getScope: common.getScope,
+    getMachineId: () => machineId(common),
+    log: tagged('[remote]'),
+  })
+  taskEvents.follow('[remote] forward', event => remote.forwardTaskEvent(event))
+  const exportService = new ExportService({ run, projects })
 
-  return { userDataDir, store, settings, backend, dsh, projects, skills, models, agents, workflows, run, exporter }
+  return {
+    userDataDir,
+    store,
+    settings,
+    backend,
+    dsh,
+    projects,
+    skills,
+    models,
+    agents,
+    workflows,
+    run,
+    remote,
+    exportService,
+    appUpdate,
+    notice,
+  }
 }
 
 export type Services = ReturnType<typeof createServices>

@@ -1,6 +1,5 @@
 /** The page's main script. What an area offers by name to menu, toolbar and events is joined here. */
-import { openExportModal } from './console/export-modal'
-import { askSubmit, flushAskAnswer, onAskEvent, openAskPanel, renderAskPanel, stopAnswer } from './console/ask-panel'
+
 import { openAgentsModal } from './agents/agents-modal'
 import { closeModal, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
@@ -8,6 +7,7 @@ import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
 import { loadModels, openModelsModal } from './connections/models-modal'
+import { askSubmit, flushAskAnswer, onAskEvent, openAskPanel, renderAskPanel, stopAnswer } from './console/ask-panel'
 import {
   activateTask,
   clearChat,
@@ -23,6 +23,7 @@ import {
   updateContBar,
   watchChat,
 } from './console/chat'
+import { openExportModal } from './console/export-modal'
 import { copyProcessText, renderTaskList, switchPanelTab, switchSubTab, watchTaskPanel } from './console/panel'
 import {
   addFiles,

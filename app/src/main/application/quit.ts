@@ -9,7 +9,8 @@ export interface QuitStep {
 }
 
 /** In this order. A service that must save or stop something at the end has its line here. */
-export const quitSteps = ({ run, backend }: Services): QuitStep[] => [
+export const quitSteps = ({ remote, run, backend }: Services): QuitStep[] => [
+  { name: 'remote control', run: () => remote.stop() },
   { name: 'save tasks', run: () => run.flushSave() },
   { name: 'end work of tasks', run: () => run.dispose() },
   // One that the platform only found keeps running.

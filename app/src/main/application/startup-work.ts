@@ -12,8 +12,9 @@ const BACKEND_DELAY_MS = 2000
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork({ skills, agents }: Pick<Services, 'skills' | 'agents'>, log: Log): void {
+export function runStartupWork({ skills, agents, remote }: Services, log: Log): void {
   syncSkills(skills, log)
+  remote.start()
   importAgents(agents, log)
 }
 

@@ -2,12 +2,14 @@
  * Everything that the page can ask of the main process. Each service has a group of handlers in a file beside this
  * one; what isn't built yet answers from `pending.ts`.
  */
+
 import type { ApiOf } from '../../shared/api'
 import type { Services } from '../services'
 import { agentRequests } from './agents'
 import { applicationRequests } from './application'
 import { backendRequests } from './backend'
 import { type Desktop, desktopRequests } from './desktop'
+import { distributionRequests } from './distribution'
 import { modelRequests } from './models'
 import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
@@ -28,6 +30,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...backendRequests(services),
   ...modelRequests(services),
   ...taskRequests(services),
+  ...distributionRequests(services),
 })
 
 export type Requests = ReturnType<typeof createRequests>

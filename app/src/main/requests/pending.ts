@@ -170,17 +170,7 @@ const PENDING = {
     'skillToolsScan',
     'skillToolsDescribe',
   ],
-  更新与打包: [
-    'appUpdateCheck',
-    'noticeCheck',
-    'remoteStatus',
-    'appVersion',
-    'appBuildPackage',
-    'remoteStart',
-    'remoteStop',
-    'appExportPackage',
-    'appImportPackage',
-  ],
+  更新与打包: ['appBuildPackage', 'appExportPackage', 'appImportPackage'],
 } as const
 
 type PendingRequest = (typeof PENDING)[keyof typeof PENDING][number]

@@ -11,9 +11,18 @@ import type { RuleInput } from '../settings/local-commands'
 const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico']
 const MAX_IMAGE_BYTES = 3 * 1024 * 1024
 
-export const settingsRequests = ({ settings }: Pick<Services, 'settings'>) => ({
+export const settingsRequests = ({ settings, remote }: Pick<Services, 'settings' | 'remote'>) => ({
   settingsGet: () => settings.get(),
-  settingsSet: (patch: Partial<Settings>) => settings.set(patch),
+  settingsSet: (patch: Partial<Settings>) => {
+    const { cloudServerUrl, remoteToken } = settings.getRaw()
+    const shown = settings.set(patch)
+    const saved = settings.getRaw()
+    if (saved.cloudServerUrl !== cloudServerUrl || saved.remoteToken !== remoteToken) {
+      remote.stop()
+      remote.start()
+    }
+    return shown
+  },
   settingsReadImage: readImage,
 
   scriptWhitelist: () => settings.scriptWhitelistList(),

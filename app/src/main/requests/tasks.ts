@@ -6,13 +6,13 @@ export interface Termination {
   terminated: boolean
 }
 
-export const taskRequests = ({ run, exporter }: Pick<Services, 'run' | 'exporter'>) => ({
+export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exportService'>) => ({
   taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.startTask(params),
   taskStop: (taskId: string) => run.stopTask(taskId),
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),
-  exportDocx: (taskId: string) => exporter.exportTask(taskId),
+  exportDocx: (taskId: string) => exportService.exportTask(taskId),
 
   /** Takes one record or two values. */
   taskSetTerminate: (task: string | Termination = '', terminated = false) =>

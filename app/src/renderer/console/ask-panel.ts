@@ -3,7 +3,19 @@
  * task is on screen.
  */
 import type { AskEvent } from '../../shared/tasks'
-import { $, API, beforeNextPaint, followEnd, html, setMarkup, showText, state, toast, verbatim, whileBusy } from '../common'
+import {
+  $,
+  API,
+  beforeNextPaint,
+  followEnd,
+  html,
+  setMarkup,
+  showText,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../common'
 import { isTaskRunning, requestOf } from './chat/running'
 import { activateTask } from './chat/shown-task'
 import type { AskRecord } from './records'
@@ -47,7 +59,10 @@ export function renderAskPanel(): void {
   const { status, model, error } = record
   const head = $('#ask-answer .ask-head')
   head.classList.toggle('bad', status === 'error')
-  setMarkup(head, html`${STATUS_TEXTS[status] ?? '✅ 回答完成'}${model && html`｜${verbatim(model)}`}${error && `｜${error}`}`)
+  setMarkup(
+    head,
+    html`${STATUS_TEXTS[status] ?? '✅ 回答完成'}${model && html`｜${verbatim(model)}`}${error && `｜${error}`}`,
+  )
   flushAskAnswer(id)
 }
 

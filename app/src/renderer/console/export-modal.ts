@@ -1,6 +1,20 @@
 /** The export dialog: the result of one finished task as a Word file. */
 import type { TaskSummary } from '../../shared/tasks'
-import { $, $$, API, closeModal, fmtDate, html, modalShell, openModal, pressed, state, toast, verbatim, whileBusy } from '../common'
+import {
+  $,
+  $$,
+  API,
+  closeModal,
+  fmtDate,
+  html,
+  modalShell,
+  openModal,
+  pressed,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../common'
 import { tokText } from './panel/figures'
 
 export function openExportModal(): void {

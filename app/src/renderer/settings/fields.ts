@@ -71,6 +71,15 @@ export const generalFields = (settings: Known, isClient: boolean): Markup => htm
       <span class="hint">替换界面左上角标识；填图片路径时软件启动自动读取显示。</span>
     </div>
     ${!isClient && textField(settings, 'skillMarketUrl', '技能市场网址（由平台后台配置注入）', 'settings.market.ph')}
+  </section>
+
+  <section class="section">
+    <h3>云服务与手机远程控制</h3>
+    ${textField(settings, 'cloudServerUrl', '云服务地址')}
+    <label class="field">
+      <span>远程控制凭证</span>
+      <input type="password" name="remoteToken" data-setting autocomplete="off" value="${settings.remoteToken}">
+    </label>
   </section>`
 
 const backendFields = (settings: Known) => html`

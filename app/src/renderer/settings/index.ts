@@ -2,9 +2,12 @@
  * The settings dialog. Its fields take effect with 保存设置; the script whitelist and the local commands below them are
  * saved by the main process with every action.
  */
+
 import type { Settings } from '../../shared/settings'
 import { $, $$, API, apiPickFile, closeModal, html, modalShell, openModal, state, toast, whileBusy } from '../common'
+import { showNews } from '../distribution/news'
 import { refreshBackend } from '../startup/backend-badge'
+import { refreshRemoteStatus } from '../startup/side-chips'
 import { applyBranding } from './branding'
 import { generalFields, tokenFields } from './fields'
 import { localCommandsSection, wireLocalCommands } from './local-commands'
@@ -63,7 +66,10 @@ async function saveSettings(mask: HTMLElement): Promise<void> {
   const patch = Object.fromEntries(controls.map(control => [control.name, enteredIn(control)]))
   const answer = await API.settingsSet(patch)
   if (!answer.ok) return toast(answer.error.message, 'error')
+  const isOtherCloud = state.settings?.cloudServerUrl !== answer.value.cloudServerUrl
   state.settings = answer.value
+  if (isOtherCloud) showNews()
+  void refreshRemoteStatus()
   tellWhatWasSaved(controls, answer.value)
   closeModal(mask)
   await applyBranding()

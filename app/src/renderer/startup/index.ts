@@ -1,5 +1,7 @@
 /** Brings the page to life, once its document is there. */
+
 import { $, callPage, state } from '../common'
+import { showNews } from '../distribution/news'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
 import { subscribeToEvents } from './events'
@@ -22,6 +24,7 @@ export async function bootstrap(): Promise<void> {
   // Neither waits for the other: starting the backend may take a minute.
   void refreshBackend(state.settings?.autoStartBackend !== false)
   void refreshRemoteStatus()
+  showNews()
   setInterval(() => refreshRemoteStatus().catch(() => {}), PHONE_INTERVAL)
 }
 

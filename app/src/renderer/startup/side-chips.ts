@@ -1,6 +1,3 @@
-/** What the foot of the side menu and the chat's head say about project, knowledge bases and the user's phone. */
-import type { IpcResult } from '../../shared/ipc-result'
-import type { RemoteStatus } from '../../shared/remote'
 import { $, API, bracketed, html, setMarkup, state } from '../common'
 import { currentProject } from '../common/state'
 
@@ -28,8 +25,12 @@ const PHONE_STATES: Record<string, [text: string, color: string]> = {
   connecting: ['📱 手机连接中…', 'good'],
 }
 
+/** A link that is being made is looked at again soon. */
+const CONNECTING_MS = 500
+let nextLook: ReturnType<typeof setTimeout> | undefined
+
 export async function refreshRemoteStatus(): Promise<void> {
-  const answer: IpcResult<RemoteStatus> = await API.remoteStatus()
+  const answer = await API.remoteStatus()
   const badge = $('#remote-badge')
   const remote = answer.ok ? answer.value : undefined
   badge.hidden = !remote?.enabled
@@ -37,4 +38,6 @@ export async function refreshRemoteStatus(): Promise<void> {
   const [text, color] = PHONE_STATES[remote.status] ?? ['📱 手机未连接', '']
   badge.textContent = text
   badge.className = `badge ${color}`
+  clearTimeout(nextLook)
+  if (remote.status === 'connecting') nextLook = setTimeout(refreshRemoteStatus, CONNECTING_MS)
 }

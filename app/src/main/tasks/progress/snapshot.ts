@@ -64,7 +64,8 @@ function details(step: LiveStep, taskBegin: number, now: number): string {
   return lines(
     `[最近动作] 距最后一次事件约 ${askFmtDur(silence)}${remark}`,
     reasoning && `[模型推理（尾段）]\n…${reasoning.slice(-TAIL_CHARS)}`,
-    calls.length > 0 && lines(`[最近工具调用（共 ${calls.length} 条，未尾 ${listed.length} 条）]`, ...listed.map(toolLine)),
+    calls.length > 0 &&
+      lines(`[最近工具调用（共 ${calls.length} 条，未尾 ${listed.length} 条）]`, ...listed.map(toolLine)),
     text && `[当前步骤已生成正文（尾段）]\n…${text.slice(-TAIL_CHARS)}`,
   )
 }

@@ -1,5 +1,5 @@
 /** Which task is on screen: its chat in the middle, and in the right panel what is known of it. */
-import { $, callPage, state, toast } from '../../common'
+import { $, state, toast } from '../../common'
 import {
   loadTaskDetail,
   renderProcessEmpty,

@@ -3,7 +3,7 @@
  * Chinese phrase and its English replacement. A sentence with a value inside is given as the pieces around it, with
  * the blanks that the English needs. The English may hold no Chinese character and no full-width sign.
  */
-import { taskExtras } from './task-extras'
+
 import type { Phrases } from '../phrase'
 import { agents } from './agents'
 import { chat } from './chat'
@@ -11,8 +11,10 @@ import { desktop } from './desktop'
 import { failures } from './failures'
 import { frame } from './frame'
 import { models } from './models'
+import { news } from './news'
 import { projects } from './projects'
 import { settings } from './settings'
+import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
 
 export const PHRASES: Phrases = [
@@ -22,6 +24,7 @@ export const PHRASES: Phrases = [
   ...failures,
   ...frame,
   ...models,
+  ...news,
   ...projects,
   ...settings,
   ...taskExtras,

@@ -1,0 +1,49 @@
+/** What comes from the platform's makers: news of versions, notices, and the link to the user's phone. */
+
+export interface RemoteStatus {
+  status: 'off' | 'connecting' | 'online' | 'error'
+  serverUrl: string
+  /** A cloud service address is configured. */
+  enabled: boolean
+  error: string | null
+}
+
+export interface UpdateCheckResult {
+  current: string
+  /** Empty when no source has answered. */
+  latest: string
+  minVersion: string
+  hasNew: boolean
+  message: string
+  notes: string
+  url: string
+  force?: boolean
+  publishedAt?: string
+  source: 'server' | 'site' | 'none'
+  checkedAt: string
+  cached?: true
+}
+
+export interface NoticeItem {
+  id: number
+  title: string
+  content: string
+  /** Addresses are those of the web, or paths on the cloud service. */
+  imageUrl: string
+  image: string
+  link: string
+  level: 'info' | 'important' | 'promo'
+  startAt: number
+  endAt: number
+}
+
+export interface NoticeCheckResult {
+  ok: true
+  items: NoticeItem[]
+  fetchedAt: string
+  source: 'server' | 'none'
+  cached?: true
+}
+
+/** The cloud service's address, ready for a path; empty when it is no web address, which switches the service off. */
+export const cloudBase = (address = ''): string => (/^https?:\/\//i.test(address) ? address.replace(/\/+$/, '') : '')
