@@ -1,11 +1,12 @@
 /**
  * One question to a chat model, without tools and without anybody watching the answer grow. Batch work asks this way.
  */
+
 import type { ModelConfig } from '../../shared/models'
 import { errorText } from '../../system/util'
-import type { BackendClient, BackendFrame } from './backend/dsh-client'
-import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './backend/session-history'
-import { requestChat } from './chat-models/chat-request'
+import type { BackendClient } from './backend/dsh-client'
+import { runBackendTurn, TurnCancelled } from './backend/turn'
+import { isCalledDirectly, requestChat } from './chat-models/chat-request'
 import { zhipuErrorHint } from './chat-models/hints'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -59,7 +60,7 @@ export async function askOnce(question: Question): Promise<Reply> {
   const { modelConfig: config } = question
   if (!config?.model) throw new AskError('未选择可用的模型配置，请先在「大模型」页添加并激活一个模型')
   const call = { ...question, modelConfig: config, timeoutMs: Number(question.timeoutMs) || DEFAULT_TIMEOUT_MS }
-  if (config.baseURL && config.apiKey && config.standalone !== false && !config.fromHarness) return askDirectly(call)
+  if (isCalledDirectly(config)) return askDirectly(call)
   if (config.standalone && !config.apiKey) {
     throw new AskError(
       `模型「${config.name || config.model}」还没填密钥，无法直连调用：请到「设置 → 大模型」补上密钥，或改选其它模型`,
@@ -136,95 +137,19 @@ function textOf(choice: Choice | undefined): string {
   return typeof choice?.text === 'string' ? choice.text : ''
 }
 
-/** Asks in a session that is gone afterwards, whatever happens. */
-async function askBackend(call: Call): Promise<Reply> {
-  const { dsh, cwd = process.cwd(), modelConfig } = call
+async function askBackend({ dsh, modelConfig, system = '', user = '', cwd, timeoutMs, signal }: Call): Promise<Reply> {
   if (!dsh) throw new AskError('后台模型不可用（未连接 DSH 后台），请改用「独立直连」模型')
-  const { provider, model } = modelConfig
-  const { sessionId } = await dsh
-    .rpc<{ sessionId?: string }>('session.create', { cwd })
-    .catch(failWith('无法创建抽取会话：'))
-  if (!sessionId) throw new AskError('抽取会话创建失败（未返回 sessionId）')
-  try {
-    await dsh
-      .rpc('session.selectModel', { sessionId, provider, model })
-      .catch(failWith(`后台无法选择模型 ${model}（${provider}）：`))
-    const { text: streamed, complete } = await promptAndWait(dsh, sessionId, call)
-    const text = complete && streamed.trim() ? streamed : lastReply(await historyOf(dsh, sessionId)) || streamed
-    if (text.trim()) return { text, usage: null, mode: 'harness' }
-    throw emptyReply('这次后台模型没有输出内容（可能是思考链占满输出、或空响应）')
-  } finally {
-    for (const method of ['session.cancel', 'session.dispose']) dsh.rpc(method, { sessionId }).catch(() => {})
+  const texts = {
+    noSession: '无法创建抽取会话：',
+    noSessionId: '抽取会话创建失败（未返回 sessionId）',
+    failed: '后台抽取失败：',
+    timedOut: timedOut(timeoutMs).message,
+    toolCalled: '后台模型试图调用本机工具（已自动中止这次抽取），请改用「独立直连」模型',
   }
-}
-
-const failWith = (beginning: string) => (error: unknown) => {
-  throw new AskError(beginning + errorText(error))
-}
-
-interface Streamed {
-  text: string
-  /** False when pieces may have been missed. */
-  complete: boolean
-}
-
-function promptAndWait(dsh: BackendClient, sessionId: string, call: Call): Promise<Streamed> {
-  const { system = '', user = '', timeoutMs, signal } = call
-  return new Promise((resolve, reject) => {
-    let text = ''
-    let complete = true
-    let unsubscribe = () => {}
-    const release = () => {
-      clearTimeout(timer)
-      signal?.removeEventListener('abort', stop)
-      unsubscribe()
-    }
-    const fail = (error: Error) => {
-      release()
-      reject(error)
-    }
-    const stop = () => fail(stopped())
-    const timer = setTimeout(() => fail(timedOut(timeoutMs)), timeoutMs)
-    const onEvent = ({ type, data }: BackendEvent) => {
-      if (type.startsWith('tool/') || type.startsWith('tool_')) {
-        fail(new AskError('后台模型试图调用本机工具（已自动中止这次抽取），请改用「独立直连」模型'))
-      } else if (type === 'assistant/chunk') {
-        if (data?.chunk?.type === 'text-delta') text += data.chunk.text ?? ''
-      } else if (type === 'turn/end') {
-        const failure = failureOf(data?.reason)
-        if (failure) return fail(failure)
-        release()
-        resolve({ text, complete })
-      }
-    }
-    if (signal?.aborted) return stop()
-    signal?.addEventListener('abort', stop, { once: true })
-    try {
-      unsubscribe = dsh.subscribeMux(
-        ({ method, payload }: BackendFrame) => {
-          if (method === 'session/event' && payload?.sessionId === sessionId && payload.event) onEvent(payload.event)
-        },
-        async () => {
-          // What was sent before the socket opened never arrives, the end of the turn included.
-          complete = false
-          const { events = [], isLost } = await historyOf(dsh, sessionId)
-          if (isLost) fail(new AskError(`后台抽取失败：${SESSION_LOST}`))
-          for (const { event } of events) if (event && event.type !== 'assistant/chunk') onEvent(event)
-        },
-      )
-    } catch (error) {
-      return fail(new AskError(`订阅后台事件失败：${errorText(error)}`))
-    }
-    const content = [{ type: 'text', text: `${system}\n\n${user}` }]
-    dsh
-      .rpc('session.prompt', { sessionId, mode: 'queue', content })
-      .catch(error => fail(new AskError(`后台发送请求失败：${errorText(error)}`)))
+  const prompt = `${system}\n\n${user}`
+  const text = await runBackendTurn({ dsh, model: modelConfig, prompt, cwd, timeoutMs, signal, texts }).catch(error => {
+    throw error instanceof TurnCancelled ? stopped() : new AskError(errorText(error))
   })
-}
-
-function failureOf(reason: { kind?: string; error?: { message?: string } } | undefined): AskError | undefined {
-  if (reason?.kind === 'error') {
-    return new AskError(`后台抽取失败：${reason.error?.message || JSON.stringify(reason.error ?? {})}`)
-  }
-  return reason?.kind === 'cancelled' || reason?.kind === 'interrupted' ? stopped() : undefined
+  if (text.trim()) return { text, usage: null, mode: 'harness' }
+  throw emptyReply('这次后台模型没有输出内容（可能是思考链占满输出、或空响应）')
 }

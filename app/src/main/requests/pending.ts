@@ -27,15 +27,7 @@ const PENDING = {
     'externalRemovePlugin',
     'externalApplyPlugins',
   ],
-  任务: [
-    'taskVideoStart',
-    'taskVideoUpdate',
-    'taskConfirmStep',
-    'taskAttachMainFile',
-    'taskAsk',
-    'taskAskStop',
-    'toolMcpTools',
-  ],
+  任务: ['taskVideoStart', 'taskVideoUpdate', 'taskConfirmStep', 'taskAttachMainFile', 'toolMcpTools'],
   本地知识库: [
     'kbGet',
     'kbPreview',

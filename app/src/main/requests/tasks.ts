@@ -12,6 +12,8 @@ export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exp
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),
+  taskAsk: (asked: { taskId?: string; question?: string } = {}) => run.askTask(asked),
+  taskAskStop: (askId: string) => run.askStop(askId),
   exportDocx: (taskId: string) => exportService.exportTask(taskId),
 
   /** Takes one record or two values. */

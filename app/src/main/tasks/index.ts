@@ -13,6 +13,8 @@ import { STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
 import { needsBackend, resolvePlans } from './plans'
+import { ProgressQuestions, refuseQuestion } from './progress'
+import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveStep, type LiveTask } from './records'
 import type { StartOptions } from './round'
 import { continueTask, createTask, refuseContinuation } from './starting'
@@ -30,6 +32,7 @@ export interface Answer {
 export class RunService {
   private readonly _context: RunContext
   private readonly _backendSteps: BackendSteps
+  private readonly _questions: ProgressQuestions
   /** By scope. A task whose scope is no longer the current one goes on and is saved where it belongs. */
   private readonly _stores = new Map<string, TaskStore>()
   /** The last round of each task whose loop hasn't ended. */
@@ -40,6 +43,7 @@ export class RunService {
     this._storeOf(_deps.getScope())
     if (_deps.tools) _deps.tools.mcpInvoke = (pluginId, tool, params) => this._mcpInvoke(pluginId, tool, params)
     this._backendSteps = new BackendSteps(this._context)
+    this._questions = new ProgressQuestions(_deps)
   }
 
   /** The current scope's tasks, oldest first. */
@@ -120,6 +124,25 @@ export class RunService {
     return { id, terminated: task.terminated }
   }
 
+  /** The answer comes in events. */
+  askTask({ taskId = '', question: given }: { taskId?: string; question?: string }): { ok: true; askId: string } {
+    const question = trimmed(given)
+    refuseQuestion(question)
+    const task = this._store.find(taskId)
+    if (!task) throw new Error('任务不存在（可能已被删除）')
+    this._store.loadDetail(task)
+    return { ok: true, askId: this._questions.ask(task, question, this.buildProgressContext(task)) }
+  }
+
+  /** Ends an answer, never its task. */
+  askStop(askId: string): Answer {
+    return this._questions.stop(askId) ? { ok: true } : { ok: false, message: '该问答已结束' }
+  }
+
+  buildProgressContext(task: LiveTask): string {
+    return buildProgressContext(task, false)
+  }
+
   /** Takes over the guest's tasks when the current scope has none of its own. Answers whether it did. */
   mergeFromGuest(): boolean {
     const store = this._store
@@ -148,7 +171,7 @@ export class RunService {
       for (const task of store.tasks) if (runningTaskIds.has(task.id)) this._interrupt(task)
     }
     killActiveScripts(this._context)
-    await this._backendSteps.dispose()
+    await Promise.all([this._backendSteps.dispose(), this._questions.dispose()])
   }
 
   private _create(store: TaskStore, params: StartTaskParams): LiveTask {

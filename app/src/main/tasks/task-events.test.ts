@@ -13,7 +13,7 @@ test('the page comes first, and a follower that fails keeps nobody from the even
   })
   events.follow('[remote] forward', ({ taskId }) => void seen.push(`remote ${taskId}`))
   events.emit('task', { taskId: 't' })
-  events.emit('taskAnswer', {})
+  events.emit('taskAnswer', { askId: 'ask', taskId: 'a' })
   expect(seen).toEqual(['page task', 'remote t', 'page taskAnswer'])
   expect(log).toEqual(['[teams] onTaskEvent failed: 队伍已解散'])
 })

@@ -41,11 +41,11 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
 /** "GLM 4.7" says "glm-4.7". */
 const spelledAlike = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, '')
 
-const WITHOUT_MODEL = ['默认模型', '本地直呼 · 0 token']
+const WITHOUT_MODEL = '本地直呼 · 0 token'
 
 /** Steps name their model behind the connection, also where the connection's name says it already. */
 export function displayModelLabel(label: string): string {
-  if (WITHOUT_MODEL.includes(label)) return __i18n.translateText(label)
+  if (label === WITHOUT_MODEL) return __i18n.translateText(label)
   const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
   return name && model ? displayModelName({ name, model }) : label
 }

@@ -12,3 +12,7 @@ export const requestChat = (
     body,
     signal,
   })
+
+/** Whether a single question goes to the provider itself. Otherwise the agent backend asks it. */
+export const isCalledDirectly = ({ baseURL, apiKey, standalone, fromHarness }: ModelConfig): boolean =>
+  Boolean(baseURL && apiKey) && standalone !== false && !fromHarness

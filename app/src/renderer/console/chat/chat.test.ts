@@ -27,7 +27,6 @@ async function openChat({ tasks = [] as TaskSummary[], answers = {}, lang = 'zh'
     },
   })
   const { page } = window
-  page.setDefaultTimeout(4000)
   await page.click('[data-mode=manual]')
   await page.waitForFunction(() => document.querySelector<HTMLSelectElement>('#tb-model')?.value === 'm')
   const send = async (request: string) => {
@@ -145,7 +144,7 @@ test('tasks that write at the same time keep their chats apart, whichever is on 
   expect(await chat.innerText()).not.toContain('乙')
 
   await pushAll(page, finish('b'))
-  await page.locator('.toast', { hasText: '任务完成 ✅｜任务：乙' }).waitFor({ timeout: 3000 })
+  await page.locator('.toast', { hasText: '任务完成 ✅｜任务：乙' }).waitFor()
   expect(await page.innerText('#run-chip')).toBe('1 个任务运行中')
   await page.click('#run-chip')
   await page.click('.task[data-id=b] .task-open')

@@ -1,0 +1,142 @@
+/**
+ * One turn of a model of the agent backend, in a session that is gone afterwards, whatever happens. Whoever asks brings
+ * the words for what may go wrong.
+ */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ModelConfig } from '../../../shared/models'
+import { errorText } from '../../../system/util'
+import type { BackendClient, BackendFrame } from './dsh-client'
+import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
+
+export interface TurnTexts {
+  /** The reason follows these two. */
+  noSession: string
+  failed: string
+  noSessionId: string
+  timedOut: string
+  /** Ends the turn as soon as the model calls a tool. Without it, the model may. */
+  toolCalled?: string
+}
+
+export interface Turn {
+  dsh: BackendClient
+  model: Pick<ModelConfig, 'provider' | 'model'>
+  prompt: string
+  /** Where the model may write. Null names no folder at all; nothing gives the session an empty one of its own. */
+  cwd?: string | null
+  timeoutMs: number
+  signal?: AbortSignal
+  texts: TurnTexts
+  onEvent?(event: BackendEvent): void
+}
+
+/** The caller has stopped the turn, or the backend has. */
+export class TurnCancelled extends Error {
+  constructor() {
+    super('已停止')
+  }
+}
+
+/** Answers the model's text, which may be empty. */
+export async function runBackendTurn(turn: Turn): Promise<string> {
+  if (turn.signal?.aborted) throw new TurnCancelled()
+  if (turn.cwd !== undefined) return inSession(turn)
+  // Questions carry documents from anywhere, and a tool call is heard of only when it is under way.
+  const cwd = await mkdtemp(join(tmpdir(), 'quor-vane-ask-'))
+  try {
+    return await inSession({ ...turn, cwd })
+  } finally {
+    await rm(cwd, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+/** How long an answer waits for the backend to confirm the end of its session. */
+const CLEAN_UP_MS = 500
+
+async function inSession(turn: Turn): Promise<string> {
+  const { dsh, cwd, texts } = turn
+  const { provider, model } = turn.model
+  const { sessionId } = await dsh
+    .rpc<{ sessionId?: string }>('session.create', cwd ? { cwd } : {})
+    .catch(failWith(texts.noSession))
+  if (!sessionId) throw new Error(texts.noSessionId)
+  try {
+    await dsh
+      .rpc('session.selectModel', { sessionId, provider, model })
+      .catch(failWith(`后台无法选择模型 ${model}（${provider}）：`))
+    const { text, complete } = await promptAndWait(sessionId, turn)
+    return complete && text.trim() ? text : lastReply(await historyOf(dsh, sessionId)) || text
+  } finally {
+    const tell = (method: string) => dsh.rpc(method, { sessionId }).catch(() => {})
+    const ended = tell('session.cancel').then(() => tell('session.dispose'))
+    await Promise.race([ended, new Promise(resolve => setTimeout(resolve, CLEAN_UP_MS).unref())])
+  }
+}
+
+const failWith = (beginning: string) => (error: unknown) => {
+  throw new Error(beginning + errorText(error))
+}
+
+interface Streamed {
+  text: string
+  /** False when pieces may have been missed. */
+  complete: boolean
+}
+
+function promptAndWait(sessionId: string, turn: Turn): Promise<Streamed> {
+  const { dsh, prompt, timeoutMs, signal, texts } = turn
+  return new Promise((resolve, reject) => {
+    let text = ''
+    let complete = true
+    let isOver = false
+    let unsubscribe = () => {}
+    const release = () => {
+      isOver = true
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', stop)
+      unsubscribe()
+    }
+    const fail = (error: Error) => {
+      release()
+      reject(error)
+    }
+    const stop = () => fail(new TurnCancelled())
+    const timer = setTimeout(() => fail(new Error(texts.timedOut)), timeoutMs)
+    const onEvent = (event: BackendEvent) => {
+      const { type, data } = event
+      if (isOver) return
+      if (texts.toolCalled && /^tool[/_]/.test(type)) return fail(new Error(texts.toolCalled))
+      turn.onEvent?.(event)
+      if (type === 'assistant/chunk' && data?.chunk?.type === 'text-delta') text += data.chunk.text ?? ''
+      if (type !== 'turn/end') return
+      const { kind, error } = data?.reason ?? {}
+      if (kind === 'error') return fail(new Error(texts.failed + (error?.message || JSON.stringify(error ?? {}))))
+      if (kind === 'cancelled' || kind === 'interrupted') return stop()
+      release()
+      resolve({ text, complete })
+    }
+    if (signal?.aborted) return stop()
+    signal?.addEventListener('abort', stop, { once: true })
+    try {
+      unsubscribe = dsh.subscribeMux(
+        ({ method, payload }: BackendFrame) => {
+          if (method === 'session/event' && payload?.sessionId === sessionId && payload.event) onEvent(payload.event)
+        },
+        async () => {
+          // What was sent before the socket opened never arrives, the end of the turn included.
+          complete = false
+          const { events = [], isLost } = await historyOf(dsh, sessionId)
+          if (isLost) fail(new Error(texts.failed + SESSION_LOST))
+          for (const { event } of events) if (event && event.type !== 'assistant/chunk') onEvent(event)
+        },
+      )
+    } catch (error) {
+      return fail(new Error(`订阅后台事件失败：${errorText(error)}`))
+    }
+    dsh
+      .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text: prompt }] })
+      .catch(error => fail(new Error(`后台发送请求失败：${errorText(error)}`)))
+  })
+}

@@ -1,0 +1,86 @@
+/** The model call that answers a question about a task. It shares nothing with the task's own conversation. */
+import type { ModelConfig } from '../../../shared/models'
+import { errorText } from '../../../system/util'
+import type { BackendClient } from '../../connections/backend/dsh-client'
+import { runBackendTurn } from '../../connections/backend/turn'
+import { isCalledDirectly, requestChat } from '../../connections/chat-models/chat-request'
+import { zhipuErrorHint } from '../../connections/chat-models/hints'
+import { NotAnAnswerError, type OnDelta, readChatAnswer } from '../../model-loop/chat-stream'
+import { notAnAnswerMessage } from '../../model-loop/error-hints'
+import { ASK_TIMEOUT_MS } from '../limits'
+
+const ASK_SYSTEM_PROMPT = [
+  '你是「任务进展助手」，负责向用户解释一个正在执行的自动化任务此刻的进展与原因。',
+  '回答规则（必须遵守）：',
+  '1. 只依据下面给出的【实时进展快照】回答，绝不编造快照里没有的事实。',
+  '2. 先用一句话直接回答“现在在哪一步、正在做什么”，再给出依据（最近的工具调用、已输出字数、已用时间、是否在等待确认），最后说明“你可以怎么做”。',
+  '3. 若快照显示长时间没有新动作，给出可能的原因（模型在生成长内容、脚本在执行、接口较慢、确认弹窗在等待）及其依据，并说明这只是根据快照作出的推断。',
+  '4. 使用简体中文，条理清楚，不要客套，不超过 300 字。',
+  '5. 你不能操作任务：不得调用工具，不得读写文件，不得声称“我已经帮你继续/停止”；你只负责解读和建议。',
+  '6. 信息不足时，直接说明“快照中看不到”，并告诉用户该点哪里查看。',
+].join('\n')
+
+const KEY_HINT =
+  'HTTP 401 通常表示密钥未被识别，请检查该模型密钥是否完整、无空格；智谱普通按量地址与编码套餐地址的密钥不可混用'
+
+export interface ProgressQuestion {
+  dsh: BackendClient
+  model: ModelConfig
+  snapshot: string
+  question: string
+  signal: AbortSignal
+  onDelta: OnDelta
+}
+
+/** Answers the whole text, which may hold more than was streamed. */
+export const answerQuestion = (asked: ProgressQuestion): Promise<string> =>
+  isCalledDirectly(asked.model) ? askDirect(asked) : askViaHarness(asked)
+
+const userContent = ({ snapshot, question }: ProgressQuestion): string =>
+  `【实时进展快照】（由软件从正在执行的任务中直接读取，只读，不打扰任务）\n${snapshot}\n\n【用户提问】\n${question}\n\n` +
+  '请按规则用中文回答（≤300 字，先结论后依据后建议；不要调用任何工具）。'
+
+async function askDirect(asked: ProgressQuestion): Promise<string> {
+  const { model, signal, onDelta } = asked
+  const messages = [
+    { role: 'system', content: ASK_SYSTEM_PROMPT },
+    // The snapshot is cut by length, perhaps through a character.
+    { role: 'user', content: userContent(asked).toWellFormed() },
+  ]
+  const body = JSON.stringify({ model: model.model, messages, stream: true })
+  const limited = AbortSignal.any([signal, AbortSignal.timeout(ASK_TIMEOUT_MS)])
+  const response = await requestChat(model, body, limited).catch(error => {
+    throw new Error(`问答请求失败：${errorText(error)}（该问答为独立调用，任务仍在正常执行）`)
+  })
+  if (!response.ok) {
+    const refusal = await response.text().catch(() => '')
+    const hint = zhipuErrorHint(model.baseURL, refusal) || (response.status === 401 ? KEY_HINT : '')
+    throw new Error(`接口返回 HTTP ${response.status}：${refusal.slice(0, 300)}${hint && `\n（提示：${hint}）`}`)
+  }
+  if (!response.body) throw new Error('接口未返回流式内容')
+  const { text } = await readChatAnswer(response.body, onDelta).catch(error => {
+    throw error instanceof NotAnAnswerError ? new Error(notAnAnswerMessage(error.body)) : error
+  })
+  return text
+}
+
+const askViaHarness = (asked: ProgressQuestion): Promise<string> =>
+  runBackendTurn({
+    dsh: asked.dsh,
+    model: asked.model,
+    prompt: `${ASK_SYSTEM_PROMPT}\n\n${userContent(asked)}`,
+    timeoutMs: ASK_TIMEOUT_MS,
+    signal: asked.signal,
+    texts: {
+      noSession: '无法创建问答会话：',
+      noSessionId: '问答会话创建失败（未返回 sessionId）',
+      failed: '后台问答失败：',
+      timedOut: `问答超时（${Math.round(ASK_TIMEOUT_MS / 1000)} 秒）：后台模型未在限定时间内返回，请重试或改用独立直连模型。任务本身不受影响。`,
+      toolCalled:
+        '后台模型试图调用本机工具（已自动中止这次问答）。问进展只做“只读解读”，请改用独立直连模型提问；任务本身不受影响。',
+    },
+    onEvent({ type, data }) {
+      const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
+      if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) asked.onDelta(kind, text)
+    },
+  })
