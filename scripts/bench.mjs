@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { build } from './build.mjs'
 import { ROOT, setUp } from './set-up.mjs'
 
-setUp()
+setUp({ forTests: true })
 await build()
 // The application's code asks where it lies, which nobody tells it outside a bundle.
 globalThis.__dirname = join(ROOT, 'build/main')

@@ -9,12 +9,15 @@ import { fileURLToPath } from 'node:url'
 
 export const ROOT = fileURLToPath(new URL('..', import.meta.url))
 
-/** What the window, its texts, the Python helpers and the tests need of a Debian system. */
+/** What the window, its texts and the Python helpers need of a Debian system. */
 const SYSTEM_PACKAGES = ['chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji', 'python3-docx', 'python3-fitz']
+/** What only tests need of it. */
+const TEST_SYSTEM_PACKAGES = []
 
-export function setUp() {
-  installPackages()
-  installSystemPackages()
+/** Of npm's packages, the development dependencies are those that only tests and checks need. */
+export function setUp({ forTests = false } = {}) {
+  installPackages(forTests)
+  installSystemPackages([...SYSTEM_PACKAGES, ...(forTests ? TEST_SYSTEM_PACKAGES : [])])
   chooseDebianPython()
 }
 
@@ -25,8 +28,8 @@ export function pinnedNode() {
   return existsSync(path) ? path : process.execPath
 }
 
-function installPackages() {
-  if (packagesAreInstalled()) return
+function installPackages(forTests) {
+  if (packagesAreInstalled(forTests)) return
   console.log('Installing packages …')
   // Where some are there already, only the others are replaced: `npm ci` would take them from under what runs on them.
   const how = existsSync(join(ROOT, 'node_modules')) ? ['install', '--no-save'] : ['ci']
@@ -36,12 +39,14 @@ function installPackages() {
       ? ['cmd.exe', '/d', '/c', 'npm.cmd']
       : ['npm']
   const [command, ...first] = npm
-  const { status } = spawnSync(command, [...first, ...how, '--include=dev', '--include=optional'], {
+  // What tests have installed earlier isn't taken away.
+  const dev = forTests || existsSync(join(ROOT, 'node_modules/vitest')) ? '--include=dev' : '--omit=dev'
+  const { status } = spawnSync(command, [...first, ...how, dev, '--include=optional'], {
     cwd: ROOT,
     stdio: 'inherit',
     env: { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${asPinnedNode()}` },
   })
-  if (status !== 0 || !packagesAreInstalled()) fail('The packages could not be installed; npm says why above.')
+  if (status !== 0 || !packagesAreInstalled(forTests)) fail('The packages could not be installed; npm says why above.')
 }
 
 /**
@@ -56,11 +61,11 @@ function asPinnedNode() {
 }
 
 /** npm notes in node_modules what it has put there, in the form of the lock file. */
-function packagesAreInstalled() {
+function packagesAreInstalled(forTests) {
   const wanted = packagesIn('package-lock.json')
   const installed = packagesIn('node_modules/.package-lock.json')
-  return Object.entries(wanted).every(([path, { version, optional, devOptional }]) => {
-    if (path === '') return true
+  return Object.entries(wanted).every(([path, { version, dev, optional, devOptional }]) => {
+    if (path === '' || (dev && !forTests)) return true
     const found = installed[path]
     return found ? found.version === version : optional || devOptional
   })
@@ -74,9 +79,9 @@ function packagesIn(lockFile) {
   }
 }
 
-function installSystemPackages() {
+function installSystemPackages(packages) {
   if (!existsSync('/etc/debian_version')) return
-  const missing = missingSystemPackages()
+  const missing = missingSystemPackages(packages)
   if (missing.length === 0) return
   if (process.getuid() !== 0) {
     console.log(`Missing on this system; please run: sudo apt-get install ${missing.join(' ')}`)
@@ -92,14 +97,14 @@ function installSystemPackages() {
   }
 }
 
-function missingSystemPackages() {
+function missingSystemPackages(packages) {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: these are dpkg's own placeholders
   const format = '${Package} ${db:Status-Status}\n'
-  const { stdout } = spawnSync('dpkg-query', ['--show', `--showformat=${format}`, ...SYSTEM_PACKAGES], {
+  const { stdout } = spawnSync('dpkg-query', ['--show', `--showformat=${format}`, ...packages], {
     encoding: 'utf8',
   })
   const installed = new Set((stdout ?? '').split('\n'))
-  return SYSTEM_PACKAGES.filter(name => !installed.has(`${name} installed`))
+  return packages.filter(name => !installed.has(`${name} installed`))
 }
 
 /** The Python packages above belong to the system's own Python, which need not be the first one on the path. */

@@ -1,24 +1,25 @@
 /**
  * `npm test`: installs what is missing, builds, checks types, lint and format, and runs every test. What follows `--`
- * goes to the test runner, such as a file's name.
+ * goes to the test runner, such as a file's or folder's name; then only those tests run, without the checks.
  */
 import { spawnSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { build } from './build.mjs'
 import { pinnedNode, ROOT, setUp } from './set-up.mjs'
 
-setUp()
-await build()
+setUp({ forTests: true })
+// Every test file has a process of its own, and each would compile the same libraries anew.
+process.env.NODE_COMPILE_CACHE ??= join(ROOT, 'node_modules/.cache/compiled')
+
+const wanted = process.argv.slice(2)
 
 const run = (program, ...args) =>
   spawnSync(pinnedNode(), [join(ROOT, 'node_modules', program), ...args], { cwd: ROOT, stdio: 'inherit' }).status === 0
 
-const checksPass = [
-  run('typescript/bin/tsc', '-b'),
-  run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
-].every(Boolean)
+const checksPass =
+  wanted.length > 0 ||
+  [run('typescript/bin/tsc', '-b'), run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings')].every(Boolean)
 
 const folder = mkdtempSync(join(tmpdir(), 'oltrane-results-'))
 const results = join(folder, 'results.json')
@@ -28,7 +29,7 @@ const testsPass = run(
   '--reporter=default',
   '--reporter=json',
   `--outputFile.json=${results}`,
-  ...process.argv.slice(2),
+  ...wanted,
 )
 const { passed, failed, skipped } = count(results)
 rmSync(folder, { recursive: true })

@@ -8,9 +8,7 @@ import { isRunning } from './support/processes'
 
 const pidOf = (log: string): number => Number([...log.matchAll(/\[backend\] started .* pid=(\d+)/g)].at(-1)?.[1])
 
-test('without any backend on the machine the badge turns green, and a task on it writes a real file', {
-  timeout: 60_000,
-}, async () => {
+test('without any backend on the machine the badge turns green, and a task on it writes a real file', async () => {
   await using provider = await startModelServer([
     callTools(['save_file', { path: '方案.txt', content: '第一章' }]),
     ['方案已写好'],
@@ -19,7 +17,7 @@ test('without any backend on the machine the badge turns green, and a task on it
   const application = await startApplication({ settings: { autoStartBackend: true } })
   const { page } = application
   const badge = page.locator('#backend-badge')
-  await expect.poll(() => badge.innerText(), { timeout: 10_000 }).toMatch(/^后台运行中 :\d+$/)
+  await expect.poll(() => badge.innerText()).toMatch(/^后台运行中 :\d+$/)
 
   const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: provider.baseURL }
   expect(await application.request('modelSave', connection)).toMatchObject({ ok: true })
@@ -27,19 +25,19 @@ test('without any backend on the machine the badge turns green, and a task on it
   const started = await application.request('taskStart', { mode: 'manual', message: '写方案', outDir })
   const id = started.ok ? started.value.id : ''
   await expect
-    .poll(async () => application.request('taskGet', id), { timeout: 15_000 })
+    .poll(async () => application.request('taskGet', id))
     .toMatchObject({ value: { status: 'done', finalText: '方案已写好' } })
   expect(readFileSync(join(outDir, '方案.txt'), 'utf8')).toBe('第一章')
 
   const broken = await application.request('taskStart', { mode: 'manual', message: '再写一份' })
-  await expect.poll(() => provider.requests.length, { timeout: 10_000 }).toBe(3)
+  await expect.poll(() => provider.requests.length).toBe(3)
   process.kill(pidOf(application.log()), 'SIGKILL')
-  await expect.poll(() => badge.innerText(), { timeout: 15_000 }).toBe('后台异常')
+  await expect.poll(() => badge.innerText()).toBe('后台异常')
   await expect
     .poll(async () => application.request('taskGet', broken.ok ? broken.value.id : ''))
     .toMatchObject({ value: { status: 'failed', error: expect.stringContaining('会话已中断') } })
   await badge.click()
-  await expect.poll(() => badge.innerText(), { timeout: 10_000 }).toMatch(/^后台运行中/)
+  await expect.poll(() => badge.innerText()).toMatch(/^后台运行中/)
   const pid = pidOf(application.log())
   expect(isRunning(pid)).toBe(true)
   expect(await application.stop()).toBe(0)
@@ -48,8 +46,8 @@ test('without any backend on the machine the badge turns green, and a task on it
 
 test('an application that is killed leaves no backend behind', async () => {
   const application = await startApplication({ settings: { autoStartBackend: true } })
-  await expect.poll(() => pidOf(application.log()), { timeout: 10_000 }).toBeGreaterThan(0)
+  await expect.poll(() => pidOf(application.log())).toBeGreaterThan(0)
   const pid = pidOf(application.log())
   await application.kill()
-  await expect.poll(() => isRunning(pid), { timeout: 5000 }).toBe(false)
+  await expect.poll(() => isRunning(pid)).toBe(false)
 })

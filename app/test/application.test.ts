@@ -12,9 +12,7 @@ interface Asked {
   answers: Record<string, unknown>
 }
 
-test('every request answers, whatever it was not told, and no answer and no file holds a key', {
-  timeout: 120_000,
-}, async () => {
+test('every request answers, whatever it was not told, and no answer and no file holds a key', async () => {
   const application = await startApplication()
   const { page } = application
   const key = 'sk-never-in-the-clear'
@@ -50,7 +48,7 @@ test('every request answers, whatever it was not told, and no answer and no file
     const answers = await answersByNow()
     return names.filter(name => !(name in answers))
   }
-  await expect.poll(unanswered, { timeout: 90_000, interval: 50 }).toEqual([])
+  await expect.poll(unanswered, { timeout: 90_000 }).toEqual([])
 
   const answers = await answersByNow()
   // A sentence for the user; only the network's own words are English.
@@ -88,7 +86,7 @@ test('a setting outlives a kill, and a second start leaves the first one its fol
   expect(await application.stop()).toBe(0)
 })
 
-test('a page that hangs brings a box of its own, from which it is loaded again', { timeout: 60_000 }, async () => {
+test('a page that hangs brings a box of its own, from which it is loaded again', async () => {
   const application = await startApplication()
   await application.page.evaluate(() => {
     setTimeout(() => {
@@ -96,7 +94,7 @@ test('a page that hangs brings a box of its own, from which it is loaded again',
     }, 0)
   })
   const portFile = join(application.userDataDir, 'browser-message', 'DevToolsActivePort')
-  await expect.poll(() => existsSync(portFile), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => existsSync(portFile)).toBe(true)
   const box = await connect(portFile)
   const loaded = application.page.waitForEvent('load')
   const reload = box.contexts()[0]!.pages()[0]!.getByRole('button', { name: '重新加载界面' })
@@ -115,7 +113,7 @@ test('it works on when the terminal that started it is gone', async () => {
   const newLines = () => application.log().slice(logged)
   const orphan = application.spawn()
   orphan.stdout!.destroy()
-  await expect.poll(newLines, { timeout: 15_000 }).toContain('[main] window created')
+  await expect.poll(newLines).toContain('[main] window created')
   orphan.kill('SIGTERM')
   expect((await once(orphan, 'exit'))[0]).toBe(0)
   expect(newLines()).not.toContain('uncaughtException')

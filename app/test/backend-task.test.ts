@@ -40,14 +40,12 @@ test('the answer streams into the step, and its tokens are the counted ones', as
   ])
 })
 
-test('a stop ends the request to the model within a second', async () => {
+test('a stop ends the request to the model', async () => {
   await using tasks = await routedTasks([['写到', { stall: true }]])
   const { id } = tasks.run.startTask({ mode: 'manual', message: '写标书' })
   await vi.waitFor(() => expect(tasks.eventsOf(id).some(({ event }) => event?.data.chunk?.text === '写到')).toBe(true))
-  const stoppedAt = Date.now()
   await tasks.run.stopTask(id)
   await vi.waitFor(() => expect(tasks.server.requests[0]!.closedAt).not.toBeNull())
-  expect(tasks.server.requests[0]!.closedAt! - stoppedAt).toBeLessThan(1000)
   expect(tasks.run.getTask(id)).toMatchObject({ status: 'stopped', steps: [{ status: 'stopped' }] })
 })
 

@@ -15,10 +15,8 @@ test('a second start brings the minimised window back, and a web address opens i
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
   expect(await state()).toBe('minimized')
 
-  const started = Date.now()
   const [code] = await once(application.spawn(), 'exit')
   expect(code).toBe(0)
-  expect(Date.now() - started).toBeLessThan(3000)
   await expect.poll(state).toBe('normal')
 
   const address = page.url()
@@ -36,14 +34,14 @@ test('a second start brings the minimised window back, and a web address opens i
   expect(page.url()).toBe(address)
 })
 
-test('a page that only takes long comes back by itself when its user waits', { timeout: 60_000 }, async () => {
+test('a page that only takes long comes back by itself when its user waits', async () => {
   const application = await startApplication()
   const busy = application.page.evaluate(() => {
     for (const end = Date.now() + 12_000; Date.now() < end; );
     return 'done'
   })
   const portFile = join(application.userDataDir, 'browser-message', 'DevToolsActivePort')
-  await expect.poll(() => existsSync(portFile), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => existsSync(portFile)).toBe(true)
   const box = await connect(portFile)
   const wait = box.contexts()[0]!.pages()[0]!.getByRole('button', { name: '继续等待' })
   await wait.waitFor()

@@ -1,5 +1,3 @@
-/** Tasks in the whole application, ended as a power cut ends it and as its user does. */
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import type { IpcResult } from '../src/shared/ipc-result'
 import { startApplication } from './support/application'
@@ -26,12 +24,13 @@ test.each(['kill', 'stop'] as const)(
     })
     await application.request('taskStart', { mode: 'manual', message: '写标书' })
     await expect.poll(() => server.requests.length).toBe(1)
-    // The save that follows the beginning of a step has happened by then.
-    await wait(1000)
+    const [{ id }] = answered(await application.request('taskList'))
+    await expect
+      .poll(() => JSON.stringify(application.readRecord(`taskdetail:__guest__:${id}`) ?? {}))
+      .toContain('总则')
     await application[end]()
     await application.start()
 
-    const { id } = answered(await application.request('taskList'))[0]!
     const read = async () => answered(await application.request('taskGet', id))
     expect(await read()).toMatchObject({
       status: 'failed',

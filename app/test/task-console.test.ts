@@ -6,9 +6,7 @@ import { type Piece, startModelServer } from './support/model-server'
 /** Moments that the test decides about. */
 const gate = () => Promise.withResolvers<void>()
 
-test('tasks go on while the window is reloaded; each opens with its process, and the rest of its answer arrives', {
-  timeout: 60_000,
-}, async () => {
+test('tasks go on while the window is reloaded; each opens with its process, and the rest of its answer arrives', async () => {
   const [afterReload, atTheEnd] = [gate(), gate()]
   async function* answer(name: string): AsyncGenerator<Piece> {
     yield { reasoning: `${name}要想一想` }
@@ -60,7 +58,7 @@ test('tasks go on while the window is reloaded; each opens with its process, and
   ])
 })
 
-test('a model that fails says why in the chat, and the task can be continued', { timeout: 60_000 }, async () => {
+test('a model that fails says why in the chat, and the task can be continued', async () => {
   await using provider = await startModelServer([{ status: 401, error: 'invalid <b>key</b>' }, '第二次成功。'])
   const { page } = await openConsole(provider.baseURL)
   const chat = page.locator('#chat-messages')

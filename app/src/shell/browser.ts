@@ -34,6 +34,10 @@ const START_MS = 30_000
 const END_MS = 3000
 const ATTEMPTS = 10
 
+/** The last ones would each keep a process ready, for an address bar and for pages that never come. */
+export const UNUSED_FEATURES =
+  'Translate,MediaRouter,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup,PreloadTopChromeWebUI,SpareRendererForSitePerProcess'
+
 const SWITCHES = [
   '--remote-debugging-pipe',
   // A guest leaves nothing behind: what users type, keys among it, never reaches the disk.
@@ -47,7 +51,7 @@ const SWITCHES = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-breakpad',
-  '--disable-features=Translate,MediaRouter,OptimizationHints',
+  `--disable-features=${UNUSED_FEATURES}`,
   '--password-store=basic',
   // The page works on while its window is covered or minimised.
   '--disable-background-timer-throttling',

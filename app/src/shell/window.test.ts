@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { buildOnce, connect } from '../../test/support/running-application'
+import { connect } from '../../test/support/running-application'
 import { scratchDir } from '../../test/support/scratch'
 import type { AppWindow, WindowOptions } from './contract'
 import { openWindow } from './window'
@@ -18,7 +18,6 @@ interface Opened {
 
 /** A window over a page of the test's own. Requests answer their own name and arguments, unless the test has another. */
 async function open(body: string, options: Partial<WindowOptions> = {}): Promise<Opened> {
-  buildOnce()
   const folder = scratchDir()
   const file = join(folder, '页面 #1.html')
   writeFileSync(file, `<!doctype html><meta charset="utf-8"><title>测试</title><body>${body}</body>`)
@@ -195,7 +194,7 @@ test('A page that hangs is noticed, and freed by reloading', async () => {
   const onResponsive = vi.fn()
   const { window, page } = await open('', { onUnresponsive, onResponsive })
   page.evaluate('window.marked = true; for (;;);').catch(() => {})
-  await expect.poll(() => onUnresponsive.mock.calls.length, { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => onUnresponsive.mock.calls.length).toBe(1)
   expect(onResponsive).not.toHaveBeenCalled()
   await window.reload()
   await expect.poll(() => onResponsive.mock.calls.length).toBe(1)

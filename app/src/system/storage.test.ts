@@ -159,7 +159,7 @@ test('records under their raw names are found and removed, but nothing outside t
   expect(existsSync(outside)).toBe(true)
 })
 
-test('killed at any moment, every record holds its last or last-but-one value', { timeout: 60_000 }, async () => {
+test('killed at any moment, every record holds its last or last-but-one value', async () => {
   const folder = join(scratchDir(), 'data')
   const program = join(scratchDir(), 'writer.cjs')
   await build({
@@ -183,17 +183,15 @@ test('killed at any moment, every record holds its last or last-but-one value', 
     outfile: program,
   })
 
-  let writes = 0
-  for (let round = 1; round <= 10 || writes < 300; round++) {
+  for (let round = 1; round <= 15; round++) {
     const first = round * 100_000
     const writer = spawn(process.execPath, [program, String(first)], { stdio: ['ignore', 'pipe', 'inherit'] })
     const output = text(writer.stdout)
-    await firstOutput(writer)
-    await wait(Math.random() * 40)
+    await linesFrom(writer, 20)
+    await wait(Math.random() * 10)
     writer.kill('SIGKILL')
 
     const lines = (await output).split('\n')
-    writes += lines.length - 1
     const store = new SecureStore(folder)
     for (const name of ['a:1', 'b']) {
       const last = Number(lines.findLast(line => line.startsWith(`${name} `))?.split(' ')[1] ?? 0)
@@ -205,4 +203,11 @@ test('killed at any moment, every record holds its last or last-but-one value', 
   }
 })
 
-const firstOutput = (child: ChildProcess) => new Promise(resolve => child.stdout?.once('data', resolve))
+const linesFrom = (child: ChildProcess, count: number) =>
+  new Promise<void>(resolve => {
+    let seen = ''
+    child.stdout?.on('data', chunk => {
+      seen += chunk
+      if (seen.split('\n').length > count) resolve()
+    })
+  })

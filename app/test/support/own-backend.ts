@@ -8,11 +8,9 @@ import type { Settings } from '../../src/shared/settings'
 import { ensureDir } from '../../src/system/util'
 import { freePort } from './free-port'
 import { memoryCommon } from './memory-common'
-import { buildOnce } from './running-application'
 import { scratchDir } from './scratch'
 
 export async function startOwnBackend(settings: Partial<Settings> = {}) {
-  buildOnce()
   const folder = scratchDir()
   const home = join(folder, 'dsh')
   vi.stubEnv('HOME', folder)

@@ -2,6 +2,7 @@
  * The page in a real browser, with the real services behind it on a temporary data folder. Single requests can be
  * answered by the test instead, for answers that are late, odd or never come.
  */
+
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
@@ -9,10 +10,11 @@ import { afterAll, onTestFinished, vi } from 'vitest'
 import { createRequests } from '../../src/main/requests'
 import type { Services } from '../../src/main/services'
 import type { EventName, PushedEvents } from '../../src/shared/events'
+import { UNUSED_FEATURES } from '../../src/shell/browser'
 import { findBrowser } from '../../src/shell/find-browser'
 import { registerIpc } from '../../src/system/ipc'
 import { bareServices } from './bare-services'
-import { buildOnce } from './running-application'
+import { PATIENCE_MS } from './patience'
 import { scratchDir } from './scratch'
 
 const ROOT = join(import.meta.dirname, '../../..')
@@ -45,8 +47,10 @@ let browser: Promise<Browser> | undefined
 afterAll(async () => (await browser)?.close())
 
 function startBrowser(): Promise<Browser> {
-  buildOnce()
-  return chromium.launch({ executablePath: findBrowser(), args: ['--no-sandbox'] })
+  return chromium.launch({
+    executablePath: findBrowser(),
+    args: ['--disable-gpu', `--disable-features=${UNUSED_FEATURES}`],
+  })
 }
 
 export async function openPage(options: Options = {}): Promise<PageWindow> {
@@ -72,6 +76,7 @@ export async function openPage(options: Options = {}): Promise<PageWindow> {
 
   const context = await (await browser).newContext({ viewport: options.size ?? { width: 1100, height: 700 } })
   onTestFinished(() => context.close())
+  context.setDefaultTimeout(PATIENCE_MS)
   const page = await context.newPage()
   const asked: PageWindow['asked'] = []
   await page.exposeFunction('ask', (name: string, args: unknown[]) => {

@@ -17,6 +17,6 @@ export async function pidIn(file: string): Promise<number> {
     const text = readFileSync(file, 'utf8')
     expect(text).toMatch(/^\d+$/)
     return text
-  }, 10_000)
+  })
   return Number(pid)
 }

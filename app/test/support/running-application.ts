@@ -1,5 +1,6 @@
 /** The whole application in processes of its own, for tests and measurements; tests begin at `application.ts`. */
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -11,9 +12,10 @@ import { createSecretProtector } from '../../src/shell'
 import { keyFileProtection } from '../../src/shell/secret-protector'
 import { SecureStore } from '../../src/system/storage'
 import { freePort } from './free-port'
+import { PATIENCE_MS } from './patience'
 
 const ROOT = join(import.meta.dirname, '../../..')
-const START_MS = 30_000
+const START_MS = 2 * PATIENCE_MS
 const END_MS = 25_000
 
 export interface ApplicationOptions {
@@ -25,14 +27,6 @@ export interface ApplicationOptions {
 }
 
 export type Opened = { address: string } | { path: string }
-
-let isBuilt = false
-
-/** Builds once for all applications of a test file. */
-export function buildOnce(): void {
-  if (!isBuilt) execFileSync(process.execPath, [join(ROOT, 'scripts/build.mjs')], { stdio: 'inherit' })
-  isBuilt = true
-}
 
 export class RunningApplication {
   /** The user's home folder; it holds the agent backend's home and the documents. */
@@ -57,7 +51,6 @@ export class RunningApplication {
 
   /** Starts on folders of its own below the given one. */
   static async start(folder: string, { records, settings, env }: ApplicationOptions = {}): Promise<RunningApplication> {
-    buildOnce()
     const application = new RunningApplication(folder, env ?? {})
     const backendPort = await freePort()
     application.writeRecords({ settings: { backendPort, autoStartBackend: false, ...settings }, ...records })
@@ -108,6 +101,7 @@ export class RunningApplication {
     ])
     this._browser = await connect(portFile)
     this._page = this._browser.contexts()[0]!.pages()[0]!
+    this._page.setDefaultTimeout(PATIENCE_MS)
     await this._page.waitForLoadState()
   }
 

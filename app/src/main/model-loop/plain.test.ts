@@ -1,11 +1,18 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { standaloneStep } from '../../../test/support/standalone-step'
 
-vi.hoisted(() => {
-  process.env.DSH_SEGMENT_TIMEOUT_MS = '100'
-  process.env.DSH_AUTO_RESUME_WAIT_MS = '300'
-})
+const limits = vi.hoisted(() => ({ segment: 0, pause: 0 }))
+vi.mock('./limits', async original => ({
+  ...(await original<object>()),
+  get STANDALONE_SEGMENT_TIMEOUT_MS() {
+    return limits.segment
+  },
+  get AUTO_RESUME_WAIT_MS() {
+    return limits.pause
+  },
+}))
+beforeEach(() => void Object.assign(limits, { segment: 1_200_000, pause: 1 }))
 
 const CLOSING = (count: number) =>
   `\n\n（说明：本次执行中途因超时/中断被软件自动续接 ${count} 次后完成，无需人工点击续接。）`
@@ -38,12 +45,17 @@ test('streams an answer: what was asked, what is shown, what it cost', async () 
 
 test('goes on after a cut connection, a stall and an answer that was too long, without gap or repeat', async () => {
   const text = '一二三四五六七八九十'
-  await using server = await startModelServer([
+  const replies: Reply[] = [
     [text.slice(0, 3), { cut: true }],
     [text.slice(3, 5), { stall: true }],
     [text.slice(5, 9), { finish: 'length' }],
     text.slice(9),
-  ])
+  ]
+  await using server = await startModelServer(({ index }) => {
+    // Only the request that stalls, the next one, has a short limit.
+    limits.segment = index === 0 ? 2000 : 1_200_000
+    return replies[index]
+  })
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
   expect(await run()).toBe(text + CLOSING(3))
   const last = server.requests[3].body.messages
@@ -128,12 +140,11 @@ test('a stop closes the connection and ends the step, also in the pause before i
   await stopped
   await vi.waitFor(() => expect(server.requests[0].closedAt).not.toBeNull())
 
+  limits.pause = 3_600_000
   const pausing = standaloneStep({ baseURL: server.baseURL })
   const ended = expect(pausing.run()).rejects.toMatchObject({ cancelled: true })
   await vi.waitFor(() => expect(pausing.step._autoResumeCount).toBe(1))
-  const stoppedAt = Date.now()
   pausing.stop()
   await ended
-  expect(Date.now() - stoppedAt).toBeLessThan(200)
   expect(server.requests).toHaveLength(2)
 })

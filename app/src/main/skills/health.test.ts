@@ -24,7 +24,7 @@ from oltrane_missing.deep import thing
     'scripts/own/__init__.py': '',
   })
   await skills.installFromDir(source)
-  await vi.waitFor(() => expect(reports).toHaveLength(1), 10_000)
+  await vi.waitFor(() => expect(reports).toHaveLength(1))
   expect(reports[0]).toEqual({
     name: 'report',
     ok: false,

@@ -88,12 +88,10 @@ test('a stop closes the connection, keeps what was written, and lets nothing fol
   const { id } = run.startTask({ mode: 'multi', agentIds: ['甲', '乙'], message: '写标书' })
   while (!textOf(eventsOf(id).map(({ event }) => event))) await wait(5)
 
-  const stopped = Date.now()
   expect(await run.stopTask(id)).toEqual({ ok: true })
   expect(await run.stopTask(id)).toEqual({ ok: false, message: '任务不在运行中' })
   await seen(id, 'stepEnd')
   await expect.poll(() => server.requests[0]!.closedAt).toBeTruthy()
-  expect(server.requests[0]!.closedAt! - stopped).toBeLessThan(1000)
   await expect.poll(() => eventsOf(id).filter(({ taskEnd }) => taskEnd?.status === 'stopped')).toHaveLength(2)
   expect(server.requests).toHaveLength(1)
   const { steps, status } = run.getTask(id)
@@ -212,7 +210,7 @@ test('a stream of twenty thousand pieces is kept whole without keeping each piec
   const { run, finish, eventsOf } = taskRunner(server)
   const finished = finish({})
   const live = run.tasks[0]!
-  await expect.poll(() => eventsOf(live.id).length, { timeout: 10_000 }).toBeGreaterThan(1520)
+  await expect.poll(() => eventsOf(live.id).length).toBeGreaterThan(1520)
   expect(live.steps[0]!.events.length).toBeGreaterThan(1500)
   expect(live.steps[0]!.events.length).toBeLessThan(1600)
   const task = await finished

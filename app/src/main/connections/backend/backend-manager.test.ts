@@ -9,7 +9,6 @@ import { isRunning } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import type { BackendStatus } from '../../../shared/backend'
 import type { Settings } from '../../../shared/settings'
-import { sleep } from '../../../system/util'
 import { BackendManager } from '.'
 
 /** A backend program of a few lines. Its variations are what a test tries the manager with. */
@@ -23,9 +22,10 @@ const answer = JSON.stringify({ type: 'server-response', result: { ok: true, val
 `
 const SERVES = `createServer((request, response) => response.end(answer)).listen(port, '127.0.0.1')\n`
 const IGNORES_REQUESTS_TO_END = `process.on('SIGTERM', () => {})\n`
+const TELLS_IT_WAITS = `appendFileSync('waits', String(process.pid)); setInterval(() => {}, 1000)\n`
 const HAS_A_CHILD = `appendFileSync('child', String(spawn('sleep', ['60'], { detached: true }).pid))\n`
 
-async function manage(program: string, settings: Partial<Settings> = {}) {
+async function manage(program: string, settings: Partial<Settings> = {}, startMs = 120_000) {
   const folder = scratchDir()
   const dshCommand = join(folder, 'backend')
   writeFileSync(dshCommand, PROGRAM + program)
@@ -37,7 +37,7 @@ async function manage(program: string, settings: Partial<Settings> = {}) {
     onStatus: status => statuses.push(status),
     log: () => {},
     userDataDir: folder,
-    timing: { startMs: 2000, pollMs: 50, watchMs: 200, graceMs: 300 },
+    timing: { startMs, pollMs: 50, watchMs: 200, graceMs: 300 },
   })
   onTestFinished(async () => void (await manager.stop()))
   const read = (name: string) => vi.waitFor(() => readFileSync(join(folder, name), 'utf8'))
@@ -154,16 +154,21 @@ test.each<[string, string, Partial<Settings>, RegExp]>([
   ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/],
   ['a command that no system takes', '', { dshCommand: 'a\0b' }, /^无法启动 平台后台（a\0b）：/],
 ])('a start that fails says so: %s', async (_what, program, settings, error) => {
-  const { manager } = await manage(program, settings)
+  const { manager } = await manage(program, settings, 1000)
   const status = await manager.start()
   expect(status.status).toBe('error')
   expect(status.error).toMatch(error)
 })
 
 test('a program that came up too late is used after all, and still ended', async () => {
-  const { manager, read } = await manage(`setTimeout(() => { ${SERVES} }, 2600)\n`)
+  const { manager, read, backendPort } = await manage(
+    `process.once('SIGUSR2', () => { ${SERVES} })\n${TELLS_IT_WAITS}`,
+    {},
+    300,
+  )
   expect(await manager.start()).toMatchObject({ status: 'error' })
-  await sleep(900)
+  process.kill(Number(await read('waits')), 'SIGUSR2')
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${backendPort}`))
   expect(await manager.start()).toMatchObject({ status: 'running' })
   const starts = (await read('starts')).trim().split('\n')
   expect(starts).toHaveLength(1)

@@ -79,9 +79,8 @@ test.each([
   expect(findSkillDir(script, ['C:\\dsh\\skills'], win32)).toBe(folder)
 })
 
-test('a long script is judged quickly', () => {
-  const start = performance.now()
-  judge('a.py', `${'subprocess.run( '.repeat(50_000)}\n${'os.remove( '.repeat(50_000)}`)
-  judge('a.ps1', `del ${' '.repeat(500_000)}`.repeat(2))
-  expect(performance.now() - start).toBeLessThan(2000)
+test('a long script is judged at all: a search that began anew at every call would take hours', () => {
+  const python = judge('a.py', `${'subprocess.run( '.repeat(500_000)}\n${'os.remove( '.repeat(500_000)}`)
+  const powerShell = judge('a.ps1', `del ${' '.repeat(5_000_000)}`.repeat(2))
+  expect([python.action, powerShell.action]).toEqual(['guard', 'reject'])
 })

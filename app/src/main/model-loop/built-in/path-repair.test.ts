@@ -83,8 +83,7 @@ test.each([
 })
 
 test('a long run of blanks in a text does not hold up the platform', () => {
-  const text = `D:\\work\\测试${' '.repeat(200_000)}`
-  const start = performance.now()
+  // A search that began anew at every blank would take hours.
+  const text = `D:\\work\\测试${' '.repeat(5_000_000)}`
   expect(fixPathsInContent(text, [folder], win32).fixed).toBe(0)
-  expect(performance.now() - start).toBeLessThan(1000)
 })

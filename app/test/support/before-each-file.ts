@@ -1,0 +1,6 @@
+import { vi } from 'vitest'
+import { PATIENCE_MS } from './patience'
+
+// It has no setting of its own, and gives up after one second.
+const { waitFor } = vi
+vi.waitFor = (check, options = { timeout: PATIENCE_MS, interval: 20 }) => waitFor(check, options)
