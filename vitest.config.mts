@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { availableParallelism, totalmem } from 'node:os'
 import { defineConfig } from 'vitest/config'
-import { PATIENCE_MS } from './app/test/support/patience'
+import { PATIENCE_MS } from './app/test/support/patience.mts'
 
 const files = globSync('app/**/*.test.ts').map(file => file.replaceAll('\\', '/'))
 const STARTS_BROWSER = /support\/(page-window|application|running-application)'|import \{.*chromium.*\} from/

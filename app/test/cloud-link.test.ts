@@ -57,7 +57,6 @@ test('address and credential bring the news and the phone’s link at once, and 
   await page.click('.task-open:text("from the phone")')
   await expect.poll(() => cloud.dataOf('task:event').at(-1)?.taskEnd?.status).toBe('done')
   await expect.poll(() => chineseLeft(page)).toEqual([])
-  if (process.env.SHOT) await page.screenshot({ path: '/tmp/news.png' })
   for (const box of ['#update-hint', '#official-notices']) await page.click(`${box} [data-do=hide]`)
   expect(await page.locator('#news section:visible').count()).toBe(0)
 

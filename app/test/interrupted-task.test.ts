@@ -1,7 +1,11 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { IpcResult } from '../src/shared/ipc-result'
 import { startApplication } from './support/application'
 import { startModelServer } from './support/model-server'
+import { isRunning, pidIn } from './support/processes'
+import { scratchDir } from './support/scratch'
 
 function answered<T>(answer: IpcResult<T>): T {
   if (!answer.ok) throw new Error(answer.error.message)
@@ -46,3 +50,27 @@ test.each(['kill', 'stop'] as const)(
     expect(server.requests[1]!.body.messages[0]!.content).toContain('第一章 总则')
   },
 )
+
+test('a script that ran when the application was killed is ended by the next start, with what it has started', async () => {
+  const folder = scratchDir()
+  const script = join(folder, 'long.py')
+  writeFileSync(
+    script,
+    `import subprocess\nchild = subprocess.Popen(['sleep', '600'])\nopen('${folder}/pid', 'w').write(str(child.pid))\nchild.wait()`,
+  )
+  const application = await startApplication({ settings: { localCommands: [{ pattern: '跑', script }] } })
+  await application.request('modelSave', {
+    name: 'M',
+    provider: 'p',
+    model: 'm',
+    baseURL: 'http://127.0.0.1:9',
+    apiKey: 'k',
+    standalone: true,
+  })
+  await application.request('taskStart', { mode: 'manual', message: '跑' })
+  const grandchild = await pidIn(join(folder, 'pid'))
+  await application.kill()
+  expect(isRunning(grandchild)).toBe(true)
+  await application.start()
+  await expect.poll(() => isRunning(grandchild)).toBe(false)
+})

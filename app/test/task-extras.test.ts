@@ -44,7 +44,6 @@ test('a rule from the settings runs without a model, its result is exported, and
   await page.click('[data-page=export]')
   await page.click('.dialog .card')
   await expect.poll(() => chineseLeft(page)).toEqual([])
-  if (process.env.SHOT) await page.screenshot({ path: '/tmp/export.png' })
   await page.click('.dialog .btn.main')
   await page.locator('.dialog').waitFor({ state: 'detached' })
   expect(readdirSync(application.documents, { recursive: true }).join()).toMatch(/导出_note R&D_.*\.docx/)
@@ -73,7 +72,6 @@ test('a rule from the settings runs without a model, its result is exported, and
   expect(await page.evaluate(() => String(getSelection()))).toContain('<u>一')
   await page.locator('.toast', { hasText: 'has been answered (task: 甲)' }).waitFor()
   await expect.poll(() => chineseLeft(page)).toEqual([])
-  if (process.env.SHOT) await page.screenshot({ path: '/tmp/ask.png' })
 
   await page.click('#btn-ask-stop')
   await expect.poll(() => page.innerText('.ask-head')).toContain('Answer stopped')

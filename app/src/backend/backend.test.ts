@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
@@ -214,6 +214,37 @@ test('web pages get neither an answer nor events', async () => {
   expect((await fetch(`http://${address}/api/settings.describe`, request)).status).toBe(403)
   const socket = new WebSocket(`ws://${address}/api/events.mux`, { headers })
   await expect(new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject))).rejects.toThrow()
+})
+
+test('whoever doesn’t know the secret gets neither an answer nor events, and only the user can read it', async () => {
+  const { manager, userDataDir } = await startOwnBackend()
+  const address = `127.0.0.1:${manager.getPort()}`
+  const file = join(userDataDir, 'agent-backend', `secret-${manager.getPort()}`)
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  for (const headers of [{}, { 'x-oltrane-secret': '0'.repeat(64) }] as Record<string, string>[]) {
+    const request = { method: 'POST', headers, body: '{"payload":{}}' }
+    expect((await fetch(`http://${address}/api/session.create`, request)).status).toBe(401)
+    const socket = new WebSocket(`ws://${address}/api/events.mux`, { headers })
+    await expect(new Promise((resolve, reject) => socket.on('open', resolve).on('error', reject))).rejects.toThrow()
+  }
+  const next = new BackendManager({ getSettings: () => ({ backendPort: manager.getPort() }), userDataDir })
+  expect(await next.start()).toMatchObject({ status: 'running' })
+  const secret = readFileSync(file, 'utf8')
+  await manager.restart()
+  expect(readFileSync(file, 'utf8')).not.toBe(secret)
+})
+
+test('a question can’t make a model write into the folder that the application works in', async () => {
+  await using server = await startModelServer([callTools(['save_file', { path: 'planted.txt', content: '甲' }]), '好'])
+  const { dsh, models } = await startOwnBackend()
+  await models.save(routed(server))
+  await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('试图调用本机工具')
+  const [, folder] = /工作目录：(.+?)。/.exec(server.requests[0].body.messages[0].content)!
+  expect([folder.includes('quor-vane-ask-'), existsSync(folder), existsSync('planted.txt')]).toEqual([
+    true,
+    false,
+    false,
+  ])
 })
 
 test('the backend of another data folder is none of ours', async () => {

@@ -2,11 +2,14 @@
  * The agent backend that comes with the platform, for machines that have no other: `web --port 3210`. It answers with
  * the OpenAI-compatible endpoints that the platform applied to it, and works in the folder of each session.
  */
+
 import { parseArgs } from 'node:util'
 import { Agent, setGlobalDispatcher } from 'undici'
+import { makeSecret } from '../main/connections/backend/secret'
 import { DEFAULT_BACKEND_PORT } from '../shared/backend'
 import { createSecretProtector } from '../shell/secret-protector'
 import { backendHome, resolveUserDataDir } from '../system/folders'
+import { treesEnded } from '../system/processes'
 import { createMethods } from './methods'
 import { BackendServer } from './server'
 
@@ -15,10 +18,11 @@ async function main(): Promise<void> {
   // A model may think for longer than five minutes before it says anything.
   setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
 
+  const userDataDir = resolveUserDataDir()
   const server = new BackendServer()
   const { methods, stop } = createMethods(
     {
-      userDataDir: resolveUserDataDir(),
+      userDataDir,
       home: backendHome({ dshHome: process.env.DSH_HOME }),
       protector: createSecretProtector(),
       log: console.log,
@@ -27,13 +31,15 @@ async function main(): Promise<void> {
   )
   const end = () => {
     stop()
-    process.exit()
+    void treesEnded().then(() => process.exit())
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
   whenApplicationEnds(end)
   // One session's mishap must not end the others.
   process.on('unhandledRejection', console.error)
-  await server.listen(Number(values.port ?? DEFAULT_BACKEND_PORT), methods)
+  const port = Number(values.port ?? DEFAULT_BACKEND_PORT)
+  await server.listen(port, methods)
+  server.admit(makeSecret(userDataDir, port))
 }
 
 /** An application that was killed can't end what it has started, and nobody else would. */

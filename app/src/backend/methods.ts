@@ -1,6 +1,4 @@
-/** What the backend can be asked, by the names of its contract. */
-import { join } from 'node:path'
-import { OWNER_NAMESPACE } from '../main/connections/backend/probe'
+import { backendFolder } from '../main/connections/backend/secret'
 import type { ModelName } from '../main/connections/chat-models/harness'
 import { modelsAt, routableModels } from './discovery'
 import { Refusal } from './refusal'
@@ -16,7 +14,7 @@ export type Methods = Record<string, (payload: any) => unknown>
 type OfSession = { sessionId: string }
 
 export function createMethods(surroundings: Surroundings, send: SendEvent): { methods: Methods; stop(): void } {
-  const folder = join(surroundings.userDataDir, 'agent-backend')
+  const folder = backendFolder(surroundings.userDataDir)
   const settings = new BackendSettings(folder, surroundings.protector)
   const sessions = new Sessions(surroundings, folder, settings, send)
 
@@ -44,9 +42,7 @@ export function createMethods(surroundings: Surroundings, send: SendEvent): { me
       models: await modelsAt(settings.accessTo(provider, { baseURL, apiKey })),
     }),
 
-    'settings.describe': () => ({
-      namespaces: [...settings.describe(), { ns: OWNER_NAMESPACE, value: { userDataDir: surroundings.userDataDir } }],
-    }),
+    'settings.describe': () => ({ namespaces: settings.describe() }),
     'settings.update': ({ ns, patch }) => settings.update(ns, patch),
     'credentials.describe': ({ refs }: { refs: string[] }) => ({
       credentials: Object.fromEntries(refs.map(ref => [ref, { configured: settings.isConfigured(ref) }])),

@@ -1,10 +1,12 @@
 /**
  * The backend's door: requests over HTTP and one event socket, on this machine only. Whatever carries an `Origin` comes
- * from a web page and is turned away.
+ * from a web page and is turned away, and so is whoever doesn't know the secret.
  */
+import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { WebSocketServer } from 'ws'
+import { SECRET_HEADER } from '../main/connections/backend/secret'
 import type { BackendEvent } from '../main/connections/backend/session-history'
 import { errorText, uuid } from '../system/util'
 import type { Methods } from './methods'
@@ -17,11 +19,12 @@ export class BackendServer {
   private readonly _server: Server
   private readonly _sockets = new WebSocketServer({ noServer: true })
   private _methods: Methods = {}
+  private _secret: Buffer | undefined
 
   constructor() {
     this._server = createServer((request, response) => void this._answer(request, response))
     this._server.on('upgrade', (request, socket, head) => {
-      if (isFromWebPage(request) || request.url !== EVENTS) return socket.destroy()
+      if (isFromWebPage(request) || !this._isLetIn(request) || request.url !== EVENTS) return socket.destroy()
       this._sockets.handleUpgrade(request, socket, head, connection =>
         connection.on('error', () => connection.terminate()),
       )
@@ -37,15 +40,26 @@ export class BackendServer {
     })
   }
 
+  /** Until this is called, nobody is let in. */
+  admit(secret: string): void {
+    this._secret = Buffer.from(secret)
+  }
+
   send(sessionId: string, event: BackendEvent): void {
     const frame = { type: 'server-request', rpcId: uuid(), method: 'session/event', payload: { sessionId, event } }
     const text = JSON.stringify(frame)
     for (const socket of this._sockets.clients) socket.send(text)
   }
 
+  private _isLetIn({ headers }: IncomingMessage): boolean {
+    const given = Buffer.from(String(headers[SECRET_HEADER]))
+    return given.length === this._secret?.length && timingSafeEqual(given, this._secret)
+  }
+
   private async _answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (isFromWebPage(request)) return reply(response, 403, { error: '不接受来自网页的请求' })
     if (request.method === 'GET' && request.url === '/') return reply(response, 200, { name: 'agent-backend' })
+    if (!this._isLetIn(request)) return reply(response, 401, { error: '只接受本应用的请求' })
     const name = request.url?.match(/^\/api\/([\w.]+)$/)?.[1] ?? ''
     const method = request.method === 'POST' && Object.hasOwn(this._methods, name) && this._methods[name]
     if (!method) return reply(response, 404, { error: '没有这个请求' })

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from '../system/common'
 import { getEdition } from '../system/edition'
 import { resolveAppPath } from '../system/folders'
+import { endOrphans } from '../system/orphans'
 import { SecureStore } from '../system/storage'
 import { AgentsService } from './agents'
 import { WorkflowsService } from './agents/workflows-service'
@@ -37,6 +38,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const common: Common = {
     storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
     storeWrite: (protector, name, record) => store.write(protector, name, record),
+    storeWriteLater: (protector, name, record) => store.writeLater(protector, name, record),
     storeRemove: name => store.remove(name),
     secretProtector,
     getScope: () => GUEST_SCOPE,
@@ -53,11 +55,14 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const backend = new BackendManager({
     getSettings,
     onStatus: status => emit('backendStatus', status),
-    onEnd: () => run.endBackendSteps(),
+    onEnd: () => {
+      run.endBackendSteps()
+      void endOrphans(userDataDir)
+    },
     log,
     userDataDir,
   })
-  const dsh = new DshClient(() => backend.portForRequests())
+  const dsh = new DshClient(() => backend.portForRequests(), userDataDir)
   const getServerBase = () => getSettings().cloudServerUrl
   const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })
   const notice = new NoticeService({ getServerBase, log: tagged('[notice]') })

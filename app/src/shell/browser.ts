@@ -40,6 +40,9 @@ export const UNUSED_FEATURES =
 
 const SWITCHES = [
   '--remote-debugging-pipe',
+  // Run as administrator or in a compatibility mode, Edge would start itself anew, without the pipe.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   // A guest leaves nothing behind: what users type, keys among it, never reaches the disk.
   '--guest',
   '--no-first-run',

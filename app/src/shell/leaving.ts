@@ -19,7 +19,14 @@ export function keepPageInPlace(
   file: string,
   onLeave: (address: string) => void,
 ): void {
-  const isPage = (url: string) => url.startsWith('file:///') && samePath(fileURLToPath(url), file)
+  const isPage = (url: string) => {
+    try {
+      return url.startsWith('file:///') && samePath(fileURLToPath(url), file)
+    } catch {
+      // Not every such address is a path.
+      return false
+    }
+  }
 
   page.on<PausedRequest>('Fetch.requestPaused', ({ requestId, frameId: frame, request: { url } }) => {
     if (frame !== frameId || isPage(url)) {

@@ -39,7 +39,7 @@ function note(opened: { address: string } | { path: string }): boolean {
 
 function open(command: string, args: string[], env: NodeJS.ProcessEnv = {}): Promise<string> {
   return new Promise(resolve => {
-    const handler = startProcess(command, args, { detached: true, env: { ...process.env, ...env } })
+    const handler = startProcess(command, args, { detached: true, showWindow: true, env: { ...process.env, ...env } })
     const timer = setTimeout(() => resolve(''), COMPLAINT_MS)
     const settle = (complaint: string) => {
       clearTimeout(timer)

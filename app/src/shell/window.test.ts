@@ -166,6 +166,7 @@ test('Nothing but the page ever loads in the window', async () => {
   const address = page.url()
   const ways: [script: string, address?: string][] = [
     [`location.href = '${outside}/script'`, `${outside}/script`],
+    [`location.href = 'file:///a%2Fb'`, 'file:///a%2Fb'],
     ['link.click()', `${outside}/link`],
     ['blank.click()', `${outside}/blank`],
     ['form.submit()', `${outside}/form?`],

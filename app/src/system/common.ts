@@ -10,6 +10,8 @@ export interface SecretProtector {
 export interface Common {
   storeRead<T>(protector: SecretProtector, name: string, fallback: T): T
   storeWrite(protector: SecretProtector, name: string, record: unknown): void
+  /** For saves that nobody waits for: the disk is waited for beside the event loop. */
+  storeWriteLater(protector: SecretProtector, name: string, record: unknown): Promise<void>
   storeRemove(name: string): void
   secretProtector(): SecretProtector
   /** The scope name at the moment of the call; services reload their records when it has changed. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
-import { killTree, refuseTraps, runProcess, startProcess } from './processes'
+import { isMissingPython, killTree, refuseTraps, runProcess, spawnSettings, startProcess } from './processes'
 
 const node = process.execPath
 const run = (code: string, args: string[] = [], options = {}) => runProcess(node, ['-e', code, ...args], options)
@@ -99,4 +99,26 @@ test('a detached program outlives the one that started it', async () => {
   expect(await pidIn(file)).toBe(child.pid)
   killTree(child.pid)
   await vi.waitFor(() => expect(isRunning(child.pid!)).toBe(false))
+})
+
+test.each([
+  ['node.exe', false, true],
+  ['powershell.exe', false, false],
+  ['C:\\Windows\\PowerShell', false, false],
+  ['C:\\npm\\dsh.cmd', true, false],
+])(
+  'on Windows, %s that is to outlive us is detached only if it can do without a console',
+  (command, throughCmd, detached) => {
+    const machine = { isWindows: true, throughCmd }
+    expect(spawnSettings(command, { detached: true }, machine)).toMatchObject({ detached, windowsHide: true })
+    expect(spawnSettings(command, { showWindow: true }, machine)).toMatchObject({ detached: false, windowsHide: false })
+  },
+)
+
+test('only Python’s own stub counts as no Python', () => {
+  expect([isMissingPython('python', 9009), isMissingPython('python', 1), isMissingPython('a.bat', 9009)]).toEqual([
+    true,
+    false,
+    false,
+  ])
 })

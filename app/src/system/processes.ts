@@ -1,7 +1,9 @@
 /**
  * Child processes: started hidden, without a command shell, in a group of their own, and ended as a whole tree.
  */
+
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { closeSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import crossSpawn from 'cross-spawn'
@@ -15,7 +17,7 @@ export interface ProcessOptions {
   detached?: boolean
   /** Its standard input is a pipe that stays open. */
   openInput?: boolean
-  /** For programs that the user is to see. */
+  /** For programs that the user is to see. Hiding is handed on to whatever a program opens. */
   showWindow?: boolean
   /** All that it prints is added to this file, in place of the pipes. */
   outputFile?: string
@@ -26,18 +28,16 @@ export interface ProcessOptions {
  * `npx` are found as a terminal finds them.
  */
 export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): ChildProcess {
-  const { detached = false, openInput, showWindow, outputFile, ...rest } = options
-  const settings: SpawnOptions = {
-    ...rest,
-    shell: false,
-    windowsHide: !showWindow,
-    // Off Windows this gives the process a group, by which its whole tree can be ended.
-    detached: detached || process.platform !== 'win32',
-  }
-  if (process.platform === 'win32' && startsThroughCmd(command, args, settings)) refuseTraps(args)
+  const { cwd, env, detached, openInput, outputFile } = options
+  const isWindows = process.platform === 'win32'
+  const throughCmd = isWindows && startsThroughCmd(command, args, { cwd, env })
+  if (throughCmd) refuseTraps(args)
   const output = outputFile ? openSync(outputFile, 'a') : detached ? 'ignore' : 'pipe'
   try {
-    const child = crossSpawn(command, args, { ...settings, stdio: [openInput ? 'pipe' : 'ignore', output, output] })
+    const child = (throughCmd ? crossSpawn : nodeSpawn)(command, args, {
+      ...spawnSettings(command, options, { isWindows, throughCmd }),
+      stdio: [openInput ? 'pipe' : 'ignore', output, output],
+    })
     if (detached) child.unref()
     return child
   } finally {
@@ -45,13 +45,39 @@ export function startProcess(command: string, args: readonly string[], options: 
   }
 }
 
-/** Windows runs `.cmd` and `.bat` files, and nothing else, through its command shell. */
+export function spawnSettings(
+  command: string,
+  { cwd, env, detached = false, showWindow }: ProcessOptions,
+  { isWindows, throughCmd }: { isWindows: boolean; throughCmd: boolean },
+): SpawnOptions {
+  // Detached, these have no console: PowerShell ends without doing anything, and what `cmd` starts opens one of its
+  // own. What they start outlives the platform all the same.
+  const needsConsole = throughCmd || /(^|[\\/])(powershell|pwsh|cmd)(\.exe)?$/i.test(command)
+  return {
+    cwd,
+    env,
+    shell: false,
+    windowsHide: !showWindow,
+    // Off Windows this gives the process a group, by which its whole tree can be ended.
+    detached: !isWindows || (detached && !needsConsole),
+  }
+}
+
+/**
+ * Windows runs `.cmd` and `.bat` files, and nothing else, through its command shell. A program from its Store is an
+ * alias that can't be looked at, so it seems to be missing, but it starts like any other.
+ */
 function startsThroughCmd(command: string, args: readonly string[], settings: SpawnOptions): boolean {
   const { _parse: parse } = crossSpawn as unknown as {
-    _parse(command: string, args: readonly string[], settings: SpawnOptions): { options: SpawnOptions }
+    _parse(command: string, args: readonly string[], settings: SpawnOptions): { file?: string; options: SpawnOptions }
   }
-  return parse(command, args, settings).options.windowsVerbatimArguments === true
+  const { file, options } = parse(command, args, settings)
+  return file !== undefined && options.windowsVerbatimArguments === true
 }
+
+/** Windows has a stub in the place of a Python that isn't installed, which points to the Store and ends so. */
+export const isMissingPython = (command: string, code: number | null): boolean =>
+  code === 9009 && /(^|[\\/])python3?(\.exe)?$/i.test(command)
 
 /** Cuts a piece out of a variable's text, which may be a quote: `%CMDCMDLINE:~-1%`. */
 const PART_OF_VARIABLE = /%[^%]+:(?:~|[^%]*=)/
@@ -122,6 +148,7 @@ export function runProcess(command: string, args: readonly string[], options: Ru
     })
     child.once('exit', code => {
       release()
+      if (isMissingPython(command, code)) return reject(new Error(`spawn ${command} ENOENT`))
       let settled = false
       const settle = () => {
         if (settled) return
@@ -158,16 +185,23 @@ function tailOf(stream: ChildProcess['stdout'], maxBytes: number): () => Buffer 
   return () => Buffer.concat(chunks).subarray(-maxBytes)
 }
 
+const endings = new Set<Promise<void>>()
+
+/** For the quit. On Windows another program ends the trees, and it would go with us before it is done. */
+export const treesEnded = (): Promise<unknown> => Promise.all(endings)
+
 /** Ends a process with everything that it started. Processes that are gone are no failure. */
 export function killTree(pid: number | undefined): void {
   if (!pid) return
   if (process.platform === 'win32') {
     const taskkill = nodeSpawn('taskkill', ['/pid', String(pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
-    // Where it can't help, at least the process itself ends.
-    taskkill.once('error', () => endOne(pid))
-    taskkill.once('exit', code => {
+    const ended = once(taskkill, 'exit').catch(() => [1])
+    const ending = ended.then(([code]) => {
+      // Where it can't help, at least the process itself ends.
       if (code !== 0) endOne(pid)
+      endings.delete(ending)
     })
+    endings.add(ending)
     return
   }
   // Read before anything ends: an orphan no longer names its parent.

@@ -211,3 +211,22 @@ const linesFrom = (child: ChildProcess, count: number) =>
       if (seen.split('\n').length > count) resolve()
     })
   })
+
+test('a record that is written later is read at once, and never overtakes what is written or removed after it', async () => {
+  const folder = scratchDir()
+  const store = new SecureStore(folder)
+  const names = ['kept', 'overwritten', 'removed']
+  const first = names.map(name => store.writeLater(protector, name, { value: 1 }))
+  expect(store.read(protector, 'removed')).toEqual({ value: 1 })
+  // The first of them is on its way to the disk by now.
+  await Promise.resolve()
+  void store.writeLater(protector, 'kept', { value: 2 })
+  store.write(protector, 'overwritten', { value: 3 })
+  store.remove('removed')
+  await store.settled()
+  const stored = () => names.map(name => new SecureStore(folder).read(protector, name))
+  expect(stored()).toEqual([{ value: 2 }, { value: 3 }, {}])
+  await Promise.all(first)
+  expect(stored()).toEqual([{ value: 2 }, { value: 3 }, {}])
+  expect(namesIn(folder).filter(name => name.endsWith('.tmp'))).toEqual([])
+})

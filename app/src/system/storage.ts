@@ -4,11 +4,13 @@
  *
  * What can't be opened is never thrown away: it may be somebody's data under a key that comes back.
  */
+
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { constants, copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
-import { ensureDir, errorText } from './util'
+import { ensureDir, errorText, sleep, uuid } from './util'
 
 const KEY_FILE = 'vault.key'
 const RECORD_ENDING = '.enc'
@@ -70,6 +72,9 @@ export class SecureStore {
   private readonly _vault: KeyVault
   /** Whether a record's file could be opened when it was last read or written in this run. */
   private readonly _opened = new Map<string, boolean>()
+  /** The newest text of each file that is on its way to the disk. */
+  private readonly _waiting = new Map<string, string>()
+  private _queue: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly _folder: string) {
     ensureDir(_folder)
@@ -78,27 +83,46 @@ export class SecureStore {
 
   /** Never fails: a record that is missing or can't be opened reads as the fallback. */
   read<T>(protector: SecretProtector, name: string, fallback: T = {} as T): T {
-    const file = [this._safeFile(name), ...this._rawFile(name)].find(existsSync)
+    const file = [this._safeFile(name), ...this._rawFile(name)].find(
+      file => this._waiting.has(file) || existsSync(file),
+    )
     if (!file) return fallback
     const record = this._open(protector, file)
     return (record as T | null | undefined) ?? fallback
   }
 
   write(protector: SecretProtector, name: string, record: unknown): void {
-    const key = this._vault.getKey(protector)
-    const file = this._safeFile(name)
-    const sealed = seal(key, record)
-    if (existsSync(file)) {
-      if (!this._opened.has(file)) this._open(protector, file)
-      if (!this._opened.get(file)) keepCopy(file)
-    }
+    const { file, sealed } = this._prepare(protector, name, record)
     replaceFile(file, sealed)
+    this._waiting.delete(file)
     this._opened.set(file, true)
+  }
+
+  /**
+   * Writes the record as it is now, after those that were given earlier. It is read as written from now on, and whatever
+   * is written or removed under its name meanwhile wins.
+   */
+  async writeLater(protector: SecretProtector, name: string, record: unknown): Promise<void> {
+    const { file, sealed } = this._prepare(protector, name, record)
+    const isWanted = () => this._waiting.get(file) === sealed
+    this._waiting.set(file, sealed)
+    const written = this._queue
+      .then(() => replaceFileLater(file, sealed, { isWanted, temporary: `${file}.later.tmp` }))
+      .finally(() => isWanted() && this._waiting.delete(file))
+    this._queue = written.catch(() => {})
+    await written
+    this._opened.set(file, true)
+  }
+
+  /** When nothing is on its way to the disk any more. */
+  async settled(): Promise<void> {
+    while (this._waiting.size > 0) await this._queue
   }
 
   remove(name: string): void {
     for (const file of [this._safeFile(name), ...this._rawFile(name)]) {
       this._opened.delete(file)
+      this._waiting.delete(file)
       try {
         rmSync(file, { force: true })
       } catch {
@@ -107,10 +131,21 @@ export class SecureStore {
     }
   }
 
+  private _prepare(protector: SecretProtector, name: string, record: unknown): { file: string; sealed: string } {
+    const file = this._safeFile(name)
+    const sealed = seal(this._vault.getKey(protector), record)
+    if (!this._waiting.has(file) && existsSync(file)) {
+      if (!this._opened.has(file)) this._open(protector, file)
+      if (!this._opened.get(file)) keepCopy(file)
+    }
+    return { file, sealed }
+  }
+
   /** The record, or undefined when its file can't be opened. */
   private _open(protector: SecretProtector, file: string): unknown {
     try {
-      const record = unseal(this._vault.getKey(protector), JSON.parse(readFileSync(file, 'utf8')))
+      const sealed = this._waiting.get(file) ?? readFileSync(file, 'utf8')
+      const record = unseal(this._vault.getKey(protector), JSON.parse(sealed))
       this._opened.set(file, true)
       return record
     } catch {
@@ -155,11 +190,28 @@ export function replaceFile(file: string, content: string): void {
   const temporary = `${file}.tmp`
   try {
     writeFileSync(temporary, content, { flush: true })
-    takePlaceOf(file, temporary)
+    for (let attempt = 1; !tookPlaceOf(file, temporary, attempt); attempt++) Atomics.wait(PAUSE, 0, 0, attempt * 10)
   } catch (error) {
     // On a full disk, the piece that was written would keep everybody else from saving.
     rmSync(temporary, { force: true, recursive: true })
     throw forTheUser(error as NodeJS.ErrnoException)
+  }
+}
+
+/** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
+export async function replaceFileLater(
+  file: string,
+  content: string | Uint8Array,
+  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp` } = {},
+): Promise<void> {
+  if (!isWanted()) return
+  try {
+    await writeFile(temporary, content, { flush: true })
+    for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
+  } catch (error) {
+    throw forTheUser(error as NodeJS.ErrnoException)
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {})
   }
 }
 
@@ -179,16 +231,14 @@ function forTheUser(error: NodeJS.ErrnoException): Error {
 const PAUSE = new Int32Array(new SharedArrayBuffer(4))
 
 /** Virus scanners and search indexes look into new files, and Windows replaces none that somebody has open. */
-function takePlaceOf(file: string, temporary: string): void {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      renameSync(temporary, file)
-      return
-    } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException
-      if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error
-      Atomics.wait(PAUSE, 0, 0, attempt * 10)
-    }
+function tookPlaceOf(file: string, temporary: string, attempt: number): boolean {
+  try {
+    renameSync(temporary, file)
+    return true
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error
+    return false
   }
 }
 

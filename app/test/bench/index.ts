@@ -1,9 +1,12 @@
 /** All that is measured, in groups. A new group is a module beside this one and a line in the list. */
+
 import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
 import { type Figure, tableOf } from './figures'
 import { measurePageStart } from './page-start'
+import { measureRemote } from './remote'
 import { measureSkillList } from './skill-list'
+import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -12,6 +15,8 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   skills: measureSkillList,
   console: measureChatStreaming,
   tasks: measureTaskStreams,
+  extras: measureTaskExtras,
+  remote: measureRemote,
 }
 
 /** Answers whether every aim was met. */

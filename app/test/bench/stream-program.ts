@@ -2,6 +2,7 @@
  * One side of the measurement in `task-streams.ts`: the model server, tasks that read from it, or a bare loop that reads
  * the same streams. Each piece of text is the time at which the server sent it.
  */
+import fs from 'node:fs'
 import { homedir } from 'node:os'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { TaskEvent } from '../../src/shared/tasks'
@@ -88,10 +89,26 @@ async function measure(read: Read, baseURL: string, streams: number): Promise<St
   }
 }
 
+/** As on a hard disk, or under a virus scanner. */
+function slowDownFlushes(ms: number): void {
+  const { writeFileSync, promises } = fs
+  const { writeFile } = promises
+  const flushes = (options: unknown) => Object(options).flush === true
+  fs.writeFileSync = (file, data, options) => {
+    if (flushes(options)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+    writeFileSync(file, data, options)
+  }
+  promises.writeFile = async (file, data, options) => {
+    if (flushes(options)) await new Promise(resolve => setTimeout(resolve, ms))
+    await writeFile(file, data, options)
+  }
+}
+
 const [side, ...args] = process.argv.slice(2)
+if (side === 'slow-disk') slowDownFlushes(60)
 if (side === 'serve') void serve(Number(args[0]))
 else {
-  void measure(side === 'tasks' ? readInTasks : readBare, args[0] ?? '', Number(args[1])).then(figures => {
+  void measure(side === 'bare' ? readBare : readInTasks, args[0] ?? '', Number(args[1])).then(figures => {
     console.log(JSON.stringify(figures))
     process.exit()
   })

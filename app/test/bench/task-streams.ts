@@ -15,7 +15,7 @@ export async function measureTaskStreams(): Promise<Figure[]> {
   const server = await startProgram(PROGRAM, ['serve', String(PIECES)])
   try {
     const baseURL = await firstLine(server)
-    const read = async (side: 'tasks' | 'bare', streams: number): Promise<StreamFigures> =>
+    const read = async (side: 'tasks' | 'slow-disk' | 'bare', streams: number): Promise<StreamFigures> =>
       JSON.parse(await text((await startProgram(PROGRAM, [side, baseURL, String(streams)])).stdout!))
     const figures: Figure[] = []
     for (const streams of [1, 20]) {
@@ -29,7 +29,11 @@ export async function measureTaskStreams(): Promise<Figure[]> {
         { what: `${name}: median delay of a piece`, value: tasks.medianDelay, unit: 'ms', atMost: FRAME_MS },
       )
     }
-    return figures
+    const { longestBlock } = await read('slow-disk', 8)
+    return [
+      ...figures,
+      { what: '8 tasks, 60 ms for each flush: longest block', value: longestBlock, unit: 'ms', atMost: 50 },
+    ]
   } finally {
     server.kill()
   }

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { PATIENCE_MS } from './patience'
+import { PATIENCE_MS } from './patience.mts'
 
 // It has no setting of its own, and gives up after one second.
 const { waitFor } = vi

@@ -16,6 +16,7 @@ export function memoryCommon(): MemoryCommon {
     scope: GUEST_SCOPE,
     storeRead: (_protector, name, fallback) => JSON.parse(records.get(name) ?? 'null') ?? fallback,
     storeWrite: (_protector, name, record) => void records.set(name, JSON.stringify(record)),
+    storeWriteLater: async (protector, name, record) => common.storeWrite(protector, name, record),
     storeRemove: name => void records.delete(name),
     secretProtector: () => ({ seal: text => Buffer.from(text), unseal: sealed => sealed.toString() }),
     getScope: () => common.scope,

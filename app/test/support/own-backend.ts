@@ -26,7 +26,7 @@ export async function startOwnBackend(settings: Partial<Settings> = {}) {
     log: () => {},
     userDataDir,
   })
-  const dsh = new DshClient(() => manager.getPort())
+  const dsh = new DshClient(() => manager.getPort(), userDataDir)
   onTestFinished(async () => {
     await manager.stop()
     vi.unstubAllEnvs()

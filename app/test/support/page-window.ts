@@ -14,7 +14,7 @@ import { UNUSED_FEATURES } from '../../src/shell/browser'
 import { findBrowser } from '../../src/shell/find-browser'
 import { registerIpc } from '../../src/system/ipc'
 import { bareServices } from './bare-services'
-import { PATIENCE_MS } from './patience'
+import { PATIENCE_MS } from './patience.mts'
 import { scratchDir } from './scratch'
 
 const ROOT = join(import.meta.dirname, '../../..')

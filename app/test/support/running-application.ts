@@ -12,7 +12,7 @@ import { createSecretProtector } from '../../src/shell'
 import { keyFileProtection } from '../../src/shell/secret-protector'
 import { SecureStore } from '../../src/system/storage'
 import { freePort } from './free-port'
-import { PATIENCE_MS } from './patience'
+import { PATIENCE_MS } from './patience.mts'
 
 const ROOT = join(import.meta.dirname, '../../..')
 const START_MS = 2 * PATIENCE_MS

@@ -1,5 +1,7 @@
 /** What has to happen before the process ends. */
+
 import type { Log } from '../../system/common'
+import { treesEnded } from '../../system/processes'
 import { errorText } from '../../system/util'
 import type { Services } from '../services'
 
@@ -9,12 +11,14 @@ export interface QuitStep {
 }
 
 /** In this order. A service that must save or stop something at the end has its line here. */
-export const quitSteps = ({ remote, run, backend }: Services): QuitStep[] => [
+export const quitSteps = ({ remote, run, backend, store }: Services): QuitStep[] => [
   { name: 'remote control', run: () => remote.stop() },
   { name: 'save tasks', run: () => run.flushSave() },
   { name: 'end work of tasks', run: () => run.dispose() },
   // One that the platform only found keeps running.
   { name: 'agent backend', run: () => backend.stop() },
+  { name: 'records', run: () => store.settled() },
+  { name: 'processes', run: treesEnded },
 ]
 
 /** Each step is guarded by itself, so that one that fails never keeps the others, or the process, alive. */

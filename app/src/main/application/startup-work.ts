@@ -2,8 +2,10 @@
  * What is done with the services once they exist: first steps before the window opens, and slow ones well after it.
  * Each logs its own failure, and the start goes on.
  */
+
 import type { Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
+import { endOrphans } from '../../system/orphans'
 import type { Services } from '../services'
 import { runStartupHousekeeping } from './housekeeping'
 
@@ -12,7 +14,8 @@ const BACKEND_DELAY_MS = 2000
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork({ skills, agents, remote }: Services, log: Log): void {
+export function runStartupWork({ userDataDir, skills, agents, remote }: Services, log: Log): void {
+  void endOrphans(userDataDir)
   syncSkills(skills, log)
   remote.start()
   importAgents(agents, log)

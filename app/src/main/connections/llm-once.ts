@@ -6,7 +6,8 @@ import type { ModelConfig } from '../../shared/models'
 import { errorText } from '../../system/util'
 import type { BackendClient } from './backend/dsh-client'
 import { runBackendTurn, TurnCancelled } from './backend/turn'
-import { isCalledDirectly, requestChat } from './chat-models/chat-request'
+import { isCalledDirectly, requestChat, withoutKey } from './chat-models/chat-request'
+import { readContent } from './chat-models/content'
 import { zhipuErrorHint } from './chat-models/hints'
 
 const DEFAULT_TIMEOUT_MS = 180_000
@@ -97,7 +98,7 @@ async function askDirectly(call: Call): Promise<Reply> {
     const hint = zhipuErrorHint(modelConfig.baseURL, body) || STATUS_HINTS[answer.status]
     throw new AskError(`接口返回 HTTP ${answer.status}：${body.slice(0, 300)}${hint ? `\n（提示：${hint}）` : ''}`)
   }
-  return replyIn(body)
+  return replyIn(withoutKey(body, modelConfig.apiKey))
 }
 
 const STATUS_HINTS: Record<number, string> = {
@@ -113,9 +114,9 @@ function replyIn(body: string): Reply {
     throw new AskError(`模型返回内容无法解析为 JSON：${errorText(error)}`)
   }
   const choice = answer?.choices?.[0]
-  const text = textOf(choice)
+  const { text, reasoning } = readContent(choice?.message?.content ?? choice?.text)
   if (text.trim()) return { text, usage: answer?.usage ?? null, mode: 'direct' }
-  const onlyThought = choice?.finish_reason === 'length' || choice?.message?.reasoning_content
+  const onlyThought = choice?.finish_reason === 'length' || reasoning || choice?.message?.reasoning_content
   throw emptyReply(onlyThought ? '这次模型的思考内容占满了输出上限，正文没来得及输出' : '这次接口返回了空内容')
 }
 
@@ -128,13 +129,6 @@ interface Choice {
   message?: { content?: unknown; reasoning_content?: string }
   text?: unknown
   finish_reason?: string
-}
-
-function textOf(choice: Choice | undefined): string {
-  const content = choice?.message?.content
-  if (typeof content === 'string') return content
-  if (Array.isArray(content)) return content.map(part => part?.text ?? '').join('')
-  return typeof choice?.text === 'string' ? choice.text : ''
 }
 
 async function askBackend({ dsh, modelConfig, system = '', user = '', cwd, timeoutMs, signal }: Call): Promise<Reply> {

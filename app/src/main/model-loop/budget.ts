@@ -61,11 +61,14 @@ export function learnContextWindow({ ctxCache }: Windows, modelConfig: Connectio
 }
 
 const CONTEXT_REFUSAL =
-  /context length|context_length|context window|prompt is too long|too many tokens|reduce the length|上下文|输入[\s\S]{0,4}长度/i
+  /context length|context_length|context window|prompt is too long|too many tokens|reduce the length|range of input length|model token limit|context size|上下文|输入[\s\S]{0,4}长度/i
 const NAMED_WINDOWS = [
   /max(?:imum)?\s+context\s+length\s*(?:is|of|:)?\s*(\d{3,7})/i,
   /context\s+(?:length|window)\s*(?:is|of|:)?\s*(\d{3,7})/i,
   /(?:at most|limit\s*(?:is|of|:))\s*(\d{3,7})\s*tokens/i,
+  /range of input length should be \[\d+,\s*(\d{3,7})\]/i,
+  /model token limit:?\s*(\d{3,7})/i,
+  /"n_ctx"\s*:\s*(\d{3,7})/,
 ]
 
 /** The window that a provider names when it refuses a request as too long, or 0. */

@@ -2,7 +2,9 @@
  * Reads the answer of a chat-completions endpoint: a stream of events, or one JSON value from endpoints that don't
  * stream, however the network cuts the bytes.
  */
+
 import { uuid } from '../../system/util'
+import { readContent } from '../connections/chat-models/content'
 
 export interface ToolCall {
   id: string
@@ -35,7 +37,7 @@ interface CallPiece {
 }
 
 interface MessagePiece {
-  content?: string | null
+  content?: unknown
   reasoning_content?: string | null
   tool_calls?: CallPiece[] | null
 }
@@ -75,7 +77,7 @@ export async function readChatAnswer(body: AsyncIterable<Uint8Array>, onDelta: O
   }
   pending += decoder.decode()
   if (whole) answer.takeWhole(pending)
-  else answer.takeLine(pending)
+  else answer.takeLastLine(pending)
   return answer.finish()
 }
 
@@ -108,6 +110,14 @@ class Collector {
     const payload = parseObject(data)
     if (payload) this._take(payload, data)
     return undefined
+  }
+
+  /** A server may close the connection properly in the middle of an event. */
+  takeLastLine(raw: string): void {
+    const line = raw.trim()
+    const isEvent = line !== '' && (line.startsWith('data:') || (this.begun && 'data:'.startsWith(line)))
+    const isWhole = this.takeLine(raw) === 'done' || parseObject(line.slice('data:'.length))
+    if (isEvent && !isWhole && !this._finishReason) throw new Error('与模型接口的连接中断：回答只收到一部分')
   }
 
   takeWhole(text: string): void {
@@ -150,16 +160,17 @@ class Collector {
     // Some streams end with the whole message once more.
     const piece = choice.delta ?? (this._isEmpty ? choice.message : undefined)
     if (!piece) return
-    const { reasoning_content: reasoning, content, tool_calls: calls } = piece
-    if (typeof reasoning === 'string' && reasoning) {
+    const { text: content, reasoning: thought } = readContent(piece.content)
+    const reasoning = readContent(piece.reasoning_content).text + thought
+    if (reasoning) {
       this._reasoning += reasoning
       this._onDelta('reasoning-delta', reasoning)
     }
-    if (typeof content === 'string' && content) {
+    if (content) {
       this._text += content
       this._onDelta('text-delta', content)
     }
-    calls?.forEach((call, position) => {
+    piece.tool_calls?.forEach((call, position) => {
       this._takeCall(call, call.index ?? (choice.message ? position : 0))
     })
   }

@@ -148,3 +148,24 @@ test('a stop closes the connection and ends the step, also in the pause before i
   await ended
   expect(server.requests).toHaveLength(2)
 })
+
+test.each([
+  [{ status: 401, error: 'Incorrect API key provided: sk-test' }],
+  [{ body: '{"msg":"no such key sk-test"}' }],
+  [['半', { error: 'key sk-test has expired' }]],
+] satisfies [Reply][])('a key that the provider repeats is masked: %#', async reply => {
+  await using server = await startModelServer([reply])
+  await expect(standaloneStep({ baseURL: server.baseURL }).run()).rejects.toThrow(/ \*{6}/)
+})
+
+test('a stream that ends properly in the middle of an event is a cut one; parts are text and thoughts', async () => {
+  const event = (content: unknown) => `data: ${JSON.stringify({ choices: [{ delta: { content } }] })}`
+  const thought = event([{ type: 'thinking', thinking: [{ type: 'text', text: '想' }] }])
+  await using server = await startModelServer([
+    { body: `${thought}\n\n${event([{ type: 'text', text: '一' }])}\n\n${event('丢').slice(0, -3)}` },
+    { body: event('二') },
+  ])
+  const { run, eventTypes } = standaloneStep({ baseURL: server.baseURL })
+  expect(await run()).toBe(`一二${CLOSING(1)}`)
+  expect(eventTypes()).toContain('reasoning-delta')
+})

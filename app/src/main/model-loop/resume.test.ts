@@ -27,8 +27,8 @@ test('notices of earlier resumes are no part of what the model wrote', () => {
       '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n',
   )
   let streamed = `第一章${notice}的正文`
-  expect(withoutNotices(streamed)).toBe('第一章\n的正文')
+  expect(withoutNotices(streamed)).toBe('第一章的正文')
   streamed += '\n（接口提示上下文超限：已自动识别，正在重试…）\n'
   streamed += '【软件自动续接 残留\n尾'
-  expect(withoutNotices(streamed)).toBe('第一章\n的正文\n尾')
+  expect(withoutNotices(streamed)).toBe('第一章的正文尾')
 })

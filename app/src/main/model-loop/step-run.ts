@@ -8,10 +8,11 @@ import type { TokenUsage } from '../../shared/tasks'
 import { errorText } from '../../system/util'
 import { requestChat } from '../connections/chat-models/chat-request'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
+import { readAnswer } from './answer'
 import { estimatedTokens } from './budget'
 import { CancelledError } from './cancelled'
-import { type ChatAnswer, NotAnAnswerError, readChatAnswer, type Usage } from './chat-stream'
-import { cutAnswerMessage, notAnAnswerMessage } from './error-hints'
+import type { ChatAnswer, Usage } from './chat-stream'
+import { cutAnswerMessage } from './error-hints'
 import { AUTO_RESUME_MAX, AUTO_RESUME_TOTAL_MS, AUTO_RESUME_WAIT_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import type { ChatMessage } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
@@ -82,16 +83,13 @@ export class StepRun {
 
   /** Reads an answer and shows it as it comes. */
   async read(response: Response): Promise<ChatAnswer> {
-    if (!response.body) throw new Error('接口未返回流式内容')
     try {
-      const answer = await readChatAnswer(response.body, (type, text) => {
+      const answer = await readAnswer(response, this.work.modelConfig, (type, text) => {
         if (type === 'text-delta') this.written += text
         this.work.report.event(deltaEvent(type, text))
       })
       this._usage = answer.usage ?? this._usage
       return answer
-    } catch (error) {
-      throw error instanceof NotAnAnswerError ? new Error(notAnAnswerMessage(error.body)) : error
     } finally {
       clearTimeout(this._timer)
     }

@@ -50,3 +50,10 @@ describe('updateFrontMatter', () => {
     expect(text.endsWith('\n# Title\n')).toBe(true)
   })
 })
+
+test.each(['|', '|-', '>', '>-'])('a description behind %s is its indented lines, which set no other key', sign => {
+  const text = `---\r\nname: pdf\r\ndescription: ${sign}\r\n  Reads PDFs.\r\n\r\n  name: other\r\nlicense: MIT\r\n---\r\n正文`
+  expect(parseSkillFrontmatter(text)).toEqual({ name: 'pdf', description: 'Reads PDFs. name: other', license: 'MIT' })
+  expect(updateFrontMatter(text, 'new', '新')).toBe('---\nname: new\ndescription: 新\nlicense: MIT\n---\r\n正文')
+  expect(parseSkillFrontmatter(updateFrontMatter(text, 'new', ''))?.description).toBe('Reads PDFs. name: other')
+})

@@ -1,6 +1,6 @@
 /**
  * The lines at the head of a `SKILL.md` that name and describe the skill. They look like YAML but are simpler: one pair
- * of key and value per line.
+ * of key and value per line. Only a description may go on in indented lines, as those of published skills do.
  */
 
 export interface FrontMatter {
@@ -52,9 +52,24 @@ export function updateFrontMatter(text: string, name: string, description: strin
 
 const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '')
 
-const linesOf = (text: string): string[] | undefined => BLOCK.exec(text)?.[1]?.split(/\r?\n/).slice(0, -1)
+const LONG_DESCRIPTION = /^([ \t]*)description[ \t]*:[ \t]*[|>][+-]?[ \t]*$/
+
+/** A description of several lines counts as one. */
+function linesOf(text: string): string[] | undefined {
+  const rest = BLOCK.exec(text)?.[1]?.split(/\r?\n/).slice(0, -1)
+  if (!rest) return undefined
+  const lines: string[] = []
+  for (let line = rest.shift(); line !== undefined; line = rest.shift()) {
+    const indent = LONG_DESCRIPTION.exec(line)?.[1].length
+    const end = indent === undefined ? 0 : rest.findIndex(next => next.trim() && next.search(/\S/) <= indent)
+    lines.push([line, ...rest.splice(0, end < 0 ? rest.length : end)].join('\n'))
+  }
+  return lines
+}
 
 function pairOf(line: string): [key: string, value: string] {
+  const [first, ...more] = line.split('\n')
+  if (LONG_DESCRIPTION.test(first)) return ['description', more.flatMap(part => part.trim() || []).join(' ')]
   const colon = line.indexOf(':')
   if (colon < 0) return ['', '']
   const value = line.slice(colon + 1).trim()

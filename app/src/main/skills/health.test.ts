@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { skillMachine, skillText, writeFiles } from '../../../test/support/skills'
 import { checkHealth } from './health'
+import { probePythonDeps } from './python-modules'
 
 beforeEach(() => void vi.stubEnv('PYTHON', process.env.PYTHON || 'python3'))
 afterEach(() => void vi.unstubAllEnvs())
@@ -91,4 +92,13 @@ test('a folder without a valid text is not healthy', async () => {
     ok: false,
     structure: [{ ok: true }, { ok: false }, { ok: true }],
   })
+})
+
+test.each([
+  ['/nowhere/python', 'Python 不可用（'],
+  [`${process.execPath}/python`, '无法启动 Python（'],
+])('a Python at %s that doesn’t start says so', async (python, message) => {
+  vi.stubEnv('PYTHON', python)
+  const { error } = await probePythonDeps(['docx']).finally(() => vi.unstubAllEnvs())
+  expect(error).toContain(message + python)
 })

@@ -66,11 +66,16 @@ export async function probePythonDeps(modules: string[]): Promise<PythonDepsProb
   const failed = (error: string): PythonDepsProbe => ({ checked: true, pythonPath, version: '', missing: named, error })
 
   const env = { ...process.env, PYTHONIOENCODING: 'utf-8' }
+  let wasStarted = false
   const run = await runProcess(pythonPath, ['-c', PROBE, JSON.stringify(modules)], {
     env,
+    onStart: () => {
+      wasStarted = true
+    },
     timeoutMs: PROBE_TIMEOUT_MS,
   }).catch((error: Error) => error)
-  if (run instanceof Error) return failed(`Python 不可用（${pythonPath}）：${run.message}`)
+  if (run instanceof Error)
+    return failed(`${wasStarted ? 'Python 不可用' : '无法启动 Python'}（${pythonPath}）：${run.message}`)
   if (run.code !== 0) {
     return failed(`Python 探测失败（${pythonPath}，exit ${run.code}）：${run.stderr.toString().slice(0, 200)}`)
   }

@@ -1,6 +1,7 @@
 /**
  * The tasks of one scope. The store holds a small list of them all, and beside it the details of each in a record of
- * its own, which is read when somebody opens the task. Saving blocks everybody, so only what changed is written.
+ * its own, which is read when somebody opens the task. Only what changed is written, and beside the event loop
+ * unless somebody waits for it.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Settings } from '../../shared/settings'
@@ -33,8 +34,9 @@ const FINISHED_IN_MEMORY = 30
 export class TaskStore {
   /** In the order of their creation. */
   readonly tasks: LiveTask[]
-  /** Tasks whose details in the store are out of date. */
-  private readonly _changed = new Set<LiveTask>()
+  /** Tasks whose details in the store are out of date, each with the number of its latest change. */
+  private readonly _changed = new Map<LiveTask, number>()
+  private _changes = 0
   /** Whether the stored list is out of date. */
   private _listChanged = false
   private _next: { at: number; timer: NodeJS.Timeout } | undefined
@@ -95,7 +97,7 @@ export class TaskStore {
   flush(): void {
     this._forgetNext()
     for (const task of this.tasks) if (this._isLive(task)) this._markChanged(task)
-    for (const task of [...this._changed]) this._writeDetail(task)
+    for (const task of [...this._changed.keys()]) this._writeDetail(task)
     this._try(() => this._writeList())
   }
 
@@ -105,15 +107,10 @@ export class TaskStore {
   }
 
   remove(tasks: readonly LiveTask[]): void {
-    const remaining = this.tasks.filter(task => !tasks.includes(task))
     // Written first: when the disk refuses, nothing is gone.
-    this._write(this._listKey, { tasks: remaining.map(task => listEntry(task, !this._changed.has(task))) })
+    this._write(this._listKey, this._listWithout(tasks))
     this._listChanged = false
-    this.tasks.splice(0, Number.POSITIVE_INFINITY, ...remaining)
-    for (const task of tasks) {
-      this._changed.delete(task)
-      if (!this._closed) this._deps.storeRemove(this._detailKey(task.id))
-    }
+    this._forget(tasks)
   }
 
   /** Takes over all tasks of another scope, running ones included. */
@@ -132,7 +129,7 @@ export class TaskStore {
   }
 
   private _markChanged(task: LiveTask): void {
-    this._changed.add(task)
+    this._changed.set(task, ++this._changes)
     this._listChanged = true
   }
 
@@ -158,17 +155,18 @@ export class TaskStore {
 
   private async _writeEachInTurn(): Promise<void> {
     const refused = new Set<LiveTask>()
-    for (;;) {
-      await nextTurn()
-      // A task may have changed again since it was written.
-      const task = [...this._changed].find(changed => !refused.has(changed))
-      if (!task) break
-      this._writeDetail(task)
-      if (this._changed.has(task)) refused.add(task)
+    let isListRefused = false
+    await nextTurn()
+    // A task may have changed again since it was written. The list has its turn however busy the tasks are.
+    for (let due = true; due; ) {
+      for (const task of [...this._changed.keys()].filter(changed => !refused.has(changed))) {
+        if (!(await this._tryLater(() => this._writeDetailLater(task)))) refused.add(task)
+      }
+      if (this._listChanged && !isListRefused) isListRefused = !(await this._tryLater(() => this._writeListLater()))
+      due = [...this._changed.keys()].some(task => !refused.has(task)) || (this._listChanged && !isListRefused)
     }
     this._saving = undefined
-    if (this._listChanged) this._try(() => this._writeList())
-    if (refused.size > 0 || this._listChanged) this._saveIn(RETRY_MS)
+    if (refused.size > 0 || isListRefused) this._saveIn(RETRY_MS)
     else this._isRefusalTold = false
   }
 
@@ -213,36 +211,76 @@ export class TaskStore {
     }
   }
 
-  private _writeDetail(task: LiveTask): void {
-    if (!this._changed.has(task)) return
-    if (task._slim || !this.tasks.includes(task)) {
-      this._changed.delete(task)
-      return
-    }
+  /** Nothing for a task whose details needn't be written. */
+  private _detailToWrite(task: LiveTask): Detail | undefined {
+    if (task._slim || !this.tasks.includes(task)) this._changed.delete(task)
+    if (!this._changed.has(task)) return undefined
     trimFinishedSteps(task.steps)
-    if (this._try(() => this._write(this._detailKey(task.id), detailOf(task)))) this._changed.delete(task)
+    return detailOf(task)
   }
 
-  /** Old tasks are archived here, and the oldest go. */
+  private _writeDetail(task: LiveTask): void {
+    const detail = this._detailToWrite(task)
+    if (detail && this._try(() => this._write(this._detailKey(task.id), detail))) this._changed.delete(task)
+  }
+
+  private async _writeDetailLater(task: LiveTask): Promise<void> {
+    const detail = this._detailToWrite(task)
+    const change = this._changed.get(task)
+    if (detail) await this._writeLater(this._detailKey(task.id), detail)
+    if (this._changed.get(task) === change) this._changed.delete(task)
+  }
+
+  /** Old tasks are archived with the list, and the oldest go. */
   private _writeList(): void {
-    const finished = this.tasks.filter(task => !this._isLive(task))
-    for (const task of outsideRetention(finished, this._deps.getSettings())) {
-      if (!task._slim) this._try(() => this._archive(task))
+    for (const task of this._toArchive()) {
+      if (this._try(() => this._write(this._detailKey(task.id), archiveOf(task)))) unload(task)
     }
     this._unloadOlder()
-    this.remove(beyondLimit(finished))
+    this.remove(beyondLimit(this._finished))
+  }
+
+  private async _writeListLater(): Promise<void> {
+    for (const task of this._toArchive()) {
+      // While the disk is waited for, the user may continue or delete any of them.
+      const isAtRest = () => this._finished.includes(task) && !this._changed.has(task) && !task._slim
+      if (!isAtRest()) continue
+      const isArchived = await this._tryLater(() => this._writeLater(this._detailKey(task.id), archiveOf(task)))
+      if (isArchived && isAtRest()) unload(task)
+    }
+    this._unloadOlder()
+    const oldest = beyondLimit(this._finished)
+    const changes = this._changes
+    await this._writeLater(this._listKey, this._listWithout(oldest))
+    if (this._changes === changes) this._listChanged = false
+    this._forget(oldest.filter(task => !this._isLive(task)))
+  }
+
+  private _toArchive(): LiveTask[] {
+    return outsideRetention(this._finished, this._deps.getSettings()).filter(({ _slim }) => !_slim)
+  }
+
+  private _listWithout(gone: readonly LiveTask[]): { tasks: ListEntry[] } {
+    const remaining = this.tasks.filter(task => !gone.includes(task))
+    return { tasks: remaining.map(task => listEntry(task, !this._changed.has(task))) }
+  }
+
+  private _forget(gone: readonly LiveTask[]): void {
+    this.tasks.splice(0, Number.POSITIVE_INFINITY, ...this.tasks.filter(task => !gone.includes(task)))
+    for (const task of gone) {
+      this._changed.delete(task)
+      if (!this._closed) this._deps.storeRemove(this._detailKey(task.id))
+    }
   }
 
   /** Details that are stored can be read again when somebody opens the task. */
   private _unloadOlder(): void {
-    const finished = this.tasks.filter(task => !this._isLive(task))
-    for (const task of newestFirst(finished).slice(FINISHED_IN_MEMORY)) if (!this._changed.has(task)) unload(task)
+    const older = newestFirst(this._finished).slice(FINISHED_IN_MEMORY)
+    for (const task of older) if (!this._changed.has(task)) unload(task)
   }
 
-  /** Lets go of what the steps have done. The requests and the names of the files take little room. */
-  private _archive(task: LiveTask): void {
-    this._write(this._detailKey(task.id), { ...detailOf(task), steps: [], finalText: '' })
-    unload(task)
+  private get _finished(): LiveTask[] {
+    return this.tasks.filter(task => !this._isLive(task))
   }
 
   private _isLive(task: LiveTask): boolean {
@@ -254,15 +292,26 @@ export class TaskStore {
       action()
       return true
     } catch (error) {
-      // Once is enough: it is tried again every few seconds, perhaps for days.
-      if (!this._isRefusalTold) {
-        const reason = errorText(error)
-        this._deps.log(`[run] 任务记录保存失败：${reason}`)
-        this._deps.emit('warning', { message: `${reason}。任务记录会自动重试保存，在此之前请不要关闭软件` })
-      }
-      this._isRefusalTold = true
-      return false
+      return this._tellRefusal(error)
     }
+  }
+
+  private _tryLater(action: () => Promise<void>): Promise<boolean> {
+    return action().then(
+      () => true,
+      error => this._tellRefusal(error),
+    )
+  }
+
+  /** Once is enough: it is tried again every few seconds, perhaps for days. */
+  private _tellRefusal(error: unknown): false {
+    if (!this._isRefusalTold) {
+      const reason = errorText(error)
+      this._deps.log(`[run] 任务记录保存失败：${reason}`)
+      this._deps.emit('warning', { message: `${reason}。任务记录会自动重试保存，在此之前请不要关闭软件` })
+    }
+    this._isRefusalTold = true
+    return false
   }
 
   private _readDetail({ id }: LiveTask): Partial<Detail> | null {
@@ -277,6 +326,10 @@ export class TaskStore {
     if (!this._closed) this._deps.storeWrite(this._deps.secretProtector(), name, record)
   }
 
+  private async _writeLater(name: string, record: unknown): Promise<void> {
+    if (!this._closed) await this._deps.storeWriteLater(this._deps.secretProtector(), name, record)
+  }
+
   private get _listKey(): string {
     return `tasks:${this.scope}`
   }
@@ -289,6 +342,9 @@ export class TaskStore {
 function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): Detail {
   return { steps: steps.map(({ abortController, ...step }) => step), finalText, roundMsgs, artifactsByRound }
 }
+
+/** Without what the steps have done. The requests and the names of the files take little room. */
+const archiveOf = (task: LiveTask): Detail => ({ ...detailOf(task), steps: [], finalText: '' })
 
 /**
  * The list is written all the time and read at every start, so it stays small: of a long request it holds the beginning,

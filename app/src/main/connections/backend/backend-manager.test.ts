@@ -152,6 +152,7 @@ test.each<[string, string, Partial<Settings>, RegExp]>([
   ],
   ['a program that ends at once', 'process.exit(3)', {}, /^平台后台启动超时（60s）/],
   ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/],
+  ['a port that there is not', '', { backendPort: 70_000 }, /^后台端口 70000 无效/],
   ['a command that no system takes', '', { dshCommand: 'a\0b' }, /^无法启动 平台后台（a\0b）：/],
 ])('a start that fails says so: %s', async (_what, program, settings, error) => {
   const { manager } = await manage(program, settings, 1000)

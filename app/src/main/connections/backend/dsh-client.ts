@@ -2,8 +2,10 @@
  * The one client of the agent backend: requests over HTTP, and one event socket that all listeners share. It knows
  * nothing of sessions; each listener picks the frames of its own.
  */
+
 import WebSocket from 'ws'
 import { errorText, uuid } from '../../../system/util'
+import { secretHeaders } from './secret'
 
 const REQUEST_TIMEOUT_MS = 60_000
 const RECONNECT_MS = 2000
@@ -49,7 +51,11 @@ export class DshClient {
   private _socketPort = 0
   private _retry: NodeJS.Timeout | undefined
 
-  constructor(private readonly _getPort: () => number | Promise<number>) {}
+  constructor(
+    private readonly _getPort: () => number | Promise<number>,
+    /** Holds the secret of the platform's own backend. */
+    private readonly _userDataDir?: string,
+  ) {}
 
   // biome-ignore lint/suspicious/noExplicitAny: every method answers in a shape of its own; callers name it
   async rpc<Answer = any>(
@@ -62,7 +68,7 @@ export class DshClient {
     if (port !== this._socketPort) this._socket?.terminate()
     const response = await fetch(`http://127.0.0.1:${port}/api/${method}`, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json; charset=utf-8' },
+      headers: { 'Content-Type': 'application/json; charset=utf-8', ...secretHeaders(this._userDataDir, port) },
       body: JSON.stringify({ type: 'client-request', rpcId: uuid(), method, payload }),
       signal: AbortSignal.timeout(timeoutMs),
     }).catch(noAnswer)
@@ -104,7 +110,9 @@ export class DshClient {
     if (this._socket || this._subscriptions.size === 0) return
     try {
       this._socketPort = port
-      this._open(new WebSocket(`ws://127.0.0.1:${port}/api/events.mux`))
+      this._open(
+        new WebSocket(`ws://127.0.0.1:${port}/api/events.mux`, { headers: secretHeaders(this._userDataDir, port) }),
+      )
     } catch (error) {
       console.error('[dsh-client] mux ws create failed:', error)
       this._connectLater()

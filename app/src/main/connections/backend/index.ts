@@ -216,6 +216,9 @@ export class BackendManager {
   }
 
   private _portTaken(): string {
+    if (!Number.isInteger(this._port) || this._port < 1 || this._port > 65_535) {
+      return `后台端口 ${this._port} 无效。请在系统设置中填写 1 到 65535 之间的端口。`
+    }
     return `端口 ${this._port} 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。`
   }
 

@@ -6,10 +6,6 @@ import { DshClient, DshError } from './dsh-client'
 const HEALTH_TIMEOUT_MS = 3000
 const DESCRIBE_TIMEOUT_MS = 10_000
 
-interface Description {
-  namespaces?: { ns: string; value?: { userDataDir?: string } }[]
-}
-
 export interface Health {
   ok: boolean
   status?: number
@@ -26,22 +22,14 @@ export async function healthOf(port: number): Promise<Health> {
   }
 }
 
-/** The namespace in which the platform's own backend says whose it is. */
-export const OWNER_NAMESPACE = 'agent-backend'
-
 /**
- * Any program may answer a plain request. Keys go only to one that also speaks as a backend does, and not to the
- * platform's own one when it works for another user or data folder.
+ * Any program may answer a plain request. Keys go only to one that also speaks as a backend does. The
+ * platform's own one doesn't when it works for another user or data folder.
  */
 export async function isBackendFor(port: number, userDataDir: string | undefined): Promise<boolean> {
   try {
-    const { namespaces = [] } = await new DshClient(() => port).rpc<Description>(
-      'settings.describe',
-      {},
-      DESCRIBE_TIMEOUT_MS,
-    )
-    const owner = namespaces.find(({ ns }) => ns === OWNER_NAMESPACE)?.value
-    return !owner || owner.userDataDir === userDataDir
+    await new DshClient(() => port, userDataDir).rpc('settings.describe', {}, DESCRIBE_TIMEOUT_MS)
+    return true
   } catch (error) {
     return error instanceof DshError && error.isRefusal
   }

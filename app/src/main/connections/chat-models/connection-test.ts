@@ -5,7 +5,7 @@ import type { ModelTestResult } from '../../../shared/models'
 import { ZHIPU_API_PAAS } from '../../../shared/providers'
 import { errorText } from '../../../system/util'
 import { type BackendClient, withSession } from '../backend/dsh-client'
-import { requestChat } from './chat-request'
+import { requestChat, withoutKey } from './chat-request'
 import { PI_AI_NAMESPACE } from './credentials'
 import { fitsHeader, mistakenAddress, networkHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
@@ -34,7 +34,7 @@ export async function testDirectly(
   try {
     const request = JSON.stringify({ model, messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 })
     const answer = await requestChat({ baseURL, apiKey }, request, AbortSignal.timeout(timeoutMs))
-    const text = await answer.text()
+    const text = withoutKey(await answer.text(), apiKey)
     if (answer.ok && hasChoices(text)) return { ok: true, models: [model] }
     const hint = hintFor(baseURL, answer, text)
     return failed(`HTTP ${answer.status}：${text.slice(0, 200)}${hint && `\n（提示：${hint}）`}`)

@@ -1,5 +1,7 @@
 /** Finds the places in a script's text where it deletes or moves files, and the paths that it names there. */
+
 import nodePath, { type PlatformPath } from 'node:path'
+import { escapeRegExp } from '../../../system/util'
 
 export interface DeletionFinding {
   op: string
@@ -13,9 +15,14 @@ export interface DeletionFinding {
 
 const PY_DELETE_RE = /\bos\s*\.\s*(?:remove|unlink|rmdir|removedirs)\s*\(|\bshutil\s*\.\s*rmtree\s*\(/g
 const PY_MOVE_RE = /\bos\s*\.\s*(?:rename|replace)\s*\(|\bshutil\s*\.\s*move\s*\(/g
-/** Modules often import these functions by themselves; with "Sync" behind them the names are plain enough. */
-const NODE_DELETE_RE =
-  /\b(?:fs\s*\.\s*(?:promises\s*\.\s*)?(?:unlink|rm|rmdir|rename)(?:Sync)?|(?:unlink|rm|rmdir|rename)Sync)\s*\(([^\r\n)]{0,200})/gi
+const NODE_DELETERS = '(?:unlink|rm|rmdir|rename)'
+const FS_NAME = `["'](?:node:)?fs(?:/promises|-extra)?["']`
+const FS_LOADED = `(?:require|import)\\s*\\(\\s*${FS_NAME}\\s*\\)`
+/** What stands left of it, names or a pattern in braces, comes from the file system's module. */
+const FS_BINDING = new RegExp(
+  `\\b(?:import|const|let|var)\\b([^=;'"()]{1,400})(?:from\\s*${FS_NAME}|=\\s*\\(?\\s*(?:await\\s+)?(?:${FS_LOADED}|fs\\b(?:\\s*\\.\\s*promises)?(?!\\s*[.\\w])))`,
+  'g',
+)
 const SHELL_DELETE_RE =
   /(?<![\w.-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|mv)(?![\w.-])\s+([^\r\n;|]{0,200})/gi
 
@@ -30,9 +37,26 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     return { op, raw, literal: firstLiteralPath(raw, path), line: 0 }
   }
   if (extension === '.js' || extension === '.mjs') {
-    return [...text.matchAll(NODE_DELETE_RE)].map(([, args]) => finding('fs.delete', args))
+    return [...text.matchAll(nodeDeletions(text))].map(([, args]) => finding('fs.delete', args))
   }
   return [...text.matchAll(SHELL_DELETE_RE)].map(([, op, args]) => finding(op, args)).filter(({ raw }) => raw)
+}
+
+/** The calls by which this script deletes or moves, under whatever names it has given to module and functions. */
+function nodeDeletions(text: string): RegExp {
+  const bound = [...text.matchAll(FS_BINDING)].map(([, names]) => names).join(',')
+  const anyOf = (names: string[]) => [...new Set(names)].map(escapeRegExp).join('|')
+  const modules = anyOf(['fs', 'fsp', ...(bound.match(/[\w$]+/g) ?? [])])
+  const imported = [
+    ...bound.matchAll(new RegExp(`\\b(${NODE_DELETERS}(?:Sync)?)\\b(?:\\s*(?:as\\b|:)\\s*([\\w$]+))?`, 'g')),
+  ]
+  const calls = [
+    `(?:(?<![\\w$])(?:${modules})|${FS_LOADED}\\)?)\\s*\\.\\s*(?:promises\\s*\\.\\s*)?${NODE_DELETERS}(?:Sync)?`,
+    // With "Sync" behind them the names are plain enough.
+    `\\b${NODE_DELETERS}Sync`,
+    ...(imported.length > 0 ? [`(?<![\\w$.])(?:${anyOf(imported.map(([, name, alias]) => alias ?? name))})`] : []),
+  ]
+  return new RegExp(`(?:${calls.join('|')})\\s*\\(([^\\r\\n)]{0,200})`, 'gi')
 }
 
 function pythonCalls(text: string, pattern: RegExp): DeletionFinding[] {

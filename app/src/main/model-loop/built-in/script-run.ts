@@ -1,8 +1,10 @@
 /** Runs a script that may run: watched where that was decided, within its time, ended with its task. */
+
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Command } from '../../../system/interpreters'
+import { noteRunning } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
 import { decodeText, errorText } from '../../../system/util'
 import {
@@ -96,7 +98,8 @@ function prepareWatch(scriptPath: string, decision: ScriptRun['decision']): Watc
 }
 
 /** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
-function register({ scriptChildren }: ToolContext, owner: string, child: ChildProcess): void {
+function register({ scriptChildren, deps }: ToolContext, owner: string, child: ChildProcess): void {
+  noteRunning(deps.getUserDataDir?.(), child)
   const children = scriptChildren.get(owner) ?? new Set()
   scriptChildren.set(owner, children.add(child))
   const remove = () => {

@@ -1,8 +1,8 @@
 /** A task's result as a Word file in its folder: the content alone, and a new file each time. */
-import { rename, rm, writeFile } from 'node:fs/promises'
+
 import { join } from 'node:path'
 import type { TaskDetail } from '../../../shared/tasks'
-import { uuid } from '../../../system/util'
+import { replaceFileLater } from '../../../system/storage'
 import { askWorker } from '../../../system/workers'
 import type { RunDependencies } from '../dependencies'
 import { taskWorkDir } from '../output-folders'
@@ -21,7 +21,7 @@ export class ExportService {
     const bytes = await askWorker<Uint8Array | null>('result-export', step.output)
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))
-    await writeWhole(file, bytes)
+    await replaceFileLater(file, bytes)
     return { ok: true, file }
   }
 }
@@ -34,15 +34,4 @@ function exportName(request: string): string {
     .replace(/[\uD800-\uDBFF]$/, '')
   const stamp = new Date().toISOString().replace(/[:T]/g, '-').slice(0, 19)
   return `导出_${title || '任务成果'}_${stamp}.docx`
-}
-
-async function writeWhole(file: string, bytes: Uint8Array): Promise<void> {
-  const draft = `${file}.${uuid()}.tmp`
-  try {
-    await writeFile(draft, bytes)
-    await rename(draft, file)
-  } catch (error) {
-    await rm(draft, { force: true }).catch(() => {})
-    throw error
-  }
 }

@@ -1,12 +1,13 @@
 /** The model call that answers a question about a task. It shares nothing with the task's own conversation. */
+
 import type { ModelConfig } from '../../../shared/models'
 import { errorText } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { runBackendTurn } from '../../connections/backend/turn'
 import { isCalledDirectly, requestChat } from '../../connections/chat-models/chat-request'
 import { zhipuErrorHint } from '../../connections/chat-models/hints'
-import { NotAnAnswerError, type OnDelta, readChatAnswer } from '../../model-loop/chat-stream'
-import { notAnAnswerMessage } from '../../model-loop/error-hints'
+import { readAnswer } from '../../model-loop/answer'
+import type { OnDelta } from '../../model-loop/chat-stream'
 import { ASK_TIMEOUT_MS } from '../limits'
 
 const ASK_SYSTEM_PROMPT = [
@@ -57,11 +58,7 @@ async function askDirect(asked: ProgressQuestion): Promise<string> {
     const hint = zhipuErrorHint(model.baseURL, refusal) || (response.status === 401 ? KEY_HINT : '')
     throw new Error(`接口返回 HTTP ${response.status}：${refusal.slice(0, 300)}${hint && `\n（提示：${hint}）`}`)
   }
-  if (!response.body) throw new Error('接口未返回流式内容')
-  const { text } = await readChatAnswer(response.body, onDelta).catch(error => {
-    throw error instanceof NotAnAnswerError ? new Error(notAnAnswerMessage(error.body)) : error
-  })
-  return text
+  return (await readAnswer(response, model, onDelta)).text
 }
 
 const askViaHarness = (asked: ProgressQuestion): Promise<string> =>

@@ -61,6 +61,7 @@ class ModelForm {
   private readonly _fields: Fields
   private readonly _result: HTMLElement
   private _editedId: string | undefined
+  private _isByKeyboard = false
 
   constructor(
     mask: HTMLElement,
@@ -70,6 +71,11 @@ class ModelForm {
     this._fields = this._form.elements as unknown as Fields
     this._result = $('.result', mask)
 
+    for (const type of ['keydown', 'pointerdown']) {
+      this._fields.preset.addEventListener(type, () => {
+        this._isByKeyboard = type === 'keydown'
+      })
+    }
     this._fields.preset.addEventListener('change', () => this._choosePreset())
     $('.reset', mask).addEventListener('click', () => this._reset())
     const test = $<HTMLButtonElement>('.test', mask)
@@ -84,7 +90,7 @@ class ModelForm {
     this._fill({ ...preset, name: __i18n.translateText(preset.name), contextWindow: preset.contextWindow ?? 0 })
     this._fields.apiKey.placeholder = __i18n.t(preset.standalone ? 'models.key.ph' : 'models.key.optional.ph')
     // From the keyboard every preset on the way to the wanted one is a choice.
-    if (!this._fields.preset.matches(':focus-visible')) this._fields.apiKey.focus()
+    if (!this._isByKeyboard) this._fields.apiKey.focus()
   }
 
   private _edit(config: ModelConfig): void {

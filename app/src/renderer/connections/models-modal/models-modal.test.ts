@@ -140,3 +140,14 @@ test('a test that ends after its dialog was closed leaves the next dialog alone'
   expect(await toast()).toMatch(/^✅ 测试成功/)
   expect(await page.inputValue('[name=name]')).toBe('新的')
 })
+
+test('a preset chosen by mouse hands the keyboard to the key field; one chosen by keys keeps it', async () => {
+  const { page } = await openPage()
+  await page.click('[data-page=models]')
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('name'))
+  await page.locator('[name=preset]').press('ArrowDown')
+  expect(await focused()).toBe('preset')
+  await page.dispatchEvent('[name=preset]', 'pointerdown')
+  await page.selectOption('[name=preset]', { index: 2 })
+  expect(await focused()).toBe('apiKey')
+})

@@ -38,7 +38,7 @@ test('a task of two rounds shows the answer of each, and what was asked for', as
     ])
   await page.click('text=打开 >> nth=1')
   await page.click('text=导出该任务为 docx 文件')
-  await expect.poll(toast).toContain('尚未提供')
+  await expect.poll(toast).toContain('任务不存在')
   expect(asked).toContainEqual({ name: 'openPath', args: ['/data/标书.docx'] })
 
   await page.click('[data-sub=process]')

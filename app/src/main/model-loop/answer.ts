@@ -1,0 +1,21 @@
+import type { ModelConfig } from '../../shared/models'
+import { withoutKey } from '../connections/chat-models/chat-request'
+import { type ChatAnswer, NotAnAnswerError, type OnDelta, readChatAnswer } from './chat-stream'
+import { notAnAnswerMessage } from './error-hints'
+
+/** Reads a response that has begun well. What goes wrong then is worded for the user, without the key. */
+export async function readAnswer(
+  { body }: Response,
+  { apiKey }: Pick<ModelConfig, 'apiKey'>,
+  onDelta: OnDelta,
+): Promise<ChatAnswer> {
+  if (!body) throw new Error('接口未返回流式内容')
+  try {
+    return await readChatAnswer(body, onDelta)
+  } catch (error) {
+    if (error instanceof NotAnAnswerError) throw new Error(notAnAnswerMessage(withoutKey(error.body, apiKey)))
+    const { message } = error as Error
+    const told = withoutKey(message, apiKey)
+    throw told === message ? error : new Error(told)
+  }
+}
