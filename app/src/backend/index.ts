@@ -29,10 +29,10 @@ async function main(): Promise<void> {
     },
     (sessionId, event) => server.send(sessionId, event),
   )
-  const end = () => {
-    stop()
-    void treesEnded().then(() => process.exit())
-  }
+  const end = () =>
+    void stop()
+      .then(treesEnded)
+      .finally(() => process.exit())
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
   whenApplicationEnds(end)
   // One session's mishap must not end the others.

@@ -13,7 +13,10 @@ export type Methods = Record<string, (payload: any) => unknown>
 
 type OfSession = { sessionId: string }
 
-export function createMethods(surroundings: Surroundings, send: SendEvent): { methods: Methods; stop(): void } {
+export function createMethods(
+  surroundings: Surroundings,
+  send: SendEvent,
+): { methods: Methods; stop(): Promise<void> } {
   const folder = backendFolder(surroundings.userDataDir)
   const settings = new BackendSettings(folder, surroundings.protector)
   const sessions = new Sessions(surroundings, folder, settings, send)

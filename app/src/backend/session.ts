@@ -9,7 +9,7 @@ import { runModel } from '../main/model-loop'
 import type { LimitSettings } from '../main/model-loop/budget'
 import type { ToolContext } from '../main/model-loop/built-in'
 import { killActiveScripts } from '../main/model-loop/built-in/child-processes'
-import { CancelledError } from '../main/model-loop/cancelled'
+import { CancelledError, untilStopped } from '../main/model-loop/cancelled'
 import { stepFunctions } from '../main/model-loop/functions'
 import type { ChatMessage } from '../main/model-loop/messages'
 import type { StepFunction } from '../main/model-loop/work'
@@ -35,7 +35,7 @@ export interface SessionHost {
   /** Context windows that providers have named. */
   ctxCache: Map<string, number>
   /** Offered beside those for files and scripts. */
-  functions(): StepFunction[]
+  functions(): Promise<StepFunction[]>
   settings(): LimitSettings
   connectionTo(model: ModelName | undefined): ModelConfig
   /** The text that opens every conversation. */
@@ -105,7 +105,10 @@ export class Session {
         instruction: host.instruction(this._cwd),
         earlier: this._withinBudget(modelConfig),
         fullUser: text,
-        functions: stepFunctions(host.tools, place, { files: true, others: host.functions() }),
+        functions: stepFunctions(host.tools, place, {
+          files: true,
+          others: await untilStopped(host.functions(), signal),
+        }),
         settings: { ...host.settings(), toolResultMaxChars: LONGEST_RESULT },
         ctxCache: host.ctxCache,
         signal,

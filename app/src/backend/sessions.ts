@@ -4,6 +4,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createToolContext, type ToolContext } from '../main/model-loop/built-in'
 import { ensureDir, uuid } from '../system/util'
+import { Plugins } from './plugins'
 import { Refusal } from './refusal'
 import { type SendEvent, Session } from './session'
 import type { BackendSettings } from './settings'
@@ -16,6 +17,7 @@ const MAX_SESSIONS = 200
 export class Sessions {
   private readonly _sessions = new Map<string, Session>()
   private readonly _tools: ToolContext
+  private readonly _plugins: Plugins
   private readonly _ctxCache = new Map<string, number>()
 
   constructor(
@@ -28,6 +30,7 @@ export class Sessions {
     const skills = { dshSkillsDir: () => join(home, 'skills') }
     const getSettings = () => readSettings(_surroundings)
     this._tools = createToolContext({ getSettings, getUserDataDir: () => userDataDir, skills }, log)
+    this._plugins = new Plugins(_surroundings)
   }
 
   create(cwd?: string): Session {
@@ -35,7 +38,7 @@ export class Sessions {
     const session = new Session(id, cwd || ensureDir(this._scratchOf(id)), {
       tools: this._tools,
       ctxCache: this._ctxCache,
-      functions: () => [skillReader(this._surroundings.home)],
+      functions: async () => [skillReader(this._surroundings.home), ...(await this._plugins.functions())],
       settings: () => readSettings(this._surroundings),
       connectionTo: model => this._connectionTo(model),
       instruction: folder => this._instruction(folder),
@@ -62,8 +65,9 @@ export class Sessions {
     rmSync(this._scratchOf(id), { recursive: true, force: true })
   }
 
-  stop(): void {
+  stop(): Promise<void> {
     for (const session of this._sessions.values()) session.cancel()
+    return this._plugins.stop()
   }
 
   private _connectionTo(model = this._settings.defaultModel()) {

@@ -14,6 +14,7 @@ import { WorkflowsService } from './agents/workflows-service'
 import { BackendManager } from './connections/backend'
 import { DshClient } from './connections/backend/dsh-client'
 import { ModelsService } from './connections/chat-models'
+import { ExternalService } from './connections/external'
 import { AppUpdateService } from './distribution/app-update'
 import { machineId } from './distribution/machine-id'
 import { NoticeService } from './distribution/notice'
@@ -82,6 +83,12 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getModelById: id => models.get(id),
     listModels: () => models.list().configs,
   })
+  const external: ExternalService = new ExternalService({
+    ...common,
+    getSettings,
+    backendManager: backend,
+    onPluginRemoved: id => void run.closeMcp(id),
+  })
   const workflows = new WorkflowsService(common)
   const taskEvents = createTaskEvents(emit, log)
   const run = new RunService({
@@ -92,6 +99,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     skills,
     models,
     agents,
+    external,
     workflows,
     getSettings,
     getUserDataDir,
@@ -111,6 +119,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   return {
     userDataDir,
     store,
+    external,
     settings,
     backend,
     dsh,

@@ -6,13 +6,13 @@ import { sleep } from './util'
 let lastTime = 0
 
 /** Makes the folder too. When it fails, the file is as it was. */
-export async function writeWholeFile(file: string, content: string | Uint8Array): Promise<void> {
+export async function writeWholeFile(file: string, content: string | Uint8Array, mode?: number): Promise<void> {
   // No two writes of this process get the same time, and so the same name.
   lastTime = Math.max(Date.now(), lastTime + 1)
   const temporary = `${file}.${process.pid}.${lastTime}.tmp`
   await mkdir(dirname(file), { recursive: true })
   try {
-    await writeFile(temporary, content, { flush: true })
+    await writeFile(temporary, content, { flush: true, mode })
     await takePlaceOf(file, temporary)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})

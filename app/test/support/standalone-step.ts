@@ -7,6 +7,7 @@ import { runStandaloneStep, type StandaloneStep } from '../../src/main/tasks/sta
 import type { StepTools } from '../../src/main/tasks/step-tools'
 import type { ModelConfig } from '../../src/shared/models'
 import { uuid } from '../../src/system/util'
+import { NO_RESOURCES } from './external'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
@@ -39,6 +40,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     skills: { list: () => [], readSkillContent: missing, dshSkillsDir: () => '/none' },
     models: { get: missing, getActive: missing },
     agents: { get: missing },
+    external: NO_RESOURCES,
     getSettings: () => ({}),
     emit: () => {},
     ...deps,

@@ -8,6 +8,7 @@ import type { RunDependencies } from '../../src/main/tasks/dependencies'
 import type { AgentRecord } from '../../src/shared/agents'
 import type { ModelConfig } from '../../src/shared/models'
 import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/tasks'
+import { NO_RESOURCES } from './external'
 import { type MemoryCommon, memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
@@ -59,6 +60,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     skills: { list: () => [], readSkillContent: () => null, dshSkillsDir: () => `${folder}/skills` },
     models: { get: id => (id === connection.id ? connection : null), getActive: () => connection },
     agents: { get: id => (agents.find(agent => agent.id === id) as AgentRecord) ?? null },
+    external: NO_RESOURCES,
     getSettings: () => ({}),
     emit: (_event, payload) => {
       events.push(payload as TaskEvent)

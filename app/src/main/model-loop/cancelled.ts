@@ -9,3 +9,18 @@ export class CancelledError extends Error {
     super(CANCELLED_MESSAGE)
   }
 }
+
+/** Lets a stop end the wait for work that goes on by itself. */
+export async function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  const over = new AbortController()
+  const stopped = new Promise<never>((_resolve, reject) => {
+    const stop = () => reject(new CancelledError())
+    if (signal.aborted) stop()
+    signal.addEventListener('abort', stop, { signal: over.signal })
+  })
+  try {
+    return await Promise.race([work, stopped])
+  } finally {
+    over.abort()
+  }
+}

@@ -1,6 +1,6 @@
 /**
  * The functions that a step offers to its model. Each comes with what carries it out, so that nothing is offered that
- * can't be done. Further kinds of tools join here.
+ * can't be done. Those of the user's own resources are in `external-functions.ts`.
  */
 
 import { join } from 'node:path'
@@ -126,7 +126,12 @@ export function customFunctions<Tool extends { name: string }>(
   })
 }
 
-const define = (name: string, description: string, properties: object, required: string[]): FunctionDefinition => ({
+export const define = (
+  name: string,
+  description: string,
+  properties: object,
+  required?: string[],
+): FunctionDefinition => ({
   type: 'function',
-  function: { name, description, parameters: { type: 'object', properties, required } },
+  function: { name, description, parameters: { type: 'object', properties, ...(required && { required }) } },
 })

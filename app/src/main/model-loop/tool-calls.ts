@@ -5,7 +5,7 @@ import { readToolResult } from '../../shared/tool-results'
 import { errorText } from '../../system/util'
 import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'
-import { CancelledError } from './cancelled'
+import { CancelledError, untilStopped } from './cancelled'
 import { parseObject, type ToolCall } from './chat-stream'
 import type { ToolMessage, ToolResult } from './messages'
 import type { StepRun } from './step-run'
@@ -88,15 +88,10 @@ export class ToolCalls {
       elapsed += PROGRESS_MS / 1000
       this._run.push('tool/progress', { name: label, elapsed })
     }, PROGRESS_MS)
-    const over = new AbortController()
-    const stopped = new Promise<never>((_resolve, reject) => {
-      this._run.work.signal.addEventListener('abort', () => reject(new CancelledError()), { signal: over.signal })
-    })
     try {
-      return await Promise.race([work(), stopped])
+      return await untilStopped(work(), this._run.work.signal)
     } finally {
       clearInterval(timer)
-      over.abort()
     }
   }
 

@@ -10,19 +10,24 @@ import { StepRun } from './step-run'
 import { readCall, ToolCalls } from './tool-calls'
 import type { ModelOutcome, ModelWork, StepFunctions } from './work'
 
-const NOTHING_OFFERED =
-  '本步没有可用的工具，任务无法执行。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。'
+const nothingOffered = (reason: string | undefined): string =>
+  `本步没有可用的工具，任务无法执行${reason ? `：${reason}` : ''}。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。`
 
 const KEPT_RESULTS = 6
 
 export async function runToolStep(work: ModelWork, functions: StepFunctions): Promise<ModelOutcome> {
   const run = new StepRun(work)
-  if (functions.offered.length === 0) throw new Error(NOTHING_OFFERED)
+  const { offered, idlePlugins = [] } = functions
+  for (const { name, error } of idlePlugins) {
+    run.push('tool/call', { name: 'mcp/connect', arguments: { plugin: name } })
+    run.push('tool/result', { success: false, error: error || 'MCP 服务未提供任何工具' })
+  }
+  if (offered.length === 0) throw new Error(nothingOffered(idlePlugins.find(({ error }) => error)?.error))
   const calls = new ToolCalls(run, functions, toolResultMaxChars(work.settings))
   const loop = new ToolLoop(run, {
     endpoint: new Endpoint(run, {
       window: knownWindow(work, work.modelConfig),
-      tools: functions.offered.map(({ definition }) => definition),
+      tools: offered.map(({ definition }) => definition),
       results: calls.results,
     }),
     calls,

@@ -68,4 +68,13 @@ export interface StepFunctions {
   offered: StepFunction[]
   /** By name. Those that work although they were not offered are here too. */
   callable: Map<string, StepFunction>
+  /** The step's process shows each as a failed call. */
+  idlePlugins?: IdlePlugin[]
+}
+
+/** A plug-in that is bound to the step and has no tools for it. */
+export interface IdlePlugin {
+  name: string
+  /** Why it can't be reached; empty when it simply has none. */
+  error: string
 }

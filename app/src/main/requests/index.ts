@@ -10,6 +10,7 @@ import { applicationRequests } from './application'
 import { backendRequests } from './backend'
 import { type Desktop, desktopRequests } from './desktop'
 import { distributionRequests } from './distribution'
+import { externalRequests } from './external'
 import { modelRequests } from './models'
 import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
@@ -29,6 +30,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...workflowRequests(services),
   ...backendRequests(services),
   ...modelRequests(services),
+  ...externalRequests(services),
   ...taskRequests(services),
   ...distributionRequests(services),
 })

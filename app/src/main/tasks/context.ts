@@ -3,6 +3,7 @@
  */
 
 import type { StepEvent } from '../../shared/tasks'
+import { McpSessions } from '../connections/external/mcp/sessions'
 import { createToolContext, type ToolContext } from '../model-loop/built-in'
 import type { RunDependencies } from './dependencies'
 import { pushStepEvent } from './events'
@@ -14,17 +15,25 @@ export interface RunContext extends ToolContext<RunDependencies> {
   pushStepEvent(step: LiveStep | null, task: LiveTask | null, event: StepEvent): void
   /** Context windows in tokens that the agent backend or a provider has named, by connection. */
   ctxCache: Map<string, number>
-  /** Whether a bound HTTP service answered when it was first needed, by its id. */
+  /** Whether a bound HTTP service answered when it was last looked at, by its id. */
   httpProbeCache: Map<string, Promise<boolean>>
+  /** Steps, imported tools and the import dialog share these connections. */
+  mcpClients: McpSessions
   dirClaims: ArtifactClaims
 }
 
 export function createRunContext(deps: RunDependencies): RunContext {
+  const log = (message: string) => deps.log?.(message)
+  const pluginOf = (id: string) => {
+    const resource = deps.external.resolveRef(id)
+    return resource?.kind === 'mcp' ? resource : null
+  }
   return {
-    ...createToolContext(deps, message => deps.log?.(message)),
+    ...createToolContext(deps, log),
     pushStepEvent: (step, task, event) => pushStepEvent(deps.emit, step, task, event),
     ctxCache: new Map(),
     httpProbeCache: new Map(),
+    mcpClients: new McpSessions(pluginOf, log),
     dirClaims: new Map(),
   }
 }

@@ -11,6 +11,8 @@ import type { SkillRecord } from '../../shared/skills'
 import type { WorkflowRecord } from '../../shared/workflows'
 import type { Common, Emit, Log } from '../../system/common'
 import type { BackendClient } from '../connections/backend/dsh-client'
+import type { McpSettings } from '../connections/external/mcp/channel'
+import type { McpCallResult } from '../connections/external/mcp/sessions'
 import type { ToolRegistry } from '../model-loop/functions'
 
 export interface RunDependencies extends Common {
@@ -22,7 +24,7 @@ export interface RunDependencies extends Common {
   skills: Skills
   models: { get(id: string): ModelConfig | null; getActive(): ModelConfig | null }
   agents: { get(id: string): AgentRecord | null }
-  external?: ExternalResources
+  external: ExternalResources
   workflows?: { get(id: string): WorkflowRecord | null }
   tools?: Tools
   skillTools?: SkillTools
@@ -79,7 +81,7 @@ export interface AppRef {
   description?: string
 }
 
-export interface McpPluginRef {
+export interface McpPluginRef extends McpSettings {
   kind: 'mcp'
   id: string
   name: string
@@ -105,7 +107,7 @@ export interface Tools extends ToolRegistry<ToolRecord> {
   resolveBound(ids: string[]): ToolRecord[]
   describeForAgent(tools: ToolRecord[]): string
   /** Filled by the runner, so that imported tools share the connections that steps use. */
-  mcpInvoke?: (pluginId: string, tool: string, params: Record<string, unknown>) => Promise<{ success: boolean }>
+  mcpInvoke?: (pluginId: string, tool: string, params: Record<string, unknown>) => Promise<McpCallResult>
 }
 
 export interface SkillTools {

@@ -6,15 +6,18 @@ import type { StepPlan } from './plans'
 
 const PROBE_TIMEOUT_MS = 3000
 
-/** Each service is looked at once in the life of the application; tasks that need it meanwhile wait for the answer. */
+const failedProbes = new WeakSet<Promise<boolean>>()
+
+/** A service is looked at by each round until it has answered once; rounds that need it meanwhile wait for the outcome. */
 export async function probeServices(context: RunContext, taskId: string, plans: StepPlan[]): Promise<void> {
   const { httpProbeCache, deps } = context
-  for (const { pluginId } of plans) {
-    const service = pluginId ? deps.external?.resolveRef(pluginId) : null
+  for (const id of new Set(plans.map(({ pluginId }) => pluginId))) {
+    const service = id ? deps.external.resolveRef(id) : null
     if (service?.kind !== 'http') continue
-    const probe = httpProbeCache.get(service.id) ?? probeFor(context, taskId, service)
+    const earlier = httpProbeCache.get(service.id)
+    const probe = earlier !== undefined && !failedProbes.has(earlier) ? earlier : probeFor(context, taskId, service)
     httpProbeCache.set(service.id, probe)
-    await probe
+    if (!(await probe)) failedProbes.add(probe)
   }
 }
 
@@ -27,7 +30,7 @@ async function probeFor(context: RunContext, taskId: string, service: HttpServic
 
 async function reach({ deps }: RunContext, { id, baseUrl, startCommand }: HttpServiceRef) {
   if (await probeHttp(baseUrl)) return { reachable: true, autoStarted: false, startMessage: '' }
-  if (!startCommand || !deps.external) return { reachable: false, autoStarted: false, startMessage: '' }
+  if (!startCommand) return { reachable: false, autoStarted: false, startMessage: '' }
   try {
     const { reachable, started, message } = await deps.external.startHttpService(id)
     return { reachable, autoStarted: started, startMessage: message }

@@ -3,6 +3,7 @@
  * by side; whatever happens, what was done by then is kept.
  */
 
+import type { McpToolListing } from '../../shared/external'
 import type { StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import { GUEST_SCOPE } from '../../system/common'
 import { errorText, trimmed, tryEnsureDir } from '../../system/util'
@@ -12,6 +13,7 @@ import { BackendSteps } from './backend-steps'
 import { STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
+import { listMcpTools } from './mcp-listing'
 import { needsBackend, resolvePlans } from './plans'
 import { ProgressQuestions, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
@@ -22,7 +24,7 @@ import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
 import { taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
-import { callMcpTool, stopAtConfirmation } from './upcoming'
+import { stopAtConfirmation } from './upcoming'
 
 export interface Answer {
   ok: boolean
@@ -41,7 +43,8 @@ export class RunService {
   constructor(private readonly _deps: RunDependencies) {
     this._context = createRunContext(_deps)
     this._storeOf(_deps.getScope())
-    if (_deps.tools) _deps.tools.mcpInvoke = (pluginId, tool, params) => this._mcpInvoke(pluginId, tool, params)
+    if (_deps.tools)
+      _deps.tools.mcpInvoke = (pluginId, tool, params) => this._context.mcpClients.call(pluginId, tool, params)
     this._backendSteps = new BackendSteps(this._context)
     this._questions = new ProgressQuestions(_deps)
   }
@@ -163,6 +166,18 @@ export class RunService {
     for (const store of this._stores.values()) store.flush()
   }
 
+  listMcpTools(pluginId: string): Promise<McpToolListing> {
+    return listMcpTools(this._context, pluginId)
+  }
+
+  closeMcp(pluginId: string): Promise<void> {
+    return this._context.mcpClients.close(pluginId)
+  }
+
+  disposeMcp(): Promise<void> {
+    return this._context.mcpClients.dispose()
+  }
+
   /** Ends what tasks have started. Their loops go on for as long as the process does, and must start nothing more. */
   async dispose(): Promise<void> {
     const { runningTaskIds } = this._context
@@ -228,11 +243,6 @@ export class RunService {
     }
     killActiveScripts(this._context, task.id)
     return running
-  }
-
-  private async _mcpInvoke(pluginId: string, tool: string, params: Record<string, unknown>) {
-    if (this._deps.external?.resolveRef(pluginId)) return callMcpTool(pluginId, tool, params)
-    return { success: false, error: '该 MCP 插件已不存在或未登记，请到「其他接口」重新连接' }
   }
 
   private _find(id: string): LiveTask {

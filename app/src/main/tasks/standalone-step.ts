@@ -1,6 +1,8 @@
 /** A step on a chat model that the platform calls itself: what it can act with, and what it keeps of the model's work. */
 import type { ModelConfig } from '../../shared/models'
 import { runModel } from '../model-loop'
+import { untilStopped } from '../model-loop/cancelled'
+import { appFunction, httpFunction, mcpFunctions } from '../model-loop/external-functions'
 import { customFunctions, stepFunctions } from '../model-loop/functions'
 import type { Report, StepFunctions, StepTexts } from '../model-loop/work'
 import { isStopRequested } from './cancellation'
@@ -26,16 +28,18 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
   const { task, step, modelConfig, instruction, fullUser, recompose, tools } = inputs
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
+  const { signal } = step.abortController
+  const functions = hasTools(tools) ? await untilStopped(functionsOf(context, inputs), signal) : undefined
   const { text, tokens, roundLimitHit } = await runModel({
     modelConfig,
     instruction,
     fullUser,
     recompose,
-    functions: hasTools(tools) ? functionsOf(context, inputs) : undefined,
+    functions,
     // Read once: a change of the settings doesn't touch a step that runs.
     settings: context.deps.getSettings(),
     ctxCache: context.ctxCache,
-    signal: step.abortController.signal,
+    signal,
     report: reportTo(context, task, step),
   })
   step.tokens = tokens
@@ -43,12 +47,19 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
   return text
 }
 
-function functionsOf(context: RunContext, { task, tools, workDir, scriptPolicy }: StandaloneStep): StepFunctions {
+async function functionsOf(context: RunContext, inputs: StandaloneStep): Promise<StepFunctions> {
+  const { task, tools, workDir, scriptPolicy } = inputs
   const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task) }
   const registry = context.deps.tools
   const custom = [...tools.boundTools, ...tools.skillTools]
-  const others = registry ? customFunctions(registry, custom, place, context.log) : []
-  return stepFunctions(context, place, { files: tools.files, scriptPolicy, others })
+  const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins)
+  const others = [
+    ...(tools.http ? [httpFunction(tools.http)] : []),
+    ...(tools.apps.length > 0 ? [appFunction(tools.apps)] : []),
+    ...(registry ? customFunctions(registry, custom, place, context.log) : []),
+    ...functions,
+  ]
+  return { ...stepFunctions(context, place, { files: tools.files, scriptPolicy, others }), idlePlugins }
 }
 
 const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report => ({

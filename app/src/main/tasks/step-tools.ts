@@ -53,7 +53,7 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
 }
 
 function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalRef[] {
-  return [...new Set(ids)].flatMap(id => (id && deps.external?.resolveRef(id)) || [])
+  return [...new Set(ids)].flatMap(id => (id && deps.external.resolveRef(id)) || [])
 }
 
 /** The tools that are steps of the skills' own procedures. */

@@ -42,8 +42,3 @@ export const confirmMainFile = async (_round: Round, _step: LiveStep): Promise<b
 
 /** Ends a task that waits for such a confirmation. Answers whether it did. */
 export const stopAtConfirmation = (_taskId: string): boolean => false
-
-export const callMcpTool = async (_pluginId: string, _tool: string, _params: Record<string, unknown>) => ({
-  success: false,
-  error: 'MCP 工具功能尚未提供',
-})

@@ -198,9 +198,10 @@ export const failures: Phrases = [
   ],
 
   ['接口返回的不是模型回答', 'This is not the answer of a model'],
+  ['本步没有可用的工具，任务无法执行', 'This step has no tool to work with, so the task cannot run'],
   [
-    '本步没有可用的工具，任务无法执行。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。',
-    'This step has no tool that works. Test the plug-in in External Services, then run the task again.',
+    '。请到「其他接口 → 插件连接接口（MCP）」用「🔍 测试连接」确认服务可用（HTTP 地址只填 URL，不要带 POST），再重新运行任务。',
+    '. Under "External Services", test the connection of the plug-in (give its URL alone, without POST), then run the task again.',
   ],
   ['本步上下文已达该模型（', 'This step fills the context window of the model ('],
   ['）窗口上限：约 ', '): about '],

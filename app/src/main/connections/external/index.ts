@@ -1,0 +1,224 @@
+/**
+ * The user's own plug-ins, programs and HTTP services, which agents are bound to. One list serves every scope.
+ *
+ * `mcp/` speaks to plug-ins: a client over two transports, and the sessions that steps share. `profile.ts` tells the
+ * agent backend about them. `programs.ts` and `service-processes.ts` start the other two kinds. What a model can do with
+ * all three is in `model-loop/external-functions.ts`.
+ */
+import { existsSync } from 'node:fs'
+import type { BackendStatus } from '../../../shared/backend'
+import {
+  type AppStartResult,
+  autoPluginName,
+  type ExternalRef,
+  type ExternalResources,
+  type HttpService,
+  type HttpStartResult,
+  type LocalApp,
+  type McpPlugin,
+  type PluginTestResult,
+  splitArguments,
+  transportFor,
+} from '../../../shared/external'
+import type { Settings } from '../../../shared/settings'
+import type { Common } from '../../../system/common'
+import { backendHome } from '../../../system/folders'
+import { asText, put, trimmed, uuid } from '../../../system/util'
+import { isRecord } from './mcp/channel'
+import { McpClient } from './mcp/client'
+import { profilePatchFile, writeBlock } from './profile'
+import { startProgram } from './programs'
+import { ServiceProcesses } from './service-processes'
+
+export interface ExternalDependencies extends Common {
+  getSettings(): Partial<Settings>
+  backendManager: { statusInfo(): BackendStatus; restart(): Promise<BackendStatus> }
+  onPluginRemoved?(id: string): void
+  /** Tests have less patience with a service that doesn't come up. */
+  serviceWaitMs?: number
+}
+
+export type PluginToTest = Omit<Partial<McpPlugin>, 'args'> & { args?: string[] | string }
+
+type ListName = keyof ExternalResources
+type Entry<Name extends ListName> = ExternalResources[Name][number]
+
+const NO_COMMAND = '请填写「③ 启动命令」（如 python）与「参数」（如 server.py）'
+const NAMED_TOOLS = 8
+
+export class ExternalService {
+  private _resources: ExternalResources
+  private readonly _services: ServiceProcesses
+  private readonly _testClients = new Set<McpClient>()
+
+  constructor(private readonly _deps: ExternalDependencies) {
+    const stored = _deps.storeRead<Partial<ExternalResources>>(_deps.secretProtector(), 'external', {})
+    this._resources = {
+      plugins: stored.plugins ?? [],
+      apps: stored.apps ?? [],
+      httpServices: stored.httpServices ?? [],
+    }
+    this._services = new ServiceProcesses(_deps.serviceWaitMs)
+  }
+
+  get(): ExternalResources {
+    return structuredClone(this._resources)
+  }
+
+  resolveRef(id: string): ExternalRef | null {
+    const service = this._find('httpServices', id)
+    if (service) return { ...structuredClone(service), kind: 'http' }
+    const app = this._find('apps', id)
+    if (app) return { ...app, kind: 'app' }
+    const plugin = this._find('plugins', id)
+    return plugin ? { ...structuredClone(plugin), kind: 'mcp' } : null
+  }
+
+  savePlugin(input: Partial<McpPlugin>): ExternalResources {
+    const connection = connectionOf(input)
+    if (connection.transport === 'streamable-http' && !connection.url) {
+      throw new Error('请填写「③ 服务地址 URL」（如 http://127.0.0.1:4180/api/mcp，只填地址，不要带 POST/GET）')
+    }
+    const name = trimmed(input.name) || autoPluginName(connection)
+    return this._put('plugins', input.id, { name, ...connection, enabled: input.enabled !== false })
+  }
+
+  /** Saves nothing. */
+  async testPlugin({ args, ...input }: PluginToTest): Promise<PluginTestResult> {
+    const connection = connectionOf({ ...input, args: Array.isArray(args) ? args : splitArguments(asText(args)) })
+    if (connection.transport === 'streamable-http') {
+      if (!connection.url) throw new Error('请填写「③ 服务地址 URL」（如 http://127.0.0.1:4180/api/mcp）')
+      if (/^(?:POST|GET|PUT)\s/i.test(connection.url)) {
+        throw new Error('URL 只填地址（如 http://127.0.0.1:4180/api/mcp），不要带 POST/GET 前缀')
+      }
+    }
+    const client = new McpClient(connection)
+    this._testClients.add(client)
+    try {
+      const tools = (await client.listTools()).map(({ name }) => name)
+      const named = tools.slice(0, NAMED_TOOLS).join('、') + (tools.length > NAMED_TOOLS ? ' …' : '')
+      const message = `连接成功：${tools.length} 个工具（${named}）`
+      return { ok: true, server: asText(client.serverInfo?.name), count: tools.length, tools, message }
+    } finally {
+      await client.close()
+      this._testClients.delete(client)
+    }
+  }
+
+  removePlugin(id: string): ExternalResources {
+    this._remove('plugins', id)
+    this._deps.onPluginRemoved?.(id)
+    return this.get()
+  }
+
+  /** A backend that the platform only found is not restarted, and goes on with the plug-ins that it has. */
+  async applyPlugins(): Promise<{ written: true; rows: number; restarted: boolean }> {
+    const { getSettings, backendManager } = this._deps
+    const enabled = this._resources.plugins.filter(plugin => plugin.enabled !== false)
+    await writeBlock(profilePatchFile(backendHome(getSettings())), enabled)
+    const before = backendManager.statusInfo()
+    const { status, startedAt } = await backendManager.restart()
+    return { written: true, rows: enabled.length, restarted: status === 'running' && startedAt !== before.startedAt }
+  }
+
+  saveApp(input: Partial<LocalApp>): ExternalResources {
+    const app = { name: trimmed(input.name), path: trimmed(input.path), description: trimmed(input.description) }
+    if (!app.name || !app.path) throw new Error('软件名称与程序路径不能为空')
+    return this._put('apps', input.id, app)
+  }
+
+  removeApp(id: string): ExternalResources {
+    this._remove('apps', id)
+    return this.get()
+  }
+
+  async startApp(id: string): Promise<AppStartResult> {
+    const app = this._find('apps', id)
+    if (!app) throw new Error('软件登记不存在或已被删除')
+    const { name, path } = app
+    if (!path) throw new Error('该登记没有填写程序路径')
+    if (!existsSync(path)) throw new Error(`程序不存在：${path}（请在「本地软件调用」重新登记正确的程序路径）`)
+    const { pid } = await startProgram(path, [])
+    return { ok: true, pid: pid!, path, message: `已启动「${name}」（进程 ${pid}）` }
+  }
+
+  saveHttpService(input: Partial<HttpService>): ExternalResources {
+    const name = trimmed(input.name)
+    const address = trimmed(input.baseUrl).replace(/\/+$/, '')
+    if (!name || !address) throw new Error('服务名称与地址不能为空')
+    return this._put('httpServices', input.id, {
+      name,
+      baseUrl: /^https?:\/\//i.test(address) ? address : `http://${address}`,
+      headers: textsOf(input.headers),
+      endpoints: trimmed(input.endpoints),
+      description: trimmed(input.description),
+      startCommand: trimmed(input.startCommand),
+    })
+  }
+
+  removeHttpService(id: string): ExternalResources {
+    this._remove('httpServices', id)
+    this._services.end(id)
+    return this.get()
+  }
+
+  async startHttpService(id: string): Promise<HttpStartResult> {
+    const service = this._find('httpServices', id)
+    if (!service) throw new Error('HTTP 服务不存在或已被删除')
+    return this._services.start(service)
+  }
+
+  /** Ends the servers that are being tested. Programs and services go on. */
+  async dispose(): Promise<void> {
+    await Promise.all([...this._testClients].map(client => client.close()))
+  }
+
+  private _entries<Name extends ListName>(list: Name): Entry<Name>[] {
+    return this._resources[list]
+  }
+
+  private _find<Name extends ListName>(list: Name, id: string | undefined): Entry<Name> | undefined {
+    return id ? this._entries(list).find(entry => entry.id === id) : undefined
+  }
+
+  private _put<Name extends ListName>(
+    list: Name,
+    id: string | undefined,
+    fields: Omit<Entry<Name>, 'id' | 'createdAt'>,
+  ) {
+    const earlier = this._find(list, id)
+    const entry = { id: id || uuid(), ...fields, createdAt: earlier?.createdAt ?? Date.now() } as Entry<Name>
+    this._save({ ...this._resources, [list]: put(this._entries(list), entry, earlier) })
+    return this.get()
+  }
+
+  private _remove(list: ListName, id: string): void {
+    if (!this._find(list, id)) return
+    this._save({ ...this._resources, [list]: this._entries(list).filter(entry => entry.id !== id) })
+  }
+
+  private _save(resources: ExternalResources): void {
+    this._deps.storeWrite(this._deps.secretProtector(), 'external', resources)
+    this._resources = resources
+  }
+}
+
+function connectionOf(input: Partial<McpPlugin>) {
+  const command = trimmed(input.command)
+  const url = trimmed(input.url)
+  const transport = transportFor({ transport: input.transport, command, url })
+  if (transport === 'stdio' && !command) throw new Error(NO_COMMAND)
+  const args = Array.isArray(input.args) ? input.args.map(asText) : []
+  return {
+    transport,
+    command,
+    args,
+    env: textsOf(input.env),
+    url,
+    headers: textsOf(input.headers),
+    cwd: trimmed(input.cwd),
+  }
+}
+
+const textsOf = (map: unknown): Record<string, string> =>
+  Object.fromEntries(Object.entries(isRecord(map) ? map : {}).map(([name, value]) => [name, asText(value)]))

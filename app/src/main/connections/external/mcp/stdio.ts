@@ -1,0 +1,141 @@
+/** A server that runs as a process of ours: one message a line, over its standard input and output. */
+import type { ChildProcess } from 'node:child_process'
+import { setAwakeTimeout } from '../../../../system/awake-timeout'
+import type { Log } from '../../../../system/common'
+import { endProcess, killTree, startProcess } from '../../../../system/processes'
+import { errorText } from '../../../../system/util'
+import {
+  type Channel,
+  CLOSED,
+  decode,
+  encode,
+  isAnswer,
+  type McpSettings,
+  type Message,
+  type Request,
+  reply,
+} from './channel'
+
+/** In characters. */
+const MAX_LINE = 8 * 1024 * 1024
+
+/** The last words of a process that has ended arrive within this time. */
+const DRAIN_MS = 200
+const GRACE_MS = 1000
+
+export class StdioChannel implements Channel {
+  isOpen = true
+  private readonly _child: ChildProcess
+  private readonly _waiting = new Map<unknown, (outcome: Message | Error) => void>()
+  /** The line that is arriving; null while the rest of one that is too long passes. */
+  private _line: string | null = ''
+
+  constructor(
+    settings: McpSettings,
+    private readonly _log: Log,
+  ) {
+    const child = startServer(settings)
+    this._child = child
+    child.on('error', ({ message }) => {
+      this.isOpen = false
+      this._giveUp(`MCP 进程错误：${message}`)
+    })
+    child.once('exit', (code, signal) => this._onExit(code ?? signal))
+    // A broken pipe: the end of the process says more about it.
+    child.stdin?.on('error', () => {})
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => this._receive(text))
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      if (text.trim()) _log(`[mcp:${settings.name}] stderr: ${text.trim().slice(0, 500)}`)
+    })
+  }
+
+  ask(request: Request, timeoutMs: number): Promise<Message> {
+    return new Promise((resolve, reject) => {
+      if (!this._write(request)) throw new Error('MCP 进程未运行')
+      const settle = (outcome: Message | Error) => {
+        stopTimer()
+        this._waiting.delete(request.id)
+        if (outcome instanceof Error) reject(outcome)
+        else resolve(outcome)
+      }
+      const stopTimer = setAwakeTimeout(
+        () => settle(new Error(`MCP 请求超时（${request.method}，${Math.round(timeoutMs / 1000)}s）`)),
+        timeoutMs,
+      )
+      this._waiting.set(request.id, settle)
+    })
+  }
+
+  async tell(message: Message): Promise<void> {
+    this._write(message)
+  }
+
+  async close(): Promise<void> {
+    this._failAll(CLOSED)
+    if (!this.isOpen) return
+    this.isOpen = false
+    await endProcess(this._child, GRACE_MS)
+  }
+
+  private _write(message: Message): boolean {
+    const { stdin } = this._child
+    if (!this.isOpen || !stdin?.writable) return false
+    stdin.write(`${encode(message)}\n`)
+    return true
+  }
+
+  private _receive(text: string): void {
+    for (const [index, piece] of text.split('\n').entries()) {
+      if (index > 0) this._endLine()
+      if (this._line === null) continue
+      this._line += piece
+      if (this._line.length <= MAX_LINE) continue
+      this._line = null
+      this._log('MCP 输出超长已丢弃（单行 > 8MB）')
+    }
+  }
+
+  private _endLine(): void {
+    const message = this._line ? decode(this._line.trim()) : undefined
+    this._line = ''
+    if (!message) return
+    if (isAnswer(message)) this._waiting.get(message.id)?.(message)
+    else reply(this, message)
+  }
+
+  private _onExit(code: number | string | null): void {
+    // The server is often the child of a launcher. It is still found by its group, which Windows doesn't have.
+    if (process.platform !== 'win32') killTree(this._child.pid)
+    if (!this.isOpen) return
+    this.isOpen = false
+    const giveUp = () => {
+      clearTimeout(timer)
+      this._child.off('close', giveUp)
+      this._giveUp(`MCP 进程意外退出（退出码 ${code}）`)
+    }
+    const timer = setTimeout(giveUp, DRAIN_MS)
+    this._child.once('close', giveUp)
+  }
+
+  private _giveUp(reason: string): void {
+    this._log(reason)
+    this._failAll(reason)
+  }
+
+  private _failAll(reason: string): void {
+    for (const settle of this._waiting.values()) settle(new Error(reason))
+  }
+}
+
+function startServer({ command, args, env, cwd }: McpSettings): ChildProcess {
+  if (!command) throw new Error('MCP stdio 服务未填写启动命令（如 python / npx / node）')
+  try {
+    return startProcess(command, Array.isArray(args) ? args : [], {
+      cwd: cwd || undefined,
+      env: { ...process.env, ...env },
+      openInput: true,
+    })
+  } catch (error) {
+    throw new Error(`启动 MCP 服务失败：${errorText(error)}（命令：${command}）`)
+  }
+}

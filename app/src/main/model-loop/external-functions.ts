@@ -1,0 +1,102 @@
+/** The user's own service, programs and plug-ins as functions that a model can call. */
+import { randomInt } from 'node:crypto'
+import { asText, errorText } from '../../system/util'
+import { sanitize } from '../connections/external/mcp/schema'
+import type { McpSessions } from '../connections/external/mcp/sessions'
+import { type CalledService, execHttpCall } from './built-in/http-call'
+import { type BoundApp, execStartLocalApp, pickLocalApp } from './built-in/local-app'
+import { define } from './functions'
+import type { IdlePlugin, StepFunction } from './work'
+
+export function httpFunction(service: CalledService & { name: string; endpoints?: string }): StepFunction {
+  const { name, baseUrl, endpoints } = service
+  return {
+    definition: define(
+      'call_http_api',
+      `调用本地 HTTP 服务「${name}」的接口并返回真实结果。基地址：${baseUrl}。${endpoints ? `接口说明：${endpoints}` : ''}`,
+      {
+        method: { type: 'string', enum: ['GET', 'POST'], description: 'HTTP 方法' },
+        path: {
+          type: 'string',
+          description: `接口路径（以 / 开头，基地址 ${baseUrl}），如 /api/search?q=钢筋&top_k=2（top_k 控制返回数量）`,
+        },
+        body: { type: 'object', additionalProperties: true, description: 'POST 请求体（JSON 对象），GET 时省略' },
+      },
+      ['method', 'path'],
+    ),
+    label: 'call_http_api',
+    run: args => execHttpCall(service, args),
+  }
+}
+
+/** One function for all of them. */
+export function appFunction(apps: readonly BoundApp[]): StepFunction {
+  const only = apps.length === 1 ? apps[0] : undefined
+  const lines = apps.map(
+    ({ name, path, description }) => `・「${name}」${path}${description ? `（${description}）` : ''}`,
+  )
+  const what = only
+    ? `启动本机已登记的本地软件「${only.name}」（程序路径：${only.path}）。`
+    : `启动本机已登记的本地软件，可启动的软件如下：\n${lines.join('\n')}\n必须用 app 参数指明要启动哪一个（填写软件名称或路径关键字）。`
+  return {
+    definition: define(
+      'start_local_app',
+      `${what}该工具会真实启动该程序（独立运行，不阻塞），返回进程号。` +
+        '注意：图形界面软件的内部操作过程不会显示在本窗口，只能记录“已启动”；若要让它按指令处理数据，该程序必须支持命令行参数。',
+      {
+        ...(!only && { app: { type: 'string', description: '要启动的软件名称或路径关键字，如「地图软件」' } }),
+        args: { type: 'array', items: { type: 'string' }, description: '可选：传给该程序的命令行参数' },
+      },
+      only ? undefined : ['app'],
+    ),
+    label: 'start_local_app',
+    async run(args) {
+      const app = pickLocalApp(apps, args.app)
+      if (app) return execStartLocalApp(app, args)
+      const names = apps.map(({ name }) => name).join(' / ')
+      return { success: false, error: `未找到要启动的软件「${asText(args.app)}」，已登记：${names}` }
+    },
+  }
+}
+
+/** Connects to all plug-ins at once. One that can't be reached takes nothing from the others. */
+export async function mcpFunctions(
+  sessions: Pick<McpSessions, 'tools' | 'call'>,
+  plugins: readonly { id: string; name: string }[],
+): Promise<{ functions: StepFunction[]; idlePlugins: IdlePlugin[] }> {
+  const listings = await Promise.all(
+    plugins.map(plugin =>
+      sessions.tools(plugin.id).then(
+        tools => ({ ...plugin, tools, error: '' }),
+        error => ({ ...plugin, tools: [], error: errorText(error) }),
+      ),
+    ),
+  )
+  const taken = new Set<string>()
+  const functions = listings.flatMap(({ id, name, tools }) =>
+    tools.map(
+      (tool): StepFunction => ({
+        definition: {
+          type: 'function',
+          function: {
+            name: takeName(`mcp_${sanitize(name || id)}_${tool.name.replace(/\W/g, '_')}`, taken),
+            description: `[MCP 插件「${name}」工具：${tool.name}] ${tool.description.slice(0, 700)}`.trim(),
+            parameters: tool.inputSchema,
+          },
+        },
+        label: `MCP:${tool.name}`,
+        run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args),
+      }),
+    ),
+  )
+  const idlePlugins = listings.filter(({ tools }) => tools.length === 0).map(({ name, error }) => ({ name, error }))
+  return { functions, idlePlugins }
+}
+
+/** Providers take 64 characters. */
+function takeName(wanted: string, taken: Set<string>): string {
+  let name = wanted.slice(0, 64)
+  while (taken.has(name)) name = `${wanted.slice(0, 56)}_${randomInt(36 ** 3, 36 ** 4).toString(36)}`
+  taken.add(name)
+  return name
+}
