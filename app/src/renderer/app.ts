@@ -6,6 +6,7 @@ import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
+import { openExternalModal } from './connections/external-modal'
 import { loadModels, openModelsModal } from './connections/models-modal'
 import { askSubmit, flushAskAnswer, onAskEvent, openAskPanel, renderAskPanel, stopAnswer } from './console/ask-panel'
 import {
@@ -54,6 +55,7 @@ Object.assign(window, windowFunctions)
 offerPageFunctions({
   loadModels,
   openAgentsModal,
+  openExternalModal,
   openModelsModal,
   openProjectModal,
   openSettingsModal,

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { NO_RESOURCES } from '../../../test/support/external'
 import { startModelServer } from '../../../test/support/model-server'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { HttpServiceRef } from './dependencies'
@@ -61,4 +62,18 @@ test('a service that is down is started once, also for tasks that need it at the
       startMessage: '服务已启动并连接成功',
     },
   ])
+})
+
+test('a service that was down is looked at again by the next round', async () => {
+  await using server = await startModelServer(() => '好')
+  const answers = { '/': 500 }
+  const service: HttpServiceRef = { kind: 'http', id: 'h', name: '图库', baseUrl: await serviceWith(answers) }
+  const { finish } = taskRunner({ ...server, deps: { external: { ...NO_RESOURCES, resolveRef: () => service } } })
+  await finish({ pluginId: 'h' })
+  answers['/'] = 200
+  await finish({ pluginId: 'h' })
+  const told = server.requests.map(
+    ({ body }) => /服务当前不可达|服务已探测可达/.exec(JSON.stringify(body.messages))?.[0],
+  )
+  expect(told).toEqual(['服务当前不可达', '服务已探测可达'])
 })

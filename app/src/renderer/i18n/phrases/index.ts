@@ -8,6 +8,7 @@ import type { Phrases } from '../phrase'
 import { agents } from './agents'
 import { chat } from './chat'
 import { desktop } from './desktop'
+import { external } from './external'
 import { failures } from './failures'
 import { frame } from './frame'
 import { models } from './models'
@@ -21,6 +22,7 @@ export const PHRASES: Phrases = [
   ...agents,
   ...chat,
   ...desktop,
+  ...external,
   ...failures,
   ...frame,
   ...models,

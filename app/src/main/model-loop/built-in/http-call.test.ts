@@ -1,0 +1,68 @@
+import { once } from 'node:events'
+import type { ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { serve } from '../../../../test/support/external'
+import { freePort } from '../../../../test/support/free-port'
+import { execHttpCall } from './http-call'
+
+const headers = { 'X-Key': 'k' }
+
+/** Tells what has arrived; `/to/ADDRESS` redirects. */
+const mirror = () =>
+  serve(async (request, response) => {
+    const { method, url = '', headers } = request
+    if (url.startsWith('/to/')) response.writeHead(307, { location: url.slice(4) }).end()
+    else
+      response.end([method, decodeURI(url), headers['x-key'], headers['content-type'], await text(request)].join('|'))
+  })
+
+test.each([
+  [{ path: 'search?q=钢筋', body: { a: 1 } }, 'GET|/search?q=钢筋|k||'],
+  [{ method: 'post', body: { a: '甲' } }, 'POST|/|k|application/json|{"a":"甲"}'],
+  [{ method: 'POST', path: '/to//here', body: 'x' }, 'POST|/here|k|application/json|x'],
+])('%j arrives', async (args, response) => {
+  expect(await execHttpCall({ baseUrl: await mirror(), headers }, args)).toMatchObject({ success: true, response })
+})
+
+test('the headers do not follow to another origin', async () => {
+  const result = await execHttpCall({ baseUrl: await mirror(), headers }, { path: `/to/${await mirror()}/there` })
+  expect(result.response).toBe('GET|/there|||')
+})
+
+test.each<[string, (response: ServerResponse) => unknown, object]>([
+  ['404', response => response.writeHead(404).end('无'), { status: 404, response: '无' }],
+  [
+    'an answer that breaks off',
+    response => response.write('半', () => response.socket?.end()),
+    { error: expect.stringContaining('响应未接收完整') },
+  ],
+])('%s is a failure', async (_what, answer, result) => {
+  const baseUrl = await serve((_request, response) => void answer(response))
+  expect(await execHttpCall({ baseUrl }, {})).toMatchObject({ success: false, ...result })
+})
+
+test('so are silence and a refused connection', async () => {
+  expect(await execHttpCall({ baseUrl: await serve(() => {}) }, {}, 50)).toMatchObject({
+    status: 0,
+    error: '请求超时，对方没有应答',
+  })
+  const refused = await execHttpCall({ baseUrl: `http://127.0.0.1:${await freePort()}` }, {})
+  expect(refused).toMatchObject({ success: false, status: 0, error: expect.stringContaining('ECONNREFUSED') })
+})
+
+test('of a gigabyte only the beginning is fetched', async () => {
+  let megabytes = 0
+  let closed: Promise<unknown> | undefined
+  function* gigabyte() {
+    for (; megabytes < 1000; megabytes++) yield '钢'.repeat(333_333)
+  }
+  const baseUrl = await serve((_request, response) => {
+    closed = once(response, 'close')
+    Readable.from(gigabyte(), { highWaterMark: 1 }).pipe(response)
+  })
+  expect((await execHttpCall({ baseUrl }, {})).response).toBe('钢'.repeat(20_000))
+  await closed
+  expect(megabytes).toBeLessThan(50)
+})

@@ -1,0 +1,193 @@
+/** The dialog in which MCP plug-ins, local programs and HTTP services are registered, tried and removed. */
+import { autoPluginName, type ExternalResources, splitArguments, transportFor } from '../../../shared/external'
+import type { IpcResult } from '../../../shared/ipc-result'
+import {
+  $,
+  $$,
+  API,
+  apiPickFile,
+  bracketed,
+  confirmBox,
+  html,
+  modalShell,
+  onSubmit,
+  openModal,
+  pressed,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../../common'
+import { refreshBackend } from '../../startup/backend-badge'
+import { body } from './view'
+
+export async function openExternalModal(): Promise<void> {
+  const answer = await API.externalGet()
+  if (answer.ok) state.external = answer.value
+  draw()
+}
+
+function draw(): HTMLElement {
+  const resources = state.external ?? { plugins: [], apps: [], httpServices: [] }
+  const mask = openModal(modalShell('其他接口', body(resources, state.edition === 'client')), { lg: true })
+  watchPlugins($('#external-plugins', mask))
+  watchApps($('#external-apps', mask))
+  watchServices($('#external-services', mask))
+  return mask
+}
+
+/** Draws the dialog anew after a save or a removal, at the place where the user was; unless it has gone meanwhile. */
+function showChange(
+  section: HTMLElement,
+  answer: IpcResult<ExternalResources>,
+  success?: Parameters<typeof toast>[0],
+): void {
+  if (!answer.ok) return toast(answer.error.message, 'error')
+  state.external = answer.value
+  if (success) toast(success, 'success')
+  if (!section.isConnected) return
+  const { scrollTop } = section.parentElement!
+  $('.dialog-body', draw()).scrollTop = scrollTop
+}
+
+const control = (section: HTMLElement, name: string) => $<HTMLInputElement>(`[name=${name}]`, section)
+
+const entered = <Name extends string>(section: HTMLElement, ...names: Name[]) =>
+  Object.fromEntries(names.map(name => [name, control(section, name).value.trim()])) as Record<Name, string>
+
+async function whileReading<Result>(
+  button: HTMLButtonElement,
+  text: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const usual = button.textContent
+  button.textContent = text
+  try {
+    return await whileBusy(button, work)
+  } finally {
+    button.textContent = usual
+  }
+}
+
+interface RowActions {
+  question: string
+  remove(id: string): Promise<IpcResult<ExternalResources>>
+  start?(id: string, button: HTMLButtonElement): Promise<void>
+}
+
+function watchRows(section: HTMLElement, { question, remove, start }: RowActions): void {
+  $('.list', section).addEventListener('click', async event => {
+    const { action, id } = pressed(event)
+    if (!id) return
+    if (action === 'start') await start?.(id, event.target as HTMLButtonElement)
+    if (action === 'remove' && (await confirmBox(question))) showChange(section, await remove(id))
+  })
+}
+
+function watchPlugins(section: HTMLElement): void {
+  const transport = control(section, 'transport')
+  transport.addEventListener('change', () => {
+    showTransport(section)
+    control(section, transport.value === 'stdio' ? 'command' : 'url').focus()
+  })
+  onSubmit($('form', section), async () => {
+    const plugin = normalizeForm(section)
+    showChange(
+      section,
+      await API.externalSavePlugin({ ...plugin, enabled: true }),
+      html`插件已保存：${verbatim(plugin.name)}`,
+    )
+  })
+  const test = $<HTMLButtonElement>('.test', section)
+  test.addEventListener('click', async () => {
+    const answer = await whileReading(test, '连接中…', () => API.externalTestPlugin(normalizeForm(section)))
+    if (answer.ok) toast(`${answer.value.message}｜可正常使用`, 'success', 8000)
+    else toast(`连接失败：${answer.error.message}`, 'error', 9000)
+  })
+  const apply = section.querySelector<HTMLButtonElement>('.apply')
+  apply?.addEventListener('click', () => applyPlugins(apply))
+  $('.list', section).addEventListener('change', event => switchPlugin(event.target as HTMLInputElement))
+  watchRows(section, { question: '确定删除该插件？', remove: id => API.externalRemovePlugin(id) })
+}
+
+function showTransport(section: HTMLElement): void {
+  const chosen = control(section, 'transport').value
+  for (const fields of $$('[data-transport]', section)) fields.hidden = fields.dataset.transport !== chosen
+}
+
+/** Makes the form say what will be saved, and answers that. */
+function normalizeForm(section: HTMLElement) {
+  const form = entered(section, 'name', 'transport', 'command', 'args', 'url')
+  const transport = transportFor(form)
+  const name = form.name || autoPluginName(form)
+  control(section, 'transport').value = transport
+  control(section, 'name').value = name
+  showTransport(section)
+  return { ...form, name, transport, args: splitArguments(form.args) }
+}
+
+async function applyPlugins(button: HTMLButtonElement): Promise<void> {
+  const answer = await whileReading(button, '写入并重启后台…', () => API.externalApplyPlugins())
+  if (!answer.ok) return toast(answer.error.message, 'error', 5000)
+  const { rows, restarted } = answer.value
+  if (restarted) toast(`已写入 ${rows} 个插件配置并重启后台`, 'success', 5000)
+  else toast(`已写入 ${rows} 个插件配置，但后台未重启；重启后台后才会生效`, 'warn', 8000)
+  await refreshBackend()
+}
+
+async function switchPlugin(box: HTMLInputElement): Promise<void> {
+  const row = box.closest<HTMLElement>('[data-id]')!
+  const plugin = state.external?.plugins.find(({ id }) => id === row.dataset.id)
+  if (!plugin) return
+  const enabled = box.checked
+  const answer = await API.externalSavePlugin({ ...plugin, enabled })
+  if (answer.ok) {
+    state.external = answer.value
+    $('.tag', row).textContent = enabled ? '启用' : '禁用'
+  } else {
+    box.checked = plugin.enabled
+    toast(answer.error.message, 'error')
+  }
+}
+
+function watchApps(section: HTMLElement): void {
+  $('.pick', section).addEventListener('click', async () => {
+    const path = await apiPickFile('选择本地软件程序')
+    if (path) control(section, 'path').value = path
+  })
+  onSubmit($('form', section), async () => {
+    showChange(section, await API.externalSaveApp(entered(section, 'name', 'path', 'description')), '软件登记成功')
+  })
+  watchRows(section, {
+    question: '确定删除？',
+    remove: id => API.externalRemoveApp(id),
+    async start(id, button) {
+      const answer = await whileBusy(button, () => API.externalAppStart(id))
+      if (answer.ok) toast(answer.value.message, 'success', 5000)
+      else toast(answer.error.message, 'error', 6000)
+    },
+  })
+}
+
+function watchServices(section: HTMLElement): void {
+  onSubmit($('form', section), async () => {
+    const service = entered(section, 'name', 'baseUrl', 'endpoints', 'startCommand')
+    showChange(section, await API.externalSaveHttp(service), 'HTTP 服务连接已保存')
+  })
+  watchRows(section, {
+    question: '确定删除该连接？',
+    remove: id => API.externalRemoveHttp(id),
+    start: (id, button) =>
+      whileReading(button, '启动中…', () => startService(id)).catch(error =>
+        toast(`启动失败：${error.message}`, 'error'),
+      ),
+  })
+}
+
+async function startService(id: string): Promise<void> {
+  const answer = await API.externalHttpStart(id)
+  if (!answer.ok) return toast(answer.error.message, 'error', 6000)
+  const { reachable, message, baseUrl } = answer.value
+  if (reachable) toast(`✅ ${message}${bracketed(baseUrl)}`, 'success')
+  else toast(message + bracketed(baseUrl), 'error', 9000)
+}

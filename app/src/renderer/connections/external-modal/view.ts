@@ -1,0 +1,123 @@
+/** What the dialog of external resources shows: a form and a list for each of the three kinds. */
+import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/external'
+import { html, type Markup, titled, verbatim } from '../../common'
+
+export const body = ({ plugins, apps, httpServices }: ExternalResources, isClient: boolean): Markup =>
+  html`${pluginSection(plugins, isClient)}${appSection(apps)}${serviceSection(httpServices)}`
+
+const input = (name: string, example: string, value = ''): Markup =>
+  html`<input name="${name}" value="${value}" placeholder="${__i18n.translateText(example)}" spellcheck="false">`
+
+const field = (label: string, control: Markup): Markup =>
+  html`<label class="field"><span>${titled(label)}</span>${control}</label>`
+
+const list = (rows: Markup[], whenEmpty: string): Markup =>
+  html`<div class="list">${rows.length > 0 ? rows : html`<div class="empty">${whenEmpty}</div>`}</div>`
+
+const START = html`<button type="button" class="btn small" data-do="start">▶️ 启动</button>`
+
+const card = (
+  { id, name }: { id: string; name: string },
+  tag: string,
+  details: Markup,
+  control: Markup,
+): Markup => html`
+  <div class="card" data-id="${id}">
+    <div class="card-title">
+      <span class="clamp" translate="no">${name}</span>
+      ${tag && html`<span class="tag">${tag}</span>`}
+    </div>
+    <div class="row">
+      <span class="card-text path grow">${details}</span>
+      ${control}
+      <button type="button" class="btn small danger" data-do="remove">删除</button>
+    </div>
+  </div>`
+
+const behind = (label: string, text: string) => text && html`${label}${verbatim(text)}`
+
+const pluginSection = (plugins: McpPlugin[], isClient: boolean): Markup => html`
+  <section class="section" id="external-plugins">
+    <h3>${titled('🔌 插件连接接口（MCP）')}</h3>
+    <form class="stack" novalidate autocomplete="off">
+      ${field('① 插件名称（必填，自己起个名，如 map-mcp）', input('name', '如 map-mcp', `mcp-${plugins.length + 1}`))}
+      ${field(
+        '② 连接方式',
+        html`<select name="transport">
+          <option value="stdio">stdio（本地命令，软件自己启动 python 脚本）</option>
+          <option value="streamable-http">HTTP 服务（本机/局域网已有的 MCP 地址）</option>
+        </select>`,
+      )}
+      <div data-transport="stdio">
+        ${field(
+          '③ 启动命令 / 参数',
+          html`<div class="pair">${input('command', '启动命令，如 python')}${input('args', '参数（空格分隔），如 server.py')}</div>`,
+        )}
+      </div>
+      <div data-transport="streamable-http" hidden>
+        ${field('③ 服务地址 URL（只填地址，不要带 POST / GET）', input('url', '如 http://127.0.0.1:4180/api/mcp'))}
+      </div>
+      <div class="row">
+        <button type="button" class="btn test">🔍 测试连接</button>
+        <button type="submit" class="btn main">保存插件</button>
+        ${!isClient && html`<button type="button" class="btn apply">写入后台并重启</button>`}
+      </div>
+      <p class="hint">先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。平台后台（托管）模式下还要点「写入后台并重启」；客户版与独立直连模型由软件直接连接 MCP，无需平台后台。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。</p>
+    </form>
+    ${list(plugins.map(pluginRow), '暂无插件')}
+  </section>`
+
+function pluginRow(plugin: McpPlugin): Markup {
+  const { name, transport, command, args, url, enabled } = plugin
+  return card(
+    plugin,
+    enabled ? '启用' : '禁用',
+    verbatim(transport === 'stdio' ? [command, ...args].join(' ') : url),
+    html`<input type="checkbox" role="switch" class="switch" aria-label="${name}" ${enabled && 'checked'}>`,
+  )
+}
+
+const appSection = (apps: LocalApp[]): Markup => html`
+  <section class="section" id="external-apps">
+    <h3>🖥️ 本地软件调用</h3>
+    <form class="stack" novalidate autocomplete="off">
+      ${field('① 软件名称', input('name', '如：清单计价软件'))}
+      ${field(
+        '② 程序路径（可从列表里点「选择」挑 exe）',
+        html`<span class="with-button">
+          ${input('path', 'D:\\Tools\\app.exe')}<button type="button" class="btn pick">选择</button>
+        </span>`,
+      )}
+      ${field('③ 功能说明（选填）', input('description', '这个软件能干什么，如：打开地图软件做现场勘察对比'))}
+      <div class="row"><button type="submit" class="btn main">保存软件登记</button></div>
+      <p class="hint">登记后可在「Agent 项」弹窗里给 Agent 绑定该软件，模型会用工具 start_local_app 真实启动它；列表里的「▶️ 启动」可直接打开。注意：图形界面软件启动后不会把内部操作过程回传本窗口，只有它自己的日志/接口才能看到细节。</p>
+    </form>
+    ${list(
+      apps.map(app => card(app, '', html`${verbatim(app.path)}${behind('｜', app.description)}`, START)),
+      '暂无登记软件',
+    )}
+  </section>`
+
+const serviceSection = (services: HttpService[]): Markup => html`
+  <section class="section" id="external-services">
+    <h3>${titled('🌐 HTTP 服务连接（本机部署的智能体平台 / API 服务）')}</h3>
+    <form class="stack" novalidate autocomplete="off">
+      ${field('① 服务名称', input('name', '如：图片检索服务'))}
+      ${field('② 接口地址（只填 http 开头的基础地址）', input('baseUrl', '如 http://127.0.0.1:8765'))}
+      ${field('③ 接口说明（选填）', input('endpoints', '如：GET /api/search?q=关键词&top_k=数量 检索；POST /api/export 导出'))}
+      ${field('④ 启动命令（选填，服务没起来时自动拉起）', input('startCommand', '如 python "D:\\service\\server.py"'))}
+      <div class="row"><button type="submit" class="btn main">保存连接</button></div>
+      <p class="hint">连接后可在「Agent 项」弹窗中为 Agent 绑定该服务。填写「启动命令」后：任务执行前若探测到服务未运行，本软件会自动执行启动命令拉起服务并等待就绪；也可点列表里的【▶️ 启动】手动启动。</p>
+    </form>
+    ${list(services.map(serviceRow), '暂无连接的服务')}
+  </section>`
+
+function serviceRow(service: HttpService): Markup {
+  const { baseUrl, endpoints, startCommand } = service
+  return card(
+    service,
+    '',
+    html`${verbatim(baseUrl)}${behind('｜', endpoints)}${behind('｜启动：', startCommand)}`,
+    START,
+  )
+}
