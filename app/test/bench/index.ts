@@ -2,6 +2,7 @@
 
 import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
+import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
 import { measurePageStart } from './page-start'
 import { measureRemote } from './remote'
@@ -15,6 +16,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   skills: measureSkillList,
   console: measureChatStreaming,
   tasks: measureTaskStreams,
+  external: measureExternal,
   extras: measureTaskExtras,
   remote: measureRemote,
 }

@@ -20,10 +20,18 @@ async function boundTo(resources: (Partial<McpPlugin> | Partial<LocalApp>)[], sc
     const saved = 'path' in resource ? external.saveApp(resource).apps : external.savePlugin(resource).plugins
     return saved.at(-1)!.id
   })
-  const agent: Partial<AgentRecord> = { id: 'a', name: '助手', description: '', skillIds: [], pluginIds }
+  const agent: Partial<AgentRecord> = {
+    id: 'a',
+    name: '助手',
+    description: '',
+    modelConfigId: 'm1',
+    skillIds: [],
+    toolIds: [],
+    pluginIds,
+  }
   const runner = taskRunner({ baseURL: server.baseURL, agents: [agent], deps: { external } })
   onTestFinished(async () => void (await Promise.all([runner.run.disposeMcp(), server.close()])))
-  const task = (message = '做') => ({ mode: 'agent' as const, agentId: 'a', message })
+  const task = (message = '做') => ({ mode: 'single' as const, agentIds: ['a'], message })
   return { ...runner, server, pluginIds, task }
 }
 

@@ -9,6 +9,7 @@ import {
   bracketed,
   confirmBox,
   html,
+  type Markup,
   modalShell,
   onSubmit,
   openModal,
@@ -37,12 +38,11 @@ function draw(): HTMLElement {
 }
 
 /** Draws the dialog anew after a save or a removal, at the place where the user was; unless it has gone meanwhile. */
-function showChange(
-  section: HTMLElement,
-  answer: IpcResult<ExternalResources>,
-  success?: Parameters<typeof toast>[0],
-): void {
-  if (!answer.ok) return toast(answer.error.message, 'error')
+function showChange(section: HTMLElement, answer: IpcResult<ExternalResources>, success?: string | Markup): void {
+  if (!answer.ok) {
+    toast(answer.error.message, 'error')
+    return
+  }
   state.external = answer.value
   if (success) toast(success, 'success')
   if (!section.isConnected) return

@@ -1,6 +1,7 @@
 import type { Phrases } from '../phrase'
 
 export const external: Phrases = [
+  ['其他接口', 'External Services'],
   ['🔌 插件连接接口（MCP）', '🔌 Plug-ins (MCP)'],
   ['① 插件名称（必填，自己起个名，如 map-mcp）', '① Name (required; any name, such as map-mcp)'],
   ['如 map-mcp', 'e.g. map-mcp'],

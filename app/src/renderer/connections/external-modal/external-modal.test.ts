@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { chineseLeft } from '../../../../test/support/chinese-left'
+import { openPage } from '../../../../test/support/page-window'
+
+const MARKUP = `<img src=x>"'启动${'w'.repeat(120)}`
+
+test.each(['zh', 'en'] as const)('markup in every field stays text, and the dialog holds (%s)', async lang => {
+  const { page, services } = await openPage({ lang })
+  await page.click('[data-page=external]')
+  for (const id of ['plugins', 'apps', 'services']) {
+    const section = page.locator(`#external-${id}`)
+    await section.waitFor()
+    for (const input of await section.locator('form input:visible').all()) await input.fill(MARKUP)
+    await section.locator('.main').click()
+    expect(await section.locator('.card .clamp').textContent()).toBe(MARKUP)
+  }
+  expect(services.external.get().httpServices).toMatchObject([{ endpoints: MARKUP, startCommand: MARKUP }])
+  expect(await page.locator('.dialog img').count()).toBe(0)
+  expect(await page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
+  if (lang === 'en') expect(await chineseLeft(page)).toEqual([])
+})
+
+test('failures are not shown as successes', async () => {
+  const { page, services } = await openPage({
+    prepare({ external }) {
+      external.savePlugin({ command: 'python' })
+      external.saveHttpService({ name: '图库', baseUrl: 'a' })
+    },
+    answers: {
+      externalSavePlugin: () => Promise.reject(new Error('磁盘已满')),
+      externalApplyPlugins: () => ({ written: true, rows: 1, restarted: false }),
+      externalHttpStart: () => ({ reachable: false, message: '未就绪', baseUrl: 'http://a' }),
+    },
+  })
+  const toast = (kind: string, hasText: string) => page.locator(`.toast.${kind}`, { hasText }).innerText()
+  await page.click('[data-page=external]')
+  expect(await page.inputValue('#external-plugins [name=name]')).toBe('mcp-2')
+  await page.getByRole('switch').click()
+  await toast('error', '磁盘已满')
+  expect(await page.getByRole('switch').isChecked()).toBe(true)
+  await page.click('.apply')
+  await toast('warn', '后台未重启')
+  await page.click('[data-do=start]')
+  expect(await toast('error', '未就绪')).toBe('未就绪（http://a）')
+
+  await page.click('#external-services [data-do=remove]')
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByText('暂无连接的服务').waitFor()
+  expect(services.external.get().httpServices).toEqual([])
+})
+
+test('the client edition has no backend to write to', async () => {
+  const { page } = await openPage({ edition: 'client' })
+  await page.click('[data-page=external]')
+  await page.locator('#external-plugins').waitFor()
+  expect(await page.locator('#external-plugins form button').allInnerTexts()).toEqual(['🔍 测试连接', '保存插件'])
+})
