@@ -83,6 +83,7 @@ test('an agent uses all that was registered; a quit ends only the plug-ins', LON
   await page.reload()
   await page.click('[data-page=agents]')
   await page.fill('.dialog [name=name]', '助手')
+  await page.locator('.fold', { hasText: '绑定外部接口' }).locator('summary').click()
   for (const name of ['图库', '地图', 'local', 'remote', 'files', 'own'])
     await page.getByRole('checkbox', { name }).first().check()
   await page.press('.dialog [name=name]', 'Enter')

@@ -59,7 +59,9 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep): Promise
     ...(registry ? customFunctions(registry, custom, place, context.log) : []),
     ...functions,
   ]
-  return { ...stepFunctions(context, place, { files: tools.files, scriptPolicy, others }), idlePlugins }
+  const { offered, callable } = stepFunctions(context, place, { files: tools.files, scriptPolicy, others })
+  // A model that asks for a program where none is bound hears just that.
+  return { offered, callable: new Map([['start_local_app', appFunction([])], ...callable]), idlePlugins }
 }
 
 const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report => ({

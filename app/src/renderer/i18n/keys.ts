@@ -163,6 +163,10 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'settings.rule.pattern.ph': ['录屏\\s*(\\d{1,3})\\s*秒', 'record (\\d{1,3}) seconds'],
   'settings.rule.note.ph': ['例如：录屏技能推荐的规则', 'e.g. recommended by the screen recorder'],
 
+  'external.endpoints.ph': [
+    '如：GET /api/search?q=关键词&top_k=数量 检索；POST /api/export 导出',
+    'e.g. GET /api/search?q=words&top_k=count searches; POST /api/export exports',
+  ],
   'models.name.ph': ['配置名称，如：GLM-4.5', 'Name, e.g. GLM-4.5'],
   'models.provider.ph': [
     '供应商（zai-coding-cn / glm / openai / deepseek…）',

@@ -10,6 +10,7 @@ export const WORDS: Record<string, string> = {
   记忆文件: 'Files with rules',
   所有文件: 'All files',
   全部支持的文件: 'All files that can be read',
+  选择: 'Choose',
   选择文件: 'Choose files',
 
   整体封装: 'Build installer',

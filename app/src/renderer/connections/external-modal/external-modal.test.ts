@@ -17,7 +17,12 @@ test.each(['zh', 'en'] as const)('markup in every field stays text, and the dial
   expect(services.external.get().httpServices).toMatchObject([{ endpoints: MARKUP, startCommand: MARKUP }])
   expect(await page.locator('.dialog img').count()).toBe(0)
   expect(await page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
-  if (lang === 'en') expect(await chineseLeft(page)).toEqual([])
+  if (lang === 'zh') return
+  expect(await chineseLeft(page)).toEqual([])
+  const examples = await page
+    .locator('.dialog input')
+    .evaluateAll(inputs => inputs.map(input => input.getAttribute('placeholder')))
+  expect(examples.join()).not.toMatch(/\p{Script=Han}/u)
 })
 
 test('failures are not shown as successes', async () => {

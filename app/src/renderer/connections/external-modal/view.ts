@@ -104,7 +104,7 @@ const serviceSection = (services: HttpService[]): Markup => html`
     <form class="stack" novalidate autocomplete="off">
       ${field('① 服务名称', input('name', '如：图片检索服务'))}
       ${field('② 接口地址（只填 http 开头的基础地址）', input('baseUrl', '如 http://127.0.0.1:8765'))}
-      ${field('③ 接口说明（选填）', input('endpoints', '如：GET /api/search?q=关键词&top_k=数量 检索；POST /api/export 导出'))}
+      ${field('③ 接口说明（选填）', input('endpoints', __i18n.t('external.endpoints.ph')))}
       ${field('④ 启动命令（选填，服务没起来时自动拉起）', input('startCommand', '如 python "D:\\service\\server.py"'))}
       <div class="row"><button type="submit" class="btn main">保存连接</button></div>
       <p class="hint">连接后可在「Agent 项」弹窗中为 Agent 绑定该服务。填写「启动命令」后：任务执行前若探测到服务未运行，本软件会自动执行启动命令拉起服务并等待就绪；也可点列表里的【▶️ 启动】手动启动。</p>

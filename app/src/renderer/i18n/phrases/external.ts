@@ -58,10 +58,6 @@ export const external: Phrases = [
   ['② 接口地址（只填 http 开头的基础地址）', '② Address (the base address, beginning with http)'],
   ['如 http://127.0.0.1:8765', 'e.g. http://127.0.0.1:8765'],
   ['③ 接口说明（选填）', '③ Its interfaces (optional)'],
-  [
-    '如：GET /api/search?q=关键词&top_k=数量 检索；POST /api/export 导出',
-    'e.g. GET /api/search?q=words&top_k=count searches; POST /api/export exports',
-  ],
   ['④ 启动命令（选填，服务没起来时自动拉起）', '④ Start command (optional; run when the service is down)'],
   ['如 python "', 'e.g. python "'],
   ['保存连接', 'Save service'],
