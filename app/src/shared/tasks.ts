@@ -108,6 +108,8 @@ export interface TaskRecord {
   projectRoot?: string
   projectDir: string
   mainFileUpdatedAt?: number
+  /** None of its attachments becomes the main document, in any round. */
+  plainAttachments?: true
   localExec?: LocalExecMark
   deliverCheck?: { text: string; unexpected: number; recorder: number }
   resultPath?: string

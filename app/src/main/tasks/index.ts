@@ -65,7 +65,8 @@ export class RunService {
     }
     const earlier = params.continueTaskId ? store.find(params.continueTaskId) : null
     const knownMainFile = earlier?.mainFile
-    const task = earlier === null ? this._create(store, params) : this._continue(store, earlier, params)
+    const task =
+      earlier === null ? this._create(store, params, options) : this._continue(store, earlier, params, options)
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
@@ -189,16 +190,21 @@ export class RunService {
     await Promise.all([this._backendSteps.dispose(), this._questions.dispose()])
   }
 
-  private _create(store: TaskStore, params: StartTaskParams): LiveTask {
-    const task = createTask(this._deps, params, store.scope)
+  private _create(store: TaskStore, params: StartTaskParams, options: StartOptions): LiveTask {
+    const task = createTask(this._deps, params, store.scope, options)
     store.tasks.push(task)
     return task
   }
 
-  private _continue(store: TaskStore, task: LiveTask | undefined, params: StartTaskParams): LiveTask {
+  private _continue(
+    store: TaskStore,
+    task: LiveTask | undefined,
+    params: StartTaskParams,
+    options: StartOptions,
+  ): LiveTask {
     refuseContinuation(task)
     store.loadDetail(task)
-    continueTask(this._deps, task, params)
+    continueTask(this._deps, task, params, options)
     return task
   }
 

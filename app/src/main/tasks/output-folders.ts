@@ -1,7 +1,7 @@
 /** Where tasks leave their files. */
-import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { freeFolderPath } from '../../system/free-names'
 import { tryEnsureDir } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveTask } from './records'
@@ -18,12 +18,8 @@ export const taskWorkDir = (deps: Projects, task?: Pick<LiveTask, 'projectDir'>)
   tryEnsureDir(task?.projectDir || projectRootDir(deps))
 
 /** The path of a folder that doesn't exist yet, named after the request and the time. */
-export function newTaskFolder(root: string, request: string, now = new Date()): string {
-  const name = safeFolderName(request, now)
-  let folder = join(root, name)
-  for (let number = 2; existsSync(folder); number++) folder = join(root, `${name}_${number}`)
-  return folder
-}
+export const newTaskFolder = (root: string, request: string, now = new Date()): string =>
+  freeFolderPath(join(root, safeFolderName(request, now)))
 
 export function safeFolderName(request: string, now = new Date()): string {
   const text = request

@@ -6,11 +6,17 @@ import type { RunDependencies } from './dependencies'
 import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-file'
 import { newTaskFolder, projectRootDir } from './output-folders'
 import { isUnfinished, type LiveTask } from './records'
+import type { StartOptions } from './round'
 import { noTokens } from './totals'
 
 type StartDependencies = Pick<RunDependencies, 'projects' | 'workflows'>
 
-export function createTask(deps: StartDependencies, params: StartTaskParams, scope: string): LiveTask {
+export function createTask(
+  deps: StartDependencies,
+  params: StartTaskParams,
+  scope: string,
+  { plainAttachments }: StartOptions = {},
+): LiveTask {
   const { message } = params
   const attachments = params.attachments ?? []
   const projectRoot = projectRootDir(deps)
@@ -25,7 +31,8 @@ export function createTask(deps: StartDependencies, params: StartTaskParams, sco
     message,
     attachments: [...attachments],
     ...knowledgeOf(params),
-    mainFile: wantedMainFile(params, projectDir, true) ?? attachedMainFile(attachments),
+    mainFile: wantedMainFile(params, projectDir, true) ?? (plainAttachments ? null : attachedMainFile(attachments)),
+    ...(plainAttachments && { plainAttachments }),
     round: 1,
     roundMsgs: [message],
     terminated: false,
@@ -47,7 +54,12 @@ export function refuseContinuation(task: LiveTask | undefined): asserts task is 
 }
 
 /** Opens the next round. The task's steps must be in memory; a refusal leaves it as it was. */
-export function continueTask(deps: StartDependencies, task: LiveTask, params: StartTaskParams): void {
+export function continueTask(
+  deps: StartDependencies,
+  task: LiveTask,
+  params: StartTaskParams,
+  { plainAttachments }: StartOptions = {},
+): void {
   refuseUnusableMainFile(task.mainFile)
   const projectDir = task.projectDir || projectRootDir(deps)
   const mainFile = task.mainFile ?? wantedMainFile(params, projectDir, false)
@@ -59,10 +71,11 @@ export function continueTask(deps: StartDependencies, task: LiveTask, params: St
   const earlier = Array.from({ length: task.round || 1 }, (_, index) => task.roundMsgs[index] ?? '')
   const roundMsgs = [earlier[0] || task.message, ...earlier.slice(1), message]
   task.attachments = [...task.attachments, ...attachments.filter(({ path }) => !known.has(path))]
+  if (plainAttachments) task.plainAttachments = true
   Object.assign(task, {
     ...knowledgeOf(params),
     projectDir,
-    mainFile: mainFile ?? attachedMainFile(task.attachments),
+    mainFile: mainFile ?? (task.plainAttachments ? null : attachedMainFile(task.attachments)),
     roundMsgs,
     round: roundMsgs.length,
     status: 'running',

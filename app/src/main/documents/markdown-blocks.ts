@@ -1,0 +1,67 @@
+/** The little of Markdown that drafts are written in. Whatever else a line holds stays text. */
+
+export interface Run {
+  text: string
+  bold?: true
+  italics?: true
+  color?: string
+}
+
+export type Block = { runs: Run[]; heading?: number } | { rows: Run[][][] }
+
+const BLACK = '000000'
+const HEADING = /^(#{1,6})\s+(.*)$/s
+const PICTURE_PLACE = /^在此插入图片\s*[:：]/
+const EMPHASIS = /(\*\*[^*]+\*\*|\*[^*]+\*)/
+
+export function markdownBlocks(markdown: string): Block[] {
+  const lines = markdown.split('\n').map(line => line.trimEnd())
+  const blocks: Block[] = []
+  for (let at = 0; at < lines.length; ) {
+    const first = at++
+    if (!lines[first]) continue
+    if (isRow(lines[first])) while (at < lines.length && isRow(lines[at])) at++
+    blocks.push(tableOf(lines.slice(first, at)) ?? paragraphOf(lines[first]))
+  }
+  return blocks.length > 0 ? blocks : [{ runs: [{ text: markdown.slice(0, 2000) || '（空文档）' }] }]
+}
+
+const isRow = (line: string): boolean => line.trimStart().startsWith('|')
+
+function tableOf(lines: string[]): Block | undefined {
+  if (lines.length < 2) return undefined
+  const rows = lines.map(cellsOf).filter((cells, index) => index === 0 || !cells.every(cell => /^:?--+:?$/.test(cell)))
+  if (rows.length < 2) return undefined
+  const length = rows.reduce((most, cells) => Math.max(most, cells.length), 1)
+  return {
+    rows: rows.map((cells, row) =>
+      Array.from({ length }, (_, column) => inlineRuns(cells[column] ?? '', row === 0 ? BLACK : undefined)),
+    ),
+  }
+}
+
+const cellsOf = (line: string): string[] =>
+  line
+    .trim()
+    .replace(/^\||\|$/g, '')
+    .split('|')
+    .map(cell => cell.trim())
+
+function paragraphOf(line: string): Block {
+  const heading = HEADING.exec(line)
+  if (heading) return { heading: heading[1].length, runs: inlineRuns(heading[2], BLACK) }
+  const text = line.trim()
+  // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
+  if (PICTURE_PLACE.test(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
+  return { runs: inlineRuns(text.replace(/^[-*•]\s+/, '')) }
+}
+
+function inlineRuns(text: string, color?: string): Run[] {
+  // What the pattern has matched stands at the odd places.
+  return text.split(EMPHASIS).flatMap((piece, index): Run | [] => {
+    if (index % 2 === 0) return piece ? { text: piece, color } : []
+    return piece.startsWith('**')
+      ? { text: piece.slice(2, -2), bold: true, color }
+      : { text: piece.slice(1, -1), italics: true, color }
+  })
+}

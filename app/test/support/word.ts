@@ -1,0 +1,39 @@
+/** Word files as python-docx reads and writes them, so that our own code isn't its own judge. */
+import { execFileSync } from 'node:child_process'
+import { findPython } from '../../src/system/interpreters'
+
+/** Runs lines that have the document as `d`; `show(value)` answers a value. */
+export function withDocx<Answer = void>(file: string | null, lines: string, ...args: string[]): Answer {
+  const program = [
+    'import json, sys, docx',
+    'from docx.shared import RGBColor',
+    'show = lambda value: print(json.dumps(value))',
+    'd, args = docx.Document(sys.argv[1] or None), sys.argv[2:]',
+    lines,
+  ].join('\n')
+  const output = execFileSync(findPython(), ['-c', program, file ?? '', ...args], { encoding: 'utf8' })
+  return output ? JSON.parse(output) : (undefined as Answer)
+}
+
+/** A paragraph that begins with "!" is marked as users do it: bold and blue. Cells make a table at the end. */
+export function writeDocx(file: string, paragraphs: string[], cells: string[] = []): string {
+  const lines = `
+def fill(paragraph, text):
+    run = paragraph.add_run(text.lstrip('!'))
+    if text.startswith('!'): run.bold, run.font.color.rgb = True, RGBColor(0, 0x70, 0xC0)
+paragraphs, cells = json.loads(args[1])
+for text in paragraphs: fill(d.add_paragraph(), text)
+for text, cell in zip(cells, d.add_table(1, len(cells)).rows[0].cells if cells else []): fill(cell.paragraphs[0], text)
+d.save(args[0])`
+  withDocx(null, lines, file, JSON.stringify([paragraphs, cells]))
+  return file
+}
+
+/** The body's paragraphs; a picture stands as "<" its width in pixels ">". */
+export const paragraphsOf = (file: string): string[] =>
+  withDocx(
+    file,
+    `
+pictures = lambda p: ['<%d>' % d.part.related_parts[id].image.px_width for id in p._p.xpath('.//a:blip/@r:embed')]
+show([p.text + ''.join(pictures(p)) for p in d.paragraphs])`,
+  )
