@@ -47,7 +47,7 @@ test('address and credential bring the news and the phone’s link at once, and 
   expect(await notices.locator('p').innerText()).toBe(`一\n${MARKUP}`)
   await expect.poll(() => notices.locator('img').evaluate((picture: HTMLImageElement) => picture.naturalWidth)).toBe(60)
   await expect.poll(() => page.innerText('#update-hint')).toContain(MARKUP)
-  await page.click('.news-link')
+  await page.click('#news .link-text')
   await page.click('[data-do=download]')
   await expect
     .poll(() => application.opened())

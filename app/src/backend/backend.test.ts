@@ -73,7 +73,11 @@ test('each provider is sent its own key, and the model applied last answers who 
     ['m2', true],
   ])
   const files = readdirSync(userDataDir, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
-  expect(files.map(({ name }) => name).sort()).toEqual(['credentials.json', 'settings.json'])
+  expect(files.map(({ name }) => name).sort()).toEqual([
+    'credentials.json',
+    expect.stringMatching(/^secret-/),
+    'settings.json',
+  ])
   for (const { parentPath, name } of files) expect(readFileSync(join(parentPath, name), 'utf8')).not.toMatch(/key-[12]/)
 })
 

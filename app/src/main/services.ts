@@ -15,6 +15,7 @@ import { BackendManager } from './connections/backend'
 import { DshClient } from './connections/backend/dsh-client'
 import { ModelsService } from './connections/chat-models'
 import { ExternalService } from './connections/external'
+import { VideoModelsService } from './connections/media'
 import { AppUpdateService } from './distribution/app-update'
 import { machineId } from './distribution/machine-id'
 import { NoticeService } from './distribution/notice'
@@ -77,6 +78,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     protectedSkills: PROTECTED_SYSTEM_SKILLS,
   })
   const models = new ModelsService({ ...common, dsh, getEdition })
+  const videoModels = new VideoModelsService(common)
   const agents = new AgentsService({
     ...common,
     getSettings,
@@ -126,6 +128,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     projects,
     skills,
     models,
+    videoModels,
     agents,
     workflows,
     run,

@@ -8,6 +8,7 @@ import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
 import { openExternalModal } from './connections/external-modal'
 import { loadModels, openModelsModal } from './connections/models-modal'
+import { openVideoModelsModal } from './connections/video-models-modal'
 import { askSubmit, flushAskAnswer, onAskEvent, openAskPanel, renderAskPanel, stopAnswer } from './console/ask-panel'
 import {
   activateTask,
@@ -59,6 +60,7 @@ offerPageFunctions({
   openModelsModal,
   openProjectModal,
   openSettingsModal,
+  openVideoModelsModal,
 
   addFiles,
   applyModeUI,

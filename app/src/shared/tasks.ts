@@ -84,6 +84,10 @@ export interface TaskStep {
   startedAt: number
   endedAt: number | null
   localExec?: LocalExecMark
+  /** Only a step that makes a picture or a video has these three. It has neither index nor times. */
+  kind?: 'image' | 'video'
+  id?: string
+  name?: string
   eventsOmitted?: number
   eventsTrimmed?: number
 }
@@ -205,7 +209,7 @@ export interface TaskEvent {
   stepFileCheck?: StepFileCheck
   taskMainFileUpdated?: Record<string, unknown>
   deliverCheck?: { text: string; unexpected: number; recorder: number }
-  videoProgress?: unknown
+  videoProgress?: string
 }
 
 /** One piece of an answer about a task's progress. Each event has one group of members; `done` comes once, and last. */

@@ -4,6 +4,7 @@ import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
 import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
+import { measureMedia } from './media'
 import { measurePageStart } from './page-start'
 import { measureRemote } from './remote'
 import { measureSkillList } from './skill-list'
@@ -19,6 +20,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   external: measureExternal,
   extras: measureTaskExtras,
   remote: measureRemote,
+  media: measureMedia,
 }
 
 /** Answers whether every aim was met. */

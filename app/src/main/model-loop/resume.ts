@@ -31,8 +31,8 @@ export function autoResumeReason(failure: Failure): string {
 export const withoutNotices = (streamed: string): string =>
   streamed
     // With the line breaks that were put around them, and no others.
-    .replace(/\n{0,2}【软件自动续接(?:[\s\S]{0,600}?如需中止：)?[^\n]*\n?/g, '')
     .replace(/\n?（(?:接口提示上下文超限|上下文已接近该模型窗口上限)：[^\n]*\n?/g, '')
+    .replace(/\n{0,2}【软件自动续接(?:[\s\S]{0,600}?如需中止：)?[^\n]*\n?/g, '')
     .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
 
 /** What the user sees in the step's process. */

@@ -17,6 +17,7 @@ import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
 import { skillRequests } from './skills'
 import { taskRequests } from './tasks'
+import { videoModelRequests } from './video-models'
 import { workflowRequests } from './workflows'
 
 export const createRequests = (services: Services, desktop: Desktop) => ({
@@ -30,6 +31,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...workflowRequests(services),
   ...backendRequests(services),
   ...modelRequests(services),
+  ...videoModelRequests(services),
   ...externalRequests(services),
   ...taskRequests(services),
   ...distributionRequests(services),

@@ -3,18 +3,7 @@
  * move from here into a group of handlers of their own, in `index.ts`.
  */
 const PENDING = {
-  '图片/视频模型': [
-    'videoModelList',
-    'videoModelSave',
-    'videoModelRemove',
-    'videoModelSetActive',
-    'videoModelTest',
-    'videoModelListRemote',
-    'videoModelSubmit',
-    'videoModelQuery',
-    'videoModelDownload',
-  ],
-  任务: ['taskVideoStart', 'taskVideoUpdate', 'taskConfirmStep', 'taskAttachMainFile'],
+  任务: ['taskConfirmStep', 'taskAttachMainFile'],
   本地知识库: [
     'kbGet',
     'kbPreview',

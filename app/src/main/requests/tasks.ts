@@ -1,4 +1,5 @@
 import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
+import type { VideoTaskPatch, VideoTaskStart } from '../../shared/video-models'
 import type { Services } from '../services'
 
 export interface Termination {
@@ -8,6 +9,8 @@ export interface Termination {
 
 export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exportService'>) => ({
   taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.startTask(params),
+  taskVideoStart: (params: VideoTaskStart = {}) => run.startVideoTask(params),
+  taskVideoUpdate: (patch: VideoTaskPatch = { taskId: '' }) => run.updateVideoTask(patch.taskId, patch),
   taskStop: (taskId: string) => run.stopTask(taskId),
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),

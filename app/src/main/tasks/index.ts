@@ -5,6 +5,7 @@
 
 import type { McpToolListing } from '../../shared/external'
 import type { StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { VideoTaskPatch, VideoTaskStart } from '../../shared/video-models'
 import { GUEST_SCOPE } from '../../system/common'
 import { errorText, trimmed, tryEnsureDir } from '../../system/util'
 import { flushDeferredWordCleanup, killActiveScripts } from '../model-loop/built-in/child-processes'
@@ -14,6 +15,7 @@ import { STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
 import { listMcpTools } from './mcp-listing'
+import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
 import { needsBackend, resolvePlans } from './plans'
 import { ProgressQuestions, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
@@ -72,6 +74,31 @@ export class RunService {
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
     this._run({ task, number: task.round, params, options, plans })
     return task
+  }
+
+  /** Registers a run that the page drives. */
+  startVideoTask(params: VideoTaskStart): LiveTask & { stepIndex: number } {
+    const store = this._store
+    let task = store.find(params.continueTaskId ?? '')
+    if (task?.mode === 'video' && !this._rounds.has(task.id)) {
+      store.loadDetail(task)
+      continueMediaTask(task, params)
+    } else {
+      task = createMediaTask(this._deps, params, store.scope)
+      store.tasks.push(task)
+    }
+    tryEnsureDir(task.projectDir)
+    void store.saveNow(task)
+    this._emit(task, mediaStepStart(task, params))
+    return { ...task, stepIndex: task.steps.length - 1 }
+  }
+
+  updateVideoTask(id: string, patch: VideoTaskPatch): TaskDetail {
+    const task = this._find(id)
+    this._store.loadDetail(task)
+    for (const news of patchMediaTask(task, patch)) this._emit(task, news)
+    this._store.saveSoon(task)
+    return taskDetail(task)
   }
 
   async stopTask(id: string): Promise<Answer> {

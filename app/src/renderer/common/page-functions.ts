@@ -1,8 +1,3 @@
-/**
- * Functions of the page's areas that menu, toolbar and pushed events reach by name. An area offers its own in the
- * table of `app.ts`; the names of areas that don't exist yet lead nowhere and do no harm.
- */
-import type { AgentRecord } from '../../shared/agents'
 import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
 import { toast } from './toast'
 
@@ -33,8 +28,6 @@ export interface PageFunctions {
   openSkillPicker(): unknown
   openSkillDevModal(): unknown
   sendSkillDevFromChat(request: string): unknown
-  /** Has an agent make a picture or a video, without a chat model. */
-  sendVideoGenTask(agent: AgentRecord, request: string, options: { continueTaskId?: string }): unknown
   addFiles(): unknown
   openKbSelectModal(): unknown
   newTaskIntent(): unknown

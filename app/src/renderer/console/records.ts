@@ -22,7 +22,10 @@ export interface SpokenEntry {
 /** What the page itself says. */
 export interface NoticeEntry {
   kind: 'system' | 'pending'
+  /** May be replaced. */
   text: string | Markup
+  /** Whose notice it is. */
+  meta?: string | Markup
   /** What it waited for is there, or won't come. */
   over?: boolean
 }
@@ -56,6 +59,8 @@ export interface TaskLiveModel {
   projectDir: string
   /** By their index in the task. What began before the window was opened is missing. */
   steps: (LiveStep | undefined)[]
+  /** How far a picture or video is. */
+  progress?: string
   /** The chat tells how the latest round has ended. A stopped task sends its end twice. */
   endTold?: boolean
 }

@@ -75,6 +75,6 @@ const noticeHtml = (items: readonly NoticeItem[], base: string) =>
         </div>
         ${content && html`<p translate="no">${content}</p>`}
         ${picture && html`<img src="${picture}" alt="${__i18n.translateText('官方消息图片')}" data-id="${picture}">`}
-        ${link && html`<button type="button" class="bare news-link" data-id="${located(link, base)}">查看详情 ›</button>`}
+        ${link && html`<button type="button" class="bare link-text" data-id="${located(link, base)}">查看详情 ›</button>`}
       </article>`
   })

@@ -1,6 +1,7 @@
 /** Brings the page to life, once its document is there. */
 
 import { $, callPage, state } from '../common'
+import { endLostMediaRuns } from '../console/chat/media-run'
 import { showNews } from '../distribution/news'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
@@ -19,6 +20,7 @@ export async function bootstrap(): Promise<void> {
   // An event may have painted it before the edition was known.
   if (state.edition === 'client') paintClientBadge()
   chooseKnowledgeBases()
+  endLostMediaRuns()
   performance.mark('usable')
 
   // Neither waits for the other: starting the backend may take a minute.

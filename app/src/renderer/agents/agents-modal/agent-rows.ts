@@ -1,5 +1,6 @@
 /** The agents that there are, as the dialog lists them. */
 import type { AgentRecord } from '../../../shared/agents'
+import { mediaLabel } from '../../../shared/video-models'
 import {
   bracketed,
   displayModelName,
@@ -13,7 +14,6 @@ import {
 } from '../../common'
 import type { Choices } from './choices'
 import { deleted, externalLabel } from './external'
-import { mediaLabel } from './model-select'
 
 const MOST_SKILLS = 3
 

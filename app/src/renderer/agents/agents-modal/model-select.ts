@@ -1,6 +1,8 @@
 /** The agent's model: one to talk with, or one that makes pictures or videos. */
+
 import type { AgentRecord } from '../../../shared/agents'
 import type { VideoModelConfig } from '../../../shared/video-models'
+import { mediaLabel } from '../../../shared/video-models'
 import { $, bracketed, displayModelName, html, type Markup, redraw, state } from '../../common'
 import type { Choices } from './choices'
 
@@ -101,5 +103,3 @@ function mediaModelName({ name, model, providerLabel, kind }: VideoModelConfig):
 }
 
 /** What an agent with such a model makes. */
-export const mediaLabel = (kind: VideoModelConfig['kind']): string =>
-  __i18n.translateText(kind === 'image' ? '🖼️ 生图' : '🎬 生视频')

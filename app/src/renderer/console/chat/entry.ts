@@ -1,5 +1,5 @@
 /** How the entries of a chat look. Texts show as text, whatever they hold. */
-import { $, elementOf, followEnd, html, type Markup, placeChildren, showText, state } from '../../common'
+import { $, elementOf, followEnd, html, type Markup, placeChildren, setMarkup, showText, state } from '../../common'
 import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../records'
 import { textFlow } from './text-flow'
 
@@ -24,7 +24,7 @@ export function paintEntry(entry: ChatEntry): PaintedEntry {
     case 'pending':
       return paintPending(entry)
     case 'system':
-      return { element: notice(entry), update() {} }
+      return paintNotice(entry)
   }
 }
 
@@ -119,5 +119,17 @@ function paintPending(entry: NoticeEntry): PaintedEntry {
   return { element, update: () => void element.classList.toggle('over', entry.over === true) }
 }
 
-const notice = ({ text }: NoticeEntry): HTMLElement =>
-  elementOf(html`<div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><div>${text}</div></div>`)
+function paintNotice(entry: NoticeEntry): PaintedEntry {
+  let { text } = entry
+  const element = elementOf(html`
+    <div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><div>${
+      entry.meta && html`<div class="faint">${entry.meta}</div>`
+    }<div class="notice-text">${text}</div></div></div>`)
+  return {
+    element,
+    update() {
+      if (text !== entry.text) setMarkup($('.notice-text', element), html`${entry.text}`)
+      text = entry.text
+    },
+  }
+}

@@ -41,7 +41,10 @@ export function onTaskEvent(given: TaskEvent): void {
     callPage('showStepConfirmModal', id, stepFileCheck)
   }
   renderLiveProcess(event)
-  if (stepStart || stepEnd) scheduleTaskListRender()
+  if (stepStart || stepEnd || event.videoProgress) {
+    taskLive(id).progress = event.videoProgress
+    scheduleTaskListRender()
+  }
   if (taskStopping) {
     endPending(id)
     if (!isStopAsked(id)) addNotice(id, '正在停止任务…')

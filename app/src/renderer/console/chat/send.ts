@@ -2,6 +2,7 @@
  * Sending: what stands in the input becomes a new task, or the next round of a finished one. Nothing waits for the
  * answer: the request stands in a draft chat at once, and the next one can be sent.
  */
+
 import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
 import {
   $,
@@ -22,6 +23,7 @@ import { clearOpenTask, getOpenTask } from './continuation'
 import { replayEvents } from './intake'
 import { taskLive } from './live-model'
 import { addNotice, chatLogOf, chatPush, endPending } from './log'
+import { sendVideoGenTask } from './media-run'
 import { anyTaskRunning, markTaskRunning } from './running'
 import { activateTask } from './shown-task'
 import { submitHint } from './submit-hint'
@@ -36,7 +38,7 @@ export async function sendTask(): Promise<void> {
   if (state.mode === 'skdev') return void callForUser('sendSkillDevFromChat', input.value.trim())
   const target = getOpenTask()
   const agent = mediaAgent()
-  if (agent) return void callForUser('sendVideoGenTask', agent, input.value.trim(), { continueTaskId: target?.id })
+  if (agent) return sendVideoGenTask(agent, input.value.trim(), target?.id)
 
   const choice = await chosenParams()
   const message = input.value.trim()

@@ -42,6 +42,7 @@ export function tokenSentence(record: Counted): string {
 const MODES: Partial<Record<TaskMode, string>> = {
   single: '单Agent',
   multi: '多Agent串行',
+  video: '生图/生视频',
   // Its name follows.
   workflow: '多Agent编排：',
 }

@@ -16,6 +16,7 @@ export interface CardMarks {
   stopping: boolean
   /** Steps that a running task has begun, as far as this window has seen. */
   liveSteps: number
+  progress?: string
 }
 
 export const isFinished = ({ status }: TaskSummary): boolean => isTerminalStatus(status)
@@ -50,12 +51,13 @@ const selectionBox = (task: TaskSummary, selected: boolean): Markup => html`
     <span>${numbered('task.select', roundsOf(task))}</span>
   </label>`
 
-function factsOf(task: TaskSummary, { parallel, liveSteps }: CardMarks, finished: boolean): Markup {
+function factsOf(task: TaskSummary, { parallel, liveSteps, progress }: CardMarks, finished: boolean): Markup {
   return html`
     <div class="facts">
       <span class="badge ${statusColor(task.status)}">${taskStatusText(task.status)}</span>
       ${parallel && html`<span title="${tip('task.parallel.title')}">⚡ 并行中</span>`}
       ${!finished && liveSteps > 0 && html`<span title="${tip('task.steps.title')}">${numbered('task.step', liveSteps)}</span>`}
+      ${!finished && progress && html`<span class="clip">⏳ ${progress}</span>`}
       <span>${fmtDate(task.createdAt)}</span>
       <span>${numbered('task.steps', task.stepCount)}</span>
       <span>Token ${tokText(task)}</span>

@@ -47,6 +47,7 @@ function cards() {
       parallel,
       stopping: isStopping(id),
       liveSteps: state.tasksLive[id]?.steps.length ?? 0,
+      progress: state.tasksLive[id]?.progress,
     }
     return [id, taskCard(task, marks)] as const
   })

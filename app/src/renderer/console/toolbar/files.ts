@@ -2,13 +2,16 @@
 import { $, apiPickFiles, elementOf, fileName, html, state, toast, verbatim } from '../../common'
 import { mediaAgent } from '../chat/choice'
 
-const MEDIA = ['png', 'jpg', 'jpeg', 'webp', 'bmp', 'gif', 'mp4', 'mov', 'webm', 'avi', 'mkv', 'm4v']
+export const REFERENCE_ENDINGS = {
+  image: ['png', 'jpg', 'jpeg', 'webp', 'bmp', 'gif'],
+  video: ['mp4', 'mov', 'webm', 'avi', 'mkv', 'm4v'],
+}
 
 export async function addFiles(): Promise<void> {
   const isMedia = mediaAgent() !== undefined
   const paths = isMedia
     ? await apiPickFiles('添加参考素材（可多选图片/视频）：生图=多图融合、生视频=多图/多视频参考', [
-        { name: '图片/视频', extensions: MEDIA },
+        { name: '图片/视频', extensions: Object.values(REFERENCE_ENDINGS).flat() },
       ])
     : await apiPickFiles('添加文件（随请求发送给大模型/知识库）')
   if (paths.length === 0) return

@@ -17,6 +17,7 @@ import { projects } from './projects'
 import { settings } from './settings'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
+import { videoModels } from './video-models'
 
 export const PHRASES: Phrases = [
   ...agents,
@@ -27,6 +28,7 @@ export const PHRASES: Phrases = [
   ...frame,
   ...models,
   ...news,
+  ...videoModels,
   ...projects,
   ...settings,
   ...taskExtras,

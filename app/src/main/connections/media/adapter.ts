@@ -1,0 +1,132 @@
+/** Reads an adapter template: addresses, headers and bodies out of it, and a vendor's answers by it. Nothing is sent here. */
+import { createHmac } from 'node:crypto'
+import type { AdapterTemplate, MediaKind, VideoModelConfig } from '../../../shared/video-models'
+import { asText, trimmed } from '../../../system/util'
+import { presetOfConfig } from './presets'
+
+const RUNWAY_VERSION = '2024-11-06'
+
+type Keys = Pick<VideoModelConfig, 'apiKey' | 'secretKey'>
+
+interface AuthMode {
+  id: string
+  label: string
+  /** What is said when there is no key. */
+  missing?: string
+  headers(key: string, secretKey: string): Record<string, string>
+}
+
+const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
+
+export const AUTH_MODES: readonly AuthMode[] = [
+  {
+    id: 'bearer',
+    label: 'Authorization: Bearer <API-Key>（火山方舟 / 通义万相 / 智谱 / 多数中转）',
+    missing: '请填写 API-Key',
+    headers: bearer,
+  },
+  {
+    id: 'vidu-token',
+    label: 'Authorization: Token <API-Key>（Vidu 生数）',
+    missing: '请填写 Vidu API-Key',
+    headers: key => ({ Authorization: `Token ${key}` }),
+  },
+  {
+    id: 'runway',
+    label: 'Bearer + X-Runway-Version 头（Runway）',
+    missing: '请填写 Runway API-Key',
+    headers: key => ({ ...bearer(key), 'X-Runway-Version': RUNWAY_VERSION }),
+  },
+  {
+    id: 'kling-jwt',
+    label: 'AK/SK 签名 JWT（可灵 Kling）',
+    missing: '请填写可灵 AccessKey（AK）',
+    headers: (key, secretKey) => bearer(klingJwt(key, secretKey)),
+  },
+  {
+    id: 'google-key',
+    label: 'x-goog-api-key 头（Google Veo / Gemini）',
+    missing: '请填写 Google（Gemini / Vertex）API-Key',
+    headers: key => ({ 'x-goog-api-key': key }),
+  },
+  { id: 'none', label: '不加鉴权头（自建或内网服务）', headers: () => ({}) },
+]
+
+function klingJwt(accessKey: string, secretKey: string): string {
+  if (!secretKey) throw new Error('请填写可灵 SecretKey（SK）')
+  const now = Math.floor(Date.now() / 1000)
+  const signed = [
+    { alg: 'HS256', typ: 'JWT' },
+    { iss: accessKey, exp: now + 1800, nbf: now - 5 },
+  ]
+    .map(part => Buffer.from(JSON.stringify(part)).toString('base64url'))
+    .join('.')
+  return `${signed}.${createHmac('sha256', secretKey).update(signed).digest('base64url')}`
+}
+
+/** Fails when a key is missing. Whoever sends a body adds its type. */
+export function buildHeaders({ apiKey, secretKey }: Keys, { auth, extraHeaders }: AdapterTemplate) {
+  const mode = AUTH_MODES.find(({ id }) => id === (auth || 'bearer'))
+  if (mode?.missing && !trimmed(apiKey)) throw new Error(mode.missing)
+  const extra = Object.entries(extraHeaders ?? {}).filter(([, value]) => asText(value) !== '')
+  const headers = [...Object.entries(mode?.headers(trimmed(apiKey), trimmed(secretKey)) ?? {}), ...extra]
+  return Object.fromEntries(headers.map(([name, value]) => [name, asText(value)]))
+}
+
+export const resolveTpl = (config: Pick<VideoModelConfig, 'provider' | 'tpl'>): AdapterTemplate => ({
+  ...presetOfConfig(config).tpl,
+  ...config.tpl,
+})
+
+export function pick(answer: unknown, path = ''): unknown {
+  const step = (value: unknown, name: string) =>
+    value && typeof value === 'object' && Object.hasOwn(value, name) && !(Array.isArray(value) && name === 'length')
+      ? (value as Record<string, unknown>)[name]
+      : undefined
+  return path ? path.split('.').reduce(step, answer) : undefined
+}
+
+/** The first of these paths at which the answer holds anything, as text. */
+export function textAt(answer: unknown, ...paths: (string | undefined)[]): string {
+  const value = paths.map(path => pick(answer, path)).find(Boolean) ?? ''
+  return typeof value === 'object' ? JSON.stringify(value) : String(value)
+}
+
+/** The values are ready pieces of JSON, and what they hold is never looked at again. */
+export const renderTokens = (template: string, values: Record<string, string>): string =>
+  template.replace(/\{\{(\w+)\}\}/g, (placeholder, name) => (Object.hasOwn(values, name) ? values[name] : placeholder))
+
+export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text)
+
+export function resolveUrl(baseURL: string, address: string | undefined, { id = '', model = '' } = {}): string {
+  const base = trimmed(baseURL).replace(/\/+$/, '')
+  const path = trimmed(address)
+    .replaceAll('{id}', () => id.split('/').map(encodeURIComponent).join('/'))
+    .replaceAll('{model}', () => model)
+  if (!path) return base
+  return isWebAddress(path) ? path : `${base}${path.startsWith('/') ? '' : '/'}${path}`
+}
+
+const STATUS_WORDS = {
+  succeeded: ['succeed', 'succeeded', 'success', 'completed', 'complete', 'done', 'finished', 'ready'],
+  failed: ['fail', 'failed', 'failure', 'error', 'rejected'],
+  canceled: ['cancel', 'canceled', 'cancelled', 'expired'],
+  queued: ['queued', 'queueing', 'pending', 'submitted', 'created', 'waiting', 'throttled'],
+}
+
+/** A word that nobody knows means that the vendor is still at work. */
+export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['statusMap']): string {
+  const word = asText(raw)
+  if (word === '') return 'unknown'
+  const own = Object.entries(statusMap ?? {})
+  const exact = own.find(([name]) => name === word)
+  if (typeof raw === 'boolean') return exact?.[1] || (raw ? 'succeeded' : 'running')
+  const mapped = exact ?? own.find(([name]) => name.toLowerCase() === word.toLowerCase())
+  if (mapped) return mapped[1]
+  return Object.entries(STATUS_WORDS).find(([, words]) => words.includes(word.toLowerCase()))?.[0] ?? 'running'
+}
+
+export const detectKind = (model: string): MediaKind =>
+  /seedream/i.test(model) || (!/seedance/i.test(model) && /gen4_image|gpt-image|flux|dall/i.test(model))
+    ? 'image'
+    : 'video'

@@ -1,0 +1,76 @@
+/** Brings a result to the disk. It has cost money, so it replaces no file, and half of it never passes for the whole. */
+import { createWriteStream } from 'node:fs'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
+import type { IncomingMessage } from 'node:http'
+import { homedir } from 'node:os'
+import { basename, extname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { isFileName } from '../../../system/paths'
+import { errorText, uuid } from '../../../system/util'
+import { isWebAddress } from './adapter'
+import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
+import { send } from './vendor-request'
+
+const ENDINGS: Record<string, string> = {
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/webp': '.webp',
+  'image/gif': '.gif',
+  'video/mp4': '.mp4',
+  'video/webm': '.webm',
+  'video/quicktime': '.mov',
+}
+
+export async function download(url: string, targetDir: string, headers: Record<string, string>) {
+  if (!isWebAddress(url) || !URL.canParse(url)) throw new Error('下载地址无效（仅支持 http/https）')
+  const folder = targetDir || join(homedir(), 'Downloads', 'quor-vane生成')
+  await mkdir(folder, { recursive: true }).catch(error => {
+    throw new Error(`保存目录无法创建：${errorText(error)}`)
+  })
+  const response = await follow(new URL(url), headers)
+  const unfinished = join(folder, `.${uuid()}.part`)
+  try {
+    await pipeline(response, createWriteStream(unfinished))
+    const path = await claimName(folder, nameFor(url, response.headers['content-type']))
+    await rename(unfinished, path)
+    return { path, name: basename(path), url }
+  } finally {
+    await rm(unfinished, { force: true })
+  }
+}
+
+async function follow(url: URL, headers: Record<string, string>, redirects = 0): Promise<IncomingMessage> {
+  const response = await send(url.href, { headers, idleMs: DOWNLOAD_IDLE_MS, whenIdle: '下载超时' })
+  const {
+    statusCode: status = 0,
+    headers: { location },
+  } = response
+  if (status === 200) return response
+  response.destroy()
+  if (status < 300 || status > 399 || !location) throw new Error(`下载失败（HTTP ${status}）`)
+  if (redirects === MAX_REDIRECTS) throw new Error('重定向次数过多')
+  const next = new URL(location, url)
+  return follow(next, next.origin === url.origin ? headers : {}, redirects + 1)
+}
+
+function nameFor(url: string, contentType = ''): string {
+  const name = new URL(url).pathname.replace(/^.*\//, '').replace(/[\\:*?"<>|]/g, '_')
+  // A number may have to go into it.
+  if (isFileName(`${name}_000`) && isFileName(name) && /\.[a-z0-9]{2,5}$/i.test(name)) return name
+  const ending = ENDINGS[contentType.split(';')[0].trim().toLowerCase()]
+  return `生成-${Date.now()}${ending ?? (/\.mp4(\?|$)/i.test(url) ? '.mp4' : '.png')}`
+}
+
+/** Creates the file, so that a download that ends at the same moment gets another one. */
+async function claimName(folder: string, name: string): Promise<string> {
+  const ending = extname(name)
+  for (let number = 1; ; number++) {
+    const path = join(folder, number === 1 ? name : `${basename(name, ending)}_${number}${ending}`)
+    try {
+      await (await open(path, 'wx')).close()
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}

@@ -1,0 +1,52 @@
+/** What a form can ask its vendor before anything is saved. Neither costs a generation. */
+import { type MediaKind, mediaLabel, type VideoModelInput } from '../../../shared/video-models'
+import { errorText, trimmed, truncate } from '../../../system/util'
+import { buildHeaders, detectKind, pick, resolveUrl, textAt } from './adapter'
+import { isRefusedKey, originOf } from './generation'
+import { presetOfConfig } from './presets'
+import { cleanTpl } from './records'
+import { vendorRequest } from './vendor-request'
+
+export async function testConnection(input: VideoModelInput) {
+  const preset = presetOfConfig(input)
+  const keys = { apiKey: trimmed(input.apiKey), secretKey: trimmed(input.secretKey) }
+  const tpl = { ...preset.tpl, ...cleanTpl(input.tpl) }
+  if (!keys.apiKey && !['none', 'kling-jwt'].includes(tpl.auth ?? '')) throw new Error('请填写 API-Key')
+  const headers = buildHeaders(keys, tpl)
+  const model = trimmed(input.model)
+  const probe = preset.id === 'ark' ? `cgt-test-conn-${Date.now()}` : tpl.testUrl || preset.testUrl
+  const address = resolveUrl(input.baseURL || preset.baseURL, probe, { id: 'conn-test', model })
+  const answer = await vendorRequest(keys, address, headers).catch(error => {
+    throw new Error(`无法连接接口：${errorText(error)}\n\n请检查网络、接口地址是否正确（当前：${address}）`)
+  })
+  const { status } = answer
+  if (isRefusedKey(answer)) {
+    throw new Error(
+      `鉴权失败（HTTP ${status}）：密钥无效或未授权。请核对 ${preset.vendor} 的密钥（当前探测地址：${address}）`,
+    )
+  }
+  const kind = detectKind(model)
+  const msg = `连接成功（${preset.vendor}｜${mediaLabel(kind)}模型，接口可达、密钥有效，HTTP ${status}）`
+  return { ok: true, kind, provider: preset.id, msg }
+}
+
+export async function listRemoteModels(input: VideoModelInput) {
+  const { id, vendor, baseURL } = presetOfConfig(input)
+  if (id !== 'ark')
+    throw new Error(`${vendor} 没有统一的模型列表接口，请按其官方文档手填「模型 ID」（填错一般会提示模型不存在）。`)
+  const apiKey = trimmed(input.apiKey)
+  if (!apiKey) throw new Error('请先填写 API-Key')
+  const address = `${originOf(trimmed(input.baseURL) || baseURL)}/api/v3/models`
+  const answer = await vendorRequest({ apiKey }, address, { Authorization: `Bearer ${apiKey}` })
+  if (isRefusedKey(answer)) throw new Error('鉴权失败：API-Key 无效或未授权')
+  if (answer.status !== 200) throw new Error(`获取模型列表失败（HTTP ${answer.status}）：${truncate(answer.text, 200)}`)
+
+  const models = new Map<string, { id: string; kind: MediaKind; name: string }>()
+  for (const entry of [pick(answer.json, 'data'), pick(answer.json, 'models')].find(Array.isArray) ?? []) {
+    const id = textAt(entry, 'id', 'model', 'name').trim()
+    const name = textAt(entry, 'name', 'model_name') || id
+    if (/seedream|seedance/i.test(id) && !models.has(id)) models.set(id, { id, kind: detectKind(id), name })
+  }
+  if (models.size > 0) return { models: [...models.values()] }
+  throw new Error('未在可用模型里找到 Seedream/Seedance（可能该 API-Key 尚未开通相关模型，或接口返回格式不同）')
+}

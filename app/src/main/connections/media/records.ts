@@ -1,0 +1,99 @@
+/** A connection as it is stored, out of what a form has sent. */
+import { MASKED_KEY } from '../../../shared/providers'
+import type { AdapterTemplate, GenerationParams, VideoModelConfig, VideoModelInput } from '../../../shared/video-models'
+import { asText, errorText, trimmed, truncate, uuid } from '../../../system/util'
+import { buildHeaders, detectKind, isWebAddress, renderTokens, resolveTpl, resolveUrl } from './adapter'
+import { getPreset } from './presets'
+import { placeholderValues } from './request-body'
+
+const ADDRESS_KEYS = ['createUrl', 'createUrlImage', 'queryUrl', 'queryUrlImage', 'testUrl'] as const
+const PATH_KEYS = ['taskIdPath', 'statusPath', 'videoUrlPath', 'imageUrlPath', 'errorPath'] as const
+const TABLE_KEYS = { statusMap: '状态映射', extraHeaders: '附加请求头' }
+const PARAM_KEYS = ['duration', 'size', 'aspect', 'n', 'extra'] as const
+
+export function toConfig(input: VideoModelInput, previous: VideoModelConfig | undefined): VideoModelConfig {
+  const name = trimmed(input.name)
+  if (!name) throw new Error('请填写模型连接名称')
+  const provider = trimmed(input.provider) || 'ark'
+  const preset = getPreset(provider)
+  if (!preset) throw new Error(`未知的服务商：${provider}`)
+  const model = trimmed(input.model)
+  if (!model) {
+    const help = provider === 'ark' ? '如 doubao-seedance-1-0-pro-250528' : '在服务商文档里能查到，也可手填'
+    throw new Error(`请填写模型 ID（${help}）`)
+  }
+  const baseURL = trimmed(input.baseURL || preset.baseURL)
+  if (!baseURL) throw new Error('请填写接口地址（baseURL）')
+  if (!isWebAddress(baseURL)) throw new Error('接口地址要以 http:// 或 https:// 开头')
+  const tpl = structuredClone({ ...preset.tpl, ...cleanTpl(input.tpl) })
+  checkBodyTpl(tpl.body, '文生')
+  checkBodyTpl(tpl.bodyImage, '图生')
+
+  // A key goes only where it went before.
+  const isSamePlace = previous && hostsOf({ provider, baseURL, tpl }).every(host => hostsOf(previous).includes(host))
+  const secret = (member: 'apiKey' | 'secretKey') => {
+    const typed = trimmed(input[member])
+    return typed && typed !== MASKED_KEY ? typed : (isSamePlace && previous[member]) || ''
+  }
+  const keys = { apiKey: secret('apiKey'), secretKey: secret('secretKey') }
+  if (tpl.auth === 'kling-jwt') buildHeaders(keys, tpl)
+  if (tpl.auth !== 'none' && !keys.apiKey) throw new Error(`请填写 ${preset.vendor} 的 API-Key`)
+
+  const now = Date.now()
+  return {
+    id: input.id || uuid(),
+    name,
+    provider,
+    vendor: preset.vendor,
+    kind: input.kind === 'image' || input.kind === 'video' ? input.kind : detectKind(model),
+    model,
+    ...keys,
+    baseURL,
+    tpl,
+    params: overlaid(preset.params, input.params),
+    createdAt: previous?.createdAt || now,
+    updatedAt: now,
+  }
+}
+
+/** Of each parameter the last value that is one. */
+export const overlaid = (...layers: (GenerationParams | undefined)[]): GenerationParams =>
+  Object.fromEntries(
+    layers.flatMap(layer => PARAM_KEYS.map(key => [key, layer?.[key]])).filter(([, value]) => (value ?? '') !== ''),
+  )
+
+function hostsOf(config: Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>): (string | undefined)[] {
+  const tpl = resolveTpl(config)
+  return ADDRESS_KEYS.map(key => URL.parse(resolveUrl(config.baseURL, tpl[key]))?.host)
+}
+
+/** An empty text counts, and overrides the preset's. An empty table leaves the preset's in force. */
+export function cleanTpl(given: VideoModelInput['tpl']): AdapterTemplate {
+  const tpl: Record<string, unknown> = {}
+  const has = (key: string) => (given?.[key] ?? null) !== null
+  for (const key of ['auth', 'body', 'bodyImage', ...ADDRESS_KEYS, ...PATH_KEYS].filter(has))
+    tpl[key] = asText(given![key])
+  if (has('downloadNeedsAuth')) tpl.downloadNeedsAuth = Boolean(given!.downloadNeedsAuth)
+  for (const [key, label] of Object.entries(TABLE_KEYS)) {
+    let table = given?.[key]
+    try {
+      if (typeof table === 'string' && table.trim()) table = JSON.parse(table)
+    } catch {
+      throw new Error(`${label}不是合法 JSON`)
+    }
+    if (table && typeof table === 'object') tpl[key] = table
+  }
+  return tpl
+}
+
+function checkBodyTpl(body: string | undefined, label: string): void {
+  if (!body?.trim()) return
+  const sample = { model: 'demo-model', prompt: '示例提示词', images: ['data:image/png;base64,AAAA'], videos: [] }
+  try {
+    JSON.parse(renderTokens(body, placeholderValues(sample)))
+  } catch (error) {
+    throw new Error(
+      `「${label}」请求体模板不是合法 JSON：${truncate(errorText(error), 120)}\n（提示：占位符不要加引号，写成 "prompt": {{prompt}}）`,
+    )
+  }
+}

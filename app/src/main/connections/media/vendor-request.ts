@@ -1,0 +1,66 @@
+/** Requests to a vendor. Their limits are on silence, not on length: an upload or a download may take as long as it moves. */
+import { type IncomingMessage, request as plainRequest } from 'node:http'
+import { request as secureRequest } from 'node:https'
+import { text as textOf } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
+import { trimmed } from '../../../system/util'
+import { withoutKey } from '../chat-models/chat-request'
+import { REQUEST_IDLE_MS } from './limits'
+import type { Body } from './request-body'
+
+interface Exchange {
+  headers: Record<string, string>
+  /** With one, it is a POST of JSON. */
+  body?: Body
+  idleMs: number
+  whenIdle: string
+}
+
+/** Answers as soon as the head of the response is there. A redirect isn't followed. */
+export function send(address: string, { headers, body, idleMs, whenIdle }: Exchange): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const url = URL.parse(address)
+    if (!url || !/^https?:$/.test(url.protocol)) throw new Error(`接口地址格式不正确：${address}`)
+    let response: IncomingMessage | undefined
+    const request = (url.protocol === 'https:' ? secureRequest : plainRequest)(url, {
+      method: body ? 'POST' : 'GET',
+      headers: body ? { 'Content-Type': 'application/json', ...headers, 'Content-Length': body.length } : headers,
+      timeout: idleMs,
+      // A kept connection that the vendor has closed between two polls would fail the run.
+      agent: false,
+    })
+    request.on('response', message => {
+      response = message
+      resolve(message)
+    })
+    request.on('timeout', () => (response ?? request).destroy(new Error(whenIdle)))
+    request.on('error', reject)
+    if (body) pipeline(body.pieces, request).catch(reject)
+    else request.end()
+  })
+}
+
+export interface VendorAnswer {
+  status: number
+  /** For messages: a key that the vendor repeats is masked. */
+  text: string
+  json: unknown
+}
+
+export async function vendorRequest(
+  { apiKey }: { apiKey?: string },
+  address: string,
+  headers: Exchange['headers'],
+  body?: Body,
+): Promise<VendorAnswer> {
+  const response = await send(address, { headers, body, idleMs: REQUEST_IDLE_MS, whenIdle: '请求超时' })
+  const status = response.statusCode ?? 0
+  const whole = await textOf(response)
+  const text = withoutKey(whole, trimmed(apiKey))
+  try {
+    // The address of a result may need the key that stands in it.
+    return { status, text, json: JSON.parse(status < 300 ? whole : text) }
+  } catch {
+    return { status, text, json: null }
+  }
+}

@@ -1,0 +1,15 @@
+import type { VideoModelInput, VideoSubmitInput } from '../../shared/video-models'
+import type { Services } from '../services'
+
+export const videoModelRequests = ({ videoModels }: Pick<Services, 'videoModels'>) => ({
+  videoModelList: () => videoModels.list(),
+  videoModelSave: (input: VideoModelInput = {}) => videoModels.save(input),
+  videoModelRemove: (id: string) => videoModels.remove(id),
+  videoModelSetActive: (id?: string) => videoModels.setActive(id),
+  videoModelTest: (input: VideoModelInput = {}) => videoModels.test(input),
+  videoModelListRemote: (input: VideoModelInput = {}) => videoModels.listRemoteModels(input),
+  videoModelSubmit: (input: VideoSubmitInput = {}) => videoModels.submit(input),
+  videoModelQuery: (asked: { modelConfigId?: string; taskId?: string } = {}) => videoModels.query(asked),
+  videoModelDownload: (wanted: { url?: string; targetDir?: string; modelConfigId?: string } = {}) =>
+    videoModels.downloadToLocal(wanted),
+})

@@ -1,0 +1,111 @@
+/**
+ * Tasks that make a picture or a video. The page drives them and reports here; the runner only keeps the record. Their
+ * steps have no index, no session and no times.
+ */
+import { basename } from 'node:path'
+import type { Attachment, TaskEvent } from '../../shared/tasks'
+import { mediaLabel, type VideoTaskPatch, type VideoTaskStart } from '../../shared/video-models'
+import { asText, trimmed, uuid } from '../../system/util'
+import type { RunDependencies } from './dependencies'
+import type { LiveStep, LiveTask } from './records'
+import { createTask } from './starting'
+
+type News = Omit<TaskEvent, 'taskId'>
+
+const requestIn = ({ message }: VideoTaskStart): string => trimmed(message) || '视频模型生成'
+
+export function createMediaTask(
+  deps: Pick<RunDependencies, 'projects'>,
+  params: VideoTaskStart,
+  scope: string,
+): LiveTask {
+  const task = createTask(deps, { mode: 'video', message: requestIn(params), kbEnabled: false }, scope)
+  const step = mediaStep(params, 1)
+  return { ...task, attachments: referencesIn(params), steps: [step], totalTokens: { ...step.tokens } }
+}
+
+/** The task's steps must be in memory. */
+export function continueMediaTask(task: LiveTask, params: VideoTaskStart): void {
+  const references = referencesIn(params)
+  const round = (task.round || 1) + 1
+  // An archived task has lost the requests of its earlier rounds, but not their number.
+  const earlier = Array.from({ length: round - 1 }, (_, index) => task.roundMsgs[index] ?? '')
+  task.steps.push(mediaStep(params, round))
+  Object.assign(task, {
+    round,
+    roundMsgs: [...earlier, requestIn(params)],
+    attachments: references.length > 0 ? references : task.attachments,
+    status: 'running',
+    endedAt: null,
+    error: '',
+    terminated: false,
+    _slim: false,
+  } satisfies Partial<LiveTask>)
+}
+
+export function mediaStepStart({ steps, round }: LiveTask, { kind }: VideoTaskStart): News {
+  const stepStart = { agentName: steps.at(-1)!.agentName, modelLabel: mediaLabel(kind), round, localIndex: 1 }
+  return { stepIndex: steps.length - 1, stepStart }
+}
+
+function referencesIn({ images, videos }: VideoTaskStart): Attachment[] {
+  const entries = (paths: unknown, kind: Attachment['kind']) =>
+    (Array.isArray(paths) ? paths.map(asText) : []).map(path => ({ name: basename(path), path, kind }))
+  return [...entries(images, 'image'), ...entries(videos, 'video')]
+}
+
+function mediaStep(params: VideoTaskStart, round: number): LiveStep {
+  const input = requestIn(params)
+  const label = mediaLabel(params.kind)
+  const modelLabel = asText(params.modelLabel)
+  const estimate = Math.ceil(1.5 * input.length)
+  const step: Partial<LiveStep> = {
+    id: uuid(),
+    name: `${label} · ${modelLabel}`,
+    agentName: asText(params.agentName) || label,
+    modelLabel,
+    kind: params.kind === 'image' ? 'image' : 'video',
+    round,
+    status: 'running',
+    tokens: { input: estimate, output: 0, total: estimate, estimated: true },
+    input,
+    output: '',
+    error: '',
+    events: [],
+  }
+  return step as LiveStep
+}
+
+/** Answers what the listeners are to be told. */
+export function patchMediaTask(task: LiveTask, patch: VideoTaskPatch): News[] {
+  const { stepIndex = Math.max(0, task.steps.length - 1), status, output, error, tokens, resultPath, progress } = patch
+  const step: LiveStep | undefined = task.steps[stepIndex]
+  const round = step?.round ?? task.round
+  // A chat agent may have continued the task.
+  if (task.mode !== 'video' || (step && (!step.kind || step.status === 'stopped'))) return []
+  const isCurrent = round === task.round
+  if (!isCurrent && patch.stepIndex === undefined) return []
+
+  const common = { ...(status && { status }), ...(error !== undefined && { error: asText(error) }) }
+  if (step) {
+    Object.assign(step, common)
+    Object.assign(step.tokens, tokens)
+    step.output = resultPath ? `已生成并下载到本地：${resultPath}` : asText(output ?? step.output)
+  }
+  const files = task.artifactsByRound?.[round] ?? []
+  if (resultPath && !files.some(({ path }) => path === resultPath)) {
+    const artifact = { path: resultPath, name: basename(resultPath) }
+    task.artifactsByRound = { ...task.artifactsByRound, [round]: [...files, artifact] }
+  }
+  if (!isCurrent) return []
+
+  Object.assign(task, common)
+  Object.assign(task.totalTokens, step && tokens)
+  if (resultPath !== undefined) Object.assign(task, { resultPath, resultUrl: patch.resultUrl ?? task.resultUrl })
+  if (status !== 'done' && status !== 'failed' && status !== 'stopped') {
+    return progress ? [{ stepIndex, videoProgress: progress }] : []
+  }
+  task.endedAt = Date.now()
+  const taskEnd = { status, error: task.error }
+  return [{ stepIndex, stepEnd: { ...taskEnd, output: step?.output ?? '' } }, { taskEnd }]
+}

@@ -1,0 +1,150 @@
+/** Pictures and videos, from the dialog to an agent's task, in the real window. Its clock is moved. */
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+import { chineseLeft } from './support/chinese-left'
+import { resultBytes, startVendorServer, VENDOR_KEY, VENDOR_SECRET } from './support/vendor-server'
+
+/** Lets the time between two polls pass, again and again, until the text is there. */
+const pollUntil = (page: Page, selector: string, text: string | RegExp) =>
+  expect.poll(() => page.clock.fastForward(8000).then(() => page.textContent(selector)), { interval: 5 }).toMatch(text)
+
+test('each preset is filled in, tested, saved and tried on the bench, in English', async () => {
+  await using vendor = await startVendorServer()
+  const application = await startApplication({ env: { QUOR_VANE_LANG: 'en' } })
+  const { page, documents } = application
+  await application.request('projectCreate', { baseDir: documents, name: 'p #1' })
+  await page.clock.install()
+  await page.reload()
+  await page.setViewportSize({ width: 1100, height: 700 })
+  await page.click('[data-page=videomodels]')
+  const providers = ['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom']
+  for (const [index, provider] of [...providers, 'ark'].entries()) {
+    const isPicture = index === providers.length
+    await page.selectOption('#vm-provider', provider)
+    await page.fill('#vm-name', `<i>${provider}`)
+    await page.fill('#vm-model', 'm-1')
+    await page.fill('#vm-key', VENDOR_KEY)
+    if (provider === 'kling') await page.fill('#vm-secret', VENDOR_SECRET)
+    await page.fill('#vm-base', vendor.baseOf(provider))
+    if (isPicture) {
+      await page.click('#vm-fetch')
+      await page.click('#vm-remote-list button')
+      await page.click('summary')
+      await page.fill('#vm-status-map', '{')
+      await page.click('#vm-save')
+      await page.locator('.toast', { hasText: 'is no JSON' }).waitFor()
+      await page.fill('#vm-status-map', '')
+      if (process.env.SHOT) await page.screenshot({ path: "/tmp/shot0.png" })
+      expect(await page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
+      if (process.env.SHOT) await page.screenshot({ path: '/tmp/shot.png' })
+    }
+    await page.dispatchEvent('#vm-test', 'click')
+    await page.locator('.toast', { hasText: 'Connected (' }).waitFor()
+    await expect.poll(() => chineseLeft(page)).toEqual([])
+    await page.press('#vm-base', 'Enter')
+    await expect.poll(() => page.locator('#vm-list .card').count()).toBe(index + 1)
+    await page.selectOption('#vm-gen-model', { index })
+    await page.fill('#vm-prompt', '删除')
+    await page.click('#vm-gen')
+    await pollUntil(page, '#vm-gen-result', 'Downloaded')
+    const file = join(documents, 'p #1', isPicture ? 'result.png' : `result${index ? `_${index + 1}` : ''}.mp4`)
+    expect(readFileSync(file)).toEqual(resultBytes(vendor.requests.at(-1)!.url.split('/').at(-2)!))
+    expect(JSON.stringify(vendor.requests.findLast(({ body }) => body)!.body)).toContain('"删除"')
+  }
+  expect(vendor.requests.at(-2)).toMatchObject({
+    url: '/api/v3/images/generations',
+    body: { size: '2K', watermark: false },
+  })
+  await expect.poll(() => page.$eval('#vm-gen-result img', (picture: HTMLImageElement) => picture.naturalWidth)).toBe(1)
+  await page.click('[data-do=folder]')
+  await expect.poll(() => application.opened()).toEqual([{ path: join(documents, 'p #1') }])
+  expect(application.log()).not.toMatch(/vendor-(key|secret)/)
+})
+
+test('an agent’s runs are tasks: continued, side by side, failed, stopped, given up, and ended by a reload', async () => {
+  await using vendor = await startVendorServer()
+  const application = await startApplication()
+  const { page, documents } = application
+  const saved = await application.request('videoModelSave', vendor.connection('ark'))
+  const modelConfigId = saved.ok ? saved.value.activeId! : ''
+  await application.request('agentSave', { name: '导演', modelKind: 'video', modelConfigId })
+  await page.clock.install()
+  await page.reload()
+  await page.selectOption('#tb-agent', { index: 1 })
+  const tasks = async () => {
+    const answer = await application.request('taskList')
+    return answer.ok ? answer.value : []
+  }
+  const send = async (request: string) => {
+    const count = vendor.requests.filter(({ body }) => body).length
+    await page.fill('#chat-input', request)
+    await page.press('#chat-input', 'Enter')
+    await expect.poll(() => vendor.requests.filter(({ body }) => body)).toHaveLength(count + 1)
+  }
+  const chat = '#chat-messages'
+
+  const files = ['1.png', '2.png', '3.jpg', '4.mp4', '5.mov'].map(name => join(documents, name))
+  for (const file of files) writeFileSync(file, file)
+  await page.click('#tb-files')
+  await application.choose(...files)
+  await page.locator('#attachment-bar .chip').nth(4).waitFor()
+  vendor.outcome = 'running'
+  await send('夜景')
+  await pollUntil(page, '#task-list', '生视频生成中（running）…')
+  vendor.outcome = 'done'
+  await pollUntil(
+    page,
+    chat,
+    /已使用 3 张参考图[\s\S]*已使用 2 段参考视频[\s\S]*夜景[\s\S]*导演✅ 生视频完成，已下载到本地：/,
+  )
+  await page.click('.task [data-do=continue]')
+  await send('再来')
+  await expect.poll(() => page.clock.fastForward(8000).then(tasks)).toMatchObject([{ status: 'done', round: 2 }])
+  expect(vendor.requests.findLast(({ body }) => body)!.body.content).toHaveLength(6)
+  await page.click('[data-tab=tasks]')
+  await page.click('.task-open')
+  await page.click('#result-body .card.file >> nth=1 >> button')
+  await expect
+    .poll(() => application.opened())
+    .toMatchObject([{ path: expect.stringMatching(/夜景_.*result_2\.mp4$/) }])
+
+  vendor.outcome = 'running'
+  for (const request of ['甲', '乙', '丙', '丁', '戊']) await send(request)
+  await page.click('[data-tab=tasks]')
+  await page.locator('.task', { hasText: '丙' }).locator('[data-do=stop]').click()
+  await expect.poll(() => page.textContent(chat)).toContain('已停止。可凭任务号到服务商控制台取回结果：task-5')
+  const pollsOfStopped = () => vendor.requests.filter(({ url }) => url.endsWith('/task-5')).length
+  const pollsAtStop = pollsOfStopped()
+  vendor.outcome = 'done'
+  const statuses = async () => (await page.clock.fastForward(8000).then(tasks)).map(({ status }) => status)
+  await expect.poll(statuses).toEqual(['done', 'done', 'stopped', 'done', 'done', 'done'])
+  const root = join(documents, 'Oltrane输出文件')
+  const fileOf = (request: string) =>
+    join(root, readdirSync(root).find(name => name.startsWith(request))!, 'result.mp4')
+  expect([...'甲乙丁戊'].map(request => readFileSync(fileOf(request)))).toEqual(
+    [3, 4, 6, 7].map(n => resultBytes(`task-${n}`)),
+  )
+  expect(pollsOfStopped()).toBe(pollsAtStop)
+
+  for (const [outcome, text] of [
+    ['failed', '❌ 生视频失败：<b>违规</b>'],
+    ['canceled', '❌ 生视频失败：canceled'],
+    ['running', '已放弃查询。可凭任务号到服务商控制台取回结果：task-10'],
+  ] as const) {
+    vendor.outcome = outcome
+    await send(outcome)
+    await pollUntil(page, chat, text)
+    await expect.poll(async () => (await tasks())[0].status).toBe('failed')
+  }
+  expect(vendor.requests.filter(({ url }) => url.endsWith('/task-10'))).toHaveLength(150)
+  vendor.outcome = 'done'
+  vendor.instead = ({ url }, response) => url.includes('/files/') && response.writeHead(410).end()
+  await send('过期')
+  await pollUntil(page, chat, /✅ 生视频完成：http.*（下载失败：下载失败（HTTP 410）/)
+  await send('重载')
+  await page.reload()
+  await expect.poll(async () => (await tasks()).slice(0, 2).map(({ status }) => status)).toEqual(['failed', 'done'])
+})

@@ -1,0 +1,184 @@
+/**
+ * Vendors of pictures and videos on this machine: all seven dialects, below `/<dialect>` but for Ark's fixed paths. It is
+ * written from what the vendors ask, not from the platform's presets. A task is under way at its first poll and done at
+ * its second, unless `outcome` says otherwise. `instead` answers any request in its own way.
+ */
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { jwtVerify } from 'jose'
+
+export const VENDOR_KEY = 'vendor-key-123'
+export const VENDOR_SECRET = 'vendor-secret-456'
+
+/** One grey point, behind which a file's own name stands. */
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg=='
+export const resultBytes = (id: string): Buffer => Buffer.concat([Buffer.from(PNG, 'base64'), Buffer.from(id)])
+
+export interface VendorRequest {
+  method: string
+  url: string
+  headers: IncomingHttpHeaders
+  // biome-ignore lint/suspicious/noExplicitAny: each vendor has a body of its own
+  body: any
+}
+
+type State = 'running' | 'done' | 'failed' | 'canceled'
+
+interface Dialect {
+  isLetIn(headers: IncomingHttpHeaders): unknown
+  create: RegExp
+  created(id: string): object
+  /** Captures the task's id. */
+  poll: RegExp
+  told(state: State, url: string | undefined, error: string | undefined): object
+}
+
+const bearer = ({ authorization }: IncomingHttpHeaders) => authorization === `Bearer ${VENDOR_KEY}`
+const word = (state: State, words: string) => words.split(' ')[['running', 'done', 'failed', 'canceled'].indexOf(state)]
+
+const DIALECTS: Record<string, Dialect> = {
+  api: {
+    isLetIn: bearer,
+    create: /^\/api\/v3\/contents\/generations\/tasks$/,
+    created: id => ({ id }),
+    poll: /^\/api\/v3\/contents\/generations\/tasks\/(.+)/,
+    told: (state, video_url, message) => ({
+      status: word(state, 'running succeeded failed cancelled'),
+      content: { video_url },
+      error: message && { message },
+    }),
+  },
+  kling: {
+    isLetIn: ({ authorization = '' }) =>
+      jwtVerify(authorization.slice(7), Buffer.from(VENDOR_SECRET), { issuer: VENDOR_KEY }).catch(() => false),
+    create: /^\/kling\/v1\/videos\/(text|image)2video$/,
+    created: task_id => ({ code: 0, data: { task_id } }),
+    poll: /^\/kling\/v1\/videos\/(?:text2video\/(text.+)|image2video\/(image.+))/,
+    told: (state, url, task_status_msg) => ({
+      data: {
+        task_status: word(state, 'processing succeed failed'),
+        task_status_msg,
+        task_result: { videos: [{ url }] },
+      },
+    }),
+  },
+  vidu: {
+    isLetIn: ({ authorization }) => authorization === `Token ${VENDOR_KEY}`,
+    create: /^\/vidu\/ent\/v2\/(text|img)2video$/,
+    created: id => ({ id }),
+    poll: /^\/vidu\/ent\/v2\/tasks\/(.+)\/creations$/,
+    told: (state, url, err_code) => ({
+      state: word(state, 'processing success failed'),
+      err_code,
+      creations: [{ url }],
+    }),
+  },
+  wan: {
+    isLetIn: headers => bearer(headers) && headers['x-dashscope-async'] === 'enable',
+    create: /^\/wan\/api\/v1\/services\/aigc\/video-generation\/video-synthesis$/,
+    created: task_id => ({ output: { task_id } }),
+    poll: /^\/wan\/api\/v1\/tasks\/(.+)/,
+    told: (state, video_url, message) => ({
+      output: { task_status: word(state, 'RUNNING SUCCEEDED FAILED CANCELED'), video_url, message },
+    }),
+  },
+  runway: {
+    isLetIn: headers => bearer(headers) && headers['x-runway-version'] === '2024-11-06',
+    create: /^\/runway\/v1\/(text|image)_to_video$/,
+    created: id => ({ id }),
+    poll: /^\/runway\/v1\/tasks\/(.+)/,
+    told: (state, url, failure) => ({
+      status: word(state, 'RUNNING SUCCEEDED FAILED CANCELLED'),
+      output: [url],
+      failure,
+    }),
+  },
+  veo: {
+    isLetIn: headers => headers['x-goog-api-key'] === VENDOR_KEY,
+    create: /^\/veo\/v1beta\/models\/[\w.-]+:predictLongRunning$/,
+    created: id => ({ name: `models/veo/operations/${id}` }),
+    poll: /^\/veo\/v1beta\/models\/veo\/operations\/(.+)/,
+    told: (state, uri, message) => ({
+      done: state !== 'running',
+      error: message && { message },
+      response: {
+        generateVideoResponse: { generatedSamples: [{ video: { uri: uri?.replace('/files', '/veo/files') } }] },
+      },
+    }),
+  },
+  custom: {
+    isLetIn: bearer,
+    create: /^\/custom\/v1\/videos$/,
+    created: id => ({ id }),
+    poll: /^\/custom\/v1\/videos\/(.+)/,
+    told: (state, video_url, message) => ({
+      status: word(state, 'in_progress Completed error expired'),
+      video_url,
+      error: message && { message },
+    }),
+  },
+}
+
+export async function startVendorServer() {
+  const polls = new Map<string, number>()
+  const fileOf = (id: string, ending = 'mp4') => `${vendor.address}/files/${id}/result.${ending}`
+
+  async function answer({ method, url, headers }: VendorRequest): Promise<[status: number, body: object]> {
+    const dialect = DIALECTS[url.split('/')[1]]
+    if (dialect && !(await dialect.isLetIn(headers))) return [401, { error: { message: 'invalid api key' } }]
+    const [, file] = /\/files\/([^/]+)\//.exec(url) ?? []
+    if (file) return [200, resultBytes(file)]
+    if (url === '/api/v3/images/generations') return [200, { data: [{ url: fileOf('picture', 'png') }] }]
+    if (url === '/api/v3/models') return [200, { data: [{ id: 'doubao-seedream-4-0-250828' }, { id: 'doubao-pro' }] }]
+    const creation = method === 'POST' && dialect?.create.exec(url)
+    if (creation) {
+      const id = `${creation[1] ?? 'task'}-${polls.size + 1}`
+      polls.set(id, 0)
+      return [200, dialect.created(id)]
+    }
+    const id = dialect?.poll.exec(url)?.slice(1).find(Boolean) ?? ''
+    if (!polls.has(id)) return [404, { message: 'no such task' }]
+    polls.set(id, polls.get(id)! + 1)
+    const state = polls.get(id) === 1 ? 'running' : vendor.outcome
+    return [
+      200,
+      dialect.told(state, state === 'done' ? fileOf(id) : undefined, state === 'failed' ? '<b>违规</b>' : undefined),
+    ]
+  }
+
+  const server = createServer(async (incoming, response) => {
+    const { method = '', url = '', headers } = incoming
+    const request = { method, url, headers, body: JSON.parse((await text(incoming).catch(() => '')) || 'null') }
+    vendor.requests.push(request)
+    if (vendor.instead?.(request, response)) return
+    const [status, body] = await answer(request)
+    response.writeHead(status).end(Buffer.isBuffer(body) ? body : JSON.stringify(body))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+
+  const vendor = {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    baseOf: (provider: string): string =>
+      vendor.address + (provider === 'ark' ? '/api/v3/contents/generations/tasks' : `/${provider}`),
+    /** A connection as the service takes it. */
+    connection: (provider: string) => ({
+      name: provider,
+      provider,
+      model: 'm-1',
+      apiKey: VENDOR_KEY,
+      secretKey: VENDOR_SECRET,
+      baseURL: vendor.baseOf(provider),
+    }),
+    requests: [] as VendorRequest[],
+    outcome: 'done' as State,
+    /** Answers something when it has taken the request. */
+    instead: undefined as ((request: VendorRequest, response: ServerResponse) => unknown) | undefined,
+    async [Symbol.asyncDispose](): Promise<void> {
+      server.closeAllConnections()
+      await once(server.close(), 'close')
+    },
+  }
+  return vendor
+}
