@@ -37,9 +37,7 @@ test('each preset is filled in, tested, saved and tried on the bench, in English
       await page.click('#vm-save')
       await page.locator('.toast', { hasText: 'is no JSON' }).waitFor()
       await page.fill('#vm-status-map', '')
-      if (process.env.SHOT) await page.screenshot({ path: "/tmp/shot0.png" })
       expect(await page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
-      if (process.env.SHOT) await page.screenshot({ path: '/tmp/shot.png' })
     }
     await page.dispatchEvent('#vm-test', 'click')
     await page.locator('.toast', { hasText: 'Connected (' }).waitFor()
