@@ -10,7 +10,14 @@ import { fileURLToPath } from 'node:url'
 export const ROOT = fileURLToPath(new URL('..', import.meta.url))
 
 /** What the window, its texts and the Python helpers need of a Debian system. */
-const SYSTEM_PACKAGES = ['chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji', 'python3-docx', 'python3-fitz']
+const SYSTEM_PACKAGES = [
+  'chromium',
+  'fonts-noto-cjk',
+  'fonts-noto-color-emoji',
+  'python3-docx',
+  'python3-docxcompose',
+  'python3-fitz',
+]
 /** What only tests need of it. */
 const TEST_SYSTEM_PACKAGES = []
 

@@ -5,6 +5,7 @@
 
 import type { BackendEvent } from '../main/connections/backend/session-history'
 import type { ModelName } from '../main/connections/chat-models/harness'
+import { requestIn } from '../main/guard/skill-gate'
 import { runModel } from '../main/model-loop'
 import type { LimitSettings } from '../main/model-loop/budget'
 import type { ToolContext } from '../main/model-loop/built-in'
@@ -158,9 +159,6 @@ export class Session {
     this._host.send(this.id, event)
   }
 }
-
-/** The platform puts its own rules before the request, but some skills are only for those whose request names them. */
-const requestIn = (message: string): string => message.split('【用户任务】\n').at(-1) ?? message
 
 function toolResult(name: string, result: object) {
   const { failed, output } = readToolResult(result)

@@ -7,6 +7,7 @@ import type { StepEvent } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
 import type { BackendFrame } from '../connections/backend/dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../connections/backend/session-history'
+import { backendPrompt } from '../guard/skill-gate'
 import { estimatedTokens } from '../model-loop/budget'
 import { CancelledError } from '../model-loop/cancelled'
 import { isStopRequested } from './cancellation'
@@ -75,7 +76,7 @@ export class BackendSteps {
       await dsh.rpc('session.selectModel', { sessionId, provider, model })
     }
     refuseWhenStopped(task, step)
-    const text = `${instruction}\n\n【用户任务】\n${userPart}`
+    const text = backendPrompt(instruction, userPart, task.recordingWishes)
     // Waited for before the prompt goes out: a turn can end at once.
     const ended = this._waitForEnd(sessionId, task, step)
     dsh

@@ -21,7 +21,7 @@ import { ProgressQuestions, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveStep, type LiveTask } from './records'
 import type { StartOptions } from './round'
-import { continueTask, createTask, refuseContinuation } from './starting'
+import { continueTask, createTask, noteOrigin, refuseContinuation } from './starting'
 import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
 import { taskDetail, taskSummary } from './task-views'
@@ -69,6 +69,7 @@ export class RunService {
     const knownMainFile = earlier?.mainFile
     const task =
       earlier === null ? this._create(store, params, options) : this._continue(store, earlier, params, options)
+    noteOrigin(task, params, options)
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
@@ -102,7 +103,8 @@ export class RunService {
   }
 
   async stopTask(id: string): Promise<Answer> {
-    const task = this._store.find(id)
+    // Whoever has started a task may stop it after the scope has changed.
+    const task = this._store.find(id) ?? [...this._stores.values()].map(store => store.find(id)).find(Boolean)
     if (task?.status !== 'running') return { ok: false, message: '任务不在运行中' }
     if (stopAtConfirmation(id)) return { ok: true }
     const { round } = task

@@ -109,6 +109,7 @@ function userText({ pushStepEvent }: RunContext, { round, step, position }: Mode
   const { text, isCut } = composeUserPart(
     {
       request: round.params.message,
+      cutMiddle: round.options.cutMiddle,
       previousOutput: position > 0 ? step.input : '',
       attachments: round.attachments.map(({ text }) => text),
     },

@@ -26,10 +26,13 @@ export interface LiveTask extends TaskRecord {
   _slim?: boolean
   stepsCount?: number
   summary?: string
+  /** Of a task whose request a service has worded: what the user has said about recording, which may be nothing. */
+  recordingWishes?: string
 }
 
 export const isUnfinished = ({ status }: Pick<LiveTask, 'status'>): boolean =>
   status === 'running' || status === 'stopping'
 
 /** All that the user has asked of a task. Some skills are offered, and run, only when this asks for them. */
-export const requestsOf = ({ roundMsgs }: Pick<LiveTask, 'roundMsgs'>): string => roundMsgs.join('\n')
+export const requestsOf = ({ roundMsgs, recordingWishes }: Pick<LiveTask, 'roundMsgs' | 'recordingWishes'>): string =>
+  recordingWishes ?? roundMsgs.join('\n')

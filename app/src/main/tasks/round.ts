@@ -1,4 +1,4 @@
-import type { StartTaskParams } from '../../shared/tasks'
+import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
 import type { AttachmentText } from './attachments'
 import type { StepPlan } from './plans'
 import type { LiveTask } from './records'
@@ -10,6 +10,14 @@ export interface StartOptions {
   plainAttachments?: boolean
   /** The request is not offered to local commands. */
   skipLocalCommands?: boolean
+  /** What local commands are matched against, in place of a request that quotes much else. */
+  localCommandText?: string
+  /** What the user has said, when a service has worded the request. Only this can ask for a recording, or forbid one. */
+  userWords?: string
+  /** A request that is too long for the window loses its middle, because its end says how to answer. */
+  cutMiddle?: boolean
+  /** Stored with the task. */
+  team?: Pick<TaskRecord, 'teamId' | 'teamRoundId' | 'teamMemberId' | 'teamRole'>
 }
 
 /** One request put to a task, and what its steps share. A task that is continued gets another round. */

@@ -2,6 +2,7 @@
 import { resolve } from 'node:path'
 import type { StartTaskParams, TaskMode } from '../../shared/tasks'
 import { uuid } from '../../system/util'
+import { recordingWishesIn } from '../guard/skill-gate'
 import type { RunDependencies } from './dependencies'
 import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-file'
 import { newTaskFolder, projectRootDir } from './output-folders'
@@ -85,6 +86,15 @@ export function continueTask(
     // Whatever the store still had of the earlier rounds: from now on memory holds the details.
     _slim: false,
   } satisfies Partial<LiveTask>)
+}
+
+/** Notes whose task it is, and what of its new request the user has said. */
+export function noteOrigin(task: LiveTask, { message }: StartTaskParams, { team, userWords }: StartOptions): void {
+  Object.assign(task, team)
+  if (userWords !== undefined) task.recordingWishes = recordingWishesIn(userWords)
+  // The user continues it by hand.
+  else if (task.recordingWishes !== undefined)
+    task.recordingWishes = recordingWishesIn(`${task.recordingWishes}\n${message}`)
 }
 
 const knowledgeOf = ({ kbEnabled, kbIds }: StartTaskParams) => ({

@@ -28,3 +28,12 @@ test('a request, the last result and each attachment reach the model, however lo
   for (const part of ['请求', '成果', '附件', '清单']) expect(cut.split(part).length).toBeGreaterThan(150)
   expect(cut).toMatch(/按上下文窗口截断.*）$/)
 })
+
+test.each(['成果。', 'result '])('a request whose end says how to answer loses its middle: %s', filler => {
+  const request = `角色${filler.repeat(9000)}只输出 JSON`
+  const { text, isCut } = composeUserPart({ request, cutMiddle: true, previousOutput: '', attachments: [] }, 3000)
+  expect(isCut).toBe(true)
+  expect(text).toMatch(/^角色.+\n…（内容过长，中间部分已省略）…\n.+只输出 JSON\n/)
+  expect(estimateTokens(text)).toBeGreaterThan(2700)
+  expect(estimateTokens(text)).toBeLessThan(3100)
+})

@@ -7,13 +7,15 @@ export const CUT_NOTE = '（附件/输入内容过长已按上下文窗口截断
 
 export interface UserPart {
   request: string
+  /** The request's end matters as much as its beginning. */
+  cutMiddle?: boolean
   /** Empty in a round's first step. */
   previousOutput: string
   attachments: readonly string[]
 }
 
 export function composeUserPart(
-  { request, previousOutput, attachments }: UserPart,
+  { request, cutMiddle, previousOutput, attachments }: UserPart,
   budget: number,
 ): { text: string; isCut: boolean } {
   const previous = previousOutput && `【上一步的执行结果】\n${previousOutput}`
@@ -24,13 +26,24 @@ export function composeUserPart(
   // One long attachment must not hide that there are others.
   const shares = fairShares(sizes, forAttachments)
   const parts = [
-    truncateToBudget(request, forRequest),
+    (cutMiddle ? withoutMiddle : truncateToBudget)(request, forRequest),
     truncateToBudget(previous, forPrevious),
     ...attachments.map((text, index) => truncateToBudget(text, shares[index] ?? 0)),
   ]
   const isCut = wanted.reduce((sum, size) => sum + size, 0) > budget
   const text = parts.filter(part => part !== '').join('\n\n')
   return { text: isCut ? `${text}\n${CUT_NOTE}` : text, isCut }
+}
+
+function withoutMiddle(text: string, budget: number): string {
+  let kept = text
+  // No character weighs less than a quarter of a token.
+  for (let chars = Math.min(text.length, 4 * budget); estimateTokens(kept) > budget && chars > 500; ) {
+    chars = Math.floor(0.95 * chars)
+    const head = Math.floor(0.6 * chars)
+    kept = `${text.slice(0, head)}\n…（内容过长，中间部分已省略）…\n${text.slice(head - chars)}`.toWellFormed()
+  }
+  return kept
 }
 
 /** What a small text leaves over goes to the larger ones. */

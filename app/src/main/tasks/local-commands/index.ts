@@ -23,7 +23,8 @@ interface Runner {
 export async function runLocalCommand({ context, saveSoon }: Runner, round: Round): Promise<boolean> {
   const { task, params, options, outDir } = round
   if (params.continueTaskId || options.skipLocalCommands) return false
-  const match = await matchLocalCommand(context.deps.getSettings().localCommands ?? [], params.message, outDir)
+  const request = options.localCommandText ?? params.message
+  const match = await matchLocalCommand(context.deps.getSettings().localCommands ?? [], request, outDir)
   if (!match || isOver(round)) return false
 
   const step = localStep(round, match)
