@@ -27,6 +27,8 @@ import { SkillsService } from './skills'
 import { RunService } from './tasks'
 import { ExportService } from './tasks/export'
 import { createTaskEvents } from './tasks/task-events'
+import { TeamsService } from './teams'
+import { NotifyService } from './teams/notify'
 
 export interface Surroundings {
   userDataDir: string
@@ -116,6 +118,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log: tagged('[remote]'),
   })
   taskEvents.follow('[remote] forward', event => remote.forwardTaskEvent(event))
+  const notify = new NotifyService()
+  const teams = new TeamsService({ ...common, agents, models, notify, emit, log: tagged('[teams]') })
   const exportService = new ExportService({ run, projects })
 
   return {
@@ -133,6 +137,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     workflows,
     run,
     remote,
+    notify,
+    teams,
     exportService,
     appUpdate,
     notice,

@@ -2,9 +2,11 @@
  * What the main process pushes to the page, by name. Both sides are checked against this list: an event that isn't
  * here can neither be sent nor be listened to.
  */
+
 import type { BackendStatus } from './backend'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { AskEvent, TaskEvent } from './tasks'
+import type { TeamMessage, TeamStateEvent } from './teams'
 
 type Nothing = Record<string, never>
 
@@ -23,8 +25,8 @@ export interface PushedEvents {
   taskAnswer: AskEvent
 
   /** A team's chat, the state of its round, and the text that its models are writing. */
-  teamMessage: unknown
-  teamState: unknown
+  teamMessage: TeamMessage
+  teamState: TeamStateEvent
   teamLive: unknown
   managerState: unknown
 

@@ -121,6 +121,8 @@ export function estimateTokens(text: string | null | undefined): number {
 
 export const uuid = (): string => randomUUID()
 
+export const randomHex = (digits: number): string => uuid().replaceAll('-', '').slice(0, digits)
+
 export const sleep = (ms: number): Promise<void> => wait(ms)
 
 export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')

@@ -28,6 +28,7 @@ export const applicationRequests = (services: Services) => ({
   appReset: async ({ projects, tasks }: ResetScope = {}) => {
     services.skills.reset()
     services.agents.reset()
+    services.teams.reset()
     if (projects) services.projects.reset()
     if (tasks) await services.run.resetTasks()
     return { ok: true }

@@ -17,6 +17,7 @@ import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
 import { skillRequests } from './skills'
 import { taskRequests } from './tasks'
+import { teamRequests } from './teams'
 import { videoModelRequests } from './video-models'
 import { workflowRequests } from './workflows'
 
@@ -34,6 +35,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...videoModelRequests(services),
   ...externalRequests(services),
   ...taskRequests(services),
+  ...teamRequests(services),
   ...distributionRequests(services),
 })
 

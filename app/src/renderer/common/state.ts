@@ -3,6 +3,7 @@
  * dialogs that change them renew them, and the rest is built up while the page runs. An area that needs fields of its
  * own adds them here.
  */
+
 import type { AgentRecord } from '../../shared/agents'
 import type { BackendStatus } from '../../shared/backend'
 import type { ExternalResources } from '../../shared/external'
@@ -12,6 +13,7 @@ import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { ManagerSummary, TeamSummary } from '../../shared/teams'
 import type { VideoModelList } from '../../shared/video-models'
 import type { WorkflowSummary } from '../../shared/workflows'
 import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
@@ -33,7 +35,10 @@ export interface PageState {
   skills: SkillView[]
   agents: AgentRecord[]
   workflows: WorkflowSummary[]
-  teams: unknown[]
+  teams: TeamSummary[]
+  managers: ManagerSummary[]
+  /** The team whose chat is open. */
+  teamViewId: string | null
 
   /** The next task: what it is to run with. */
   mode: ChatMode
@@ -92,6 +97,8 @@ export const state: PageState = {
   agents: [],
   workflows: [],
   teams: [],
+  managers: [],
+  teamViewId: null,
 
   mode: 'single',
   singleAgentId: '',

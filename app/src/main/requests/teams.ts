@@ -1,0 +1,33 @@
+import type { MemberInput, NotifyInput, PmEditorInput, PolicyInput, PresetInput, TeamInput } from '../../shared/teams'
+import type { Services } from '../services'
+import type { Promotion } from '../teams/system-teams'
+
+type ForTeam<Rest = unknown> = { teamId: string } & Rest
+
+export const teamRequests = ({ teams, notify }: Pick<Services, 'teams' | 'notify'>) => ({
+  teamList: () => teams.list(),
+  teamGet: (id: string) => teams.get(id),
+  teamSave: (input: TeamInput = {}) => teams.save(input),
+  teamRemove: (id: string) => teams.remove(id),
+  teamPromoteSystem: (promotion: Promotion = {}) => teams.promoteToSystemTeam(promotion),
+  teamDissolve: (id: string) => teams.dissolve(id),
+  teamRestore: (id: string) => teams.restore(id),
+  teamPolicy: ({ teamId, policy }: ForTeam<{ policy: PolicyInput }>) => teams.setPolicy(teamId, policy),
+  teamHistory: ({ teamId, limit }: ForTeam<{ limit?: number }>) => teams.history(teamId, limit),
+  teamAddMember: (input: ForTeam<MemberInput>) => teams.addMember(input.teamId, input),
+  teamRemoveMember: ({ teamId, memberId }: ForTeam<{ memberId: string }>) => teams.removeMember(teamId, memberId),
+  teamRemoveRound: ({ teamId, historyId }: ForTeam<{ historyId: string }>) => teams.removeRound(teamId, historyId),
+  teamUpdatePm: (input: ForTeam<PmEditorInput>) => teams.updatePm(input.teamId, input),
+  teamClearMemory: ({ teamId }: ForTeam) => teams.clearMemory(teamId),
+  teamClearLog: ({ teamId }: ForTeam) => teams.clearLog(teamId),
+  teamDeleteMsg: ({ teamId, msgId }: ForTeam<{ msgId: string | number }>) => teams.deleteMessage(teamId, msgId),
+  teamTrimLog: ({ teamId, keep }: ForTeam<{ keep: number }>) => teams.trimLog(teamId, keep),
+  teamPresets: () => teams.getTeamPresets(),
+  teamCreateFromPreset: (input: PresetInput & { presetKey?: string } = {}) =>
+    teams.createTeamFromPreset(input.presetKey, input),
+  teamReadRulesFile: (path: string) => teams.readRulesFile(path),
+  teamReadMemoryFile: (path: string) => teams.readMemoryFile(path),
+
+  managerList: () => teams.listManagers(),
+  notifyTest: ({ type, webhookUrl }: NotifyInput = {}) => notify.test(type, webhookUrl),
+})

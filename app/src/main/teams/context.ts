@@ -1,0 +1,19 @@
+/** What the modules beside `TeamsService` work with. */
+import type { ManagerGroupRecord, TeamRecord } from '../../shared/teams'
+import type { Log } from '../../system/common'
+import type { TeamDependencies } from './dependencies'
+import type { TeamBus } from './team-bus'
+
+export interface TeamContext {
+  deps: TeamDependencies
+  log: Log
+  /** Whose teams, groups and chats these are. */
+  scope: string
+  /** Records are replaced, never changed, and only by `saveTeams`. */
+  teams: TeamRecord[]
+  managers: ManagerGroupRecord[]
+  /** Publish through `post`, which loads the chat first. */
+  bus: TeamBus
+  loadedChats: Set<string>
+  pendingSaves: Map<string, NodeJS.Timeout>
+}

@@ -1,0 +1,295 @@
+/**
+ * Teams: a project manager and members, each an agent with a duty, who work together in a chat.
+ *
+ * `TeamsService` keeps the state and the order of steps. The work is done by plain functions that take its
+ * `TeamContext`: `records.ts` checks and builds, `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass
+ * through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to group robots (`notify.ts`).
+ */
+import type {
+  ExportedTeam,
+  ManagerSummary,
+  MemberInput,
+  PmEditorInput,
+  PolicyInput,
+  PresetInput,
+  TeamDetail,
+  TeamInput,
+  TeamMessage,
+  TeamPresetView,
+  TeamRecord,
+  TeamSummary,
+} from '../../shared/teams'
+import { asText, errorText, trimmed } from '../../system/util'
+import { readMemoryFile, readRulesFile } from './attachments'
+import {
+  chatHistory,
+  deleteMessage,
+  discardChat,
+  ensureLogLoaded,
+  keepLast,
+  LOG_CAP,
+  savePendingLogs,
+  scheduleLogSave,
+} from './chat-logs'
+import type { TeamContext } from './context'
+import type { TeamDependencies } from './dependencies'
+import { broadcast } from './forwarding'
+import { normalizeNotify } from './notify'
+import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
+import {
+  exportedTeams,
+  type ImportOptions,
+  moveGuestTeams,
+  type Promotion,
+  promotionOf,
+  withImported,
+} from './system-teams'
+import { TeamBus } from './team-bus'
+import { buildTeamInput, listPresets } from './team-presets'
+import { changeTeam, findTeam, readDocument, requireTeam, saveTeams } from './team-store'
+import {
+  dropRound,
+  emitState,
+  leaveRounds,
+  recoverRounds,
+  stopLeavingMember,
+  stopRoundInternal,
+  tellInterrupted,
+} from './upcoming'
+import { managerSummaries, teamDetail, teamSummaries } from './views'
+
+export class TeamsService {
+  readonly readRulesFile = readRulesFile
+  readonly readMemoryFile = readMemoryFile
+  private readonly _context: TeamContext
+
+  constructor(deps: TeamDependencies) {
+    this._context = {
+      deps,
+      log: deps.log,
+      scope: deps.getScope(),
+      teams: [],
+      managers: [],
+      bus: new TeamBus({
+        persist: chatId => scheduleLogSave(this._context, chatId),
+        onMessage: message => broadcast(this._context, message),
+        log: deps.log,
+        cap: LOG_CAP,
+      }),
+      loadedChats: new Set(),
+      pendingSaves: new Map(),
+    }
+    this._load()
+  }
+
+  /** Of the scope that is current now. Every operation begins here. */
+  get context(): TeamContext {
+    const context = this._context
+    const scope = context.deps.getScope()
+    if (scope !== context.scope) {
+      leaveRounds(context)
+      void savePendingLogs(context)
+      context.loadedChats.clear()
+      context.scope = scope
+      this._load()
+    }
+    return context
+  }
+
+  list(): TeamSummary[] {
+    return teamSummaries(this.context)
+  }
+
+  listManagers(): ManagerSummary[] {
+    return managerSummaries(this.context)
+  }
+
+  get(teamId: string): TeamDetail {
+    const team = this._team(teamId)
+    ensureLogLoaded(this._context, team.id)
+    tellInterrupted(this._context, team)
+    return teamDetail(this._context, team)
+  }
+
+  save(input: TeamInput): TeamDetail {
+    const { context } = this
+    const fields = checkTeam(context.deps, input)
+    if (!input.id) {
+      const team = newTeam(fields, input)
+      saveTeams(context, { teams: [...context.teams, team] })
+      return this.get(team.id)
+    }
+    const stored = findTeam(context, input.id)
+    if (!stored) throw new Error('要编辑的群不存在（可能已被删除）')
+    changeTeam(context, stored.id, { ...fields, description: trimmed(input.description ?? stored.description) })
+    return this.get(stored.id)
+  }
+
+  getTeamPresets(): TeamPresetView[] {
+    return listPresets()
+  }
+
+  createTeamFromPreset(presetKey: string | undefined, wizard: PresetInput): TeamDetail {
+    const { agents } = this.context.deps
+    const input = buildTeamInput(asText(presetKey), wizard)
+    const missing = input.members.find(({ agentId }) => !agents.get(agentId))
+    if (missing) {
+      throw new Error(`映射的 Agent「${missing.agentId}」不存在或已删除，请先在【Agent 项】创建对应主业务 Agent`)
+    }
+    return this.save({ ...input, origin: 'preset' })
+  }
+
+  setPolicy(teamId: string, patch?: PolicyInput): TeamDetail {
+    const team = this._team(teamId)
+    return this.save({ ...team, policy: { ...team.policy, ...patch } })
+  }
+
+  updatePm(teamId: string, input: PmEditorInput): TeamDetail {
+    const team = this._team(teamId)
+    return this._change(team, {
+      pm: checkPm(this._context.deps, input, team.pm.roleRulesFile),
+      notify: normalizeNotify(input.notify),
+      memory: input.memory == null ? team.memory : memoryFromLines(input.memory),
+    })
+  }
+
+  addMember(teamId: string, input: MemberInput): TeamDetail {
+    const team = this._team(teamId)
+    return this._change(team, { members: [...team.members, checkNewMember(this._context.deps, team, input)] })
+  }
+
+  removeMember(teamId: string, memberId: string): TeamDetail {
+    const team = this._team(teamId)
+    const member = team.members.find(({ id }) => id === asText(memberId))
+    if (!member) throw new Error('未找到该主业务 Agent')
+    stopLeavingMember(this._context, team, member.id)
+    return this._change(team, { members: team.members.filter(other => other !== member) })
+  }
+
+  removeRound(teamId: string, historyId: string): TeamDetail {
+    const team = this._team(teamId)
+    return this._change(team, { history: team.history.filter(({ id }) => id !== asText(historyId)) })
+  }
+
+  clearMemory(teamId: string): TeamDetail {
+    return this._change(this._team(teamId), { memory: [] })
+  }
+
+  dissolve(teamId: string): TeamDetail {
+    const team = this._team(teamId)
+    if (team.system) throw new Error('该多Agent团队为系统团队，不可解散')
+    stopRoundInternal(this._context, team, '本群已解散，本轮执行已停止')
+    return this._change(team, { status: 'dissolved' })
+  }
+
+  restore(teamId: string): TeamDetail {
+    return this._change(this._team(teamId), { status: 'active' })
+  }
+
+  remove(teamId: string): { removed: true; id: string } {
+    const { context } = this
+    const team = this._team(teamId)
+    if (team.system) throw new Error('该多Agent团队为系统团队，不可删除')
+    stopRoundInternal(context, team, '本群已删除，本轮执行已停止')
+    saveTeams(context, { teams: context.teams.filter(({ id }) => id !== team.id) })
+    this._forget(team)
+    emitState(context, team.id)
+    return { removed: true, id: team.id }
+  }
+
+  history(teamId: string, limit?: number): TeamMessage[] {
+    return chatHistory(this.context, this._team(teamId).id, limit)
+  }
+
+  clearLog(teamId: string): { cleared: true; teamId: string; removed: number } {
+    const team = this._team(teamId)
+    const removed = keepLast(this._context, team.id, 0)
+    emitState(this._context, team.id)
+    this._context.log(`群「${team.name}」聊天记录已清空（原有 ${removed} 条）`)
+    return { cleared: true, teamId: team.id, removed }
+  }
+
+  trimLog(teamId: string, keep: unknown) {
+    const team = this._team(teamId)
+    if (!(Number(keep) >= 1)) return this.clearLog(teamId)
+    const removed = keepLast(this._context, team.id, Number(keep))
+    const kept = this._context.bus.stats(team.id).messages
+    emitState(this._context, team.id)
+    this._context.log(`群「${team.name}」聊天记录只保留最近 ${kept} 条（删除 ${removed} 条）`)
+    return { trimmed: true as const, teamId: team.id, kept, removed }
+  }
+
+  deleteMessage(
+    teamId: string,
+    msgId: string | number,
+  ): { deleted: true; teamId: string; msgId: string; left: number } {
+    const team = this._team(teamId)
+    return {
+      deleted: true,
+      teamId: team.id,
+      msgId: asText(msgId),
+      left: deleteMessage(this._context, team, asText(msgId)),
+    }
+  }
+
+  promoteToSystemTeam(promotion: Promotion): TeamSummary[] {
+    this._change(this._team(promotion.id), promotionOf(this._context.teams, promotion))
+    return this.list()
+  }
+
+  getSystemTeamsForExport(): ExportedTeam[] {
+    return exportedTeams(this.context.teams)
+  }
+
+  importSystemTeams(records: Partial<TeamRecord>[], options: ImportOptions = {}): TeamSummary[] {
+    const { context } = this
+    saveTeams(context, { teams: withImported(context.teams, records, options) })
+    return this.list()
+  }
+
+  /** System teams go too. */
+  reset(): TeamSummary[] {
+    const { context } = this
+    const { teams } = context
+    for (const team of teams) {
+      try {
+        stopRoundInternal(context, team, '软件已重新设置，本轮执行已停止')
+      } catch (error) {
+        context.log(`停止本轮失败: ${errorText(error)}`)
+      }
+    }
+    saveTeams(context, { teams: [], managers: [] })
+    for (const team of teams) this._forget(team)
+    return []
+  }
+
+  mergeFromGuest(): boolean {
+    if (!moveGuestTeams(this.context)) return false
+    this._load()
+    return true
+  }
+
+  async dispose(): Promise<void> {
+    await savePendingLogs(this._context)
+  }
+
+  private _load(): void {
+    Object.assign(this._context, readDocument(this._context.deps, this._context.scope))
+    recoverRounds(this._context)
+  }
+
+  private _team(teamId: unknown): TeamRecord {
+    return requireTeam(this.context, teamId)
+  }
+
+  private _change({ id }: TeamRecord, change: Partial<TeamRecord>): TeamDetail {
+    changeTeam(this._context, id, change)
+    emitState(this._context, id)
+    return this.get(id)
+  }
+
+  private _forget({ id }: TeamRecord): void {
+    dropRound(this._context, id)
+    discardChat(this._context, id)
+  }
+}
