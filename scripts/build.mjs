@@ -28,6 +28,8 @@ export async function build() {
   const files = filesBelow(SOURCE)
   const bundles = await Promise.all([
     bundle({ ...forNode, entryPoints: nodePrograms(files) }),
+    // Copied out of the application, and run by whatever Node is there. The first loads the second.
+    bundle({ ...forNode, entryPoints: tripleTool(), external: ['./tavrin-core'], target: 'node18', sourcemap: false }),
     bundle({ ...forBrowser, entryPoints: pageFiles() }),
     bundle({ ...forBrowser, entryPoints: shellScripts(), globalName: 'shell', sourcemap: false }),
   ])
@@ -47,6 +49,12 @@ const nodePrograms = files =>
         .filter(file => file.endsWith('.worker.ts'))
         .map(file => [`main/${basename(file, '.ts')}`, relative(SOURCE, file)]),
     ),
+  })
+
+const tripleTool = () =>
+  entries({
+    'main/tavrin-cli': 'main/knowledge/triples/tavrin-cli.ts',
+    'main/tavrin-core': 'main/knowledge/triples/tavrin-core.ts',
   })
 
 const pageFiles = () =>

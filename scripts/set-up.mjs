@@ -17,6 +17,8 @@ const SYSTEM_PACKAGES = [
   'python3-docx',
   'python3-docxcompose',
   'python3-fitz',
+  'poppler-utils',
+  'qpdf',
 ]
 /** What only tests need of it. */
 const TEST_SYSTEM_PACKAGES = []

@@ -100,7 +100,8 @@ export class Session {
     const host = this._host
     try {
       const modelConfig = host.connectionTo(this.model)
-      const place = { workDir: this._cwd, taskId: this.id, boundTvKbIds: [], taskText: requestIn(text) }
+      // Which triple knowledge bases are the agent's isn't known here: its instruction alone binds it.
+      const place = { workDir: this._cwd, taskId: this.id, boundTvKbIds: null, taskText: requestIn(text) }
       const { text: output, roundLimitHit } = await runModel({
         modelConfig,
         instruction: host.instruction(this._cwd),

@@ -6,7 +6,7 @@
 import { join } from 'node:path'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from '../system/common'
 import { getEdition } from '../system/edition'
-import { resolveAppPath } from '../system/folders'
+import { backendHome, resolveAppPath } from '../system/folders'
 import { endOrphans } from '../system/orphans'
 import { SecureStore } from '../system/storage'
 import { AgentsService } from './agents'
@@ -21,6 +21,8 @@ import { machineId } from './distribution/machine-id'
 import { NoticeService } from './distribution/notice'
 import { RemoteService } from './distribution/remote-service'
 import { PROTECTED_SYSTEM_SKILLS } from './guard/known-skills'
+import { TavrinService } from './knowledge/triples'
+import { TavrinExtractService } from './knowledge/triples/extraction'
 import { SettingsService } from './settings'
 import { ProjectsService } from './settings/projects-service'
 import { SkillsService } from './skills'
@@ -70,6 +72,12 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const getServerBase = () => getSettings().cloudServerUrl
   const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })
   const notice = new NoticeService({ getServerBase, log: tagged('[notice]') })
+  const tavrin = new TavrinService({
+    getUserDataDir,
+    getDshHome: () => backendHome(getSettings()),
+    getSettings,
+    log: tagged('[tavrin]'),
+  })
   const projects = new ProjectsService(common)
   const skills = new SkillsService({
     ...common,
@@ -81,6 +89,12 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   })
   const models = new ModelsService({ ...common, dsh, getEdition })
   const videoModels = new VideoModelsService(common)
+  const tavrinExtract = new TavrinExtractService({
+    tavrin,
+    models,
+    dsh,
+    log: tagged('[tavrin-extract]'),
+  })
   const agents = new AgentsService({
     ...common,
     getSettings,
@@ -99,6 +113,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     ...common,
     dsh,
     backendManager: backend,
+    tavrin,
     projects,
     skills,
     models,
@@ -129,6 +144,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     settings,
     backend,
     dsh,
+    tavrin,
+    tavrinExtract,
     projects,
     skills,
     models,

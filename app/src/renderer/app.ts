@@ -1,7 +1,7 @@
 /** The page's main script. What an area offers by name to menu, toolbar and events is joined here. */
 
 import { openAgentsModal } from './agents/agents-modal'
-import { closeModal, esc, html, modalShell, openModal, toast } from './common'
+import { callPage, closeModal, confirmBox, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
@@ -41,7 +41,16 @@ import { openProjectModal } from './settings/projects-modal'
 import { bootstrap } from './startup'
 
 /** For the window's other scripts. */
-const windowFunctions = { closeModal, esc, html, modalShell, openModal, toast }
+const windowFunctions = {
+  closeModal,
+  confirmBox,
+  esc,
+  html,
+  modalShell,
+  openModal,
+  toast,
+  openKbModal: () => callPage('openKbModal'),
+}
 
 declare global {
   interface Window extends Readonly<typeof windowFunctions> {

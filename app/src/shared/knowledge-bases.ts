@@ -17,6 +17,11 @@ export interface KnowledgeBaseOverview {
 export interface TavrinKbSummary {
   id: string
   name: string
-  entities?: number
-  triples?: number
+  desc: string
+  createdAt: number
+  updatedAt: number
+  entities: number
+  triples: number
+  predicates: number
+  file: string
 }

@@ -10,6 +10,7 @@ import { measureRemote } from './remote'
 import { measureSkillList } from './skill-list'
 import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
+import { measureTriples } from './triples'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   desktop: measureDesktop,
@@ -17,6 +18,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   skills: measureSkillList,
   console: measureChatStreaming,
   tasks: measureTaskStreams,
+  triples: measureTriples,
   external: measureExternal,
   extras: measureTaskExtras,
   remote: measureRemote,

@@ -10,6 +10,7 @@ import { uuid } from '../../src/system/util'
 import { NO_RESOURCES } from './external'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
+import { NO_TRIPLE_BASES } from './triples'
 
 export const NO_TOOLS: StepTools = {
   http: null,
@@ -41,6 +42,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     models: { get: missing, getActive: missing },
     agents: { get: missing },
     external: NO_RESOURCES,
+    tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: () => {},
     ...deps,

@@ -11,6 +11,7 @@ import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/ta
 import { NO_RESOURCES } from './external'
 import { type MemoryCommon, memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
+import { NO_TRIPLE_BASES } from './triples'
 
 export interface TaskRunner {
   run: RunService
@@ -61,6 +62,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     models: { get: id => (id === connection.id ? connection : null), getActive: () => connection },
     agents: { get: id => (agents.find(agent => agent.id === id) as AgentRecord) ?? null },
     external: NO_RESOURCES,
+    tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: (_event, payload) => {
       events.push(payload as TaskEvent)

@@ -14,11 +14,23 @@ const BACKEND_DELAY_MS = 2000
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork({ userDataDir, skills, agents, remote }: Services, log: Log): void {
+export function runStartupWork({ userDataDir, skills, agents, remote, tavrin }: Services, log: Log): void {
   void endOrphans(userDataDir)
+  openTripleStore(tavrin, log)
   syncSkills(skills, log)
   remote.start()
   importAgents(agents, log)
+}
+
+/** With that the agents' tool is in the skills folder. No base is read yet: a large one would hold up the window. */
+function openTripleStore(tavrin: Pick<Services['tavrin'], 'store' | 'rootDir'>, log: Log): void {
+  const fail = (error: unknown) => log(`[main] tavrin init failed: ${(error as Error).message}`)
+  try {
+    tavrin.store().ensureIndex().catch(fail)
+    log(`[main] tavrin ready, root=${tavrin.rootDir()}`)
+  } catch (error) {
+    fail(error)
+  }
 }
 
 /** Skills that come with this version. */

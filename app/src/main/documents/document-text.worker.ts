@@ -4,15 +4,23 @@
  */
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
-import { type CellObject, read, type WorkBook } from '@e965/xlsx'
+import { type CellObject, read, type WorkBook, type WorkSheet } from '@e965/xlsx'
 import mammoth from 'mammoth'
 
-const { kind, path } = workerData as { kind: string; path: string }
+const { kind, path, isWhole } = workerData as { kind: string; path: string; isWhole?: boolean }
 
 const readers: Record<string, () => string | Promise<string>> = {
   docx: async () => shorten(await readWordFile()),
   workbook: () => shorten(workbookText(readWorkbook(readFileSync(path)))),
   csv: readCsv,
+  sheets: () => {
+    const { SheetNames, Sheets } = readWorkbook(readFileSync(path))
+    return SheetNames.map(name => `【工作表：${name}】\n${sheetCsv(Sheets[name])}`).join('\n\n')
+  },
+  'first-sheet': () => {
+    const { SheetNames, Sheets } = readWorkbook(readFileSync(path))
+    return sheetCsv(Sheets[SheetNames[0]])
+  },
   text: () => shorten(decode(readFileSync(path))),
   'pdf-streams': readPdfStreams,
 }
@@ -21,7 +29,8 @@ const readers: Record<string, () => string | Promise<string>> = {
 const MAX_CHARS = 1_000_000
 const CUT_NOTE = '\n…（内容过长已截断）'
 
-const shorten = (text: string): string => (text.length > MAX_CHARS ? text.slice(0, MAX_CHARS) + CUT_NOTE : text)
+const shorten = (text: string): string =>
+  text.length > MAX_CHARS && !isWhole ? text.slice(0, MAX_CHARS) + CUT_NOTE : text
 
 interface WordElement {
   type: string
@@ -86,6 +95,18 @@ function workbookText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
     return text ? [`【工作表：${name}】\n${text}`] : []
   })
   return sheets.join('\n\n') || '（表格内容为空）'
+}
+
+/** The part of the sheet that holds something, wherever that begins. */
+function sheetCsv(sheet: WorkSheet | undefined): string {
+  const cells: CellObject[][] = sheet?.['!data'] ?? []
+  const rows = cells.map(row => Array.from(row, cellText)).filter(row => row.some(Boolean))
+  const from = rows.reduce((least, row) => Math.min(least, row.findIndex(Boolean)), Number.POSITIVE_INFINITY)
+  const to = rows.reduce((most, row) => Math.max(most, row.findLastIndex(Boolean) + 1), 0)
+  const field = (text = '') => (/[",，\t\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
+  return rows
+    .map(row => Array.from({ length: to - from }, (_, column) => field(row[from + column])).join(','))
+    .join('\n')
 }
 
 function cellText(cell: CellObject | undefined): string {

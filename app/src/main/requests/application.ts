@@ -27,6 +27,7 @@ export const applicationRequests = (services: Services) => ({
   /** When a step fails, those before it stay done and those after it aren't tried. */
   appReset: async ({ projects, tasks }: ResetScope = {}) => {
     services.skills.reset()
+    services.tavrin.layBridge()
     services.agents.reset()
     services.teams.reset()
     if (projects) services.projects.reset()

@@ -18,6 +18,7 @@ import { settingsRequests } from './settings'
 import { skillRequests } from './skills'
 import { taskRequests } from './tasks'
 import { teamRequests } from './teams'
+import { tripleRequests } from './triples'
 import { videoModelRequests } from './video-models'
 import { workflowRequests } from './workflows'
 
@@ -30,6 +31,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...skillRequests(services, desktop),
   ...agentRequests(services, desktop),
   ...workflowRequests(services),
+  ...tripleRequests(services, desktop),
   ...backendRequests(services),
   ...modelRequests(services),
   ...videoModelRequests(services),

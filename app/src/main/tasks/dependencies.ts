@@ -19,7 +19,7 @@ export interface RunDependencies extends Common {
   dsh: BackendClient
   backendManager: { readonly status: string }
   kb?: KnowledgeBases
-  tavrin?: TripleKnowledgeBases
+  tavrin: TripleKnowledgeBases
   projects: { current(): ProjectRecord | null }
   skills: Skills
   models: { get(id: string): ModelConfig | null; getActive(): ModelConfig | null }
@@ -59,6 +59,7 @@ export interface KnowledgeBases {
 }
 
 export interface TripleKnowledgeBases {
+  rootDir(): string
   boundKbs(ids: string[]): { id: string; name: string; desc: string; entities: number; triples: number }[]
   cliPath(): string
 }

@@ -32,7 +32,7 @@ export const hasTools = ({ files, mcpPlugins }: StepTools): boolean => files || 
 
 /** Takes the requests of the whole task, because they decide which skills may be offered. */
 export function resolveStepTools(context: Services, step: Bindings, requests: string): StepTools {
-  const { tools, skills } = context.deps
+  const { tools, skills, tavrin } = context.deps
   const refs = resolveBoundRefs(context, step.pluginIds.length > 0 ? step.pluginIds : [step.pluginId])
   const http = refs.find(ref => ref.kind === 'http') ?? null
   const apps = refs.filter(ref => ref.kind === 'app')
@@ -40,6 +40,8 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
   const boundTools = tools?.resolveBound(step.toolIds) ?? []
   const bound = new Set(boundTools.map(({ id }) => id))
   const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
+  // Its bases are reached through a script.
+  const bases = step.tvKbIds.length > 0 ? tavrin.boundKbs(step.tvKbIds) : []
   return {
     http,
     apps,
@@ -48,7 +50,9 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
     skillTools,
     skillIds,
     tvKbIds: step.tvKbIds,
-    files: Boolean(step.skillIds.length || http || apps.length || boundTools.length || skillTools.length),
+    files: Boolean(
+      step.skillIds.length || http || apps.length || boundTools.length || skillTools.length || bases.length,
+    ),
   }
 }
 

@@ -67,8 +67,7 @@ function wireMenu(): void {
     if (page !== 'tavrin') return MENU[page] && callForUser(MENU[page])
     // Its dialog comes with a script of its own.
     if (window.openTavrinModal) return window.openTavrinModal()
-    const comes = document.querySelector('script[src="tavrin-ui.js"]')
-    toast(comes ? 'Tavrin 界面未加载，请重启软件' : '该功能尚未提供', comes ? 'error' : 'info')
+    toast('Tavrin 界面未加载，请重启软件', 'error')
   })
 }
 

@@ -7,7 +7,7 @@ export interface ToolDependencies {
   getSettings(): Pick<Partial<Settings>, 'scriptWhitelist'>
   getUserDataDir?(): string
   skills?: { dshSkillsDir?(): string; systemSkillsDir?(): string }
-  tavrin?: { boundKbs(ids: string[]): { id: string; name: string }[] }
+  tavrin?: { boundKbs(ids: string[]): { id: string; name: string }[]; rootDir(): string }
 }
 
 export interface ToolContext<Dependencies extends ToolDependencies = ToolDependencies> {

@@ -54,7 +54,8 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
   const script = resolve(written)
 
   const argsList = textList(args.args)
-  const binding = tvKbArgGuard(context, { script, argsList, boundTvKbIds: call.boundTvKbIds })
+  const cwd = workingFolder(args, workDir)
+  const binding = tvKbArgGuard(context, { script, argsList, cwd, boundTvKbIds: call.boundTvKbIds })
   if (binding.block) return refusal(script, binding.message)
   // Kept on the call, so that repeating it counts as the same call.
   if (binding.argsList !== argsList) args.args = binding.argsList
@@ -86,7 +87,7 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
     script,
     srcTxt,
     command: interpreter(script, binding.argsList),
-    cwd: workingFolder(args, workDir),
+    cwd,
     timeoutMs: timeLimit(args.timeoutMs),
     decision,
     workDir,

@@ -2,6 +2,9 @@
  * The command-line tool of the triple knowledge bases reaches every base of the machine. Calls of an agent are kept to
  * the bases that are bound to it.
  */
+import { resolve } from 'node:path'
+import { KB_OPTIONS, parseTavrinArguments, type ToolOption } from '../../../shared/tavrin-arguments'
+import { isInside } from '../../../system/util'
 import type { ToolContext } from './context'
 
 export type BindingAnswer =
@@ -12,6 +15,8 @@ export type BindingAnswer =
 export interface TavrinCall {
   script: string
   argsList: string[]
+  /** Where the script runs. */
+  cwd: string | undefined
   /** Missing where nothing is bound by rule. */
   boundTvKbIds: readonly string[] | null | undefined
 }
@@ -22,7 +27,6 @@ const WORKING =
   'search entities triples detail entity neighbors neighbour related path add add-triple upsert entity-upsert merge import export stats graph'.split(
     ' ',
   )
-const KB_OPTIONS = ['kb', 'knowledge', 'k']
 
 export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCall): BindingAnswer {
   const { script, argsList, boundTvKbIds } = call
@@ -33,7 +37,7 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
 
   const rows = boundRows(deps, ids)
   const allowed = rows.length > 0 ? rows.map(({ id, name }) => `「${name}」(${id})`).join('、') : ids.join('、')
-  const { command, options } = parseArguments(argsList)
+  const { command, options, given: option } = parseTavrinArguments(argsList)
   if (LISTING.includes(command)) {
     const note = `（说明：本 Agent 只允许使用已绑定的三元组知识库 ${allowed}；列库命令已自动改为查看该绑定库的统计，其它库不得查询或引用）`
     return { block: false, argsList: ['stats', '--kb', ids[0]], note }
@@ -44,14 +48,22 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
     return { block: true, message }
   }
   if (!WORKING.includes(command)) return unchanged
+  // These are the other ways to a base: another data folder, and its file as the source or target of a command.
+  const root = deps.tavrin?.rootDir() ?? ''
+  const isStoreFile = (path?: string) => Boolean(path && isInside(root, resolve(call.cwd ?? '', path)))
+  if (option('data') !== undefined || isStoreFile(option('file')) || isStoreFile(option('out'))) {
+    const message = `本 Agent 只允许使用已绑定的三元组知识库 ${allowed}：不得使用 --data，--file 与 --out 也不得指向知识库的数据目录。`
+    return { block: true, message }
+  }
 
   const named = options.filter(({ name }) => KB_OPTIONS.includes(name))
-  const given = named.at(-1)?.value.trim() ?? ''
+  const last = named.at(-1)
+  const given = last && !last.isFlag ? last.value.trim() : ''
   const wanted = plain(given)
   const match = ids.find(id => plain(id) === wanted) ?? rows.find(({ name }) => plain(name) === wanted)?.id
   if (given && match !== undefined) {
     const isExact = named.length === 1 && plain(match) === wanted
-    return { block: false, argsList: isExact ? argsList : bindTo(match, argsList, named), note: '' }
+    return { block: false, argsList: isExact ? argsList : bindTo(match, argsList, options), note: '' }
   }
   if (ids.length > 1) {
     const message = given
@@ -62,7 +74,7 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
   const note = given
     ? `（--kb 已自动纠正：模型给的「${given}」不是本 Agent 绑定的库，实际查询的是 ${allowed}；其它三元组库一律不得查询或引用）`
     : `（已自动补上本 Agent 绑定的知识库：${allowed}）`
-  return { block: false, argsList: bindTo(ids[0], argsList, named), note }
+  return { block: false, argsList: bindTo(ids[0], argsList, options), note }
 }
 
 const NOTHING_BOUND =
@@ -80,39 +92,15 @@ function boundRows(deps: ToolContext['deps'], ids: string[]): { id: string; name
 }
 
 /** Names the base in the last of the options that do so. The others go: which one counts must not matter. */
-function bindTo(id: string, args: readonly string[], named: readonly Option[]): string[] {
-  const last = named.at(-1)
-  if (!last) return [...args, '--kb', id]
-  const binding = args[last.from].includes('=') ? [`--kb=${id}`] : ['--kb', id]
+function bindTo(id: string, args: readonly string[], options: readonly ToolOption[]): string[] {
+  const named = options.filter(({ name }) => KB_OPTIONS.includes(name))
+  if (named.length === 0) return [...args, '--kb', id]
   return args.flatMap((argument, index) => {
-    if (index === last.from) return binding
-    return named.some(({ from, to }) => index >= from && index < to) ? [] : [argument]
+    const option = named.find(({ from, to }) => index >= from && index < to)
+    if (!option) return [argument]
+    // An option without a value would take whatever followed the gap, and the next word might become the command.
+    const stays = option === named.at(-1) || options.some(({ isFlag, to }) => isFlag && to === option.from)
+    if (!stays || index > option.from) return []
+    return argument.includes('=') ? [`--kb=${id}`] : ['--kb', id]
   })
-}
-
-interface Option {
-  name: string
-  value: string
-  /** Its place among the arguments. */
-  from: number
-  to: number
-}
-
-/** Reads the arguments as the tool itself does: an option takes the next argument, unless that is an option too. */
-function parseArguments(args: readonly string[]): { command: string; options: Option[] } {
-  const options: Option[] = []
-  const words: string[] = []
-  for (let index = 0; index < args.length; index++) {
-    const [, name, value] = /^--([^=]*)(?:=([\s\S]*))?$/.exec(args[index]) ?? []
-    if (name === undefined) {
-      words.push(args[index])
-      continue
-    }
-    const from = index
-    const takesNext = value === undefined && index + 1 < args.length && !args[index + 1].startsWith('--')
-    if (takesNext) index++
-    options.push({ name, value: takesNext ? args[index] : (value ?? ''), from, to: index + 1 })
-  }
-  const command = words[0] ?? options.findLast(({ name }) => name === 'cmd')?.value ?? ''
-  return { command: command.trim().toLowerCase(), options }
 }

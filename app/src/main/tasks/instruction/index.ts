@@ -74,8 +74,8 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   stable.push(roleLine(agent, lang), identityBlock(lang))
   if (direct) stable.push(directToolsBlock(tools, outDir, deps.tools))
-  const libraries = tvKbIds.length > 0 ? deps.tavrin?.boundKbs(tvKbIds) : undefined
-  if (deps.tavrin && libraries) stable.push(tripleKnowledgeBlock(libraries, deps.tavrin))
+  const libraries = tvKbIds.length > 0 ? deps.tavrin.boundKbs(tvKbIds) : undefined
+  if (libraries) stable.push(tripleKnowledgeBlock(libraries, deps.tavrin))
 
   varying.push(
     workflowMemoryBlock(request.memory, clean),

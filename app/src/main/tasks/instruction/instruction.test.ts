@@ -190,6 +190,7 @@ test('at most three skills come along, each with the scripts and paths of this m
 
 test('triple knowledge bases come with commands that use their ids', async () => {
   const tavrin = {
+    rootDir: () => '',
     boundKbs: (ids: string[]) => ids.map(id => ({ id, name: `库${id}`, desc: '', entities: 3, triples: 5 })),
     cliPath: () => {
       throw new Error('no skill')

@@ -57,7 +57,7 @@ const tripleKbOption = ({ id, name, entities, triples }: TavrinKbSummary): Optio
   id,
   name,
   icon: '🕸️',
-  note: html`（实体 ${entities ?? 0} / 关系 ${triples ?? 0}）`,
+  note: html`（实体 ${entities} / 关系 ${triples}）`,
 })
 
 const isUsable = ({ enabled, exists, needsImpl }: ToolView) => enabled && exists !== false && !needsImpl

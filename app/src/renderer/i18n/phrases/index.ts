@@ -17,6 +17,7 @@ import { projects } from './projects'
 import { settings } from './settings'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
+import { triples } from './triples'
 import { videoModels } from './video-models'
 
 export const PHRASES: Phrases = [
@@ -33,4 +34,5 @@ export const PHRASES: Phrases = [
   ...settings,
   ...taskExtras,
   ...taskPanel,
+  ...triples,
 ]

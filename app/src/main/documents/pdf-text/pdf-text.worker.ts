@@ -1,0 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { parentPort, workerData } from 'node:worker_threads'
+import { extractPdfText } from '.'
+
+parentPort?.postMessage(extractPdfText(readFileSync(workerData)).text)

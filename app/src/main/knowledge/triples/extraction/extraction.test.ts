@@ -1,0 +1,115 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Script, startModelServer } from '../../../../../test/support/model-server'
+import { tripleBases } from '../../../../../test/support/triples'
+import type { ModelConfig } from '../../../../shared/models'
+import { TavrinExtractService } from '.'
+import { normalizeTriples, parseTriples } from './dialogue'
+import { normalizePredicate } from './dictionary'
+import { chunk } from './sources'
+
+test.each([
+  ['《规范 依据》', '适用规范'],
+  ['最小限值要求', '最小限值'],
+  ['不符条款号', '违反条款'],
+  ['应不超过', '最大限值'],
+  ['不属于', ''],
+  ['最低限值', ''],
+  ['最大值', ''],
+])('the predicate %s is "%s"', (written, key) => expect(normalizePredicate(written)).toBe(key))
+
+const ITEM = '{"s":"甲","p":"位于","o":"乙"}'
+
+test.each([
+  [`\`\`\`JSON\n[${ITEM}]\n\`\`\`[完]`, 1],
+  [`{"data":[${ITEM}]}`, 1],
+  [`如下：[${ITEM},${ITEM}]。`, 2],
+  [`[\n${ITEM},\n${ITEM},\n{"s":"断`, 2],
+  ['没有可抽取的内容', 0],
+])('the reply %j has %i items', (reply, count) => expect(parseTriples(reply)).toHaveLength(count))
+
+test('items are cleaned, and dropped with a reason', () => {
+  const items = [
+    { 主语: '《浇筑》', 关系: '不低于', 宾语: '：-5℃，' },
+    { s: '- 浇筑', p: '最小限值', o: '-5℃' },
+    { s: '甲', p: '位于', o: '乙' },
+    { s: '甲', p: '喜欢', o: '乙' },
+    { s: '《》', p: '下限', o: 0 },
+    7,
+  ]
+  const { rows, dropped } = normalizeTriples(items, ['最小限值'])
+  expect(rows).toEqual([{ s: '浇筑', p: '最小限值', o: '', lit: '-5℃', note: '' }])
+  expect(dropped.map(({ reason }) => reason)).toEqual([
+    '关系「所在部位」本次未启用',
+    '关系「喜欢」不在词典',
+    '清洗后主语或宾语为空',
+  ])
+})
+
+test.each([
+  ['字'.repeat(4500), [4500]],
+  [`${'字'.repeat(4000)}\n${'字'.repeat(500)}`, [4000, 751]],
+  ['字'.repeat(20_000), [4500, 4500, 4500, 4500, 3000]],
+])('text %# is cut into overlapping pieces', (text, lengths) =>
+  expect(chunk(text).map(({ length }) => length)).toEqual(lengths),
+)
+
+async function extraction(script: Script) {
+  const server = await startModelServer(script)
+  onTestFinished(() => server.close())
+  const bases = await tripleBases()
+  const model = { name: '甲', model: 'm', apiKey: 'k', baseURL: server.baseURL, standalone: true } as ModelConfig
+  const service = new TavrinExtractService({ tavrin: bases.tavrin, models: { get: () => model }, log: () => {} })
+  const start = (request: object) => service.start({ kbId: bases.kb.id, modelConfigId: 'm', ...request })
+  const ended = () =>
+    vi.waitFor(() => {
+      expect(service.status().running).toBe(false)
+      return service.status().job!
+    })
+  return { ...bases, server, service, start, ended, queue: () => service.listReview(bases.kb.id, { status: 'all' }) }
+}
+
+const reply = (...subjects: string[]) => [JSON.stringify(subjects.map(s => ({ s, p: '不得超过', o: '1.8m' })))]
+
+test('a PDF becomes triples and review items, after a blank reply too', async () => {
+  const { start, ended, server, said, queue, folder } = await extraction([[' '], reply('步距'), [''], [''], ['']])
+  const pdf = join(import.meta.dirname, '../../../../../test/fixtures/pdf/libreoffice.pdf')
+  start({ files: [pdf, join(folder, '无.txt')], text: '这一段模型始终没有给出回答', maxTriples: 200 })
+  const job = await ended()
+  expect(job).toMatchObject({ status: 'done', created: 1, llmCalls: 5, doneChunks: 2, errors: { length: 2 } })
+  expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([8192, 12_288, 8192, 12_288, 12_288])
+  expect(server.requests[1].body.messages[1].content).toMatch(/最多输出 80 条.*立杆步距不得超过\n.*上一次没有输出内容/s)
+  expect(said()).toEqual(['步距|最大限值|"1.8m"'])
+  expect(queue().items).toMatchObject([{ source: 'AI抽取:libreoffice.pdf', chunk: '1/1', status: 'pending' }])
+})
+
+test('reviews during a job stay, a stop closes the request, and the next job loses nothing', async () => {
+  const reviewed = Promise.withResolvers<void>()
+  const { start, ended, server, service, kb, said, queue, tavrin } = await extraction(async ({ index }) => {
+    if (index === 1) await reviewed.promise
+    return [reply('甲', '乙'), reply('丙'), [{ stall: true as const }], reply('丁', '甲')][index]
+  })
+  start({ text: '字'.repeat(14_000) })
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  expect(() => start({ text: '另一个' })).toThrow('已有一个抽取任务在进行')
+  const [second, first] = queue().items
+  await Promise.all([service.actReview(kb.id, first.id), service.actReview(kb.id, [second.id], 'delete')])
+  reviewed.resolve()
+  await vi.waitFor(() => expect(server.requests).toHaveLength(3))
+  expect(service.stop()).toEqual({ ok: true })
+  start({ text: '下一个任务的十个字以上的文字' })
+  expect(await ended()).toMatchObject({ created: 1, duplicated: 1 })
+  await vi.waitFor(() => expect(server.requests[2].closedAt).not.toBeNull())
+  expect(queue().items.map(({ s, status }) => s + status)).toEqual([
+    '丁pending',
+    '丙pending',
+    '乙deleted',
+    '甲approved',
+  ])
+
+  await tavrin.removeEntity(kb.id, '丙')
+  const updated = await service.actReview(kb.id, [], 'update', { p: '所在部位', o: '南侧' })
+  expect(updated).toMatchObject({ changed: 1, fails: [{ reason: '未找到该三元组' }], review: { items: [{ s: '丙' }] } })
+  expect(said()).toEqual(['甲|最大限值|"1.8m"', '丁|所在部位|南侧'])
+  expect((await service.actReview(kb.id, [], 'clear')).review.total).toBe(1)
+})

@@ -1,0 +1,147 @@
+/**
+ * Has a model find triples in documents, one job at a time and in the background. `sources.ts` reads and cuts the text,
+ * `dialogue.ts` asks and reads the reply by the rules of `dictionary.ts`, `run.ts` does that for each piece, and
+ * `review-queue.ts` keeps every new triple for a person to look at.
+ */
+import type { ModelConfig } from '../../../../shared/models'
+import type { DocumentPreview, ExtractionJob, ReviewAction, ReviewStatus } from '../../../../shared/triples'
+import type { Log } from '../../../../system/common'
+import { errorText, trimmed } from '../../../../system/util'
+import type { BackendClient } from '../../../connections/backend/dsh-client'
+import type { TavrinService } from '..'
+import { bounded } from '../store/records'
+import { dictInfo } from './dictionary'
+import { type ReviewPatch, ReviewQueues } from './review-queue'
+import { runJob } from './run'
+import { chunk, MAX_CHUNKS, readSource } from './sources'
+
+export interface ExtractionDependencies {
+  tavrin: TavrinService
+  models: { get(id: string): ModelConfig | null }
+  dsh?: BackendClient
+  log: Log
+}
+
+export interface ExtractionRequest {
+  kbId?: string
+  files?: string[]
+  text?: string
+  modelConfigId?: string
+  /** The relations that may be used; all where none is named. */
+  dictKeys?: string[]
+  /** For each piece. */
+  maxTriples?: number
+}
+
+const texts = (values: unknown): string[] => [values].flat().map(trimmed).filter(Boolean)
+
+export class TavrinExtractService {
+  private _current?: { job: ExtractionJob; controller: AbortController }
+  private _sequence = 0
+  private readonly _reviews: ReviewQueues
+
+  constructor(private readonly _deps: ExtractionDependencies) {
+    this._reviews = new ReviewQueues(_deps.tavrin, _deps.log)
+  }
+
+  dict() {
+    return { relations: dictInfo() }
+  }
+
+  async preview(path: string): Promise<DocumentPreview> {
+    const { text, ...source } = await readSource(path)
+    return { ...source, chunks: Math.min(MAX_CHUNKS, chunk(text).length), head: text.slice(0, 3000) }
+  }
+
+  start(request: ExtractionRequest) {
+    const { tavrin, models, dsh, log } = this._deps
+    const [kbRef, modelConfigId, text] = [request.kbId, request.modelConfigId, request.text].map(trimmed)
+    const files = texts(request.files)
+    if (this._isRunning()) throw new Error('已有一个抽取任务在进行，请先点「停止」再开始新的抽取')
+    if (!kbRef) throw new Error('请先选择要导入的知识库')
+    if (!modelConfigId) throw new Error('请先选择用于抽取的大模型')
+    const model = models.get(modelConfigId)
+    if (!model) throw new Error('选择的模型配置不存在，请重新选择')
+    if (files.length === 0 && !text) throw new Error('请选择要抽取的文件，或把文字粘贴到文本框')
+    const { kb } = tavrin.triples(kbRef, { limit: 1 })
+
+    const startedAt = Date.now()
+    const job: ExtractionJob = {
+      id: `jx_${startedAt}_${++this._sequence}`,
+      kbId: kb.id,
+      kbName: kb.name || kb.id,
+      modelConfigId,
+      modelLabel: model.name || model.model,
+      status: 'running',
+      phase: '准备',
+      stopRequested: false,
+      startedAt,
+      endedAt: 0,
+      files: [],
+      textMode: text !== '',
+      totalChunks: 0,
+      doneChunks: 0,
+      added: 0,
+      created: 0,
+      duplicated: 0,
+      rejected: 0,
+      llmCalls: 0,
+      errors: [],
+      droppedSample: [],
+      log: [],
+    }
+    const controller = new AbortController()
+    this._current = { job, controller }
+    runJob({
+      job,
+      files,
+      text,
+      dictKeys: texts(request.dictKeys),
+      maxTriples: bounded(request.maxTriples, 5, 80, 30),
+      signal: controller.signal,
+      tavrin,
+      reviews: this._reviews,
+      getModel: () => models.get(modelConfigId),
+      dsh,
+    }).catch(error => {
+      Object.assign(job, { status: 'error', error: errorText(error), endedAt: Date.now() })
+      job.log.push(`任务异常结束：${job.error}`)
+      log(`任务异常：${job.error}`)
+    })
+    return { ok: true, jobId: job.id, kbName: job.kbName }
+  }
+
+  status(): { running: boolean; job: ExtractionJob | null } {
+    const job = this._current?.job
+    return { running: this._isRunning(), job: job ? structuredClone({ ...job, log: job.log.slice(-40) }) : null }
+  }
+
+  /** The job counts as ended at once, so another can start while its run is still unwinding. */
+  stop(): { ok: boolean; message?: string } {
+    if (!this._current) return { ok: false, message: '当前没有抽取任务（可以直接开始新的抽取）' }
+    const { job, controller } = this._current
+    if (!this._isRunning()) return { ok: false, message: `任务已经结束（${job.phase}），可以直接开始新的抽取` }
+    Object.assign(job, { stopRequested: true, status: 'stopped', phase: '已停止', endedAt: Date.now() })
+    job.log.push('已停止：可以更换模型或调整设置后重新开始')
+    controller.abort()
+    return { ok: true }
+  }
+
+  reset(): { ok: boolean; message?: string } {
+    if (this._isRunning()) return { ok: false, message: '正在抽取中，请先点「停止」，再清除记录' }
+    this._current = undefined
+    return { ok: true }
+  }
+
+  listReview(kbId: string, { status }: { status?: ReviewStatus | 'all' } = {}) {
+    return this._reviews.list(kbId, status || 'pending')
+  }
+
+  actReview(kbId: string, ids: string | string[], action?: ReviewAction, patch: ReviewPatch = {}) {
+    return this._reviews.act(kbId, texts(ids), action || 'approve', patch)
+  }
+
+  private _isRunning(): boolean {
+    return this._current?.job.status === 'running'
+  }
+}

@@ -1,0 +1,141 @@
+/** The work of one job: read the sources, ask the model about each piece, store what it finds and queue it for review. */
+import { basename } from 'node:path'
+import type { ModelConfig } from '../../../../shared/models'
+import type { ExtractionJob, ReviewItem } from '../../../../shared/triples'
+import { errorText } from '../../../../system/util'
+import type { BackendClient } from '../../../connections/backend/dsh-client'
+import { askOnce } from '../../../connections/llm-once'
+import type { TavrinService } from '..'
+import { buildMessages, type Chunk, normalizeTriples, parseTriples, type Row } from './dialogue'
+import type { ReviewQueues } from './review-queue'
+import { chunk, MAX_CHUNKS, readSource } from './sources'
+
+const MOST_CALLS = 3
+const ASK_AGAIN = '\n\n（上一次没有输出内容。请只输出 JSON 数组本身：不要解释、不要思考过程、不要代码块标记。）'
+
+export interface Run {
+  job: ExtractionJob
+  files: string[]
+  text: string
+  dictKeys: string[]
+  maxTriples: number
+  /** Aborted by a stop, and by nothing else. */
+  signal: AbortSignal
+  tavrin: Pick<TavrinService, 'addTriples'>
+  reviews: ReviewQueues
+  getModel(): ModelConfig | null
+  dsh?: BackendClient
+}
+
+export async function runJob(run: Run): Promise<void> {
+  const { job, reviews } = run
+  const chunks = await readChunks(run)
+  job.totalChunks = chunks.length
+  if (chunks.length === 0) return finish(job, '无可抽取文本', '没有可抽取的文本（文件为空或没抽到文字）')
+  job.log.push(`共 ${job.files.length} 个来源、${chunks.length} 段，开始调用模型 ${job.modelLabel}`)
+  for (const [index, piece] of chunks.entries()) {
+    if (!job.stopRequested) await extractChunk(run, piece, index + 1)
+  }
+  await reviews.append(job.kbId, job.kbName, [])
+  const { created, duplicated, errors } = job
+  if (job.stopRequested) {
+    job.log.push(`已停止：已入库新增 ${created} 条、重复 ${duplicated} 条（未抽取的段可重新点开始继续）`)
+    return
+  }
+  const { pending } = reviews.list(job.kbId).counts
+  finish(job, '完成', `结束：新增 ${created} 条，重复 ${duplicated} 条，待复核 ${pending} 条`)
+  if (errors.length > 0) job.log.push(`有 ${errors.length} 段未能抽取，可稍后重新抽取补上`)
+}
+
+function finish(job: ExtractionJob, phase: string, line: string): void {
+  Object.assign(job, { status: 'done', phase, endedAt: Date.now() })
+  job.log.push(line)
+}
+
+async function readChunks({ job, files, text }: Run): Promise<Chunk[]> {
+  const sources: { name: string; text: string; warn: string }[] = []
+  for (const file of files) {
+    try {
+      const source = await readSource(file)
+      const { name, chars, warn } = source
+      sources.push(source)
+      job.log.push(`读取 ${name}：${chars} 字${warn && `（${warn}）`}`)
+      if (warn) job.errors.push(`${name}：${warn}`)
+    } catch (error) {
+      job.log.push(`读取 ${basename(file)} 失败：${errorText(error)}`)
+      job.errors.push(`${basename(file)}：${errorText(error)}`)
+    }
+  }
+  if (text) sources.push({ name: '粘贴文本', text, warn: '' })
+  job.files = sources.map(({ name, text, warn }) => ({ name, chars: text.length, warn }))
+  return sources.flatMap(({ name, text }) => {
+    const all = text.length < 10 ? [] : chunk(text)
+    const kept = all.slice(0, MAX_CHUNKS)
+    if (kept.length < all.length) {
+      const notice = `${name} 内容较长（约 ${Math.round(text.length / 1000)}k 字，可切 ${all.length} 段），本次按上限只抽前 ${kept.length} 段；剩余部分建议拆成小文件再抽一次`
+      job.log.push(notice)
+      job.errors.push(notice)
+    }
+    return kept.map((text, index) => ({ name, text, index: index + 1, total: kept.length }))
+  })
+}
+
+async function extractChunk(run: Run, piece: Chunk, number: number): Promise<void> {
+  const { job } = run
+  const place = `${number}/${job.totalChunks}`
+  job.phase = `抽取 ${place}（${piece.name}）`
+  const { reply, failure } = await ask(run, piece, number)
+  if (job.stopRequested) return
+  if (!reply) {
+    job.errors.push(`第 ${number} 段（${piece.name}）抽取失败：${failure}（已自动重试，可稍后重新抽取或更换模型）`)
+    job.doneChunks++
+    job.log.push(`第 ${place} 段已跳过（多次重试仍无内容）`)
+    return
+  }
+  const items = parseTriples(reply)
+  const { rows, dropped } = normalizeTriples(items, run.dictKeys)
+  job.rejected += dropped.length
+  job.droppedSample = [...job.droppedSample, ...dropped.slice(0, 3).map(({ reason }) => reason)].slice(0, 10)
+  try {
+    if (rows.length > 0) await insert(run, piece, rows)
+  } catch (error) {
+    job.errors.push(`第 ${number} 段入库失败：${errorText(error)}`)
+  }
+  job.doneChunks++
+  job.log.push(`第 ${place} 段：模型给出 ${items.length} 条，通过 ${rows.length} 条，丢弃 ${dropped.length} 条`)
+}
+
+async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: string; failure?: string }> {
+  const { job, dsh, signal } = run
+  const { system, user } = buildMessages(piece, run.dictKeys, run.maxTriples)
+  for (let call = 1; ; call++) {
+    job.llmCalls++
+    // A model that thinks first may have used up its room before it came to the answer.
+    const attempt = call === 1 ? { user, maxTokens: 8192 } : { user: user + ASK_AGAIN, maxTokens: 12_288 }
+    try {
+      const question = { modelConfig: run.getModel(), system, ...attempt, dsh, signal }
+      return { reply: (await askOnce({ ...question, timeoutMs: 180_000, temperature: 0 })).text }
+    } catch (error) {
+      const failure = errorText(error)
+      if (job.stopRequested || call === MOST_CALLS) return { failure }
+      job.log.push(`第 ${number} 段第 ${call} 次调用没拿到内容：${failure}，正在自动重试`)
+    }
+  }
+}
+
+async function insert({ job, tavrin, reviews }: Run, { name, text, index, total }: Chunk, rows: Row[]): Promise<void> {
+  const source = `AI抽取:${name}`
+  const inputs = rows.map(row => ({ ...row, source, weight: 1 }))
+  const batch = await tavrin.addTriples(job.kbId, inputs)
+  job.created += batch.created
+  job.duplicated += batch.dup
+  job.added += batch.rows.length
+  const origin = { source, file: name, chunk: `${index}/${total}`, snippet: text.slice(0, 160).replace(/\s+/g, ' ') }
+  const items = batch.rows
+    .filter(({ created }) => created)
+    .map(({ id: tripleId, s, p, o, lit }): ReviewItem => {
+      const id = `rv_${tripleId}_${Math.random().toString(36).slice(2, 6)}`
+      return { id, tripleId, s, p, o, lit, ...origin, createdAt: Date.now(), status: 'pending' }
+    })
+  await reviews.append(job.kbId, job.kbName, items)
+}

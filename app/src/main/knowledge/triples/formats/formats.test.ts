@@ -1,0 +1,90 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { utils, write } from '@e965/xlsx'
+import { Document, Packer, Paragraph } from 'docx'
+import { expect, test } from 'vitest'
+import { tripleBases } from '../../../../../test/support/triples'
+
+const ODD = ['规范 #3/甲', '"引" <号> [x]', 'C:\\new\\a', '上\r\n下', "-厚度(mm).!~*'", '@prefix a; b, c .', '100%']
+
+test.each(['json', 'ttl'])('odd names come back from %s', async format => {
+  const { tavrin, kb, said } = await tripleBases()
+  await tavrin.addTriples(
+    kb.id,
+    ODD.flatMap(text => [
+      { s: text, p: text, o: ODD[0] },
+      { s: text, p: '值', lit: text },
+    ]),
+  )
+  const { text } = tavrin.exportText(kb.id, format)
+  await tavrin.create({ name: '副本' })
+  expect(await tavrin.importText('副本', { text })).toMatchObject({ added: 14, skippedCount: 0 })
+  expect(said('副本')).toEqual(said())
+  if (format === 'json') return
+  const { Parser } = createRequire(import.meta.url)('n3')
+  type Term = { termType: string; value: string }
+  const nameOf = ({ termType, value }: Term) =>
+    termType === 'Literal' ? `"${value}"` : decodeURIComponent(value.replace(/^urn:tavrin:\w+:/, ''))
+  const quads: Record<string, Term>[] = new Parser().parse(text)
+  expect(quads.map(quad => [quad.subject, quad.predicate, quad.object].map(nameOf).join('|'))).toEqual(said())
+})
+
+test.each([
+  ['a header in another order', 'target,relation,source\n乙,管,甲', ['甲|管|乙'], 0],
+  ['quotes, comments and short lines', '# 注\n"甲,""一""",管，乙\n丙,丁\n丙,,丁', ['甲,"一"|管|乙'], 2],
+  [
+    'arrows',
+    '甲 -负责-> 乙\nJGJ-130 --> 丙\n丁 —位于→ 戊\n己=>庚',
+    ['甲|负责|乙', 'JGJ-130|关联|丙', '丁|位于|戊', '己|关联|庚'],
+    0,
+  ],
+  ['links of another program', '{"links":[{"source":"甲","target":"乙"},null,{"s":"甲"}]}', ['甲|关联|乙'], 2],
+  [
+    'Turtle beyond plain statements',
+    '@prefix ex: <http://e/> .\nex:a ex:p ex:b; ex:q ex:c.\nex:a a ex:T . ex:a ex:p "x"@zh .\nex:a ex:p <http://e/o#d>. # 注\nex:a ex:v1.2 "#.".',
+    ['a|p|d', 'a|v1.2|"#."'],
+    3,
+  ],
+])('import of %s', async (_what, text, triples, skippedCount) => {
+  const { tavrin, kb, said } = await tripleBases()
+  expect(await tavrin.importText(kb.id, { text })).toMatchObject({ skippedCount })
+  expect(said()).toEqual(triples)
+})
+
+function workbook(bookType: 'xls' | 'xlsx'): Buffer {
+  const sheet = utils.sheet_add_aoa(utils.aoa_to_sheet([]), [['甲，一', '编号', 123456789012345]], { origin: 'B2' })
+  return write(utils.book_new(sheet), { type: 'buffer', bookType })
+}
+
+test.each([
+  ['a.csv', () => Buffer.from('bcd72cb9dc2cd2d2', 'hex'), '甲|管|乙'],
+  ['a.xls', () => workbook('xls'), '甲，一|编号|123456789012345'],
+  ['a.XLSX', () => workbook('xlsx'), '甲，一|编号|123456789012345'],
+  [
+    'a.docx',
+    () => Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph('甲，管，乙')] }] })),
+    '甲|管|乙',
+  ],
+  ['long.txt', () => `# ${'长'.repeat(1_100_000)}\n甲,管,乙`, '甲|管|乙'],
+])('the file %s is imported', async (name, content, triple) => {
+  const { tavrin, kb, folder, said } = await tripleBases()
+  writeFileSync(join(folder, name), await content())
+  await tavrin.importFile(kb.id, join(folder, name))
+  expect(said()).toEqual([triple])
+})
+
+test('tables come back, and a failed import writes nothing', async () => {
+  const { tavrin, kb, said } = await tripleBases('主语,关系,宾语,权重,来源\n"甲,一",管,乙,2,纪要')
+  const [csv, nodes, relations] = ['', 'nodes', 'neo4j-rels'].map(format => tavrin.exportText(kb.id, format).text)
+  expect(csv).toBe('主语,关系,宾语,权重,来源,备注\n"甲,一","管","乙",2,"纪要",""')
+  await tavrin.create({ name: '副本' })
+  expect(await tavrin.importNeo4j('副本', nodes, `${relations}\n,x,y`)).toMatchObject({
+    added: 1,
+    skipped: [{ row: ',x,y' }],
+  })
+  expect(said('副本')).toEqual(said())
+  const before = readFileSync(kb.file, 'utf8')
+  await expect(tavrin.importText(kb.id, { text: '{"triples":[' })).rejects.toThrow('JSON 解析失败：')
+  expect(readFileSync(kb.file, 'utf8')).toBe(before)
+})

@@ -1,0 +1,49 @@
+/** What every importer counts. A line that is skipped never stops an import. */
+import { errorText } from '../../../../system/util'
+import type { TavrinKb, TripleInput } from '../store/base'
+
+/** Where in the input: each format says it in its own way. */
+type Place = { line?: number; raw?: string; row?: string }
+
+export interface ImportResult {
+  ok: true
+  /** New triples and updated ones alike. */
+  added: number
+  entitiesAdded: number
+  skippedCount: number
+  /** The first twenty. */
+  skipped: (Place & { reason: string })[]
+  prefixes?: number
+}
+
+/** For a line that names two things and not how they are related. */
+export const DEFAULT_PREDICATE = '关联'
+
+export class ImportRun {
+  private _added = 0
+  private _skippedCount = 0
+  private readonly _skipped: ImportResult['skipped'] = []
+  private readonly _entitiesBefore: number
+
+  constructor(private readonly _kb: TavrinKb) {
+    this._entitiesBefore = _kb.entities.length
+  }
+
+  add(input: TripleInput, place: Place = {}): void {
+    try {
+      this._kb.addTriple(input)
+      this._added++
+    } catch (error) {
+      this.skip(errorText(error), place)
+    }
+  }
+
+  skip(reason: string, place: Place = {}): void {
+    if (this._skippedCount++ < 20) this._skipped.push({ ...place, reason })
+  }
+
+  result(): ImportResult {
+    const entitiesAdded = this._kb.entities.length - this._entitiesBefore
+    return { ok: true, added: this._added, entitiesAdded, skippedCount: this._skippedCount, skipped: this._skipped }
+  }
+}

@@ -1,0 +1,42 @@
+/** The texts in which triples enter and leave a base, and which format a name or a text stands for. */
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, extname } from 'node:path'
+import { trimmed } from '../../../../system/util'
+import type { TavrinKb } from '../store/base'
+import type { ImportResult } from './import-run'
+import { importJson, jsonText } from './json'
+import { csvText, importDelimited, neo4jNodesText, neo4jRelationsText } from './tables'
+import { importTurtle, turtleText } from './turtle'
+
+export function importAuto(kb: TavrinKb, given: unknown, formatName?: unknown): ImportResult {
+  const text = trimmed(given)
+  if (!text) throw new Error('导入内容为空')
+  const format = trimmed(formatName).toLowerCase() || detectFormat(text)
+  if (format === 'json') return importJson(kb, text)
+  if (format === 'ttl') return importTurtle(kb, text)
+  return importDelimited(kb, text, { arrows: format === 'txt' })
+}
+
+function detectFormat(text: string): string {
+  if (/^[{[]/.test(text)) return 'json'
+  return /@prefix|@base|\s<\S+>\s*\./i.test(text) ? 'ttl' : 'txt'
+}
+
+/** Empty where the text has to tell. */
+export const formatOfFile = (file: string): string =>
+  /^\.(json|ttl|csv|tsv)$/.exec(extname(file).toLowerCase())?.[1] ?? ''
+
+export function exportText(kb: TavrinKb, formatName?: unknown): string {
+  const format = trimmed(formatName).toLowerCase()
+  if (format === 'json') return jsonText(kb)
+  if (format === 'ttl' || format === 'turtle') return turtleText(kb)
+  if (format === 'neo4j-nodes' || format === 'nodes') return neo4jNodesText(kb)
+  return format === 'neo4j-rels' || format === 'rels' ? neo4jRelationsText(kb) : csvText(kb)
+}
+
+export async function exportFile(kb: TavrinKb, format: unknown, file: string) {
+  const text = exportText(kb, format)
+  await mkdir(dirname(file), { recursive: true })
+  await writeFile(file, text)
+  return { file, bytes: Buffer.byteLength(text) }
+}

@@ -1,0 +1,230 @@
+/**
+ * The bases below one folder: a JSON file for each, and `index.json`, which lists them. The application and any number
+ * of runs of the command-line tool work on them at once, so whoever changes a file holds its lock from reading to saving.
+ */
+import { readFileSync, statSync } from 'node:fs'
+import { copyFile, rename, rm } from 'node:fs/promises'
+import { basename, join, resolve } from 'node:path'
+import type { TavrinKbSummary } from '../../../../shared/knowledge-bases'
+import { withFileLock } from '../../../../system/file-lock'
+import { isFileName } from '../../../../system/paths'
+import { ensureDir, namesIn, trimmed } from '../../../../system/util'
+import { writeJsonFile } from '../../../../system/whole-files'
+import { TavrinKb } from './base'
+import { stats } from './graph'
+import { type Input, type KbData, normKey, uid } from './records'
+
+export type KbInput = Input<'name' | 'desc'>
+
+interface Index {
+  version: number
+  kbs: { id: string; name: string; createdAt: number }[]
+}
+
+const locked = <Result>(file: string, work: () => Promise<Result>) =>
+  withFileLock(file, work, { namesMachine: true, pauseMs: 25 })
+
+export class Tavrin {
+  readonly root: string
+  readonly indexFile: string
+  /** By id, with the state of the file that each was taken from. None for a file that holds no base. */
+  private readonly _summaries = new Map<string, { stamp: string; summary?: TavrinKbSummary }>()
+
+  constructor(root: string) {
+    this.root = ensureDir(resolve(root))
+    this.indexFile = join(this.root, 'index.json')
+  }
+
+  async ensureIndex(): Promise<void> {
+    if (!stampOf(this.indexFile)) await this._changeIndex(() => {})
+  }
+
+  /** Oldest first. Reads only the files that have changed. */
+  list(): TavrinKbSummary[] {
+    return this._readIndex()
+      .index.kbs.flatMap(({ id }) => this._summaryOf(id) ?? [])
+      .sort(byAge)
+  }
+
+  overview() {
+    const top = (rows: { name: string; count: number }[] = []) =>
+      rows.slice(0, 8).map(({ name, count }) => `${name}(${count})`)
+    return this.list().map(summary => {
+      const kb = this._read(summary.id)
+      const figures = kb && stats(kb)
+      return { ...summary, topPredicates: top(figures?.predicates), topTypes: top(figures?.types) }
+    })
+  }
+
+  /** By id or by name, for reading. */
+  open(reference: unknown): TavrinKb {
+    return this._require(this._idOf(reference))
+  }
+
+  /** Saves once after the work. When that throws, the file stays as it was. */
+  async change<Result>(reference: unknown, work: (kb: TavrinKb) => Result) {
+    const id = this._idOf(reference)
+    return locked(this._fileOf(id), async () => {
+      const kb = this._require(id)
+      const result = work(kb)
+      kb.data.updatedAt = Date.now()
+      return { result, kb: await this._save(kb) }
+    })
+  }
+
+  async create(input: KbInput): Promise<TavrinKbSummary> {
+    const name = trimmed(input.name)
+    if (!name) throw new Error('知识库名称不能为空')
+    return this._changeIndex(async index => {
+      if (this._named(index, name)) throw new Error(`已存在同名知识库「${name}」`)
+      const id = uid('kb_')
+      const now = Date.now()
+      const head = { version: 1, id, name, desc: trimmed(input.desc), createdAt: now, updatedAt: now }
+      index.kbs.push({ id, name, createdAt: now })
+      return this._save(new TavrinKb(this._fileOf(id), { ...head, entities: [], triples: [], predicates: [] }))
+    })
+  }
+
+  async rename(reference: unknown, patch: KbInput): Promise<TavrinKbSummary> {
+    const { kb } = await this.change(reference, ({ data }) => {
+      data.name = trimmed(patch.name) || data.name
+      if (patch.desc !== undefined) data.desc = trimmed(patch.desc)
+    })
+    await this._changeIndex(({ kbs }) => {
+      for (const entry of kbs) if (entry.id === kb.id) entry.name = kb.name
+    })
+    return kb
+  }
+
+  async remove(reference: unknown) {
+    const id = this._idOf(reference)
+    const name = await locked(this._fileOf(id), async () => {
+      const { file, data } = this._require(id)
+      await rm(file, { maxRetries: 3 }).catch(() => {})
+      return data.name
+    })
+    await this._changeIndex(index => {
+      index.kbs = index.kbs.filter(entry => entry.id !== id)
+    })
+    return { removed: true, name }
+  }
+
+  private _idOf(reference: unknown): string {
+    const wanted = trimmed(reference)
+    if (!wanted) throw new Error('请先选择知识库')
+    const { index } = this._readIndex()
+    const entry = index.kbs.find(({ id }) => id === wanted) ?? this._named(index, wanted)
+    if (!entry) throw new Error(`未找到知识库「${wanted}」`)
+    if (!isPlainId(entry.id)) throw missing(entry.id)
+    return entry.id
+  }
+
+  private _named({ kbs }: Index, name: string) {
+    return kbs.find(({ id }) => normKey(this._summaryOf(id)?.name) === normKey(name))
+  }
+
+  private _fileOf(id: string): string {
+    return join(this.root, `${id}.json`)
+  }
+
+  private _require(id: string): TavrinKb {
+    const kb = this._read(id)
+    if (!kb) throw missing(id)
+    return kb
+  }
+
+  private _read(id: string): TavrinKb | undefined {
+    const file = this._fileOf(id)
+    const stamp = stampOf(file)
+    const text = textOf(file)
+    // A file that another program holds for a moment is tried again the next time.
+    if (text === undefined) return undefined
+    const data = parsed<KbData>(text)
+    const kb = data && isBase(data) ? new TavrinKb(file, Object.assign(data, { id })) : undefined
+    this._summaries.set(id, { stamp, summary: kb?.summary() })
+    return kb
+  }
+
+  private _summaryOf(id: string): TavrinKbSummary | undefined {
+    if (!isPlainId(id)) return undefined
+    const known = this._summaries.get(id)
+    if (known?.stamp === stampOf(this._fileOf(id))) return known.summary && { ...known.summary }
+    return this._read(id)?.summary()
+  }
+
+  private async _save(kb: TavrinKb): Promise<TavrinKbSummary> {
+    await writeJsonFile(kb.file, kb.data)
+    this._summaries.set(kb.data.id, { stamp: stampOf(kb.file), summary: kb.summary() })
+    return kb.summary()
+  }
+
+  /** Where it is there but can't be read, the bases are found from their files. */
+  private _readIndex(): { index: Index; isDamaged: boolean } {
+    if (!stampOf(this.indexFile)) return { index: { version: 1, kbs: [] }, isDamaged: false }
+    const index = parsed<Index>(textOf(this.indexFile) ?? '')
+    if (Array.isArray(index?.kbs)) return { index: { ...index, kbs: index.kbs.filter(Boolean) }, isDamaged: false }
+    const kbs = namesIn(this.root)
+      .flatMap(name => (name.endsWith('.json') && this._summaryOf(basename(name, '.json'))) || [])
+      .sort(byAge)
+      .map(({ id, name, createdAt }) => ({ id, name, createdAt }))
+    return { index: { version: 1, kbs }, isDamaged: true }
+  }
+
+  private _changeIndex<Result>(work: (index: Index) => Result | Promise<Result>): Promise<Result> {
+    ensureDir(this.root)
+    return locked(this.indexFile, async () => {
+      const { index, isDamaged } = this._readIndex()
+      const result = await work(index)
+      if (isDamaged) {
+        const aside = `${this.indexFile}.unreadable-${Date.now()}`
+        // A copy leaves readers no moment without an index.
+        await copyFile(this.indexFile, aside).catch(() => rename(this.indexFile, aside))
+      }
+      await writeJsonFile(this.indexFile, index)
+      return result
+    })
+  }
+}
+
+const missing = (id: string) => new Error(`知识库文件缺失：${id}.json`)
+
+const byAge = (a: TavrinKbSummary, b: TavrinKbSummary) => (a.createdAt || 0) - (b.createdAt || 0)
+
+/** These files are passed around, and an id becomes part of a path. */
+const isPlainId = (id: unknown): boolean => typeof id === 'string' && isFileName(id) && id.toLowerCase() !== 'index'
+
+/** Fills in the lists that are left out. */
+function isBase(data: KbData): boolean {
+  if (!isPlainId(data.id)) return false
+  data.entities ??= []
+  data.triples ??= []
+  data.predicates ??= []
+  return [data.entities, data.triples, data.predicates].every(Array.isArray)
+}
+
+/** Changes with every save. Empty for a file that isn't there. */
+function stampOf(file: string): string {
+  try {
+    const { ino, size, mtimeMs, ctimeMs } = statSync(file)
+    return `${ino} ${size} ${mtimeMs} ${ctimeMs}`
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? '' : `unknown ${performance.now()}`
+  }
+}
+
+function textOf(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}
+
+function parsed<Value>(text: string): Value | undefined {
+  try {
+    // Editors on Windows put a mark at the beginning.
+    return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text)
+  } catch {
+    return undefined
+  }
+}

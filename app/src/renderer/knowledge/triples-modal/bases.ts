@@ -1,0 +1,114 @@
+/** The choice of the current base above the tabs, and the tab in which bases are made, renamed and deleted. */
+import { $ } from '../../../drawing/dom'
+import { html, setMarkup, verbatim } from '../../../drawing/html'
+import type { TavrinKbSummary } from '../../../shared/knowledge-bases'
+import { API } from '../../common/api'
+import { button, control, emptyNote, field, onPress, openForm, said } from './parts'
+import { answerOf, chooseKb, complain, confirmDone, currentKb, type Frame, neededKb, type Pane, UI } from './state'
+
+export const kbChoice = () => html`
+  <div class="field tv-choice">
+    <label for="tv-kb">当前知识库（可建 1 个或多个；全部保存在本机，不依赖任何外部数据库服务）</label>
+    <div class="with-button">
+      <select id="tv-kb" name="kb" translate="no"></select>
+      ${button('new', '＋ 新建')}${button('rename', '重命名')}${button('remove', '删除', 'danger')}
+    </div>
+    <div class="hint clip tv-meta"></div>
+  </div>`
+
+const timeOf = (time: number) => verbatim(new Date(time || Date.now()).toLocaleString())
+
+const option = ({ id, name, entities, triples }: TavrinKbSummary) =>
+  html`<option value="${id}">${name}${said(`（${entities} 实体 / ${triples} 关系）`)}</option>`
+
+const metaLine = ({ desc, updatedAt, file }: TavrinKbSummary) =>
+  html`${desc && verbatim(`${desc} · `)}更新于 ${timeOf(updatedAt)} · 文件 ${verbatim(file)}`
+
+const row = ({ id, name, desc, entities, triples, createdAt, updatedAt, file }: TavrinKbSummary) => html`
+  <div class="card tv-row ${id === UI.kbRef && 'on'}" data-id="${id}">
+    <div class="card-title">🗂️ ${verbatim(name)}<span class="tag">${entities} 实体</span><span class="tag">${triples} 关系</span></div>
+    <div class="card-text">${desc ? verbatim(desc) : '无描述'} · ${timeOf(updatedAt || createdAt)}</div>
+    <div class="card-text" translate="no">${file}</div>
+    <div class="row">
+      ${button('switch', id === UI.kbRef ? '当前' : '切换', 'small')}
+      ${button('edit', '编辑', 'small')}${button('remove', '删除', 'small danger')}
+    </div>
+  </div>`
+
+const NO_BASES = '还没有 Tavrin 知识库。点上方「＋ 新建」，给它起个名字（如「项目A关系库」）即可开始录入实体与关系。'
+
+/** `showData` brings every pane to the current base at once, without waiting for an answer. */
+export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promise<void>): Pane {
+  setMarkup(
+    pane,
+    html`
+      <div class="list"></div>
+      <div class="tv-form-place"></div>
+      <div class="notice stack">
+        <div class="with-button"><span class="grow">数据目录：${verbatim(UI.root)}</span>${button('folder', '打开目录', 'small')}</div>
+        <div>每个知识库就是一个 <b>JSON 文件</b>：可直接复制给别人、放到内网共享盘做多机共享，或打包备份。</div>
+      </div>`,
+  )
+  const choice = $('.tv-choice', frame.mask)
+  const select = control('kb', choice)
+  const formPlace = $('.tv-form-place', pane)
+  const kbOf = (id: string) => UI.kbs.find(kb => kb.id === id)
+
+  function draw(): void {
+    const kb = currentKb()
+    setMarkup(
+      select,
+      kb ? html`${UI.kbs.map(option)}` : html`<option value="">${said('（还没有知识库，点右边「＋ 新建」）')}</option>`,
+    )
+    select.value = UI.kbRef
+    setMarkup($('.tv-meta', choice), kb ? metaLine(kb) : html`先新建一个知识库，例如「项目A关系库」。`)
+    setMarkup($('.list', pane), kb ? html`${UI.kbs.map(row)}` : emptyNote(NO_BASES))
+  }
+
+  function switchTo(id: string): Promise<void> {
+    chooseKb(id)
+    return showData()
+  }
+
+  function openKbForm(kb?: TavrinKbSummary): void {
+    const fields = html`
+      ${field('name', '知识库名称', kb?.name, '例如 项目A关系库')}
+      ${field('desc', '说明（可选）', kb?.desc, '例如 项目A的人、设备、工序关系')}`
+    const save = async ({ name, desc }: Record<string, string>, close: () => void) => {
+      if (!name) return complain('请填写知识库名称')
+      const saved = await answerOf(kb ? API.tvRename(kb.id, { name, desc }) : API.tvCreate({ name, desc }))
+      if (!saved) return
+      close()
+      await frame.reloadAll(saved.id)
+      confirmDone(kb ? '已保存' : '知识库已创建')
+    }
+    openForm(formPlace, fields, save, kb ? '保存' : '创建')
+  }
+
+  async function remove(kb: TavrinKbSummary | undefined, warning: string, done: string): Promise<void> {
+    if (!kb || !(await window.confirmBox(`确定删除知识库「${kb.name}」？${warning}`))) return
+    if (!(await answerOf(API.tvRemove(kb.id)))) return
+    await frame.reloadAll()
+    confirmDone(done)
+  }
+
+  select.addEventListener('change', () => switchTo(select.value))
+  onPress(choice, {
+    new: () => openKbForm(),
+    rename: () => neededKb() && openKbForm(currentKb()),
+    remove: () => remove(neededKb(), '其中所有实体与三元组会一并删除（不可恢复）。', '知识库已删除'),
+  })
+  onPress(pane, {
+    switch: switchTo,
+    edit: id => openKbForm(kbOf(id)),
+    remove: id => remove(kbOf(id), '不可恢复。', '已删除'),
+    folder: () => answerOf(API.tvOpenDataDir()),
+  })
+  return {
+    reload: draw,
+    reset() {
+      formPlace.replaceChildren()
+      draw()
+    },
+  }
+}

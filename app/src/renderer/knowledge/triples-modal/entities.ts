@@ -1,0 +1,105 @@
+/** The tab of entities: their list, their form, and one of them with all its relations. */
+import { html, setMarkup, verbatim } from '../../../drawing/html'
+import type { EntityView } from '../../../shared/triples'
+import { API } from '../../common/api'
+import { openMergeWizard } from './merge-wizard'
+import { button, emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'
+import { searchedList } from './searched-list'
+import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, UI, whileCurrent } from './state'
+
+const text = (line: string) => line && html`<div class="card-text" translate="no">${line}</div>`
+
+const pairs = (props: Record<string, string> = {}, sign: string) => Object.entries(props).map(pair => pair.join(sign))
+
+const row = (entity: EntityView) => html`
+  <div class="card tv-row" data-id="${entity.id}">
+    <div class="card-title">🔹 ${entityHead(entity)}
+      ${entity.aliases.length > 0 && html`<span class="chip">别名：${verbatim(entity.aliases.join('、'))}</span>`}
+    </div>
+    ${text(entity.desc)}${text(pairs(entity.props, ': ').join('｜'))}
+    <div class="row">${button('detail', '详情', 'small')}${button('edit', '编辑', 'small')}${button('remove', '删除', 'small danger')}</div>
+  </div>`
+
+const formFields = (entity?: EntityView) => html`
+  <div class="pair">
+    ${field('name', '实体名称', entity?.name, '例如 张三 / 塔吊1号 / 3号楼')}
+    ${field('type', '类型（自由填写，用于图谱着色）', entity?.type, '例如 人 / 单位 / 设备 / 工序 / 规范')}
+  </div>
+  ${field('aliases', '别名（多个用逗号分隔，避免重复建实体）', entity?.aliases.join(','), '例如 张工,老张')}
+  <label class="field"><span>属性（每行一条：属性名=值）</span>
+    <textarea name="props" rows="3">${pairs(entity?.props, '=').join('\n')}</textarea>
+  </label>
+  ${field('desc', '描述', entity?.desc, '一句话说明')}`
+
+/** The first sign parts name and value, so a value may hold more of them. */
+function propertiesIn(lines: string): Record<string, string> {
+  const found = lines.split(/\r?\n/).map(line => /^([^=:：]+)[=:：](.+)$/.exec(line))
+  return Object.fromEntries(found.flatMap(parts => (parts ? [[parts[1].trim(), parts[2].trim()]] : [])))
+}
+
+export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
+  const list = searchedList<EntityView>(pane, {
+    placeholder: '搜索实体：名称 / 别名 / 类型 / 属性 / 描述',
+    buttons: html`${button('new', '＋ 新增实体', 'main')}${button('merge', '合并重复实体')}`,
+    ask: (kbId, q) => API.tvEntities(kbId, { q, limit: 200 }),
+    row,
+    noMatch: '没有匹配的实体',
+    noRows: '这个库还没有实体。可以在「三元组」页签直接加关系，实体会自动创建；也可以点右上「＋ 新增实体」。',
+    onRows: entities => Object.assign(UI, { entities }),
+  })
+
+  function openEntityForm(entity?: EntityView): void {
+    openForm(list.formPlace, formFields(entity), async (values, close) => {
+      const kb = neededKb()
+      if (!kb) return
+      if (!values.name) return complain('请填写实体名称')
+      const saved = await answerOf(
+        API.tvEntityUpsert(kb.id, { id: entity?.id, ...values, props: propertiesIn(values.props) }),
+      )
+      if (!saved) return
+      close()
+      await frame.reloadAll()
+      confirmDone(saved.created ? '实体已创建' : '实体已更新')
+    })
+  }
+
+  async function remove(id: string): Promise<void> {
+    const { kbRef } = UI
+    const { name, degree } = list.rowOf(id)!
+    if (!(await window.confirmBox(`删除实体「${name}」？与它相关的 ${degree} 条关系也会一起删除。`))) return
+    const removed = await answerOf(API.tvEntityRemove(kbRef, id))
+    if (!removed) return
+    await frame.reloadAll()
+    confirmDone(`已删除，连带移除 ${removed.triplesRemoved} 条关系`)
+  }
+
+  async function showDetail(id: string): Promise<void> {
+    const answer = await whileCurrent(API.tvEntityDetail(UI.kbRef, id))
+    if (!answer) return
+    if (!answer.ok) return setMarkup(list.detailPlace, emptyNote(answer.error.message))
+    const { entity, out, in: incoming } = answer.value
+    setMarkup(
+      list.detailPlace,
+      html`
+        <div class="card on" data-id="${entity.name}">
+          <div class="card-title">${entityHead(entity)}</div>
+          ${text(entity.desc)}
+          <div class="hint">出边 ${out.length} 条 / 入边 ${incoming.length} 条</div>
+          <div class="tv-scrolling">${[...out, ...incoming].map(relationLine)}</div>
+          <div class="row">${button('graph', '在谱图中查看', 'small')}${button('fold', '收起', 'small')}</div>
+        </div>`,
+    )
+    list.detailPlace.scrollIntoView({ block: 'nearest' })
+  }
+
+  onPress(pane, {
+    new: () => openEntityForm(),
+    edit: id => openEntityForm(list.rowOf(id)),
+    remove,
+    detail: showDetail,
+    graph: frame.showInGraph,
+    fold: () => list.detailPlace.replaceChildren(),
+    merge: () => openMergeWizard(frame),
+  })
+  return list
+}

@@ -1,0 +1,122 @@
+/** The tab in which a model extracts triples: starting a job and following it. The job itself outlives the dialog. */
+import { $ } from '../../../drawing/dom'
+import { html, setMarkup } from '../../../drawing/html'
+import type { ExtractionJob } from '../../../shared/triples'
+import { API } from '../../common/api'
+import { choicesView, extractionChoices } from './extraction-choices'
+import { button, onPress, said } from './parts'
+import { reviewList, reviewView } from './review'
+import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, UI, whileCurrent } from './state'
+
+const POLL_MS = 1000
+
+type ShownJob = Pick<
+  ExtractionJob,
+  'status' | 'phase' | 'totalChunks' | 'doneChunks' | 'created' | 'duplicated' | 'log'
+>
+
+const NOTHING_YET = { totalChunks: 0, doneChunks: 0, created: 0, duplicated: 0, log: [] }
+const MARKS = { running: '⏳', done: '✅', stopped: '⏹️', error: '❌' }
+const DESCRIPTION =
+  '抽取说明：文件会被切成若干段，每段交模型按上面的关系词典抽三元组；抽出的每一条都会先进下面的复核列表，确认后再算最终数据。'
+
+function progressOf({ status, phase, totalChunks, doneChunks, created, duplicated }: ShownJob): string {
+  const share = totalChunks
+    ? `· ${doneChunks}/${totalChunks} 段（${Math.round((doneChunks / totalChunks) * 100)}%）`
+    : ''
+  return `${MARKS[status]} ${phase} ${share} · 新增 ${created} 条 / 重复 ${duplicated} 条`
+}
+
+export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
+  setMarkup(
+    pane,
+    html`
+      ${choicesView()}
+      <div class="row">
+        ${button('start', '开始自动抽取并入库', 'main')}${button('stop', '停止')}${button('forget', '清除记录')}
+        <span class="hint tv-phase" role="status"></span>
+      </div>
+      <pre class="notice tv-code tv-log">${DESCRIPTION}</pre>
+      <div class="section tv-review">${reviewView()}</div>`,
+  )
+  const buttonFor = (action: string) => $<HTMLButtonElement>(`[data-do=${action}]`, pane)
+  buttonFor('forget').title = said('清掉上一次的抽取记录（不动已经入库的三元组）')
+  const choices = extractionChoices(pane)
+  const review = reviewList($('.tv-review', pane), frame)
+  let shown: ShownJob | undefined
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function stopPolling(): void {
+    clearInterval(timer)
+    timer = undefined
+  }
+
+  function showJob(job?: ShownJob): void {
+    shown = job
+    const isRunning = job?.status === 'running'
+    if (!isRunning) stopPolling()
+    const log = $('.tv-log', pane)
+    $('.tv-phase', pane).textContent = job ? progressOf(job) : ''
+    log.textContent = job ? job.log.join('\n') : DESCRIPTION
+    log.scrollTop = log.scrollHeight
+    buttonFor('start').disabled = isRunning
+    buttonFor('stop').disabled = !isRunning
+  }
+
+  async function poll(): Promise<void> {
+    if (!pane.isConnected) return stopPolling()
+    const asking = timer
+    const answer = await API.tvExtractStatus()
+    const job = answer.ok && answer.value.job
+    if (!job || asking !== timer) return
+    if (job.kbId !== UI.kbRef) return showJob()
+    showJob(job)
+    if (job.status === 'running') return
+    await review.render()
+    await frame.reloadAll()
+    if (job.status === 'done') confirmDone(`抽取完成：新增 ${job.created} 条，请到下面逐条复核`)
+  }
+
+  async function send(request: Parameters<typeof API.tvExtractStart>[0]) {
+    const answer = await API.tvExtractStart(request)
+    if (answer.ok || !/已有.{0,6}抽取任务/.test(answer.error.message)) return answer
+    // One of another base, or of an earlier opening, which the user can no longer see or stop.
+    await API.tvExtractStop()
+    return API.tvExtractStart(request)
+  }
+
+  onPress(pane, {
+    async start() {
+      const kb = neededKb('请先在上面选择知识库')
+      if (kb && shown?.status === 'running') return complain('正在抽取中，如需换模型请先点「停止」')
+      const request = kb && choices.request()
+      if (!request || !(await whileCurrent(answerOf(send({ kbId: kb.id, ...request }), '启动失败')))) return
+      showJob({ ...NOTHING_YET, status: 'running', phase: '准备', log: ['已启动，正在读文件并分块…'] })
+      timer ??= setInterval(poll, POLL_MS)
+    },
+    async stop() {
+      const stopped = await whileCurrent(answerOf(API.tvExtractStop(), '停止失败'))
+      if (!stopped?.ok) return stopped?.message && complain(stopped.message)
+      showJob({ ...NOTHING_YET, ...shown, status: 'stopped', phase: '已停止' })
+      confirmDone('已停止，可以更换模型后重新点「开始自动抽取并入库」')
+      await review.render()
+      return frame.reloadAll()
+    },
+    async forget() {
+      const cleared = await answerOf(API.tvExtractClear(), '清除失败')
+      if (!cleared?.ok) return cleared?.message && complain(cleared.message)
+      showJob()
+      return confirmDone('已清除上一次的抽取记录（库里的三元组没动）')
+    },
+  })
+
+  return {
+    show: () => Promise.all([choices.load(), review.render()]),
+    reset() {
+      choices.forgetFiles()
+      showJob()
+      review.forget()
+      return UI.tab === 'extract' && review.render()
+    },
+  }
+}

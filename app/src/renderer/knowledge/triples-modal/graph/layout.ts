@@ -1,0 +1,77 @@
+/** Places the nodes: all push each other away, links pull like springs, and a weak force keeps them round the middle. */
+
+export interface Point {
+  x: number
+  y: number
+}
+
+const REPULSION = 2600
+const LINK_LENGTH = 90
+const LONGEST_STEP = 28
+
+const jitter = (width: number): number => (Math.random() - 0.5) * width
+
+/** Links are pairs of places in the list of nodes. The mean of the points is the origin. */
+export function layout(count: number, links: [number, number][]): Point[] {
+  const radius = Math.min(320, 40 + 6 * count)
+  const onCircle = (wave: (angle: number) => number) =>
+    Float64Array.from({ length: count }, (_, index) => radius * wave((2 * Math.PI * index) / count) + jitter(20))
+  const bodies = {
+    x: onCircle(Math.cos),
+    y: onCircle(Math.sin),
+    vx: new Float64Array(count),
+    vy: new Float64Array(count),
+  }
+  const rounds = count > 160 ? 160 : 300
+  for (let round = 0; round < rounds; round++) {
+    const strength = round < 0.7 * rounds ? 1 : 0.4
+    repel(bodies, strength)
+    pull(bodies, links, strength)
+    move(bodies.x, bodies.vx, strength)
+    move(bodies.y, bodies.vy, strength)
+  }
+  const [meanX, meanY] = [bodies.x, bodies.y].map(values => values.reduce((sum, value) => sum + value, 0) / count)
+  return Array.from(bodies.x, (x, index) => ({ x: x - meanX, y: bodies.y[index] - meanY }))
+}
+
+type Bodies = Record<'x' | 'y' | 'vx' | 'vy', Float64Array>
+
+function repel({ x, y, vx, vy }: Bodies, strength: number): void {
+  for (let a = 0; a < x.length; a++) {
+    for (let b = a + 1; b < x.length; b++) {
+      let dx = x[b] - x[a]
+      let dy = y[b] - y[a]
+      let square = dx * dx + dy * dy
+      if (square < 1) {
+        dx = jitter(1)
+        dy = jitter(1)
+        square = 1
+      }
+      const push = (REPULSION * strength) / (square * Math.sqrt(square))
+      vx[a] -= dx * push
+      vy[a] -= dy * push
+      vx[b] += dx * push
+      vy[b] += dy * push
+    }
+  }
+}
+
+function pull({ x, y, vx, vy }: Bodies, links: [number, number][], strength: number): void {
+  for (const [a, b] of links) {
+    const dx = x[b] - x[a]
+    const dy = y[b] - y[a]
+    const distance = Math.max(1, Math.sqrt(dx * dx + dy * dy))
+    const tension = ((distance - LINK_LENGTH) * 0.06 * strength) / distance
+    vx[a] += dx * tension
+    vy[a] += dy * tension
+    vx[b] -= dx * tension
+    vy[b] -= dy * tension
+  }
+}
+
+function move(places: Float64Array, speeds: Float64Array, strength: number): void {
+  for (let index = 0; index < places.length; index++) {
+    speeds[index] = (speeds[index] - 0.006 * strength * places[index]) * 0.82
+    places[index] += Math.max(-LONGEST_STEP, Math.min(LONGEST_STEP, speeds[index]))
+  }
+}

@@ -1,0 +1,45 @@
+/** Asks for the shortest chain of relations between two entities. */
+import { $ } from '../../../../drawing/dom'
+import { html, setMarkup } from '../../../../drawing/html'
+import { API } from '../../../common/api'
+import { button, control, onPress, pushModal, relationLine } from '../parts'
+import { complain, neededKb, whileCurrent } from '../state'
+
+export async function openPathDialog(pane: HTMLElement): Promise<void> {
+  const kb = neededKb()
+  const listed = kb && (await whileCurrent(API.tvEntities(kb.id, { limit: 1000 })))
+  if (!listed || !pane.isConnected) return
+  const options = (listed.ok ? listed.value.rows : []).map(
+    ({ id, name }) => html`<option value="${id}">${name}</option>`,
+  )
+  const body = html`
+    <div class="hint">在知识库里找两个实体之间的最短关系链，用于「A 是怎么影响到 B 的」这类推理提问。</div>
+    <div class="pair">
+      <label class="field"><span>起点实体</span><select name="from" translate="no">${options}</select></label>
+      <label class="field"><span>终点实体</span><select name="to" translate="no">${options}</select></label>
+    </div>
+    <label class="field line"><span>最多几跳</span>
+      <select name="hops">${[2, 3, 4, 5, 6].map(hops => html`<option ${hops === 3 && 'selected'}>${hops}</option>`)}</select>
+    </label>
+    <div class="notice" role="status" hidden></div>`
+  const foot = html`${button('close', '关闭')}${button('find', '开始推理', 'main')}`
+  const { mask, close } = pushModal(
+    window.modalShell('🧭 路径推理（谁和谁有什么关系链）', body, foot, { noClose: true }),
+  )
+  const output = $('.notice', mask)
+  onPress(mask, {
+    close,
+    async find() {
+      const [from, to, hops] = ['from', 'to', 'hops'].map(name => control(name, mask).value)
+      if (from === to) return complain('请选择两个不同实体')
+      Object.assign(output, { hidden: false, textContent: '推理中…' })
+      const answer = await API.tvPath(kb.id, from, to, { maxDepth: Number(hops) })
+      if (!answer.ok) return setMarkup(output, html`${answer.error.message}`)
+      const { found, path, message } = answer.value
+      setMarkup(
+        output,
+        found ? html`共 ${path.length} 跳：${path.map(relationLine)}` : html`${message || '未找到路径'}`,
+      )
+    },
+  })
+}

@@ -1,0 +1,116 @@
+/** Pieces of markup and behaviour that several panes use. */
+import { $, pressed } from '../../../drawing/dom'
+import { elementOf, html, type Markup, verbatim } from '../../../drawing/html'
+import { complain, confirmDone } from './state'
+
+/** For what no automatic translation reaches: attributes, and words between the user's own. */
+export const said = (text: string): string => __i18n.translateText(text)
+
+const TYPE_COLORS =
+  '#4f8ef7 #2fb37c #f2a33c #ef6a6a #a77bf3 #2bb8cf #ec74b3 #8fbf3f #f58549 #7c86f5 #c9a227 #8da2bd'.split(' ')
+
+export function colorOf(type: string): string {
+  const text = type || '未分类'
+  let hash = 0
+  for (let index = 0; index < text.length; index++) hash = (hash * 31 + text.charCodeAt(index)) % 100_000
+  return TYPE_COLORS[hash % TYPE_COLORS.length]
+}
+
+export const typeName = (type: string): string => type || said('未分类')
+
+export const entityHead = ({ name, type, degree }: { name: string; type: string; degree: number }) => html`
+  <b translate="no">${name}</b>
+  <span class="tag tv-type" style="--type: ${colorOf(type)}" translate="no">${typeName(type)}</span>
+  <span class="chip">${degree} 条关系</span>`
+
+export const arrow = (predicate: string) => html`<span class="tv-predicate" translate="no">—${predicate}→</span>`
+
+export const relationLine = ({ sName, p, oText }: { sName: string; p: string; oText: string }) =>
+  html`<div class="card-text">${verbatim(sName)} ${arrow(p)} ${verbatim(oText)}</div>`
+
+export const emptyNote = (text: string) => html`<div class="empty">${text}</div>`
+
+export const heading = (title: string, explanation: string | Markup = '') =>
+  html`<div><b>${title}</b> <span class="hint">${explanation}</span></div>`
+
+export const button = (action: string, caption: string, kind = '') =>
+  html`<button type="button" class="btn ${kind}" data-do="${action}">${caption}</button>`
+
+export const field = (name: string, label: string, value = '', placeholder = '', list = '') => html`
+  <label class="field"><span>${label}</span>
+    <input name="${name}" value="${value}" placeholder="${said(placeholder)}" list="${list}" autocomplete="off">
+  </label>`
+
+export const suggestions = (id: string, names: string[]) =>
+  html`<datalist id="${id}">${names.map(name => html`<option value="${name}"></option>`)}</datalist>`
+
+export const control = (name: string, root: ParentNode) => $<HTMLInputElement>(`[name=${name}]`, root)
+
+/** What the fields hold, trimmed, by their names. */
+export const valuesOf = (form: HTMLFormElement): Record<string, string> =>
+  Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]))
+
+/** Gives each `data-do` below the root its work, which is told the `data-id` around the button. */
+export function onPress(root: HTMLElement, actions: Record<string, (id: string) => unknown>): void {
+  root.addEventListener('click', event => {
+    const { action = '', id = '' } = pressed(event)
+    return actions[action]?.(id)
+  })
+}
+
+export function onEnter(input: HTMLElement, work: () => unknown): void {
+  // With an input method, Enter first of all chooses a word.
+  input.addEventListener('keydown', event => (event.key === 'Enter' && !event.isComposing ? work() : undefined))
+}
+
+/** A form in its place within a pane, instead of the one that was there. */
+export function openForm(
+  place: HTMLElement,
+  fields: Markup,
+  save: (values: Record<string, string>, close: () => void) => unknown,
+  caption = '保存',
+): void {
+  const form = elementOf<HTMLFormElement>(html`
+    <form class="notice stack tv-form">${fields}
+      <div class="row"><button class="btn main">${caption}</button>${button('cancel', '取消')}</div>
+    </form>`)
+  const close = () => form.remove()
+  onPress(form, { cancel: close })
+  form.addEventListener('submit', event => {
+    event.preventDefault()
+    return save(valuesOf(form), close)
+  })
+  place.replaceChildren(form)
+  $('input', form).focus()
+  form.scrollIntoView({ block: 'nearest' })
+}
+
+/** A dialog above the one that is open, which stays. */
+export function pushModal(dialog: Markup, { sm = false } = {}) {
+  const below = $('#modal-root').lastElementChild as HTMLElement | null
+  const focused = document.activeElement as HTMLElement | null
+  const mask = elementOf(html`
+    <div class="mask first"><div class="dialog ${sm && 'small'}" role="dialog" aria-modal="true" tabindex="-1">${dialog}</div></div>`)
+  const close = () => {
+    mask.remove()
+    below?.removeAttribute('inert')
+    focused?.focus()
+  }
+  mask.addEventListener('mousedown', event => {
+    if (event.target === mask) close()
+  })
+  __i18n.fillKeyedTexts(mask)
+  $('.dialog', mask).ariaLabel = said($('h2', mask).textContent)
+  $('h2', mask).removeAttribute('id')
+  below?.after(mask)
+  below?.setAttribute('inert', '')
+  $('.dialog', mask).focus()
+  return { mask, close }
+}
+
+export async function copy(text: string, done: string, refused = '复制失败'): Promise<void> {
+  await navigator.clipboard.writeText(text).then(
+    () => confirmDone(done),
+    () => complain(refused),
+  )
+}

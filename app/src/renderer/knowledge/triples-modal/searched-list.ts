@@ -1,0 +1,63 @@
+/** What the tabs of entities and triples have in common: a search field, the rows that it finds, and a form. */
+import { $ } from '../../../drawing/dom'
+import { html, type Markup, setMarkup } from '../../../drawing/html'
+import type { IpcResult } from '../../../shared/ipc-result'
+import { button, control, emptyNote, onEnter, onPress, said } from './parts'
+import { currentKb, whileCurrent } from './state'
+
+interface Listing<Row> {
+  placeholder: string
+  buttons: Markup
+  ask(kbId: string, query: string): Promise<IpcResult<{ rows: Row[] }>>
+  row(row: Row): Markup
+  noMatch: string
+  noRows: string
+  onRows?(rows: Row[]): void
+}
+
+export function searchedList<Row extends { id: string }>(pane: HTMLElement, listing: Listing<Row>) {
+  setMarkup(
+    pane,
+    html`
+      <div class="with-button">
+        <input class="input" name="search" placeholder="${said(listing.placeholder)}" aria-label="${said('检索')}">
+        ${button('search', '检索')}${listing.buttons}
+      </div>
+      <div class="tv-form-place"></div>
+      <div class="tv-detail-place"></div>
+      <div class="list"></div>`,
+  )
+  const list = $('.list', pane)
+  const search = control('search', pane)
+  const formPlace = $('.tv-form-place', pane)
+  const detailPlace = $('.tv-detail-place', pane)
+  let rows: Row[] = []
+
+  async function render(query: string): Promise<void> {
+    const kb = currentKb()
+    // Rows that are there stay until the new ones come, and the reader keeps their place.
+    if (!kb || rows.length === 0) setMarkup(list, emptyNote(kb ? '加载中…' : '请先创建/选择知识库'))
+    const answer = kb && (await whileCurrent(listing.ask(kb.id, query)))
+    if (!answer) return
+    rows = answer.ok ? answer.value.rows : []
+    listing.onRows?.(rows)
+    const instead = !answer.ok ? answer.error.message : query ? listing.noMatch : listing.noRows
+    setMarkup(list, rows.length > 0 ? html`${rows.map(listing.row)}` : emptyNote(instead))
+  }
+
+  const reload = () => render(search.value.trim())
+  onEnter(search, reload)
+  onPress(pane, { search: reload })
+  return {
+    formPlace,
+    detailPlace,
+    rowOf: (id: string) => rows.find(row => row.id === id),
+    reload,
+    reset() {
+      rows = []
+      formPlace.replaceChildren()
+      detailPlace.replaceChildren()
+      return render('')
+    },
+  }
+}

@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import { chineseLeft } from '../../../../test/support/chinese-left'
+import { startModelServer } from '../../../../test/support/model-server'
+import { openPage } from '../../../../test/support/page-window'
+
+const MARKUP = '<i>塔吊</i>'
+
+async function dialog(options?: Parameters<typeof openPage>[0]) {
+  const window = await openPage(options)
+  const { page } = window
+  const front = page.locator('#modal-root .mask').last()
+  const seen = (selector: string) => front.locator(`${selector}:visible`)
+  const press = (action: string, row?: string) =>
+    (row ? seen('.card').filter({ hasText: row }).last() : front).locator(`[data-do=${action}]:visible`).last().click()
+  const submit = async (values: Record<string, string>) => {
+    for (const [name, value] of Object.entries(values)) await seen(`form [name=${name}]`).fill(value)
+    await seen('form input').first().press('Enter')
+  }
+  return {
+    ...window,
+    seen,
+    press,
+    submit,
+    open: () => page.click('[data-page=tavrin]'),
+    tab: (key: string) => page.click(`[data-tvtab=${key}]`),
+    told: (text: string) => page.locator('.toast', { hasText: text }).waitFor(),
+  }
+}
+
+test('a user keeps a base by hand', async () => {
+  const { page, open, tab, press, submit, told, seen, services } = await dialog()
+  await open()
+  await press('new')
+  await submit({ name: '工地' })
+  await told('知识库已创建')
+  await tab('entity')
+  await press('new')
+  await submit({ name: MARKUP, type: '<i>设备</i>', props: '高度：a=b\n无值=' })
+  await told('实体已创建')
+  expect(await seen('.list').innerText()).toContain('高度: a=b')
+  await tab('triple')
+  for (const [s, o] of [
+    ['张三', MARKUP],
+    ['张三丰', '3号楼'],
+    ['张三', '门'],
+  ]) {
+    await press('new')
+    await submit({ s, p: '负责', o })
+    await seen('.card').filter({ hasText: o }).waitFor()
+  }
+  await tab('entity')
+  await press('merge')
+  await press('use')
+  await press('merge')
+  await told('已合并：张三丰 → 张三（改指 1 条关系）')
+  await press('detail', MARKUP)
+  await press('graph')
+  await expect.poll(() => seen('.tv-legend').innerText()).toContain('<i>设备</i>')
+  await press('path')
+  await seen('[name=from]').selectOption({ label: MARKUP })
+  await seen('[name=to]').selectOption({ label: '3号楼' })
+  await press('find')
+  await expect.poll(() => seen('.notice').innerText()).toBe(`共 2 跳：\n张三 —负责→ ${MARKUP}\n张三 —负责→ 3号楼`)
+  expect(await page.locator('#modal-root i').count()).toBe(0)
+  await press('close')
+  await tab('entity')
+  await press('remove', '别名：张三丰')
+  await page.click('.mask.above .main')
+  await told('已删除，连带移除 3 条关系')
+  expect(services.tavrin.stats('工地')).toMatchObject({ entityCount: 3, tripleCount: 0 })
+})
+
+test('the graph follows wheel, drag and click, also after reopening', async () => {
+  const { page, open, tab, seen, services } = await dialog()
+  await services.tavrin.create({ name: '工地' })
+  await services.tavrin.upsertEntity('工地', { name: '塔吊' })
+  await open()
+  await tab('graph')
+  await expect.poll(() => seen('.tv-legend').innerText()).toContain('1 个实体')
+  // The only node lies in the middle. Dragged, by way of the outside, to 100 px from the pointer, it is 112 px from it after one notch.
+  const middle = () =>
+    seen('canvas').evaluate(async canvas => {
+      await Promise.all(
+        document
+          .getAnimations()
+          .filter(({ timeline }) => timeline === document.timeline)
+          .map(({ finished }) => finished),
+      )
+      const { x, y, width, height } = canvas.getBoundingClientRect()
+      return { x: x + width / 2, y: y + height / 2 }
+    })
+  const { x, y } = await middle()
+  await page.mouse.move(x, y)
+  await page.mouse.down()
+  await page.mouse.move(5, 5)
+  await page.mouse.move(x + 100, y)
+  await page.mouse.up()
+  expect(await seen('.tv-neighbors').innerText()).toBe('点「生成图谱」开始')
+  await seen('canvas').dispatchEvent('wheel', { deltaY: -1, clientX: x + 200, clientY: y })
+  await seen('canvas').dispatchEvent('wheel', { deltaY: -1, clientX: x + 200, clientY: y })
+  await page.click('.dialog-foot [data-close]')
+  await open()
+  await tab('graph')
+  await middle()
+  await page.mouse.click(x + 200 - 100 * 1.12 ** 2, y)
+  await expect.poll(() => seen('.tv-neighbors').innerText()).toContain('出边 0 · 入边 0')
+})
+
+test('in English, text is extracted and reviewed, and a change of base takes nothing along', async () => {
+  const items = [MARKUP, '步距'].map(s => ({ s, p: '最大限值', o: '1.8m' }))
+  await using server = await startModelServer([[JSON.stringify(items)], [{ stall: true }]])
+  const { page, open, tab, press, submit, told, seen, services } = await dialog({ lang: 'en' })
+  const { tavrin, models } = services
+  await tavrin.create({ name: '知识库' })
+  const other = await tavrin.create({ name: '另一个' })
+  await open()
+  await tab('extract')
+  await seen('.tv-relations input').first().waitFor()
+  await models.save({ name: 'A', provider: 'p', model: 'm', apiKey: 'k', baseURL: server.baseURL, standalone: true })
+  await tab('extract')
+  await expect.poll(() => seen('[name=model]').inputValue()).not.toBe('')
+  await seen('[name=text]').fill('扣件式支撑架立杆步距不得超过1.8m')
+  await press('start')
+  await told('Extraction finished with 2')
+  expect(await seen('.tv-review').innerText()).toContain(`${MARKUP}\n—最大限值→`)
+  for (const key of ['kb', 'entity', 'triple', 'graph', 'io', 'agent', 'extract']) {
+    await tab(key)
+    expect(await seen('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
+  }
+  expect(await chineseLeft(page)).toEqual([])
+  await press('edit', '步距 —')
+  await submit({ value: '1.5m' })
+  await told('Changed and approved')
+  await tavrin.removeEntity('知识库', MARKUP)
+  await press('edit')
+  await submit({ value: '2m' })
+  await expect.poll(() => seen('.notice.bad').innerText()).toBe("This triple doesn't exist")
+  await page.mouse.click(5, 300)
+  await press('start')
+  await tab('triple')
+  await press('edit', '1.5m')
+  await page.selectOption('#tv-kb', other.id)
+  expect(await page.locator('.tv-form').count()).toBe(0)
+  await tab('extract')
+  expect(await seen('[data-do=start]').isEnabled()).toBe(true)
+  expect(tavrin.stats(other.id).tripleCount).toBe(0)
+  services.tavrinExtract.stop()
+})
