@@ -134,7 +134,18 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   })
   taskEvents.follow('[remote] forward', event => remote.forwardTaskEvent(event))
   const notify = new NotifyService()
-  const teams = new TeamsService({ ...common, agents, models, notify, emit, log: tagged('[teams]') })
+  const teams = new TeamsService({
+    ...common,
+    agents,
+    models,
+    run,
+    projects,
+    skills,
+    notify,
+    emit,
+    log: tagged('[teams]'),
+  })
+  taskEvents.follow('[teams] onTaskEvent', event => teams.onTaskEvent(event))
   const exportService = new ExportService({ run, projects })
 
   return {

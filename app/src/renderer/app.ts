@@ -39,6 +39,7 @@ import {
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
 import { bootstrap } from './startup'
+import { closeTeamView, onTeamLive, onTeamMessage, onTeamState, openTeamView } from './teams/team-view'
 
 /** For the window's other scripts. */
 const windowFunctions = {
@@ -104,6 +105,12 @@ offerPageFunctions({
   renderTaskList,
   switchPanelTab,
   switchSubTab,
+
+  closeTeamView,
+  onTeamLive,
+  onTeamMessage,
+  onTeamState,
+  openTeamView,
 })
 
 watchForErrors()

@@ -6,7 +6,7 @@
 import type { BackendStatus } from './backend'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { AskEvent, TaskEvent } from './tasks'
-import type { TeamMessage, TeamStateEvent } from './teams'
+import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
 
 type Nothing = Record<string, never>
 
@@ -27,7 +27,7 @@ export interface PushedEvents {
   /** A team's chat, the state of its round, and the text that its models are writing. */
   teamMessage: TeamMessage
   teamState: TeamStateEvent
-  teamLive: unknown
+  teamLive: TeamLiveEvent
   managerState: unknown
 
   /** What the user must know and hasn't asked for. */

@@ -68,6 +68,11 @@ export type NotifyInput = { type?: string; webhookUrl?: string }
 export type RoundStatus =
   'planning' | 'awaiting_confirm' | 'running' | 'reviewing' | 'done' | 'failed' | 'stopped' | 'interrupted'
 
+export const hasEnded = ({ status }: { status: RoundStatus }): boolean =>
+  status === 'done' || status === 'failed' || status === 'stopped'
+
+export const isActive = (round: { status: RoundStatus }): boolean => !hasEnded(round) && round.status !== 'interrupted'
+
 export type AssignmentStatus = 'pending' | 'running' | 'done' | 'failed' | 'stopped' | 'skipped'
 
 export interface TeamHistoryEntry {
@@ -255,6 +260,24 @@ export interface TeamStateEvent {
     timeoutMs: number
     skippedReason: string
   }[]
+}
+
+/** All that a model has written in one step so far. */
+export interface TeamLiveEvent {
+  teamId: string
+  /** `pm` for the project manager. */
+  memberId: string
+  memberName: string
+  role: 'pm' | 'member'
+  taskId: string
+  stepIndex: number
+  stepLabel: string
+  text: string
+  reasoning: string
+  /** A local command runs in place of the model. */
+  local: boolean
+  /** Only in the last event of a step that has succeeded. */
+  done: boolean
 }
 
 export interface ManagerHistoryEntry {

@@ -21,10 +21,6 @@ const PENDING = {
   技能: ['skillProgramsToTools'],
   技能开发: ['skillDevStart', 'skillDevStop', 'skillDevList'],
   多Agent团队: [
-    'teamSubmit',
-    'teamConfirmPlan',
-    'teamStopRound',
-    'teamStopMember',
     'managerGet',
     'managerSave',
     'managerRemove',

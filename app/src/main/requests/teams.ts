@@ -1,5 +1,6 @@
 import type { MemberInput, NotifyInput, PmEditorInput, PolicyInput, PresetInput, TeamInput } from '../../shared/teams'
 import type { Services } from '../services'
+import type { Decision, Goal } from '../teams/rounds/round'
 import type { Promotion } from '../teams/system-teams'
 
 type ForTeam<Rest = unknown> = { teamId: string } & Rest
@@ -14,6 +15,12 @@ export const teamRequests = ({ teams, notify }: Pick<Services, 'teams' | 'notify
   teamRestore: (id: string) => teams.restore(id),
   teamPolicy: ({ teamId, policy }: ForTeam<{ policy: PolicyInput }>) => teams.setPolicy(teamId, policy),
   teamHistory: ({ teamId, limit }: ForTeam<{ limit?: number }>) => teams.history(teamId, limit),
+  teamSubmit: ({ teamId, text, attachments, forceNew }: ForTeam<Partial<Goal>>) =>
+    teams.submit(teamId, { text, attachments, forceNew }),
+  teamConfirmPlan: (input: ForTeam<Partial<Decision>>) => teams.confirmPlan(input.teamId, input),
+  teamStopRound: (id: string) => teams.stopRound(id),
+  teamStopMember: ({ teamId, memberId, reason }: ForTeam<{ memberId: string; reason?: string }>) =>
+    teams.stopMember(teamId, memberId, reason),
   teamAddMember: (input: ForTeam<MemberInput>) => teams.addMember(input.teamId, input),
   teamRemoveMember: ({ teamId, memberId }: ForTeam<{ memberId: string }>) => teams.removeMember(teamId, memberId),
   teamRemoveRound: ({ teamId, historyId }: ForTeam<{ historyId: string }>) => teams.removeRound(teamId, historyId),

@@ -2,9 +2,10 @@
 import type { ManagerGroupRecord, TeamRecord } from '../../shared/teams'
 import type { Log } from '../../system/common'
 import type { TeamDependencies } from './dependencies'
+import type { RoundState } from './rounds/round'
 import type { TeamBus } from './team-bus'
 
-export interface TeamContext {
+export interface TeamContext extends RoundState {
   deps: TeamDependencies
   log: Log
   /** Whose teams, groups and chats these are. */

@@ -2,11 +2,16 @@
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import type { Common, Emit, Log } from '../../system/common'
+import type { RunService } from '../tasks'
+import type { RunDependencies } from '../tasks/dependencies'
 import type { NotifyService } from './notify'
 
 export interface TeamDependencies extends Common {
   agents: { get(id: string): AgentRecord | null }
   models: { get(id: string): ModelConfig | null }
+  run: Pick<RunService, 'startTask' | 'stopTask' | 'getTask' | 'deleteTask'>
+  projects: RunDependencies['projects']
+  skills: { dshSkillsDir(): string }
   notify: Pick<NotifyService, 'send'>
   emit: Emit
   log: Log

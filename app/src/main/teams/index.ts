@@ -4,7 +4,13 @@
  * `TeamsService` keeps the state and the order of steps. The work is done by plain functions that take its
  * `TeamContext`: `records.ts` checks and builds, `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass
  * through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to group robots (`notify.ts`).
+ *
+ * A goal goes through a team as a round (`rounds/`): `submit.ts` opens it, `lifecycle.ts` leads it through `planning.ts`
+ * and `stages.ts`. Its models work as tasks of the runner (`calls/`), are told what stands in `prompts/`, and their
+ * results become one file in `delivery/`.
  */
+
+import type { TaskEvent } from '../../shared/tasks'
 import type {
   ExportedTeam,
   ManagerSummary,
@@ -21,6 +27,7 @@ import type {
 } from '../../shared/teams'
 import { asText, errorText, trimmed } from '../../system/util'
 import { readMemoryFile, readRulesFile } from './attachments'
+import { onTaskEvent } from './calls/task-events'
 import {
   chatHistory,
   deleteMessage,
@@ -36,6 +43,11 @@ import type { TeamDependencies } from './dependencies'
 import { broadcast } from './forwarding'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
+import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
+import { confirmPlan } from './rounds/decisions'
+import { createRoundState, type Decision } from './rounds/round'
+import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'
+import { type Submission, submit } from './rounds/submit'
 import {
   exportedTeams,
   type ImportOptions,
@@ -47,16 +59,7 @@ import {
 import { TeamBus } from './team-bus'
 import { buildTeamInput, listPresets } from './team-presets'
 import { changeTeam, findTeam, readDocument, requireTeam, saveTeams } from './team-store'
-import {
-  dropRound,
-  emitState,
-  leaveRounds,
-  recoverRounds,
-  stopLeavingMember,
-  stopRoundInternal,
-  tellInterrupted,
-} from './upcoming'
-import { managerSummaries, teamDetail, teamSummaries } from './views'
+import { emitState, managerSummaries, teamDetail, teamSummaries } from './views'
 
 export class TeamsService {
   readonly readRulesFile = readRulesFile
@@ -65,6 +68,7 @@ export class TeamsService {
 
   constructor(deps: TeamDependencies) {
     this._context = {
+      ...createRoundState(),
       deps,
       log: deps.log,
       scope: deps.getScope(),
@@ -87,7 +91,7 @@ export class TeamsService {
     const context = this._context
     const scope = context.deps.getScope()
     if (scope !== context.scope) {
-      leaveRounds(context)
+      leaveScope(context)
       void savePendingLogs(context)
       context.loadedChats.clear()
       context.scope = scope
@@ -107,7 +111,7 @@ export class TeamsService {
   get(teamId: string): TeamDetail {
     const team = this._team(teamId)
     ensureLogLoaded(this._context, team.id)
-    tellInterrupted(this._context, team)
+    tellInterrupted(this._context, team.id)
     return teamDetail(this._context, team)
   }
 
@@ -162,7 +166,7 @@ export class TeamsService {
     const team = this._team(teamId)
     const member = team.members.find(({ id }) => id === asText(memberId))
     if (!member) throw new Error('未找到该主业务 Agent')
-    stopLeavingMember(this._context, team, member.id)
+    abortMember(this._context, team.id, member.id)
     return this._change(team, { members: team.members.filter(other => other !== member) })
   }
 
@@ -178,7 +182,7 @@ export class TeamsService {
   dissolve(teamId: string): TeamDetail {
     const team = this._team(teamId)
     if (team.system) throw new Error('该多Agent团队为系统团队，不可解散')
-    stopRoundInternal(this._context, team, '本群已解散，本轮执行已停止')
+    stopRoundInternal(this._context, team.id, '本群已解散，本轮执行已停止')
     return this._change(team, { status: 'dissolved' })
   }
 
@@ -190,11 +194,31 @@ export class TeamsService {
     const { context } = this
     const team = this._team(teamId)
     if (team.system) throw new Error('该多Agent团队为系统团队，不可删除')
-    stopRoundInternal(context, team, '本群已删除，本轮执行已停止')
+    stopRoundInternal(context, team.id, '本群已删除，本轮执行已停止')
     saveTeams(context, { teams: context.teams.filter(({ id }) => id !== team.id) })
     this._forget(team)
     emitState(context, team.id)
     return { removed: true, id: team.id }
+  }
+
+  submit(teamId: string, message: Submission) {
+    return submit(this.context, teamId, message)
+  }
+
+  confirmPlan(teamId: string, decision: Partial<Decision>) {
+    return confirmPlan(this.context, this._team(teamId).id, decision)
+  }
+
+  stopRound(teamId: string) {
+    return stopRound(this.context, this._team(teamId).id)
+  }
+
+  stopMember(teamId: string, memberId: string, reason?: string) {
+    return stopMember(this.context, this._team(teamId).id, asText(memberId), trimmed(reason))
+  }
+
+  onTaskEvent(event: TaskEvent): void {
+    onTaskEvent(this._context, event)
   }
 
   history(teamId: string, limit?: number): TeamMessage[] {
@@ -253,7 +277,7 @@ export class TeamsService {
     const { teams } = context
     for (const team of teams) {
       try {
-        stopRoundInternal(context, team, '软件已重新设置，本轮执行已停止')
+        stopRoundInternal(context, team.id, '软件已重新设置，本轮执行已停止')
       } catch (error) {
         context.log(`停止本轮失败: ${errorText(error)}`)
       }
@@ -270,6 +294,7 @@ export class TeamsService {
   }
 
   async dispose(): Promise<void> {
+    freezeRounds(this._context)
     await savePendingLogs(this._context)
   }
 
@@ -289,7 +314,8 @@ export class TeamsService {
   }
 
   private _forget({ id }: TeamRecord): void {
-    dropRound(this._context, id)
+    this._context.rounds.delete(id)
+    this._context.heldGoals.delete(id)
     discardChat(this._context, id)
   }
 }

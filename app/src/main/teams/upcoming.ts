@@ -1,32 +1,17 @@
-/** What the registry asks of rounds. There are none yet, so there is never one to find. */
-import type { TeamDetail, TeamRecord } from '../../shared/teams'
+/** What rounds tell the management group that has dispatched their goal. There are no such groups yet. */
 import type { TeamContext } from './context'
-import { findTeam } from './team-store'
+import type { TeamRound } from './rounds/round'
 
-export const roundViewOf = (_context: TeamContext, _teamId: string): Pick<TeamDetail, 'running' | 'round'> => ({
-  running: false,
-  round: null,
-})
+export type AwaitedKind = 'plan' | 'pmFirst' | 'contract' | 'memory'
 
-export function emitState(context: TeamContext, teamId: string): void {
-  context.deps.emit('teamState', {
-    teamId,
-    status: findTeam(context, teamId)?.status ?? null,
-    round: null,
-    members: [],
-  })
-}
+export function relayTeamAwaitingToManager(
+  _context: TeamContext,
+  _round: TeamRound,
+  _kind: AwaitedKind,
+  _text: string,
+): void {}
 
-export function recoverRounds(_context: TeamContext): void {}
+export function relayUserAdjustmentToManager(_context: TeamContext, _round: TeamRound, _text: string): void {}
 
-/** Once in a run, the chat is told that its round can be resumed. */
-export function tellInterrupted(_context: TeamContext, _team: TeamRecord): void {}
-
-export function stopRoundInternal(_context: TeamContext, _team: TeamRecord, _notice: string): void {}
-
-export function stopLeavingMember(_context: TeamContext, _team: TeamRecord, _memberId: string): void {}
-
-export function dropRound(_context: TeamContext, _teamId: string): void {}
-
-/** Before the scope changes. */
-export function leaveRounds(_context: TeamContext): void {}
+/** Once for each round that has run, also when its team is gone by then. */
+export function ringBack(_context: TeamContext, _round: TeamRound): void {}

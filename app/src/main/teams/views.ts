@@ -1,7 +1,48 @@
 /** Teams as the page gets them. Only the detail, which the editors read, has the robot's address. */
-import type { ManagerSummary, TeamDetail, TeamRecord, TeamSummary } from '../../shared/teams'
+import {
+  isActive,
+  type ManagerSummary,
+  type TeamDetail,
+  type TeamRecord,
+  type TeamStateEvent,
+  type TeamSummary,
+} from '../../shared/teams'
+import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
-import { roundViewOf } from './upcoming'
+import { memberName, memberTimeoutMs } from './rounds/round'
+import { findTeam } from './team-store'
+
+function roundViewOf({ rounds }: TeamContext, teamId: string): Pick<TeamDetail, 'running' | 'round'> {
+  const round = rounds.get(teamId)
+  if (!round) return { running: false, round: null }
+  const { id, status, startedAt, userText, _openQuestions: openQuestions } = round
+  const interrupted = status === 'interrupted'
+  return { running: isActive(round), round: { id, status, startedAt, userText, interrupted, openQuestions } }
+}
+
+export function emitState(context: TeamContext, teamId: string): void {
+  const team = findTeam(context, teamId)
+  const event: TeamStateEvent = { teamId, status: team?.status ?? null, round: null, members: [] }
+  const round = context.rounds.get(teamId)
+  if (team && round) {
+    const { id, status, startedAt } = round
+    event.round = { id, status, startedAt, phase: status, openQuestions: [...round._openQuestions] }
+    event.members = round.assignments.map(({ memberId, status, revisionRound, startedAt = 0, skippedReason = '' }) => ({
+      memberId,
+      name: memberName(team, memberId),
+      status,
+      revisionRound,
+      startedAt,
+      timeoutMs: memberTimeoutMs(round, team.policy),
+      skippedReason,
+    }))
+  }
+  try {
+    context.deps.emit('teamState', event)
+  } catch (error) {
+    context.log(`状态推送失败: ${errorText(error)}`)
+  }
+}
 
 export const teamSummaries = (context: TeamContext): TeamSummary[] =>
   context.teams.map(team => {

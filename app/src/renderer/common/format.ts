@@ -21,8 +21,9 @@ export function titled(text: string): Markup {
   return html`${title}${explanation && html`<small>${explanation}</small>`}`
 }
 
-/** A text with a number in it, in the interface language: no phrase tells a first step from a first round. */
-export const numbered = (key: string, count: number): string => __i18n.t(key).replace('{n}', String(count))
+/** A text with numbers in it, in the interface language: no phrase tells a first step from a first round. */
+export const numbered = (key: string, ...counts: (number | string)[]): string =>
+  __i18n.t(key).replaceAll('{n}', () => String(counts.shift()))
 
 /** The last part of a path, as any system writes it. */
 export const fileName = (path: string): string => path.split(/[\\/]/).at(-1)!

@@ -51,7 +51,7 @@ export function closeModal(mask?: HTMLElement): void {
 }
 
 export function modalShell(
-  title: string,
+  title: string | Markup,
   body: Markup,
   foot?: Markup,
   { noClose }: { noClose?: boolean } = {},

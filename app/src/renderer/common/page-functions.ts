@@ -1,4 +1,5 @@
 import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
+import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
 import { toast } from './toast'
 
 export interface PageFunctions {
@@ -47,6 +48,9 @@ export interface PageFunctions {
   flushBufferedEvents(): unknown
   clearTaskPanelIfCurrent(taskId: string): unknown
 
+  openTeamView(teamId: string): unknown
+  closeTeamView(): unknown
+
   showSkdevProcess(): unknown
   renderSkdevProcessBody(): unknown
   renderSkdevResultBody(): unknown
@@ -67,10 +71,10 @@ export interface PageFunctions {
 
   onTaskEvent(event: TaskEvent): unknown
   onAskEvent(event: AskEvent): unknown
-  onTeamMessage(message: unknown): unknown
+  onTeamMessage(message: TeamMessage): unknown
   onManagerMessage(message: unknown): unknown
-  onTeamState(state: unknown): unknown
-  onTeamLive(live: unknown): unknown
+  onTeamState(state: TeamStateEvent): unknown
+  onTeamLive(live: TeamLiveEvent): unknown
   onManagerState(state: unknown): unknown
   onSkdevEvent(event: unknown): unknown
   showSkillUploadReport(report: unknown): unknown

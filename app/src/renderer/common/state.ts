@@ -13,7 +13,7 @@ import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
-import type { ManagerSummary, TeamSummary } from '../../shared/teams'
+import type { ManagerSummary, TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
 import type { VideoModelList } from '../../shared/video-models'
 import type { WorkflowSummary } from '../../shared/workflows'
 import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
@@ -39,6 +39,13 @@ export interface PageState {
   managers: ManagerSummary[]
   /** The team whose chat is open. */
   teamViewId: string | null
+  teamViewTeam: TeamDetail | null
+  /** By team: the messages of its chat, and how many of them are drawn. */
+  teamMsgs: Record<string, TeamMessage[]>
+  teamMsgLimit: Record<string, number>
+  /** What goes with the next message to the open team. */
+  teamAttachments: Attachment[]
+  teamForceNew: boolean
 
   /** The next task: what it is to run with. */
   mode: ChatMode
@@ -99,6 +106,11 @@ export const state: PageState = {
   teams: [],
   managers: [],
   teamViewId: null,
+  teamViewTeam: null,
+  teamMsgs: {},
+  teamMsgLimit: {},
+  teamAttachments: [],
+  teamForceNew: false,
 
   mode: 'single',
   singleAgentId: '',

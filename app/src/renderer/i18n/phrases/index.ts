@@ -17,6 +17,7 @@ import { projects } from './projects'
 import { settings } from './settings'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
+import { teamChat } from './team-chat'
 import { triples } from './triples'
 import { videoModels } from './video-models'
 
@@ -35,4 +36,5 @@ export const PHRASES: Phrases = [
   ...taskExtras,
   ...taskPanel,
   ...triples,
+  ...teamChat,
 ]

@@ -1,0 +1,48 @@
+/** Reading what a model has decided. Asked for one JSON object, models add prose, fences and second thoughts. */
+import { trimmed } from '../../../system/util'
+
+export type JsonObject = Record<string, unknown>
+
+export const isObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export function tryParseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}
+
+/** The object of the first fenced block, else of the whole text; of several, the last that can be read. */
+export function extractJsonObject(text: string | null | undefined): JsonObject | null {
+  const whole = text ?? ''
+  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(whole)?.[1] ?? ''
+  for (const candidate of [fenced, whole]) {
+    for (const span of outermostBraces(candidate).reverse()) {
+      const value = tryParseJson(span)
+      if (isObject(value)) return value
+    }
+  }
+  return null
+}
+
+/** Each stretch from an opening brace to the one that closes it. Braces inside strings don't count. */
+function outermostBraces(text: string): string[] {
+  const spans: string[] = []
+  let [depth, start, inString] = [0, 0, false]
+  for (let index = 0; index < text.length; index++) {
+    const character = text[index]
+    if (character === '"') inString = !inString
+    else if (inString) index += character === '\\' ? 1 : 0
+    else if (character === '{' && depth++ === 0) start = index
+    else if (character === '}' && depth > 0 && --depth === 0) spans.push(text.slice(start, index + 1))
+  }
+  return spans
+}
+
+/** The texts of a list that aren't empty; nothing for what is no list. */
+export const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.map(textOf).filter(Boolean) : [])
+
+/** Where a text was asked for, a model may put an object. The user can still read that. */
+export const textOf = (value: unknown): string => (isObject(value) ? JSON.stringify(value) : trimmed(value))

@@ -1,0 +1,58 @@
+/** One request to a team's project manager. Calls and tokens are counted, not limited. */
+import type { Attachment } from '../../../shared/tasks'
+import type { TeamContext } from '../context'
+import { pmPrompt } from '../prompts/pm-frame'
+import { teamOf } from '../rounds/home'
+import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../rounds/round'
+import { replyOf, startTeamTask } from './team-task'
+
+export interface PmCall {
+  /** Names the call when it fails. */
+  purpose: string
+  body: string
+  attachments?: Attachment[]
+  /** False for an answer in words. */
+  json?: boolean
+}
+
+export interface PmReply {
+  text: string
+  files: TeamFile[]
+}
+
+const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或该步输入过大，可拆小任务、换更快的模型，或检查后台是否正常'
+
+export async function pmTask(context: TeamContext, round: TeamRound, call: PmCall): Promise<PmReply> {
+  const { purpose, body, attachments = [], json } = call
+  if (round.stopped) throw failure(purpose, { status: 'stopped', error: '' })
+  const team = teamOf(context, round)
+  const { modelConfigId, skillIds, pluginId, pluginIds } = team.pm
+  round.pmCalls++
+  const { id, ended } = startTeamTask(context, {
+    params: {
+      mode: 'manual',
+      modelConfigId,
+      skillIds,
+      pluginId,
+      pluginIds,
+      message: pmPrompt(team, body, json),
+      outDir: round.outDir,
+      attachments,
+    },
+    timeoutMs: team.policy.taskTimeoutMs,
+    userWords: userWordsOf(round),
+    by: { teamId: team.id, round, role: 'pm' },
+    owner: { round },
+  })
+  round.pmTaskIds.push(id)
+  const end = await ended
+  if (end.status !== 'done') throw failure(purpose, end)
+  const task = context.deps.run.getTask(id)
+  addTokens(round.pmTokens, task.totalTokens)
+  return { text: replyOf(task), files: task.artifacts }
+}
+
+const failure = (purpose: string, { status, error }: TaskEnd): Error =>
+  new Error(
+    `项目经理${purpose}未正常完成（${status}${error && `：${error}`}）${status === 'timeout' ? TIMEOUT_HINT : ''}`,
+  )

@@ -1,0 +1,75 @@
+/** The one way in which a team has a model work: as a task of the runner, which is waited for and then read. */
+import type { StartTaskParams, TaskDetail } from '../../../shared/tasks'
+import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { errorText } from '../../../system/util'
+import type { TeamContext } from '../context'
+import type { TaskEnd, TaskOwner, TeamRound } from '../rounds/round'
+
+export interface TeamTask {
+  params: StartTaskParams
+  timeoutMs: number
+  /** What the user has said. The request holds much else, which must neither ask for a recording nor forbid one. */
+  userWords: string
+  /** What local commands are matched against. Without it none runs: a script can't take a decision. */
+  localCommandText?: string
+  /** Whose task the record says it is. */
+  by?: { teamId: string; round?: TeamRound; memberId?: string; role: 'pm' | 'member' }
+  /** With one, its steps and its text show in the team's view. */
+  owner?: TaskOwner
+}
+
+export interface StartedTask {
+  id: string
+  /** Never fails. A time-out doesn't stop the task. */
+  ended: Promise<TaskEnd>
+}
+
+/** Fails with the runner's refusal. */
+export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask {
+  const { params, userWords, localCommandText, by, owner } = task
+  context.closing.signal.throwIfAborted()
+  if (context.deps.getScope() !== context.scope) throw new Error('已切换用户')
+  const { id } = context.deps.run.startTask(params, {
+    plainAttachments: true,
+    skipLocalCommands: localCommandText === undefined,
+    localCommandText,
+    userWords,
+    cutMiddle: true,
+    team: by && { teamId: by.teamId, teamRoundId: by.round?.id, teamMemberId: by.memberId, teamRole: by.role },
+  })
+  if (owner) context.taskOwner.set(id, owner)
+  return { id, ended: waitTask(context, id, task.timeoutMs) }
+}
+
+function waitTask({ waiters }: TeamContext, taskId: string, timeoutMs: number): Promise<TaskEnd> {
+  return new Promise(settle => {
+    const resolve = (end: TaskEnd) => {
+      cancelTimer()
+      waiters.delete(taskId)
+      settle(end)
+    }
+    const cancelTimer = setAwakeTimeout(() => resolve({ status: 'timeout', error: '' }), timeoutMs)
+    waiters.set(taskId, { resolve, cancelTimer })
+  })
+}
+
+/** One that has ended stays as it is. Never fails. */
+export async function stopTeamTask({ deps, log }: TeamContext, taskId: string | null): Promise<void> {
+  try {
+    if (taskId) await deps.run.stopTask(taskId)
+  } catch (error) {
+    log(`停止子任务失败: ${errorText(error)}`)
+  }
+}
+
+/** Nothing for a task that the user has deleted. */
+export function safeGetTask({ deps }: TeamContext, taskId: string): TaskDetail | undefined {
+  try {
+    return deps.run.getTask(taskId)
+  } catch {
+    return undefined
+  }
+}
+
+export const replyOf = ({ finalText, steps }: Pick<TaskDetail, 'finalText' | 'steps'>): string =>
+  (finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()

@@ -1,0 +1,60 @@
+/** After a delivery: drafts leave the round's folder, and the user is told of recordings that nobody asked for. */
+import { readdir, unlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pathKey } from '../../../system/paths'
+import { errorText } from '../../../system/util'
+import { checkDeliverables, describeReport, hasFindings, recorderSessionsRoot } from '../../tasks/deliverables'
+import type { TeamContext } from '../context'
+import { systemSays } from '../rounds/chat'
+import { teamOf } from '../rounds/home'
+import type { TeamRound } from '../rounds/round'
+import { WORD_DRAFT } from './file-names'
+import type { FinalDelivery } from './final-text'
+
+const isDraft = (name: string): boolean =>
+  WORD_DRAFT.test(name) || /草稿|draft|\.tmp$|\.part$|\.temp|\.bak-/i.test(name)
+
+/** Only at the top of the folder, and nothing that anybody has delivered, whatever it is called. */
+export async function cleanupProcessFiles(context: TeamContext, round: TeamRound, delivery: FinalDelivery) {
+  const delivered = [...delivery.files, ...round.assignments.flatMap(({ artifacts }) => artifacts)]
+  const paths = [...delivered.map(({ path }) => path), delivery.finalFile, round._pmFirstFile, round._contractFile]
+  const kept = new Set(paths.map(path => pathKey(path ?? '')))
+  const entries = await readdir(round.outDir, { withFileTypes: true }).catch(() => [])
+  const drafts = entries
+    .filter(entry => entry.isFile() && isDraft(entry.name))
+    .map(({ name }) => join(round.outDir, name))
+    .filter(path => !kept.has(pathKey(path)))
+  const removed = (await Promise.allSettled(drafts.map(path => unlink(path)))).filter(
+    ({ status }) => status === 'fulfilled',
+  )
+  if (removed.length === 0) return
+  systemSays(
+    context,
+    round,
+    `🧹 已清理 ${removed.length} 个过程草稿文件（保留最终交付与永久记忆），减少堆积、加速后续执行。`,
+  )
+}
+
+export async function postDeliverCheck(context: TeamContext, round: TeamRound, { text, files }: FinalDelivery) {
+  const mentioned = [
+    round.userText,
+    text,
+    ...files.map(({ path }) => path),
+    ...round.assignments.map(({ task }) => task),
+  ]
+  try {
+    const report = await checkDeliverables({
+      dir: round.outDir,
+      sinceMs: round.startedAt,
+      manifestText: mentioned.join('\n'),
+      sessionsRoot: recorderSessionsRoot(context.deps.skills.dshSkillsDir()),
+    })
+    const { dir, scanned, unexpectedTotal, recorderHits } = report
+    context.log(
+      `[deliver-check] 群「${teamOf(context, round).name}」dir=${dir} 媒体文件=${scanned} 契约外=${unexpectedTotal} 录屏交付=${recorderHits.length}`,
+    )
+    if (hasFindings(report)) systemSays(context, round, describeReport(report), { deliverCheck: true })
+  } catch (error) {
+    context.log(`交付前检查跳过: ${errorText(error)}`)
+  }
+}

@@ -1,0 +1,149 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { writeIllustratedDocx } from '../../../../test/support/team-documents'
+import { type Asked, json, planOf, REFUSES } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+
+const GOAL = '写技术标，要 Word'
+const bodies = (file: string | null) => paragraphsOf(file!).filter(text => /的正文|^<\d+>$/.test(text))
+
+const illustrates =
+  (name: string, width: number) =>
+  ({ who, folder }: Asked) => {
+    writeIllustratedDocx(join(folder, name), who, width)
+    return ['写好了']
+  }
+
+const ILLUSTRATED = {
+  plan: planOf('甲 乙<甲', {}, { 甲: { deliverables: ['技术标.docx'] }, 乙: { deliverables: ['附图.docx'] } }),
+  甲: illustrates('技术标.docx', 11),
+  乙: illustrates('附图.docx', 22),
+}
+
+test.each([
+  ['too short', json({ mergedDoc: '甲写的正文', verdict: 'partial', openItems: '缺封面' }), 'done'],
+  ['broken off', [`{"mergedDoc": "${'甲写的正文'.repeat(99)}`], 'failed'],
+])('a merged text that is %s gives way to each member’s own, once', async (_what, merge, status) => {
+  const team = await teamAtWork({ merge })
+  // 甲 ends first, when 乙's file is there already.
+  team.answers.乙 = async ({ folder }) => {
+    for (const name of ['乙.md', 'a.tmp']) writeFileSync(join(folder, name), '乙写的正文')
+    await expect.poll(team.chat).toContain('📎 产出文件：甲.md')
+    return ['写好了']
+  }
+  const attached = writeDocx(join(team.folder, '招标.docx'), ['招标要求'])
+  const before = readFileSync(attached)
+  const { finalFile, ...row } = await team.run(`按 ${attached} ${GOAL}`)
+  expect([row.status, basename(finalFile!)]).toEqual([status, '技术标.docx'])
+  const text = paragraphsOf(finalFile!).join('\n')
+  expect(text.match(/\d\. .（成果）|.写的正文/g)).toEqual([
+    '1. 甲（成果）',
+    '甲写的正文',
+    '2. 乙（成果）',
+    '乙写的正文',
+    '3. 丙（成果）',
+    '丙写的正文',
+  ])
+  expect(team.chat()).toContain('汇总模型输出疑似被截断')
+  expect(team.askedOf('甲')[0]!.text).toContain('招标要求')
+  expect(readFileSync(attached)).toEqual(before)
+  expect(team.services().run.tasks.filter(({ mainFile }) => mainFile)).toEqual([])
+})
+
+test('when the merge fails, the fallback has each member’s pictures and overwrites nobody; without Python, their texts', async () => {
+  const team = await teamAtWork({ ...ILLUSTRATED, merge: REFUSES })
+  const { status, finalFile } = await team.run(GOAL)
+  expect([status, basename(finalFile!)]).toEqual(['done', '技术标_2.docx'])
+  expect(bodies(finalFile)).toEqual(['甲的正文', '<11>', '乙的正文', '<22>'])
+  expect(bodies(join(dirname(finalFile!), '技术标.docx'))).toEqual(['甲的正文', '<11>'])
+
+  onTestFinished(() => void vi.unstubAllEnvs())
+  team.answers.merge = () => {
+    vi.stubEnv('PYTHON', join(team.folder, 'no-python'))
+    return REFUSES
+  }
+  const textOnly = (await team.run(GOAL, { forceNew: true })).finalFile!
+  vi.unstubAllEnvs()
+  expect([basename(textOnly), ...bodies(textOnly)]).toEqual(['技术标_2-纯文字合并版.docx', '甲的正文', '乙的正文'])
+  expect(team.chat()).toContain('【兜底合并 · 文字版合并（图片未含）】')
+})
+
+test.each([
+  ['全本.docx', '技术标_2.docx'],
+  ['全本.doc', '技术标.doc'],
+])('what a member has put together is adopted and only reviewed: %s', async (name, finalName) => {
+  const plan = planOf(
+    '甲 乙<甲',
+    {},
+    { 甲: { deliverables: ['技术标.docx'] }, 乙: { task: '最终排版', deliverables: [name] } },
+  )
+  const team = await teamAtWork({ ...ILLUSTRATED, plan, 乙: illustrates(name, 22) })
+  const { status, finalFile } = await team.run(GOAL)
+  expect([status, basename(finalFile!), team.askedOf('merge')]).toEqual(['done', finalName, []])
+  expect(readFileSync(finalFile!)).toEqual(readFileSync(join(dirname(finalFile!), name)))
+})
+
+test('when nothing can be written, the round has failed and says why', async () => {
+  const team = await teamAtWork({ plan: planOf('甲') })
+  team.answers.merge = () => {
+    const { folder } = team.askedOf('甲')[0]!
+    renameSync(folder, `${folder}-away`)
+    writeFileSync(folder, '')
+    return json({ verdict: 'delivered' })
+  }
+  expect(await team.run(GOAL)).toMatchObject({ status: 'failed', finalFile: null })
+  expect(team.chat()).toMatch(/最终交付文件未能写入：E[A-Z]+/)
+})
+
+test('drafts go and a stray video is named, but what was delivered stays', async () => {
+  const team = await teamAtWork({ plan: planOf('甲', {}, { 甲: { deliverables: ['草稿.md'] } }) })
+  team.answers.甲 = ({ folder }) => {
+    writeFileSync(join(folder, '草稿.md'), '正文')
+    return ['写好了']
+  }
+  team.answers.merge = () => {
+    const { folder } = team.askedOf('甲')[0]!
+    mkdirSync(join(folder, 'draft'))
+    for (const name of ['x.内容2.md', 'a.TMP', 'x.内容.txt', '录下的画面.mp4']) writeFileSync(join(folder, name), '')
+    return json({ verdict: 'delivered' })
+  }
+  const { finalFile } = await team.run('写一份说明')
+  expect(readdirSync(dirname(finalFile!)).sort()).toEqual([
+    'draft',
+    'x.内容.txt',
+    '录下的画面.mp4',
+    '标书组-最终交付汇总.md',
+    '草稿.md',
+  ])
+  expect(team.chat()).toMatch(/🧹 已清理 2 个[\s\S]*交付前检查[\s\S]*录下的画面\.mp4[\s\S]*本轮只有 1 个主业务Agent/)
+})
+
+test('a question costs one request, a rule is remembered, and a change after both finds the file and keeps the old one', async () => {
+  const kinds = [
+    { type: 'question', answer: '因为资料少' },
+    { type: 'memory', memoryRule: '以后先列提纲' },
+    { type: 'modify', instruction: '加长' },
+  ]
+  const team = await teamAtWork({ plan: planOf('甲'), classify: ({ turn }) => json(kinds[turn]!) })
+  const file = (await team.run(GOAL)).finalFile!
+  const firstVersion = readFileSync(file)
+  const requests = team.requests.length
+  expect(await team.run('为什么这么短')).toMatchObject({ status: 'done', pmCalls: 1, finalFile: null })
+  expect(team.requests).toHaveLength(requests + 1)
+  expect(team.chat()).toContain('答：因为资料少')
+  await team.say('以后先列提纲')
+  await team.decide(true)
+  await team.ended(3)
+
+  team.answers.merge = json({ mergedDoc: '新的正文'.repeat(20), verdict: 'delivered', memory: '篇幅要足' })
+  expect((await team.run('再长一点')).finalFile).toBe(file)
+  expect(team.askedOf('classify')[2]!.text).toMatch(/1\. 以后先列提纲[\s\S]*甲写的正文/)
+  const { text, folder } = team.askedOf('甲')[1]!
+  expect(text).toContain(`${file}\n【本轮修改意见】加长`)
+  expect(bodies(file)).toEqual(['新的正文'.repeat(20)])
+  expect(readFileSync(join(folder, '技术标（上一版）.docx'))).toEqual(firstVersion)
+  expect(existsSync(join(folder, '技术标.docx'))).toBe(false)
+  expect(team.get().memory).toEqual(['以后先列提纲', '篇幅要足'])
+})

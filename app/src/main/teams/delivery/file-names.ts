@@ -1,0 +1,84 @@
+/** What the files of a round are called, and whose they are. All its members write into one folder. */
+import { basename, extname } from 'node:path'
+import { pathKey } from '../../../system/paths'
+import { trimmed } from '../../../system/util'
+import { walkFiles } from '../../tasks/folder-walk'
+import type { RoundCheckpoint, TeamAssignment, TeamFile } from '../rounds/round'
+import { DEFAULT_CONTRACT_FILE_NAME } from '../team-presets'
+
+const FORBIDDEN = /[\\/:*?"<>|]/g
+const KINDS =
+  /施工组织设计|施工方案|施组|技术标|商务标|投标文件|投标方案|投标书|标书|实施方案|科研方案|研究报告|论文方案/
+const NAME_BEFORE_DOCX =
+  /[\u4e00-\u9fffA-Za-z0-9]{2,20}?(?<=施工组织设计|技术标|商务标|方案|标书|设计|报告)(?=.{0,8}?\.?\s*docx)/i
+
+/** Stands before the ending of a deliverable's earlier version. */
+export const EARLIER_VERSION = '（上一版）'
+
+export const fileOf = (path: string): TeamFile => ({ path, name: basename(path) })
+
+export const stemOf = (path: string): string => basename(path, extname(path))
+
+export const wantsDocx = (goal: string): boolean => /docx|\.doc\b|\bword\b/i.test(goal)
+
+export const safeTeamName = (name: string): string =>
+  (name.replace(FORBIDDEN, '_').replace(/\s/g, '') || '群交付').slice(0, 60).toWellFormed()
+
+export function targetDocName(goal: string, teamName: string): string {
+  const named = KINDS.exec(goal) ?? NAME_BEFORE_DOCX.exec(goal)
+  return `${named?.[0] ?? `${safeTeamName(teamName)}-最终交付汇总`}.docx`
+}
+
+/** Models pad a file's name with what is to be in it. */
+const withoutRemark = (proposed: string): string => proposed.split(/[（(，,]/)[0]!.trim()
+
+export function cleanContractFileName(proposed: unknown, fallback = DEFAULT_CONTRACT_FILE_NAME): string {
+  const name = withoutRemark(trimmed(proposed))
+    .replace(FORBIDDEN, '')
+    .replace(/[\r\n\t]/g, '')
+    .trim()
+  if (!name) return fallback
+  return (/\.[A-Za-z0-9]{1,8}$/.test(name) ? name : `${name}.txt`).slice(0, 120)
+}
+
+/** The Markdown that a Word file was made of lies beside it. */
+export const WORD_DRAFT = /\.内容\d*\.md$/i
+
+export const uniqueFiles = (files: readonly TeamFile[]): TeamFile[] => [
+  ...new Map(files.map(file => [pathKey(file.path), file])).values(),
+]
+
+function isNamedLike(deliverables: readonly string[], fileName: string): boolean {
+  const name = fileName.replace(WORD_DRAFT, '.docx').toLowerCase()
+  return deliverables
+    .flatMap(deliverable => [deliverable, withoutRemark(deliverable)])
+    .map(deliverable => deliverable.split(/[\\/]/).at(-1)!.toLowerCase())
+    .some(deliverable => deliverable === name || deliverable === stemOf(name))
+}
+
+type Files = Pick<RoundCheckpoint, 'assignments' | 'attachments' | 'outDir'>
+
+/**
+ * Of the files that the runner gives a task, those that it was to deliver, and then those that are nobody else's. The
+ * runner gives it whatever has changed in the folder meanwhile, and whatever its scripts have mentioned.
+ */
+export function ownFiles(round: Files, deliverables: readonly string[], files: readonly TeamFile[]): TeamFile[] {
+  const promised = round.assignments.flatMap(assignment => assignment.deliverables)
+  const attached = new Set(round.attachments.map(({ path }) => pathKey(path)))
+  const made = files.filter(({ path }) => !attached.has(pathKey(path)))
+  return uniqueFiles([
+    ...made.filter(({ name }) => isNamedLike(deliverables, name)),
+    ...made.filter(({ name }) => !isNamedLike(promised, name)),
+  ])
+}
+
+/** A member's own files, with those of its deliverables that the runner has given to a neighbour who ended first. */
+export async function deliveredFiles(round: Files, assignment: TeamAssignment, given: readonly TeamFile[]) {
+  const { deliverables, startedAt = 0 } = assignment
+  const inFolder = await walkFiles(round.outDir, { maxDepth: 3, skip: ['node_modules', '.git'], followLinks: false })
+  const named = inFolder
+    // Some file systems round their times to two seconds.
+    .filter(({ path, mtimeMs }) => mtimeMs + 2000 >= startedAt && isNamedLike(deliverables, basename(path)))
+    .map(({ path }) => fileOf(path))
+  return ownFiles(round, deliverables, [...given, ...assignment.artifacts, ...named])
+}

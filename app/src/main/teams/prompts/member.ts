@@ -1,0 +1,129 @@
+/** What a member is told. Files of others are named by their paths, never quoted. */
+import type { TeamMember, TeamRecord } from '../../../shared/teams'
+import { truncate } from '../../../system/util'
+import { memberName, type RoundCheckpoint, type TeamAssignment } from '../rounds/round'
+import { labelled, lines } from './lines'
+
+const deliverablesLine = ({ deliverables }: TeamAssignment) =>
+  labelled('【交付物（必须交付）】', deliverables.join('；'))
+
+const boundsLines = ({ scope, forbidden }: TeamAssignment) => [
+  labelled('【工作范围（只做这些，绝不扩大）】', scope),
+  labelled('【禁止操作（绝不执行）】', forbidden.join('；')),
+]
+
+export const understandingRequest = (team: TeamRecord, assignment: TeamAssignment): string =>
+  lines(
+    `你是多Agent群团队「${team.name}」的主业务Agent「${memberName(team, assignment.memberId)}」。` +
+      '项目经理给你派了一项结构化任务，请先用自己的话复述你的理解，暂时不要开始执行。',
+    `【派给你的任务】${assignment.task}`,
+    deliverablesLine(assignment),
+    ...boundsLines(assignment),
+    '返回 JSON：{"ack": "你的复述：我要做什么、交付什么、绝不做什么", "plan": "简短的执行步骤"}',
+    '只复述，不执行。ack 里必须写明交付物和你绝不会做的事。任务里属于内容主题的关键词（例如「录屏介绍」）要理解为主题，而不是要你执行的动作。',
+  )
+
+export const misunderstandingWarning = ({ forbidden }: TeamAssignment): string =>
+  `【务必注意】你的复述里出现了禁止项（${forbidden.join('、')}），这是理解偏差：它们绝不能执行，你只做工作范围之内的事。`
+
+export const contractRevisionLine = (feedback: string): string =>
+  `【修改要求】上一版契约未通过用户审核，请在上一版的基础上按以下意见修改完善，不要推倒重来：${feedback}`
+
+const WORKING_RULES = lines(
+  '【防理解跑偏（重要）】任务里的名词和关键词是内容主题，不是要你执行的动作：例如做「录屏介绍」时，除非任务明确要求，' +
+    '绝不启动录屏、摄像头、麦克风或录音；只做工作范围之内的事，不调用无关技能。',
+  '【执行要求】按你的职责完成任务并交付成果，用文字汇报关键节点和阶段结论，群服务会把它们同步到群里给项目经理。',
+  '【执行纪律】先确定依据文件（或范围与边界），再拆解子目标，然后一次性调用模型完成，调用次数越少越好；向项目经理汇报关键节点与成果质量。',
+  '【资料为本（重要）】锁定契约和用户提供的资料是唯一依据；你自己的知识库和插件只作补充。',
+  '【调用预算】最多调用模型 2 次：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。',
+)
+
+export interface MemberWork {
+  team: TeamRecord
+  round: RoundCheckpoint
+  member: TeamMember
+  assignment: TeamAssignment
+  /** The files of those that it builds on. */
+  dependencyFiles: readonly string[]
+}
+
+/** What binds most stands first. */
+export function memberRequest(work: MemberWork): string {
+  const { round, assignment } = work
+  const withRemark = (block: string | undefined, label: string, remark: string) =>
+    block && lines(block, labelled(label, remark))
+  return [
+    withRemark(
+      labelled(
+        '【锁定契约文件（唯一执行依据，必须严格照此执行，禁止修改契约内容、禁止自行发挥）】',
+        assignment.contract ? null : round._contractFile,
+      ),
+      '【契约审核调整意见】',
+      round._contractFeedback,
+    ),
+    withRemark(
+      labelled(
+        '【上一轮最终成果文件（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】',
+        round._prevFinalFile,
+      ),
+      '【本轮修改意见】',
+      round._modifyNote,
+    ),
+    // A manager without tools writes no file, and the user's remark holds all the same.
+    lines(
+      labelled('【项目经理前置成果文件（必须先阅读并基于它继续，不要另起炉灶）】', round._pmFirstFile),
+      labelled('【前置成果调整意见】', round._pmFirstFeedback),
+    ),
+    lines(
+      `【用户总体要求】${round.userText}`,
+      labelled(
+        '【用户提供文件（必须基于这些文件生成，不得凭通用知识臆造内容）】',
+        round.attachments.map(({ path }) => path).join('；'),
+      ),
+    ),
+    assignPrompt(work),
+  ]
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+function assignPrompt({ team, round, member, assignment, dependencyFiles }: MemberWork): string {
+  return lines(
+    `【多Agent群团队】${team.name}`,
+    `【本群项目经理】${team.pm.name}`,
+    `【你的角色】${memberName(team, member.id)}`,
+    `【角色职责】${member.duty}`,
+    `【你的主要任务】${member.tasks}`,
+    '',
+    `【本轮派发给你的任务】${assignment.task}`,
+    labelled(
+      '【前置成果文件（重要·必须直接读取并整合/插入，禁止重新生成）】以下文件是前面成员已完成的成品，你必须读取并原样插入你的交付物' +
+        '（例如：目录放在正文之前、图表放入对应章节、封面放在最前），不得重新生成、忽略或替换：',
+      dependencyFiles.join('；'),
+    ),
+    deliverablesLine(assignment),
+    assignment.deliverables.length > 0 && writeFilesLine(round.outDir, assignment),
+    ...boundsLines(assignment),
+    labelled('【备注】', assignment.note),
+    assignment._correctionPrefix,
+    '',
+    WORKING_RULES,
+    assignment.revisionRound > 0 && redoLines(assignment),
+    team.policy.kbEnabled && '【知识库】已启用本地知识库检索，请优先引用库内资料。',
+  )
+}
+
+const writeFilesLine = (folder: string, { contract }: TeamAssignment): string =>
+  `【产出文件（必须真正写盘，只输出文字不算交付）】请把上述交付物写成真实文件，保存到本轮输出目录（${folder}），` +
+  '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。' +
+  (contract
+    ? '文件名里的「锁定」是契约文件的固定命名，不表示内容已经定稿：现在就按这个名字写盘（内容仍待审核），禁止另起「初稿/草稿」之类的文件名。'
+    : '')
+
+const redoLines = ({ _revisionNote, prevResultText, prevArtifacts = [] }: TeamAssignment): string =>
+  lines(
+    '【修改要求】本次是对上一版成果的返工：严格在上一版的基础上修改，保持其风格、结构和格式，不得推倒重来。',
+    labelled('【具体修改意见（必须逐条落实）】', _revisionNote),
+    labelled('【上一版文字成果（在其基础上修改）】\n', truncate(prevResultText, 3000)),
+    labelled('【上一版产出文件（在其基础上修改，不要另起炉灶）】', prevArtifacts.join('；')),
+  )

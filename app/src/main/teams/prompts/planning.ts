@@ -1,0 +1,139 @@
+/** What is asked before any member works: the pre-review, the kind of a follow-up, the plan, and what comes first. */
+import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
+import { truncate } from '../../../system/util'
+import { memberName, type RoundCheckpoint } from '../rounds/round'
+import { labelled, lines } from './lines'
+import { recentMemory } from './pm-frame'
+
+export const preReviewRequest = (team: TeamRecord, goal: string): string =>
+  lines(
+    '你是任务预审员，只检查用户的任务要求是否合理，不执行任务，也不展开任务内容。',
+    `【用户任务要求】${goal}`,
+    '【本群成员职责（用于判断参数/交付是否合理）】',
+    ...team.members.map(({ id, duty }) => `· ${memberName(team, id)}｜职责：${duty || '未填写'}`),
+    `【历史交付标准（永久记忆）】\n${recentMemory(team, 4) || '（无）'}`,
+    '请判断该要求是否存在明显的逻辑错误（自相矛盾、因果倒置）、参数错误（数量、时长、格式明显不合理），或与历史交付标准不符。',
+    '只返回一个 JSON 对象：{"ok": true 或 false, "problem": "ok 为 false 时，用一两句话告诉用户问题在哪里、应如何修改；ok 为 true 时留空"}',
+    '只报告明显且确定的问题，不要吹毛求疵，不要替用户猜测；没有明显问题就返回 ok 为 true。',
+  )
+
+export const followUpRequest = (message: string, previous: TeamHistoryEntry, previousText: string): string =>
+  lines(
+    `【用户本轮要求】${message}`,
+    `【上一轮已完成的用户需求】${previous.userText ?? ''}`,
+    `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
+    labelled('【上一轮成果正文（供回答过程问题）】\n', previousText) ?? '',
+    '请先判断用户本轮的消息属于下面哪一类。不必再判断它是不是新需求：只要用户没有点【新建】，本轮一律按对上一轮成果的修改/跟进处理。',
+    '· question = 用户只是询问上一轮任务的过程或结果（例如：为什么这样做、某件事做对了没有、结果对不对）；直接回答即可，不要再拆解或派发。',
+    '· modify = 用户要修改或纠正上一轮成果；优先由你自己修改，只有某个子项确实需要某位成员的专门技能时，才把该成员写入 delegateTo。',
+    '· memory = 用户要改变你的记忆规则或工作方式（例如：以后视频文案先给我审核；以后找图用关键词搜索、不用视觉识别）；' +
+      '把它整理成一条记忆规则请用户确认，不执行任何具体任务。',
+    '返回 JSON 形如：',
+    JSON.stringify({
+      type: 'question|modify|memory',
+      answer: 'question 时：依据上一轮成果和记忆，给用户的直接、简短的回答',
+      memoryRule: 'memory 时：一条清晰、可复用的规则',
+      report: '简要说明你的判断',
+      delegateTo: ['仅 modify 时：必须修改自己那部分的成员 id'],
+      instruction: 'modify 时：具体的修改指令',
+    }),
+  )
+
+const PLAN_TEMPLATE = `{
+  "plan": "整体分析与拆解思路",
+  "pmFirst": null,
+  "memberFirst": null,
+  "report": "给用户看的任务执行报告：调用哪些主业务Agent、先后顺序、各自与总计的预计耗时、关键交付物",
+  "assignments": [${JSON.stringify({
+    memberId: '名册里的成员 id',
+    task: '明确的子任务指令',
+    dependsOn: ['必须基于其成果文件才能继续的其它成员 id；没有则为 []'],
+    deliverables: ['交付物'],
+    scope: '工作范围：只做什么，绝不扩大（可为空）',
+    forbidden: ['绝不能执行的操作，例如：不得真实录屏、不得调用无关技能、不得生成多余文件'],
+    estimate: '预计耗时，例如：约 10 分钟',
+    note: '备注（可为空）',
+  })}],
+  "openQuestions": ["拆解或计划里需要用户决定的不明确项，每条一个清楚的问题（例如：两版口播文案用哪一版、两张封面图用哪一张）；没有则为 []"]
+}`
+
+const PLAN_RULES = lines(
+  '要求：assignments 不能为空，每个 memberId 必须取自名册；只派发用户要求范围内确实需要的成员（用户说不要某项产出，就不派发对应成员）；' +
+    '每条 task 必须具体、可执行；scope 写明只做什么，forbidden 写明绝不做什么；任务里的名词和关键词是内容主题，不是要执行的动作' +
+    '（例如「录屏介绍」是制作这个主题的内容，应把「不得真实录屏、不得启动摄像头或麦克风」写入 forbidden）；' +
+    '凡是你拿不准、需要用户决定的事项都要列入 openQuestions，因为用户确认之前系统不会执行相关成员；确实没有不明确项才填 []。',
+  '关于 dependsOn（重要）：①只有当某成员必须拿到另一成员的成果文件才能继续时，才把后者的 id 写入它的 dependsOn；' +
+    '②存在明确先后链条时必须用 dependsOn 锁定（例如：各章节编写成员并行，排版成员依赖全部编写成员，审核成员依赖排版成员），' +
+    '不得跳步，前一步未完成不得开始后一步；③相互独立、可以并行的成员填 []，绝不要只为了排顺序而填写依赖。',
+  '关于 pmFirst（重要）：只有当你必须先独立产出一份前置文件（大纲、框架、分析报告）、经用户确认后才能派发成员时，才填写 pmFirst，' +
+    '格式为 {"task": "你先做什么", "deliverable": "文件名"}；否则必须为 null。如果 report 里写了由你先独立完成某份文件，就必须填写 pmFirst，' +
+    '系统才会按「你先做 → 用户确认 → 再派发成员」的顺序执行。',
+  '关于 memberFirst（重要）：只有当某一位成员必须先产出锁定契约文件（详细实施方案或大纲，例如工程方案的「方案大纲-锁定.txt」、' +
+    '视频的「文案-定稿-锁定.txt」），经你复核、用户审核通过后其余成员严格照此执行时，才填写 memberFirst，' +
+    '格式为 {"memberId": "名册里的成员 id", "deliverable": "契约文件名"}；否则必须为 null。填写时：①该成员也必须出现在 assignments 里，' +
+    '且 dependsOn 为空；②所有依据契约工作的成员，dependsOn 里都必须有该成员的 id，其 task 必须写明严格按锁定契约文件执行，不得修改、不得自行发挥。',
+)
+
+export const planRequest = (round: RoundCheckpoint): string =>
+  lines(
+    `【用户任务】${round.userText}`,
+    labelled('【用户附件】', round.attachments.map(({ name }) => name).join('、')),
+    round._modifyNote !== '' && modificationContext(round),
+    '请分析用户任务，拆解为子任务并派发给合适的主业务Agent，形成一份「任务执行报告」供用户确认。',
+    '【经验指导】永久记忆里相同或类似任务的成功做法（包括经多轮修改后令用户满意的流程）可以用来指导方法；但每个子任务都必须以用户本次给出的' +
+      '最新项目名称、文件和视频素材为准，先核对素材是否已更新，绝不照搬旧的文件路径或旧成品。',
+    '返回 JSON 形如：',
+    PLAN_TEMPLATE,
+    PLAN_RULES,
+  )
+
+const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): string =>
+  lines(
+    '',
+    '【本轮性质】本轮是对上一轮成果的修改，不是从头开始（除非用户点了「新建」）。',
+    `【修改意见（必须逐条落实，并明确多Agent执行的先后/并行逻辑）】${_modifyNote}`,
+    labelled('【上一轮最终交付文件（在其基础上修改，不要推倒重来）】', prevHistory?.finalFile),
+    '【流程要求】本轮仍走完整流程：先由负责契约的成员产出「修改后的锁定契约」交用户审核，再由各成员按新契约执行修改；禁止跳过契约或直接改动成果。',
+  )
+
+export const planRetryRequest = (firstRequest: string, reply: string): string =>
+  lines(
+    firstRequest,
+    '',
+    '【重要更正】你上一次的输出不是合法 JSON（或缺少非空的 assignments 列表），无法解析，已作废。',
+    `你上一次的输出（供你发现错误）：${truncate(reply, 500)}`,
+    '请只输出一个完整、合法的 JSON 对象：不要解释，不要代码围栏，不要漏掉引号、逗号或括号；assignments 必须是非空列表，每个 memberId 必须取自名册。',
+  )
+
+export const pmFirstRequest = (team: TeamRecord, round: RoundCheckpoint, task: string, deliverable: string): string =>
+  lines(
+    `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，把成果写成文件（如 docx 或 md）保存后交用户审核；此步不派发任何主业务Agent。`,
+    `【要独立完成的事】${task}`,
+    `【用户总体目标】${round.userText}`,
+    `【产出文件名】${deliverable || '前置成果'}`,
+    `请把文件保存到本轮输出目录（${round.outDir}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。`,
+  )
+
+export const contractReviewRequest = (
+  team: TeamRecord,
+  goal: string,
+  contract: { author: string; path: string; text: string },
+): string =>
+  lines(
+    `你是多Agent群团队「${team.name}」的项目经理。主业务Agent「${contract.author}」已产出锁定契约文件，请复核它是否覆盖了用户的要求与特效需求，再交用户审核。`,
+    `【用户总体要求】${goal}`,
+    `【契约文件】${contract.path}`,
+    `【契约正文】\n${contract.text || '（无法读取正文，按文件名判断）'}`,
+    '返回 JSON：{"ok": true 或 false, "summary": "给用户的简短结论：契约覆盖了哪些要点、有无遗漏", "problem": "ok 为 false 时写明缺失项，否则留空", ' +
+      '"openQuestions": ["契约里需要用户决定的事项，每条一个清楚的问题（例如：两版口播文案用哪一版）；没有则为 []"]}',
+  )
+
+export const adjustmentRequest = (message: string, statusLines: string): string =>
+  lines(
+    `【用户过程调整要求】${message}`,
+    '这是用户最新的直接指令，优先级高于最初的指令；两者冲突时以用户的这条建议为准，不必再反问。',
+    `【当前执行状态】\n${statusLines}`,
+    '请判断是否需要调整某些主业务Agent的方向或内容。',
+    '返回 JSON：{"action": "acknowledge|adjust", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ' +
+      '"correction": "给这些成员的修改指令（action 为 adjust 时必填）"}',
+  )

@@ -1,0 +1,62 @@
+/** A round is stored wherever it gets further, so that neither a crash nor a closed window costs finished work. */
+import { hasEnded, isActive } from '../../../shared/teams'
+import { errorText } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { systemSays } from './chat'
+import { isAtHome } from './home'
+import { isCurrent, newRound, type RoundCheckpoint, type TeamRound } from './round'
+
+const recordName = (scope: string, teamId: string): string => `teamround:${scope}:${teamId}`
+
+export function saveRound(context: TeamContext, round: TeamRound): void {
+  if (isActive(round) && !round.stopped) write(context, round, serializeRound(round))
+}
+
+export const clearRound = (context: TeamContext, round: TeamRound): void => write(context, round, null)
+
+/** Once the team has its next round, the record is that one's. */
+function write(context: TeamContext, round: TeamRound, checkpoint: RoundCheckpoint | null): void {
+  if (!isCurrent(context, round) || !isAtHome(context, round)) return
+  const { deps, log } = context
+  try {
+    deps.storeWrite(deps.secretProtector(), recordName(round.scope, round.teamId), checkpoint)
+  } catch (error) {
+    log(`断点保存失败: ${errorText(error)}`)
+  }
+}
+
+function serializeRound(round: TeamRound): RoundCheckpoint {
+  const { scope, _team, _checks, _confirm, _interruptNoticeSent, _recorded, ...kept } = round
+  // Tasks end with the process.
+  const assignments = kept.assignments.map(({ _correctionPrefix, ...assignment }) => ({ ...assignment, taskId: null }))
+  return { ...kept, assignments }
+}
+
+/** What the last run has left unfinished waits for the user to resume it or give it up. */
+export function recoverRounds(context: TeamContext): void {
+  const { deps, log, scope } = context
+  for (const team of context.teams.filter(({ id }) => !context.rounds.has(id))) {
+    try {
+      const stored = deps.storeRead<RoundCheckpoint | null>(deps.secretProtector(), recordName(scope, team.id), null)
+      if (!stored?.id || hasEnded(stored)) continue
+      const known = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
+      const round = newRound(team, scope, { ...known, teamId: team.id, status: 'interrupted', stopped: false })
+      context.rounds.set(team.id, round)
+      log(`群「${team.name}」恢复中断轮 ${round.id}（原状态 ${stored.status}）`)
+    } catch (error) {
+      log(`恢复中断轮失败: ${errorText(error)}`)
+    }
+  }
+}
+
+/** Once in a run, the chat is told that its round can be resumed. */
+export function tellInterrupted(context: TeamContext, teamId: string): void {
+  const round = context.rounds.get(teamId)
+  if (round?.status !== 'interrupted' || round._interruptNoticeSent) return
+  round._interruptNoticeSent = true
+  systemSays(
+    context,
+    round,
+    '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」或点【新建】则重新开始。',
+  )
+}

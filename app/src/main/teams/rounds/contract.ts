@@ -1,0 +1,172 @@
+/** One member writes a contract, the project manager reviews it, the user locks it, and all others must follow it. */
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { TeamPolicy } from '../../../shared/teams'
+import { nameKey } from '../../../system/paths'
+import { truncate } from '../../../system/util'
+import { extractJsonObject, textOf } from '../calls/json-reply'
+import { pmTask } from '../calls/pm-call'
+import type { TeamContext } from '../context'
+import { readArtifactText } from '../delivery/texts'
+import { labelled, lines, openQuestionsSection } from '../prompts/lines'
+import { contractRevisionLine } from '../prompts/member'
+import { contractReviewRequest } from '../prompts/planning'
+import { pmSays, pmTells, setStatus, showState, systemSays } from './chat'
+import { awaitPlanConfirm } from './decisions'
+import { teamOf } from './home'
+import { keepForRedo, runWithRedos } from './member-run'
+import { reportFailure } from './member-task'
+import { openQuestionsOf } from './plan-reply'
+import {
+  memberName,
+  memberOf,
+  newAssignment,
+  randomHex,
+  type TeamAssignment,
+  type TeamFile,
+  type TeamRound,
+} from './round'
+import { memberAck } from './understanding'
+
+const REVIEWED_CHARS = 6000
+
+interface Contract {
+  memberId: string
+  deliverable: string
+}
+
+/** Answers whether the contract is locked. */
+export async function memberRunFirst(
+  context: TeamContext,
+  round: TeamRound,
+  contract: Contract,
+  policy: TeamPolicy,
+): Promise<boolean> {
+  const { memberId, deliverable } = contract
+  const assignment = contractAssignment(round, contract)
+  const name = memberName(teamOf(context, round), memberId)
+  const giveUp = (notice: string) => {
+    systemSays(context, round, notice)
+    return false
+  }
+  pmSays(
+    context,
+    round,
+    'progress',
+    `🔒 先由 @${name} 独立产出锁定契约「${deliverable}」（详细实施方案），此步不派发其它业务Agent。`,
+  )
+  const order = lines(
+    `@${name} 请先执行：${assignment.task}`,
+    labelled('交付要求：', assignment.deliverables.join('；')),
+  )
+  pmTells(context, round, memberId, 'assign', order, { assignmentId: assignment.id, generated: 'model' })
+
+  // Redos that the user's adjustments have caused are no rejections.
+  for (let rejections = 0; !round.stopped; ) {
+    setStatus(context, round, 'running')
+    if (rejections > 0) {
+      const text = `@${name} 契约未通过审核，请按意见修改后重新生成：\n${round._contractFeedback}`
+      pmTells(context, round, memberId, 'revise', text, { assignmentId: assignment.id, revision: rejections })
+    }
+    await runContractMember(context, round, assignment, rejections > 0 ? round._contractFeedback : '', policy)
+    if (assignment.status !== 'done') return giveUp(`前置契约产出失败（${assignment.status}），本轮停止。`)
+    const file = findContractFile(deliverable, assignment.artifacts, await filesIn(round.outDir))
+    if (!file) return giveUp(notWrittenText(deliverable, name, assignment.artifacts))
+
+    const { accept, feedback, cancel } = await reviewAndAsk(context, round, name, file)
+    if (cancel) return false
+    round._openQuestions = []
+    round._contractFeedback = feedback || (accept ? '' : '请按修改意见重新生成契约')
+    if (accept) {
+      round._contractFile = file
+      const answer = feedback && `（已采纳你的答复：${truncate(feedback, 200)}）`
+      pmSays(context, round, 'ack', `✅ 契约已锁定，其余业务Agent 开始按契约执行。${answer}`, { zeroToken: true })
+      return true
+    }
+    assignment.revisionRound++
+    if (++rejections > policy.maxRevisions) return giveUp(`契约已达纠偏上限（${policy.maxRevisions} 次），本轮停止。`)
+  }
+  return false
+}
+
+/** The member's first assignment, or a new one before all others where the plan has none for it. */
+function contractAssignment(round: TeamRound, { memberId, deliverable }: Contract): TeamAssignment {
+  const planned = round.assignments.find(assignment => assignment.memberId === memberId)
+  const assignment =
+    planned ??
+    newAssignment({
+      id: `a_${randomHex(8)}_contract`,
+      memberId,
+      task: `独立产出锁定契约文件「${deliverable}」（详细实施方案：大纲/内容/分工/验收标准），供其余业务Agent 严格照此执行。`,
+      dependsOn: [],
+      deliverables: [deliverable],
+      scope: '',
+      forbidden: [],
+      estimate: '',
+      note: '前置契约产出（memberFirst）',
+    })
+  if (!planned) round.assignments.unshift(assignment)
+  assignment.contract = true
+  round.contractDeliverable = deliverable
+  return assignment
+}
+
+async function runContractMember(
+  context: TeamContext,
+  round: TeamRound,
+  assignment: TeamAssignment,
+  feedback: string,
+  policy: TeamPolicy,
+): Promise<void> {
+  const member = memberOf(teamOf(context, round), assignment.memberId)
+  if (member) {
+    Object.assign(assignment, { status: 'running', startedAt: Date.now() })
+    showState(context, round)
+    await memberAck(context, round, member, assignment)
+    if (feedback) {
+      assignment._correctionPrefix = contractRevisionLine(feedback)
+      keepForRedo(assignment)
+    }
+    const end = await runWithRedos(context, round, member, assignment, policy)
+    if (end.status === 'stopped' || end.status === 'timeout') {
+      reportFailure(context, round, assignment, end.error || end.status)
+    }
+  }
+  if (!member || assignment.status !== 'done') assignment.status = 'failed'
+  assignment.finishedAt = Date.now()
+  showState(context, round)
+}
+
+async function filesIn(folder: string): Promise<TeamFile[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries.filter(entry => entry.isFile()).map(({ name }) => ({ name, path: join(folder, name) }))
+}
+
+/** By names alone: the round's folder is called after the goal, which may hold any of these words. */
+export function findContractFile(wanted: string, own: readonly TeamFile[], inFolder: readonly TeamFile[]): string {
+  const tests: ((name: string) => boolean)[] = [
+    name => nameKey(name) === nameKey(wanted),
+    name => name.includes(wanted) || /锁定|文案-定稿/.test(name),
+    name => /\.(txt|md)$/i.test(name),
+  ]
+  const files = [...own, ...inFolder]
+  return tests.map(test => files.find(({ name }) => test(name))).find(Boolean)?.path ?? ''
+}
+
+const notWrittenText = (contract: string, member: string, files: readonly TeamFile[]): string =>
+  `未找到契约文件「${contract}」，本轮停止。具体原因：契约成员「${member}」已收工，但没有真正把契约写成文件——只输出了文字、未写盘` +
+  `（其产出文件：${files.map(({ name }) => name).join('、') || '（无任何文件产出）'}）。请重新发起任务（点【新建】或重新发送任务要求）重试。`
+
+/** The manager's verdict decides nothing. The user does, with its summary and its questions before them. */
+async function reviewAndAsk(context: TeamContext, round: TeamRound, author: string, path: string) {
+  const text = (await readArtifactText(path, { anyEnding: true })).slice(0, REVIEWED_CHARS)
+  const body = contractReviewRequest(teamOf(context, round), round.userText, { author, path, text })
+  const review = extractJsonObject((await pmTask(context, round, { purpose: '契约复核', body })).text) ?? {}
+  const summary = textOf(review.summary) || '契约已完成'
+  round._openQuestions = openQuestionsOf(review)
+  const report =
+    `📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +
+    `${openQuestionsSection(round._openQuestions)}\n\n📎 契约文件：${path}`
+  pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, contract: true })
+  return awaitPlanConfirm(context, round, 'contract', summary)
+}

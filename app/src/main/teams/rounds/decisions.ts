@@ -1,0 +1,38 @@
+/** A round that waits for the user. There is no time-out: it ends with a decision, a stop, or the process. */
+import { trimmed } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { type AwaitedKind, relayTeamAwaitingToManager } from '../upcoming'
+import { setStatus } from './chat'
+import type { Decision, TeamRound } from './round'
+
+export const CANCELLED: Decision = { accept: false, feedback: '', cancel: true }
+
+/** The text says what is to be decided, for those who don't see the team's chat. */
+export async function awaitPlanConfirm(
+  context: TeamContext,
+  round: TeamRound,
+  kind: AwaitedKind,
+  text: string,
+): Promise<Decision> {
+  if (round.stopped) return CANCELLED
+  const decision = new Promise<Decision>(resolve => {
+    round._confirm = resolve
+  })
+  setStatus(context, round, 'awaiting_confirm')
+  relayTeamAwaitingToManager(context, round, kind, text)
+  return decision
+}
+
+export function confirmPlan(context: TeamContext, teamId: string, { accept, feedback, cancel }: Partial<Decision>) {
+  const round = context.rounds.get(teamId)
+  if (round?.status !== 'awaiting_confirm') throw new Error('当前没有待确认的任务计划')
+  decide(round, { accept: Boolean(accept), feedback: trimmed(feedback), cancel: Boolean(cancel) })
+  return { roundId: round.id, status: round.status }
+}
+
+/** Of a decision and a stop that come together, the first counts. */
+export function decide(round: TeamRound, decision: Decision): void {
+  const confirm = round._confirm
+  round._confirm = undefined
+  confirm?.(decision)
+}

@@ -1,0 +1,96 @@
+/** A round from its start, or from where it was interrupted, to its end. */
+import type { TeamPolicy } from '../../../shared/teams'
+import { errorText } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { roundStats } from '../delivery/statistics'
+import { detMergeFinal } from '../delivery/word-merge'
+import { pmSays, setStatus, showState, systemSays } from './chat'
+import { saveRound } from './checkpoint'
+import { endRound } from './ending'
+import { followUp } from './follow-up'
+import { teamOf } from './home'
+import { agreeOnPlan } from './planning'
+import type { TeamRound } from './round'
+import { endStopped, executePlan } from './stages'
+
+const LONG_GOAL = /不少于\s*\d+\s*页|\d\d\s*页|图文表|横道图|双代号图|A3|长篇|篇幅大/
+const LONG_TIMEOUT_MS = 7_200_000
+
+/** Never fails: a failure ends the round, and is told in its chat. */
+export async function runRound(context: TeamContext, round: TeamRound, { isResumed = false } = {}): Promise<void> {
+  try {
+    await carryOut(context, round, isResumed)
+    roundStats(context, round)
+  } catch (error) {
+    await roundFail(context, round, errorText(error), isResumed)
+  }
+  endRound(context, round)
+}
+
+async function carryOut(context: TeamContext, round: TeamRound, isResumed: boolean): Promise<void> {
+  const { policy } = teamOf(context, round)
+  if (!round._taskTimeoutMs && policy.taskTimeoutMs < LONG_TIMEOUT_MS && LONG_GOAL.test(round.userText)) {
+    round._taskTimeoutMs = LONG_TIMEOUT_MS
+    systemSays(context, round, '⏱️ 检测到长任务（大篇幅/图文表/图件），已自动把单个成员超时放宽到 120 分钟。')
+  }
+  showState(context, round)
+  if (isResumed) {
+    setStatus(context, round, round._plan ? 'running' : 'planning')
+    if (round._plan) {
+      saveRound(context, round)
+      systemSays(context, round, '🔄 正按上次锁定的契约从中断处继续执行剩余步骤（已完成部分不重做）…')
+      return executePlan(context, round, round._plan, policy)
+    }
+    systemSays(context, round, '🔄 上次任务中断于计划阶段，重新分析拆解…')
+  }
+  saveRound(context, round)
+  announce(context, round, policy)
+  if (round.prevHistory && (await followUp(context, round, round.prevHistory))) return
+  const plan = await agreeOnPlan(context, round, policy)
+  if (plan) await executePlan(context, round, plan, policy)
+  else endStopped(context, round, '本轮已停止（未进入执行）。')
+}
+
+function announce(context: TeamContext, round: TeamRound, { maxParallel }: TeamPolicy): void {
+  systemSays(
+    context,
+    round,
+    `本轮启动｜并发 ${maxParallel} 个主业务Agent｜本群模型调用：项目经理 1 次拆解 + 若干次巡检/复核/汇总；` +
+      '主业务 Agent 执行按其自身配置计费（命中「本地直呼」的步骤仍为 0 token）。',
+  )
+  const receipt = round.forceNew
+    ? '收到。这是「新建任务」，我直接做任务分析拆解（不再判断上一轮）。'
+    : '收到。我按「对上一轮成果的修改/跟进」来处理（不再判断是否新需求）；如需全新任务请点【新建】。'
+  pmSays(context, round, 'ack', receipt, { zeroToken: true })
+}
+
+/** A stop makes the call fail that it has ended. That is no news to the user. */
+async function roundFail(context: TeamContext, round: TeamRound, reason: string, isResumed: boolean): Promise<void> {
+  context.log(`群「${teamOf(context, round).name}」编排异常: ${reason}`)
+  if (!round._finalFile && !round.stopped) {
+    round._finalFile = (await detMergeFinal(context, round, `本轮执行异常中止：${reason}`)).finalFile
+  }
+  round.status = round.stopped ? 'stopped' : 'failed'
+  if (round.stopped) return
+  if (isResumed) {
+    context.log(`恢复中断轮异常: ${reason}`)
+    systemSays(context, round, `恢复执行失败：${reason}（可点【新建】重新开始）`)
+  } else systemSays(context, round, `本轮编排失败：${reason}`, {}, 'error')
+}
+
+export function isResumeIntent(text: string): boolean {
+  if (/重新|重来|重做|新建|从头|放弃|作废|不要了/.test(text)) return false
+  return /^(继续|接着|续|恢复)|继续(执行|做|完成|跑)|接着(做|执行|跑)|恢复执行|resume|continue/i.test(text.trim())
+}
+
+/** The round is active again when this returns. */
+export function resumeInterrupted(context: TeamContext, round: TeamRound): void {
+  round._openQuestions = []
+  for (const assignment of round.assignments) {
+    if (assignment.status === 'running') assignment.status = 'pending'
+    assignment.aborted = false
+  }
+  const receipt = '收到「继续执行」。我已识别上次中断的任务，将按之前锁定的契约从中断处继续（已完成的部分不重做）。'
+  pmSays(context, round, 'ack', receipt, { zeroToken: true })
+  void runRound(context, round, { isResumed: true })
+}

@@ -1,0 +1,79 @@
+/** One member's work in a round, with the redos that the user's adjustments cause. */
+import type { TeamMember, TeamPolicy } from '../../../shared/teams'
+import { errorText } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { memberSays, pmTells, showState, systemSays } from './chat'
+import { teamOf } from './home'
+import { runMemberTask } from './member-task'
+import { memberName, memberOf, memberTimeoutMs, type TaskEnd, type TeamAssignment, type TeamRound } from './round'
+import { memberAck } from './understanding'
+
+/** Leaves the outcome in the assignment. Never fails. */
+export async function runAssignment(
+  context: TeamContext,
+  round: TeamRound,
+  assignment: TeamAssignment,
+  policy: TeamPolicy,
+): Promise<void> {
+  const { memberId } = assignment
+  const team = teamOf(context, round)
+  const member = memberOf(team, memberId)
+  const name = memberName(team, memberId)
+  const fail = (notice: string) => {
+    assignment.status = 'failed'
+    systemSays(context, round, notice, { taskId: assignment.taskId ?? undefined })
+  }
+  try {
+    if (!member) return fail(`无法执行：主业务Agent（${memberId}）已从本群移除。`)
+    if (!assignment.aborted) {
+      memberSays(context, round, assignment, 'ack', '收到，开始执行。过程节点我会实时上报到群里。', { zeroToken: true })
+    }
+    await memberAck(context, round, member, assignment)
+    if (round.stopped) return
+    const { status } = await runWithRedos(context, round, member, assignment, policy)
+    if (status !== 'timeout') return
+    fail(
+      `@${name} 的任务超过 ${Math.round(memberTimeoutMs(round, policy) / 60_000)} 分钟仍未结束，已停止其执行程序。` +
+        '（如需更长执行时间，可在「多Agent团队」编辑里调大「单个成员超时」；视频渲染/批量转换/大篇幅施组类长任务建议设 ≥ 90 分钟。）',
+    )
+  } catch (error) {
+    fail(`@${name} 执行过程中发生异常：${errorText(error)}`)
+    context.log(`主业务Agent执行异常: ${errorText(error)}`)
+  } finally {
+    assignment.finishedAt = Date.now()
+    showState(context, round)
+  }
+}
+
+/** Answers how the last run has ended. Fails when the runner refuses the task. */
+export async function runWithRedos(
+  context: TeamContext,
+  round: TeamRound,
+  member: TeamMember,
+  assignment: TeamAssignment,
+  policy: TeamPolicy,
+): Promise<TaskEnd> {
+  const name = memberName(teamOf(context, round), member.id)
+  const { maxRevisions } = policy
+  for (;;) {
+    const end = await runMemberTask(context, round, member, assignment, policy)
+    const correction = assignment.pendingCorrection
+    assignment.pendingCorrection = ''
+    if (!correction || round.stopped || assignment.aborted || end.status === 'timeout') return end
+    if (assignment.revisionRound >= maxRevisions) {
+      const notice = `@${name} 已达本轮纠偏上限（${maxRevisions} 次），不再重启其进程；项目经理将在最终复核中如实说明该项。`
+      systemSays(context, round, notice)
+      return end
+    }
+    const revision = ++assignment.revisionRound
+    assignment._revisionNote = correction
+    keepForRedo(assignment)
+    const text = `@${name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n${correction}`
+    pmTells(context, round, member.id, 'revise', text, { assignmentId: assignment.id, revision, generated: 'model' })
+  }
+}
+
+export function keepForRedo(assignment: TeamAssignment): void {
+  assignment.prevResultText = assignment.resultText
+  assignment.prevArtifacts = assignment.artifacts.map(({ path }) => path)
+}

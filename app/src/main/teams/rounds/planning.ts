@@ -1,0 +1,69 @@
+/** From the goal to a plan that the user has agreed to. */
+import type { TeamPolicy } from '../../../shared/teams'
+import { truncate } from '../../../system/util'
+import { extractJsonObject } from '../calls/json-reply'
+import { pmTask } from '../calls/pm-call'
+import type { TeamContext } from '../context'
+import { planRequest, planRetryRequest } from '../prompts/planning'
+import { pmSays, setStatus } from './chat'
+import { saveRound } from './checkpoint'
+import { awaitPlanConfirm } from './decisions'
+import { teamOf } from './home'
+import { isPlanReply, readPlan } from './plan-reply'
+import type { TeamPlan, TeamRound } from './round'
+
+/** Plans until the user agrees. Nothing when the round was stopped first. */
+export async function agreeOnPlan(
+  context: TeamContext,
+  round: TeamRound,
+  policy: TeamPolicy,
+): Promise<TeamPlan | null> {
+  while (!round.stopped) {
+    setStatus(context, round, 'planning')
+    pmSays(context, round, 'progress', '🧠 正在分析任务、拆解子任务并制定执行计划（结合永久记忆里的经验优先指导）…')
+    const plan = await pmDecompose(context, round)
+    round._plan = plan
+    round._openQuestions = plan.openQuestions
+    saveRound(context, round)
+    const awaiting = !policy.autoConfirmPlan || plan.openQuestions.length > 0
+    pmSays(context, round, 'plan', plan.report, { generated: 'model', awaiting })
+    if (!awaiting) break
+
+    const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'plan', plan.report)
+    round.stopped ||= cancel
+    if (round.stopped) break
+    round._openQuestions = []
+    if (accept && feedback) round.userText += `\n【用户确认时的补充答复】${feedback}`
+    if (!accept) {
+      round.userText += `\n【用户补充调整】${feedback || '请重新规划'}`
+      // Or a resume would run what the user has refused.
+      round._plan = null
+    }
+    saveRound(context, round)
+    if (accept) break
+    pmSays(context, round, 'progress', '已收到你的调整意见，我重新制定执行计划…')
+  }
+  return round.stopped ? null : round._plan
+}
+
+async function pmDecompose(context: TeamContext, round: TeamRound): Promise<TeamPlan> {
+  const ask = async (purpose: string, body: string) => {
+    const { text } = await pmTask(context, round, { purpose, body, attachments: round.attachments })
+    return { text, reply: extractJsonObject(text) }
+  }
+  const request = planRequest(round)
+  const first = await ask('任务拆解', request)
+  const { text, reply } = isPlanReply(first.reply)
+    ? first
+    : await ask('任务拆解重试', planRetryRequest(request, first.text))
+  const quoted = `原始输出：${truncate(text, 800)}`
+  if (!isPlanReply(reply)) {
+    throw new Error(
+      '项目经理拆解结果无法解析为有效 JSON（已重试一次仍失败，多为项目经理模型输出格式异常或输出被截断，' +
+        `建议在「多Agent团队」里给项目经理换一个更稳的模型，或把任务描述拆小一点）。${quoted}`,
+    )
+  }
+  const plan = readPlan(teamOf(context, round), reply)
+  if (plan.assignments.length === 0) throw new Error(`项目经理拆解出的子任务没有一条能对应到本群主业务Agent。${quoted}`)
+  return plan
+}

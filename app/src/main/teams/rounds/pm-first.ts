@@ -1,0 +1,42 @@
+/** A file that the project manager writes alone, and the user sees, before any member begins. */
+import { truncate } from '../../../system/util'
+import { pmTask } from '../calls/pm-call'
+import type { TeamContext } from '../context'
+import { ownFiles } from '../delivery/file-names'
+import { labelled, lines } from '../prompts/lines'
+import { pmFirstRequest } from '../prompts/planning'
+import { pmSays, setStatus } from './chat'
+import { awaitPlanConfirm } from './decisions'
+import { teamOf } from './home'
+import type { TeamRound } from './round'
+
+/** Answers whether the round goes on. The file is never written again: the user's remarks go to the members. */
+export async function pmRunFirst(
+  context: TeamContext,
+  round: TeamRound,
+  { task, deliverable }: { task: string; deliverable: string },
+): Promise<boolean> {
+  setStatus(context, round, 'running')
+  pmSays(context, round, 'progress', `🔨 我先独立完成前置任务：${task}（此步不派发主业务Agent，预计需几分钟，请稍候）`)
+  const { text, files } = await pmTask(context, round, {
+    purpose: '前置独立产出',
+    body: pmFirstRequest(teamOf(context, round), round, task, deliverable),
+    attachments: round.attachments,
+    json: false,
+  })
+  round._pmFirstFile = ownFiles(round, [deliverable], files)[0]?.path ?? null
+  const report = lines(
+    '📋 前置成果已完成，请审核确认后再进入编制阶段：',
+    truncate(text, 1500),
+    labelled('📎 前置文件：', round._pmFirstFile),
+  )
+  pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, pmFirst: true })
+
+  const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'pmFirst', text)
+  if (cancel) return false
+  if (!accept && feedback) {
+    round._pmFirstFeedback = feedback
+    pmSays(context, round, 'progress', '已收到前置成果的调整意见，将把它带入后续编制要求。')
+  }
+  return true
+}

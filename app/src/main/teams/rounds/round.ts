@@ -1,0 +1,251 @@
+/** One goal on its way through a team, and what the rounds of all teams share while the application runs. */
+import type { Attachment, TokenUsage } from '../../../shared/tasks'
+import type {
+  AssignmentStatus,
+  RoundStatus,
+  TeamHistoryEntry,
+  TeamLiveEvent,
+  TeamMember,
+  TeamPolicy,
+  TeamRecord,
+} from '../../../shared/teams'
+import { uuid } from '../../../system/util'
+
+export type Tokens = Omit<TokenUsage, 'estimated'>
+
+export interface TeamFile {
+  path: string
+  name: string
+}
+
+/** One member's share of the work, as the plan has it. */
+export interface PlannedAssignment {
+  id: string
+  memberId: string
+  task: string
+  /** Members whose files it builds on. */
+  dependsOn: string[]
+  deliverables: string[]
+  scope: string
+  forbidden: string[]
+  estimate: string
+  note: string
+}
+
+export interface TeamAssignment extends PlannedAssignment {
+  /** It writes the contract that all others follow. */
+  contract?: boolean
+  status: AssignmentStatus
+  /** Redos so far. */
+  revisionRound: number
+  attempts: number
+  /** The same through all its redos. */
+  taskId: string | null
+  resultText: string
+  artifacts: TeamFile[]
+  tokens: Tokens | null
+  /** Its task was stopped to be done again with this. */
+  pendingCorrection: string
+  /** The member alone was stopped, or has left the team. */
+  aborted: boolean
+  startedAt?: number
+  finishedAt?: number
+  skippedReason?: string
+  prevResultText?: string
+  prevArtifacts?: string[]
+  _revisionNote?: string
+  /** One more line for its request. */
+  _correctionPrefix?: string
+}
+
+export interface TeamPlan {
+  plan: string
+  /** What the user confirms. */
+  report: string
+  assignments: PlannedAssignment[]
+  pmFirst: { task: string; deliverable: string } | null
+  memberFirst: { memberId: string; deliverable: string } | null
+  openQuestions: string[]
+}
+
+/** What a restart keeps of a round. */
+export interface RoundCheckpoint {
+  id: string
+  teamId: string
+  startedAt: number
+  status: RoundStatus
+  /** The goal, with what the user has answered to its plans. */
+  userText: string
+  attachments: Attachment[]
+  assignments: TeamAssignment[]
+  memberTasks: string[]
+  pmTaskIds: string[]
+  pmCalls: number
+  pmTokens: Tokens
+  /** Every stage ends at its next look at this. */
+  stopped: boolean
+  /** The round that this one follows up. */
+  prevHistory: TeamHistoryEntry | null
+  forceNew: boolean
+  outDir: string
+  _plan: TeamPlan | null
+  _contractFile: string | null
+  contractDeliverable: string
+  _contractFeedback: string
+  _openQuestions: string[]
+  _modifyNote: string
+  _prevFinalFile: string
+  _pmFirstFile: string | null
+  _pmFirstFeedback: string
+  _finalFile: string | null
+  /** The members' time-out for a long goal; 0 where the policy's holds. */
+  _taskTimeoutMs: number
+  /** What the user has asked for while it ran. */
+  _adjustments: string[]
+}
+
+export interface Decision {
+  accept: boolean
+  feedback: string
+  cancel: boolean
+}
+
+export interface TeamRound extends RoundCheckpoint {
+  /** Whose records it belongs to. */
+  scope: string
+  /** Its team as it was last seen, for a round that outlives it. */
+  _team: TeamRecord
+  /** The understanding checks, with the member of each. They count nowhere, but a stop ends them too. */
+  _checks: { taskId: string; memberId: string }[]
+  /** Ends the wait for the user, once. */
+  _confirm?: (decision: Decision) => void
+  _interruptNoticeSent?: boolean
+  /** It has its row in the team's task list. */
+  _recorded?: boolean
+  totalTokens?: number
+  memberTokens?: Tokens
+}
+
+export interface TaskEnd {
+  status: 'done' | 'failed' | 'stopped' | 'timeout'
+  error: string
+}
+
+/** A task without an assignment is the project manager's. */
+export interface TaskOwner {
+  round: TeamRound
+  assignment?: TeamAssignment
+}
+
+export interface LiveBuffer {
+  event: TeamLiveEvent
+  pushedAt: number
+  pushedLength: number
+}
+
+export interface Goal {
+  text: string
+  attachments: Attachment[]
+  forceNew: boolean
+}
+
+export interface RoundState {
+  /** By team. One that has ended stays until the next replaces it. */
+  rounds: Map<string, TeamRound>
+  /** By team: what the pre-review has held back, until the next message. */
+  heldGoals: Map<string, Goal>
+  /** These three by task. */
+  waiters: Map<string, { resolve(end: TaskEnd): void; cancelTimer(): void }>
+  taskOwner: Map<string, TaskOwner>
+  liveBuf: Map<string, LiveBuffer>
+  /** The members' tasks that run now, and who runs them. */
+  agentUsage: Map<string, { agentId: string; teamId: string; teamName: string; memberName: string }>
+  /** Aborted when the application ends. No round moves after that, so that each can be resumed. */
+  closing: AbortController
+}
+
+export const createRoundState = (): RoundState => ({
+  rounds: new Map(),
+  heldGoals: new Map(),
+  waiters: new Map(),
+  taskOwner: new Map(),
+  liveBuf: new Map(),
+  agentUsage: new Map(),
+  closing: new AbortController(),
+})
+
+export const randomHex = (digits: number): string => uuid().replaceAll('-', '').slice(0, digits)
+
+export const noTokens = (): Tokens => ({ input: 0, output: 0, total: 0 })
+
+export function addTokens(sum: Tokens, tokens: Tokens): void {
+  for (const kind of ['input', 'output', 'total'] as const) sum[kind] += tokens[kind] || 0
+}
+
+export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCheckpoint>): TeamRound {
+  return {
+    id: `r_${randomHex(10)}`,
+    teamId: team.id,
+    startedAt: Date.now(),
+    status: 'planning',
+    userText: '',
+    attachments: [],
+    assignments: [],
+    memberTasks: [],
+    pmTaskIds: [],
+    pmCalls: 0,
+    pmTokens: noTokens(),
+    stopped: false,
+    prevHistory: null,
+    forceNew: false,
+    outDir: '',
+    _plan: null,
+    _contractFile: null,
+    contractDeliverable: '',
+    _contractFeedback: '',
+    _openQuestions: [],
+    _modifyNote: '',
+    _prevFinalFile: '',
+    _pmFirstFile: null,
+    _pmFirstFeedback: '',
+    _finalFile: null,
+    _taskTimeoutMs: 0,
+    _adjustments: [],
+    ...known,
+    scope,
+    _team: team,
+    _checks: [],
+  }
+}
+
+export const newAssignment = (planned: PlannedAssignment): TeamAssignment => ({
+  ...structuredClone(planned),
+  status: 'pending',
+  revisionRound: 0,
+  attempts: 0,
+  taskId: null,
+  resultText: '',
+  artifacts: [],
+  tokens: null,
+  pendingCorrection: '',
+  aborted: false,
+})
+
+/** A stopped round may still be ending when the team has its next one. */
+export const isCurrent = ({ rounds }: Pick<RoundState, 'rounds'>, round: TeamRound): boolean =>
+  rounds.get(round.teamId) === round
+
+export const memberOf = (team: TeamRecord, memberId: string): TeamMember | undefined =>
+  team.members.find(({ id }) => id === memberId)
+
+export function memberName(team: TeamRecord, memberId: string): string {
+  const member = memberOf(team, memberId)
+  return member?.name || member?.agentName || memberId
+}
+
+export const memberTimeoutMs = (round: TeamRound, policy: TeamPolicy): number =>
+  round._taskTimeoutMs || policy.taskTimeoutMs || 1_800_000
+
+/** All that the user has said in the round, and nothing that the platform or a model has. */
+export const userWordsOf = (round: TeamRound): string =>
+  [round.userText, round._pmFirstFeedback, round._contractFeedback, ...round._adjustments].join('\n')

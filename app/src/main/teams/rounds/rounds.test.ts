@@ -1,0 +1,230 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { callTools } from '../../../../test/support/model-server'
+import { type Asked, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+
+const GOAL = '写一份说明'
+
+test('a failed member’s dependants are skipped along the chain, and the rest run', async () => {
+  const team = await teamAtWork({ plan: planOf('甲 乙<甲 丙<乙 丁'), 甲: REFUSES })
+  expect(await team.run(GOAL)).toMatchObject({ status: 'done', memberCount: 4, pmCalls: 2 })
+  expect(team.asked.map(({ who }) => who).sort()).toEqual(['merge', 'plan', '丁', '甲'])
+  expect(team.chat()).toMatch(
+    /✘ 甲 第 1 步失败[\s\S]*执行失败：[\s\S]*@乙 的前置成员未成功完成[\s\S]*@丙 的前置成员未成功完成/,
+  )
+  expect(team.chat()).toContain('完成 1 / 失败 1 / 共 4')
+  expect(team.live.findLast(({ memberName }) => memberName === '丁')).toMatchObject({
+    text: expect.stringContaining('已保存'),
+    done: true,
+  })
+  const roles = team.services().run.tasks.map(({ teamId, teamRole }) => teamId === team.id && teamRole)
+  expect(roles).toEqual(['pm', 'member', 'member', 'pm'])
+})
+
+test('a broken plan is asked for once more, not twice; a cycle is run all the same', async () => {
+  const team = await teamAtWork({
+    plan: ({ turn }) => [['我想想'], ['{"assignments": []}'], ['再想想'], planOf('甲<乙 乙<甲')][turn]!,
+  })
+  expect(await team.run(GOAL)).toMatchObject({ status: 'failed', pmCalls: 2, finalFile: null })
+  expect(team.asked[1]!.text).toMatch(/【重要更正】[\s\S]*我想想/)
+  expect(team.chat()).toContain('本轮编排失败：项目经理拆解结果无法解析为有效 JSON')
+  expect(await team.run(GOAL, { forceNew: true })).toMatchObject({ status: 'done', pmCalls: 3 })
+  expect(team.chat()).toMatch(/1\. 甲 —— 🔗 串联（依赖：乙 的成果）[\s\S]*⚠️ 检测到依赖关系异常[\s\S]*完成 2 \/ 失败 0/)
+})
+
+const CONTRACT = {
+  plan: planOf('乙<甲 丙<甲', { memberFirst: { memberId: '甲', deliverable: '大纲（含目录）' } }),
+  甲: ({ turn }: Asked) => saves('大纲.txt', `第 ${turn + 1} 版契约`),
+  contractReview: json({ summary: '已覆盖', openQuestions: ['用哪版封面？'] }),
+}
+
+test('what comes first is confirmed first, and reaches every later member', async () => {
+  const first = { pmFirst: { task: '先列框架', deliverable: '框架草稿.md' }, openQuestions: ['要几页？'] }
+  const plan = planOf('乙<甲 丙<甲', { ...first, memberFirst: { memberId: '甲', deliverable: '大纲（含目录）' } })
+  const team = await teamAtWork({ ...CONTRACT, plan, pmFirst: saves('框架草稿.md', '框架') })
+  await team.say('写一份锁定的说明')
+  await team.awaiting()
+  expect(team.get().round?.openQuestions).toEqual(['要几页？'])
+  await team.decide(true, '三页')
+  await team.decide(false, '加一节总则')
+  await team.decide(false, '太粗了')
+  await team.awaiting()
+  expect(team.get().round?.openQuestions).toEqual(['用哪版封面？'])
+  expect(team.askedOf('甲')[1]!.text).toMatch(/【修改要求】.*太粗了/)
+  expect(team.askedOf('contractReview')[1]!.text).toContain('第 2 版契约')
+  expect(team.askedOf('乙')).toEqual([])
+  await team.decide(true, '蓝色的')
+  expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 3 })
+  for (const { text, folder } of [...team.askedOf('乙'), ...team.askedOf('丙')]) {
+    expect(text).toContain(`禁止自行发挥）】${join(folder, '大纲.txt')}\n【契约审核调整意见】蓝色的`)
+    expect(text).toContain(`${join(folder, '框架草稿.md')}\n【前置成果调整意见】加一节总则`)
+    expect(text).toContain('【用户确认时的补充答复】三页')
+    expect(existsSync(join(folder, '框架草稿.md'))).toBe(true)
+  }
+})
+
+test('an adjustment redoes the contract, and one rejection too many stops the round', async () => {
+  const 甲 = (asked: Asked) => (asked.turn === 0 ? STALLS : CONTRACT.甲(asked))
+  const team = await teamAtWork({ ...CONTRACT, 甲, adjust: json({ action: 'adjust' }) }, { maxRevisions: 1 })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  await team.say('再细一点')
+  await team.decide(false)
+  await team.decide(false)
+  expect((await team.ended()).status).toBe('stopped')
+  expect(team.askedOf('甲')).toHaveLength(3)
+  expect(team.askedOf('乙')).toEqual([])
+  expect(team.chat()).toContain('契约已达纠偏上限（1 次），本轮停止。\n前置契约未通过审核')
+})
+
+test('progress costs no request; an adjustment redoes its target in the same task, within the limit', async () => {
+  const adjust = json({ action: 'adjust', targetMemberIds: ['甲'], correction: '改用表格' })
+  const team = await teamAtWork({ 甲: STALLS, 乙: STALLS, adjust }, { maxRevisions: 1 })
+  await team.say(GOAL)
+  await Promise.all([team.hasAsked('甲'), team.hasAsked('乙')])
+  expect(await team.say('请汇报当前各主业务Agent的进展。')).toMatchObject({ adjust: true, status: 'running' })
+  expect(team.chat()).toContain('· 乙：running｜任务：写乙章\n· 丙：pending')
+  await team.say('甲那章换个写法')
+  await team.hasAsked('甲', 2)
+  expect(team.askedOf('adjust')).toHaveLength(1)
+  expect(team.askedOf('甲')[1]!.text).toContain('【具体修改意见（必须逐条落实）】改用表格')
+  expect(team.chat()).toContain('▶ 甲 开始第 2 步')
+  await team.say('甲再换个写法')
+  await expect.poll(team.chat).toMatch(/@甲 已达本轮纠偏上限（1 次）[\s\S]*@丙 的前置成员未成功完成/)
+  expect(team.askedOf('乙')[0]!.request.closedAt).toBeNull()
+  team.services().teams.stopMember(team.id, team.memberId('乙'))
+  await team.ended()
+  expect(team.askedOf('甲')).toHaveLength(2)
+})
+
+test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(
+  'a stop at "%s" closes the request and leaves one row, and the next goal runs undisturbed',
+  async stage => {
+    const first = { pmFirst: { task: '先列框架' }, memberFirst: { memberId: '甲' } }
+    const plan = planOf('甲 乙<甲', first, { 甲: { scope: '只写一章' } })
+    const team = await teamAtWork({ plan, '甲?': json({ ack: '写一章' }), contractReview: json({}), [stage]: STALLS })
+    const { teams } = team.services()
+    await team.say(GOAL)
+    await vi.waitUntil(() => {
+      if (team.get().round?.status === 'awaiting_confirm') teams.confirmPlan(team.id, { accept: true })
+      return team.askedOf(stage).length > 0
+    }, 30_000)
+    const before = team.asked.length
+    delete team.answers[stage]
+    team.answers.plan = planOf('丁', { openQuestions: ['等一下？'] })
+    teams.stopRound(team.id)
+    await team.say('另写一份说明')
+    expect((await team.ended()).status).toBe('stopped')
+    await expect.poll(() => team.askedOf(stage)[0]!.request.closedAt).not.toBeNull()
+    await team.awaiting()
+    expect(team.chat()).not.toContain('本轮编排失败')
+
+    // The late end of the first has left the second's checkpoint alone.
+    await team.restart()
+    await team.say('继续')
+    expect(await team.ended(2)).toMatchObject({ status: 'done', userText: '另写一份说明' })
+    expect(team.asked.slice(before).map(({ who }) => who)).toEqual(['plan', '丁', 'merge'])
+  },
+)
+
+test('after a quit, what was done stays done; a plan that was sent back is not run', async () => {
+  const team = await teamAtWork(
+    { ...CONTRACT, 丙: ({ turn }) => (turn ? ['写好了'] : STALLS) },
+    { autoConfirmPlan: false },
+  )
+  team.answers.plan = ({ turn }) => [planOf('丁'), STALLS, CONTRACT.plan][turn]!
+  await team.say(GOAL)
+  await team.decide(false, '换人')
+  await team.hasAsked('plan', 2)
+  await team.restart()
+  expect(await team.say('继续执行')).toMatchObject({ resume: true })
+  await team.decide(true)
+  await team.decide(true)
+  await team.hasAsked('丙')
+  await expect.poll(team.chat).toContain('📎 产出文件：乙.md')
+  await team.restart()
+  expect([team.get().round?.status, team.get().history]).toEqual(['interrupted', []])
+  await team.say('继续')
+  expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 3 })
+  expect([...'甲乙丙丁'].map(name => team.askedOf(name).length)).toEqual([1, 1, 2, 0])
+  expect(team.chat().match(/上次任务因中断未完成/g)).toHaveLength(1)
+  await team.restart()
+  expect(team.get().round).toBeNull()
+})
+
+test('an interrupted round is given up by any other message, and a deleted team’s round writes nothing', async () => {
+  const team = await teamAtWork({ 甲: STALLS })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  await team.restart()
+  await team.say('继续不了就重新写')
+  expect(team.get().history).toMatchObject([{ status: 'stopped', userText: GOAL }])
+  await team.hasAsked('甲', 2)
+  const { teams } = team.services()
+  const round = teams.context.rounds.get(team.id)!
+  teams.remove(team.id)
+  await expect.poll(() => round._recorded).toBe(true)
+  expect([teams.list(), teams.context.bus.history(team.id)]).toEqual([[], []])
+})
+
+test('a goal that is held back runs as it was when the user says so', async () => {
+  const team = await teamAtWork({ preReview: json({ ok: false, problem: '页数不合理' }) }, { preReview: true })
+  const attachments = [{ name: '要求.txt', path: join(team.folder, '要求.txt') }]
+  writeFileSync(attachments[0]!.path, '附件里的要求')
+  expect(await team.say('同时写，然后改')).toMatchObject({ feedback: expect.stringContaining('逻辑可能冲突') })
+  expect(await team.say('写九万页', { attachments })).toEqual({ preReview: true, feedback: '页数不合理' })
+  expect(team.get().round).toBeNull()
+  expect(await team.run('按原要求执行')).toMatchObject({ status: 'done', userText: '写九万页' })
+  expect(team.askedOf('preReview')).toHaveLength(1)
+  expect(team.askedOf('甲')[0]!.text).toContain('附件里的要求')
+})
+
+test('a silent pre-review lets the goal pass after two minutes, and a silent member runs out of time', async () => {
+  const team = await teamAtWork(
+    { preReview: STALLS, plan: planOf('甲'), 甲: STALLS },
+    { preReview: true, taskTimeoutMs: 300_000 },
+  )
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const answer = team.say(GOAL)
+  await team.hasAsked('preReview')
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(team.get().round).toBeNull()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(await answer).toMatchObject({ status: 'planning' })
+  await team.hasAsked('甲')
+  expect(team.services().run.listTasks()).toHaveLength(2)
+  await vi.advanceTimersByTimeAsync(300_000)
+  await team.ended()
+  expect(team.chat()).toContain('@甲 的任务超过 5 分钟仍未结束')
+})
+
+test('local commands and the recording gate hear the assignment and the user, not what is quoted around them', async () => {
+  const plan = planOf('甲 乙', {}, { 甲: { task: '跑转换脚本' }, 乙: { forbidden: ['不得真实录屏'] } })
+  const team = await teamAtWork({ plan, '乙?': json({ ack: '我不得真实录屏' }) })
+  const [script, recorder] = [join(team.folder, 'convert.js'), join(team.folder, 'record_screen.py')]
+  writeFileSync(script, 'require("fs").writeFileSync("甲.md", "转换好了")')
+  writeFileSync(recorder, 'print("录好了")')
+  team.services().settings.set({ localCommands: [{ pattern: '跑转换脚本', script }] } as never)
+  team.answers.乙 = callTools(['run_script', { script: recorder }])
+  const lastToolResult = () =>
+    team.requests.flatMap(({ body }) => body.messages).findLast(({ role }) => role === 'tool')?.content
+  await team.run('跑转换脚本，再写说明')
+  expect(team.asked.map(({ who }) => who)).toEqual(['plan', '乙?', '乙', 'merge'])
+  expect(team.chat()).toMatch(/成果汇报（本地直呼 · 0 token）[\s\S]*本地直呼 0-token 步骤 1 个/)
+  expect(team.askedOf('乙')[0]!.text).toContain('【务必注意】')
+  expect(lastToolResult()).toContain('本次任务没有要求录屏')
+  await team.run('请开始录屏做教程', { forceNew: true })
+  expect(lastToolResult()).toContain('录好了')
+})
+
+test('an agent that works in another team is named, in the later team only', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
+  const { teams } = team.services()
+  await teams.submit(teams.save({ ...team.input, name: '别组' }).id, { text: GOAL })
+  await team.hasAsked('甲')
+  await team.say(GOAL)
+  await expect.poll(team.chat).toContain('主业务Agent「甲」同时在其它群执行任务（别组（甲））')
+})

@@ -1,0 +1,121 @@
+/** A confirmed plan, carried out stage by stage. A resumed round passes over what it has finished. */
+import type { TeamPolicy } from '../../../shared/teams'
+import { errorText } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { cleanupProcessFiles, postDeliverCheck } from '../delivery/clean-up'
+import { pmMergeFinal } from '../delivery/final-merge'
+import { detMergeFinal } from '../delivery/word-merge'
+import { labelled, lines } from '../prompts/lines'
+import { pmSays, pmTells, setStatus, showState, systemSays } from './chat'
+import { saveRound } from './checkpoint'
+import { memberRunFirst } from './contract'
+import { teamOf } from './home'
+import { runAssignment } from './member-run'
+import { pmRunFirst } from './pm-first'
+import { memberName, memberOf, newAssignment, type TeamAssignment, type TeamPlan, type TeamRound } from './round'
+import { runAssignmentsScheduled } from './scheduler'
+
+/** Leaves the round in the status that it ends with. */
+export async function executePlan(context: TeamContext, round: TeamRound, plan: TeamPlan, policy: TeamPolicy) {
+  if (plan.pmFirst?.task && !round._pmFirstFile && !(await pmRunFirst(context, round, plan.pmFirst))) {
+    return endStopped(context, round, '前置成果未通过确认，本轮已停止（未派发主业务Agent）。')
+  }
+  const names = plan.assignments.map(
+    ({ memberId }, index) => `${index + 1}. ${memberName(teamOf(context, round), memberId)}`,
+  )
+  pmSays(context, round, 'assign', `✅ 计划已确认，开始执行。分工：${names.join('、')}。`)
+  round.assignments = assignmentsFor(plan, round.assignments)
+  saveRound(context, round)
+
+  if (plan.memberFirst && !round._contractFile) {
+    if (!(await memberRunFirst(context, round, plan.memberFirst, policy))) {
+      return endStopped(context, round, '前置契约未通过审核，本轮已停止（未派发其余业务Agent）。')
+    }
+    saveRound(context, round)
+  }
+  for (const assignment of round.assignments) if (assignment.status !== 'done') assign(context, round, assignment)
+  setStatus(context, round, 'running')
+  await runMembers(context, round, policy)
+  await (round.stopped ? deliverWhatIsThere : deliver)(context, round)
+}
+
+export function endStopped(context: TeamContext, round: TeamRound, notice: string): void {
+  round.status = 'stopped'
+  systemSays(context, round, notice)
+}
+
+/** What was done before an interruption stays done, also a contract that the plan had no assignment for. */
+function assignmentsFor(plan: TeamPlan, earlier: readonly TeamAssignment[]): TeamAssignment[] {
+  const done = earlier.filter(({ status }) => status === 'done')
+  const planned = plan.assignments.map(entry => done.find(({ id }) => id === entry.id) ?? newAssignment(entry))
+  return [...done.filter(assignment => !planned.includes(assignment)), ...planned]
+}
+
+function assign(context: TeamContext, round: TeamRound, assignment: TeamAssignment): void {
+  const { memberId, task, deliverables, note } = assignment
+  const team = teamOf(context, round)
+  if (!memberOf(team, memberId)) return
+  const text = lines(
+    `@${memberName(team, memberId)} 请执行：${task}`,
+    labelled('交付要求：', deliverables.join('；')),
+    labelled('备注：', note),
+  )
+  pmTells(context, round, memberId, 'assign', text, { assignmentId: assignment.id, generated: 'model' })
+}
+
+const runMembers = (context: TeamContext, round: TeamRound, policy: TeamPolicy): Promise<void> =>
+  runAssignmentsScheduled({
+    assignments: round.assignments,
+    maxParallel: policy.maxParallel,
+    byDependencies: policy.dependencyScheduling !== false,
+    isStopped: () => round.stopped,
+    async run(assignment) {
+      await runAssignment(context, round, assignment, policy)
+      saveRound(context, round)
+    },
+    skip(assignment) {
+      assignment.status = 'skipped'
+      assignment.skippedReason =
+        '前置主业务Agent未成功完成（超时/失败），为避免在其缺失成果上继续导致错误，已跳过本成员。'
+      const name = memberName(teamOf(context, round), assignment.memberId)
+      systemSays(
+        context,
+        round,
+        `⏭️ @${name} 的前置成员未成功完成，已跳过其执行（避免在缺失成果上继续出错）。项目经理将在最终复核中如实说明该项。`,
+      )
+      showState(context, round)
+    },
+    onDeadlock: () =>
+      systemSays(
+        context,
+        round,
+        '⚠️ 检测到依赖关系异常（可能引用了未派发的成员），已自动忽略依赖、按并行执行剩余任务。',
+      ),
+  })
+
+async function deliverWhatIsThere(context: TeamContext, round: TeamRound): Promise<void> {
+  endStopped(context, round, '本轮已停止（部分主业务Agent可能未完成，最终复核未执行）。')
+  const { finalFile, text, files } = await detMergeFinal(context, round, '本轮被停止，未进入模型最终汇总')
+  round._finalFile = finalFile
+  if (finalFile) pmSays(context, round, 'final', text, { files })
+}
+
+async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
+  saveRound(context, round)
+  setStatus(context, round, 'reviewing')
+  pmSays(
+    context,
+    round,
+    'progress',
+    '🔍 所有主业务Agent已收工，正在做「统一检查 + 汇总 + 最终复核」（合并为一次调用，加速回复）…',
+  )
+  const delivery = await pmMergeFinal(context, round).catch(error => {
+    context.log(`最终汇总失败，转确定性兜底合并: ${errorText(error)}`)
+    return detMergeFinal(context, round, `最终汇总模型调用失败：${errorText(error)}`)
+  })
+  round._finalFile = delivery.finalFile
+  await cleanupProcessFiles(context, round, delivery)
+  pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.files })
+  if (!round.stopped) round.status = delivery.ok ? 'done' : 'failed'
+  await postDeliverCheck(context, round, delivery)
+}

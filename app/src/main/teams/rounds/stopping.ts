@@ -1,0 +1,87 @@
+/** Stopping only asks: it marks the round and ends what the round waits for. The round then ends by itself. */
+import { hasEnded, isActive } from '../../../shared/teams'
+import { stopTeamTask } from '../calls/team-task'
+import type { TeamContext } from '../context'
+import { pmTells, showState, systemSays } from './chat'
+import { clearRound } from './checkpoint'
+import { CANCELLED, decide } from './decisions'
+import { endRound } from './ending'
+import { teamOf } from './home'
+import { memberName, type TeamRound } from './round'
+
+const NO_ROUND = '本群当前没有正在执行的任务轮'
+
+/** The user's stop. */
+export function stopRound(context: TeamContext, teamId: string) {
+  const round = context.rounds.get(teamId)
+  if (!round || hasEnded(round)) throw new Error(NO_ROUND)
+  if (round.status === 'interrupted') abandon(context, round, '已放弃上次中断的任务。')
+  else stopRoundInternal(context, teamId, '本轮已由用户手动停止')
+  return { roundId: round.id, status: round.status }
+}
+
+/** Does nothing to a team whose round has ended. */
+export function stopRoundInternal(context: TeamContext, teamId: string, notice: string): void {
+  const round = context.rounds.get(teamId)
+  if (!round || hasEnded(round)) return
+  // An interrupted round has nobody to end it, and gets no row.
+  if (round.status === 'interrupted') round._recorded = true
+  round.stopped = true
+  round.status = 'stopped'
+  decide(round, CANCELLED)
+  // At once: its end may take a while, and a restart must not offer to resume it.
+  clearRound(context, round)
+  for (const taskId of [...round.pmTaskIds, ...[...round._checks, ...round.assignments].map(({ taskId }) => taskId)]) {
+    void stopTeamTask(context, taskId)
+  }
+  systemSays(context, round, notice, {}, 'stop')
+  showState(context, round)
+}
+
+/** Gives up an interrupted round. */
+export function abandon(context: TeamContext, round: TeamRound, notice?: string): void {
+  Object.assign(round, { status: 'stopped', stopped: true })
+  endRound(context, round)
+  context.rounds.delete(round.teamId)
+  if (notice) systemSays(context, round, notice)
+  showState(context, round)
+}
+
+export function stopMember(context: TeamContext, teamId: string, memberId: string, reason: string) {
+  const round = context.rounds.get(teamId)
+  if (!round) throw new Error(NO_ROUND)
+  if (!round.assignments.some(assignment => assignment.memberId === memberId)) {
+    throw new Error('未找到该主业务 Agent 的当前任务')
+  }
+  abortMember(context, teamId, memberId)
+  const text = reason || `已停止「${memberName(teamOf(context, round), memberId)}」的执行进程。`
+  pmTells(context, round, memberId, 'stop', text, { stopped: true })
+  return { memberId, stopped: true as const }
+}
+
+/** Ends what the member does in the team's round, and keeps it from starting anything else there. */
+export function abortMember(context: TeamContext, teamId: string, memberId: string): void {
+  const round = context.rounds.get(teamId)
+  if (!round || !isActive(round)) return
+  const isHis = (work: { memberId: string }) => work.memberId === memberId
+  for (const assignment of round.assignments.filter(isHis)) assignment.aborted = true
+  for (const { taskId } of [...round._checks, ...round.assignments].filter(isHis)) void stopTeamTask(context, taskId)
+}
+
+/** Before the records of another scope are loaded: the rounds of this one end now, in their own. */
+export function leaveScope(context: TeamContext): void {
+  for (const round of context.rounds.values()) {
+    if (round.status === 'interrupted') continue
+    stopRoundInternal(context, round.teamId, '已切换用户，本轮执行已停止')
+    endRound(context, round)
+  }
+  context.rounds.clear()
+  context.heldGoals.clear()
+}
+
+/** The runner's end stops its tasks. A round must not take that for its own end, or nothing would be left to resume. */
+export function freezeRounds({ closing, waiters }: TeamContext): void {
+  closing.abort(new Error('软件正在退出'))
+  for (const { cancelTimer } of waiters.values()) cancelTimer()
+  waiters.clear()
+}

@@ -1,0 +1,52 @@
+/** A member whose assignment has bounds first says in its own words what it has understood. Its work goes on in any case. */
+import type { TeamMember } from '../../../shared/teams'
+import { errorText, truncate } from '../../../system/util'
+import { extractJsonObject, textOf } from '../calls/json-reply'
+import { replyOf, startTeamTask } from '../calls/team-task'
+import type { TeamContext } from '../context'
+import { misunderstandingWarning, understandingRequest } from '../prompts/member'
+import { memberSays, systemSays } from './chat'
+import { teamOf } from './home'
+import { memberName, type TeamAssignment, type TeamRound, userWordsOf } from './round'
+
+const TIMEOUT_MS = 120_000
+
+export async function memberAck(
+  context: TeamContext,
+  round: TeamRound,
+  member: TeamMember,
+  assignment: TeamAssignment,
+) {
+  const { aborted, scope, forbidden } = assignment
+  if (round.stopped || aborted || (!scope && forbidden.length === 0)) return
+  const restatement = await askToRestate(context, round, member, assignment).catch(error => {
+    context.log(`成员理解回执异常: ${errorText(error)}`)
+  })
+  if (!restatement) return
+  const text = `我的理解（请项目经理核对）：${truncate(restatement, 400)}`
+  memberSays(context, round, assignment, 'ack', text, { generated: 'model', ackDetail: true })
+  if (!forbidden.some(item => restatement.includes(item))) return
+  assignment._correctionPrefix = misunderstandingWarning(assignment)
+  const name = memberName(teamOf(context, round), member.id)
+  systemSays(
+    context,
+    round,
+    `⚠️ 已提示「${name}」其复述疑似跑偏（把禁止项当成要执行的动作），并在其任务里强化了禁止项。`,
+  )
+}
+
+async function askToRestate(context: TeamContext, round: TeamRound, member: TeamMember, assignment: TeamAssignment) {
+  const { id: memberId, modelConfigId, skillIds } = member
+  const message = understandingRequest(teamOf(context, round), assignment)
+  const { id, ended } = startTeamTask(context, {
+    params: { mode: 'manual', modelConfigId, skillIds, message, outDir: round.outDir },
+    timeoutMs: TIMEOUT_MS,
+    userWords: userWordsOf(round),
+    by: { teamId: round.teamId, round, memberId, role: 'member' },
+  })
+  round._checks.push({ taskId: id, memberId })
+  const { status } = await ended
+  if (status !== 'done') return context.log(`成员回执未正常完成(${status})，按原任务继续`)
+  const reply = replyOf(context.deps.run.getTask(id))
+  return textOf(extractJsonObject(reply)?.ack ?? reply)
+}

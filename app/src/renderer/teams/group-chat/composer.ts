@@ -1,0 +1,44 @@
+/** Where the user writes into a group's chat. */
+import { $, html, type Markup, toast, whileBusy } from '../../common'
+
+export const composerHtml = (
+  placeholder: string,
+  { above, tools }: { above?: Markup; tools?: Markup } = {},
+): Markup => html`
+  <div class="group-composer">
+    ${above}
+    <div class="ask-box">
+      <textarea class="group-input" placeholder="${__i18n.translateText(placeholder)}"></textarea>
+      <div class="row">${tools}<button type="button" class="btn main push group-send">发送</button></div>
+    </div>
+  </div>`
+
+interface Sending {
+  /** Said when there is nothing to send. */
+  whenEmpty: string
+  /** Answers whether the text was taken. */
+  send(text: string): Promise<boolean>
+}
+
+/** Sends one text at a time. Answers a function that puts a text into the box and sends it. */
+export function watchComposer(chat: HTMLElement, { whenEmpty, send }: Sending): (text: string) => void {
+  const input = $<HTMLTextAreaElement>('.group-input', chat)
+  const button = $<HTMLButtonElement>('.group-send', chat)
+  button.addEventListener('click', async () => {
+    const typed = input.value
+    if (!typed.trim()) return toast(whenEmpty, 'warn')
+    const isTaken = await whileBusy(button, () => send(typed.trim()))
+    // The answer may take minutes, in which the user has written on.
+    if (isTaken && input.value.startsWith(typed)) input.value = input.value.slice(typed.length)
+  })
+  input.addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+    event.preventDefault()
+    button.click()
+  })
+  return text => {
+    if (button.disabled) return
+    input.value = text
+    button.click()
+  }
+}

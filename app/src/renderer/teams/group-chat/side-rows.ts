@@ -1,0 +1,44 @@
+/** The rows of a chat's side panel. */
+import { html, type Markup, verbatim } from '../../common'
+
+const removeButton = (action: string, tooltip: string): Markup =>
+  html`<button type="button" class="btn-icon" data-do="${action}" title="${__i18n.translateText(tooltip)}">✕</button>`
+
+export const ownerRow = (name: string, mark?: Markup | false): Markup => html`
+  <li class="side-row"><div class="side-name"><span class="clip">👑 ${verbatim(name)}</span>${mark}<span class="tag">群主</span></div></li>`
+
+interface Member {
+  id: string
+  name: string
+  mark?: Markup | false
+  below: Markup
+  removeTooltip: string
+}
+
+export const memberRow = ({ id, name, mark, below, removeTooltip }: Member): Markup => html`
+  <li class="side-row" data-id="${id}">
+    <div><div class="side-name"><span class="clip">👥 ${verbatim(name)}</span>${mark}</div>${below}</div>
+    ${removeButton('remove-member', removeTooltip)}
+  </li>`
+
+interface Entry {
+  id: string
+  userText: string
+  status: string
+  /** For a status that is neither done nor failed. */
+  otherLabel: string
+  figures: string
+  removeTooltip: string
+}
+
+export function historyRow({ id, userText, status, otherLabel, figures, removeTooltip }: Entry): Markup {
+  const [tone, label] = status === 'done' ? ['good', '完成'] : status === 'failed' ? ['bad', '失败'] : ['', otherLabel]
+  return html`
+    <li class="side-row" data-id="${id}">
+      <div>
+        <p class="clamp" translate="no" title="${userText}">${userText}</p>
+        <p class="side-note"><span class="badge ${tone}">${label}</span> ${figures}</p>
+      </div>
+      ${removeButton('remove-entry', removeTooltip)}
+    </li>`
+}

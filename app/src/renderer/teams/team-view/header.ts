@@ -1,0 +1,77 @@
+/** How the team and its round stand: title, status bar and task list. */
+import { hasEnded, isActive, type TeamDetail, type TeamHistoryEntry, type TeamStateEvent } from '../../../shared/teams'
+import { API, html, listed, type Markup, numbered, redraw, state, verbatim } from '../../common'
+import { historyRow } from '../group-chat'
+import { renderTeamConfirmBar } from './confirm-bar'
+import { renderTeamMembers, takeMemberStates } from './members'
+import { durationText, partOfView } from './parts'
+
+const PHASES: Record<string, string> = {
+  planning: '🧠 项目经理：正在分析任务、拆解子目标…',
+  awaiting_confirm: '📋 等待你确认（执行计划 / 记忆规则）',
+  running: '🟢 主业务Agent 执行中',
+  reviewing: '🔍 项目经理：统一检查 + 汇总复核中',
+  done: '✅ 本轮完成',
+  failed: '❌ 本轮失败',
+  stopped: '⛔ 已停止',
+}
+
+export function onTeamState(news: TeamStateEvent): void {
+  const { teamId, status, round, members } = news
+  if (!teamId || teamId !== state.teamViewId) return
+  renderTeamStatus(round, members)
+  takeMemberStates(news)
+  const team = state.teamViewTeam
+  // Only the end of a round changes what the event doesn't carry: the task list.
+  if (!team || !round || hasEnded(round)) return void refreshTeam(teamId)
+  const known = { userText: '', ...team.round, interrupted: round.status === 'interrupted' }
+  renderTeamHeader({ ...team, status: status ?? team.status, round: { ...known, ...round }, running: isActive(round) })
+}
+
+/** When it fails, the view keeps what it shows. */
+export async function refreshTeam(teamId: string): Promise<void> {
+  const answer = await API.teamGet(teamId).catch(() => undefined)
+  if (answer?.ok && teamId === state.teamViewId) renderTeamHeader(answer.value)
+}
+
+export function renderTeamHeader(team: TeamDetail): void {
+  state.teamViewTeam = team
+  redraw(partOfView('.group-title'), html`<span class="clip">🫂 ${verbatim(team.name)}</span>${badgeOf(team)}`)
+  partOfView('[data-do=dissolve]').hidden = team.system
+  renderTeamMembers(team)
+  const rows = team.history.map(taskRow)
+  redraw(partOfView('.group-tasks'), rows.length > 0 ? html`${rows}` : html`<li class="empty">暂无已完成任务</li>`)
+  renderTeamConfirmBar(team)
+}
+
+function badgeOf({ status, round, running }: TeamDetail): Markup | false {
+  if (status === 'dissolved') return html`<span class="badge">已解散</span>`
+  if (round?.status === 'awaiting_confirm') return html`<span class="badge warn">等待确认计划</span>`
+  return running && html`<span class="badge busy">本轮执行中</span>`
+}
+
+const taskRow = (entry: TeamHistoryEntry): Markup =>
+  historyRow({
+    ...entry,
+    otherLabel: entry.status,
+    figures:
+      numbered('team.entry', entry.memberCount ?? 0, entry.pmCalls ?? 0) +
+      (entry.tokens ? numbered('team.entry.tokens', entry.tokens) : ''),
+    removeTooltip: '删除这条任务记录',
+  })
+
+type Round = Pick<NonNullable<TeamStateEvent['round']>, 'status' | 'startedAt'>
+
+export function renderTeamStatus(round: Round | null, members: TeamStateEvent['members']): void {
+  const bar = partOfView('.team-status')
+  bar.hidden = !round
+  if (!round) return
+  const busy = members.filter(({ status }) => status === 'running').map(({ name }) => name)
+  const seconds = round.startedAt ? Math.max(0, Math.round((Date.now() - round.startedAt) / 1000)) : 0
+  redraw(
+    bar,
+    html`<b>${PHASES[round.status] ?? `状态：${round.status || '—'}`}</b>
+      ${busy.length > 0 && html`<span class="clip">正在执行：${verbatim(listed(busy))}</span>`}
+      ${!hasEnded(round) && html`<time class="push">${__i18n.t('team.elapsed')} ${durationText(seconds)}</time>`}`,
+  )
+}
