@@ -4,9 +4,11 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { sha256File } from '../src/main/guard/script-guard'
 import { createSecretProtector } from '../src/shell/secret-protector'
+import { endOrphans } from '../src/system/orphans'
 import { SecureStore } from '../src/system/storage'
 import { callTools, type Script, startModelServer } from './support/model-server'
 import { startOwnBackend } from './support/own-backend'
+import { isRunning, pidIn } from './support/processes'
 import { skillText, writeFiles } from './support/skills'
 import { taskRunner } from './support/task-runner'
 
@@ -94,4 +96,23 @@ test.each([
   expect(calls[1]!.data.output).toContain(script)
   expect(readFileSync(join(tasks.folder, '报告.txt'), 'utf8')).toBe('甲方案')
   expect(existsSync(foreign)).toBe(!isListed)
+})
+
+test('a script that ran when the backend was killed is ended, with what it has started', async () => {
+  await using tasks = await routedTasks(() => callTools(['run_script', { script: join(tasks.folder, 'long.py') }]))
+  const [grandchild, backend] = ['grandchild', 'backend'].map(name => join(tasks.folder, name))
+  writeFiles(tasks.folder, {
+    'long.py': `import os, subprocess
+child = subprocess.Popen(['sleep', '600'])
+open('${grandchild}', 'w').write(str(child.pid))
+open('${backend}', 'w').write(str(os.getppid()))
+child.wait()`,
+  })
+  tasks.run.startTask({ mode: 'manual', message: '跑' })
+  process.kill(await pidIn(backend), 'SIGKILL')
+  await expect.poll(async () => isRunning(await pidIn(backend))).toBe(false)
+  const left = await pidIn(grandchild)
+  expect(isRunning(left)).toBe(true)
+  await endOrphans(tasks.userDataDir)
+  await expect.poll(() => isRunning(left)).toBe(false)
 })

@@ -158,14 +158,14 @@ test('connections are tested at their provider, with the key that was typed or a
   await using server = await startModelServer(({ headers }) =>
     headers.authorization === 'Bearer good'
       ? { body: '{"data":[{"id":"m1"},{"id":"m2"}]}' }
-      : { status: 401, error: 'no' },
+      : { status: 401, error: `no such key: ${headers.authorization}` },
   )
   const { models } = await startOwnBackend()
   expect(await models.test(routed(server, { apiKey: 'good' }))).toEqual({ ok: true, models: ['m1', 'm2'] })
-  expect(await models.test(routed(server, { apiKey: 'bad' }))).toMatchObject({
+  expect(await models.test(routed(server, { apiKey: 'sk-refused' }))).toMatchObject({
     ok: false,
     code: 'provider-refused',
-    error: expect.stringContaining('HTTP 401'),
+    error: expect.stringMatching(/HTTP 401.*Bearer \*{6}/),
   })
   const own = routed(server, { provider: 'deepseek-official', model: 'm2', apiKey: 'good' })
   expect(await models.test(own)).toMatchObject({ ok: false, error: expect.stringContaining('没有供应商') })
@@ -242,7 +242,7 @@ test('a question can’t make a model write into the folder that the application
   await using server = await startModelServer([callTools(['save_file', { path: 'planted.txt', content: '甲' }]), '好'])
   const { dsh, models } = await startOwnBackend()
   await models.save(routed(server))
-  await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('试图调用本机工具')
+  await expect(askOnce({ modelConfig: models.getActive(), dsh, cwd: '' })).rejects.toThrow('试图调用本机工具')
   const [, folder] = /工作目录：(.+?)。/.exec(server.requests[0].body.messages[0].content)!
   expect([folder.includes('quor-vane-ask-'), existsSync(folder), existsSync('planted.txt')]).toEqual([
     true,

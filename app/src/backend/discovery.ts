@@ -1,5 +1,6 @@
 /** Which models a provider offers, in its own words. */
 
+import { withoutKey } from '../main/connections/chat-models/chat-request'
 import { DEEPSEEK_PROVIDER } from '../main/connections/chat-models/credentials'
 import type { ModelGroup } from '../main/connections/chat-models/harness'
 import { errorText } from '../system/util'
@@ -16,12 +17,13 @@ export async function modelsAt({ baseURL, apiKey }: Access): Promise<{ id: strin
     throw new Refusal('provider-unreachable', `无法连接供应商：${errorText(error)}`)
   })
   const text = await answer.text()
-  if (!answer.ok) throw new Refusal('provider-refused', `供应商返回 HTTP ${answer.status}：${text.slice(0, 200)}`)
+  const said = withoutKey(text, apiKey).slice(0, 200)
+  if (!answer.ok) throw new Refusal('provider-refused', `供应商返回 HTTP ${answer.status}：${said}`)
   try {
     const { data } = JSON.parse(text) as { data: { id: string }[] }
     return data.map(({ id }) => ({ id }))
   } catch {
-    throw new Refusal('provider-refused', `供应商返回的不是模型列表：${text.slice(0, 200)}`)
+    throw new Refusal('provider-refused', `供应商返回的不是模型列表：${said}`)
   }
 }
 

@@ -6,7 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { builtFile } from '../system/folders'
-import { killTree } from '../system/processes'
+import { killTree, treesEnded } from '../system/processes'
 import { Connection, type Session } from './connection'
 import { findBrowser } from './find-browser'
 
@@ -165,7 +165,7 @@ async function close(child: ChildProcess, connection: Connection, ended: Promise
   connection.tell('Browser.close')
   await Promise.race([ended, wait(END_MS, undefined, { ref: false })])
   killTree(child.pid)
-  await ended
+  await Promise.all([ended, treesEnded()])
 }
 
 /**

@@ -1,10 +1,13 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { isRunning } from '../../test/support/processes'
+import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
+import { asOnWindows } from '../../test/support/windows'
 import { endOrphans, noteRunning } from './orphans'
-import { killTree, startProcess } from './processes'
+import { killTree, startProcess, treesEnded } from './processes'
 
 test('neither the script of an owner who runs is ended, nor a stranger who has got a noted id', async () => {
   const data = scratchDir()
@@ -26,4 +29,45 @@ test('neither the script of an owner who runs is ended, nor a stranger who has g
   child.kill('SIGTERM')
   await expect.poll(() => child.signalCode).toBe('SIGTERM')
   expect(isRunning(script.pid)).toBe(false)
+})
+
+test.each([
+  ['is ended', 0, 'SIGKILL'],
+  ['stays when it began after the script was last seen, as a stranger’s would', 60, 'SIGTERM'],
+])('what a script has started that died with its owner %s', async (_what, secondsAgo, signal) => {
+  const data = scratchDir()
+  const [pidFile, heard] = [join(data, 'pid'), join(data, 'heard')]
+  const helper = `trap 'echo > ${heard}; exit' TERM; printf $$ > ${pidFile}; while :; do sleep 0.05; done`
+  const child = startProcess('sh', ['-c', 'sh -c "$0" >/dev/null 2>&1 & wait', helper])
+  onTestFinished(() => killTree(child.pid))
+  noteRunning(data, child)
+  const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0])
+  const { script, owner } = JSON.parse(readFileSync(file, 'utf8'))
+  const left = await pidIn(pidFile)
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+
+  // As an owner leaves it who was killed.
+  writeFileSync(file, JSON.stringify({ script, owner: { ...owner, began: 'earlier' } }))
+  const lastSeen = Date.now() / 1000 - secondsAgo
+  utimesSync(file, lastSeen, lastSeen)
+  await endOrphans(data)
+  spawnSync('sh', ['-c', `kill ${left}`])
+  await expect.poll(() => isRunning(left)).toBe(false)
+  expect(existsSync(heard) ? 'SIGTERM' : 'SIGKILL').toBe(signal)
+})
+
+test('on Windows, of those who name a dead script as their parent only its own children are ended', async () => {
+  const now = Date.now()
+  const began = now - 60_000
+  const folder = asOnWindows({
+    'powershell.exe': `case "$3" in *ParentProcessId=8*) echo 12 ${began - 5000}; echo 16 ${began + 5000}; echo 20 ${now + 60_000} ;; esac`,
+    taskkill: 'echo $2 >> "$0.ended"',
+  })
+  mkdirSync(join(folder, 'running-scripts'))
+  const note = { script: { pid: 8, began }, owner: { pid: 4, began } }
+  writeFileSync(join(folder, 'running-scripts', '4-8.json'), JSON.stringify(note))
+  await endOrphans(folder)
+  await treesEnded()
+  expect(readFileSync(join(folder, 'taskkill.ended'), 'utf8')).toBe('16\n')
 })

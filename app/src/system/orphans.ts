@@ -1,9 +1,14 @@
 /**
  * Scripts whose application was killed. Each script is noted in the user's data while it runs, with when it began: a
  * process id alone may be a stranger's by the time that somebody looks.
+ *
+ * A script may die with its owner and leave what it has started: Windows ends it at once, elsewhere its next output
+ * does. So the note's own time says until when the id was certainly the script's.
  */
 import type { ChildProcess } from 'node:child_process'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { utimes } from 'node:fs/promises'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { killTree, runProcess } from './processes'
 import { ensureDir, namesIn } from './util'
@@ -16,6 +21,8 @@ interface Known {
 
 /** The system has created a process a moment before we read the clock. */
 const WINDOWS_SLACK_MS = 2000
+const SEEN_EVERY_MS = 1000
+const MS_PER_TICK = 10
 
 const folderOf = (userDataDir: string): string => join(userDataDir, 'running-scripts')
 
@@ -24,11 +31,15 @@ const known = (pid: number, at: number): Known => ({ pid, began: process.platfor
 /** Until it ends. What it leaves running then is a service, and stays. */
 export function noteRunning(userDataDir: string | undefined, child: ChildProcess): void {
   if (!userDataDir || !child.pid) return
-  const note = { script: known(child.pid, Date.now()), owner: known(process.pid, performance.timeOrigin) }
   try {
+    const note = { script: known(child.pid, Date.now()), owner: known(process.pid, performance.timeOrigin) }
     const file = join(ensureDir(folderOf(userDataDir)), `${process.pid}-${child.pid}.json`)
     writeFileSync(file, JSON.stringify(note))
-    child.once('exit', () => forget(file))
+    const seeing = setInterval(() => void utimes(file, new Date(), new Date()).catch(() => {}), SEEN_EVERY_MS).unref()
+    child.once('exit', () => {
+      clearInterval(seeing)
+      forget(file)
+    })
   } catch {
     // A full disk doesn't keep the script from running.
   }
@@ -41,7 +52,9 @@ export async function endOrphans(userDataDir: string): Promise<void> {
     try {
       const { script, owner }: Record<string, Known> = JSON.parse(readFileSync(file, 'utf8'))
       if (await stillRuns(owner)) continue
+      const aliveUntil = statSync(file).mtimeMs + 2 * SEEN_EVERY_MS
       if (await stillRuns(script)) killTree(script.pid)
+      else for (const { pid, at } of await leftBy(script)) if (at <= aliveUntil) killTree(pid)
     } catch {
       // Half a note, or one that its owner has just taken away.
     }
@@ -59,18 +72,51 @@ function forget(file: string): void {
 
 async function stillRuns({ pid, began }: Known): Promise<boolean> {
   if (process.platform !== 'win32') return began !== '' && linuxStart(pid) === began
-  const command = `([DateTimeOffset](Get-Process -Id ${Number(pid)}).StartTime).ToUnixTimeMilliseconds()`
-  const { stdout } = await runProcess('powershell.exe', ['-NoProfile', '-Command', command], { timeoutMs: 30_000 })
-  return Math.abs(Number(stdout.toString()) - Number(began)) < WINDOWS_SLACK_MS
+  const start = await askPowerShell(
+    `([DateTimeOffset](Get-Process -Id ${Number(pid)}).StartTime).ToUnixTimeMilliseconds()`,
+  )
+  return Math.abs(Number(start) - Number(began)) < WINDOWS_SLACK_MS
 }
+
+/** The processes that stem from whoever has had this id since the script, each with the time of its start. */
+async function leftBy({ pid, began }: Known): Promise<{ pid: number; at: number }[]> {
+  if (process.platform === 'win32') {
+    const lines = await askPowerShell(
+      `Get-CimInstance Win32_Process -Filter 'ParentProcessId=${Number(pid)}' | ForEach-Object ` +
+        `{ '{0} {1}' -f $_.ProcessId, ([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds() }`,
+    )
+    return [...lines.matchAll(/(\d+) (\d+)/g)]
+      .map(([, child, at]) => ({ pid: Number(child), at: Number(at) }))
+      .filter(({ at }) => at >= Number(began))
+  }
+  if (!String(began).startsWith(bootId())) return []
+  const bootedAt = Date.now() - uptime() * 1000
+  return namesIn('/proc').flatMap(name => {
+    const found = /^\d+$/.test(name) ? linuxProcess(Number(name)) : undefined
+    return found?.session === pid ? [{ pid: Number(name), at: bootedAt + found.ticks * MS_PER_TICK }] : []
+  })
+}
+
+async function askPowerShell(command: string): Promise<string> {
+  const { stdout } = await runProcess('powershell.exe', ['-NoProfile', '-Command', command], { timeoutMs: 30_000 })
+  return stdout.toString()
+}
+
+const bootId = (): string => readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
 
 /** Empty for a process that has ended. */
 function linuxStart(pid: number): string {
+  const found = linuxProcess(pid)
+  return found ? `${bootId()} ${found.ticks}` : ''
+}
+
+/** Its session, and its start counted from that of the machine. Nothing for one that has ended. */
+function linuxProcess(pid: number): { session: number; ticks: number } | undefined {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
     const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-    return fields[0] === 'Z' ? '' : `${readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()} ${fields[19]}`
+    return fields[0] === 'Z' ? undefined : { session: Number(fields[3]), ticks: Number(fields[19]) }
   } catch {
-    return ''
+    return undefined
   }
 }

@@ -57,6 +57,11 @@ test.each<[string, Reply, object]>([
     [{ reasoning: '想' }],
     { retryable: true, message: expect.stringMatching(/^这次模型的思考内容占满/) },
   ],
+  [
+    'only parts that are thoughts',
+    { body: '{"choices":[{"message":{"content":[{"type":"thinking","thinking":[{"type":"text","text":"想"}]}]}}]}' },
+    { retryable: true, message: expect.stringMatching(/^这次模型的思考内容占满/) },
+  ],
   ['nothing', [' \n'], { empty: true, retryable: true, message: expect.stringMatching(/^这次接口返回了空内容（/) }],
   ['a cut connection', [{ cut: true }], { message: expect.stringMatching(/^模型调用失败：(?!fetch failed)/) }],
 ])('a failed direct call says why: %s', async (_what, reply, expected) => {
@@ -70,6 +75,18 @@ test('a reply in parts is joined', async () => {
   })
   await using server = await startModelServer([{ body }])
   expect((await askOnce({ modelConfig: direct(server.baseURL) })).text).toBe('甲乙')
+})
+
+test('a key is masked in refusals, and an answer that happens to hold the same word stays whole', async () => {
+  await using server = await startModelServer([
+    { status: 401, error: 'bad key lm-studio' },
+    { body: 'bad key lm-studio' },
+    ['用 lm-studio 运行'],
+  ])
+  const ask = () => askOnce({ modelConfig: connection({ baseURL: server.baseURL, apiKey: 'lm-studio' }) })
+  await expect(ask()).rejects.toThrow('bad key ******')
+  await expect(ask()).rejects.toThrow('bad key ******')
+  expect((await ask()).text).toBe('用 lm-studio 运行')
 })
 
 test('silence ends in the time-out, a cancelled call at once, and one cancelled before reaches nobody', async () => {

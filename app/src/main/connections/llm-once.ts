@@ -98,7 +98,7 @@ async function askDirectly(call: Call): Promise<Reply> {
     const hint = zhipuErrorHint(modelConfig.baseURL, body) || STATUS_HINTS[answer.status]
     throw new AskError(`接口返回 HTTP ${answer.status}：${body.slice(0, 300)}${hint ? `\n（提示：${hint}）` : ''}`)
   }
-  return replyIn(withoutKey(body, modelConfig.apiKey))
+  return replyIn(body, modelConfig.apiKey)
 }
 
 const STATUS_HINTS: Record<number, string> = {
@@ -106,12 +106,12 @@ const STATUS_HINTS: Record<number, string> = {
   429: '触发限流，请降低并发或稍后重试',
 }
 
-function replyIn(body: string): Reply {
+function replyIn(body: string, apiKey: string): Reply {
   let answer: ChatCompletion | null
   try {
     answer = JSON.parse(body)
   } catch (error) {
-    throw new AskError(`模型返回内容无法解析为 JSON：${errorText(error)}`)
+    throw new AskError(`模型返回内容无法解析为 JSON：${withoutKey(errorText(error), apiKey)}`)
   }
   const choice = answer?.choices?.[0]
   const { text, reasoning } = readContent(choice?.message?.content ?? choice?.text)

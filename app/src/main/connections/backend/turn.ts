@@ -42,7 +42,7 @@ export class TurnCancelled extends Error {
 /** Answers the model's text, which may be empty. */
 export async function runBackendTurn(turn: Turn): Promise<string> {
   if (turn.signal?.aborted) throw new TurnCancelled()
-  if (turn.cwd !== undefined) return inSession(turn)
+  if (turn.cwd || turn.cwd === null) return inSession(turn)
   // Questions carry documents from anywhere, and a tool call is heard of only when it is under way.
   const cwd = await mkdtemp(join(tmpdir(), 'quor-vane-ask-'))
   try {
