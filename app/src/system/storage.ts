@@ -202,11 +202,11 @@ export function replaceFile(file: string, content: string): void {
 export async function replaceFileLater(
   file: string,
   content: string | Uint8Array,
-  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp` } = {},
+  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = 0o666 } = {},
 ): Promise<void> {
   if (!isWanted()) return
   try {
-    await writeFile(temporary, content, { flush: true })
+    await writeFile(temporary, content, { flush: true, mode })
     for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
   } catch (error) {
     throw forTheUser(error as NodeJS.ErrnoException)

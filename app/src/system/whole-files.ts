@@ -1,7 +1,7 @@
 /** Plain files that other programs read at any moment: they see the old content or the new one, never a part. */
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { sleep } from './util'
+import { replaceFileLater } from './storage'
 
 let lastTime = 0
 
@@ -11,31 +11,12 @@ export async function writeWholeFile(file: string, content: string | Uint8Array,
   lastTime = Math.max(Date.now(), lastTime + 1)
   const temporary = `${file}.${process.pid}.${lastTime}.tmp`
   await mkdir(dirname(file), { recursive: true })
-  try {
-    await writeFile(temporary, content, { flush: true, mode })
-    await takePlaceOf(file, temporary)
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
-    throw error
-  }
+  await replaceFileLater(file, content, { temporary, mode })
 }
 
 /** Indented, for people who open it. */
 export const writeJsonFile = (file: string, value: unknown): Promise<void> =>
   writeWholeFile(file, JSON.stringify(value, null, 2))
-
-/** Windows replaces no file that somebody has open, be it a reader or a virus scanner. */
-async function takePlaceOf(file: string, temporary: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await rename(temporary, file)
-    } catch (error) {
-      const { code = '' } = error as NodeJS.ErrnoException
-      if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 20) throw error
-      await sleep(attempt * 10)
-    }
-  }
-}
 
 /** What a killed writer had begun. Only for one who knows that nobody is writing this file. */
 export async function removeUnfinishedWrites(file: string): Promise<void> {

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { TavrinService } from '../../src/main/knowledge/triples'
 import { RunningApplication } from '../support/running-application'
 import { type Figure, FRAME_MS, median } from './figures'
+import { timeOf } from './measuring'
 
 const ENTITIES = 20_000
 const TRIPLES = 50_000
@@ -16,12 +17,6 @@ const lines = (): string =>
     const object = Math.floor(ENTITIES * (((index * 7919) % 50_021) / 50_021) ** 3)
     return `构件${index % ENTITIES},关系${index % 37},构件${object}`
   }).join('\n')
-
-async function timeOf(work: () => unknown): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
 
 /** In turns with the yardstick, so that a busy moment slows both. */
 async function against(yardstick: () => unknown, what: string, atMost: number, work: () => unknown): Promise<Figure> {
