@@ -1,16 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { IpcResult } from '../src/shared/ipc-result'
-import { startApplication } from './support/application'
+import { answered, startApplication } from './support/application'
 import { startModelServer } from './support/model-server'
 import { isRunning, pidIn } from './support/processes'
 import { scratchDir } from './support/scratch'
-
-function answered<T>(answer: IpcResult<T>): T {
-  if (!answer.ok) throw new Error(answer.error.message)
-  return answer.value
-}
 
 test.each(['kill', 'stop'] as const)(
   'a task in the middle of a step survives a %s with what it had written, and goes on',

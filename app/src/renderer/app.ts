@@ -27,6 +27,7 @@ import {
 } from './console/chat'
 import { openExportModal } from './console/export-modal'
 import { copyProcessText, renderTaskList, switchPanelTab, switchSubTab, watchTaskPanel } from './console/panel'
+import { dropStepConfirms, showStepConfirmModal } from './console/step-confirm'
 import {
   addFiles,
   applyModeUI,
@@ -92,6 +93,9 @@ offerPageFunctions({
   stopTask,
   syncRunUI,
   updateContBar,
+
+  dropStepConfirms,
+  showStepConfirmModal,
 
   askSubmit,
   flushAskAnswer,

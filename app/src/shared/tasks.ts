@@ -146,6 +146,8 @@ export interface TaskSummary {
   terminated: boolean
   workflowName: string | null
   localExec?: LocalExecMark
+  /** While it waits for the user: a page that has just been loaded has missed the event. */
+  awaitedCheck?: StepFileCheck
 }
 
 export interface StartTaskParams {
@@ -166,20 +168,46 @@ export interface StartTaskParams {
   outDir?: string
 }
 
+export interface FileFingerprint {
+  exists: boolean
+  size: number
+  mtime: number
+  /** The beginning of the content's SHA-1, or "unreadable". */
+  hash: string
+}
+
 /** What a step has done to the main document. The task waits until the user has seen it. */
 export interface StepFileCheck {
   name: string
   path: string
-  before: { exists: boolean; size: number }
-  after: { exists: boolean; size: number }
+  before: FileFingerprint
+  after: FileFingerprint
   changed: boolean
   wasCreated: boolean
+  wasModified: boolean
   status: '已创建' | '已修改' | '未修改'
   /** From 1. */
   stepNo?: number
   agentName?: string
   tip?: string
+  /** Other documents that the step's output names, and those of them that only pose as Word files. */
+  extraSaves: string[]
+  fakeDocx: string[]
 }
+
+/** A file that the user has handed back with marks, and that is the main document now. */
+export interface AttachedMainFile {
+  path: string
+  name: string
+  bytes: number
+  marksText: string
+  /** Empty when nothing was backed up. */
+  backupPath: string
+}
+
+export type AttachAnswer =
+  | { ok: false; message: string }
+  | ({ ok: true; isDocx: boolean; docTextNote: string; message: string } & AttachedMainFile)
 
 /** One piece of news about one task. Listeners tell the kind by the member that is there. */
 export interface TaskEvent {
@@ -207,7 +235,7 @@ export interface TaskEvent {
   stepKbHits?: StepKbHit[]
   kbRoot?: string
   stepFileCheck?: StepFileCheck
-  taskMainFileUpdated?: Record<string, unknown>
+  taskMainFileUpdated?: AttachedMainFile
   deliverCheck?: { text: string; unexpected: number; recorder: number }
   videoProgress?: string
 }

@@ -4,6 +4,7 @@ import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
 import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
+import { measureMainDocument } from './main-document'
 import { measureMedia } from './media'
 import { measurePageStart } from './page-start'
 import { measureRemote } from './remote'
@@ -21,6 +22,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   triples: measureTriples,
   external: measureExternal,
   extras: measureTaskExtras,
+  document: measureMainDocument,
   remote: measureRemote,
   media: measureMedia,
 }

@@ -3,7 +3,6 @@
  * move from here into a group of handlers of their own, in `index.ts`.
  */
 const PENDING = {
-  任务: ['taskConfirmStep', 'taskAttachMainFile'],
   本地知识库: [
     'kbGet',
     'kbPreview',

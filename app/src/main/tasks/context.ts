@@ -4,11 +4,14 @@
 
 import type { StepEvent } from '../../shared/tasks'
 import { McpSessions } from '../connections/external/mcp/sessions'
+import { WordMarks } from '../documents/word-marks'
 import { createToolContext, type ToolContext } from '../model-loop/built-in'
 import type { RunDependencies } from './dependencies'
 import { pushStepEvent } from './events'
+import { Confirmations } from './main-document/confirmations'
 import type { LiveStep, LiveTask } from './records'
 import type { ArtifactClaims } from './round-artifacts'
+import { isFileLocked } from './word-files'
 
 export interface RunContext extends ToolContext<RunDependencies> {
   /** Records a process event on the step and sends it to whoever follows the task. */
@@ -20,6 +23,9 @@ export interface RunContext extends ToolContext<RunDependencies> {
   /** Steps, imported tools and the import dialog share these connections. */
   mcpClients: McpSessions
   dirClaims: ArtifactClaims
+  wordMarks: WordMarks
+  confirmations: Confirmations
+  isFileLocked(path: string): Promise<boolean>
 }
 
 export function createRunContext(deps: RunDependencies): RunContext {
@@ -35,5 +41,8 @@ export function createRunContext(deps: RunDependencies): RunContext {
     httpProbeCache: new Map(),
     mcpClients: new McpSessions(pluginOf, log),
     dirClaims: new Map(),
+    wordMarks: new WordMarks(),
+    confirmations: new Confirmations(),
+    isFileLocked: deps.isFileLocked ?? isFileLocked,
   }
 }

@@ -30,6 +30,8 @@ export interface RunDependencies extends Common {
   skillTools?: SkillTools
   getSettings(): Partial<Settings>
   getUserDataDir?(): string
+  /** For tests: their user may open every file. */
+  isFileLocked?(path: string): Promise<boolean>
   emit: Emit
   log?: Log
 }

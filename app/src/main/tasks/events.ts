@@ -63,3 +63,6 @@ export function streamedText(step: Pick<LiveStep, 'events' | '_accText'>): strin
   const texts = step.events.filter(event => deltaTypeOf(event) === 'text-delta').map(event => event.data.chunk.text)
   return texts.join('') + (step._accText ?? '')
 }
+
+export const toolEventsOf = ({ events }: Pick<LiveStep, 'events'>): StepEvent[] =>
+  events.filter(({ type }) => /^tool[/_]/i.test(type))

@@ -4,7 +4,7 @@
  */
 
 import type { McpToolListing } from '../../shared/external'
-import type { StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../shared/video-models'
 import { GUEST_SCOPE } from '../../system/common'
 import { errorText, trimmed, tryEnsureDir } from '../../system/util'
@@ -14,6 +14,7 @@ import { BackendSteps } from './backend-steps'
 import { STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
+import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
 import { needsBackend, resolvePlans } from './plans'
@@ -26,7 +27,6 @@ import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
 import { taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
-import { stopAtConfirmation } from './upcoming'
 
 export interface Answer {
   ok: boolean
@@ -106,7 +106,7 @@ export class RunService {
     // Whoever has started a task may stop it after the scope has changed.
     const task = this._store.find(id) ?? [...this._stores.values()].map(store => store.find(id)).find(Boolean)
     if (task?.status !== 'running') return { ok: false, message: '任务不在运行中' }
-    if (stopAtConfirmation(id)) return { ok: true }
+    if (this._context.confirmations.answer(id, 'stop')) return { ok: true }
     const { round } = task
     const running = this._interrupt(task)
     void this._save(task)
@@ -124,8 +124,23 @@ export class RunService {
     return { ok: true }
   }
 
+  confirmStep(id: string, action: string): Answer {
+    const wasWaiting = this._context.confirmations.answer(id, action === 'stop' ? 'stop' : 'continue')
+    return wasWaiting ? { ok: true } : { ok: false, message: '该任务当前不在等待确认状态' }
+  }
+
+  /** While the task waits for a confirmation, and it goes on waiting. */
+  async attachMainFile(id: string, filePath: string): Promise<AttachAnswer> {
+    const task = this._store.find(id)
+    if (!task) return { ok: false, message: '任务不存在或已结束' }
+    return attachMainFile(this._context, task, filePath, () => this._save(task))
+  }
+
   listTasks(): TaskSummary[] {
-    return this._store.tasks.map(taskSummary).reverse()
+    const { confirmations } = this._context
+    return this._store.tasks
+      .map(task => ({ ...taskSummary(task), awaitedCheck: confirmations.checkOf(task.id) }))
+      .reverse()
   }
 
   getTask(id: string): TaskDetail {
@@ -173,7 +188,7 @@ export class RunService {
   }
 
   buildProgressContext(task: LiveTask): string {
-    return buildProgressContext(task, false)
+    return buildProgressContext(task, this._context.confirmations.checkOf(task.id) !== undefined)
   }
 
   /** Takes over the guest's tasks when the current scope has none of its own. Answers whether it did. */
@@ -264,6 +279,7 @@ export class RunService {
       context: this._context,
       backendSteps: this._backendSteps,
       saveSoon: task => this._storeOf(task.username).saveSoon(task),
+      saveNow: task => this._save(task),
     }
     await runRound(runner, request)
   }
@@ -277,6 +293,7 @@ export class RunService {
       step.abortController?.abort()
     }
     killActiveScripts(this._context, task.id)
+    this._context.confirmations.answer(task.id, 'stop')
     return running
   }
 

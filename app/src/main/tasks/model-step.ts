@@ -9,13 +9,15 @@ import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { buildInstruction } from './instruction'
+import { stepSceneText } from './instruction/scene-text'
 import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
+import { renderDrafts } from './main-document/drafts'
+import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import type { StepPlan } from './plans'
 import { type LiveStep, requestsOf } from './records'
 import type { Round } from './round'
 import { runStandaloneStep } from './standalone-step'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
-import { checkImageDuty, type ImageDuty, prepareImageDuty, renderMainFile, stepSceneText } from './upcoming'
 import { CUT_NOTE, composeUserPart } from './user-part'
 import { isDocx, isRealDocx } from './word-files'
 
@@ -36,14 +38,25 @@ interface Runner {
 
 /** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
 export async function runModelStep({ context, backendSteps }: Runner, work: ModelStep): Promise<void> {
-  const { round, step, plan, agent, connection } = work
+  const { round, step, position, plan, agent, connection } = work
   const { task, outDir } = round
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
-  const duty = await prepareImageDuty(round, step)
+  const duty = await prepareImageDuty(context, round, step, position)
+  // Without these it could only fail, whatever it has been given.
+  if (duty.role || mainFileFor(round, position)?.mode === 'generate') tools.files = true
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
   const { instruction, fullUser } = texts
   step.tokens.input = estimateTokens(instruction) + estimateTokens(fullUser)
+
+  const report = duty.role === 'collect' && tools.http && (await collectWithoutModel(context, round, step, tools.http))
+  if (report) {
+    const [input, output] = [step.tokens.input, estimateTokens(report)]
+    step.tokens = { input, output, total: input + output, estimated: true }
+    step.output = report
+    step._neededNoModel = true
+    return
+  }
 
   const standalone = connection?.standalone === true
   const output = standalone
@@ -60,11 +73,11 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
     : await backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
-  if (work.position === 0 && task.mainFile?.mode === 'generate') {
-    const note = await renderMainFile(round, step)
+  if (position === 0 && task.mainFile?.mode === 'generate') {
+    const note = await renderDrafts(task.mainFile.path, context.isFileLocked)
     if (note) step.output += `\n\n${note}`
   }
-  if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings())))
+  if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
 }
 
@@ -101,7 +114,7 @@ async function composeTexts(
 
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.
   const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
-  const blocks = [built.instruction, ...stepBlocks(work, tools, duty)].filter(text => text !== '')
+  const blocks = [built.instruction, ...(await stepBlocks(work, tools, duty))].filter(text => text !== '')
   return { instruction: truncateToBudget(blocks.join('\n\n'), room), fullUser }
 }
 
@@ -124,7 +137,11 @@ function userText({ pushStepEvent }: RunContext, { round, step, position }: Mode
 }
 
 /** What is said to a step beside its agent's own instruction. */
-function stepBlocks({ round, step, position, plan }: ModelStep, tools: StepTools, duty: ImageDuty): string[] {
+async function stepBlocks(
+  { round, step, position, plan }: ModelStep,
+  tools: StepTools,
+  duty: ImageDuty,
+): Promise<string[]> {
   const { task, plans, outDir, priorRounds } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   const hasProgram = !['', NO_PROGRAM].includes(plan.pluginPath)
@@ -134,7 +151,7 @@ function stepBlocks({ round, step, position, plan }: ModelStep, tools: StepTools
       ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',
     hasTools(tools) || hasProgram ? '' : NO_TOOLS_TEXT,
-    isShared && step.index > 0 ? stepSceneText(round, step) : '',
+    isShared && step.index > 0 ? await stepSceneText(step.index, outDir) : '',
     duty.text,
     priorRounds,
     tools.files || hasProgram ? STABILITY_TEXT : '',
@@ -152,7 +169,10 @@ function mainFileFor({ task, number }: Round, position: number) {
   return { path, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
 }
 
-const roundLimitText = (limit: number): string =>
+const roundLimitText = (limit: number, { role }: ImageDuty): string =>
   `本步工具调用达到单步上限（${limit} 次），任务未执行完成，已判定失败（不再显示为“完成”）。` +
+  (role === 'collect'
+    ? '本步为图片处理/归集步骤，要求把检索/收集到的图片真实保存到项目目录，当前仍未完成该产出（请同时检查图片服务/图库是否可用、模型是否真实调用了导出接口）。'
+    : '') +
   '中间产物保留在项目目录，可点击「🔄 续接修改」让本步继续完成剩余工作（例如注明“继续把图片归集/导出到项目目录”），' +
   '或把任务拆成更小的步骤分次执行。'

@@ -14,6 +14,10 @@ export interface LiveStep extends TaskStep {
   _autoResumeNotes?: string[]
   /** The step used up its tool rounds before it was finished. */
   _roundLimitHit?: boolean
+  /** The step has pictures to insert into the main document. */
+  _insertsPictures?: boolean
+  /** The step has collected its pictures by itself, and so can't have touched the main document. */
+  _neededNoModel?: boolean
   /** Set as soon as the user stops the step, whatever kind of step it is. */
   _cancelledByUser?: boolean
   /** Ends the model request that is in flight. Never stored. */

@@ -6,7 +6,7 @@
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/models'
 import { errorText } from '../../system/util'
-import { killActiveScripts } from '../model-loop/built-in/child-processes'
+import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
 import { readAttachments } from './attachments'
 import type { BackendSteps } from './backend-steps'
@@ -14,6 +14,8 @@ import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { probeServices } from './http-probe'
 import { runLocalCommand } from './local-commands'
+import { confirmMainFile } from './main-document'
+import { fileFingerprint } from './main-document/fingerprint'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
 import { connectionOf, type StepPlan } from './plans'
@@ -24,7 +26,6 @@ import { diffDir, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
-import { confirmMainFile } from './upcoming'
 
 /** However long a step takes, no more than this much of it is lost when the application is killed. */
 const HEARTBEAT_MS = 30_000
@@ -33,6 +34,7 @@ export interface Runner {
   context: RunContext
   backendSteps: Pick<BackendSteps, 'run'>
   saveSoon(task: LiveTask): void
+  saveNow(task: LiveTask): Promise<void>
 }
 
 export type RoundRequest = Pick<Round, 'task' | 'number' | 'params' | 'options' | 'plans'>
@@ -68,9 +70,14 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
 async function runSteps(runner: Runner, round: Round): Promise<void> {
   let input = round.params.message
   for (const [position, plan] of round.plans.entries()) {
+    const { mainFile } = round.task
+    const before = mainFile && (await fileFingerprint(mainFile.path))
     if (isOver(round)) return
     const step = await runStep(runner, round, position, plan, input)
-    if (step.status !== 'done' || (await confirmMainFile(round, step))) return
+    if (step.status !== 'done') return
+    if (before && !step._neededNoModel) {
+      await confirmMainFile(runner, round, step, before).catch(error => failStep(runner.context, round, step, error))
+    }
     input = step.output
   }
 }
@@ -103,6 +110,7 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
   } finally {
     clearInterval(heartbeat)
     killActiveScripts(context, task.id)
+    if (step._insertsPictures) cleanupHeadlessWord(context, task.id)
     saveSoon(task)
   }
   return step

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { readBeginning } from '../../system/util'
 
 export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
@@ -14,5 +15,15 @@ export function isRealDocx(path: string): boolean | undefined {
     return readBeginning(path, 2).toString('latin1') === 'PK'
   } catch {
     return false
+  }
+}
+
+/** Word and WPS hold the documents that they have open. One that is read-only counts as held too. */
+export async function isFileLocked(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'r+')).close()
+    return false
+  } catch {
+    return existsSync(path)
   }
 }

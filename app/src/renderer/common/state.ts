@@ -12,7 +12,7 @@ import type { ModelConfig, ModelList } from '../../shared/models'
 import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
-import type { Attachment, MainDocumentRef, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { Attachment, MainDocumentRef, StepFileCheck, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { ManagerSummary, TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
 import type { VideoModelList } from '../../shared/video-models'
 import type { WorkflowSummary } from '../../shared/workflows'
@@ -76,6 +76,10 @@ export interface PageState {
   taskManage: boolean
   taskSel: Record<string, true>
 
+  /** The task whose step is being confirmed, and those that wait for their turn. */
+  confirmPendingTask: string | null
+  confirmQueue: { taskId: string; check: StepFileCheck }[]
+
   askOpen: boolean
   askByTask: Record<string, AskRecord>
 
@@ -134,6 +138,9 @@ export const state: PageState = {
   reasonOpen: true,
   taskManage: false,
   taskSel: {},
+
+  confirmPendingTask: null,
+  confirmQueue: [],
 
   askOpen: false,
   askByTask: {},

@@ -105,6 +105,10 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'tb.base': ['改进技能', 'Skill to improve'],
   'tb.multi.title': ['多选Agent（Ctrl/Shift 多选）', 'Pick several agents with Ctrl or Shift'],
   'chat.me': ['我', 'Me'],
+  'confirm.attach.title': [
+    '选择你在 Word 中标注（加粗/标蓝）并保存的文件，将其设为主载体，软件会识别标注清单',
+    'Choose the file that you have marked in bold or blue and saved. It becomes the main file, and its marks are read.',
+  ],
   'mainfile.name.ph': [
     '文件名（.docx，保存到当前项目目录）',
     'File name (.docx, in the folder of the current project)',
@@ -125,6 +129,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'task.rounds': ['共 {n} 轮', '{n} rounds'],
   'task.step': ['第 {n} 步', 'Step {n}'],
   'task.checked': ['第{n}步', 'step {n}'],
+  'confirm.paragraph': ['第{n}段', 'paragraph {n}'],
   'task.steps': ['{n} 步', 'Steps: {n}'],
   'task.deleted': ['已删除 {n} 个任务', 'Tasks deleted: {n}'],
   'task.undeleted': ['，{n} 个删除失败', '; not deleted: {n}'],

@@ -12,6 +12,12 @@ export const WORDS: Record<string, string> = {
   全部支持的文件: 'All files that can be read',
   选择: 'Choose',
   选择文件: 'Choose files',
+  文件: 'File',
+  路径: 'Path',
+  修改前: 'Before',
+  修改后: 'After',
+  校验结果: 'Result',
+  不存在: 'Not there',
 
   整体封装: 'Build installer',
   封装并另存: 'Export package',

@@ -2,6 +2,7 @@
 
 import { $, callPage, state } from '../common'
 import { endLostMediaRuns } from '../console/chat/media-run'
+import { showAwaitedConfirms } from '../console/step-confirm'
 import { showNews } from '../distribution/news'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
@@ -21,6 +22,7 @@ export async function bootstrap(): Promise<void> {
   if (state.edition === 'client') paintClientBadge()
   chooseKnowledgeBases()
   endLostMediaRuns()
+  showAwaitedConfirms()
   performance.mark('usable')
 
   // Neither waits for the other: starting the backend may take a minute.

@@ -1,7 +1,6 @@
 /**
  * The instruction of a step: who the model is, what it can use, and which rules bind it.
  */
-import { dirname } from 'node:path'
 import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import type { ModelConfig } from '../../../shared/models'
 import type { StepKbHit } from '../../../shared/tasks'
@@ -10,11 +9,14 @@ import { estimateTokens } from '../../../system/util'
 import { identityBlock, roleLine } from '../../model-loop/platform'
 import type { RunContext } from '../context'
 import type { KbHit } from '../dependencies'
+import { pictureRoleOf } from '../pictures/roles'
 import type { StepTools } from '../step-tools'
-import { imageDutyBlocks, mainDocumentBlock } from '../upcoming'
+import { isDocx } from '../word-files'
 import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, trimmedHit } from './knowledge-blocks'
 import { neutralizeLegacyKbPaths } from './legacy-paths'
+import { mainDocumentBlock } from './main-document-block'
 import { agentMemoryBlock, type WorkflowMemory, workflowMemoryBlock } from './memory-blocks'
+import { PICTURE_INPUTS, pictureDutyBlock } from './picture-blocks'
 import {
   httpServiceBlock,
   imageSearchBlock,
@@ -57,7 +59,7 @@ export interface StepInstruction {
 
 export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
   const { deps, httpProbeCache } = context
-  const { modelConfig, tools, kbEnabled, outDir } = request
+  const { modelConfig, tools, kbEnabled, mainFile, outDir } = request
   const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
   const lang = getLang()
@@ -80,22 +82,21 @@ export async function buildInstruction(context: RunContext, request: Instruction
   varying.push(
     workflowMemoryBlock(request.memory, clean),
     agentMemoryBlock(agent),
-    await mainDocumentBlock(request.mainFile),
+    mainFile ? await mainDocumentBlock(context.wordMarks, mainFile, outDir) : '',
   )
 
-  const imageDuty = imageDutyBlocks(agent, skillIds)
+  const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)
   let hits: KbHit[] | undefined
-  if (imageDuty) varying.push(imageDuty.inputs)
+  if (pictureRole) varying.push(PICTURE_INPUTS)
   else if (kbEnabled && deps.kb && bases.length > 0) {
     hits = await deps.kb.searchMany(request.input, request.kbIds)
     varying.push(kbResultsBlock(bases, hits, remaining()), kbScopeRule(bases))
   } else if (kbEnabled) varying.push(KB_NOT_CONFIGURED)
 
   if (http) {
-    const folder = request.mainFile ? dirname(request.mainFile.path) : outDir
     stable.push(
       httpServiceBlock(http, { direct, reachable: await httpProbeCache.get(http.id) }),
-      imageSearchBlock(http, agent, folder),
+      imageSearchBlock(http, agent, outDir),
     )
   }
   stable.push(localAppsBlock(apps), mcpPluginsBlock(mcpPlugins, apps.length > 0))
@@ -103,7 +104,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   if (programPath && programPath !== NO_PROGRAM && !http && apps.length === 0 && mcpPlugins.length === 0) {
     stable.push(programPathBlock(programPath))
   }
-  if (imageDuty) varying.push(imageDuty.process)
+  if (pictureRole && mainFile && isDocx(mainFile.path)) varying.push(pictureDutyBlock(pictureRole, outDir))
   const budgetTokens = remaining()
   if (skillIds.length > 0 && budgetTokens > MIN_SKILL_BUDGET) {
     stable.push(skillsBlock({ deps, skillIds, budgetTokens, clean }))

@@ -105,6 +105,8 @@ test('a picture service comes with its workflow, for agents that search', async 
   expect(headings(instruction).slice(3)).toEqual([
     '外部 HTTP 服务调用',
     '本步图片获取作业流程（覆盖一切冲突说法，必须严格执行）',
+    '本步输入依据（图片职责步骤专用，覆盖一切冲突说法）',
+    '本地知识库只是文字资料库，与本步无关',
   ])
   expect(instruction).toContain(`把图片复制到 ${join('/out/task', '图片')}，`)
   expect((await build({ tools: { ...FILES, http } })).instruction).not.toContain('本步图片获取作业流程')

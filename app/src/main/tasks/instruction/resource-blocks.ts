@@ -1,7 +1,7 @@
 /** What a step is told about the services, programs and plug-ins that are bound to it. */
-import { join } from 'node:path'
 import type { AgentRecord } from '../../../shared/agents'
 import type { AppRef, HttpServiceRef, McpPluginRef } from '../dependencies'
+import { pictureFolderOf } from '../pictures/scan'
 
 interface HttpUse {
   /** The step calls it with a function of its own, not from a command line. */
@@ -39,9 +39,9 @@ const isSearcher = ({ name, description }: AgentRecord): boolean =>
   /处理|搜索|查找|收集|检索|查图/.test(name) || /搜索|查找|收集|检索/.test(description)
 
 /** How a searching agent gets pictures from a picture service; empty for other agents and services. */
-export function imageSearchBlock(service: HttpServiceRef, agent: AgentRecord | null, folder: string): string {
+export function imageSearchBlock(service: HttpServiceRef, agent: AgentRecord | null, outDir: string): string {
   if (!agent || !findsPictures(service) || !isSearcher(agent)) return ''
-  const pictures = join(folder, '图片')
+  const pictures = pictureFolderOf(outDir)
   return [
     `【本步图片获取作业流程（覆盖一切冲突说法，必须严格执行）】已连接的服务「${service.name}」是【图片检索服务】（通过接口按关键词从真实图库检索图片），【不是】本地知识库。本地知识库目录里的是文字资料，不是图片。`,
     '主载体【用户手工标注】清单中的每一条标注就是一个检索词，按以下顺序处理，每一步都必须真实调用：',

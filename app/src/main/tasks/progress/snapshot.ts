@@ -1,7 +1,7 @@
 /** Where a task stands at this moment, as a text for a model to explain. */
 import type { StepEvent } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tool-results'
-import { streamedText } from '../events'
+import { streamedText, toolEventsOf } from '../events'
 import type { LiveStep, LiveTask } from '../records'
 import { extractArtifacts } from '../task-views'
 
@@ -48,7 +48,7 @@ function stepLine(step: LiveStep, index: number, taskBegin: number, now: number)
   const written = step.output || streamedText(step) || step._partialText || ''
   return (
     `  第${index + 1}步「${(step.agentName || step.agentId || 'Agent').slice(0, 40)}」：${statusText(status)}` +
-    `｜耗时 ${endedAt ? askFmtDur(endedAt - begin) : unfinished}｜工具调用 ${toolEvents(step).length} 次` +
+    `｜耗时 ${endedAt ? askFmtDur(endedAt - begin) : unfinished}｜工具调用 ${toolEventsOf(step).length} 次` +
     `｜已生成 ${written.length} 字${fact('错误', step.error, 200)}`
   )
 }
@@ -58,7 +58,7 @@ function details(step: LiveStep, taskBegin: number, now: number): string {
   const thoughts = step.events.map(({ data }) => (data?.chunk?.type === 'reasoning-delta' && data.chunk.text) || '')
   const reasoning = thoughts.join('') + (step._accReason ?? '')
   const text = streamedText(step) || step.output || step._partialText
-  const calls = toolEvents(step).slice(-40)
+  const calls = toolEventsOf(step).slice(-40)
   const listed = calls.slice(-10)
   const remark = silence > LONG_SILENCE_MS ? '（较久没有新动作，可能正在长时间生成或执行脚本）' : ''
   return lines(
@@ -69,8 +69,6 @@ function details(step: LiveStep, taskBegin: number, now: number): string {
     text && `[当前步骤已生成正文（尾段）]\n…${text.slice(-TAIL_CHARS)}`,
   )
 }
-
-const toolEvents = ({ events }: LiveStep): StepEvent[] => events.filter(({ type }) => /^tool[/_]/.test(type))
 
 function toolLine({ type, data }: StepEvent): string {
   const name = data?.name || data?.call?.name || data?.tool

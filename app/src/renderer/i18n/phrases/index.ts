@@ -8,9 +8,11 @@ import type { Phrases } from '../phrase'
 import { agents } from './agents'
 import { chat } from './chat'
 import { desktop } from './desktop'
+import { documentSteps } from './document-steps'
 import { external } from './external'
 import { failures } from './failures'
 import { frame } from './frame'
+import { mainDocument } from './main-document'
 import { models } from './models'
 import { news } from './news'
 import { projects } from './projects'
@@ -25,9 +27,11 @@ export const PHRASES: Phrases = [
   ...agents,
   ...chat,
   ...desktop,
+  ...documentSteps,
   ...external,
   ...failures,
   ...frame,
+  ...mainDocument,
   ...models,
   ...news,
   ...videoModels,

@@ -1,8 +1,8 @@
 /** Which Word document the steps of a task work on. */
 import { existsSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
-import type { Attachment, MainDocumentRef, StartTaskParams } from '../../shared/tasks'
-import { isDocx } from './word-files'
+import type { Attachment, MainDocumentRef, StartTaskParams } from '../../../shared/tasks'
+import { isDocx } from '../word-files'
 
 type WantedFile = StartTaskParams['mainFile']
 

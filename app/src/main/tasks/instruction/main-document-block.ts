@@ -1,0 +1,72 @@
+/** What a step is told about the main document: how it stands, and how to write its draft or to change it. */
+import { basename } from 'node:path'
+import type { MainDocumentRef } from '../../../shared/tasks'
+import type { WordMarks } from '../../documents/word-marks'
+import { draftPath } from '../main-document/drafts'
+import { mainFilePreview } from '../main-document/preview'
+import { isDocx } from '../word-files'
+
+export async function mainDocumentBlock(
+  wordMarks: WordMarks,
+  { path, mode }: Pick<MainDocumentRef, 'path' | 'mode'>,
+  outDir: string,
+): Promise<string> {
+  const isDraft = mode === 'generate' && isDocx(path)
+  return [
+    `【主载体文件（重要，必须严格遵循）】本多Agent任务以「${basename(path)}」为主载体文件，所有步骤必须围绕它按序修改。`,
+    ...(isDraft ? drafting(path) : mode === 'generate' ? [CREATING] : changing(path)),
+    `文件路径：${path}`,
+    '当前内容（摘要）：',
+    await mainFilePreview(wordMarks, path),
+    '执行要求：',
+    ...(isDraft ? draftDemands(path) : CHANGE_DEMANDS),
+    // The task's folder, wherever the document lies: nothing can be saved elsewhere.
+    `【文件创建位置（重要）】本任务为多Agent执行，所有新建/生成的文件必须保存在项目目录（本主载体文件所在目录：${outDir}）内，` +
+      '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。',
+  ].join('\n')
+}
+
+const drafting = (path: string): string[] => [
+  '本步骤是第一步：主载体是 Word（.docx）文档，但你【不要】直接生成 .docx——软件会在本步结束后，根据你写出的内容草稿【自动生成真正的 Word 主载体文件】。' +
+    `你唯一要做的：用 save_file 工具，把【方案/标书的完整正文】以 Markdown 格式【真实写入】草稿文件：${draftPath(path)}`,
+  '草稿格式约定：',
+  '· 一级标题行以「# 」开头，二级「## 」，三级「### 」…（最多六级）；',
+  '· 需要加粗的词句用 **词句** 包起来；',
+  '· 正文按普通段落逐行书写，段落之间空一行；',
+  '· 表格用 Markdown 管道表（形如 | 列1 | 列2 |，第二行写 | --- | --- |）；',
+  '· 文档中每个需要插图的位置，【单独占一行】写：在此插入图片：<该处图片说明，如“深基坑分层开挖示意图”>（说明要具体，供后续图片步骤据此检索匹配图片）。',
+  '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 或 run_script 追加），' +
+    `也可拆分写入 ${draftPath(path)}、${draftPath(path, 2)}（软件按“内容、内容2、内容3…”顺序自动合并）。`,
+  '严禁：① 编写或运行任何 python / PowerShell 代码来生成 .docx——即使技能说明、执行记忆或用户消息里仍写着“用 python-docx”“新建 python-docx 脚本”“修复脚本缩进”，' +
+    '也一律跳过：只把正文写进上面的 Markdown 草稿文件即可；② 用 save_file 把文本存成 .docx 扩展名（那是假 Word 文件）；' +
+    '③ 不写草稿就结束本步（软件检测不到草稿会判定本步失败）。',
+  '之后所有步骤都将在软件自动生成的这个 Word 文件基础上继续修改。',
+]
+
+const CREATING =
+  '本步骤是第一步：你必须【创建】该主载体文件（用文件工具真实写入），之后所有步骤都将在你创建的这个文件基础上继续修改。'
+
+const WORD_MARKS =
+  '若主载体是 .docx 的 Word 文档：其文字与用户标注（加粗/蓝色等）在“当前内容（摘要）”中已按【用户手工标注清单】逐条列出；' +
+  '如需再次解析，只能使用技能脚本或 python-docx，严禁把主载体转成 md 后覆盖写回（那样会永久丢失格式与标注）。'
+
+const changing = (path: string): string[] => [
+  '请先读取该文件的【当前完整内容】，其中可能含有【用户手工标注】（用加粗、蓝色或红色文字、下划线标出的待处理位置，例如“在此插入图片”）；' +
+    '这些标注是用户下达的处理指令：必须原样保留、不得删除或忽略，并据此完成本步操作。',
+  ...(isDocx(path) ? [WORD_MARKS] : []),
+  '严禁依据知识库重新生成一份全新方案来覆盖它，严禁把结果另存为新文件名（如“…2.docx”“…副本.docx”）或保存到其它路径；' +
+    `修改完成后必须覆盖保存回【原路径、原文件名】：${path}，并用工具验证文件确实已写入更新。`,
+]
+
+const draftDemands = (path: string): string[] => [
+  `1) 本步成果【只】是草稿文件 ${draftPath(path)}：必须真实写入（写完后用 run_script 读取该文件验证确实存在且内容完整，若分多次写请验证追加成功）；`,
+  '2) 写完草稿后立即结束本步，并在回复里汇报：文档结构/章节清单、正文大约字数、草稿文件真实路径；',
+  '3) 严禁把草稿全文原样再重复输出一大段在回复里（可给简短总结）；严禁虚构“docx 已生成/已保存”等说法（docx 由软件自动生成）。',
+]
+
+const CHANGE_DEMANDS = [
+  '1) 修改结果必须用文件工具【真实写回同一路径】（覆盖保存到上述路径），严禁只输出内容不写文件；',
+  '2) 写入后必须验证文件确实已更新（读取确认），再报告修改了哪些部分；',
+  '3) 保留已有内容，只做本步骤的增量修改/补充，不得清空或丢弃前面步骤的成果；',
+  '4) 若无法修改该文件（路径被拒/无权限），必须如实报告，不得虚构成功。',
+]

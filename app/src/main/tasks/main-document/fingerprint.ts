@@ -1,0 +1,16 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import type { FileFingerprint } from '../../../shared/tasks'
+
+export async function fileFingerprint(path: string): Promise<FileFingerprint> {
+  const state = await stat(path).catch(() => undefined)
+  if (!state) return { exists: false, size: 0, mtime: 0, hash: '' }
+  return { exists: true, size: state.size, mtime: state.mtimeMs, hash: await hashOf(path).catch(() => 'unreadable') }
+}
+
+async function hashOf(path: string): Promise<string> {
+  const hash = createHash('sha1')
+  for await (const piece of createReadStream(path, { highWaterMark: 1024 * 1024 })) hash.update(piece)
+  return hash.digest('hex').slice(0, 12)
+}

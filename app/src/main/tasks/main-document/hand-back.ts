@@ -1,0 +1,114 @@
+/** The user hands over a file with marks, which becomes the main document. Whatever it replaces is kept. */
+import { existsSync } from 'node:fs'
+import { lstat, readFile, rename, stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { AttachAnswer, AttachedMainFile } from '../../../shared/tasks'
+import { freeFilePath } from '../../../system/free-names'
+import { isLocalAbsolute, samePath } from '../../../system/paths'
+import { errorText, trimmed } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
+import { MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
+import type { RunContext } from '../context'
+import { taskWorkDir } from '../output-folders'
+import type { LiveTask } from '../records'
+import { isDocx, isRealDocx } from '../word-files'
+
+const LISTED_MARKS = 12
+const NOT_WAITING =
+  '当前不在步骤校验等待界面，无法替换主载体（请等出现“主载体文件校验”弹窗后再点“📎 选择标注后的文件”）'
+
+export async function attachMainFile(
+  { deps, confirmations, wordMarks }: RunContext,
+  task: LiveTask,
+  chosen: string,
+  save: () => Promise<void>,
+): Promise<AttachAnswer> {
+  const replacing = confirmations.beforeNextStep(task.id, () => replace(task, taskWorkDir(deps, task), trimmed(chosen)))
+  if (!replacing) return { ok: false, message: NOT_WAITING }
+  try {
+    const file = await replacing
+    const { path, name, backupPath } = file
+    await save()
+    const { marksText, docTextNote = '' } = await readBack(wordMarks, path)
+    deps.emit('task', { taskId: task.id, taskMainFileUpdated: { ...file, marksText } })
+    const message = `主载体已切换为你标注后的文件：${name}${backupPath && `（原主载体已备份：${basename(backupPath)}）`}`
+    return { ok: true, ...file, isDocx: isDocx(path), marksText, docTextNote, message }
+  } catch (error) {
+    return { ok: false, message: errorText(error) }
+  }
+}
+
+async function replace(task: LiveTask, folder: string, chosen: string): Promise<Omit<AttachedMainFile, 'marksText'>> {
+  if (!isLocalAbsolute(chosen)) throw new Error('请选择有效的本地文件（如 Word 文档 .docx）')
+  const state = await stat(chosen).catch(() => undefined)
+  if (!state) throw new Error(`所选文件不存在：${chosen}`)
+  if (!state.isFile()) throw new Error('所选不是文件')
+  if (state.size > MAX_DOCUMENT_BYTES) throw new Error('文件过大（超过 30MB），不适合作为主载体')
+
+  const source = resolve(chosen)
+  const name = basename(source)
+  const path = samePath(dirname(source), folder) ? source : join(folder, name)
+  const ofReplaced = path === source ? '' : await copyIn(source, path)
+  const former = task.mainFile?.path
+  const ofFormer = former && !samePath(former, path) ? await backUp(former).catch(() => '') : ''
+  task.mainFile = { mode: 'existing', name, path }
+  task.mainFileUpdatedAt = Date.now()
+  return { path, name, bytes: state.size, backupPath: ofReplaced || ofFormer }
+}
+
+/** Answers the backup of the file that was in the way, if one was. */
+async function copyIn(source: string, target: string): Promise<string> {
+  const bytes = await readFile(source).catch(refuseCopy)
+  const backupPath = !existsSync(target)
+    ? ''
+    : await backUp(target).catch(error => {
+        throw new Error(`复制文件失败：${errorText(error)}`)
+      })
+  await writeWholeFile(target, bytes).catch(refuseCopy)
+  return backupPath
+}
+
+function refuseCopy(error: unknown): never {
+  const reason = errorText(error)
+  throw new Error(
+    /EBUSY|EPERM|EACCES|being used|占用/i.test(reason)
+      ? `无法复制所选文件：文件可能仍被 Word 等程序占用。请先在 Word 中按 Ctrl+S 保存并【关闭】该文件后重试。（${reason}）`
+      : `复制文件失败：${reason}`,
+  )
+}
+
+async function backUp(path: string): Promise<string> {
+  const bytes = await readFile(path)
+  const backup = `${path}.标注前备份`
+  // After a wrong file has been handed back, the earlier backup is all that is left of the document.
+  if ((await lstat(backup).catch(() => undefined))?.isFile()) await rename(backup, freeFilePath(backup))
+  await writeWholeFile(backup, bytes)
+  return backup
+}
+
+/** The user sees that the marks were found. */
+async function readBack(wordMarks: WordMarks, path: string): Promise<{ marksText: string; docTextNote?: string }> {
+  if (!isDocx(path)) return { marksText: '已切换主载体文件（非 docx，将按文本读取）。' }
+  if (isRealDocx(path) === false) return { marksText: FAKE }
+  const read = await wordMarks.of(path)
+  if (!read?.ok) return { marksText: `该文档未能自动解析（${read?.err || '未知原因'}），软件将仍按磁盘文件内容执行。` }
+  const { paras, marks } = read
+  const omitted = marks.length - LISTED_MARKS
+  const lines = [
+    `✅ 已识别到用户手工标注 ${marks.length} 处（已注入后续步骤，会逐条按标注文字处理）：`,
+    ...marks.slice(0, LISTED_MARKS).map(({ p, t }, index) => `${index + 1}. 第${p}段｜${t.slice(0, 80)}`),
+    ...(omitted > 0 ? [`…其余 ${omitted} 处请查看主载体原文`] : []),
+  ]
+  return {
+    marksText: marks.length > 0 ? lines.join('\n') : NO_MARKS,
+    docTextNote: `已提取该文档 ${paras.length} 段文字，将注入后续步骤指令。`,
+  }
+}
+
+const FAKE =
+  '⚠️ 注意：该 .docx 并不是真正的 Word 文档（内容实为文本——很可能是上一步用文本直接存成了 .docx 扩展名）。' +
+  '这样的文件在 Word 里加粗/标蓝后也无法按格式保存，后续步骤读不到标注。' +
+  '请点「🔄 续接修改」从第 1 步重跑（第 1 步把正文写成 Markdown 草稿后，软件会自动生成真正的 Word 主载体），或用 Word 打开真实文档标注后再替换。'
+
+const NO_MARKS =
+  '已切换主载体。注意：该文档中未检测到加粗/蓝色等手工标注——若你确实标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件后，重新选择该文件（文件修改时间需已更新）。'

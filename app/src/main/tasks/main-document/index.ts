@@ -1,0 +1,40 @@
+/**
+ * The one document that the steps of a task work on, and the pause after each of them.
+ *
+ * `choice.ts` says which document it is, `drafts.ts` makes it out of what the first step writes, `preview.ts` is what
+ * steps are told of it. After a step, `step-check.ts` finds what has happened to it, and the task waits in
+ * `confirmations.ts`. Meanwhile the user may mark it and hand it back (`hand-back.ts`).
+ */
+import type { FileFingerprint } from '../../../shared/tasks'
+import type { RunContext } from '../context'
+import type { LiveStep, LiveTask } from '../records'
+import { isOver, type Round } from '../round'
+import { checkStep } from './step-check'
+
+const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
+
+interface Runner {
+  context: RunContext
+  saveNow(task: LiveTask): Promise<void>
+}
+
+/** Shows the user what a finished step has done to the document, and waits. Fails when it is no Word file any more. */
+export async function confirmMainFile(
+  { context, saveNow }: Runner,
+  round: Round,
+  step: LiveStep,
+  before: FileFingerprint,
+): Promise<void> {
+  const { task } = round
+  const { confirmations, deps } = context
+  const stepFileCheck = await checkStep(task.mainFile!.path, step, before)
+  // The wait may be long. Whatever ends the application meanwhile, the step is known to be done.
+  await saveNow(task)
+  if (isOver(round)) return
+  const decision = confirmations.wait(task.id, stepFileCheck)
+  deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
+  if ((await decision) === 'continue' || isOver(round)) return
+  Object.assign(task, { status: 'stopped', error: STOPPED_AT_CHECK, endedAt: Date.now() })
+  deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error: STOPPED_AT_CHECK } })
+  await saveNow(task)
+}

@@ -1,0 +1,194 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmdirSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { documentTasks, LONG_TEXT, saves } from '../../../../test/support/document-tasks'
+import { scratchDir } from '../../../../test/support/scratch'
+import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
+import type { StepFileCheck } from '../../../shared/tasks'
+import { findPython } from '../../../system/interpreters'
+import { WordMarks } from '../../documents/word-marks'
+import { Confirmations } from './confirmations'
+import { fileFingerprint } from './fingerprint'
+import { mainFilePreview } from './preview'
+import { checkStep } from './step-check'
+
+const drafts = () => saves({ '方案.内容.md': `# 总则\n${LONG_TEXT}` })
+const talks = () => '看过了'
+
+function usePython(path: string): void {
+  vi.stubEnv('PYTHON', path)
+  onTestFinished(() => void vi.unstubAllEnvs())
+}
+
+test.each([
+  ['no draft', talks, false, '本步没有检测到内容草稿文件'],
+  ['79 characters', () => saves({ '方案.内容.md': '字 '.repeat(79) }), false, '草稿文件内容为空或过短'],
+  ['a file that is held', drafts, true, '文件正被 Word/WPS 等程序占用'],
+])('the first step fails with %s', async (_what, writer, isLocked, message) => {
+  const { through } = await documentTasks({ 编写: writer, 审核: talks }, { isFileLocked: async () => isLocked })
+  const { task, checks } = await through()
+  expect(task).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining(message),
+    steps: [{ status: 'failed' }],
+  })
+  expect(checks).toEqual([])
+})
+
+test('text saved over the document ends the task without a question, and the next round renders it anew', async () => {
+  const agents = { 编写: drafts, 审核: () => saves({ '方案.docx': '# 假的' }), 校对: talks }
+  const { through, folder, eventsOf } = await documentTasks(agents)
+  const { task, checks } = await through()
+  expect(checks.map(({ status }) => status)).toEqual(['已创建'])
+  expect(task).toMatchObject({ status: 'failed', error: expect.stringMatching(/^【伪 Word 文档校验失败】/) })
+  expect(eventsOf(task.id).flatMap(({ stepEnd }) => stepEnd?.status ?? [])).toEqual(['done', 'done', 'failed'])
+
+  Object.assign(agents, { 编写: talks, 审核: talks })
+  const again = await through({ continueTaskId: task.id })
+  expect(again.checks.map(({ stepNo, status }) => `${stepNo}${status}`)).toEqual(['3已修改', '4未修改', '5未修改'])
+  expect([task.status, paragraphsOf(join(folder, '方案.docx'))]).toEqual(['done', ['总则', LONG_TEXT]])
+})
+
+test('a stop ends the task that waits, and no other', async () => {
+  const { run, start, nextCheck, eventsOf, server } = await documentTasks({ 编写: drafts, 审核: talks })
+  const [one, other] = [start(), start({ outDir: scratchDir() })]
+  await Promise.all([nextCheck(one.id), nextCheck(other.id)])
+  expect(run.buildProgressContext(one)).toContain('[等待用户确认] 是')
+  expect(await run.stopTask(one.id)).toEqual({ ok: true })
+  const end = { status: 'stopped', error: '用户在主载体文件校验后选择停止' }
+  await expect.poll(() => eventsOf(one.id).flatMap(({ taskEnd }) => taskEnd ?? [])).toEqual([end, end])
+  expect(run.confirmStep(one.id, 'continue')).toEqual({ ok: false, message: '该任务当前不在等待确认状态' })
+  expect(await run.attachMainFile(one.id, one.mainFile!.path)).toMatchObject({ ok: false })
+  expect([existsSync(one.mainFile!.path), other.status, server.requests.length]).toEqual([true, 'running', 4])
+})
+
+test('a question that nobody answers goes on after 30 minutes', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const confirmations = new Confirmations()
+  const decision = confirmations.wait('t', {} as StepFileCheck)
+  vi.advanceTimersByTime(30 * 60_000 - 1)
+  expect(confirmations.checkOf('t')).toBeDefined()
+  vi.advanceTimersByTime(1)
+  expect([await decision, confirmations.checkOf('t')]).toEqual(['continue', undefined])
+})
+
+test('handing back a file loses none, and reaches the next step however soon the answer comes', async () => {
+  const { run, start, nextCheck, folder, server } = await documentTasks({ 编写: drafts, 审核: talks })
+  const task = start()
+  const { path } = await nextCheck(task.id)
+  const original = readFileSync(path)
+  const desk = scratchDir()
+  const marked = writeDocx(join(desk, '方案.docx'), ['正文', '!补一段'], ['表头', '!核对数字'])
+  writeFileSync(join(desk, '大.docx'), '')
+  truncateSync(join(desk, '大.docx'), 31 * 2 ** 20)
+  mkdirSync(`${path}.标注前备份`)
+  for (const [chosen, message] of [
+    [join(desk, '无.docx'), '所选文件不存在：'],
+    [desk, '所选不是文件'],
+    ['方案.docx', '请选择有效的本地文件'],
+    [join(desk, '大.docx'), '文件过大（超过 30MB）'],
+    [marked, '复制文件失败：'],
+  ]) {
+    expect(await run.attachMainFile(task.id, chosen)).toEqual({ ok: false, message: expect.stringContaining(message) })
+  }
+  expect([task.mainFile!.mode, readFileSync(path).equals(original)]).toEqual(['generate', true])
+  expect(readdirSync(folder)).toHaveLength(3)
+
+  rmdirSync(`${path}.标注前备份`)
+  expect(await run.attachMainFile(task.id, marked)).toMatchObject({
+    backupPath: `${path}.标注前备份`,
+    docTextNote: expect.stringContaining('4 段'),
+    marksText: expect.stringMatching(/标注 2 处.*\n1\. 第2段｜补一段\n2\. 第1段｜核对数字$/),
+  })
+  const last = run.attachMainFile(task.id, writeDocx(join(desk, '终稿.docx'), ['!最后的标注']))
+  run.confirmStep(task.id, 'continue')
+  expect(await last).toMatchObject({ ok: true, path: join(folder, '终稿.docx'), backupPath: `${path}.标注前备份` })
+  expect(await nextCheck(task.id)).toMatchObject({ name: '终稿.docx', status: '未修改' })
+  expect(server.requests.at(-1)!.body.messages[0].content).toContain('标注1｜第1段｜文字：最后的标注｜样式：加粗、蓝色')
+  expect(readFileSync(`${path}_2.标注前备份`).equals(original)).toBe(true)
+})
+
+test('an attachment is the main document, also without Python, unless attachments are to stay plain', async () => {
+  const attachments = [{ name: '旧.docx', path: writeDocx(join(scratchDir(), '旧.docx'), ['正文']) }]
+  usePython('/nowhere/python')
+  const { through, server, run, seen, folder } = await documentTasks({ 审核: talks })
+  const { task, checks } = await through({ mode: 'single', attachments })
+  expect([task.status, checks.map(({ path }) => path)]).toEqual(['done', [attachments[0].path]])
+  expect(server.requests[0].body.messages[0].content).toContain('本机未能自动解析其文字内容')
+  expect(server.requests[0].body.messages[0].content).toContain(`所在目录：${folder}）`)
+
+  const params = { mode: 'single', agentIds: ['审核'], message: '看', attachments }
+  const plain = run.startTask(params, { plainAttachments: true })
+  await seen(plain.id, 'taskEnd')
+  expect((await through({ ...params, continueTaskId: plain.id })).task).toMatchObject({ round: 2, mainFile: null })
+})
+
+test('only formatting by hand is a mark, and an unchanged file is read once', async () => {
+  const folder = scratchDir()
+  const file = join(folder, 'a.docx')
+  const lines = `
+d.add_heading('标题').runs[0].font.color.rgb = RGBColor(0, 0, 0)
+d.add_paragraph('')
+p = d.add_paragraph()
+p.add_run('红').font.color.rgb = RGBColor(255, 0, 0)
+p.add_run('线').underline = True
+cells = d.add_table(1, 2).rows[0].cells
+merged = cells[0].merge(cells[1])
+for number in range(59): merged.paragraphs[0].add_run('格').bold = True
+d.save(args[0])`
+  withDocx(null, lines, file)
+  const counting = join(folder, 'python')
+  writeFileSync(counting, `#!/bin/sh\nprintf x >> "$0.starts"\nexec ${findPython()} "$@"`, { mode: 0o755 })
+  usePython(counting)
+  const marks = new WordMarks()
+  const [preview] = await Promise.all([mainFilePreview(marks, file), marks.of(file)])
+  expect(preview).toContain('共 61 处')
+  expect(preview).toContain(
+    '标注1｜第3段｜文字：红｜样式：颜色#FF0000\n标注2｜第3段｜文字：线｜样式：下划线\n标注3｜第1段',
+  )
+  expect(preview).toMatch(/标注60.*\n…（其余 1 处省略/)
+  await marks.of(file)
+  expect(readFileSync(`${counting}.starts`, 'utf8')).toBe('x')
+  utimesSync(file, 1, 1)
+  await marks.of(file)
+  expect(readFileSync(`${counting}.starts`, 'utf8')).toBe('xx')
+})
+
+test.each([
+  ['a.docx', 'PK', /^（Word 文档，大小 2 字节/],
+  ['a.DOC', 'a\0', /^（二进制文件（\.doc），大小 2 字节/],
+  ['a.md', '字'.repeat(4000), /^字{3000}\n…（内容过长/],
+])('the preview of %s', async (name, content, preview) => {
+  const file = join(scratchDir(), name)
+  writeFileSync(file, content)
+  expect(await mainFilePreview(new WordMarks(), file)).toMatch(preview)
+})
+
+test('the check names files that were saved beside the document, and sees a new time as a change', async () => {
+  const folder = scratchDir()
+  const [main, fake] = [join(folder, '方案.docx'), join(folder, '方案2.docx')]
+  writeFileSync(main, 'PK..')
+  writeFileSync(fake, '文字')
+  const before = await fileFingerprint(main)
+  const output = `已保存到${fake}，和/或 ${main}、D:\\表.xlsx；见 https://a.cn/b/c.md 与 ${fake}`
+  const step = { index: 1, agentName: '', output }
+  expect(await checkStep(main, step, before)).toMatchObject({
+    agentName: '步骤 2',
+    extraSaves: [fake, 'D:\\表.xlsx'],
+    fakeDocx: [fake],
+    tip: expect.stringMatching(/^主载体文件内容未发生变化.*\n⚠️ 检测到本步把成果保存到了新文件.*\n⚠️⚠️ 伪 Word/),
+  })
+  utimesSync(main, 1, 1)
+  const check = await checkStep(main, step, before)
+  expect([check.status, check.tip?.includes('新文件')]).toEqual(['已修改', false])
+})

@@ -1,0 +1,68 @@
+/** What a step gets to see of the main document: its beginning, and the user's marks. */
+import { readFile, stat } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
+import { isDocx } from '../word-files'
+
+const WORD_CHARS = 2600
+const TEXT_CHARS = 3000
+const LISTED_MARKS = 60
+const BLUES = ['0000FF', '0070C0', '0563C1', '1F4E79', '2E74B5', '000080', '4472C4', '00B0F0', '2196F3']
+
+export const mainFilePreview = (wordMarks: WordMarks, path: string): Promise<string> =>
+  previewOf(wordMarks, path).catch(() => '（文件尚不存在或暂不可读）')
+
+async function previewOf(wordMarks: WordMarks, path: string): Promise<string> {
+  const state = await stat(path)
+  const { size } = state
+  if (!state.isFile()) return '（不是文件）'
+  if (size > MAX_DOCUMENT_BYTES)
+    return `（文件过大（${Math.round(size / 2 ** 20)}MB），无法注入摘要，请先读取文件内容）`
+  if (isDocx(path)) return wordPreview(await wordMarks.of(path), size)
+  const bytes = await readFile(path)
+  if (bytes.includes(0)) {
+    return `（二进制文件（${extname(path).toLowerCase()}），大小 ${size} 字节，无法注入文本摘要，请用文档解析技能/脚本读取，严禁转成 md 后覆盖写回主载体）`
+  }
+  // No character takes more than four bytes.
+  const text = bytes.toString('utf8', 0, 4 * (TEXT_CHARS + 1))
+  return beginning(text, TEXT_CHARS, '…（内容过长，仅展示开头，请读取完整内容）')
+}
+
+const beginning = (text: string, most: number, note: string): string =>
+  text.length > most ? `${text.slice(0, most).toWellFormed()}\n${note}` : text
+
+function wordPreview(read: DocxAnnotations | undefined, size: number): string {
+  if (!read?.ok) {
+    return `（Word 文档，大小 ${size} 字节；本机未能自动解析其文字内容，请使用文档解析技能/脚本读取，严禁把主载体转成 md 后覆盖写回）`
+  }
+  return [
+    '（Word 文档文字内容已自动提取如下；凡带【标注】的行即用户在 Word 中手工设置的样式——黑体加粗/蓝色等，是用户下达的处理指令，必须逐条保留并据此执行）',
+    '【文档文字】',
+    beginning(read.paras.join('\n'), WORD_CHARS, '…（内容过长，仅展示开头）'),
+    '',
+    ...(read.marks.length > 0 ? markLines(read.marks) : [NO_MARKS]),
+  ].join('\n')
+}
+
+const NO_MARKS =
+  '（本次解析未在文档中检测到加粗/蓝色等手工标注。若你确认标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件，再用界面上的「📎 选择标注后的文件作为主载体」把标注后的文件交给软件）'
+
+function markLines(marks: DocxMark[]): string[] {
+  const omitted = marks.length - LISTED_MARKS
+  return [
+    `【用户手工标注清单（共 ${marks.length} 处；后续步骤需逐条按标注文字处理）】`,
+    ...marks
+      .slice(0, LISTED_MARKS)
+      .map(
+        ({ p, t, s }, index) =>
+          `标注${index + 1}｜第${p}段｜文字：${t.slice(0, 90).toWellFormed()}｜样式：${styleOf(s)}`,
+      ),
+    ...(omitted > 0 ? [`…（其余 ${omitted} 处省略，处理时可再用解析工具获取）`] : []),
+  ]
+}
+
+function styleOf(letters: string[]): string {
+  const digits = letters.find(letter => letter.startsWith('C'))?.slice(1)
+  const colour = digits && (BLUES.includes(digits) ? '蓝色' : `颜色#${digits}`)
+  return [letters.includes('B') && '加粗', letters.includes('U') && '下划线', colour].filter(Boolean).join('、')
+}

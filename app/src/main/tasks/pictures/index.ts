@@ -1,0 +1,83 @@
+/**
+ * Steps that collect pictures for the marks in the main document, and steps that insert them there. Both are judged by
+ * what has happened on the disk, never by what the model says.
+ *
+ * `roles.ts` tells such steps from others, `scan.ts` finds a task's pictures. Where a search service is bound,
+ * `collection.ts` does a collecting step without a model. `insertion.ts` lays out `assets/insert-images.py` and the
+ * `mapping.ts` of marks to pictures for a model to run.
+ */
+import { pathKey } from '../../../system/paths'
+import { isStopRequested } from '../cancellation'
+import type { RunContext } from '../context'
+import type { HttpServiceRef } from '../dependencies'
+import { toolEventsOf } from '../events'
+import type { LiveStep } from '../records'
+import type { Round } from '../round'
+import { collectPictures, keywordOf } from './collection'
+import { prepareInsertion } from './insertion'
+import { type PictureRole, pictureRoleOf } from './roles'
+import { pictureFolderOf, scanImageAssets } from './scan'
+
+export interface ImageDuty {
+  role: PictureRole | null
+  /** Goes into the instruction. */
+  text: string
+  scriptPolicy: { preset: string } | null
+  /** The pictures that a collecting step has found at its start. */
+  before: string[]
+}
+
+/** Fails when the step can't do its duty. */
+export async function prepareImageDuty(
+  context: RunContext,
+  round: Round,
+  step: LiveStep,
+  position: number,
+): Promise<ImageDuty> {
+  const role = pictureRoleOf(context.deps.skills, step.agentName, step.skillIds)
+  const none = { role: null, text: '', scriptPolicy: null, before: [] }
+  if (role === 'collect') return { ...none, role, before: (await scanImageAssets(round.outDir)).allFiles }
+  if (!role || !round.task.mainFile) return none
+  return { ...none, role, ...(await prepareInsertion(context, round, step, position)) }
+}
+
+/** Answers the step's output; none when the document asks for nothing, so that a model has to see to it. */
+export async function collectWithoutModel(
+  { wordMarks }: RunContext,
+  { task, outDir }: Round,
+  step: LiveStep,
+  service: HttpServiceRef,
+): Promise<string> {
+  const read = task.mainFile && (await wordMarks.of(task.mainFile.path))
+  const keywords = read?.ok ? read.marks.flatMap(({ t }) => keywordOf(t) || []) : []
+  if (keywords.length === 0) return ''
+  step.abortController = new AbortController()
+  if (isStopRequested(task, step)) step.abortController.abort()
+  return collectPictures(keywords, { service, folder: pictureFolderOf(outDir), signal: step.abortController.signal })
+}
+
+/** Fails when a model hasn't done the step's duty. */
+export async function checkImageDuty({ outDir }: Round, step: LiveStep, { role, before }: ImageDuty): Promise<void> {
+  if (step._insertsPictures && toolEventsOf(step).length === 0) throw new Error(NOTHING_INSERTED)
+  if (role !== 'collect') return
+  const known = new Set(before.map(path => pathKey(path)))
+  const { allFiles } = await scanImageAssets(outDir)
+  if (allFiles.some(path => !known.has(pathKey(path)))) return
+  throw new Error(nothingCollected(toolEventsOf(step).length, before.length, allFiles.length))
+}
+
+const NOTHING_INSERTED =
+  '本步（图片插入）未执行任何实际操作（0 次工具调用，仅输出文字），主载体中的图片并未插入。' +
+  '请点击「🔄 续接修改」重试本步，或先确认第 2 步的图片是否真实存在。'
+
+const nothingCollected = (operations: number, before: number, now: number): string =>
+  (operations === 0
+    ? '本步（图片处理/归集）没有执行任何实际操作（0 次工具调用，仅输出文字），且没有把任何图片保存到项目目录，本步实际未完成。'
+    : `本步（图片处理/归集）执行了 ${operations} 次工具操作，但项目目录中没有新增任何图片文件，本步实际未完成。`) +
+  '本步为【图片处理/归集】步骤，要求把检索/收集到的图片真实保存到项目目录（通常放入「图片」子文件夹）。' +
+  (now === 0
+    ? '项目目录当前仍然没有任何图片。'
+    : `项目目录本步开始前已有 ${before} 张图片，本步未新增（当前共 ${now} 张）。`) +
+  '可能原因：① 绑定的图片服务/图库未启动、图库为空或匹配不到图片；② 模型没有调用图片检索/导出接口（如 call_http_api）；' +
+  '③ 图片被保存到了项目目录之外或保存失败。请检查图片服务与图库后，点「🔄 续接修改」重试本步；' +
+  (now === 0 ? '' : '若确认图库已无更多匹配图片、现有图片已足够，请在续接时注明“图片已齐全，无需新增”。')

@@ -1,0 +1,175 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Agents, documentTasks, runsInsertScript, saves } from '../../../../test/support/document-tasks'
+import { serve } from '../../../../test/support/external'
+import { callTools } from '../../../../test/support/model-server'
+import { pictureService, writePicture } from '../../../../test/support/pictures'
+import { scratchDir } from '../../../../test/support/scratch'
+import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+import { findPython } from '../../../system/interpreters'
+import { collectPictures, keywordOf } from './collection'
+import { mappingText } from './mapping'
+import { pictureRoleOf } from './roles'
+import { scanImageAssets } from './scan'
+
+const MARKS = ['!在此插入图片：基坑', '下文讲 1-1 剖面', '!在此插入图片：基坑支护', '!在此插入图片：1-1 剖面（示意）']
+const talks = () => '图片都已办妥'
+
+/** Outside the task's folder. */
+const existing = (paragraphs = MARKS) => ({
+  mainFile: { mode: 'existing', path: writeDocx(join(scratchDir(), '标书.docx'), paragraphs) } as const,
+})
+
+test('pictures are collected without a model and stand under their own marks, also after a second round', async () => {
+  const { baseUrl, library, asked } = await pictureService({ 基坑: 11, '1-1 剖面': 33 })
+  const agents = { 图片归集: talks, 图片插入: runsInsertScript }
+  const { through, server, folder } = await documentTasks(agents, { searchAt: baseUrl })
+  const params = existing()
+  const { task, checks } = await through(params)
+  const illustrated = MARKS.map(text => text.replace('!', ''))
+    .toSpliced(4, 0, '<33>')
+    .toSpliced(1, 0, '<11>')
+  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', illustrated])
+  expect(task.steps[0].output).toContain(
+    '1. 【基坑】→ 图1_基坑.png，相似度 87.5%\n2. 【基坑支护】未命中（服务返回无匹配），已跳过',
+  )
+  expect(checks).toMatchObject([{ stepNo: 2, status: '已修改', tip: expect.stringContaining('本步为图片插入步骤') }])
+  expect(server.requests).toHaveLength(2)
+  expect(server.requests[0].body.messages[0].content).toContain(
+    `共 2 张，主目录：图片）】\n  - ${join('图片', '图1_基坑.png')}`,
+  )
+
+  const again = await through({ continueTaskId: task.id })
+  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', illustrated])
+  expect(again.checks).toMatchObject([{ status: '未修改', tip: expect.stringContaining('图片并未真正写入文档') }])
+  expect(asked).toEqual(['基坑', '基坑支护', '基坑支护', '1-1 剖面'])
+  expect([readdirSync(library).length, readdirSync(join(folder, '图片')).length]).toEqual([2, 2])
+})
+
+test('a service that fails is named, and a stop ends the wait for one that is silent', async () => {
+  let isSilent = false
+  let unanswered = 0
+  const searchAt = await serve((_request, response) => {
+    if (!isSilent) return void response.writeHead(500).end()
+    unanswered++
+    response.once('close', () => unanswered--)
+  })
+  const { through, start, run, seen, server } = await documentTasks({ 图片归集: talks }, { searchAt })
+  const params = existing()
+  const { error } = (await through(params)).task
+  expect(error).toMatch(/^【图片检索落盘失败.*\n逐条检索后.*\n1\. 【基坑】未命中（HTTP 500），已跳过\n/)
+  expect(error).toContain(`（serve.py，监听 ${searchAt}）；`)
+
+  isSilent = true
+  const task = start(params)
+  await expect.poll(() => unanswered).toBe(1)
+  await run.stopTask(task.id)
+  expect((await seen(task.id, 'stepEnd')).stepEnd).toEqual({ status: 'stopped', error: '任务已被停止' })
+  await expect.poll(() => unanswered).toBe(0)
+  expect(server.requests).toEqual([])
+})
+
+test('a silent service is given eight seconds, twice', async () => {
+  const baseUrl = await serve(() => void vi.advanceTimersByTime(8000))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const search = { service: { baseUrl }, folder: scratchDir(), signal: new AbortController().signal }
+  await expect(collectPictures(['基坑'], search)).rejects.toThrow('1. 【基坑】未命中（请求超时，对方没有应答），已跳过')
+})
+
+test.each<[string, Agents, { hasPicture?: true; isLocked?: true }, string]>([
+  ['collects only words', { 图片处理: talks }, {}, '0 次工具调用，仅输出文字），且没有把任何图片保存'],
+  [
+    'collects nothing new',
+    { 图片处理: () => saves({ 'a.txt': '图' }) },
+    { hasPicture: true },
+    '已有 1 张图片，本步未新增',
+  ],
+  ['inserts only words', { 图片插入: talks }, { hasPicture: true }, '本步（图片插入）未执行任何实际操作'],
+  ['has no pictures to insert', { 审核: talks, 图片插入: talks }, {}, '项目目录中没有找到任何图片'],
+  ['meets a held document', { 图片插入: runsInsertScript }, { hasPicture: true, isLocked: true }, '正被其它程序'],
+])('a step fails that %s', async (_what, agents, { hasPicture, isLocked = false }, message) => {
+  const { through, folder } = await documentTasks(agents, { isFileLocked: async () => isLocked })
+  if (hasPicture) writePicture(join(folder, '1.png'), 5)
+  expect((await through(existing())).task).toMatchObject({ status: 'failed', error: expect.stringContaining(message) })
+})
+
+test('an inserting step saves no file and runs no other script', async () => {
+  const script = join(scratchDir(), 'other.js')
+  writeFileSync(script, 'require("fs").writeFileSync("ran", "")')
+  const 图片插入 = () => callTools(['save_file', { path: 'a.py', content: '1' }], ['run_script', { script }])
+  const { through, folder, server } = await documentTasks({ 图片插入 })
+  writePicture(join(folder, '1.png'), 5)
+  await through(existing())
+  expect(readdirSync(folder).sort()).toEqual(['1.png', '_dsh_insert_images.py'])
+  expect(server.requests[0].body.messages[0].content).not.toContain('【工具能力提示】')
+})
+
+test.each<[string, string[], object | null, string[] | string]>([
+  ['by order, without a mapping', ['!甲', '文', '!乙', '!丙'], null, ['甲', '<2>', '文', '乙', '<10>', '丙']],
+  ['the longest key', ['插入图 基坑支护'], { 基坑: '图2.png', 基坑支护: '图10.PNG' }, ['插入图 基坑支护', '<10>']],
+  ['a key with a remark in it', ['!塔吊（东）基础'], { 塔吊基础: '图2.png' }, ['塔吊（东）基础', '<2>']],
+  ['a key above the mark', ['塔吊', '文', '插入图'], { 塔吊: '图2.png' }, ['塔吊', '文', '插入图', '<2>']],
+  ['a key too far above', ['塔吊', ...'一二三四五六七', '插入图'], { 塔吊: '图2.png' }, 'no image could be assigned'],
+  ['no mark', ['文'], null, 'no marker paragraphs found'],
+  ['a broken picture', ['!甲', '!乙'], { 甲: '图2.png', 乙: '坏.png' }, 'failed to embed image 坏.png'],
+])('the insert script: %s', (_what, paragraphs, mapping, expected) => {
+  const folder = scratchDir()
+  const document = writeDocx(join(folder, 'a.docx'), paragraphs)
+  const original = readFileSync(document)
+  for (const number of [2, 10]) writePicture(join(folder, `图${number}.png`), number)
+  if (mapping) writeFileSync(join(folder, '坏.png'), '')
+  writeFileSync(join(folder, 'm.json'), JSON.stringify(mapping))
+  const script = join(import.meta.dirname, '../../assets/insert-images.py')
+  const args = [
+    '--word',
+    document,
+    '--image-dir',
+    folder,
+    '--anchor-text',
+    '插入图',
+    '--mapping',
+    join(folder, 'm.json'),
+  ]
+  const result = JSON.parse(execFileSync(findPython(), [script, ...args], { encoding: 'utf8' }))
+  if (Array.isArray(expected)) return expect([result.success, paragraphsOf(document)]).toEqual([true, expected])
+  expect([result.error, readFileSync(document).equals(original)]).toEqual([expect.stringContaining(expected), true])
+})
+
+test.each([
+  ['插入图片：塔吊（东侧）。', '塔吊'],
+  ['此处插图 脚手架', '脚手架'],
+  ['在此插入图片：', ''],
+  ['在此插入图片', '在此插入图片'],
+  ['【备注】', ''],
+])('the mark %s asks for "%s"', (mark, keyword) => expect(keywordOf(mark)).toBe(keyword))
+
+test('a report gives the pairs whose pictures exist, in its own order', () => {
+  const report = '一、**塔吊** → P1.PNG；\r\n2. 【2024】→ p2.jpg，相似度 90%\n3. 基坑：没有.png\n桩基：见 p1.png 一图'
+  expect(mappingText(report, ['/x/p1.png', '/x/p2.jpg'])).toBe('{"塔吊":"p1.png","2024":"p2.jpg"}')
+})
+
+test.each([
+  ['图片归集', [], 'collect'],
+  ['助手', ['s'], 'collect'],
+  ['图片插入', ['s'], 'insert'],
+  ['编排员', [], null],
+])('%s with the skills %j is to %s', (name, skillIds, role) => {
+  expect(pictureRoleOf({ list: () => [{ id: 's', name: '图片收集' }] as never }, name, skillIds)).toBe(role)
+})
+
+test('the folder that is named for pictures comes first, and the scan ends two levels down', async () => {
+  const root = scratchDir()
+  const found = ['图片/图2.png', '图片/图10.HEIC', 'a/b/1.jpg', 'a/b/2.jpg', 'a/b/x.jpg']
+  for (const file of [...found, 'a/b/c/深.png', '图片/~$图.png', '图片/说明.txt']) {
+    mkdirSync(dirname(join(root, file)), { recursive: true })
+    writeFileSync(join(root, file), '')
+  }
+  const { primary, allFiles } = await scanImageAssets(root)
+  expect([primary, allFiles.map(file => relative(root, file))]).toEqual([
+    join(root, '图片'),
+    found.map(file => join(file)),
+  ])
+})

@@ -1,0 +1,47 @@
+/** The pictures that really lie in a task's folder, down to two levels below it. */
+import { readdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+
+export interface ImageAssetScan {
+  /** The folder with the pictures that are meant; the scanned one when there are none. */
+  primary: string
+  /** Those of that folder come first. */
+  allFiles: string[]
+}
+
+interface PictureFolder {
+  dir: string
+  files: string[]
+}
+
+export const pictureFolderOf = (outDir: string): string => join(outDir, '图片')
+
+const isImageFileName = (name: string): boolean =>
+  /\.(?:jpe?g|png|bmp|gif|webp|tiff?|heic)$/i.test(name) && !name.startsWith('~$')
+
+export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
+  const folders = await pictureFolders(root, 2)
+  const named = folders.filter(({ dir }) => isNamedForPictures(basename(dir)))
+  const [main] = (named.length > 0 ? named : folders).toSorted((a, b) => b.files.length - a.files.length)
+  const ordered = main ? [main, ...folders.filter(folder => folder !== main)] : []
+  return {
+    primary: main?.dir ?? root,
+    allFiles: ordered.flatMap(({ dir, files }) => files.sort(byNumber).map(name => join(dir, name))),
+  }
+}
+
+async function pictureFolders(dir: string, levelsBelow: number): Promise<PictureFolder[]> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const files = entries.filter(entry => !entry.isDirectory() && isImageFileName(entry.name)).map(({ name }) => name)
+  const found = files.length > 0 ? [{ dir, files }] : []
+  for (const entry of levelsBelow > 0 ? entries : []) {
+    if (entry.isDirectory()) found.push(...(await pictureFolders(join(dir, entry.name), levelsBelow - 1)))
+  }
+  return found
+}
+
+const isNamedForPictures = (name: string): boolean =>
+  /统一|合并|汇总|图片|图库|images|pictures/i.test(name) && !name.includes('相似图片')
+
+const numberIn = (name: string): number => Number(/\d+/.exec(name)?.[0] ?? 1e9)
+const byNumber = (a: string, b: string): number => numberIn(a) - numberIn(b) || a.localeCompare(b)
