@@ -17,7 +17,8 @@ const LINES = times(66, () => '施工组织设计的正文。'.repeat(5))
 const ROWS = times(16, () => times(5, () => '钢筋混凝土'))
 
 function bareDocument(): Promise<unknown> {
-  const cellOf = (text: string) => new TableCell({ children: [new Paragraph(text)] })
+  const margins = { top: 40, bottom: 40, left: 80, right: 80 }
+  const cellOf = (text: string) => new TableCell({ margins, children: [new Paragraph(text)] })
   const chapter = () => [
     new Paragraph({ text: TITLE, heading: 'Heading1' }),
     ...LINES.map(text => new Paragraph(text)),

@@ -37,7 +37,7 @@ export function confirmDialog(
   let isAttaching = false
 
   function draw(): void {
-    setMarkup($('.facts', mask), facts(check, attached))
+    setMarkup($('.file-facts', mask), facts(check, attached))
     setMarkup($('.attached', mask), attached ? attachedFile(attached) : html``)
     const button = $<HTMLButtonElement>('[data-do=attach]', mask)
     button.disabled = isAttaching
@@ -100,7 +100,7 @@ function body(taskId: string, check: StepFileCheck): Markup {
     <div class="stack step-confirm">
       <p class="headline">${changed ? '✅' : '⚠️'} ${label && html`${label} 已完成，`}主载体文件：${outcomeOf(check)}</p>
       <p class="hint">所属任务：${taskLabel(taskId, 40)}${running > 1 && `\u3000｜\u3000当前共 ${running} 个任务并行执行中（本弹窗只影响本任务）`}</p>
-      <dl class="facts"></dl>
+      <dl class="file-facts"></dl>
       ${tip && html`<p class="notice tip ${!changed && 'warn'}">${tip}</p>`}
       <div class="attached"></div>
       <div class="hint">
