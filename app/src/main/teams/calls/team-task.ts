@@ -27,7 +27,8 @@ export interface StartedTask {
 /** Fails with the runner's refusal. */
 export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask {
   const { params, userWords, localCommandText, by, owner } = task
-  context.closing.signal.throwIfAborted()
+  // The application is ending, and the round stays where it is.
+  if (context.closing.signal.aborted) return { id: '', ended: new Promise(() => {}) }
   if (context.deps.getScope() !== context.scope) throw new Error('已切换用户')
   const { id } = context.deps.run.startTask(params, {
     plainAttachments: true,

@@ -228,3 +228,15 @@ test('an agent that works in another team is named, in the later team only', asy
   await team.say(GOAL)
   await expect.poll(team.chat).toContain('主业务Agent「甲」同时在其它群执行任务（别组（甲））')
 })
+
+test('a change of scope ends the running round in its own', async () => {
+  const team = await teamAtWork({ 甲: STALLS })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  const { teams } = team.services()
+  const scope = vi.spyOn(teams.context.deps, 'getScope').mockReturnValue('somebody')
+  expect(teams.list()).toEqual([])
+  await expect.poll(() => team.askedOf('甲')[0]!.request.closedAt).not.toBeNull()
+  scope.mockRestore()
+  expect(team.get()).toMatchObject({ round: null, history: [{ status: 'stopped' }] })
+})

@@ -9,7 +9,7 @@ export const composerHtml = (
     ${above}
     <div class="ask-box">
       <textarea class="group-input" placeholder="${__i18n.translateText(placeholder)}"></textarea>
-      <div class="row">${tools}<button type="button" class="btn main push group-send">发送</button></div>
+      <div class="row">${tools}<button type="button" class="btn main push group-send">${__i18n.t('send')}</button></div>
     </div>
   </div>`
 

@@ -22,7 +22,7 @@ export const toolButton = (action: string, label: string, tooltip: string, look 
 
 export const groupChatHtml = ({ title, buttons, status, confirmations, composer, sideEnd }: Frame): Markup => html`
   <div class="group-chat" tabindex="-1">
-    <header class="group-head"><h2 class="group-title">${title}</h2>${buttons}</header>
+    <header class="group-head"><h2 class="group-name">${title}</h2>${buttons}</header>
     ${status}
     <div class="group-body">
       <div class="group-main">${confirmations}<div class="group-messages" tabindex="0"></div>${composer}</div>

@@ -1,6 +1,17 @@
 /** The messages of a chat on screen. One that arrives is added below; the others are not drawn again for it. */
 import type { TeamMessage } from '../../../shared/teams'
-import { $, API, beforeNextPaint, elementOf, html, type Markup, pressed, scrollToEnd, setMarkup } from '../../common'
+import {
+  $,
+  API,
+  beforeNextPaint,
+  elementOf,
+  followEnd,
+  html,
+  type Markup,
+  pressed,
+  scrollToEnd,
+  setMarkup,
+} from '../../common'
 import { md2html, messageKey, teamMsgHtml } from './message'
 
 interface Drawing {
@@ -34,9 +45,11 @@ export function withArrived(history: readonly TeamMessage[], arrived: readonly T
   return [...history, ...arrived.filter(message => !known.has(messageKey(message)))]
 }
 
-/** Opens files and unfolds texts. */
+/** Opens files, unfolds texts, and keeps the end in sight when a confirmation takes room above. */
 export function watchMessages(chat: HTMLElement, held: () => readonly TeamMessage[]): void {
-  listOf(chat).addEventListener('click', event => {
+  const list = listOf(chat)
+  new ResizeObserver(() => followEnd(list, () => {})).observe(list)
+  list.addEventListener('click', event => {
     const { action, id } = pressed(event)
     const button = (event.target as Element).closest('button')
     if (!button) return

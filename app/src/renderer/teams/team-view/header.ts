@@ -36,7 +36,7 @@ export async function refreshTeam(teamId: string): Promise<void> {
 
 export function renderTeamHeader(team: TeamDetail): void {
   state.teamViewTeam = team
-  redraw(partOfView('.group-title'), html`<span class="clip">🫂 ${verbatim(team.name)}</span>${badgeOf(team)}`)
+  redraw(partOfView('.group-name'), html`<span class="clip">🫂 ${verbatim(team.name)}</span>${badgeOf(team)}`)
   partOfView('[data-do=dissolve]').hidden = team.system
   renderTeamMembers(team)
   const rows = team.history.map(taskRow)

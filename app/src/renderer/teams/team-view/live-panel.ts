@@ -30,10 +30,10 @@ function paint(): void {
         <b>👁 实时过程 · ${role === 'pm' ? '👑 项目经理' : '👥'} ${verbatim(memberName)} ${how}</b>
         <span class="push">${numbered('team.step', stepIndex + 1)}${stepLabel && html`：${verbatim(doerOf(stepLabel))}`}</span>
       </header>
-      ${reasoning && html`<div class="reasoning">🧠 思考过程：<span translate="no">${md2html(clipStr(reasoning, REASONING_TAIL))}</span></div>`}
+      ${reasoning && html`<div class="thoughts">🧠 思考过程：<span translate="no">${md2html(clipStr(reasoning, REASONING_TAIL))}</span></div>`}
       ${text ? html`<p translate="no">${md2html(clipStr(text, TEXT_TAIL))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,
   )
-  const thoughts = partOfView('.reasoning')
+  const thoughts = partOfView('.thoughts')
   if (thoughts) scrollToEnd(thoughts)
   scrollToEnd(panel)
 }
