@@ -11,6 +11,21 @@ export async function whileBusy<Result>(button: HTMLButtonElement, work: () => P
   }
 }
 
+/** The same, and the button reads this text meanwhile. */
+export async function whileReading<Result>(
+  button: HTMLButtonElement,
+  text: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const usual = button.textContent
+  button.textContent = text
+  try {
+    return await whileBusy(button, work)
+  } finally {
+    button.textContent = usual
+  }
+}
+
 /** Sends a form by its button or with Enter, once at a time. */
 export function onSubmit(form: HTMLFormElement, work: () => Promise<unknown>): void {
   form.addEventListener('submit', event => {

@@ -18,6 +18,7 @@ import {
   toast,
   verbatim,
   whileBusy,
+  whileReading,
 } from '../../common'
 import { refreshBackend } from '../../startup/backend-badge'
 import { body } from './view'
@@ -54,20 +55,6 @@ const control = (section: HTMLElement, name: string) => $<HTMLInputElement>(`[na
 
 const entered = <Name extends string>(section: HTMLElement, ...names: Name[]) =>
   Object.fromEntries(names.map(name => [name, control(section, name).value.trim()])) as Record<Name, string>
-
-async function whileReading<Result>(
-  button: HTMLButtonElement,
-  text: string,
-  work: () => Promise<Result>,
-): Promise<Result> {
-  const usual = button.textContent
-  button.textContent = text
-  try {
-    return await whileBusy(button, work)
-  } finally {
-    button.textContent = usual
-  }
-}
 
 interface RowActions {
   question: string
