@@ -1,11 +1,12 @@
 /** The MCP plug-ins that the platform had written into the profile when the backend started. */
 import { setTimeout as wait } from 'node:timers/promises'
-import { isRecord, type McpSettings } from '../main/connections/external/mcp/channel'
+import type { McpSettings } from '../main/connections/external/mcp/channel'
 import type { McpToolInfo } from '../main/connections/external/mcp/client'
 import { McpSessions } from '../main/connections/external/mcp/sessions'
 import { profilePatchFile, readBlock } from '../main/connections/external/profile'
 import { mcpFunctions } from '../main/model-loop/external-functions'
 import type { StepFunction } from '../main/model-loop/work'
+import { isRecord } from '../shared/json'
 import { asText, errorText } from '../system/util'
 import type { Surroundings } from './surroundings'
 

@@ -2,11 +2,13 @@
  * What the backend was told about providers, models and keys. Its files lie in a folder of their own; keys are sealed
  * for the user, and each goes to its own provider only.
  */
+
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from '../main/connections/chat-models/credentials'
 import type { ModelGroup, ModelName } from '../main/connections/chat-models/harness'
 import { hostOf } from '../main/connections/chat-models/hints'
+import { isRecord } from '../shared/json'
 import type { ModelConfig } from '../shared/models'
 import { PROVIDER_ADDRESSES } from '../shared/providers'
 import type { SecretProtector } from '../system/common'
@@ -161,9 +163,6 @@ const addressOf = (id: string, { baseURL }: Provider): string => baseURL || (USU
 
 const refOf = (id: string, { apiKeyEnv }: Provider): string =>
   id === DEEPSEEK_PROVIDER ? credentialOf(id) : apiKeyEnv || SHARED_CREDENTIAL
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Records are merged member by member, a list of models takes new ones in, and everything else is replaced. */
 function merged(value: unknown, patch: unknown): unknown {

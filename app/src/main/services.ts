@@ -31,6 +31,8 @@ import { ExportService } from './tasks/export'
 import { createTaskEvents } from './tasks/task-events'
 import { TeamsService } from './teams'
 import { NotifyService } from './teams/notify'
+import { ToolsService } from './tools'
+import { ToolAiService } from './tools/ai'
 
 export interface Surroundings {
   userDataDir: string
@@ -87,7 +89,15 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     emit,
     protectedSkills: PROTECTED_SYSTEM_SKILLS,
   })
+  const tools = new ToolsService({
+    ...common,
+    getSettings,
+    getUserDataDir,
+    getDisabledSkillsDir: () => skills.disabledDir(),
+    log: tagged('[tools]'),
+  })
   const models = new ModelsService({ ...common, dsh, getEdition })
+  const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
   const videoModels = new VideoModelsService(common)
   const tavrinExtract = new TavrinExtractService({
     tavrin,
@@ -120,6 +130,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     agents,
     external,
     workflows,
+    tools,
     getSettings,
     getUserDataDir,
     emit: taskEvents.emit,
@@ -163,6 +174,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     videoModels,
     agents,
     workflows,
+    tools,
+    toolAi,
     run,
     remote,
     notify,

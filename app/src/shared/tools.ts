@@ -1,11 +1,219 @@
-/** A function that agents can call, as the lists show it. */
-export interface ToolView {
+/** The user's own tools: functions that agents and flows can call. */
+import { isRecord } from './json'
+import type { ModelConfig, ModelList } from './models'
+
+export const RUNTIMES = ['node', 'http', 'mcp'] as const
+export const PARAM_TYPES = ['string', 'number', 'boolean', 'object', 'array'] as const
+export const HTTP_METHODS = ['GET', 'POST', 'PUT', 'DELETE', 'PATCH'] as const
+
+export const TOOL_NAME_MAX = 40
+export const DESC_MAX = 600
+export const PARAMS_MAX = 30
+
+export type ToolRuntime = (typeof RUNTIMES)[number]
+export type ParamType = (typeof PARAM_TYPES)[number]
+export type HttpMethod = (typeof HTTP_METHODS)[number]
+export type ToolValues = Record<string, unknown>
+
+export interface ToolParam {
+  /** What the model and the tool's code call it. */
+  name: string
+  /** What the interface or the plug-in calls it, where that differs. */
+  orig?: string
+  type: ParamType
+  desc: string
+  required: boolean
+  /** For the page; a call doesn't fill it in. */
+  default?: unknown
+  options?: string[]
+}
+
+export interface HttpBinding {
+  baseUrl: string
+  method: HttpMethod
+  path: string
+  headers: Record<string, string>
+  bodyTemplate: string
+  /** The part of the reply that is the result, such as "data.items". */
+  resultPath: string
+}
+
+export interface McpBinding {
+  pluginId: string
+  toolName: string
+  inputSchema: Record<string, unknown> | null
+}
+
+export interface ToolRecord {
   id: string
   name: string
   desc: string
-  params: { name: string; required?: boolean }[]
+  runtime: ToolRuntime
+  params: ToolParam[]
+  returns: string
+  timeoutMs: number
+  /** The code's file in the tool's folder. */
+  entry: string
+  /** What models call it. A new name of the tool doesn't change it. */
+  fnName: string
+  kind: 'builtin' | 'external' | 'skill'
+  source: 'platform' | 'import-mcp' | 'import-http' | 'import-json' | 'skill-script'
+  /** These two may be left from a time when the tool had that runtime. */
+  http: HttpBinding | null
+  mcp: McpBinding | null
+  version: string
+  /** Only declared so far. */
+  needsImpl: boolean
   enabled: boolean
+  calls: number
+  lastCallAt: number
+  createdAt: number
+  updatedAt: number
+  note: string
+}
+
+/** A tool as the registry hands it out. */
+export interface ToolView extends ToolRecord {
+  paramCount: number
   /** Whether its code file is there. */
-  exists?: boolean
-  needsImpl?: boolean
+  exists: boolean
+  entryPath: string
+  usable: boolean
+}
+
+/** What is saved. */
+export interface ToolDefinition extends Partial<Omit<ToolRecord, 'params' | 'http' | 'mcp'>> {
+  params?: Partial<ToolParam>[]
+  http?: Partial<HttpBinding> | null
+  mcp?: Partial<McpBinding> | null
+  description?: string
+  code?: string
+  files?: { path: string; content: string }[]
+}
+
+export type ToolInvokeResult = {
+  success: boolean
+  result?: unknown
+  error?: string
+  /** Of every call that wasn't refused. */
+  tool?: string
+  toolId?: string
+  runtime?: ToolRuntime
+  ms?: number
+  /** Of a script. */
+  exitCode?: number | null
+  stdout?: string
+  stderr?: string
+  stack?: string
+  /** Of an interface. */
+  status?: number
+  raw?: unknown
+  bytes?: number
+  /** What an interface or a plug-in said about its failure. */
+  body?: string
+}
+
+export interface ToolTestResult {
+  ok: boolean
+  error: string
+  /** A tool that doesn't exist has none of these. */
+  ms?: number
+  result?: unknown
+  logs?: string
+  stderr?: string
+  preview?: string
+}
+
+/** A line of the audit log. Flows write theirs too, with members of their own. */
+export interface ToolAuditEntry {
+  at: number
+  kind: string
+  toolId?: string
+  name?: string
+  ok?: boolean
+  ms?: number
+  error?: string
+  [member: string]: unknown
+}
+
+export interface OpenApiOperation {
+  method: HttpMethod
+  path: string
+  name: string
+  description: string
+  params: ToolParam[]
+}
+
+export interface OpenApiListing {
+  baseUrl: string
+  ops: OpenApiOperation[]
+}
+
+export interface ToolDraft {
+  name: string
+  desc: string
+  params: ToolParam[]
+  code: string
+  note: string
+  /** What the user has to see to before saving. */
+  problems: string[]
+  renamed: { from: string; to: string }[]
+  runtime: 'node' | 'http'
+  raw: string
+}
+
+/** What a repair is told about a run. */
+export interface ToolRunSummary {
+  ok?: boolean
+  ms?: number
+  error?: string
+  preview?: string
+  stdout?: string
+  stderr?: string
+}
+
+export interface ToolRepair {
+  code: string
+  why: string
+  rootCause: string
+  params: ToolParam[]
+  changed: boolean
+  model: string
+}
+
+export interface UrlProbeResult {
+  ok: boolean
+  status: number
+  ms: number
+  finalUrl: string
+  contentType: string
+  /** A web page or a document, and so no interface. */
+  isDocPage: boolean
+  error: string
+  hint: string
+}
+
+export interface ToolCheckRow extends Omit<UrlProbeResult, 'finalUrl' | 'contentType'> {
+  id: string
+  name: string
+  url: string
+}
+
+export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address)
+
+/** With its placeholders as they stand. */
+export const addressOf = ({ baseUrl, path }: Pick<HttpBinding, 'baseUrl' | 'path'>): string =>
+  baseUrl.replace(/\/+$/, '') + (path.startsWith('/') ? path : `/${path}`)
+
+/** The model that is asked when nobody has chosen one: a standalone one needs no backend. */
+export const modelForTools = ({ configs, activeId }: ModelList): ModelConfig | undefined =>
+  configs.find(({ standalone }) => standalone) ?? configs.find(({ id }) => id === activeId) ?? configs[0]
+
+export const exportsRun = (code: string): boolean => code.includes('module.exports') && /\brun\b/.test(code)
+
+/** The reason, where a tool has run and its result says that it has failed. Empty otherwise. */
+export function reportedFailure(result: unknown): string {
+  if (!isRecord(result) || !(result.ok === false || result.success === false || result.status === 'error')) return ''
+  const reason = result.error || result.message || result.msg || '工具自己返回了失败（没有写原因）'
+  return typeof reason === 'string' ? reason : JSON.stringify(reason)
 }

@@ -10,6 +10,7 @@ import { uuid } from '../../src/system/util'
 import { NO_RESOURCES } from './external'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
+import { emptyRegistry } from './tools'
 import { NO_TRIPLE_BASES } from './triples'
 
 export const NO_TOOLS: StepTools = {
@@ -42,6 +43,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     models: { get: missing, getActive: missing },
     agents: { get: missing },
     external: NO_RESOURCES,
+    tools: emptyRegistry(),
     tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: () => {},

@@ -11,6 +11,7 @@ import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/ta
 import { NO_RESOURCES } from './external'
 import { type MemoryCommon, memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
+import { emptyRegistry } from './tools'
 import { NO_TRIPLE_BASES } from './triples'
 
 export interface TaskRunner {
@@ -62,6 +63,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     models: { get: id => (id === connection.id ? connection : null), getActive: () => connection },
     agents: { get: id => (agents.find(agent => agent.id === id) as AgentRecord) ?? null },
     external: NO_RESOURCES,
+    tools: emptyRegistry(),
     tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: (_event, payload) => {

@@ -11,11 +11,12 @@ export interface QuitStep {
 }
 
 /** In this order. A service that must save or stop something at the end has its line here. */
-export const quitSteps = ({ remote, teams, run, external, backend, store }: Services): QuitStep[] => [
+export const quitSteps = ({ remote, teams, run, tools, external, backend, store }: Services): QuitStep[] => [
   { name: 'remote control', run: () => remote.stop() },
   { name: 'teams', run: () => teams.dispose() },
   { name: 'save tasks', run: () => run.flushSave() },
   { name: 'end work of tasks', run: () => run.dispose() },
+  { name: 'tools', run: () => tools.dispose() },
   { name: 'plug-ins', run: () => Promise.all([run.disposeMcp(), external.dispose()]) },
   // One that the platform only found keeps running.
   { name: 'agent backend', run: () => backend.stop() },

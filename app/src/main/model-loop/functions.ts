@@ -102,7 +102,7 @@ export interface ToolRegistry<Tool> {
   invoke(
     tool: Tool,
     params: ToolArguments,
-    call: { workDir: string; taskId: string | null; source: 'agent' },
+    call: { workDir: string; taskId: string | null; source: 'agent'; signal: AbortSignal },
   ): Promise<CallResult>
 }
 
@@ -110,14 +110,14 @@ export interface ToolRegistry<Tool> {
 export function customFunctions<Tool extends { name: string }>(
   registry: ToolRegistry<Tool>,
   tools: readonly Tool[],
-  { workDir, taskId }: Workplace,
+  { workDir, taskId, signal }: Workplace & { signal: AbortSignal },
   log: Log,
 ): StepFunction[] {
   return tools.flatMap(tool => {
     try {
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
-      const call = { workDir, taskId, source: 'agent' } as const
+      const call = { workDir, taskId, source: 'agent', signal } as const
       return [{ definition, label: `工具:${tool.name}`, run: args => registry.invoke(tool, args, call) }]
     } catch (error) {
       log(`[tools] 注册工具「${tool.name}」失败：${errorText(error)}`)

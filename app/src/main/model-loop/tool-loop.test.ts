@@ -253,7 +253,7 @@ test('custom tools are offered with their own description; a stop doesn’t wait
   }
   await using step = await stepWithTools(() => callTools(['tool_sum', { a: invoked.length }]), {
     deps: { tools: tools as never },
-    inputs: { tools: { ...FILES, boundTools: [tool] } },
+    inputs: { tools: { ...FILES, boundTools: [tool as never] } },
   })
   const stopped = expect(step.run()).rejects.toMatchObject({ cancelled: true })
   await vi.waitFor(() => expect(invoked).toEqual([{ a: 0 }, { a: 1 }]))

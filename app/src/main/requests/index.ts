@@ -18,6 +18,7 @@ import { settingsRequests } from './settings'
 import { skillRequests } from './skills'
 import { taskRequests } from './tasks'
 import { teamRequests } from './teams'
+import { toolRequests } from './tools'
 import { tripleRequests } from './triples'
 import { videoModelRequests } from './video-models'
 import { workflowRequests } from './workflows'
@@ -36,6 +37,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...modelRequests(services),
   ...videoModelRequests(services),
   ...externalRequests(services),
+  ...toolRequests(services, desktop),
   ...taskRequests(services),
   ...teamRequests(services),
   ...distributionRequests(services),

@@ -8,12 +8,13 @@ import type { ModelConfig } from '../../shared/models'
 import type { ProjectRecord } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillRecord } from '../../shared/skills'
+import type { ToolRecord } from '../../shared/tools'
 import type { WorkflowRecord } from '../../shared/workflows'
 import type { Common, Emit, Log } from '../../system/common'
 import type { BackendClient } from '../connections/backend/dsh-client'
 import type { McpSettings } from '../connections/external/mcp/channel'
-import type { McpCallResult } from '../connections/external/mcp/sessions'
 import type { ToolRegistry } from '../model-loop/functions'
+import type { McpInvoke } from '../tools/mcp-call'
 
 export interface RunDependencies extends Common {
   dsh: BackendClient
@@ -26,7 +27,7 @@ export interface RunDependencies extends Common {
   agents: { get(id: string): AgentRecord | null }
   external: ExternalResources
   workflows?: { get(id: string): WorkflowRecord | null }
-  tools?: Tools
+  tools: Tools
   skillTools?: SkillTools
   getSettings(): Partial<Settings>
   getUserDataDir?(): string
@@ -97,20 +98,12 @@ export interface ExternalResources {
   startHttpService(id: string): Promise<{ reachable: boolean; started: boolean; message: string }>
 }
 
-export interface ToolRecord {
-  id: string
-  name: string
-  fnName: string
-  enabled: boolean
-  needsImpl?: boolean
-}
-
 export interface Tools extends ToolRegistry<ToolRecord> {
   get(id: string): ToolRecord | null
   resolveBound(ids: string[]): ToolRecord[]
   describeForAgent(tools: ToolRecord[]): string
   /** Filled by the runner, so that imported tools share the connections that steps use. */
-  mcpInvoke?: (pluginId: string, tool: string, params: Record<string, unknown>) => Promise<McpCallResult>
+  mcpInvoke?: McpInvoke
 }
 
 export interface SkillTools {

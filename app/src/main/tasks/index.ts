@@ -45,8 +45,7 @@ export class RunService {
   constructor(private readonly _deps: RunDependencies) {
     this._context = createRunContext(_deps)
     this._storeOf(_deps.getScope())
-    if (_deps.tools)
-      _deps.tools.mcpInvoke = (pluginId, tool, params) => this._context.mcpClients.call(pluginId, tool, params)
+    _deps.tools.mcpInvoke = (pluginId, tool, params) => this._context.mcpClients.call(pluginId, tool, params)
     this._backendSteps = new BackendSteps(this._context)
     this._questions = new ProgressQuestions(_deps)
   }

@@ -29,7 +29,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
   const { signal } = step.abortController
-  const functions = hasTools(tools) ? await untilStopped(functionsOf(context, inputs), signal) : undefined
+  const functions = hasTools(tools) ? await untilStopped(functionsOf(context, inputs, signal), signal) : undefined
   const { text, tokens, roundLimitHit } = await runModel({
     modelConfig,
     instruction,
@@ -47,16 +47,15 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
   return text
 }
 
-async function functionsOf(context: RunContext, inputs: StandaloneStep): Promise<StepFunctions> {
+async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: AbortSignal): Promise<StepFunctions> {
   const { task, tools, workDir, scriptPolicy } = inputs
   const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task) }
-  const registry = context.deps.tools
   const custom = [...tools.boundTools, ...tools.skillTools]
   const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins)
   const others = [
     ...(tools.http ? [httpFunction(tools.http)] : []),
     ...(tools.apps.length > 0 ? [appFunction(tools.apps)] : []),
-    ...(registry ? customFunctions(registry, custom, place, context.log) : []),
+    ...customFunctions(context.deps.tools, custom, { ...place, signal }, context.log),
     ...functions,
   ]
   const { offered, callable } = stepFunctions(context, place, { files: tools.files, scriptPolicy, others })

@@ -3,10 +3,11 @@
  * the model.
  */
 import type { TaskStep } from '../../shared/tasks'
+import type { ToolRecord } from '../../shared/tools'
 import { errorText } from '../../system/util'
 import { filterSkillIds } from '../guard/skill-gate'
 import type { RunContext } from './context'
-import type { AppRef, ExternalRef, HttpServiceRef, McpPluginRef, ToolRecord } from './dependencies'
+import type { AppRef, ExternalRef, HttpServiceRef, McpPluginRef } from './dependencies'
 
 export interface StepTools {
   /** Only one HTTP service can be called. */
@@ -37,7 +38,7 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
   const http = refs.find(ref => ref.kind === 'http') ?? null
   const apps = refs.filter(ref => ref.kind === 'app')
   const skillIds = filterSkillIds(step.skillIds, { text: requests, skills }).ids
-  const boundTools = tools?.resolveBound(step.toolIds) ?? []
+  const boundTools = tools.resolveBound(step.toolIds)
   const bound = new Set(boundTools.map(({ id }) => id))
   const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
   // Its bases are reached through a script.
@@ -63,7 +64,7 @@ function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalR
 /** The tools that are steps of the skills' own procedures. */
 function toolsOfSkills({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
   const { skills, skillTools, tools } = deps
-  if (!skillTools || !tools || skillIds.length === 0) return []
+  if (!skillTools || skillIds.length === 0) return []
   const found = new Map<string, ToolRecord>()
   try {
     const names = new Map(skills.list().map(({ id, name }) => [id, name]))

@@ -14,6 +14,8 @@ export interface TurnTexts {
   /** The reason follows these two. */
   noSession: string
   failed: string
+  /** The same, in place of the usual words about a model that can't be chosen. */
+  noModel?: string
   noSessionId: string
   timedOut: string
   /** Ends the turn as soon as the model calls a tool. Without it, the model may. */
@@ -28,6 +30,8 @@ export interface Turn {
   cwd?: string | null
   timeoutMs: number
   signal?: AbortSignal
+  /** A turn that the backend breaks off answers what it has so far. */
+  takesUnfinished?: boolean
   texts: TurnTexts
   onEvent?(event: BackendEvent): void
 }
@@ -65,7 +69,7 @@ async function inSession(turn: Turn): Promise<string> {
   try {
     await dsh
       .rpc('session.selectModel', { sessionId, provider, model })
-      .catch(failWith(`后台无法选择模型 ${model}（${provider}）：`))
+      .catch(failWith(texts.noModel ?? `后台无法选择模型 ${model}（${provider}）：`))
     const { text, complete } = await promptAndWait(sessionId, turn)
     return complete && text.trim() ? text : lastReply(await historyOf(dsh, sessionId)) || text
   } finally {
@@ -113,7 +117,7 @@ function promptAndWait(sessionId: string, turn: Turn): Promise<Streamed> {
       if (type !== 'turn/end') return
       const { kind, error } = data?.reason ?? {}
       if (kind === 'error') return fail(new Error(texts.failed + (error?.message || JSON.stringify(error ?? {}))))
-      if (kind === 'cancelled' || kind === 'interrupted') return stop()
+      if ((kind === 'cancelled' || kind === 'interrupted') && !turn.takesUnfinished) return stop()
       release()
       resolve({ text, complete })
     }

@@ -20,11 +20,11 @@ import {
   splitArguments,
   transportFor,
 } from '../../../shared/external'
+import { isRecord } from '../../../shared/json'
 import type { Settings } from '../../../shared/settings'
 import type { Common } from '../../../system/common'
 import { backendHome } from '../../../system/folders'
 import { asText, put, trimmed, uuid } from '../../../system/util'
-import { isRecord } from './mcp/channel'
 import { McpClient } from './mcp/client'
 import { profilePatchFile, writeBlock } from './profile'
 import { startProgram } from './programs'

@@ -89,7 +89,7 @@ test('only tools that the step really has are described', async () => {
     describeForAgent: (tools: { name: string }[]) => `【本 Agent 绑定的工具（Tool）】${tools[0].name}`,
   }
   const boundTools = [{ id: 't', name: '算量', fnName: 'tool_a', enabled: true }]
-  const custom = await build({ tools: { ...FILES, boundTools } }, { tools: describe as never })
+  const custom = await build({ tools: { ...FILES, boundTools: boundTools as never } }, { tools: describe as never })
   expect(custom.instruction).toContain('\n【本 Agent 绑定的工具（Tool）】算量\n')
 
   const mcpPlugins = [{ kind: 'mcp' as const, id: 'm', name: '地图' }]

@@ -9,7 +9,7 @@ const NO_TOOLS =
 export function directToolsBlock(
   stepTools: StepTools,
   outDir: string,
-  registry?: Pick<Tools, 'describeForAgent'>,
+  registry: Pick<Tools, 'describeForAgent'>,
 ): string {
   if (!hasTools(stepTools)) return NO_TOOLS
   const { files, http, apps, mcpPlugins, boundTools } = stepTools
@@ -39,7 +39,7 @@ export function directToolsBlock(
   return [
     '【工具与文件生成说明（重要）】你是独立直连模型。本软件会按你的能力提供以下工具，调用时请使用【准确工具名与参数名】：',
     ...lines.map(line => `- ${line}`),
-    ...(boundTools.length > 0 && registry ? [registry.describeForAgent(boundTools)] : []),
+    ...(boundTools.length > 0 ? [registry.describeForAgent(boundTools)] : []),
     (files
       ? '当技能说明要求"保存 JSON 后运行 Python 脚本生成文件"时，请按步骤依次调用 save_file 和 run_script 真正执行，不要只输出提示文字让用户手动操作；'
       : '') +

@@ -27,9 +27,6 @@ export interface Channel {
 
 export const CLOSED = 'MCP 连接已关闭'
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 export const encode = (message: Message): string => JSON.stringify({ jsonrpc: '2.0', ...message })
 
 /** Nothing for what is no message. */

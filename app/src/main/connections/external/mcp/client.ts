@@ -1,8 +1,10 @@
 /** Speaks to one MCP server: the handshake, its list of tools, and calls. It never connects a second time. */
+
+import { isRecord } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
 import { asText } from '../../../../system/util'
 import { maskAddress, maskCommandLine } from '../masking'
-import { type Channel, CLOSED, isRecord, type McpSettings, type Message } from './channel'
+import { type Channel, CLOSED, type McpSettings, type Message } from './channel'
 import { HttpChannel } from './http'
 import { type Schema, sanitizeSchema } from './schema'
 import { StdioChannel } from './stdio'

@@ -1,5 +1,5 @@
 /** Makes what a server says about its tools acceptable to the providers of chat models. */
-import { isRecord } from './channel'
+import { isRecord } from '../../../../shared/json'
 
 export type Schema = Record<string, unknown>
 
@@ -73,7 +73,8 @@ function writeOutReferences(root: Schema): unknown {
   return writeOut(root, [])
 }
 
-function follow(root: Schema, reference: string): unknown {
+/** What a reference into the same document points to. */
+export function follow(root: Schema, reference: string): unknown {
   try {
     const steps = decodeURIComponent(reference).split('/').slice(1)
     return steps.reduce<unknown>(

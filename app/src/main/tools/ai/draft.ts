@@ -1,0 +1,88 @@
+/** A model's answer as a draft for the form, with all that can be found wrong in it without running it. */
+import { DESC_MAX, exportsRun, TOOL_NAME_MAX, type ToolDraft } from '../../../shared/tools'
+import { asText, errorText, trimmed } from '../../../system/util'
+import { validate } from '../validation'
+import { WORD_TEXT_PATTERN } from './prompts'
+import { extractJson, readParams, syntaxErrorIn } from './replies'
+
+export function readDraft(answer: string, asked: Pick<ToolDraft, 'name' | 'desc' | 'runtime'>): ToolDraft {
+  const reply = extractJson(answer)
+  if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
+  const draft: ToolDraft = {
+    name: trimmed(reply.name || asked.name).slice(0, TOOL_NAME_MAX),
+    desc: trimmed(reply.desc || asked.desc).slice(0, DESC_MAX),
+    params: readParams(reply.params, entry => ('default' in entry ? { default: entry.default } : {})),
+    code: asText(reply.code),
+    note: trimmed(reply.note).slice(0, 300),
+    problems: [],
+    renamed: [],
+    runtime: asked.runtime,
+    raw: answer.slice(0, 4000),
+  }
+  if (draft.runtime === 'node') reconcile(draft)
+  try {
+    // The address of an interface is the user's to fill in.
+    validate({ ...draft, http: { baseUrl: 'https://placeholder.invalid' } }, { allowNoCode: true })
+  } catch (error) {
+    draft.problems.push(errorText(error))
+  }
+  if (draft.runtime === 'node') draft.problems.push(...problemsIn(draft.code))
+  return draft
+}
+
+const paramKey = (name: string): string => name.toLowerCase().replaceAll('_', '')
+
+/** The names that code reads from `params`. */
+function collectParamRefs(code: string): string[] {
+  const found = (pattern: RegExp) => [...code.matchAll(pattern)].map(match => match[1])
+  const destructured = found(/(?:const|let|var)\s*\{([^}]*)\}\s*=\s*params\b/g)
+    .flatMap(list => list.split(','))
+    .map(entry => entry.split(/[:=]/)[0].replace('...', '').trim())
+  const names = [
+    ...found(/params\s*\.\s*([A-Za-z_$][\w$]*)/g),
+    ...found(/params\s*\[\s*['"]([A-Za-z_$][\w$]*)['"]\s*\]/g),
+    ...destructured.filter(name => /^[A-Za-z_$][\w$]*$/.test(name)),
+  ]
+  return [...new Set(names)]
+}
+
+/** Makes the table say what the code reads. */
+function reconcile({ code, params, problems, renamed }: ToolDraft): void {
+  const read = collectParamRefs(code)
+  if (read.length === 0) return
+  const undeclared = () => read.filter(name => !params.some(param => param.name === name))
+  const unread = () => params.filter(({ name }) => !read.includes(name))
+  for (const param of unread()) {
+    const to = undeclared().find(name => paramKey(name) === paramKey(param.name))
+    if (!to) continue
+    renamed.push({ from: param.name, to })
+    param.name = to
+  }
+  for (const name of undeclared()) {
+    const desc = '（代码里用到、但 AI 没在参数表里声明，已自动补上，请补说明）'
+    params.push({ name, type: 'string', required: false, desc })
+    problems.push(`代码里读取了参数 ${name}，但参数表里没有它，已自动补上（建议补一句说明，并在需要时勾必填）`)
+  }
+  for (const { name } of unread()) {
+    problems.push(`参数「${name}」在代码里没有被读取，填了也不会生效（可删掉，或让 AI 重新生成）`)
+  }
+}
+
+function problemsIn(code: string): string[] {
+  const problems: string[] = []
+  const syntaxError = syntaxErrorIn(code)
+  if (!exportsRun(code)) problems.push('生成的代码里没有 `module.exports = { run }`，需要人工补一下')
+  else if (syntaxError) problems.push(`生成的代码有语法错误：${syntaxError}`)
+  if (/<w:t\[\^>\][*+]>/.test(code)) {
+    problems.push(
+      `代码取 docx 正文用的正则会把 <w:tab/>、<w:tabs> 这类标记当成文字，用户打开文件会是乱码；应写成 ${WORD_TEXT_PATTERN}`,
+    )
+  }
+  if (code.includes('word/document.xml') && code.includes('pStyle') && !code.includes('styles.xml')) {
+    problems.push(
+      '代码只看 pStyle 编号、没读 word/styles.xml 认样式名，目录行会被当成章节标题；' +
+        '应先解析 styles.xml 把 styleId 映射成 heading 1 / toc 1 之类的样式名，并丢掉 toc 目录行',
+    )
+  }
+  return problems
+}

@@ -1,0 +1,32 @@
+/** A model's answer as the repair of a tool. Code that couldn't run is refused. */
+import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
+import { trimmed } from '../../../system/util'
+import { extractJson, readParams, syntaxErrorIn } from './replies'
+
+const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
+
+export function readRepair(answer: string, old: { code: string; params: ToolParam[] }): Omit<ToolRepair, 'model'> {
+  const json = extractJson(answer)
+  const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
+  const reply: Record<string, unknown> =
+    typeof json?.code === 'string' ? json : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
+  const code = trimmed(reply.code)
+  if (!code) throw new Error('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
+  if (!exportsRun(code))
+    throw new Error('模型给的代码里没有 `module.exports = { run }`，没有采用；请再试一次或换个模型')
+  const syntaxError = syntaxErrorIn(code)
+  if (syntaxError) throw new Error(`模型改出来的代码有语法错误（${syntaxError}），没有采用；请再点一次`)
+  const params = readParams(reply.params, (entry, name) => {
+    const named = (wanted: string) => old.params.find(param => param.name === wanted)
+    const stored = named(trimmed(entry.name || entry.param)) ?? named(name)
+    // Its spelling is what the code reads, and the rest the model isn't asked for.
+    return stored ? { name: stored.name, orig: stored.orig, default: stored.default, options: stored.options } : {}
+  })
+  return {
+    code,
+    why: trimmed(reply.why).slice(0, 200) || '已按这次的问题重写了出错的部分',
+    rootCause: trimmed(reply.rootCause).slice(0, 200),
+    params: params.length > 0 ? params : old.params,
+    changed: withoutBlanks(code) !== withoutBlanks(old.code),
+  }
+}

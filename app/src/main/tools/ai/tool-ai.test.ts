@@ -1,0 +1,150 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { serve } from '../../../../test/support/external'
+import { freePort } from '../../../../test/support/free-port'
+import { callTools, type Script, startModelServer } from '../../../../test/support/model-server'
+import { startOwnBackend } from '../../../../test/support/own-backend'
+import { scriptOf, toolRegistry } from '../../../../test/support/tools'
+import type { ModelConfig } from '../../../shared/models'
+import { extractJson, normParamName, ToolAiService } from '.'
+import { checkTools, probe } from './probe'
+
+test.each([
+  ['前言 ```JSON\n{"a":"}\\"{"}\n``` {"b":1}', { a: '}"{' }],
+  ['\uFEFF{"code":"```js\\nx\\n```"}', { code: '```js\nx\n```' }],
+  ['```\nnone\n``` {"a":1}', null],
+  ['{"a":1,} {"b":1}', null],
+  ['[{"a":{}}]', { a: {} }],
+  ['{"a":', null],
+])('extractJson: %s', (reply, object) => {
+  expect(extractJson(reply)).toEqual(object)
+})
+
+test('names of parameters are made legal', () => {
+  expect(['1st', 'kbPath', '路径', ' KB  Path_'].map(normParamName)).toEqual(['param1', 'kbPath', 'param3', 'kb_path'])
+})
+
+async function withModel(script: Script) {
+  const server = await startModelServer(script)
+  const registry = toolRegistry()
+  const config = { id: 'm', name: '甲', model: 'x', baseURL: server.baseURL, apiKey: 'sk-secret', standalone: true }
+  const models = {
+    get: () => config as ModelConfig,
+    list: () => ({ configs: [config as ModelConfig], activeId: null }),
+  }
+  const ai = new ToolAiService({ models, tools: registry.tools, getWorkDir: () => '', log: () => {} })
+  return { ...registry, ...server, ai }
+}
+
+test('a draft is held against its code, which is neither run nor saved', async () => {
+  const code = scriptOf('const { kbPath: path = 1 } = params; return params["size"] + /<w:t[^>]*>/')
+  await using model = await withModel(() => [
+    JSON.stringify({
+      desc: '拆分',
+      params: [{ name: 'KB_PATH', type: 'str', default: 0 }, { name: 'kb path' }, { param: 'spare', type: 'Int' }],
+      code: `require('fs').writeFileSync(${JSON.stringify(join(model.folder, 'ran'))}, '');${code}`,
+    }),
+  ])
+  const draft = await model.ai.draft({ modelId: 'm', name: '拆', hint: '拆分一个文件' })
+  expect(draft).toMatchObject({
+    name: '拆',
+    params: [{ name: 'kbPath', default: 0 }, { name: 'spare', type: 'number' }, { name: 'size' }],
+    renamed: [{ from: 'kb_path', to: 'kbPath' }],
+    problems: ['参数 size', '「spare」', '<w:tab/>'].map(part => expect.stringContaining(part)),
+  })
+  expect(readdirSync(model.folder)).toEqual([])
+})
+
+test.each<[Script, string]>([
+  [[{ status: 401, error: 'bad sk-secret' }], 'HTTP 401（密钥未被识别'],
+  [[{ body: '<html>' }], '不是标准 JSON'],
+  [[[' ']], '模型没有返回内容'],
+])('a direct question fails: %j', async (script, message) => {
+  await using model = await withModel(script)
+  const error = await model.ai.ask({ user: '问' }).catch(String)
+  expect(error).toContain(message)
+  expect(error).not.toContain('sk-secret')
+})
+
+test('a repair is saved only when it compiles and differs, and keeps what the model was not asked', async () => {
+  const fixed = scriptOf('return params.URL')
+  await using model = await withModel([
+    [JSON.stringify({ code: scriptOf('if (') })],
+    [`\`\`\`javascript\n${scriptOf('  throw   1')}\n\`\`\``],
+    [JSON.stringify({ code: fixed, params: [{ name: 'URL', desc: '地址' }] })],
+  ])
+  const { tools, ai, addScript } = model
+  const params = [{ name: 'URL', orig: 'u-r-l', default: 'a', options: ['a'], desc: '地址' }]
+  const before = addScript('throw 1', { params, timeoutMs: 300_000, returns: '文字' })
+  const repair = () => ai.repairStored({ id: before.id, modelId: 'm', result: { error: '坏了', stdout: '日志' } })
+  await expect(repair()).rejects.toThrow('有语法错误')
+  expect(await repair()).toMatchObject({ changed: false, code: scriptOf('throw 1') })
+  expect(tools.get(before.id)).toEqual(before)
+  expect(await repair()).toMatchObject({ changed: true, model: '甲' })
+  expect({ ...tools.get(before.id), updatedAt: 0 }).toEqual({ ...before, updatedAt: 0 })
+  expect(tools.readCode(before.id)).toBe(fixed)
+  expect(model.requests[0].body.messages[1].content).toContain('运行报错：坏了\n控制台输出（前 1200 字）：\n日志')
+})
+
+test('questions through the backend never mix, write only into their folder and leave no session', async () => {
+  await using server = await startModelServer(({ body: { messages } }) =>
+    messages.at(-1)!.role === 'tool'
+      ? { pieces: JSON.stringify({ name: /工具[甲乙]/.exec(JSON.stringify(messages))![0] }), everyMs: 5 }
+      : callTools(['save_file', { path: 'note.txt', content: '记' }]),
+  )
+  const { dsh, models } = await startOwnBackend()
+  await models.save({ name: 'r', provider: 'r', model: 'm', baseURL: server.baseURL, apiKey: 'k', standalone: false })
+  const { tools, folder } = toolRegistry()
+  const rpc = vi.spyOn(dsh, 'rpc')
+  const ai = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(folder, 'tool-ai'), log: () => {} })
+  const modelId = models.list().configs[0].id
+  const drafts = await Promise.all(['工具甲', '工具乙'].map(name => ai.draft({ modelId, hint: `做一个${name}` })))
+  expect(drafts.map(({ name }) => name)).toEqual(['工具甲', '工具乙'])
+  expect(existsSync(join(folder, 'tool-ai/note.txt'))).toBe(true)
+  const sessions = (method: string) =>
+    rpc.mock.calls
+      .flatMap(([name, args]) => (name === method ? [(args as { sessionId: string }).sessionId] : []))
+      .sort()
+  await vi.waitFor(() => expect(sessions('session.dispose')).toEqual(sessions('session.prompt')))
+})
+
+test('probes tell interfaces from pages and from what is not there', async () => {
+  const base = await serve(({ url }, response) => {
+    if (url === '/moved') response.writeHead(302, { location: '/a.PDF' }).end()
+    else if (url === '/endless') response.write('x')
+    else if (url === '/post') response.writeHead(405, { 'content-type': 'text/html' }).end()
+    else response.writeHead(url === '/gone' ? 404 : 200).end()
+  })
+  for (const [address, method, findings] of [
+    [`${base}/moved`, 'GET', { ok: true, isDocPage: true, finalUrl: `${base}/a.PDF` }],
+    [`${base}/endless`, 'GET', { ok: true, isDocPage: false }],
+    [`${base}/post`, 'PUT', { ok: true, isDocPage: false, status: 405 }],
+    [`${base}/post`, 'GET', { ok: false, error: '地址返回 HTTP 405' }],
+    [`${base}/gone`, 'POST', { ok: false, hint: expect.stringContaining('404=') }],
+    [base.replace('http', 'https'), 'GET', { error: expect.stringContaining('安全证书') }],
+    [`http://127.0.0.1:${await freePort()}`, 'GET', { error: '对方拒绝连接（ECONNREFUSED）' }],
+    ['ftp://a', 'GET', { ms: 0, error: '地址不是 http:// 或 https:// 开头' }],
+  ] as const) {
+    expect(await probe(address, method)).toMatchObject(findings)
+  }
+})
+
+test('twenty addresses are asked six at a time, by GET', async () => {
+  const waiting: (() => void)[] = []
+  const methods: unknown[] = []
+  const baseUrl = await serve(({ method }, response) => {
+    methods.push(method)
+    waiting.push(() => response.end('{}'))
+  })
+  const { tools, add, addScript } = toolRegistry()
+  addScript('')
+  for (let count = 0; count < 20; count++) add({ runtime: 'http', http: { baseUrl, method: 'DELETE' } })
+  const rows = checkTools(tools.list())
+  for (const count of [6, 6, 6, 2]) {
+    await vi.waitFor(() => expect(waiting.length).toBe(count))
+    for (const answer of waiting.splice(0)) answer()
+  }
+  expect((await rows).filter(({ ok }) => ok).length).toBe(20)
+  expect(methods).toEqual(Array(20).fill('GET'))
+})

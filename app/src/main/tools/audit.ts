@@ -1,0 +1,28 @@
+/** The trace of tools and flows: a line of JSON for each thing that happened. Neither function ever fails. */
+import { appendFileSync, renameSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { isRecord, parseJson } from '../../shared/json'
+import type { ToolAuditEntry } from '../../shared/tools'
+import { ensureDir } from '../../system/util'
+import { textOf } from './folder'
+
+const AUDIT_MAX_BYTES = 2 * 1024 * 1024
+
+export type NewAuditEntry = Partial<ToolAuditEntry> & Pick<ToolAuditEntry, 'kind'>
+
+export function appendAudit(file: string, entry: NewAuditEntry): void {
+  try {
+    const present = statSync(file, { throwIfNoEntry: false })
+    if (!present) ensureDir(dirname(file))
+    else if (present.size > AUDIT_MAX_BYTES) renameSync(file, `${file}.1`)
+    appendFileSync(file, `${JSON.stringify({ at: Date.now(), ...entry })}\n`)
+  } catch {
+    // What was done stays done.
+  }
+}
+
+/** The newest first. */
+export function readAudit(file: string, limit: number): ToolAuditEntry[] {
+  const lines = textOf(file).split(/\r?\n/).filter(Boolean)
+  return lines.slice(-Math.max(1, limit)).map(parseJson).filter(isRecord).reverse() as ToolAuditEntry[]
+}

@@ -1,0 +1,40 @@
+/** What the three ways to run a tool have in common. */
+import type { Readable } from 'node:stream'
+import { StringDecoder } from 'node:string_decoder'
+import type { ToolInvokeResult } from '../../shared/tools'
+
+export interface InvokeContext {
+  workDir?: string
+  taskId?: string | null
+  /** Who calls, for the audit log: "agent", "flow", "flow-test" or "test". */
+  source?: string
+  /** Ends a running script or request. */
+  signal?: AbortSignal
+  [member: string]: unknown
+}
+
+const SHOWN_CHARS = 8000
+
+export const STOPPED = '工具调用已被停止'
+
+export const failure = (error: string, more?: Partial<ToolInvokeResult>): ToolInvokeResult => ({
+  success: false,
+  error,
+  ...more,
+})
+
+export const cut = (text: string): string =>
+  text.length > SHOWN_CHARS ? `${text.slice(0, SHOWN_CHARS)}\n…（已截断）` : text
+
+export const secondsOf = (ms: number): number => Math.round(ms / 1000)
+
+/** Collects a stream's text until there is so much of it. What comes later is read and dropped. */
+export function beginningOf(stream: Readable, maxChars: number, onFull?: () => void): () => string {
+  const decoder = new StringDecoder('utf8')
+  let text = ''
+  stream.on('data', (chunk: Buffer) => {
+    if (text.length < maxChars) text += decoder.write(chunk)
+    else onFull?.()
+  })
+  return () => text
+}

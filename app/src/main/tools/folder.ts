@@ -1,0 +1,99 @@
+/** A tool's folder: its code with the last versions of it, further files, and `tool.json`, which people may edit. */
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { isRecord, parseJson } from '../../shared/json'
+import type { ToolDefinition, ToolRecord } from '../../shared/tools'
+import { asText, ensureDir, namesIn } from '../../system/util'
+import { DEFAULT_ENTRY, httpOf, paramOf } from './validation'
+
+const MANIFEST = 'tool.json'
+const BACKUPS_KEPT = 3
+
+/** What `tool.json` decides; the rest of a record comes from the store alone. */
+const FILE_FIELDS = [
+  'name',
+  'desc',
+  'params',
+  'returns',
+  'timeoutMs',
+  'entry',
+  'fnName',
+  'runtime',
+  'kind',
+  'source',
+  'http',
+  'mcp',
+  'needsImpl',
+  'enabled',
+] as const
+
+/** Empty when it can't be read. */
+export function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+export function withManifest(stored: ToolRecord, folder: string): ToolRecord {
+  // Editors on Windows put a byte-order mark in front.
+  const manifest = parseJson(textOf(join(folder, MANIFEST)).trimStart())
+  const edited = isRecord(manifest) ? FILE_FIELDS.filter(key => key in manifest).map(key => [key, manifest[key]]) : []
+  const tool: ToolRecord = { ...stored, ...Object.fromEntries(edited) }
+  // No rule is held against what was written by hand, but everybody may rely on the kind of each value.
+  return {
+    ...tool,
+    name: asText(tool.name),
+    desc: asText(tool.desc),
+    params: Array.isArray(tool.params) ? tool.params.filter(isRecord).map(paramOf) : [],
+    returns: asText(tool.returns),
+    entry: asText(tool.entry || DEFAULT_ENTRY),
+    fnName: asText(tool.fnName),
+    http: isRecord(tool.http) ? httpOf(tool.http) : null,
+    needsImpl: Boolean(tool.needsImpl),
+    enabled: tool.enabled !== false,
+  }
+}
+
+/** For its owner's eyes only: the headers of an interface may hold a key. */
+export const writeManifest = (tool: ToolRecord, folder: string): void =>
+  writeFileSync(join(ensureDir(folder), MANIFEST), JSON.stringify(tool, null, 2), { mode: 0o600 })
+
+export function writeCode(folder: string, entry: string, code: string): void {
+  const present = textOf(join(folder, entry))
+  if (present && present !== code) backUp(folder, entry, present)
+  writeFileSync(join(folder, entry), code)
+}
+
+function backUp(folder: string, entry: string, code: string): void {
+  const now = new Date()
+  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
+  const stamp = local.toISOString().slice(0, 19).replace(/[-:]/g, '').replace('T', '-')
+  try {
+    writeFileSync(join(folder, `${entry}.bak-${stamp}`), code)
+    const backups = namesIn(folder).filter(name => name.startsWith(`${entry}.bak-`) && /\d{8}-\d{6}$/.test(name))
+    for (const name of backups.sort().slice(0, -BACKUPS_KEPT)) rmSync(join(folder, name))
+  } catch {
+    // The new code is saved all the same.
+  }
+}
+
+export function writeFiles(folder: string, files: NonNullable<ToolDefinition['files']>): void {
+  for (const file of files) {
+    const path = asText(file?.path).replace(/^[/\\]+/, '')
+    if (!path || path.includes('..')) continue
+    ensureDir(dirname(join(folder, path)))
+    writeFileSync(join(folder, path), asText(file.content))
+  }
+}
+
+/** Where it can't be moved, it is deleted. */
+export function moveToTrash(folder: string): void {
+  if (!existsSync(folder)) return
+  try {
+    renameSync(folder, `${folder}.trash-${Date.now()}`)
+  } catch {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,82 @@
+/** How the values of a call become the address and the body of a request. */
+import type { HttpBinding, ToolParam, ToolValues } from '../../shared/tools'
+
+export interface HttpRequest {
+  address: string
+  headers: Record<string, string>
+  body: string
+}
+
+const PLACEHOLDER = /\{([^{}]+)\}/g
+const IDENTIFIER = /^[A-Za-z_]\w*$/
+
+const plain = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
+const inUrl = (value: unknown): string => encodeURIComponent(plain(value).toWellFormed())
+
+/** A text comes without quotes: the template has its own. */
+const inJson = (value: unknown): string =>
+  typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : plain(value)
+
+/** Fails where a value would lead the request to another resource. */
+export function requestOf(http: HttpBinding, declared: readonly ToolParam[], params: ToolValues): HttpRequest {
+  const { baseUrl, method, headers, bodyTemplate } = http
+  const values = underOutsideNames(declared, params)
+  const used = new Set<string>()
+  const keyOf = (name: string): string | undefined => {
+    if (declared.some(({ orig }) => orig === name)) return name
+    return IDENTIFIER.test(name) ? (declared.find(param => param.name === name)?.orig ?? name) : undefined
+  }
+  const fill = (text: string, write: (value: unknown, key: string) => string) =>
+    text.replace(PLACEHOLDER, (whole, name) => {
+      const key = keyOf(name)
+      if (key === undefined) return whole
+      used.add(key)
+      return write(values.get(key), key)
+    })
+
+  const inSegment = (value: unknown, key: string) => {
+    // `DELETE /pets/` may well delete them all.
+    if (method !== 'GET' && method !== 'POST' && plain(value) === '') {
+      throw new Error(`路径参数 ${key} 不能为空，请求没有发出`)
+    }
+    return inUrl(value)
+  }
+  const [, route, query] = /^([^?]*)(.*)$/s.exec(http.path)!
+  const segments = route.split('/').map(written => {
+    const segment = fill(written, inSegment)
+    if (segment !== written && /^\.\.?$/.test(segment)) throw new Error('路径参数不能是 . 或 ..，请求没有发出')
+    return segment
+  })
+  const address = baseUrl + segments.join('/') + fill(query, inUrl)
+
+  if (method === 'GET' || method === 'DELETE') {
+    const pairs = [...values]
+      .filter(([key, value]) => !used.has(key) && value !== undefined && value !== '')
+      .map(([key, value]) => `${inUrl(key)}=${inUrl(value)}`)
+    return {
+      address: pairs.length > 0 ? `${address}${query ? '&' : '?'}${pairs.join('&')}` : address,
+      headers,
+      body: '',
+    }
+  }
+  const type = Object.entries(headers).find(([name]) => name.toLowerCase() === 'content-type')?.[1]
+  return {
+    address,
+    headers: type === undefined ? { ...headers, 'Content-Type': 'application/json' } : headers,
+    body: bodyTemplate ? fill(bodyTemplate, writerFor(type)) : JSON.stringify(Object.fromEntries(values)),
+  }
+}
+
+function writerFor(contentType = 'application/json'): (value: unknown) => string {
+  if (/x-www-form-urlencoded/i.test(contentType)) return inUrl
+  return /json/i.test(contentType) ? inJson : plain
+}
+
+function underOutsideNames(declared: readonly ToolParam[], params: ToolValues): Map<string, unknown> {
+  const values = new Map(Object.entries(params))
+  const moved = declared.filter(({ name, orig }) => orig && values.get(name) !== undefined)
+  // All leave before any arrives: the outside name of one may be the name of another.
+  for (const { name } of moved) values.delete(name)
+  for (const { name, orig } of moved) values.set(orig!, params[name])
+  return values
+}

@@ -1,0 +1,326 @@
+/**
+ * The user's own tools. A tool is a name, a description, a table of parameters and one of three ways to run: a script
+ * (`script-call.ts`), an HTTP interface (`http-call.ts`) or a tool of an MCP plug-in (`mcp-call.ts`).
+ *
+ * `ToolsService` keeps the registry of each scope. A definition passes `validation.ts`, becomes a record (`records.ts`)
+ * and gets a folder (`folder.ts`), whose `tool.json` wins over the store at the next load. `imports.ts` and
+ * `open-api.ts` make definitions of what others wrote, `descriptions.ts` tells models about tools, and in `ai/` a model
+ * drafts and repairs them.
+ */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type {
+  ToolAuditEntry,
+  ToolDefinition,
+  ToolInvokeResult,
+  ToolRecord,
+  ToolTestResult,
+  ToolValues,
+  ToolView,
+} from '../../shared/tools'
+import type { Common, Log } from '../../system/common'
+import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
+import { appendAudit, type NewAuditEntry, readAudit } from './audit'
+import { failure, type InvokeContext } from './call'
+import { buildSchema, describeForAgent } from './descriptions'
+import { moveToTrash, textOf, withManifest, writeCode, writeFiles, writeManifest } from './folder'
+import { callHttp } from './http-call'
+import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
+import { callMcp, type McpInvoke } from './mcp-call'
+import { parseOpenApi } from './open-api'
+import { EXAMPLE_CODE } from './presets'
+import { functionNameOf, recordOf } from './records'
+import { callScript } from './script-call'
+import { hasFiles, validate } from './validation'
+
+/** Counts of calls are gathered for so long: a flow makes hundreds of calls a second. */
+const COUNTS_MS = 500
+
+export interface ToolsDependencies extends Common {
+  getUserDataDir(): string
+  getSettings(): { dshHome?: string }
+  getDisabledSkillsDir?(): string
+  log: Log
+}
+
+export class ToolsService {
+  /** Filled by the task runner, whose connections to the plug-ins it uses. */
+  mcpInvoke?: McpInvoke
+
+  readonly validate = validate
+  readonly parseOpenApi = parseOpenApi
+  readonly buildSchema = buildSchema
+  readonly describeForAgent = describeForAgent
+
+  private _scope: string | undefined
+  private _registry: ToolRecord[] = []
+  private _countsTimer: NodeJS.Timeout | undefined
+  private _hasQuit = false
+  /** The scripts and requests under way, each with what ends it. */
+  private readonly _running = new Map<AbortController, Promise<unknown>>()
+
+  constructor(private readonly _deps: ToolsDependencies) {}
+
+  /** The newest first. */
+  list(): ToolView[] {
+    return this._tools()
+      .map(tool => this._view(tool))
+      .sort((one, other) => (other.createdAt || 0) - (one.createdAt || 0))
+  }
+
+  get(id: string): ToolView | null {
+    const tool = this._find(id)
+    return tool ? this._view(tool) : null
+  }
+
+  /** Those of them that can be called. */
+  resolveBound(ids: readonly string[] | string = []): ToolView[] {
+    return [ids].flat().flatMap(id => {
+      const tool = this.get(id)
+      return tool?.usable ? [tool] : []
+    })
+  }
+
+  readCode(id: string): string {
+    const entryPath = this.get(id)?.entryPath
+    return entryPath ? textOf(entryPath) : ''
+  }
+
+  template(): string {
+    return EXAMPLE_CODE
+  }
+
+  toolsRoot(): string {
+    return ensureDir(this.toolDir(''))
+  }
+
+  toolDir(id: string): string {
+    return join(this._deps.getUserDataDir(), 'tools', id)
+  }
+
+  /** With the id of a tool that exists, that one is changed. */
+  install(definition: ToolDefinition, { id }: { id?: string } = {}): ToolView {
+    const old = this._find(id)
+    const hasCode = trimmed(definition.code) !== ''
+    const valid = validate(definition, { allowNoCode: old !== undefined && !hasCode })
+    const tool = recordOf(definition, valid, old, this._registry)
+    const { name, runtime, params } = tool
+    const folder = ensureDir(this.toolDir(tool.id))
+    if (runtime === 'node' && hasCode) writeCode(folder, tool.entry, valid.code!)
+    if (runtime === 'node' && hasFiles(definition)) writeFiles(folder, definition.files!)
+    this._put(tool, old)
+    this.audit({ kind: old ? 'update' : 'install', toolId: tool.id, name, runtime })
+    this._deps.log(`${old ? '更新' : '安装'}工具「${name}」（${runtime}，${params.length} 个参数）→ ${folder}`)
+    return this._view(tool)
+  }
+
+  setEnabled(id: string, enabled: boolean): ToolView {
+    const old = this._existing(id)
+    const tool = { ...old, enabled, updatedAt: Date.now() }
+    this._put(tool, old)
+    return this._view(tool)
+  }
+
+  remove(id: string): { ok: true; id: string; name: string } {
+    const { name } = this._existing(id)
+    this._save(this._registry.filter(tool => tool.id !== id))
+    try {
+      moveToTrash(this.toolDir(id))
+    } catch (error) {
+      this._deps.log(`删除工具目录失败：${errorText(error)}`)
+    }
+    this.audit({ kind: 'remove', toolId: id, name })
+    return { ok: true, id, name }
+  }
+
+  importFromMcp(input: McpImport): ToolView {
+    const definition = mcpDefinition(input, this._tools())
+    return this._import(definition, `mcp:${definition.mcp?.pluginId}/${definition.mcp?.toolName}`)
+  }
+
+  importFromOpenApi(input: OpenApiImport): ToolView {
+    return this._import(openApiDefinition(input), 'openapi')
+  }
+
+  importFromJson(text: unknown): ToolView {
+    return this._import(declaredDefinition(text), 'json')
+  }
+
+  /** Never fails. A record is used as it is given. */
+  async invoke(
+    wanted: string | ToolRecord,
+    params: ToolValues = {},
+    context: InvokeContext = {},
+  ): Promise<ToolInvokeResult> {
+    const tool = typeof wanted === 'string' ? this._find(wanted) : wanted
+    if (!tool) return failure('工具不存在或已删除')
+    const { id: toolId, name, runtime } = tool
+    if (tool.needsImpl) {
+      return failure(
+        `工具「${name}」只导入了声明，还没有实现：请点「✏️ 编辑」补上业务函数代码，或把实现方式改成 HTTP 接口`,
+      )
+    }
+    if (tool.enabled === false) return failure(`工具「${name}」已禁用`)
+    const start = Date.now()
+    const outcome = await this._run(tool, params, context).catch(error => failure(errorText(error)))
+    const ms = Date.now() - start
+    this._count(toolId)
+    this.audit({
+      kind: 'invoke',
+      toolId,
+      name,
+      runtime,
+      ok: outcome.success,
+      ms,
+      source: context.source ?? '',
+      params: truncate(jsonOf(params), 500),
+      error: outcome.error?.slice(0, 300) ?? '',
+    })
+    return { ...outcome, tool: name, toolId, runtime, ms }
+  }
+
+  async test(id: string, params: ToolValues = {}): Promise<ToolTestResult> {
+    if (!this._find(id)) return { ok: false, error: '工具不存在' }
+    const start = Date.now()
+    const outcome = await this.invoke(id, params, { source: 'test' })
+    const { success, result = null, error, stdout = '', stderr = '' } = outcome
+    return {
+      ok: success,
+      ms: Date.now() - start,
+      result,
+      error: success ? '' : error || '执行失败',
+      logs: stdout,
+      stderr,
+      preview: (jsonOf('result' in outcome ? result : outcome) || String(result)).slice(0, 4000),
+    }
+  }
+
+  audit(entry: NewAuditEntry): void {
+    appendAudit(this.auditPath(), entry)
+  }
+
+  auditTail(limit = 100): ToolAuditEntry[] {
+    return readAudit(this.auditPath(), limit)
+  }
+
+  auditPath(): string {
+    return join(this._deps.getUserDataDir(), 'tools-audit.log')
+  }
+
+  /** For the quit: ends every script and request, starts none any more, and writes the counts. */
+  async dispose(): Promise<void> {
+    this._hasQuit = true
+    for (const stop of this._running.keys()) stop.abort()
+    await Promise.allSettled(this._running.values())
+    // The calls that have just ended count themselves first.
+    await new Promise(setImmediate)
+    await this._writeCounts()
+  }
+
+  private async _run(tool: ToolRecord, params: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
+    if (tool.runtime === 'mcp') return callMcp(tool, params, this.mcpInvoke)
+    if (tool.runtime !== 'node' && tool.runtime !== 'http') return failure(`未知的工具运行方式：${tool.runtime}`)
+    const stop = new AbortController()
+    if (this._hasQuit) stop.abort()
+    const signal = context.signal ? AbortSignal.any([context.signal, stop.signal]) : stop.signal
+    const call =
+      tool.runtime === 'http' ? callHttp(tool, params, signal) : this._runScript(tool, params, { ...context, signal })
+    this._running.set(stop, call)
+    return call.finally(() => this._running.delete(stop))
+  }
+
+  private _runScript(tool: ToolRecord, params: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
+    const { getUserDataDir, getSettings, getDisabledSkillsDir, log } = this._deps
+    return callScript(tool, params, context, {
+      toolsRoot: this.toolsRoot(),
+      userDataDir: getUserDataDir(),
+      settings: getSettings(),
+      disabledSkillsDir: getDisabledSkillsDir?.(),
+      log,
+    })
+  }
+
+  private _import(definition: ToolDefinition, from: string): ToolView {
+    const tool = this.install(definition)
+    this.audit({ kind: 'import', toolId: tool.id, name: tool.name, runtime: tool.runtime, from })
+    return tool
+  }
+
+  private _view(tool: ToolRecord): ToolView {
+    const entryPath = tool.runtime === 'node' ? join(this.toolDir(tool.id), tool.entry) : ''
+    const exists = !entryPath || existsSync(entryPath)
+    return {
+      ...structuredClone(tool),
+      paramCount: tool.params.length,
+      fnName: functionNameOf(tool),
+      exists,
+      entryPath,
+      usable: tool.enabled && exists && !tool.needsImpl,
+    }
+  }
+
+  /** Read at the first use, and again when the scope has changed. */
+  private _tools(): ToolRecord[] {
+    const { getScope, storeRead, secretProtector } = this._deps
+    const scope = getScope()
+    if (scope === this._scope) return this._registry
+    void this._writeCounts()
+    const stored = storeRead<{ registry?: ToolRecord[] } | null>(secretProtector(), `tools:${scope}`, null)?.registry
+    this._registry = Array.isArray(stored) ? stored.map(tool => withManifest(tool, this.toolDir(tool.id))) : []
+    this._scope = scope
+    return this._registry
+  }
+
+  private _find(id: string | undefined): ToolRecord | undefined {
+    return this._tools().find(tool => tool.id === id)
+  }
+
+  private _existing(id: string): ToolRecord {
+    const tool = this._find(id)
+    if (!tool) throw new Error('工具不存在')
+    return tool
+  }
+
+  private _put(tool: ToolRecord, old: ToolRecord | undefined): void {
+    this._save(put(this._registry, tool, old))
+    try {
+      writeManifest(tool, this.toolDir(tool.id))
+    } catch (error) {
+      this._deps.log(`写 tool.json 失败：${errorText(error)}`)
+    }
+  }
+
+  private _save(registry: ToolRecord[]): void {
+    this._deps.storeWrite(this._deps.secretProtector(), `tools:${this._scope}`, { registry })
+    this._registry = registry
+  }
+
+  private _count(id: string): void {
+    const tool = this._registry.find(each => each.id === id)
+    if (!tool) return
+    tool.calls = (Number(tool.calls) || 0) + 1
+    tool.lastCallAt = Date.now()
+    this._countsTimer ??= setTimeout(() => void this._writeCounts(), COUNTS_MS).unref()
+  }
+
+  private async _writeCounts(): Promise<void> {
+    if (!this._countsTimer) return
+    clearTimeout(this._countsTimer)
+    this._countsTimer = undefined
+    const { storeWriteLater, secretProtector, log } = this._deps
+    try {
+      await storeWriteLater(secretProtector(), `tools:${this._scope}`, { registry: this._registry })
+    } catch (error) {
+      log(`保存调用次数失败：${errorText(error)}`)
+    }
+  }
+}
+
+/** Empty for what has none. */
+function jsonOf(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? ''
+  } catch {
+    return ''
+  }
+}

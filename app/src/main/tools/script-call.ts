@@ -1,0 +1,139 @@
+/**
+ * A script tool runs in a process of its own, on the platform's Node. The runner (`assets/tool-runner.js`) loads its
+ * code there and prints the outcome as a marked line; all other lines are the tool's log.
+ */
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { parseJson } from '../../shared/json'
+import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
+import type { Log } from '../../system/common'
+import { assetsDir, backendHome } from '../../system/folders'
+import { findPython } from '../../system/interpreters'
+import { noteRunning } from '../../system/orphans'
+import { runProcess } from '../../system/processes'
+import { asText, errorText } from '../../system/util'
+import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
+import { textOf } from './folder'
+import { timeoutOf } from './validation'
+
+const RESULT_MARK = '__TOOL_RESULT__'
+const RUNNER = '_runner.js'
+const MAX_STDOUT_CHARS = 2 * 1024 * 1024
+const MAX_STDERR_CHARS = 512 * 1024
+
+/** With a longer variable in its environment, no process starts on Windows. */
+const MAX_VARIABLE_CHARS = 30_000
+
+export interface ScriptSurroundings {
+  toolsRoot: string
+  userDataDir: string
+  settings: { dshHome?: string }
+  disabledSkillsDir?: string
+  log: Log
+}
+
+export async function callScript(
+  tool: ToolRecord,
+  params: ToolValues,
+  context: InvokeContext,
+  around: ScriptSurroundings,
+): Promise<ToolInvokeResult> {
+  const entry = join(around.toolsRoot, tool.id, tool.entry)
+  if (!existsSync(entry)) return failure(`工具的代码文件不存在：${entry}`)
+  layRunner(around)
+  const text = JSON.stringify(params)
+  const run = (handed: NodeJS.ProcessEnv) => runEntry(tool, entry, handed, context, around)
+  if (text.length <= MAX_VARIABLE_CHARS) return run({ TOOL_PARAMS: text, TOOL_PARAMS_FILE: undefined })
+  const folder = await mkdtemp(join(tmpdir(), 'oltrane-tool-'))
+  try {
+    const file = join(folder, 'params.json')
+    await writeFile(file, text)
+    return await run({ TOOL_PARAMS: undefined, TOOL_PARAMS_FILE: file })
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
+  }
+}
+
+function layRunner({ toolsRoot, log }: ScriptSurroundings): void {
+  const lay = (name: string, text: string) => {
+    if (textOf(join(toolsRoot, name)) !== text) writeFileSync(join(toolsRoot, name), text)
+  }
+  try {
+    lay(RUNNER, readFileSync(join(assetsDir(), 'tool-runner.js'), 'utf8'))
+    // Without it, a package file somewhere above the user's data could turn every tool into an ES module.
+    lay('package.json', '{ "type": "commonjs" }\n')
+  } catch (error) {
+    log(`写执行壳失败：${errorText(error)}`)
+  }
+}
+
+async function runEntry(
+  tool: ToolRecord,
+  entry: string,
+  handed: NodeJS.ProcessEnv,
+  { workDir, taskId, signal }: InvokeContext,
+  { toolsRoot, userDataDir, settings, disabledSkillsDir }: ScriptSurroundings,
+): Promise<ToolInvokeResult> {
+  const timeoutMs = timeoutOf(tool)
+  let output = { stdout: () => '', stderr: () => '' }
+  let hasStarted = false
+  try {
+    const { code, timedOut, aborted } = await runProcess(process.execPath, [join(toolsRoot, RUNNER), entry], {
+      cwd: join(toolsRoot, tool.id),
+      env: {
+        ...process.env,
+        ...handed,
+        TOOL_CTX: JSON.stringify({
+          workDir: workDir ?? '',
+          taskId: taskId ?? '',
+          toolId: tool.id,
+          toolName: tool.name,
+        }),
+        DSH_HOME: backendHome(settings),
+        PYTHON: findPython(),
+        SKILLS_DISABLED_DIR: disabledSkillsDir,
+      },
+      timeoutMs,
+      signal,
+      // It would keep the end of the output, and here the beginning counts.
+      maxOutputBytes: 1,
+      onStart(child) {
+        hasStarted = true
+        if (!child.stdout || !child.stderr) return
+        noteRunning(userDataDir, child)
+        output = {
+          stdout: beginningOf(child.stdout, MAX_STDOUT_CHARS),
+          stderr: beginningOf(child.stderr, MAX_STDERR_CHARS),
+        }
+      },
+    })
+    const ending = { exitCode: code, stdout: cut(output.stdout()), stderr: cut(output.stderr()) }
+    if (timedOut) return failure(`工具执行超时（${secondsOf(timeoutMs)} 秒）已终止`, ending)
+    return aborted ? failure(STOPPED, ending) : outcomeIn(output.stdout(), code, ending.stderr)
+  } catch (error) {
+    return failure(`${hasStarted ? '工具进程启动失败' : '启动工具进程失败'}：${errorText(error)}`)
+  }
+}
+
+interface Printed {
+  ok?: boolean
+  result?: unknown
+  error?: unknown
+  stack?: string
+}
+
+function outcomeIn(output: string, exitCode: number | null, stderr: string): ToolInvokeResult {
+  const lines = output.split(/\r?\n/)
+  const log = lines.filter(line => !line.includes(RESULT_MARK)).join('\n')
+  const ending = { exitCode, stdout: cut(log.trim()), stderr }
+  // The tool may print the mark too, but the runner prints later.
+  for (const line of lines.filter(each => each.includes(RESULT_MARK)).reverse()) {
+    const printed = parseJson(line.slice(line.indexOf(RESULT_MARK) + RESULT_MARK.length)) as Printed | undefined
+    if (!printed) continue
+    if (printed.ok !== false) return { success: true, result: printed.result ?? null, ...ending }
+    return failure(asText(printed.error || '工具执行失败'), { stack: printed.stack ?? '', ...ending })
+  }
+  return failure(`工具没有返回结果（退出码 ${exitCode}）${stderr && `：${stderr.slice(0, 600)}`}`, ending)
+}
