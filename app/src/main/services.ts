@@ -30,6 +30,8 @@ import { RunService } from './tasks'
 import { ExportService } from './tasks/export'
 import { createTaskEvents } from './tasks/task-events'
 import { TeamsService } from './teams'
+import { ChatBridgeService } from './teams/chat-bridge'
+import { submitManager } from './teams/managers/dispatch'
 import { NotifyService } from './teams/notify'
 import { ToolsService } from './tools'
 import { ToolAiService } from './tools/ai'
@@ -157,6 +159,12 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log: tagged('[teams]'),
   })
   taskEvents.follow('[teams] onTaskEvent', event => teams.onTaskEvent(event))
+  const chatBridge = new ChatBridgeService({
+    ...common,
+    route: async (targetType, id, text) =>
+      targetType === 'manager' ? submitManager(teams.context, id, text) : teams.submit(id, { text }),
+    log: tagged('[bridge]'),
+  })
   const exportService = new ExportService({ run, projects })
 
   return {
@@ -180,6 +188,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     remote,
     notify,
     teams,
+    chatBridge,
     exportService,
     appUpdate,
     notice,

@@ -40,7 +40,9 @@ import {
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
 import { bootstrap } from './startup'
-import { closeTeamView, onTeamLive, onTeamMessage, onTeamState, openTeamView } from './teams/team-view'
+import { onManagerMessage, onManagerState } from './teams/manager-view'
+import { onTeamLive, onTeamMessage, onTeamState } from './teams/team-view'
+import { openTeamsModal } from './teams/teams-modal'
 
 /** For the window's other scripts. */
 const windowFunctions = {
@@ -71,6 +73,7 @@ offerPageFunctions({
   openModelsModal,
   openProjectModal,
   openSettingsModal,
+  openTeamsModal,
   openVideoModelsModal,
 
   addFiles,
@@ -110,11 +113,11 @@ offerPageFunctions({
   switchPanelTab,
   switchSubTab,
 
-  closeTeamView,
+  onManagerMessage,
+  onManagerState,
   onTeamLive,
   onTeamMessage,
   onTeamState,
-  openTeamView,
 })
 
 watchForErrors()

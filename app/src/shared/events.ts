@@ -6,7 +6,7 @@
 import type { BackendStatus } from './backend'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { AskEvent, TaskEvent } from './tasks'
-import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
+import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
 
 type Nothing = Record<string, never>
 
@@ -28,7 +28,7 @@ export interface PushedEvents {
   teamMessage: TeamMessage
   teamState: TeamStateEvent
   teamLive: TeamLiveEvent
-  managerState: unknown
+  managerState: ManagerStateEvent
 
   /** What the user must know and hasn't asked for. */
   warning: { message: string }

@@ -306,3 +306,35 @@ export interface ManagerSummary extends Pick<ManagerGroupRecord, 'id' | 'name' |
   managerName: string
   pmTeamCount: number
 }
+
+export interface ManagerInput {
+  id?: string
+  name?: string
+  /** Its memory is one item a line. Without one the memory stays. */
+  manager?: PmInput & { memory?: string }
+  notify?: NotifyInput | null
+  pmTeams?: Partial<ManagerGroupRecord['pmTeams'][number]>[]
+}
+
+export type AwaitedKind = 'plan' | 'pmFirst' | 'contract' | 'memory'
+
+/** What a team waits for, as its management group shows it. */
+export interface ManagerTeamConfirm {
+  teamId: string
+  teamName: string
+  roundId: string
+  kind: AwaitedKind
+  text: string
+}
+
+export interface ManagerDetail extends ManagerGroupRecord {
+  /** A split waits for the user. */
+  pendingPlan: boolean
+  pendingTeamConfirms: ManagerTeamConfirm[]
+}
+
+export interface ManagerStateEvent
+  extends Pick<ManagerDetail, 'name' | 'pendingPlan' | 'pmTeams' | 'history' | 'pendingTeamConfirms'> {
+  managerId: string
+  managerName: string
+}

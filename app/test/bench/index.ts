@@ -11,6 +11,7 @@ import { measureRemote } from './remote'
 import { measureSkillList } from './skill-list'
 import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
+import { measureTeamChats } from './team-chats'
 import { measureTriples } from './triples'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -23,6 +24,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   external: measureExternal,
   extras: measureTaskExtras,
   document: measureMainDocument,
+  chats: measureTeamChats,
   remote: measureRemote,
   media: measureMedia,
 }

@@ -28,6 +28,8 @@ interface Options {
   edition?: 'full' | 'client'
   /** Brings the data folder into a state before the page starts. */
   prepare?: (services: Services) => void
+  /** What the services push reaches the page. */
+  live?: boolean
   size?: { width: number; height: number }
 }
 
@@ -62,7 +64,11 @@ export async function openPage(options: Options = {}): Promise<PageWindow> {
   vi.stubEnv('QUOR_VANE_EDITION', options.edition ?? 'full')
   onTestFinished(() => void vi.unstubAllEnvs())
 
-  const services = bareServices(join(folder, 'data'))
+  let isListening = false
+  const services = bareServices(join(folder, 'data'), (event, payload) => {
+    // The page may be closing.
+    if (isListening) push(event, payload).catch(() => {})
+  })
   options.prepare?.(services)
   const desktop = { getWindow: () => undefined, openExternal: async () => {}, openPath: async () => '' }
   const noBackend = () => {
@@ -86,13 +92,16 @@ export async function openPage(options: Options = {}): Promise<PageWindow> {
   await page.addInitScript(installBridge, requestNames)
   await page.goto(pathToFileURL(join(ROOT, 'build/renderer/index.html')).href)
 
+  isListening = options.live ?? false
+  const push: PageWindow['push'] = (event, payload) =>
+    page.evaluate(detail => void window.dispatchEvent(new CustomEvent('pushed', { detail })), { event, payload })
+
   return {
     page,
     services,
     folder,
     asked,
-    push: (event, payload) =>
-      page.evaluate(detail => void window.dispatchEvent(new CustomEvent('pushed', { detail })), { event, payload }),
+    push,
     toast: () => page.locator('.toast').last().innerText(),
   }
 }

@@ -3,6 +3,7 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './mo
 
 /** A member's own task goes by its name, its understanding check by its name and "?". */
 const PURPOSES: [purpose: string, mark: string][] = [
+  ['manager', '【下属多Agent群项目经理（名册）】'],
   ['preReview', '你是任务预审员'],
   ['classify', '【用户本轮要求】'],
   ['adjust', '【用户过程调整要求】'],

@@ -11,8 +11,18 @@ export interface QuitStep {
 }
 
 /** In this order. A service that must save or stop something at the end has its line here. */
-export const quitSteps = ({ remote, teams, run, tools, external, backend, store }: Services): QuitStep[] => [
+export const quitSteps = ({
+  remote,
+  chatBridge,
+  teams,
+  run,
+  tools,
+  external,
+  backend,
+  store,
+}: Services): QuitStep[] => [
   { name: 'remote control', run: () => remote.stop() },
+  { name: 'chat bridge', run: () => chatBridge.close() },
   { name: 'teams', run: () => teams.dispose() },
   { name: 'save tasks', run: () => run.flushSave() },
   { name: 'end work of tasks', run: () => run.dispose() },

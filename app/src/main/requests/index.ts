@@ -11,6 +11,7 @@ import { backendRequests } from './backend'
 import { type Desktop, desktopRequests } from './desktop'
 import { distributionRequests } from './distribution'
 import { externalRequests } from './external'
+import { managerRequests } from './managers'
 import { modelRequests } from './models'
 import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
@@ -40,6 +41,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...toolRequests(services, desktop),
   ...taskRequests(services),
   ...teamRequests(services),
+  ...managerRequests(services),
   ...distributionRequests(services),
 })
 

@@ -1,7 +1,7 @@
 /** The files that a project manager's rules and memory are read from. */
 import { readFileSync, type Stats, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
-import { asText, decodeText } from '../../system/util'
+import { asText, decodeText, errorText } from '../../system/util'
 import { readDocText, readDocxText } from '../documents/word-text'
 
 export const MAX_ROLE_RULES_CHARS = 50_000
@@ -21,7 +21,12 @@ export async function readMemoryFile(filePath: string): Promise<AttachmentText> 
   const path = resolve(asText(filePath))
   if (!/\.(md|markdown|txt|docx?)$/i.test(path)) throw new Error('永久记忆附件仅支持 MD / TXT / DOCX / DOC 格式')
   const bytes = bytesOf(path, '记忆附件', 2 * 1024 * 1024, '2MB')
-  if (/\.docx$/i.test(path)) return attachment(path, await readDocxText(path))
+  if (/\.docx$/i.test(path)) {
+    const text = await readDocxText(path).catch(cause => {
+      throw new Error(`记忆附件不是有效的 Word 文档：${errorText(cause)}`, { cause })
+    })
+    return attachment(path, text)
+  }
   return attachment(path, /\.doc$/i.test(path) ? await readDocText(path) : decodeText(bytes))
 }
 

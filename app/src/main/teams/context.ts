@@ -1,11 +1,13 @@
 /** What the modules beside `TeamsService` work with. */
+
 import type { ManagerGroupRecord, TeamRecord } from '../../shared/teams'
 import type { Log } from '../../system/common'
 import type { TeamDependencies } from './dependencies'
+import type { ManagerState } from './managers/state'
 import type { RoundState } from './rounds/round'
 import type { TeamBus } from './team-bus'
 
-export interface TeamContext extends RoundState {
+export interface TeamContext extends RoundState, ManagerState {
   deps: TeamDependencies
   log: Log
   /** Whose teams, groups and chats these are. */

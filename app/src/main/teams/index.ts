@@ -8,12 +8,14 @@
  * A goal goes through a team as a round (`rounds/`): `submit.ts` opens it, `lifecycle.ts` leads it through `planning.ts`
  * and `stages.ts`. Its models work as tasks of the runner (`calls/`), are told what stands in `prompts/`, and their
  * results become one file in `delivery/`.
+ *
+ * `managers/` spreads one goal over several teams; requests call its functions with the service's `context`.
+ * `chat-bridge/` takes goals from a phone.
  */
 
 import type { TaskEvent } from '../../shared/tasks'
 import type {
   ExportedTeam,
-  ManagerSummary,
   MemberInput,
   PmEditorInput,
   PolicyInput,
@@ -41,6 +43,7 @@ import {
 import type { TeamContext } from './context'
 import type { TeamDependencies } from './dependencies'
 import { broadcast } from './forwarding'
+import { createManagerState } from './managers/state'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
@@ -59,7 +62,7 @@ import {
 import { TeamBus } from './team-bus'
 import { buildTeamInput, listPresets } from './team-presets'
 import { changeTeam, findTeam, readDocument, requireTeam, saveTeams } from './team-store'
-import { emitState, managerSummaries, teamDetail, teamSummaries } from './views'
+import { emitState, teamDetail, teamSummaries } from './views'
 
 export class TeamsService {
   readonly readRulesFile = readRulesFile
@@ -69,6 +72,7 @@ export class TeamsService {
   constructor(deps: TeamDependencies) {
     this._context = {
       ...createRoundState(),
+      ...createManagerState(),
       deps,
       log: deps.log,
       scope: deps.getScope(),
@@ -102,10 +106,6 @@ export class TeamsService {
 
   list(): TeamSummary[] {
     return teamSummaries(this.context)
-  }
-
-  listManagers(): ManagerSummary[] {
-    return managerSummaries(this.context)
   }
 
   get(teamId: string): TeamDetail {

@@ -1,12 +1,5 @@
 /** Teams as the page gets them. Only the detail, which the editors read, has the robot's address. */
-import {
-  isActive,
-  type ManagerSummary,
-  type TeamDetail,
-  type TeamRecord,
-  type TeamStateEvent,
-  type TeamSummary,
-} from '../../shared/teams'
+import { isActive, type TeamDetail, type TeamRecord, type TeamStateEvent, type TeamSummary } from '../../shared/teams'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
 import { memberName, memberTimeoutMs } from './rounds/round'
@@ -62,13 +55,3 @@ export const teamDetail = (context: TeamContext, team: TeamRecord): TeamDetail =
     roster: context.bus.roster(team),
     busTools: context.bus.tools(),
   })
-
-export const managerSummaries = ({ managers }: TeamContext): ManagerSummary[] =>
-  managers.map(({ id, name, manager, pmTeams, createdAt, updatedAt }) => ({
-    id,
-    name,
-    managerName: manager?.name ?? '',
-    pmTeamCount: pmTeams.length,
-    createdAt,
-    updatedAt,
-  }))

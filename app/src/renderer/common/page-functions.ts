@@ -1,5 +1,5 @@
 import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
-import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
+import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
 import { toast } from './toast'
 
 export interface PageFunctions {
@@ -10,6 +10,7 @@ export interface PageFunctions {
   openVideoModelsModal(): unknown
   openAgentsModal(): unknown
   openTeamsModal(): unknown
+  openTeamPromoteModal(): unknown
   openExternalModal(): unknown
   openExportModal(): unknown
   openSystemManagementModal(): unknown
@@ -48,9 +49,6 @@ export interface PageFunctions {
   flushBufferedEvents(): unknown
   clearTaskPanelIfCurrent(taskId: string): unknown
 
-  openTeamView(teamId: string): unknown
-  closeTeamView(): unknown
-
   showSkdevProcess(): unknown
   renderSkdevProcessBody(): unknown
   renderSkdevResultBody(): unknown
@@ -72,10 +70,10 @@ export interface PageFunctions {
   onTaskEvent(event: TaskEvent): unknown
   onAskEvent(event: AskEvent): unknown
   onTeamMessage(message: TeamMessage): unknown
-  onManagerMessage(message: unknown): unknown
+  onManagerMessage(message: TeamMessage): unknown
   onTeamState(state: TeamStateEvent): unknown
   onTeamLive(live: TeamLiveEvent): unknown
-  onManagerState(state: unknown): unknown
+  onManagerState(news: ManagerStateEvent): unknown
   onSkdevEvent(event: unknown): unknown
   showSkillUploadReport(report: unknown): unknown
 }

@@ -13,7 +13,7 @@ import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, StepFileCheck, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
-import type { ManagerSummary, TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
+import type { ManagerDetail, ManagerSummary, TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
 import type { VideoModelList } from '../../shared/video-models'
 import type { WorkflowSummary } from '../../shared/workflows'
 import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
@@ -37,6 +37,11 @@ export interface PageState {
   workflows: WorkflowSummary[]
   teams: TeamSummary[]
   managers: ManagerSummary[]
+  /** The management group whose chat is open: its id, its chat's id, and itself as it was last drawn. */
+  managerRawId: string | null
+  managerViewId: string | null
+  managerViewTeam: ManagerDetail | null
+  managerMsgs: Record<string, TeamMessage[]>
   /** The team whose chat is open. */
   teamViewId: string | null
   teamViewTeam: TeamDetail | null
@@ -109,6 +114,10 @@ export const state: PageState = {
   workflows: [],
   teams: [],
   managers: [],
+  managerRawId: null,
+  managerViewId: null,
+  managerViewTeam: null,
+  managerMsgs: {},
   teamViewId: null,
   teamViewTeam: null,
   teamMsgs: {},

@@ -37,6 +37,7 @@ export function watchTabs(dialog: HTMLElement, onChosen?: (id: string) => unknow
     const id = (target as Element).closest<HTMLElement>('[data-shows]')?.dataset.shows
     if (!id) return
     showTab(dialog, id)
+    $('.dialog-body', dialog).scrollTop = 0
     onChosen?.(id)
   })
 }

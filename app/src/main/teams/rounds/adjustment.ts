@@ -6,7 +6,6 @@ import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { adjustmentRequest } from '../prompts/planning'
-import { relayUserAdjustmentToManager } from '../upcoming'
 import { pmSays, systemSays, userSays } from './chat'
 import { teamOf } from './home'
 import { resolveMember } from './plan-reply'
@@ -19,7 +18,6 @@ const PROGRESS_QUESTION = /进展|进度|状态|怎么样|如何|完成了吗|�
 
 export async function handleAdjustment(context: TeamContext, round: TeamRound, text: string, files: Attachment[]) {
   userSays(context, round, text, files, { adjust: true })
-  relayUserAdjustmentToManager(context, round, text)
   if (isStopRequest(text)) return stopRoundInternal(context, round.teamId, `用户要求终止：${text}`)
   if (PROGRESS_QUESTION.test(text)) {
     const seconds = Math.round((Date.now() - round.startedAt) / 1000)

@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { TeamPolicy } from '../../../shared/teams'
 import { nameKey } from '../../../system/paths'
-import { truncate } from '../../../system/util'
+import { randomHex, truncate } from '../../../system/util'
 import { extractJsonObject, textOf } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -17,15 +17,7 @@ import { teamOf } from './home'
 import { keepForRedo, runWithRedos } from './member-run'
 import { reportFailure } from './member-task'
 import { openQuestionsOf } from './plan-reply'
-import {
-  memberName,
-  memberOf,
-  newAssignment,
-  randomHex,
-  type TeamAssignment,
-  type TeamFile,
-  type TeamRound,
-} from './round'
+import { memberName, memberOf, newAssignment, type TeamAssignment, type TeamFile, type TeamRound } from './round'
 import { memberAck } from './understanding'
 
 const REVIEWED_CHARS = 6000

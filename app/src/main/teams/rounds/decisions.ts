@@ -1,7 +1,9 @@
 /** A round that waits for the user. There is no time-out: it ends with a decision, a stop, or the process. */
+
+import type { AwaitedKind } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { type AwaitedKind, relayTeamAwaitingToManager } from '../upcoming'
+import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers/relays'
 import { setStatus } from './chat'
 import type { Decision, TeamRound } from './round'
 
@@ -20,7 +22,7 @@ export async function awaitPlanConfirm(
   })
   setStatus(context, round, 'awaiting_confirm')
   relayTeamAwaitingToManager(context, round, kind, text)
-  return decision
+  return decision.finally(() => clearManagerTeamConfirm(context, round.teamId))
 }
 
 export function confirmPlan(context: TeamContext, teamId: string, { accept, feedback, cancel }: Partial<Decision>) {

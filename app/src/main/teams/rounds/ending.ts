@@ -1,13 +1,13 @@
 /** The one end of a round, whichever way it has gone. */
 import type { TeamHistoryEntry } from '../../../shared/teams'
-import { errorText, truncate } from '../../../system/util'
+import { errorText, randomHex, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
+import { ringBack } from '../managers/relays'
 import { MAX_HISTORY } from '../records'
-import { ringBack } from '../upcoming'
 import { showState } from './chat'
 import { clearRound } from './checkpoint'
 import { changeOwnTeam } from './home'
-import { randomHex, type TeamRound } from './round'
+import type { TeamRound } from './round'
 
 export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   id: `h_${randomHex(10)}`,

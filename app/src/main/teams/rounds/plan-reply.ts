@@ -1,10 +1,10 @@
 /** The plan that a model has written, made sound: real members only, and a report that shows who waits for whom. */
 import type { TeamRecord } from '../../../shared/teams'
-import { trimmed, truncate } from '../../../system/util'
+import { randomHex, trimmed, truncate } from '../../../system/util'
 import { isObject, type JsonObject, textOf, textsOf } from '../calls/json-reply'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
-import { memberName, type PlannedAssignment, randomHex, type TeamPlan } from './round'
+import { memberName, type PlannedAssignment, type TeamPlan } from './round'
 
 export type PlanReply = JsonObject & { assignments: unknown[] }
 

@@ -1,4 +1,5 @@
 /** One goal on its way through a team, and what the rounds of all teams share while the application runs. */
+
 import type { Attachment, TokenUsage } from '../../../shared/tasks'
 import type {
   AssignmentStatus,
@@ -9,7 +10,7 @@ import type {
   TeamPolicy,
   TeamRecord,
 } from '../../../shared/teams'
-import { uuid } from '../../../system/util'
+import { randomHex } from '../../../system/util'
 
 export type Tokens = Omit<TokenUsage, 'estimated'>
 
@@ -173,8 +174,6 @@ export const createRoundState = (): RoundState => ({
   agentUsage: new Map(),
   closing: new AbortController(),
 })
-
-export const randomHex = (digits: number): string => uuid().replaceAll('-', '').slice(0, digits)
 
 export const noTokens = (): Tokens => ({ input: 0, output: 0, total: 0 })
 

@@ -1,13 +1,14 @@
 /** Every message of the user comes in here. It opens a round, resumes one, or is said to the one that runs. */
-import type { Attachment } from '../../../shared/tasks'
+
 import { isActive, type RoundStatus, type TeamRecord } from '../../../shared/teams'
 import { errorText, trimmed, tryEnsureDir } from '../../../system/util'
 import { newTaskFolder, projectRootDir } from '../../tasks/output-folders'
 import { post, postSys } from '../chat-logs'
 import type { TeamContext } from '../context'
+import { relayUserAdjustmentToManager } from '../managers/relays'
 import { listOf } from '../records'
 import { requireTeam } from '../team-store'
-import { handleAdjustment } from './adjustment'
+import { handleAdjustment, isStopRequest } from './adjustment'
 import { pmOf, userSays } from './chat'
 import { historyEntryOf } from './ending'
 import { previousRound } from './follow-up'
@@ -19,6 +20,8 @@ import { collectLocalFiles } from './typed-paths'
 
 export interface Submission extends Partial<Goal> {
   skipPreReview?: boolean
+  /** For a management group's sub-goal: told which round takes it, before that round can say or do anything. */
+  onTaken?(roundId: string): void
 }
 
 export type SubmitAnswer =
@@ -37,12 +40,15 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   const given = listOf(message.attachments)
   const attachments = [...given, ...(await collectLocalFiles(text, given))]
   const forceNew = Boolean(message.forceNew)
+  const goal = { text, attachments, forceNew }
+  const { onTaken } = message
 
   const team = workingTeam(context, id)
   const current = context.rounds.get(id)
-  if (current && isActive(current)) return adjust(context, current, text, attachments)
+  if (current && isActive(current)) return adjust(context, current, goal, onTaken)
   if (current?.status === 'interrupted') {
     if (!forceNew && isResumeIntent(text)) {
+      onTaken?.(current.id)
       resumeInterrupted(context, current)
       return { roundId: current.id, status: 'resuming', resume: true }
     }
@@ -52,19 +58,23 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   const held = context.heldGoals.get(id)
   if (held && AS_IT_WAS.test(text)) {
     const added = attachments.filter(({ path }) => !held.attachments.some(file => file.path === path))
-    return open(context, id, {
-      ...held,
-      attachments: [...held.attachments, ...added],
-      forceNew: held.forceNew || forceNew,
-    })
+    return open(
+      context,
+      id,
+      {
+        ...held,
+        attachments: [...held.attachments, ...added],
+        forceNew: held.forceNew || forceNew,
+      },
+      onTaken,
+    )
   }
   context.heldGoals.delete(id)
-  const goal = { text, attachments, forceNew }
   if (!message.skipPreReview && (forceNew || historyOf(context, id).length === 0)) {
     const feedback = await preReview(context, team, goal)
     if (feedback) return { preReview: true, feedback }
   }
-  return open(context, id, goal)
+  return open(context, id, goal, onTaken)
 }
 
 /** Asked again after every wait: the team may be gone by then. */
@@ -81,7 +91,14 @@ function historyOf(context: TeamContext, teamId: string) {
   return last && !last._recorded ? [historyEntryOf(last), ...history] : history
 }
 
-function adjust(context: TeamContext, round: TeamRound, text: string, attachments: Attachment[]): SubmitAnswer {
+function adjust(
+  context: TeamContext,
+  round: TeamRound,
+  { text, attachments }: Goal,
+  onTaken: Submission['onTaken'],
+): SubmitAnswer {
+  if (onTaken) onTaken(round.id)
+  else relayUserAdjustmentToManager(context, round, text, isStopRequest(text))
   handleAdjustment(context, round, text, attachments).catch(error => {
     context.log(`过程调整异常: ${errorText(error)}`)
     postSys(context, round.teamId, `过程调整处理异常：${errorText(error)}`)
@@ -105,14 +122,15 @@ async function preReview(context: TeamContext, team: TeamRecord, goal: Goal): Pr
   return feedback
 }
 
-function open(context: TeamContext, teamId: string, { text, attachments, forceNew }: Goal): SubmitAnswer {
+function open(context: TeamContext, teamId: string, goal: Goal, onTaken: Submission['onTaken']): SubmitAnswer {
+  const { text, attachments, forceNew } = goal
   const { deps, rounds, taskOwner, liveBuf } = context
   const team = workingTeam(context, teamId)
   const missing = team.members.filter(({ agentId }) => !deps.agents.get(agentId)).map(({ agentName }) => agentName)
   if (missing.length > 0) throw new Error(`有主业务 Agent 已失效（${missing.join('、')}），请先编辑本群重新选择 Agent`)
   // Another message may have opened a round during the pre-review.
   const current = rounds.get(teamId)
-  if (current && isActive(current)) return adjust(context, current, text, attachments)
+  if (current && isActive(current)) return adjust(context, current, goal, onTaken)
 
   const round = newRound(team, context.scope, {
     userText: text,
@@ -129,6 +147,7 @@ function open(context: TeamContext, teamId: string, { text, attachments, forceNe
     liveBuf.delete(taskId)
   }
   userSays(context, round, text, attachments)
+  onTaken?.(round.id)
   void runRound(context, round)
   return { roundId: round.id, status: round.status }
 }

@@ -3,15 +3,14 @@ import { $, html, type Markup, numbered, redraw, titled, verbatim } from '../../
 import { BINDINGS, type Binding, type BindingField } from './bindings'
 import type { Choices, Option, OptionGroup } from './choices'
 
-export const bindingField = (field: BindingField): Markup => html`
+export const bindingField = (field: BindingField, { label, hint }: Binding = BINDINGS[field]): Markup => html`
   <div class="binding" data-binding="${field}">
-    <span id="label-${field}">${titled(BINDINGS[field].label)}</span>
+    <span id="label-${field}">${titled(label)}</span>
     <div class="options" role="group" aria-labelledby="label-${field}"></div>
-    ${BINDINGS[field].hint && html`<span class="hint">${BINDINGS[field].hint}</span>`}
+    ${hint && html`<span class="hint">${hint}</span>`}
   </div>`
 
 export class BindingList {
-  private readonly _binding: Binding
   private readonly _box: HTMLElement
   /** What the agent is bound to, whether or not there is a box for it. */
   private _bound = new Set<string>()
@@ -21,8 +20,8 @@ export class BindingList {
     form: HTMLElement,
     field: BindingField,
     private readonly _choices: Choices,
+    private readonly _binding = BINDINGS[field],
   ) {
-    this._binding = BINDINGS[field]
     this._box = $(`[data-binding=${field}] .options`, form)
     this._box.addEventListener('input', ({ target }) => {
       const { value, checked } = target as HTMLInputElement

@@ -27,27 +27,28 @@ export class Choices {
     return this._problems.get(list)
   }
 
+  async load<Holder, List extends ListName & keyof Holder>(
+    holder: Holder,
+    list: List,
+    request: Promise<IpcResult<Holder[List]>>,
+  ): Promise<List> {
+    const answer = await request
+    if (answer.ok) {
+      holder[list] = answer.value
+      this._complete.add(list)
+    } else this._problems.set(list, answer.error.message)
+    return list
+  }
+
   read(onNews: (list: ListName) => void): void {
-    const load = async <Holder, List extends ListName & keyof Holder>(
-      holder: Holder,
-      list: List,
-      request: Promise<IpcResult<Holder[List]>>,
-    ) => {
-      const answer = await request
-      if (answer.ok) {
-        holder[list] = answer.value
-        this._complete.add(list)
-      } else this._problems.set(list, answer.error.message)
-      onNews(list)
-    }
-    void load(state, 'skills', API.skillList())
-    void load(state, 'models', API.modelList())
-    void load(state, 'videoModels', API.videoModelList())
-    void load(state, 'external', API.externalGet())
-    void load(state, 'workflows', API.workflowList())
-    void load(state, 'kb', API.kbGet())
-    void load<Choices, 'tavrin'>(this, 'tavrin', API.tvList())
-    void load<Choices, 'tools'>(this, 'tools', API.toolList())
+    void this.load(state, 'skills', API.skillList()).then(onNews)
+    void this.load(state, 'models', API.modelList()).then(onNews)
+    void this.load(state, 'videoModels', API.videoModelList()).then(onNews)
+    void this.load(state, 'external', API.externalGet()).then(onNews)
+    void this.load(state, 'workflows', API.workflowList()).then(onNews)
+    void this.load(state, 'kb', API.kbGet()).then(onNews)
+    void this.load<Choices, 'tavrin'>(this, 'tavrin', API.tvList()).then(onNews)
+    void this.load<Choices, 'tools'>(this, 'tools', API.toolList()).then(onNews)
   }
 }
 

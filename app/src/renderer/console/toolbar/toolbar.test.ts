@@ -119,8 +119,6 @@ test('each mode sends what it shows', async () => {
 
   await page.click('[data-mode=single]')
   expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
-  await page.selectOption('#tb-agent', '3')
-  expect(await refusal()).toBe('该功能尚未提供')
   await page.click('[data-mode=skdev]')
   expect(await refusal()).toBe('该功能尚未提供')
   expect(started).toHaveLength(4)

@@ -13,6 +13,7 @@ import { external } from './external'
 import { failures } from './failures'
 import { frame } from './frame'
 import { mainDocument } from './main-document'
+import { managers } from './managers'
 import { models } from './models'
 import { news } from './news'
 import { projects } from './projects'
@@ -20,6 +21,8 @@ import { settings } from './settings'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
 import { teamChat } from './team-chat'
+import { teamScenarios } from './team-scenarios'
+import { teams } from './teams'
 import { triples } from './triples'
 import { videoModels } from './video-models'
 
@@ -35,6 +38,9 @@ export const PHRASES: Phrases = [
   ...models,
   ...news,
   ...videoModels,
+  ...teams,
+  ...teamScenarios,
+  ...managers,
   ...projects,
   ...settings,
   ...taskExtras,

@@ -1,0 +1,47 @@
+/** What the teams wait for is answered in the management group, one by one or all at once. */
+import { trimmed } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { confirmPlan } from '../rounds/decisions'
+import type { Decision } from '../rounds/round'
+import { quotedNames, voicesOf } from './chat'
+import { getManager } from './records'
+import { clearManagerTeamConfirm } from './relays'
+
+export function confirmManagerTeamPlan(
+  context: TeamContext,
+  groupId: unknown,
+  teamId: unknown,
+  { accept, feedback }: Partial<Decision>,
+) {
+  const { id, pendingTeamConfirms } = getManager(context, groupId)
+  const waiting = pendingTeamConfirms.find(entry => entry.teamId === trimmed(teamId))
+  if (!waiting) throw new Error('该多Agent群当前没有待确认的事项')
+  const answer = confirmPlan(context, waiting.teamId, { accept, feedback })
+  clearManagerTeamConfirm(context, waiting.teamId)
+  const { user } = voicesOf(context, id)
+  const meta = { teamId: waiting.teamId }
+  if (accept)
+    user(
+      'ack',
+      `✅ 已确认「${waiting.teamName}」的${waiting.kind === 'memory' ? '记忆规则' : '执行方案'}，该群开始执行。`,
+      meta,
+    )
+  else user('task', `✏️ 已对「${waiting.teamName}」提出修改意见：${trimmed(feedback) || '重新规划'}`, meta)
+  return answer
+}
+
+export function authorizeManagerTeamConfirms(context: TeamContext, groupId: unknown): { confirmed: number } {
+  const { id, pendingTeamConfirms: waiting } = getManager(context, groupId)
+  if (waiting.length === 0) throw new Error('当前没有待确认的子群事项')
+  for (const { teamId } of waiting) {
+    confirmPlan(context, teamId, { accept: true })
+    clearManagerTeamConfirm(context, teamId)
+  }
+  const names = quotedNames(waiting.map(({ teamName }) => teamName))
+  voicesOf(context, id).manager(
+    'ack',
+    `🪄 已按你的授权，代为确认 ${waiting.length} 个多Agent群的方案（${names}），全部开始执行。`,
+    { zeroToken: true },
+  )
+  return { confirmed: waiting.length }
+}

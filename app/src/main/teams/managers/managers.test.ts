@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest'
+import { management, splitOver } from '../../../../test/support/management'
+import { type Answer, planOf, REFUSES } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+import { startRobot } from '../../../../test/support/teams'
+import { managerRequests } from '../../requests/managers'
+
+async function group(answers: Record<string, Answer>) {
+  const work = await teamAtWork({ plan: planOf('甲'), 甲: ['写好了'], ...answers })
+  const services = work.services()
+  const made = management(services)
+  const { managerId } = made
+  const ask = managerRequests(services)
+  const get = () => ask.managerGet(managerId)
+  return {
+    ...work,
+    ...made,
+    ask,
+    get,
+    teams: services.teams,
+    chat: () =>
+      ask
+        .managerHistory({ managerId })
+        .map(({ text }) => text)
+        .join('\n'),
+    send: () => ask.managerSubmit({ managerId, text: '总目标' }),
+    splitWaits: () => expect.poll(() => get().pendingPlan).toBe(true),
+    cards: (count: number) => expect.poll(() => get().pendingTeamConfirms.length).toBe(count),
+    endsAs: (status: string) => expect.poll(() => get().history[0]!.status).toBe(status),
+  }
+}
+
+test('a split waits, its teams ask and report, and the robot hears all but the user', async () => {
+  const { ask, send, splitWaits, cards, endsAs, chat, teams, teamIds, managerId, input, askedOf } = await group({
+    manager: splitOver('一二三外一'),
+  })
+  const robot = await startRobot()
+  ask.managerSave({ ...input, id: managerId, notify: { webhookUrl: robot.address } })
+  send()
+  await splitWaits()
+  expect(askedOf('plan')).toEqual([])
+  await ask.managerConfirmPlan({ managerId, accept: true })
+  await cards(3)
+  teams.confirmPlan(teamIds[0]!, { accept: true })
+  await cards(2)
+  expect(ask.managerAuthorizeConfirms({ managerId })).toEqual({ confirmed: 2 })
+  await endsAs('done')
+  expect(chat()).toMatch(/本轮派发的 3 个多Agent群均已反馈，总体目标已执行到位/)
+  expect([askedOf('preReview'), teams.get(teamIds[3]!).round]).toEqual([[], null])
+  const heard = () => robot.received.map(({ text }) => text!.content).join('\n')
+  await expect.poll(heard).toMatch(/【管理群「总部」】总监：本轮派发/)
+  await expect.poll(heard).toMatch(/】二：多Agent群「二」本轮已完成/)
+  expect(heard()).not.toContain('】我：')
+})
+
+test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {
+  const { ask, send, splitWaits, cards, endsAs, managerId, askedOf, answers } = await group({
+    manager: splitOver('一二'),
+  })
+  send()
+  await splitWaits()
+  await ask.managerConfirmPlan({ managerId, accept: false, feedback: '先做二' })
+  expect(askedOf('manager')[1]!.text).toContain('先做二')
+  await cards(2)
+  send()
+  await splitWaits()
+  answers.manager = REFUSES
+  await expect(ask.managerConfirmPlan({ managerId })).rejects.toThrow('管理者分析未完成（failed：')
+  await endsAs('failed')
+})
+
+test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before'])(
+  'a goal isn’t done when one of its teams %s',
+  async fate => {
+    const plan: Answer = ({ text }) => (fate === 'fails' && text.includes('做<b>二') ? REFUSES : planOf('甲'))
+    const { ask, send, cards, endsAs, chat, teams, teamIds, managerId } = await group({
+      manager: splitOver('一二三', 'direct'),
+      plan,
+    })
+    if (fate.startsWith('was')) teams.dissolve(teamIds[1]!)
+    send()
+    if (fate.startsWith('is')) {
+      await cards(3)
+      teams[fate === 'is deleted' ? 'remove' : 'dissolve'](teamIds[1]!)
+    }
+    await cards(2)
+    ask.managerAuthorizeConfirms({ managerId })
+    await endsAs('failed')
+    expect(chat()).toMatch(/多Agent群「二」本轮已(失败|结束)|派发「二」失败：该群已解散/)
+    expect(chat()).toContain('本轮派发的 3 个多Agent群均已反馈，其中「二」未完成')
+  },
+)
+
+test('a busy team takes its sub-goal as a message, and only the user’s own are relayed', async () => {
+  const { send, chat, teams, teamIds, endsAs } = await group({ manager: splitOver('一'), adjust: ['{}'] })
+  await teams.submit(teamIds[0]!, { text: '自己的事', skipPreReview: true })
+  send()
+  await expect.poll(chat).toContain('已派发 1 个')
+  expect(chat()).not.toContain('用户已在群里')
+  await teams.submit(teamIds[0]!, { text: '停止' })
+  await endsAs('failed')
+  expect(chat()).toContain('用户已在群里要求停止本轮（「停止」）')
+})
+
+test.each([
+  ['an answer without JSON', ['我不会'], '管理者处理失败：管理者拆解结果无法解析。原始输出：我不会'],
+  ['a refused key', REFUSES, '管理者处理失败：管理者分析未完成（failed：'],
+  ['an empty roster', splitOver('一'), '没有成功派发任何多Agent群，请检查名册与拆解结果。（管理者未能'],
+])('%s ends the goal as failed', async (_, manager, sentence) => {
+  const { ask, send, endsAs, chat, teamIds, managerId } = await group({ manager })
+  for (const teamId of teamIds.slice(0, 3)) ask.managerRemovePmTeam({ managerId, teamId })
+  send()
+  await endsAs('failed')
+  expect(chat()).toContain(sentence)
+})

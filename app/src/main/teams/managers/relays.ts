@@ -1,0 +1,96 @@
+/** What a round tells the management group that has given it its goal. */
+import type { AwaitedKind } from '../../../shared/teams'
+import { truncate } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { teamOf } from '../rounds/home'
+import type { TeamRound } from '../rounds/round'
+import { quotedNames, voicesOf } from './chat'
+import { changeEntry, emitManagerState } from './records'
+
+const AWAITED: Record<AwaitedKind, string> = {
+  plan: '执行方案',
+  pmFirst: '前置成果',
+  contract: '锁定契约',
+  memory: '记忆规则',
+}
+
+export function relayTeamAwaitingToManager(
+  context: TeamContext,
+  round: TeamRound,
+  kind: AwaitedKind,
+  whole: string,
+): void {
+  const groupId = context.managerDispatch.get(round.id)
+  if (!groupId) return
+  const team = teamOf(context, round)
+  const text = truncate(whole, 4000)
+  const confirms = context.managerTeamConfirms.get(groupId) ?? new Map()
+  context.managerTeamConfirms.set(
+    groupId,
+    confirms.set(team.id, { teamId: team.id, teamName: team.name, roundId: round.id, kind, text }),
+  )
+  voicesOf(context, groupId).team(team)(
+    'plan',
+    `多Agent群「${team.name}」的项目经理已给出${AWAITED[kind]}（待确认）：\n${text}\n\n⏳ 请在管理群确认（下方确认栏，或点「🪄 授权管理者 Agent 全部确认」）。`,
+    { awaiting: true, roundId: round.id, memory: kind === 'memory' },
+  )
+  emitManagerState(context, groupId)
+}
+
+/** The wait is over, wherever it was answered. */
+export function clearManagerTeamConfirm(context: TeamContext, teamId: string): void {
+  for (const [groupId, confirms] of context.managerTeamConfirms) {
+    if (confirms.delete(teamId)) emitManagerState(context, groupId)
+  }
+}
+
+export function relayUserAdjustmentToManager(
+  context: TeamContext,
+  round: TeamRound,
+  text: string,
+  isStop: boolean,
+): void {
+  const groupId = context.managerDispatch.get(round.id)
+  if (!groupId) return
+  const team = teamOf(context, round)
+  const news = isStop
+    ? `用户已在群里要求停止本轮（「${truncate(text, 120)}」），本群已停止，管理者无需重复执行。`
+    : `用户已在群里提了修改建议「${truncate(text, 200)}」，已按用户建议调整（以用户建议为准），管理者无需重复执行或重新派发。`
+  voicesOf(context, groupId).team(team)('revise', `多Agent群「${team.name}」：${news}`, {
+    zeroToken: true,
+    adjust: true,
+    roundId: round.id,
+  })
+}
+
+/** Once for each round that has run, also when its team is gone by then. */
+export function ringBack(context: TeamContext, round: TeamRound): void {
+  const groupId = context.managerDispatch.get(round.id)
+  if (!groupId) return
+  context.managerDispatch.delete(round.id)
+  const team = teamOf(context, round)
+  const { status, _finalFile } = round
+  const outcome = status === 'done' ? '完成' : status === 'failed' ? '失败' : '结束'
+  const file = _finalFile ? `｜最终交付：${_finalFile}` : ''
+  voicesOf(context, groupId).team(team)('deliver', `多Agent群「${team.name}」本轮已${outcome}（${status}）${file}`)
+
+  const dispatch = context.managerRound.get(groupId)
+  if (!dispatch?.awaited.delete(round.id)) return
+  if (status !== 'done') dispatch.unfinished.push(team.name)
+  closeIfAllReported(context, groupId)
+}
+
+export function closeIfAllReported(context: TeamContext, groupId: string): void {
+  const dispatch = context.managerRound.get(groupId)
+  if (!dispatch || dispatch.isDispatching || dispatch.awaited.size > 0) return
+  context.managerRound.delete(groupId)
+  const { teamCount, unfinished, historyId } = dispatch
+  const isDone = unfinished.length === 0
+  const verdict = isDone ? '总体目标已执行到位并汇总' : `其中${quotedNames(unfinished)}未完成`
+  voicesOf(context, groupId).manager(
+    'final',
+    `本轮派发的 ${teamCount} 个多Agent群均已反馈，${verdict}（详见上方各群交付）。`,
+    { zeroToken: true },
+  )
+  changeEntry(context, groupId, historyId, { status: isDone ? 'done' : 'failed' })
+}

@@ -1,0 +1,206 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { bareServices } from '../../../test/support/bare-services'
+import { memoryCommon } from '../../../test/support/memory-common'
+import { scratchDir } from '../../../test/support/scratch'
+import { staff, startRobot } from '../../../test/support/teams'
+import { writeDocx } from '../../../test/support/word'
+import { TeamsService } from '.'
+import { post } from './chat-logs'
+import { NotifyService } from './notify'
+import type { MessageInput } from './team-bus'
+
+function office(agentCount?: number) {
+  const folder = scratchDir()
+  const services = bareServices(folder)
+  const hired = staff(services, agentCount)
+  const { teams } = services
+  const team = teams.save(hired.input)
+  const say = (text: string, rest: Partial<MessageInput> = {}) =>
+    post(teams.context, { teamId: team.id, text, ...rest })
+  const restart = async () => {
+    await teams.dispose()
+    await services.store.settled()
+    return bareServices(folder).teams
+  }
+  return { ...hired, services, folder, teams, team, say, restart }
+}
+
+test.each([
+  ['maxParallel', ['3', 0, 9, -1, 'x', 2.5], [3, 2, 4, 1, 2, 2.5]],
+  ['maxRevisions', ['3', 0, 9, -1, 'x', null], [3, 0, 5, 0, 2, 2]],
+  ['taskTimeoutMs', [60_000, 0, 99_999_999], [300_000, 1_800_000, 14_400_000]],
+  ['kbEnabled', ['true', true], [false, true]],
+] as const)('the policy’s %s is kept within its bounds', (key, given, stored) => {
+  const { teams, team } = office()
+  expect(given.map(value => teams.setPolicy(team.id, { [key]: value }).policy[key])).toEqual(stored)
+})
+
+test('a refusal changes nothing, and an edit keeps ids, memory and robot', async () => {
+  const { teams, team, input, restart } = office()
+  const notify = { type: 'FEISHU', webhookUrl: ' x ' }
+  const before = teams.updatePm(team.id, { ...input.pm, memory: 'a\r\n\r\n b \nc', notify })
+  const [first] = input.members
+  const refusals = [
+    [{ name: ' ' }, '请填写多Agent群团队名称'],
+    [{ pm: { name: 'p', modelConfigId: 'gone' } }, '所选模型不存在'],
+    [{ members: [] }, '请至少添加一个'],
+    [{ members: [first!, first!] }, '同一个 Agent「<i>成员1」'],
+    [{ members: [{ ...first, duty: ' ' }] }, '角色职责不能为空'],
+    [{ id: 'gone' }, '要编辑的群不存在'],
+  ] as const
+  for (const [change, sentence] of refusals)
+    expect(() => teams.save({ ...input, id: team.id, ...(change as object) })).toThrow(sentence)
+  expect(teams.get(team.id)).toEqual(before)
+  teams.save({ ...input, id: team.id, name: '新名', members: team.members })
+  expect((await restart()).get(team.id)).toMatchObject({
+    name: '新名',
+    members: team.members,
+    memory: ['a', 'b', 'c'],
+    notify: { type: 'feishu', webhookUrl: 'x' },
+  })
+})
+
+test('each scenario makes a team of all its roles, and none without the contract’s writer', () => {
+  const { teams, input, agentIds } = office(8)
+  for (const { key, roles, contractFileName } of teams.getTeamPresets()) {
+    const roleAgentMap = Object.fromEntries(roles.map((role, index) => [role.key, agentIds[index]!]))
+    const made = teams.createTeamFromPreset(key, { pm: input.pm, roleAgentMap })
+    expect(made.members.map(({ duty }) => duty)).toEqual(roles.map(({ duty }) => duty))
+    expect(made.members[0]!.duty).toContain(contractFileName)
+    expect(made.pm.roleRules.split('\n')).toHaveLength(13)
+    expect(made.memory).toHaveLength(key === 'engineering' ? 3 : 0)
+    expect(() => teams.createTeamFromPreset(key, { pm: input.pm })).toThrow(`请至少为「${roles[0]!.name}」`)
+  }
+})
+
+test('rules and memory are read from files, up to their limits', async () => {
+  const { teams, folder } = office()
+  const file = (name: string, content: string | Buffer) => {
+    writeFileSync(join(folder, name), content)
+    return join(folder, name)
+  }
+  const gbk = file('gbk.TXT', Buffer.from('b9e6d4f2', 'hex'))
+  expect([teams.readRulesFile(gbk).text, (await teams.readMemoryFile(gbk)).text]).toEqual(['规则', '规则'])
+  expect(teams.readRulesFile(file('a.md', 'x'.repeat(204_800))).text).toHaveLength(50_000)
+  expect(() => teams.readRulesFile(file('a.md', 'x'.repeat(204_801)))).toThrow('超过 200KB')
+  expect((await teams.readMemoryFile(writeDocx(join(folder, 'm.docx'), ['记住']))).text).toContain('记住')
+  await expect(teams.readMemoryFile(file('broken.docx', 'x'))).rejects.toThrow(/\p{Script=Han}/u)
+})
+
+test('a chat outlives a quit, also when the next run writes into it unopened', async () => {
+  const { say, team, restart } = office()
+  say('一')
+  const next = await restart()
+  post(next.context, { teamId: team.id, text: '二' })
+  expect(next.history(team.id).map(({ seq, text }) => `${seq}${text}`)).toEqual(['1一', '2二'])
+})
+
+test('a busy chat is saved all the same', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { say, team, folder, services } = office()
+  for (const text of ['一', '二']) {
+    say(text)
+    vi.advanceTimersByTime(600)
+  }
+  await services.store.settled()
+  expect(bareServices(folder).teams.history(team.id)).toHaveLength(2)
+})
+
+test('a full chat drops its oldest and says so once; a heavy one opens with its last 300', async () => {
+  const { say, teams, team, restart } = office()
+  for (let count = 0; count < 802; count++) say('长'.repeat(500))
+  const messages = teams.history(team.id)
+  expect([messages.length, messages[0]!.seq]).toEqual([800, 4])
+  expect(messages.filter(({ meta }) => meta.trimmed)).toMatchObject([{ seq: 802 }])
+  expect((await restart()).history(team.id)).toHaveLength(300)
+})
+
+test.each([
+  ['clearing', (teams: TeamsService, id: string) => teams.clearLog(id), ''],
+  ['trimming', (teams: TeamsService, id: string) => teams.trimLog(id, 1), '二'],
+  ['deleting', (teams: TeamsService, id: string) => teams.deleteMessage(id, '2'), '一'],
+  ['the reset', (teams: TeamsService) => teams.reset(), ''],
+])('after %s, no pending save brings anything back', async (_, act, left) => {
+  const { say, teams, team, restart } = office()
+  say('一')
+  say('二')
+  act(teams, team.id)
+  const next = await restart()
+  next.importSystemTeams([team])
+  expect(
+    next
+      .history(team.id)
+      .map(({ text }) => text)
+      .join(''),
+  ).toBe(left)
+})
+
+test('system teams travel with local skill ids and without a robot, and stay', () => {
+  const { teams, team, input } = office()
+  teams.updatePm(team.id, { ...input.pm, skillIds: ['known', 'constructor'] })
+  teams.promoteToSystemTeam({ id: team.id, newName: '内置' })
+  expect(() => teams.remove(team.id)).toThrow('不可删除')
+  expect(() => teams.dissolve(team.id)).toThrow('不可解散')
+  const records = [
+    { ...teams.getSystemTeamsForExport()[0], notify: { type: 'wecom' as const, webhookUrl: 'x' } },
+    { name: '空' },
+  ]
+  const other = bareServices(scratchDir()).teams
+  other.importSystemTeams(records)
+  expect(other.importSystemTeams(records, { nameToId: { known: 's1' } }).map(({ name }) => name)).toEqual([
+    '内置',
+    '空',
+  ])
+  expect(other.get(team.id)).toMatchObject({ pm: { skillIds: ['s1', 'constructor'] }, notify: null, system: true })
+  expect(other.get(other.list()[1]!.id).roster).toHaveLength(1)
+})
+
+test('a pending chat stays in its scope, and follows its team from the guest', () => {
+  const { services, input } = office()
+  let scope = '__guest__'
+  const teams = new TeamsService({ ...services, ...memoryCommon(), getScope: () => scope, emit() {}, log() {} })
+  const { id } = teams.save(input)
+  post(teams.context, { teamId: id, text: '一' })
+  scope = 'user'
+  expect([teams.list(), teams.mergeFromGuest(), teams.mergeFromGuest()]).toEqual([[], true, false])
+  expect(teams.history(id)).toMatchObject([{ text: '一' }])
+  scope = '__guest__'
+  expect(teams.list()).toEqual([])
+})
+
+test('only key messages reach the robot, cut to what it takes', async () => {
+  const { say, teams, team, input } = office()
+  const robot = await startRobot()
+  teams.updatePm(team.id, { ...input.pm, notify: { webhookUrl: robot.address } })
+  say('我的', { from: { role: 'user' }, kind: 'task' })
+  say('过程', { from: { role: 'member' }, kind: 'progress' })
+  say('😀'.repeat(3000), { from: { role: 'pm', name: '老王' }, kind: 'plan' })
+  say('坏了', { kind: 'error' })
+  await expect.poll(() => robot.received).toHaveLength(2)
+  const [short, long] = robot.received.map(({ text }) => text!.content).sort((one, other) => one.length - other.length)
+  expect(short).toBe('【群「<u>投标组」】系统：坏了')
+  expect(long).toMatch(/^【群「<u>投标组」】老王：(😀)+…$/u)
+  expect(Buffer.byteLength(long!)).toSatisfy((bytes: number) => bytes > 2044 && bytes <= 2048)
+})
+
+test.each([
+  [[200, 'fine'], undefined],
+  [[200, '{"code":19021,"msg":"sign"}'], '通知发送失败（错误码 19021）：sign'],
+  [[404, 'Cannot POST /send?key=robot-key-1234'], '通知发送失败（HTTP 404）：Cannot POST /send?key=***'],
+  [null, '通知发送超时'],
+] as const)('a robot that answers %j', async (answer, failure) => {
+  const robot = await startRobot()
+  robot.answer = answer && [...answer]
+  const tested = new NotifyService(answer ? undefined : 50).test('Feishu', robot.address)
+  expect(
+    await tested.then(
+      () => undefined,
+      error => error.message,
+    ),
+  ).toBe(failure)
+  if (answer)
+    expect(robot.received).toEqual([{ msg_type: 'text', content: { text: expect.stringContaining('已连通') } }])
+})

@@ -1,0 +1,130 @@
+/** The channel through which a phone's messages reach a team or a management group. */
+import {
+  BRIDGE_PORT,
+  type BridgeChannel,
+  type BridgeInput,
+  type BridgeTarget,
+  type BridgeType,
+  SECRET_MASK,
+} from '../../../shared/chat-bridge'
+import { $, $$, API, html, type Markup, setMarkup, titled, toast, verbatim } from '../../common'
+import { controlOf, say } from './fields'
+
+const SERVICES = {
+  feishu: {
+    option: '飞书（长连接，零公网）',
+    name: '飞书接入',
+    hint: '飞书「长连接模式」：无需公网。填 App ID / App Secret（Verification Token、Encrypt Key 按需填）。',
+    fields: {
+      appId: 'App ID（cli_xxx）',
+      appSecret: 'App Secret',
+      verifyToken: 'Verification Token（可空）',
+      encryptKey: 'Encrypt Key（可空）',
+    },
+  },
+  wecom: {
+    option: '企业微信（内网穿透回调）',
+    name: '企业微信接入',
+    hint: '企业微信：填 CorpID / AgentId / Token / EncodingAESKey，再用内网穿透把公网地址转发到本软件本地端口。',
+    fields: { corpId: 'CorpID', agentId: 'AgentId', token: 'Token（回调校验）', encodingAesKey: 'EncodingAESKey' },
+  },
+}
+
+export async function channelOf({ targetType, targetId }: BridgeTarget): Promise<BridgeChannel | undefined> {
+  const answer = await API.bridgeList()
+  if (!answer.ok) return undefined
+  return answer.value.channels.find(channel => channel.targetType === targetType && channel.targetId === targetId)
+}
+
+export const bridgeSection = (label: string, channel: BridgeChannel | undefined): Markup => html`
+  <div class="field">
+    <label for="bridge-type">${titled(label)}</label>
+    <select id="bridge-type" name="bridgeType">
+      <option value="">— 不启用 —</option>
+      ${Object.entries(SERVICES).map(([type, { option }]) => html`<option value="${type}" ${type === channel?.type && 'selected'}>${option}</option>`)}
+    </select>
+    <div class="bridge-fields stack"></div>
+    <div class="with-button">
+      <button type="button" class="btn test-bridge">🔌 测试接入</button>
+      <span class="hint bridge-result" role="status"></span>
+    </div>
+  </div>`
+
+function bridgeFieldsHtml(
+  type: string,
+  feishu: Record<string, string> = {},
+  wecom: Record<string, string> = {},
+): Markup {
+  const sets = Object.entries(SERVICES).map(
+    ([service, { hint, fields }]) => html`
+      <div class="stack" data-service="${service}" ${service !== type && 'hidden'}>
+        <span class="hint">${hint}</span>
+        <div class="pair">
+          ${Object.entries(fields).map(
+            ([key, placeholder]) => html`
+              <input name="${key}" type="${key === 'appSecret' ? 'password' : 'text'}" value="${(service === 'feishu' ? feishu : wecom)[key] ?? ''}"
+                placeholder="${say(placeholder)}" aria-label="${say(placeholder)}" autocomplete="off" spellcheck="false">`,
+          )}
+        </div>
+      </div>`,
+  )
+  return html`${sets}`
+}
+
+const callbackLine = (type: string, id: string): Markup => html`
+  <span class="hint callback">回调地址：${verbatim(`http://127.0.0.1:${BRIDGE_PORT}/bridge/${id}`)}（需经内网穿透转发）${
+    type === 'feishu' && '；请在飞书选择「将事件发送至开发者服务器」，必须填写 Verification Token，不要启用 Encrypt Key'
+  }</span>`
+
+/** Answers the function that stores the channel as the form has it, and says whether that went well. */
+export function wireBridgeSection(
+  mask: HTMLElement,
+  existing: BridgeChannel | undefined,
+): (target: BridgeTarget) => Promise<boolean> {
+  let channel = existing
+  const chosen = controlOf<HTMLSelectElement>(mask, 'bridgeType')
+  const draw = () =>
+    setMarkup(
+      $('.bridge-fields', mask),
+      html`${bridgeFieldsHtml(chosen.value, channel?.feishu, channel?.wecom)}${channel && chosen.value && callbackLine(chosen.value, channel.id)}`,
+    )
+  const collect = (maskAs: string): BridgeInput | undefined => {
+    const type = chosen.value as BridgeType | ''
+    if (!type) return undefined
+    const values = $$<HTMLInputElement>(`[data-service=${type}] input`, mask).map(({ name, value }) => [
+      name,
+      value.trim() === SECRET_MASK ? maskAs : value.trim(),
+    ])
+    return { type, name: SERVICES[type].name, [type]: Object.fromEntries(values) }
+  }
+  draw()
+  chosen.addEventListener('change', draw)
+  $('.test-bridge', mask).addEventListener('click', async () => {
+    $('.bridge-result', mask).textContent = await test(collect(SECRET_MASK))
+  })
+
+  return async target => {
+    const settings = collect('')
+    if (!settings) {
+      if (channel) await API.bridgeRemove(channel.id)
+      channel = undefined
+      return true
+    }
+    const answer = await API.bridgeSave({ ...settings, ...target, id: channel?.id })
+    if (!answer.ok) toast(answer.error.message, 'error', 6000)
+    // The editor may stay open and be saved again, which must not make a second channel.
+    else channel ??= answer.value.channels.at(-1)
+    return answer.ok
+  }
+}
+
+async function test(settings: BridgeInput | undefined): Promise<string> {
+  if (!settings) {
+    toast('请先选择接入渠道', 'warn')
+    return '未启用'
+  }
+  const answer = await API.bridgeTest(settings)
+  const result = answer.ok ? answer.value.msg || '配置有效' : answer.error.message || '失败'
+  toast(result, answer.ok ? 'success' : 'error', answer.ok ? 5000 : 6000)
+  return result
+}

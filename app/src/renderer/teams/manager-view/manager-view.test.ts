@@ -1,0 +1,71 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { quitSteps, runQuitSteps } from '../../../../src/main/application/quit'
+import { chineseLeft } from '../../../../test/support/chinese-left'
+import { management, splitOver } from '../../../../test/support/management'
+import { openPage } from '../../../../test/support/page-window'
+import { agentInput, planOf, startTeamModels, TEAM_CONNECTION } from '../../../../test/support/team-models'
+
+test('a group is made in its editor, and takes a goal from its split to its end, in English', async () => {
+  await using models = await startTeamModels({ manager: splitOver('一二三'), plan: planOf('甲'), 甲: ['写好了'] })
+  const saved: { targetId: string }[] = []
+  const bridgeSave = (channel: { targetId: string }) => {
+    if (saved.push(channel) === 1) throw new Error('disk full')
+    return { channels: [channel] }
+  }
+  const { page, services, folder } = await openPage({
+    lang: 'en',
+    live: true,
+    answers: { bridgeSave },
+  })
+  onTestFinished(() => runQuitSteps(quitSteps(services), console.error))
+  services.projects.create({ baseDir: folder, name: 'out' })
+  const { activeId } = await services.models.save({ ...TEAM_CONNECTION, baseURL: models.baseURL })
+  services.agents.save(agentInput('甲', activeId!))
+  management(services)
+  const expectEnglish = () => expect.poll(() => chineseLeft(page)).toEqual([])
+
+  await page.click('[data-page=teams]')
+  await page.click('[data-shows=manager]')
+  await page.click('[data-do=manager]')
+  await page.fill('[name=name]', '<i>新群')
+  await page.selectOption('[name=modelConfigId]', { index: 1 })
+  await page.fill('[name=memory]', '一条\n两条')
+  for (const index of [0, 1]) await page.locator('.managed input').nth(index).check()
+  await page.selectOption('[name=bridgeType]', 'wecom')
+  await page.click('.save')
+  await page.locator('.toast', { hasText: 'disk full' }).waitFor()
+  await expectEnglish()
+  await page.click('.save')
+  await page.locator('[data-do=enter]').first().click()
+  const { managers } = services.teams.context
+  expect(managers).toMatchObject([{}, { id: saved[1]!.targetId, memory: ['一条', '两条'] }])
+
+  await page.click('#team-view [data-do=minimize]')
+  await page.click('[data-page=teams]')
+  await page.locator('[data-do=enterGroup]').last().click()
+  const view = page.locator('#manager-view')
+  await view.locator('[data-do=add]').first().click()
+  await page.selectOption('[name=teamId]', { index: 1 })
+  await expectEnglish()
+  await page.click('.dialog .main')
+  await view.locator('.group-input').fill('<i>总目标')
+  await view.locator('.group-send').click()
+  await view.locator('[data-do=accept-split]').click()
+  const cards = view.locator('.team-confirms [data-id]')
+  await expect.poll(() => cards.count()).toBe(3)
+  await expectEnglish()
+  await cards.nth(1).locator('input').fill('用蓝色')
+  await cards.first().locator('[data-do=accept-team]').click()
+  await expect.poll(() => cards.count()).toBe(2)
+  expect(await cards.first().locator('input').inputValue()).toBe('用蓝色')
+  await cards.first().locator('[data-do=accept-team]').click()
+  await view.locator('[data-do=authorize]').click()
+  await view.locator('[data-do=minimize]').click()
+  expect(await page.locator('#view-chips button:visible').count()).toBe(2)
+  await page.click('[data-view=manager-view]')
+  await view.locator('.group-tasks .badge.good').waitFor()
+  expect(models.askedOf('甲').some(({ text }) => text.includes('用蓝色'))).toBe(true)
+  expect(await view.locator('i, .text b').count()).toBe(0)
+  expect(await page.textContent('#team-view .group-messages')).not.toContain('均已反馈')
+  await expectEnglish()
+})

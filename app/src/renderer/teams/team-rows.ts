@@ -1,0 +1,58 @@
+/** The teams and management groups that there are. */
+import type { ManagerSummary, TeamSummary } from '../../shared/teams'
+import { html, type Markup, state, verbatim } from '../common'
+
+const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [
+  ['🎯 系统通用性创建', team => !team.system && team.origin === 'preset'],
+  ['➕ 自定义创建', team => !team.system && team.origin !== 'preset'],
+  ['⭐ 系统内置团队', team => team.system],
+]
+
+export const builtTeams = (): Markup => html`
+  ${state.teams.length === 0 && html`<p class="empty">尚未创建多Agent团队</p>`}
+  ${GROUPS.map(([title, holds]) => group(title, state.teams.filter(holds).map(teamRow)))}
+  ${group('🕹️ 项目经理Agent管理群', state.managers.map(managerRow))}`
+
+const group = (title: string, rows: Markup[]) =>
+  rows.length > 0 &&
+  html`<section class="section"><h3>${title}（${rows.length}）</h3><div class="list">${rows}</div></section>`
+
+const button = (action: string, text: string, look = '', title = ''): Markup =>
+  html`<button type="button" class="btn small ${look}" data-do="${action}" title="${__i18n.translateText(title)}">${text}</button>`
+
+function teamRow(team: TeamSummary): Markup {
+  const { id, name, system, origin, status, running, pmName, memberCount, policy, lastRound } = team
+  const isDissolved = status === 'dissolved'
+  const [look, standing] = isDissolved ? ['', '已解散'] : running ? ['busy', '本轮执行中'] : ['good', '就绪']
+  const isUnderWay = ['running', 'planning', 'reviewing'].includes(lastRound?.status ?? '')
+  return html`
+    <div class="card team-row" data-id="${id}">
+      <div class="row">
+        <span class="card-title clip">${verbatim(name)}</span>
+        ${system && html`<span class="tag">系统团队</span>`}
+        ${origin === 'preset' && html`<span class="tag">系统通用</span>`}
+        <span class="badge ${look}">${standing}</span>
+      </div>
+      <p class="card-text clamp">👑 项目经理：${verbatim(pmName || '—')}｜👥 主业务Agent ${memberCount} 个｜并发 ${policy.maxParallel}${policy.inspect === false && '｜巡检关'}</p>
+      ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary)}（${isUnderWay ? '进行中' : lastRound.status}）</p>`}
+      <div class="row">
+        ${button('enter', '进入群聊', 'main')}
+        ${button('edit', '编辑')}
+        ${button('editPm', '👑 PM', '', '重新编辑项目经理Agent的名称/模型/技能/角色规则/记忆/插件')}
+        ${isDissolved && button('restore', '启用')}
+        ${!isDissolved && !system && button('dissolve', '解散')}
+        ${!system && button('remove', '删除', 'danger')}
+      </div>
+    </div>`
+}
+
+const managerRow = ({ id, name, managerName, pmTeamCount }: ManagerSummary): Markup => html`
+  <div class="card team-row" data-id="${id}">
+    <span class="card-title clip">🕹️ ${verbatim(name)}</span>
+    <p class="card-text clamp">管理者：${verbatim(managerName)}｜管理 ${pmTeamCount} 个多Agent群</p>
+    <div class="row">
+      ${button('enterGroup', '进入管理群聊', 'main')}
+      ${button('editGroup', '编辑')}
+      ${button('removeGroup', '删除', 'danger')}
+    </div>
+  </div>`
