@@ -39,6 +39,8 @@ import {
 } from './console/toolbar'
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
+import { openSkillsModal, refreshSkillsAndOpen } from './skills/skills-modal'
+import { showSkillUploadReport } from './skills/skills-modal/report'
 import { bootstrap } from './startup'
 import { onManagerMessage, onManagerState } from './teams/manager-view'
 import { onTeamLive, onTeamMessage, onTeamState } from './teams/team-view'
@@ -75,6 +77,10 @@ offerPageFunctions({
   openSettingsModal,
   openTeamsModal,
   openVideoModelsModal,
+
+  openSkillsModal,
+  refreshSkillsAndOpen,
+  showSkillUploadReport,
 
   addFiles,
   applyModeUI,

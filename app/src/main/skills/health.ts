@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import type { SkillHealthReport } from '../../shared/skills'
 import { isFolder } from '../../system/util'
 import { SKILL_FILE } from './folders'
@@ -43,7 +43,7 @@ export async function checkHealth(name: string, folder: string): Promise<SkillHe
     found: existsSync(join(folder, ref.replaceAll('\\', '/'))),
   }))
 
-  const { own, outside } = await modulesOf(scripts, text)
+  const { own, outside } = await modulesOf(folder, scripts, text)
   if (own.length > 0) {
     structure.push({ ok: true, label: `已识别技能自带模块：${own.join('、')}（随包脚本，无需 pip 安装）` })
   }
@@ -68,9 +68,13 @@ function describeScripts(count: number, hasFolder: boolean): string {
 }
 
 /** Imported modules: those that the skill brings along, and those that Python has to have. */
-async function modulesOf(scripts: string[], text: string): Promise<{ own: string[]; outside: string[] }> {
+async function modulesOf(
+  folder: string,
+  scripts: string[],
+  text: string,
+): Promise<{ own: string[]; outside: string[] }> {
   const python = scripts.filter(path => /\.py$/i.test(path))
-  const brought = new Set(python.map(moduleName))
+  const brought = new Set(python.flatMap(path => moduleNames(folder, path)))
   const imported = new Set<string>()
   for (const path of python) {
     for (const name of importedModules(await readFile(path, 'utf8'))) imported.add(name)
@@ -82,8 +86,6 @@ async function modulesOf(scripts: string[], text: string): Promise<{ own: string
   }
 }
 
-/** A package's marker file stands for its folder. */
-function moduleName(path: string): string {
-  const name = basename(path).slice(0, -'.py'.length)
-  return name === '__init__' ? basename(dirname(path)) : name
-}
+/** Python imports a file by its name, and every folder above it too, with or without a package's marker file. */
+const moduleNames = (folder: string, path: string): string[] =>
+  relative(dirname(folder), path).slice(0, -'.py'.length).split(sep)

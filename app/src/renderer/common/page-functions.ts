@@ -1,3 +1,4 @@
+import type { SkillHealthReport } from '../../shared/skills'
 import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
 import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
 import { toast } from './toast'
@@ -6,6 +7,10 @@ export interface PageFunctions {
   openKbModal(): unknown
   openProjectModal(): unknown
   refreshSkillsAndOpen(): unknown
+  /** With the skills that the page knows. */
+  openSkillsModal(): unknown
+  openToolsModal(): unknown
+  openSkillToolsModal(skillName: string): unknown
   openModelsModal(): unknown
   openVideoModelsModal(): unknown
   openAgentsModal(): unknown
@@ -75,7 +80,7 @@ export interface PageFunctions {
   onTeamLive(live: TeamLiveEvent): unknown
   onManagerState(news: ManagerStateEvent): unknown
   onSkdevEvent(event: unknown): unknown
-  showSkillUploadReport(report: unknown): unknown
+  showSkillUploadReport(report: SkillHealthReport): unknown
 }
 
 const table: Partial<PageFunctions> = {}

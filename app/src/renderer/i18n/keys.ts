@@ -95,6 +95,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'dialog.close': ['关闭', 'Close'],
   'menu.tavrin': ['三元组知识库', 'Triple KB'],
   'menu.sysmgmt': ['系统项管理', 'System Items'],
+  'skills.batch': ['成功 {installed} 个，失败 {failed} 个', '{installed} installed, {failed} failed'],
   'mode.skdev': ['🧪 技能开发', '🧪 Skill Dev'],
   'mode.skdev.title': [
     'AI 对话开发/改进技能：选模型→（可选）选要改进的技能→输入要求→点发送',

@@ -50,10 +50,11 @@ export function renderToolbarSelects(): void {
       option(model.id, displayModelName(model), model.id === models.activeId),
     )}`,
   )
+  const [before, after] = ['改进「', '」'].map(translateText)
   fill(
     'tb-skdev-base',
     html`<option value="">— 开发新技能（不参考）—</option>${skills.map(({ name }) =>
-      option(name, `${translateText('改进「')}${name}${translateText('」')}`),
+      option(name, `${before}${name}${after}`),
     )}`,
   )
   applyModeUI()

@@ -18,6 +18,7 @@ import { models } from './models'
 import { news } from './news'
 import { projects } from './projects'
 import { settings } from './settings'
+import { skills } from './skills'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
 import { teamChat } from './team-chat'
@@ -43,6 +44,7 @@ export const PHRASES: Phrases = [
   ...managers,
   ...projects,
   ...settings,
+  ...skills,
   ...taskExtras,
   ...taskPanel,
   ...triples,

@@ -1,0 +1,30 @@
+import { API, html, modalShell, openModal, pressed, state, toast } from '../../common'
+
+export function openSkillMarket(): void {
+  const address = state.settings?.skillMarketUrl?.trim()
+  if (!address) {
+    toast('后台未配置技能市场网址：请到【系统设置】→ 技能市场网址 填写', 'error', 5000)
+    return
+  }
+  const body = html`
+    <div class="field">
+      <span>技能市场网址（由平台后台配置注入）</span>
+      <button type="button" role="link" class="bare link-text path" data-do="open" translate="no">${address}</button>
+      <span class="hint">点击上方链接在浏览器中打开技能市场；也可复制网址到浏览器访问。</span>
+    </div>`
+  const foot = html`
+    <button type="button" class="btn main" data-do="open">在浏览器中打开</button>
+    <button type="button" class="btn" data-do="copy">复制网址</button>`
+  openModal(modalShell('技能市场', body, foot)).addEventListener('click', async event => {
+    const { action } = pressed(event)
+    if (action === 'open') {
+      const answer = await API.openExternal(address)
+      if (!answer.ok) toast(answer.error.message, 'error')
+    } else if (action === 'copy') {
+      await navigator.clipboard.writeText(address).then(
+        () => toast('网址已复制', 'success'),
+        () => toast('复制失败', 'error'),
+      )
+    }
+  })
+}
