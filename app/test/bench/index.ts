@@ -12,6 +12,7 @@ import { measureSkillList } from './skill-list'
 import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
 import { measureTeamChats } from './team-chats'
+import { measureTeamRounds } from './team-rounds'
 import { measureTriples } from './triples'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -26,6 +27,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   document: measureMainDocument,
   chats: measureTeamChats,
   remote: measureRemote,
+  rounds: measureTeamRounds,
   media: measureMedia,
 }
 

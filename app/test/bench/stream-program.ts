@@ -1,13 +1,13 @@
 /**
- * One side of the measurement in `task-streams.ts`: the model server, tasks that read from it, or a bare loop that reads
- * the same streams. Each piece of text is the time at which the server sent it.
+ * One side of the measurement in `task-streams.ts`: the model server, tasks that read from it, teams whose members do,
+ * or a bare loop that reads the same streams. Each piece of text is the time at which the server sent it.
  */
 import fs from 'node:fs'
 import { homedir } from 'node:os'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import type { TaskEvent } from '../../src/shared/tasks'
 import { bareServices } from '../support/bare-services'
-import { startModelServer } from '../support/model-server'
+import { agentInput, planOf, startTeamModels, TEAM_CONNECTION, teamInput } from '../support/team-models'
 
 export interface StreamFigures {
   /** Microseconds of processor time. */
@@ -24,7 +24,8 @@ function* timedPieces(count: number) {
 }
 
 async function serve(pieces: number): Promise<void> {
-  const { baseURL } = await startModelServer(() => ({ pieces: timedPieces(pieces), everyMs: 1 }))
+  const stream = () => ({ pieces: timedPieces(pieces), everyMs: 1 })
+  const { baseURL } = await startTeamModels({ plan: planOf('甲 乙 丙 丁'), other: stream })
   console.log(baseURL)
 }
 
@@ -68,6 +69,29 @@ const readInTasks: Read = async (baseURL, streams, saw) => {
   }
 }
 
+/** Four members to a team. Planning and merging count as what the members' pieces cost. */
+const readInTeams: Read = async (baseURL, streams, saw) => {
+  const userDataDir = homedir()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const { models, projects, agents, teams } = bareServices(userDataDir, (name, payload) => {
+    const chunk = (payload as TaskEvent).event?.data.chunk
+    if (chunk?.type === 'text-delta' && !chunk.text.startsWith('{')) saw(chunk.text)
+    if (name === 'teamState' && teams.list().every(({ lastRound }) => lastRound)) resolve()
+  })
+  projects.create({ baseDir: userDataDir, name: '输出' })
+  await models.save({ ...TEAM_CONNECTION, baseURL })
+  const modelId = models.list().configs[0]!.id
+  for (const name of '甲乙丙丁') agents.save(agentInput(name, modelId))
+  const policy = { maxParallel: 4, preReview: false, autoConfirmPlan: true }
+  const input = teamInput(
+    modelId,
+    agents.list().map(({ id }) => id),
+    policy,
+  )
+  const ids = Array.from({ length: streams / 4 }, () => teams.save(input).id)
+  return () => Promise.all([promise, ...ids.map(id => teams.submit(id, { text: '写一份说明' }))])
+}
+
 async function measure(read: Read, baseURL: string, streams: number): Promise<StreamFigures> {
   const delays: number[] = []
   const start = await read(baseURL, streams, text => {
@@ -108,7 +132,11 @@ const [side, ...args] = process.argv.slice(2)
 if (side === 'slow-disk') slowDownFlushes(60)
 if (side === 'serve') void serve(Number(args[0]))
 else {
-  void measure(side === 'bare' ? readBare : readInTasks, args[0] ?? '', Number(args[1])).then(figures => {
+  void measure(
+    side === 'bare' ? readBare : side === 'teams' ? readInTeams : readInTasks,
+    args[0] ?? '',
+    Number(args[1]),
+  ).then(figures => {
     console.log(JSON.stringify(figures))
     process.exit()
   })

@@ -50,11 +50,11 @@ const USUAL: Record<string, Answer> = {
   review: json({ verdict: 'delivered', summary: '可以交' }),
 }
 
-/** Who has no answer here gets the usual one. A member then writes its chapter into a file. */
+/** Who has no answer here gets the usual one, or that of `other`. Without that, a member writes its chapter into a file. */
 export async function startTeamModels(answers: Record<string, Answer> = {}) {
   const asked: Asked[] = []
   const server = await startModelServer(request => {
-    const { messages } = request.body
+    const { messages = [] } = request.body
     if (messages.at(-1)?.role === 'tool') return ['已保存']
     const text = String(messages.find(({ role }) => role === 'user')?.content)
     const [, worker, checked] = /【你的角色】(.+)|的主业务Agent「(.+?)」。项目经理给你/.exec(text) ?? []
@@ -62,7 +62,7 @@ export async function startTeamModels(answers: Record<string, Answer> = {}) {
     const folder = /本轮输出目录（(.+?)）/.exec(text)?.[1] ?? ''
     const entry = { who, text, folder, request, turn: asked.filter(earlier => earlier.who === who).length }
     asked.push(entry)
-    const answer = answers[who] ?? USUAL[who] ?? saves(`${who}.md`, `${who}写的正文`)
+    const answer = answers[who] ?? USUAL[who] ?? answers.other ?? saves(`${who}.md`, `${who}写的正文`)
     return typeof answer === 'function' ? answer(entry) : answer
   })
   return { ...server, answers, asked, askedOf: (who: string) => asked.filter(entry => entry.who === who) }
