@@ -195,7 +195,7 @@ test('a silent pre-review lets the goal pass after two minutes, and a silent mem
   await vi.advanceTimersByTimeAsync(60_000)
   expect(await answer).toMatchObject({ status: 'planning' })
   await team.hasAsked('甲')
-  expect(team.services().run.listTasks()).toHaveLength(2)
+  await expect.poll(() => team.services().run.listTasks()).toHaveLength(2)
   await vi.advanceTimersByTimeAsync(300_000)
   await team.ended()
   expect(team.chat()).toContain('@甲 的任务超过 5 分钟仍未结束')

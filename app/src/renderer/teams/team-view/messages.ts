@@ -1,7 +1,8 @@
 /** The page holds all messages of a team's chat and draws only the newest, so that a long chat opens at once. */
 import type { TeamMessage } from '../../../shared/teams'
-import { API, confirmBox, html, numbered, state, toast } from '../../common'
+import { $, API, confirmBox, html, numbered, state, toast } from '../../common'
 import { appendMessage, drawMessages, messageKey } from '../group-chat'
+import { refreshTeams } from '../lists'
 import { partOfView } from './parts'
 
 const TEAM_RENDER_STEP = 100
@@ -28,6 +29,8 @@ export function loadEarlier(teamId: string): void {
 }
 
 export function onTeamMessage(message: TeamMessage): void {
+  // The teams dialog is showing its list.
+  if ($('.dialog [data-panel=built]:not([hidden])')) void refreshTeams()
   const held = message.teamId === state.teamViewId && state.teamMsgs[message.teamId]
   // It may have come with the history already.
   if (!held || held.some(({ id }) => id === message.id)) return
