@@ -45,6 +45,9 @@ import { bootstrap } from './startup'
 import { onManagerMessage, onManagerState } from './teams/manager-view'
 import { onTeamLive, onTeamMessage, onTeamState } from './teams/team-view'
 import { openTeamsModal } from './teams/teams-modal'
+import { closeTeamView, onTeamLive, onTeamMessage, onTeamState, openTeamView } from './teams/team-view'
+import { openToolsModal } from './tools/tools-modal'
+
 
 /** For the window's other scripts. */
 const windowFunctions = {
@@ -76,6 +79,7 @@ offerPageFunctions({
   openProjectModal,
   openSettingsModal,
   openTeamsModal,
+  openToolsModal,
   openVideoModelsModal,
 
   openSkillsModal,

@@ -13,6 +13,7 @@ import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
 import { measureTeamChats } from './team-chats'
 import { measureTeamRounds } from './team-rounds'
+import { measureTools } from './tools'
 import { measureTriples } from './triples'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
@@ -29,6 +30,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   remote: measureRemote,
   rounds: measureTeamRounds,
   media: measureMedia,
+  tools: measureTools,
 }
 
 /** Answers whether every aim was met. */

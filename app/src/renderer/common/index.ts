@@ -14,6 +14,7 @@ export {
   fileName,
   listed,
   numbered,
+  say,
   shortened,
   titled,
 } from './format'

@@ -19,6 +19,17 @@ export const WORDS: Record<string, string> = {
   校验结果: 'Result',
   不存在: 'Not there',
 
+  工具: 'Tools',
+  或: ' or ',
+  把: 'Turn ',
+  和: ' and ',
+  是: 'Yes',
+  代码: 'Code',
+  方法: 'Method',
+  类型: 'Type',
+  需求: 'What you need',
+  大模型: 'Model',
+
   整体封装: 'Build installer',
   封装并另存: 'Export package',
   导入封装包: 'Import package',

@@ -1,8 +1,7 @@
 /** The bench, on which a connection is tried. A run goes on when its dialog is closed, and still leaves its file. */
 import type { VideoModelConfig } from '../../../shared/video-models'
-import { $, API, currentProjectDir, elementOf, html, pressed, setMarkup, toast, verbatim } from '../../common'
+import { $, API, currentProjectDir, elementOf, html, pressed, say, setMarkup, toast, verbatim } from '../../common'
 import { generate } from '../generation'
-import { say } from './view'
 
 const PICTURE_HINT = html`🖼️ 该模型是<b>生图</b>模型（文生图 / 图生图），生成后返回图片。`
 const VIDEO_HINT = html`🎬 该模型是<b>生视频</b>模型（文生视频 / 图生视频），生成后返回视频地址。`

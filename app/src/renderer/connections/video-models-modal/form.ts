@@ -1,7 +1,6 @@
 /** The form of a new connection, which a vendor's preset fills. */
 import type { VendorPreset, VideoModelInput } from '../../../shared/video-models'
-import { $, API, html, onSubmit, pressed, setMarkup, toast, verbatim, whileBusy } from '../../common'
-import { say } from './view'
+import { $, API, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
 
 const TEXTS = [
   ...['auth', 'createUrl', 'createUrlImage', 'queryUrl', 'queryUrlImage', 'body', 'bodyImage'],

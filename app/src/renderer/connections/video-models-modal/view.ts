@@ -1,12 +1,9 @@
 /** What the dialog of picture and video models shows. Fields of the template bear the names of its members. */
 import { mediaLabel, type VideoModelConfig, type VideoModelsView } from '../../../shared/video-models'
-import { bracketed, html, type Markup, titled, verbatim } from '../../common'
+import { bracketed, html, type Markup, say, titled, verbatim } from '../../common'
 
 const VM_TPL_PLACEHOLDERS =
   '{{model}} {{prompt}} {{imageUrl}} {{imageB64}} {{imageBase64}} {{images}} {{videos}} {{content}} {{durationNum}} {{durationStr}} {{size}} {{aspect}} {{n}} {{extra}}'
-
-/** Only texts are translated as they enter the page, not what stands in attributes. */
-export const say = (text: string): string => __i18n.translateText(text)
 
 const input = (id: string, name: string, hint: string, type = 'text') =>
   html`<input id="vm-${id}" name="${name}" type="${type}" class="input" placeholder="${say(hint)}">`

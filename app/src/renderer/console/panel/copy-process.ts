@@ -1,6 +1,6 @@
 /** The process of the task on screen as plain text, in the interface language. */
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
-import { displayModelLabel, doerOf, fmtDate, state, toast } from '../../common'
+import { displayModelLabel, doerOf, fmtDate, say, state, toast } from '../../common'
 import { eventText } from './event-line'
 import { eventsOf, modeText, strOf, tokenSentence } from './figures'
 
@@ -13,8 +13,6 @@ export async function copyProcessText(): Promise<void> {
     toast('复制失败', 'error')
   }
 }
-
-const say = (text: string): string => __i18n.translateText(text)
 
 const processText = (task: TaskDetail): string =>
   [

@@ -24,6 +24,8 @@ import { taskPanel } from './task-panel'
 import { teamChat } from './team-chat'
 import { teamScenarios } from './team-scenarios'
 import { teams } from './teams'
+import { toolMessages } from './tool-messages'
+import { tools } from './tools'
 import { triples } from './triples'
 import { videoModels } from './video-models'
 
@@ -47,6 +49,8 @@ export const PHRASES: Phrases = [
   ...skills,
   ...taskExtras,
   ...taskPanel,
+  ...toolMessages,
+  ...tools,
   ...triples,
   ...teamChat,
 ]

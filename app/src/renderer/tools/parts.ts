@@ -1,0 +1,42 @@
+/** What the dialogs about tools have in common. */
+import type { IpcResult } from '../../shared/ipc-result'
+import type { ModelList } from '../../shared/models'
+import { modelForTools, type ToolParam } from '../../shared/tools'
+import { API, bracketed, html, listed, type Markup, say, state, verbatim } from '../common'
+
+export type Answer<Value> = { ok: true; value: Value } | { ok: false; message: string }
+
+/** Has words for every failure, also for a request that couldn't be sent. */
+export const answerOf = <Value>(request: Promise<IpcResult<Value>>, failed: string): Promise<Answer<Value>> =>
+  request.then(
+    answer => (answer.ok ? answer : { ok: false, message: answer.error.message || failed }),
+    error => ({ ok: false, message: `${failed}：${error?.message ?? error}` }),
+  )
+
+export const fieldOf = (root: HTMLElement, name: string) => root.querySelector<HTMLInputElement>(`[name="${name}"]`)!
+
+/** One below the other, without those that are left out. */
+export const lines = (...parts: (Markup | string | false | undefined)[]): Markup =>
+  html`${parts.map(part => part && html`<div>${part}</div>`)}`
+
+export const problem = (message: string): Markup => html`<div class="hint bad">${message}</div>`
+
+export const paramsText = (params: readonly (Pick<ToolParam, 'name' | 'required'> & { type?: string })[]): Markup => {
+  const items = params.map(({ name, required, type }) => name + (required ? '*' : '') + (type ? bracketed(type) : ''))
+  return items.length > 0 ? html`参数：${verbatim(listed(items))}` : html`参数：无`
+}
+
+/** Nothing when they can't be read. */
+export async function freshModels(): Promise<ModelList | undefined> {
+  const answer = await answerOf(API.modelList(), '')
+  if (answer.ok) state.models = answer.value
+  return answer.ok ? answer.value : undefined
+}
+
+export function modelOptions(models: ModelList, none: string, chosen = modelForTools(models)?.id): Markup {
+  if (models.configs.length === 0) return html`<option value="">${none}</option>`
+  return html`${models.configs.map(
+    ({ id, name, model, standalone }) => html`
+      <option value="${id}" translate="no" ${id === chosen && 'selected'}>${name}${bracketed(model)}${say(standalone ? '【独立直连】' : '【后台同步】')}</option>`,
+  )}`
+}

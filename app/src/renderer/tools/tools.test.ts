@@ -1,0 +1,167 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { chineseLeft } from '../../../test/support/chinese-left'
+import { serve } from '../../../test/support/external'
+import { startModelServer } from '../../../test/support/model-server'
+import { openPage } from '../../../test/support/page-window'
+import { scriptOf } from '../../../test/support/tools'
+import { openTools } from '../../../test/support/tools-dialog'
+import type { ToolDefinition } from '../../shared/tools'
+
+const MARKUP = '<img src=x>名'
+
+async function withTools(definitions: ToolDefinition[], options: Parameters<typeof openPage>[0] = {}) {
+  const window = await openPage({ size: { width: 1100, height: 700 }, ...options })
+  const { page, services } = window
+  const ids = definitions.map(each => services.tools.install({ name: MARKUP, desc: MARKUP, ...each }).id)
+  await openTools(page)
+  return {
+    ...window,
+    ids,
+    press: (action: string, id?: string) => page.click(`.dialog ${id ? `[data-id=${id}]` : ''} [data-do=${action}]`),
+    addModel: (baseURL: string, name = MARKUP) =>
+      services.models.save({ name, provider: 'p', model: name, apiKey: 'k', baseURL, standalone: true }),
+  }
+}
+
+const answering = () => serve(({ url }, response) => response.setHeader('content-type', url!.slice(1)).end('{}'))
+
+test('a new description changes nothing else, whatever the kind of tool', async () => {
+  const params = [{ name: 'user_id', orig: 'user-id', desc: '一\n二', default: 5, options: ['5'] }]
+  const http = { baseUrl: await answering(), path: '/a/b', headers: { a: 'b' }, bodyTemplate: '{}', resultPath: 'c' }
+  const { page, services, ids, press } = await withTools([
+    { params, code: `\n${scriptOf('')}\r\n`, entry: 'own.js', timeoutMs: 500_000, returns: '表', enabled: false },
+    { params, runtime: 'http', http: { ...http, method: 'PUT' } },
+    { params, runtime: 'mcp', mcp: { pluginId: 'p', toolName: 't', inputSchema: { type: 'object' } } },
+  ])
+  for (const id of ids) {
+    const folder = services.tools.toolDir(id)
+    const stored = () => [
+      readdirSync(folder),
+      readFileSync(join(folder, 'tool.json'), 'utf8').replace(/"updatedAt": \d+/, ''),
+    ]
+    const [files, manifest] = stored()
+    await press('edit', id)
+    await page.fill('[name=desc]', '新说明')
+    await press('save')
+    await page.locator(`[data-id=${id}]`, { hasText: '新说明' }).waitFor()
+    expect(stored()).toEqual([files, String(manifest).replace(`"desc": "${MARKUP}"`, '"desc": "新说明"')])
+  }
+})
+
+test('one press repairs twice at most, with the chosen model, and a long failure is no success', async () => {
+  const failing = (round: number) => scriptOf(`return { ok: false, text: 'x'.repeat(5000), error: '坏${round}' }`)
+  await using model = await startModelServer(({ index }) => [JSON.stringify({ code: failing(index + 1), why: '改' })])
+  const { page, services, ids, press, addModel, asked } = await withTools([{ code: failing(0) }])
+  await addModel(model.baseURL, 'first')
+  await addModel(model.baseURL, 'second')
+  await press('test', ids[0])
+  await press('run')
+  await page.getByText('原因：坏0').waitFor()
+  await page.selectOption('[name=model]', { label: 'second（second）【独立直连】' })
+  await press('repair')
+  await page.getByText('原因：坏2').waitFor()
+  await page.locator('[name=model] option', { hasText: 'first' }).waitFor({ state: 'attached' })
+  expect(await page.innerText('[data-do=repair]')).toBe('🤖 AI 修复并重测')
+  expect(asked.filter(({ name }) => name === 'toolAiRepair').length).toBe(2)
+  expect(model.requests.map(({ body }) => body.model)).toEqual(['second', 'second'])
+  expect(readdirSync(services.tools.toolDir(ids[0])).some(name => name.startsWith('main.js.bak-'))).toBe(true)
+})
+
+test('late answers leave the dialog that has come since alone', async () => {
+  const late = Promise.withResolvers<void>()
+  const after = (value: unknown) => () => late.promise.then(() => value)
+  const answers = { toolSave: after({ name: '迟' }), toolCheckUrls: after([{ id: 'a', name: '迟', ok: false }]) }
+  const { page, press } = await withTools([], { answers })
+  await press('check')
+  await press('new')
+  await press('save')
+  await page.click('.dialog-head [data-close]')
+  await page.click('[data-page=project]')
+  const title = await page.innerText('#dialog-title')
+  late.resolve()
+  await page.locator('.toast', { hasText: '已保存工具「迟」' }).waitFor()
+  expect(await page.innerText('#dialog-title')).toBe(title)
+})
+
+test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a small window: %s', async lang => {
+  const baseUrl = await answering()
+  const draft = { name: MARKUP, desc: MARKUP, note: MARKUP, params: [{ name: 'spare' }], code: scriptOf('params.a') }
+  await using model = await startModelServer([[JSON.stringify(draft)]])
+  const params = (['string', 'number', 'boolean', 'array'] as const).map(type => ({
+    name: `${type}Path`,
+    type,
+    desc: MARKUP,
+  }))
+  const code = scriptOf(`console.log('</textarea>${MARKUP}'); return { ok: false, error: '${MARKUP}', params }`)
+  const { page, services, ids, press, addModel } = await withTools([{ params, code }], { lang })
+  await addModel(model.baseURL)
+  const look = async (awaited: string) => {
+    await page.locator(awaited).first().waitFor()
+    if (process.env.SHOTS) await page.screenshot({ path: `/tmp/tools-shots/${lang}-${shot++}.png` })
+    expect(await page.locator('.dialog img, .toast img').count()).toBe(0)
+    expect(await page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
+    if (lang === 'en') await expect.poll(() => chineseLeft(page)).toEqual([])
+  }
+  let shot = 0
+  const backToList = async () => {
+    await page.click('.dialog-head [data-close]')
+    await openTools(page)
+  }
+
+  await press('test', ids[0])
+  await page.locator('[data-value]').last().fill('[1')
+  await press('run')
+  await look('.toast.error')
+  await page.locator('[data-value]').last().fill('[1]')
+  await press('run')
+  await look('.tool-outcome.bad')
+  expect(JSON.parse(await page.locator('.tool-outcome textarea').first().inputValue()).params).toEqual({
+    stringPath: '',
+    numberPath: 0,
+    booleanPath: false,
+    arrayPath: [1],
+  })
+
+  await backToList()
+  await press('new')
+  await look('[name=hint]')
+  await page.fill('[name=hint]', '做一个工具')
+  await press('draft')
+  await look('.tool-message.bad')
+  expect([await page.inputValue('[name=code]'), services.tools.list().length]).toEqual([draft.code, 1])
+  await page.fill('[name=code]', scriptOf('if ('))
+  await press('syntax')
+  await look('.toast.error:has-text("Unexpected token")')
+  await page.selectOption('[name=runtime]', 'http')
+  await page.fill('[name=baseUrl]', baseUrl)
+  await page.fill('[name=path]', 'text/html')
+  await press('save')
+  await look('.tool-message:has-text("⛔")')
+  expect(services.tools.list().length).toBe(1)
+  await press('save')
+
+  await press('import')
+  await page.click('[data-shows=document]')
+  const paths = { '/a/{id}': { get: { summary: MARKUP, parameters: [{ name: 'id', required: true }] } } }
+  await page.fill('[name=document]', JSON.stringify({ servers: [{ url: baseUrl }], paths }))
+  await press('parse')
+  await look('[name=operation]')
+  await press('operation')
+  await press('import')
+  await page.click('[data-shows=definition]')
+  await page.fill('[name=definition]', JSON.stringify({ name: MARKUP, description: MARKUP }))
+  await press('definition')
+  await look('.tool-list .card:nth-child(4)')
+
+  await press('check')
+  await look('.dialog-foot .danger')
+  await press('clean')
+  await page.click('.mask.above .main')
+  await look('.tool-list .card:nth-child(3):last-child')
+  await press('switch', ids[0])
+  await expect.poll(() => services.tools.get(ids[0])?.enabled).toBe(false)
+  await press('audit')
+  await look('.dialog-foot .main')
+})
