@@ -45,9 +45,7 @@ import { bootstrap } from './startup'
 import { onManagerMessage, onManagerState } from './teams/manager-view'
 import { onTeamLive, onTeamMessage, onTeamState } from './teams/team-view'
 import { openTeamsModal } from './teams/teams-modal'
-import { closeTeamView, onTeamLive, onTeamMessage, onTeamState, openTeamView } from './teams/team-view'
 import { openToolsModal } from './tools/tools-modal'
-
 
 /** For the window's other scripts. */
 const windowFunctions = {

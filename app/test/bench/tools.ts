@@ -64,9 +64,10 @@ async function measureDialog(): Promise<Figure> {
     for (let index = 0; index < TOOLS; index++) await application.request('toolSave', definition(index))
     const times: number[] = []
     while (times.length < 7) {
-      const time = await page.evaluate(async () => {
+      await page.click('[data-page=skills]')
+      const time = await page.locator('.dialog [data-do=tools]').evaluate(async (button: HTMLElement) => {
         const start = performance.now()
-        Reflect.get(window, 'openToolsModal')()
+        button.click()
         while (!document.querySelector('.tool-list .card')) await new Promise(requestAnimationFrame)
         await new Promise(painted => setTimeout(painted))
         return performance.now() - start

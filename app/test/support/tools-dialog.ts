@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 
 export async function openTools(page: Page): Promise<void> {
-  await page.evaluate('openToolsModal()')
+  await page.click('[data-page=skills]')
+  await page.click('.dialog [data-do=tools]')
   await page.locator('.tool-list').waitFor()
 }

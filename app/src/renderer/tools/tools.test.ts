@@ -99,12 +99,10 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   await addModel(model.baseURL)
   const look = async (awaited: string) => {
     await page.locator(awaited).first().waitFor()
-    if (process.env.SHOTS) await page.screenshot({ path: `/tmp/tools-shots/${lang}-${shot++}.png` })
     expect(await page.locator('.dialog img, .toast img').count()).toBe(0)
     expect(await page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
     if (lang === 'en') await expect.poll(() => chineseLeft(page)).toEqual([])
   }
-  let shot = 0
   const backToList = async () => {
     await page.click('.dialog-head [data-close]')
     await openTools(page)

@@ -126,7 +126,7 @@ export const failures: Phrases = [
   ],
   ['接口未返回流式内容', 'The provider sent no content'],
   ['与模型接口的连接中断（', 'The connection to the model broke ('],
-  ['接口返回 HTTP ', 'The provider answered HTTP '],
+  ['接口返回 HTTP ', 'The server answered HTTP '],
   ['大模型接口返回服务端错误（HTTP ', 'LLM API returned a server error (HTTP '],
   [
     '（说明：这是【大模型服务端/接口】返回的错误，不是软件、也不是 Agent 技能的问题——模型还没开始干活，接口就先报错了。',

@@ -26,7 +26,7 @@ export const taskPanel: Phrases = [
   [' 轮继续完善（不新建任务条目）。不选择时发送将新建任务', ''],
   ['已发出停止指令', 'The task is being stopped'],
   ['停止失败', 'The task could not be stopped'],
-  ['删除失败', 'The task could not be deleted'],
+  ['删除失败', 'Deleting failed'],
   ['任务不在运行中', 'The task is not running'],
   ['任务不存在', 'There is no such task'],
   ['任务运行中，无法删除（请先停止）', 'A running task cannot be deleted. Stop it first.'],

@@ -56,7 +56,7 @@ export const teamChat: Phrases = [
   ['📎 附件', '📎 Attach'],
   ['上传附件随要求发送给项目经理', 'Files that go to the project manager with your request'],
   ['添加附件（随要求发送给项目经理）', 'Attach files for the project manager'],
-  ['➕ 新建', '➕ New task'],
+  ['➕ 新建', '➕ New'],
   ['点绿后发送=新建任务（跳过「是否修改上一轮」判定）', 'While green, your message is a new task, not a follow-up'],
   ['已开启：发送=新建任务', 'On: your message is a new task'],
   ['已开启「新建」：本次发送按新任务处理（不判上一轮）', 'Your next message is a new task'],

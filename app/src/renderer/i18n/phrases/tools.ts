@@ -68,6 +68,7 @@ export const tools: Phrases = [
   ['工具列表加载失败', 'The tools could not be loaded'],
   ['打开目录失败', 'The folder could not be opened'],
   ['启用状态保存失败', 'The switch could not be saved'],
+  ['」？\n', '"?\n'],
   ['确定删除工具「', 'Delete the tool "'],
   [
     '删除后 Agent 无法再调用它（实现文件会移到工具目录的回收子目录，需要时可人工找回）。',
@@ -91,7 +92,6 @@ export const tools: Phrases = [
   ['检查失败', 'The check failed'],
   ['要清掉这 ', 'Clear away these '],
   [' 个用不了的工具吗？', ' unusable tools?'],
-  ['・', '· '],
   [
     '原因：地址打不开或是网页文档，留着只会在调用时报错。',
     "Their addresses don't answer or are documents, so every call would fail.",
