@@ -12,6 +12,7 @@ import { measureSkillList } from './skill-list'
 import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
 import { measureTeamChats } from './team-chats'
+import { measureTeamDialogs } from './team-dialogs'
 import { measureTeamRounds } from './team-rounds'
 import { measureTools } from './tools'
 import { measureTriples } from './triples'
@@ -27,6 +28,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   extras: measureTaskExtras,
   document: measureMainDocument,
   chats: measureTeamChats,
+  teams: measureTeamDialogs,
   remote: measureRemote,
   rounds: measureTeamRounds,
   media: measureMedia,

@@ -113,7 +113,7 @@ const tasks = each(TASKS, number => ({
   summary: '资质要求共 9 项，已具备 7 项。'.repeat(10),
 }))
 
-function writeSkills(root: string): void {
+export function writeSkills(root: string): void {
   for (let number = 0; number < SKILLS; number++) {
     const folder = join(root, `skill-${number}`)
     mkdirSync(folder, { recursive: true })

@@ -1,5 +1,5 @@
 /** The manager's one model call: which team is to do what. */
-import type { ManagerGroupRecord } from '../../../shared/teams'
+import type { ManagerGroupRecord, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { extractJsonObject, isObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
@@ -74,7 +74,7 @@ function analysisRequest({ name, manager, pmTeams }: ManagerGroupRecord, goal: s
 
 /** Models write names in the place of ids. Only the roster's teams can be reached, each once. */
 export function normalizeManagerDispatches(
-  { teams }: TeamContext,
+  teams: readonly TeamRecord[],
   { pmTeams }: ManagerGroupRecord,
   items: unknown[],
 ): ManagerDispatch[] {

@@ -56,13 +56,15 @@ export async function confirmManagerPlan(context: TeamContext, groupId: unknown,
 
 async function runManagerDispatch(context: TeamContext, groupId: string, { text, historyId }: Goal, feedback: string) {
   const { manager } = voicesOf(context, groupId)
+  // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
+  const { teams } = context
   try {
     const {
       mode,
       plan,
       dispatches: items,
     } = await managerAnalyze(context, requireManager(context, groupId), text, feedback)
-    const dispatches = normalizeManagerDispatches(context, requireManager(context, groupId), items)
+    const dispatches = normalizeManagerDispatches(teams, requireManager(context, groupId), items)
     const split = { text, historyId, plan, dispatches }
     manager('plan', `【目标拆解】${plan || '（无）'}`, { generated: 'model' })
     if (mode === 'direct' || feedback || dispatches.length <= 1) return await dispatchManager(context, groupId, split)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
-import { type Answer, planOf, REFUSES } from '../../../../test/support/team-models'
+import { type Answer, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
 import { managerRequests } from '../../requests/managers'
@@ -69,7 +69,7 @@ test('sent back, a split is analysed again and dispatched unasked; a second fail
   await endsAs('failed')
 })
 
-test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before'])(
+test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before', 'goes during the analysis'])(
   'a goal isn’t done when one of its teams %s',
   async fate => {
     const plan: Answer = ({ text }) => (fate === 'fails' && text.includes('做<b>二') ? REFUSES : planOf('甲'))
@@ -79,6 +79,7 @@ test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before'])(
     })
     if (fate.startsWith('was')) teams.dissolve(teamIds[1]!)
     send()
+    if (fate.startsWith('goes')) teams.remove(teamIds[1]!)
     if (fate.startsWith('is')) {
       await cards(3)
       teams[fate === 'is deleted' ? 'remove' : 'dissolve'](teamIds[1]!)
@@ -86,10 +87,33 @@ test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before'])(
     await cards(2)
     ask.managerAuthorizeConfirms({ managerId })
     await endsAs('failed')
-    expect(chat()).toMatch(/多Agent群「二」本轮已(失败|结束)|派发「二」失败：该群已解散/)
+    expect(chat()).toMatch(/多Agent群「二」本轮已(失败|结束)|派发「二」失败：(该群已解散|该多Agent群不存在)/)
     expect(chat()).toContain('本轮派发的 3 个多Agent群均已反馈，其中「二」未完成')
   },
 )
+
+test('a contract and a rule for the memory are answered on cards, with the contract’s open questions in sight', async () => {
+  const { ask, get, send, endsAs, teams, teamIds, managerId } = await group({
+    manager: splitOver('一'),
+    plan: planOf('甲', { memberFirst: { memberId: '甲' } }),
+    甲: saves('契约.txt', '契约'),
+    contractReview: json({ summary: '已覆盖', openQuestions: ['用哪版封面？'] }),
+    classify: json({ type: 'memory', memoryRule: '都用宋体' }),
+  })
+  const teamId = teamIds[0]!
+  const accept = async (kind: string, text: RegExp) => {
+    await expect.poll(() => get().pendingTeamConfirms).toMatchObject([{ kind, text: expect.stringMatching(text) }])
+    ask.managerTeamConfirm({ managerId, teamId, accept: true })
+  }
+  send()
+  await accept('plan', /分头写/)
+  await accept('contract', /已覆盖[\s\S]*用哪版封面？/)
+  await endsAs('done')
+  send()
+  await accept('memory', /都用宋体/)
+  await endsAs('done')
+  expect(teams.get(teamId).memory).toEqual(['都用宋体'])
+})
 
 test('a busy team takes its sub-goal as a message, and only the user’s own are relayed', async () => {
   const { send, chat, teams, teamIds, endsAs } = await group({ manager: splitOver('一'), adjust: ['{}'] })

@@ -160,5 +160,5 @@ async function reviewAndAsk(context: TeamContext, round: TeamRound, author: stri
     `📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +
     `${openQuestionsSection(round._openQuestions)}\n\n📎 契约文件：${path}`
   pmSays(context, round, 'plan', report, { generated: 'model', awaiting: true, contract: true })
-  return awaitPlanConfirm(context, round, 'contract', summary)
+  return awaitPlanConfirm(context, round, 'contract', summary + openQuestionsSection(round._openQuestions))
 }

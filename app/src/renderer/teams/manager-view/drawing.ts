@@ -24,7 +24,7 @@ function renderManagerMembers({ manager, pmTeams }: ManagerDetail): void {
       removeTooltip: '移出本管理群',
     }),
   )
-  const none = html`<li class="hint">暂无项目经理Agent（点「＋ 添加」加入）</li>`
+  const none = html`<li class="empty">暂无项目经理Agent（点「＋ 添加」加入）</li>`
   redraw(
     partOfView('.group-members'),
     html`${ownerRow(manager?.name || '管理者Agent')}${rows.length > 0 ? rows : none}`,
@@ -40,7 +40,7 @@ function renderManagerTasks({ history }: ManagerDetail): void {
       removeTooltip: '删除这条任务清单记录',
     }),
   )
-  redraw(partOfView('.group-tasks'), html`${rows.length > 0 ? rows : html`<li class="hint">暂无任务清单</li>`}`)
+  redraw(partOfView('.group-tasks'), html`${rows.length > 0 ? rows : html`<li class="empty">暂无任务清单</li>`}`)
 }
 
 const answers = (subject: 'split' | 'team', placeholder: string): Markup => html`

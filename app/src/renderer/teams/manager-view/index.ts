@@ -68,7 +68,10 @@ async function loadManagerView(chat: HTMLElement, managerId: string): Promise<vo
   const chatId = MANAGER_CHAT + managerId
   const messages = withArrived(history.ok ? history.value : [], state.managerMsgs[chatId] ?? [])
   state.managerMsgs[chatId] = messages
-  setMarkup($('.group-name', chat), html`🕹️ ${verbatim(name)}（管理者：${verbatim(manager?.name ?? '')}）`)
+  setMarkup(
+    $('.group-name', chat),
+    html`<span class="clip">🕹️ ${verbatim(name)}（管理者：${verbatim(manager?.name ?? '')}）</span>`,
+  )
   showGroup(group.value)
   drawMessages(chat, messages, { whenEmpty: '管理群里还没有消息：在下方输入总目标，发送给管理者 Agent。' })
 }
