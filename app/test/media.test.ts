@@ -1,9 +1,9 @@
 /** Pictures and videos, from the dialog to an agent's task, in the real window. Its clock is moved. */
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startApplication } from './support/application'
+import { answered, startApplication } from './support/application'
 import { chineseLeft } from './support/chinese-left'
 import { resultBytes, startVendorServer, VENDOR_KEY, VENDOR_SECRET } from './support/vendor-server'
 
@@ -62,7 +62,7 @@ test('each preset is filled in, tested, saved and tried on the bench, in English
   expect(application.log()).not.toMatch(/vendor-(key|secret)/)
 })
 
-test('an agent’s runs are tasks: continued, side by side, failed, stopped, given up, and ended by a reload', async () => {
+test('an agent’s runs are tasks: continued, side by side, failed, stopped, given up, and ended by a reload or a quit', async () => {
   await using vendor = await startVendorServer()
   const application = await startApplication()
   const { page, documents } = application
@@ -145,4 +145,25 @@ test('an agent’s runs are tasks: continued, side by side, failed, stopped, giv
   await send('重载')
   await page.reload()
   await expect.poll(async () => (await tasks()).slice(0, 2).map(({ status }) => status)).toEqual(['failed', 'done'])
+
+  // What is cut says where its result is, and leaves no half of it.
+  const outputs = async () => {
+    const details = (await tasks()).slice(0, 2).map(({ id }) => application.request('taskGet', id))
+    return (await Promise.all(details)).map(detail => answered(detail).steps[0].output)
+  }
+  await page.selectOption('#tb-agent', { index: 1 })
+  vendor.outcome = 'running'
+  await send('等待')
+  await expect.poll(async () => (await outputs())[0]).toMatch(/取回结果：task-\d+/)
+  await page.reload()
+  await page.selectOption('#tb-agent', { index: 1 })
+  vendor.outcome = 'done'
+  vendor.instead = ({ url }, response) => url.includes('/files/') && (response.write('half') || true)
+  await send('退出')
+  const leftOver = () => readdirSync(dirname(fileOf('退出')))
+  await expect.poll(() => page.clock.fastForward(8000).then(leftOver)).toHaveLength(1)
+  await application.stop()
+  expect(leftOver()).toEqual([])
+  await application.start()
+  expect((await outputs()).join('\n')).toMatch(/^结果地址：http.*result\.mp4\n.*取回结果：task-\d+$/)
 })

@@ -207,12 +207,17 @@ export async function replaceFileLater(
   if (!isWanted()) return
   try {
     await writeFile(temporary, content, { flush: true, mode })
-    for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
+    await takePlaceOf(file, temporary, isWanted)
   } catch (error) {
     throw forTheUser(error as NodeJS.ErrnoException)
   } finally {
     await rm(temporary, { force: true }).catch(() => {})
   }
+}
+
+/** Renames, and tries again for a while when somebody has one of the two open. */
+export async function takePlaceOf(file: string, temporary: string, isWanted = (): boolean => true): Promise<void> {
+  for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
 }
 
 /** Whoever saves passes the message on to the page. */

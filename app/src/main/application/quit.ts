@@ -18,6 +18,7 @@ export const quitSteps = ({
   run,
   tools,
   external,
+  videoModels,
   backend,
   store,
 }: Services): QuitStep[] => [
@@ -28,6 +29,7 @@ export const quitSteps = ({
   { name: 'end work of tasks', run: () => run.dispose() },
   { name: 'tools', run: () => tools.dispose() },
   { name: 'plug-ins', run: () => Promise.all([run.disposeMcp(), external.dispose()]) },
+  { name: 'downloads', run: () => videoModels.dispose() },
   // One that the platform only found keeps running.
   { name: 'agent backend', run: () => backend.stop() },
   { name: 'records', run: () => store.settled() },

@@ -1,11 +1,13 @@
 /** Brings a result to the disk. It has cost money, so it replaces no file, and half of it never passes for the whole. */
-import { createWriteStream } from 'node:fs'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { createWriteStream, writeFileSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { homedir } from 'node:os'
-import { basename, extname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { freeFilePath } from '../../../system/free-names'
 import { isFileName } from '../../../system/paths'
+import { takePlaceOf } from '../../../system/storage'
 import { errorText, uuid } from '../../../system/util'
 import { isWebAddress } from './adapter'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
@@ -21,7 +23,8 @@ const ENDINGS: Record<string, string> = {
   'video/quicktime': '.mov',
 }
 
-export async function download(url: string, targetDir: string, headers: Record<string, string>) {
+/** Its temporary file stands in `underWay` for as long as it is there. */
+export async function download(url: string, targetDir: string, headers: Record<string, string>, underWay: Set<string>) {
   if (!isWebAddress(url) || !URL.canParse(url)) throw new Error('下载地址无效（仅支持 http/https）')
   const folder = targetDir || join(homedir(), 'Downloads', 'quor-vane生成')
   await mkdir(folder, { recursive: true }).catch(error => {
@@ -29,13 +32,14 @@ export async function download(url: string, targetDir: string, headers: Record<s
   })
   const response = await follow(new URL(url), headers)
   const unfinished = join(folder, `.${uuid()}.part`)
+  underWay.add(unfinished)
   try {
     await pipeline(response, createWriteStream(unfinished))
-    const path = await claimName(folder, nameFor(url, response.headers['content-type']))
-    await rename(unfinished, path)
+    const path = await giveName(unfinished, join(folder, nameFor(url, response.headers['content-type'])))
     return { path, name: basename(path), url }
   } finally {
     await rm(unfinished, { force: true })
+    underWay.delete(unfinished)
   }
 }
 
@@ -61,16 +65,15 @@ function nameFor(url: string, contentType = ''): string {
   return `生成-${Date.now()}${ending ?? (/\.mp4(\?|$)/i.test(url) ? '.mp4' : '.png')}`
 }
 
-/** Creates the file, so that a download that ends at the same moment gets another one. */
-async function claimName(folder: string, name: string): Promise<string> {
-  const ending = extname(name)
-  for (let number = 1; ; number++) {
-    const path = join(folder, number === 1 ? name : `${basename(name, ending)}_${number}${ending}`)
-    try {
-      await (await open(path, 'wx')).close()
-      return path
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
+/** The name is taken in one go with the look for it, so that a download that ends at the same moment gets another. */
+async function giveName(unfinished: string, wanted: string): Promise<string> {
+  const path = freeFilePath(wanted)
+  writeFileSync(path, '', { flag: 'wx' })
+  try {
+    await takePlaceOf(path, unfinished)
+    return path
+  } catch (error) {
+    await rm(path, { force: true })
+    throw error
   }
 }

@@ -3,6 +3,7 @@
  * result), so each is a template (`presets.ts`, read by `adapter.ts`). `generation.ts` and `download.ts` do one step at a
  * time; whoever wants a result calls them in turn, and nothing of a run is kept here.
  */
+import { rm } from 'node:fs/promises'
 import { MASKED_KEY } from '../../../shared/providers'
 import type {
   VideoModelConfig,
@@ -23,6 +24,7 @@ import { SUGGESTED_MODELS } from './suggested-models'
 
 export class VideoModelsService {
   private _loaded: { scope: string; record: VideoModelList } | undefined
+  private readonly _unfinishedFiles = new Set<string>()
 
   constructor(private readonly _deps: Common) {}
 
@@ -91,7 +93,12 @@ export class VideoModelsService {
     const config = this.get(modelConfigId || this._record.activeId)
     const tpl = config && resolveTpl(config)
     const headers = config?.apiKey && tpl?.downloadNeedsAuth ? buildHeaders(config, tpl) : {}
-    return download(trimmed(url), trimmed(targetDir), headers)
+    return download(trimmed(url), trimmed(targetDir), headers, this._unfinishedFiles)
+  }
+
+  /** The quit cuts every download, and none may leave its half in the user's folder. */
+  async dispose(): Promise<void> {
+    await Promise.all([...this._unfinishedFiles].map(file => rm(file, { force: true })))
   }
 
   /** Moves the guest's connections into a scope that has none. Answers whether it did. */

@@ -108,7 +108,9 @@ async function carryOut(run: Run, wish: { prompt: string; images: string[]; vide
     show(`⏳ ${kindText}生成中（${status}）…`)
     patch({ progress: `${kindText}生成中（${status}）…` })
   }
-  const ending = await generate({ modelConfigId, ...wish }, { signal, onStatus })
+  // The vendor charges from here on. Should the run be cut, the task's record says where its result is.
+  const onSubmitted = (taskId: string) => patch({ output: whereToFetch(taskId) })
+  const ending = await generate({ modelConfigId, ...wish }, { signal, onSubmitted, onStatus })
   if (ending.kind === 'stopped') return show(`⏹ ${kindText}已停止。${whereToFetch(ending.taskId)}`)
   if (ending.kind !== 'made') {
     const output = ending.kind === 'failed' ? `${kindText}失败：${ending.message}` : ending.message
@@ -118,7 +120,7 @@ async function carryOut(run: Run, wish: { prompt: string; images: string[]; vide
   if (!url) return end(`✅ ${kindText}完成（未返回地址，请到服务商控制台查看）`, { status: 'done' })
   if (signal.aborted) return show(`⏹ ${kindText}已停止。结果地址：${url}`)
 
-  patch({ progress: '正在下载到本地…' })
+  patch({ progress: '正在下载到本地…', output: `结果地址：${url}` })
   const answer = await API.videoModelDownload({ url, targetDir: run.folder, modelConfigId })
   if (!answer.ok) {
     const text = `✅ ${kindText}完成：${url}（下载失败：${answer.error.message}，可到服务商控制台下载）`
