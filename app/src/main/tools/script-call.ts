@@ -6,6 +6,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextRound } from 'node:timers/promises'
 import { parseJson } from '../../shared/json'
 import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
 import type { Log } from '../../system/common'
@@ -13,13 +14,14 @@ import { assetsDir, backendHome } from '../../system/folders'
 import { findPython } from '../../system/interpreters'
 import { noteRunning } from '../../system/orphans'
 import { runProcess } from '../../system/processes'
-import { asText, errorText } from '../../system/util'
+import { asText, errorText, sleep } from '../../system/util'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { textOf } from './folder'
 import { timeoutOf } from './validation'
 
 const RESULT_MARK = '__TOOL_RESULT__'
 const RUNNER = '_runner.js'
+const BETWEEN_STARTS_MS = 10
 const MAX_STDOUT_CHARS = 2 * 1024 * 1024
 const MAX_STDERR_CHARS = 512 * 1024
 
@@ -42,6 +44,7 @@ export async function callScript(
 ): Promise<ToolInvokeResult> {
   const entry = join(around.toolsRoot, tool.id, tool.entry)
   if (!existsSync(entry)) return failure(`工具的代码文件不存在：${entry}`)
+  await turnToStart()
   layRunner(around)
   const text = JSON.stringify(params)
   const run = (handed: NodeJS.ProcessEnv) => runEntry(tool, entry, handed, context, around)
@@ -54,6 +57,16 @@ export async function callScript(
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {})
   }
+}
+
+let nextTurn = Promise.resolve()
+
+/** Starting a process holds the event loop, and the longer the more others are starting: so they take turns. */
+function turnToStart(): Promise<void> {
+  const turn = nextTurn
+  // The pause begins after the start, or a slow one would use it up.
+  nextTurn = turn.then(() => nextRound()).then(() => sleep(BETWEEN_STARTS_MS))
+  return turn
 }
 
 function layRunner({ toolsRoot, log }: ScriptSurroundings): void {
