@@ -44,9 +44,9 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal
 log(`[main] module loaded, app path=${resolveAppPath()}, userData=${userDataDir}`)
 start().catch(async error => {
   log(`[main] ${step} FAILED: ${traceOf(error)}`)
-  await showStartFailure(error, userDataDir, emptyWindow)
+  const code = await showStartFailure(error, userDataDir, emptyWindow)
   // This also frees the data folder for the next start.
-  process.exit(1)
+  process.exit(code)
 })
 
 async function start(): Promise<void> {

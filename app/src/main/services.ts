@@ -19,6 +19,7 @@ import { VideoModelsService } from './connections/media'
 import { AppUpdateService } from './distribution/app-update'
 import { machineId } from './distribution/machine-id'
 import { NoticeService } from './distribution/notice'
+import { PackageService } from './distribution/packages'
 import { RemoteService } from './distribution/remote-service'
 import { PROTECTED_SYSTEM_SKILLS } from './guard/known-skills'
 import { TavrinService } from './knowledge/triples'
@@ -165,10 +166,12 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
       targetType === 'manager' ? submitManager(teams.context, id, text) : teams.submit(id, { text }),
     log: tagged('[bridge]'),
   })
+  const packageService = new PackageService({ ...common, skills, agents, teams, getSettings })
   const exportService = new ExportService({ run, projects })
 
   return {
     userDataDir,
+    emit,
     store,
     external,
     settings,
@@ -190,6 +193,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     teams,
     chatBridge,
     exportService,
+    packageService,
     appUpdate,
     notice,
   }

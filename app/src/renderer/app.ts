@@ -37,6 +37,9 @@ import {
   renderToolbarSelects,
   updateKbToggleLabel,
 } from './console/toolbar'
+import { openBuildPackageModal, openExportPackageModal, openImportPackageModal } from './distribution/package-modals'
+import { openResetModal } from './distribution/reset-modal'
+import { openSystemManagementModal } from './distribution/system-items-modal'
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
 import { openSkillsModal, refreshSkillsAndOpen } from './skills/skills-modal'
@@ -76,6 +79,11 @@ offerPageFunctions({
   openModelsModal,
   openProjectModal,
   openSettingsModal,
+  openSystemManagementModal,
+  openResetModal,
+  openBuildPackageModal,
+  openExportPackageModal,
+  openImportPackageModal,
   openTeamsModal,
   openToolsModal,
   openVideoModelsModal,

@@ -1,4 +1,24 @@
-/** What comes from the platform's makers: news of versions, notices, and the link to the user's phone. */
+/** Packages and installers; and what comes from the platform's makers: news, notices, and the link to a phone. */
+
+export interface PackageSelection {
+  skillNames?: string[]
+  agentIds?: string[]
+  teamIds?: string[]
+}
+
+export interface PackageOrder {
+  outDir?: string
+  name?: string
+  selection?: PackageSelection
+}
+
+export type PackageCounts = Record<'skills' | 'agents' | 'teams', number>
+
+export interface PackageProgress {
+  phase: 'copy' | 'compress' | 'finalize' | 'done'
+  message: string
+  percent: number
+}
 
 export interface RemoteStatus {
   status: 'off' | 'connecting' | 'online' | 'error'

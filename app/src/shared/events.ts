@@ -4,6 +4,7 @@
  */
 
 import type { BackendStatus } from './backend'
+import type { PackageProgress } from './distribution'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { AskEvent, TaskEvent } from './tasks'
 import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
@@ -19,7 +20,7 @@ export interface PushedEvents {
   menuImportPackage: Nothing
   menuBuildPackage: Nothing
 
-  buildProgress: unknown
+  buildProgress: PackageProgress
   task: TaskEvent
   /** Pieces of an answer about a task's progress. */
   taskAnswer: AskEvent

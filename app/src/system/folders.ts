@@ -3,7 +3,7 @@
  */
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join, resolve, sep } from 'node:path'
 
 const PRODUCT_FOLDER = 'Oltrane'
 
@@ -27,8 +27,15 @@ export function resolveAppPath(): string {
 /** A file that the build has made or copied; its folder mirrors the source. */
 export const builtFile = (path: string): string => join(resolveAppPath(), 'build', path)
 
+/** An installed copy has its own files in `resources/app`, beside its launcher. A checkout has no such folder. */
+export function installedDir(): string | undefined {
+  const appPath = resolveAppPath()
+  return appPath.endsWith(join(sep, 'resources', 'app')) ? resolve(appPath, '../..') : undefined
+}
+
 /** Files that an installed copy brings along: edition, branding, built-in packages. */
-export const resourcesDir = (): string => process.env.OLTRANE_RESOURCES || join(resolveAppPath(), 'resources')
+export const resourcesDir = (): string =>
+  process.env.OLTRANE_RESOURCES || join(installedDir() ?? resolveAppPath(), 'resources')
 
 /** The agent backend's home folder, which also holds the enabled skills. */
 export const backendHome = (settings: { dshHome?: string }): string =>

@@ -6,6 +6,7 @@ import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
 import { measureMainDocument } from './main-document'
 import { measureMedia } from './media'
+import { measurePackages } from './packages'
 import { measurePageStart } from './page-start'
 import { measureRemote } from './remote'
 import { measureSkillList } from './skill-list'
@@ -29,6 +30,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   document: measureMainDocument,
   chats: measureTeamChats,
   teams: measureTeamDialogs,
+  packages: measurePackages,
   remote: measureRemote,
   rounds: measureTeamRounds,
   media: measureMedia,

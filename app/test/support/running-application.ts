@@ -24,6 +24,8 @@ export interface ApplicationOptions {
   /** Settings that differ from a fresh installation's. The agent backend starts only when `autoStartBackend` is set. */
   settings?: object
   env?: NodeJS.ProcessEnv
+  /** The launcher of an installed copy, in place of the checkout. */
+  launcher?: string
 }
 
 export type Opened = { address: string } | { path: string }
@@ -41,6 +43,7 @@ export class RunningApplication {
   private constructor(
     folder: string,
     private readonly _env: NodeJS.ProcessEnv,
+    private readonly _launcher?: string,
   ) {
     this.home = join(folder, 'home')
     this.documents = join(this.home, 'Documents')
@@ -50,8 +53,11 @@ export class RunningApplication {
   }
 
   /** Starts on folders of its own below the given one. */
-  static async start(folder: string, { records, settings, env }: ApplicationOptions = {}): Promise<RunningApplication> {
-    const application = new RunningApplication(folder, env ?? {})
+  static async start(
+    folder: string,
+    { records, settings, env, launcher }: ApplicationOptions = {},
+  ): Promise<RunningApplication> {
+    const application = new RunningApplication(folder, env ?? {}, launcher)
     const backendPort = await freePort()
     application.writeRecords({ settings: { backendPort, autoStartBackend: false, ...settings }, ...records })
     try {
@@ -107,7 +113,8 @@ export class RunningApplication {
 
   /** A process on the same folders, such as a second start. */
   spawn(args: string[] = ['--headless', '--remote-debugging-port=0']): ChildProcess {
-    return spawn(process.execPath, [join(ROOT, 'build/main/index.js'), ...args], {
+    const entry = this._launcher ? [] : [join(ROOT, 'build/main/index.js')]
+    return spawn(this._launcher ?? process.execPath, [...entry, ...args], {
       env: {
         ...process.env,
         // A backend or launcher that this machine happens to have is no part of the test.

@@ -13,6 +13,7 @@ export interface QuitStep {
 /** In this order. A service that must save or stop something at the end has its line here. */
 export const quitSteps = ({
   remote,
+  packageService,
   chatBridge,
   teams,
   run,
@@ -32,6 +33,7 @@ export const quitSteps = ({
   { name: 'downloads', run: () => videoModels.dispose() },
   // One that the platform only found keeps running.
   { name: 'agent backend', run: () => backend.stop() },
+  { name: 'installer', run: () => packageService.dispose() },
   { name: 'records', run: () => store.settled() },
   { name: 'processes', run: treesEnded },
 ]

@@ -6,13 +6,16 @@ import { builtFile } from '../../system/folders'
 import { errorText } from '../../system/util'
 import { PLATFORM_NAME } from '../model-loop/platform'
 
-/** Tells the user why there is no application. Where nobody would see the box, the log's line has to do. */
+/** The launcher of an installed copy shows a box of its own for every other code. */
+const EXIT_TOLD = 3
+
+/** Tells the user why there is no application, and answers the exit code. Unseen, the log's line has to do. */
 export async function showStartFailure(
   error: unknown,
   userDataDir: string,
   empty?: Promise<EmptyWindow>,
-): Promise<void> {
-  if (process.argv.includes('--headless')) return
+): Promise<number> {
+  if (process.argv.includes('--headless')) return 1
   const nothing = () => {}
   try {
     const window = await openWindow({
@@ -32,7 +35,7 @@ export async function showStartFailure(
       onLoaded: nothing,
       onUnresponsive: nothing,
       onResponsive: nothing,
-      onClosed: () => process.exit(1),
+      onClosed: () => process.exit(EXIT_TOLD),
     })
     await window.messageBox({
       kind: 'error',
@@ -41,7 +44,9 @@ export async function showStartFailure(
       detail: `${errorText(error)}\n\n详细信息见日志：${join(userDataDir, 'app.log')}`,
       buttons: ['关闭'],
     })
+    return EXIT_TOLD
   } catch {
     // No window either, which the log's line has to make up for.
+    return 1
   }
 }

@@ -14,11 +14,15 @@ const BACKEND_DELAY_MS = 2000
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork({ userDataDir, skills, agents, remote, tavrin }: Services, log: Log): void {
+export function runStartupWork(
+  { userDataDir, packageService, skills, agents, remote, tavrin }: Services,
+  log: Log,
+): void {
   void endOrphans(userDataDir)
   openTripleStore(tavrin, log)
   syncSkills(skills, log)
   remote.start()
+  packageService.autoImportSystemPackage(log)
   importAgents(agents, log)
 }
 

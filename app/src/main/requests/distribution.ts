@@ -1,3 +1,4 @@
+import type { PackageOrder } from '../../shared/distribution'
 import { officialSite } from '../distribution/app-update'
 import type { CheckOptions } from '../distribution/news'
 import type { Services } from '../services'
@@ -6,10 +7,18 @@ export const distributionRequests = ({
   appUpdate,
   notice,
   remote,
-}: Pick<Services, 'appUpdate' | 'notice' | 'remote'>) => ({
+  packageService,
+  emit,
+}: Pick<Services, 'appUpdate' | 'notice' | 'remote' | 'packageService' | 'emit'>) => ({
   appVersion: () => ({ version: appUpdate.version(), site: officialSite() }),
   appUpdateCheck: (options: CheckOptions = {}) => appUpdate.check(options),
   noticeCheck: (options: CheckOptions = {}) => notice.check(options),
+
+  appExportPackage: (order: PackageOrder = {}) => packageService.exportSystemPackage(order),
+  appImportPackage: ({ manifestPath }: { manifestPath?: string } = {}) =>
+    packageService.importSystemPackage(manifestPath),
+  appBuildPackage: (order: PackageOrder = {}) =>
+    packageService.buildPackage(order, progress => emit('buildProgress', progress)),
 
   remoteStatus: () => remote.getStatus(),
   remoteStart: () => {

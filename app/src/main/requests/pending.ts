@@ -39,7 +39,6 @@ const PENDING = {
     'skillToolsScan',
     'skillToolsDescribe',
   ],
-  更新与打包: ['appBuildPackage', 'appExportPackage', 'appImportPackage'],
 } as const
 
 type PendingRequest = (typeof PENDING)[keyof typeof PENDING][number]

@@ -15,7 +15,6 @@ export interface PageFunctions {
   openVideoModelsModal(): unknown
   openAgentsModal(): unknown
   openTeamsModal(): unknown
-  openTeamPromoteModal(): unknown
   openExternalModal(): unknown
   openExportModal(): unknown
   openSystemManagementModal(): unknown

@@ -6,6 +6,7 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import type { BackendStatus } from '../../shared/backend'
+import type { PackageProgress } from '../../shared/distribution'
 import type { ExternalResources } from '../../shared/external'
 import type { KnowledgeBaseOverview } from '../../shared/knowledge-bases'
 import type { ModelConfig, ModelList } from '../../shared/models'
@@ -95,7 +96,7 @@ export interface PageState {
   skdev: { sessionId: string | null; status?: 'running' | 'done' | 'error' | 'stopped' } | null
 
   /** Waits for news of a running installer build. */
-  _packageProgressCb?: ((progress: unknown) => void) | null
+  _packageProgressCb?: ((progress: PackageProgress) => void) | null
 }
 
 export const state: PageState = {

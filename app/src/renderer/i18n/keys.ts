@@ -244,6 +244,11 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     '把已创建的 Agent 设为系统 Agent（不可删除、只能修改更新）',
     'Makes one of your agents a system agent, which can be changed but not deleted',
   ],
+  'package.counts': ['系统技能 {n} 个、系统Agent {n} 个、系统团队 {n} 个', 'skills: {n}, agents: {n}, teams: {n}'],
+  'package.own': ['自定义', 'your own '],
+  'package.packs': ['把', 'Packs '],
+  'package.skills': ['自定义系统技能', 'Your system skills'],
+  'package.agents': ['系统 Agent', 'System agents'],
   'agents.promote.from': ['从', 'Choose one of '],
   'agents.export.title': [
     '导出 .agent.json 迁移包，拷贝到其他电脑指定目录后自动导入',

@@ -4,7 +4,6 @@ import type { IpcResult } from '../../shared/ipc-result'
 import type { Choices } from '../agents/agents-modal/choices'
 import {
   API,
-  callForUser,
   closeModal,
   confirmBox,
   html,
@@ -22,6 +21,7 @@ import { openPresetTeamWizard } from './editors/preset-wizard'
 import { openTeamCreateModal } from './editors/team-wizard'
 import { readLists } from './lists'
 import { openManagerView } from './manager-view'
+import { openTeamPromoteModal } from './promote'
 import { builtTeams } from './team-rows'
 import { closeTeamView, openTeamView } from './team-view'
 
@@ -104,7 +104,7 @@ function actions(mask: HTMLElement, choices: Choices, id: string): Record<string
     preset: leave(openPresetTeamWizard),
     custom: () => openTeamCreateModal(undefined, choices),
     manager: () => openManagerCreateModal(),
-    system: leave(() => callForUser('openTeamPromoteModal')),
+    system: leave(openTeamPromoteModal),
 
     enter: leave(() => openTeamView(id)),
     edit: () => openTeamCreateModal(id, choices),

@@ -190,7 +190,7 @@ test('an agent becomes a system agent under a free name, and is then listed as o
   await page.reload()
   await page.click('[data-page=agents]')
   await page.click('text=自定义系统Agent')
-  await page.selectOption('[name=agent]', { label: '乙' })
+  await page.selectOption('[name=chosen]', { label: '乙' })
   await page.fill('.dialog [name=name]', '甲')
   await page.keyboard.press('Enter')
   await expect.poll(toast).toBe('Agent 名称「甲」已存在，请更换')

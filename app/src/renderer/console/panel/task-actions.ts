@@ -40,7 +40,7 @@ export async function deleteTask(id: string, redraw: () => void): Promise<boolea
   if (refused) toast(refused, 'error')
   else {
     toast('任务已删除', 'success')
-    forget(id)
+    forgetTask(id)
   }
   return !refused
 }
@@ -52,13 +52,13 @@ export async function deleteTasks(ids: string[]): Promise<void> {
   let failed = 0
   for (const id of ids) {
     if (refusalOf(await API.taskDelete(id), '删除失败')) failed++
-    else forget(id)
+    else forgetTask(id)
   }
   const deleted = numbered('task.deleted', ids.length - failed)
   toast(failed > 0 ? deleted + numbered('task.undeleted', failed) : deleted, 'success')
 }
 
-function forget(id: string): void {
+export function forgetTask(id: string): void {
   callPage('clearTaskPanelIfCurrent', id)
   if (state.contTaskId !== id) return
   state.contTaskId = null

@@ -16,6 +16,7 @@ import { mainDocument } from './main-document'
 import { managers } from './managers'
 import { models } from './models'
 import { news } from './news'
+import { packages } from './packages'
 import { projects } from './projects'
 import { settings } from './settings'
 import { skills } from './skills'
@@ -44,6 +45,7 @@ export const PHRASES: Phrases = [
   ...teams,
   ...teamScenarios,
   ...managers,
+  ...packages,
   ...projects,
   ...settings,
   ...skills,

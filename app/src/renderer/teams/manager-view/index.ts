@@ -76,7 +76,7 @@ async function loadManagerView(chat: HTMLElement, managerId: string): Promise<vo
   drawMessages(chat, messages, { whenEmpty: '管理群里还没有消息：在下方输入总目标，发送给管理者 Agent。' })
 }
 
-function closeManagerView(): void {
+export function closeManagerView(): void {
   Object.assign(state, { managerRawId: null, managerViewId: null, managerViewTeam: null })
   closeChat(view())
 }

@@ -1,0 +1,110 @@
+/**
+ * System skills, agents and teams on their way to other machines: as a folder (`package-folder.ts`), or with the whole
+ * platform as one file (`installer.ts`). `scripts/application.mjs` and `scripts/installer/` make what that one packs.
+ */
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import type { PackageCounts, PackageOrder, PackageProgress, PackageSelection } from '../../../shared/distribution'
+import type { Settings } from '../../../shared/settings'
+import type { Common, Log } from '../../../system/common'
+import { resourcesDir } from '../../../system/folders'
+import { isFileName } from '../../../system/paths'
+import { errorText, isFolder, trimmed } from '../../../system/util'
+import { buildInstaller } from './installer'
+import {
+  countsOf,
+  installPackage,
+  MANIFEST_FILE,
+  type PackageManifest,
+  readManifest,
+  writePackage,
+} from './package-folder'
+import { type Registries, resolveSelection } from './selection'
+
+const IMPORT_MARKER = 'system-package-imported'
+
+interface PackageDependencies extends Registries, Common {
+  getSettings(): Settings
+}
+
+export class PackageService {
+  private readonly _quitting = new AbortController()
+  private _lastBuild: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly _deps: PackageDependencies) {}
+
+  async exportSystemPackage(order: PackageOrder): Promise<{ ok: true; dir: string } & PackageCounts> {
+    const { outDir, name } = checkOrder(order)
+    const dir = join(outDir, name)
+    if (existsSync(dir)) throw new Error(`「${name}」目录已存在，请更换名称或先删除该目录`)
+    await mkdir(dir)
+    return { ok: true, dir, ...(await this._write(dir, name, order.selection)) }
+  }
+
+  importSystemPackage(manifestPath?: string): { ok: true } & PackageCounts {
+    const file = trimmed(manifestPath)
+    if (!file) throw new Error('请选择封装清单文件')
+    if (!existsSync(file)) throw new Error('封装清单文件不存在')
+    let manifest: PackageManifest | null
+    try {
+      manifest = readManifest(file)
+    } catch (cause) {
+      throw new Error('封装清单文件格式错误', { cause })
+    }
+    if (!manifest) throw new Error('不是有效的封装清单文件')
+    return { ok: true, ...installPackage(this._deps, file, manifest) }
+  }
+
+  /** What the installer has brought along, once: also a reset doesn't bring it back. Never fails. */
+  autoImportSystemPackage(log: Log): void {
+    const { storeRead, storeWrite, secretProtector } = this._deps
+    const file = join(resourcesDir(), 'system-package', MANIFEST_FILE)
+    try {
+      if (!existsSync(file) || storeRead(secretProtector(), IMPORT_MARKER, { imported: false }).imported) return
+      const manifest = readManifest(file)
+      if (!manifest) return
+      installPackage(this._deps, file, manifest)
+      storeWrite(secretProtector(), IMPORT_MARKER, { imported: true, at: Date.now() })
+      const { skills, agents, teams } = countsOf(manifest)
+      log(`[main] system-package imported: skills=${skills} agents=${agents} teams=${teams}`)
+    } catch (error) {
+      log(`[main] auto import system-package error: ${errorText(error)}`)
+    }
+  }
+
+  /** One after the other: in a checkout, builds share the folder that is laid out for them. */
+  async buildPackage(order: PackageOrder, onProgress: (progress: PackageProgress) => void = () => {}) {
+    const checked = checkOrder(order)
+    const build = this._lastBuild.then(() =>
+      buildInstaller({
+        ...checked,
+        brand: this._deps.getSettings(),
+        writeSystemPackage: folder => this._write(folder, '', order.selection),
+        onProgress,
+        signal: this._quitting.signal,
+      }),
+    )
+    this._lastBuild = build.catch(() => {})
+    return build
+  }
+
+  /** When what was being built has tidied up. */
+  async dispose(): Promise<void> {
+    this._quitting.abort(new Error('软件正在退出'))
+    await this._lastBuild
+  }
+
+  private async _write(folder: string, name: string, selection?: PackageSelection): Promise<PackageCounts> {
+    return countsOf(await writePackage(folder, name, resolveSelection(this._deps, selection), this._quitting.signal))
+  }
+}
+
+function checkOrder(order: PackageOrder): { outDir: string; name: string } {
+  const [outDir, name] = [trimmed(order.outDir), trimmed(order.name)]
+  if (!outDir) throw new Error('请选择输出路径')
+  if (!name) throw new Error('请填写软件名称')
+  if (!isFileName(name)) throw new Error('软件名称包含非法字符')
+  if (!isFolder(outDir)) throw new Error('输出路径不存在或不是文件夹')
+  return { outDir: resolve(outDir), name }
+}

@@ -1,0 +1,83 @@
+/** A package is a folder: its manifest, and `skills` with a folder for each. */
+import { existsSync, readFileSync } from 'node:fs'
+import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { AgentRecord } from '../../../shared/agents'
+import type { PackageCounts } from '../../../shared/distribution'
+import type { ExportedTeam } from '../../../shared/teams'
+import { SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
+import { listOf } from '../../teams/records'
+import { isPlainFolderName, type Registries, type ResolvedSelection } from './selection'
+
+const PACKAGE_TYPE = 'oltrane-platform-package'
+export const MANIFEST_FILE = '封装清单.json'
+
+export interface PackageManifest {
+  type: typeof PACKAGE_TYPE
+  version: 1
+  /** Empty inside an installer. */
+  name: string
+  exportedAt: number
+  packageId: string
+  systemSkills: string[]
+  agents: AgentRecord[]
+  teams: ExportedTeam[]
+}
+
+export const countsOf = ({ systemSkills, agents, teams }: PackageManifest): PackageCounts => ({
+  skills: listOf(systemSkills).length,
+  agents: listOf(agents).length,
+  teams: listOf(teams).length,
+})
+
+/** A file that can't be read fails it: nobody would notice the gap before the skill is needed. */
+export async function writePackage(
+  folder: string,
+  name: string,
+  { skillEntries, skillNames, agents, teams }: ResolvedSelection,
+  signal: AbortSignal,
+): Promise<PackageManifest> {
+  await mkdir(join(folder, 'skills'), { recursive: true })
+  for (const skill of skillEntries) {
+    const filter = (path: string) => {
+      signal.throwIfAborted()
+      return path === skill.dir || !SKIPPED_NAMES.has(basename(path))
+    }
+    await cp(skill.dir, join(folder, 'skills', skill.name), { recursive: true, dereference: true, filter })
+  }
+  const manifest: PackageManifest = {
+    type: PACKAGE_TYPE,
+    version: 1,
+    name,
+    exportedAt: Date.now(),
+    packageId: `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 10).padEnd(8, '0')}`,
+    systemSkills: skillNames,
+    agents,
+    teams,
+  }
+  await writeFile(join(folder, MANIFEST_FILE), JSON.stringify(manifest, null, 2))
+  return manifest
+}
+
+/** Nothing for JSON that is something else. Fails for what is no JSON. */
+export function readManifest(file: string): PackageManifest | null {
+  const manifest = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''))
+  return manifest?.type === PACKAGE_TYPE ? manifest : null
+}
+
+/** Skills first, since agents and teams need their new ids. Answers what was installed; the rest is passed over. */
+export function installPackage(registries: Registries, file: string, manifest: PackageManifest): PackageCounts {
+  const entries = [...new Set(listOf(manifest.systemSkills))]
+    .filter(isPlainFolderName)
+    .map(name => ({ name, dir: join(dirname(file), 'skills', name) }))
+    .filter(({ dir }) => existsSync(join(dir, SKILL_FILE)))
+  const skills = registries.skills.importSystemSkills(entries)
+  const nameToId = new Map(skills.map(({ name, id }) => [name, id]))
+  const isNamed = (record: { name: unknown } | null) => typeof record?.name === 'string' && record.name !== ''
+  const agents = listOf(manifest.agents).filter(agent => isNamed(agent) && agent.modelConfigId)
+  const teams = listOf(manifest.teams).filter(isNamed)
+  registries.agents.importSystemAgents(agents, { nameToId })
+  registries.teams.importSystemTeams(teams, { nameToId })
+  const installed = skills.filter(skill => skill.protected && entries.some(({ name }) => name === skill.name))
+  return { skills: installed.length, agents: agents.length, teams: teams.length }
+}

@@ -1,0 +1,194 @@
+import { spawnSync } from 'node:child_process'
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { bareServices } from '../../../../test/support/bare-services'
+import { isRunning, pidIn } from '../../../../test/support/processes'
+import { scratchDir } from '../../../../test/support/scratch'
+import { skillText, writeFiles } from '../../../../test/support/skills'
+import { staff } from '../../../../test/support/teams'
+import type { PackageProgress } from '../../../shared/distribution'
+import { setupPs1Content } from './setup-scripts'
+
+const ROOT = join(import.meta.dirname, '../../../../..')
+const TYPE = 'oltrane-platform-package'
+
+function machine() {
+  const folder = scratchDir()
+  const services = bareServices(join(folder, 'data'))
+  services.settings.set({ dshHome: join(folder, 'dsh') })
+  onTestFinished(() => void vi.unstubAllEnvs())
+  return { ...services, folder }
+}
+
+/** With a system team whose one member has the skill "report". */
+async function maker() {
+  const here = machine()
+  const files = { 'SKILL.md': skillText('report'), 'setup.py': 'print(1)', '模板.txt': '' }
+  const skill = (await here.skills.installFromDir(writeFiles(join(here.folder, 'report'), files))).find(
+    ({ name }) => name === 'report',
+  )!
+  writeFiles(join(here.skills.dshSkillsDir(), 'report'), { 'lib/node_modules/big.js': '' })
+  const { input } = staff(here, 1)
+  here.agents.save({ ...here.agents.list()[0]!, skillIds: [skill.id, 'gone'] })
+  const { id } = here.teams.save(input)
+  here.teams.promoteToSystemTeam({ id, newName: '投标组' })
+  return { ...here, selection: { teamIds: [id, id, 'unknown'], skillNames: ['../dsh'] } }
+}
+
+test('a team travels with its members and their skills, and a second import doubles nothing', async () => {
+  const { packageService, folder, selection } = await maker()
+  const order = { outDir: folder, name: '包', selection }
+  const { dir, ...counts } = await packageService.exportSystemPackage(order)
+  expect(counts).toEqual({ ok: true, skills: 1, agents: 1, teams: 1 })
+  expect(readdirSync(join(dir, 'skills/report'), { recursive: true }).sort()).toEqual([
+    'SKILL.md',
+    'lib',
+    'setup.py',
+    '模板.txt',
+  ])
+  await expect(packageService.exportSystemPackage(order)).rejects.toThrow('「包」目录已存在')
+
+  const there = machine()
+  for (const _again of [1, 2])
+    expect(there.packageService.importSystemPackage(join(dir, '封装清单.json'))).toEqual(counts)
+  const skillIds = [there.skills.list().find(({ name }) => name === 'report')!.id, 'gone']
+  expect(there.agents.list()).toMatchObject([{ system: true, skillIds }])
+  expect(there.teams.getSystemTeamsForExport()).toMatchObject([
+    { members: [{ agentId: there.agents.list()[0]!.id, skillIds }] },
+  ])
+})
+
+test('of a hostile manifest only the sound entries are installed, and counted', () => {
+  const { packageService, folder, skills } = machine()
+  const systemSkills = ['../x', 'C:x', '..', 'missing', null, 7, 'good']
+  const manifest = {
+    type: TYPE,
+    systemSkills,
+    agents: [null, 3, { name: {} }, { name: 'a', modelConfigId: 'm' }],
+    teams: [null, 1, { name: 't', members: [null, 2], pm: 5 }],
+  }
+  const files = Object.fromEntries(
+    ['x', 'skills/good'].map(path => [`${path}/SKILL.md`, skillText(path.split('/').at(-1)!)]),
+  )
+  writeFiles(join(folder, 'in'), {
+    ...files,
+    'm.json': JSON.stringify(manifest),
+    'other.json': '[]',
+    'broken.json': '{',
+  })
+  const importing = (name: string) => () => packageService.importSystemPackage(join(folder, 'in', name))
+  expect(importing('m.json')()).toEqual({ ok: true, skills: 1, agents: 1, teams: 1 })
+  expect([readdirSync(join(folder, 'dsh')), readdirSync(skills.dshSkillsDir())]).toEqual([
+    ['skills'],
+    ['.owners.json', 'good'],
+  ])
+  expect(importing('other.json')).toThrow('不是有效的封装清单文件')
+  expect(importing('broken.json')).toThrow('封装清单文件格式错误')
+})
+
+test('the package that came along is imported once, and a broken one is tried again', () => {
+  const { packageService, folder, teams } = machine()
+  vi.stubEnv('OLTRANE_RESOURCES', folder)
+  const logged: string[] = []
+  const startWith = (manifest: string) => {
+    writeFiles(folder, { 'system-package/封装清单.json': manifest })
+    packageService.autoImportSystemPackage(line => logged.push(line))
+    return teams.list().length
+  }
+  const sound = JSON.stringify({ type: TYPE, teams: [{ name: 't' }] })
+  expect([startWith('{'), startWith(sound), teams.reset().length, startWith(sound)]).toEqual([0, 1, 0, 0])
+  expect(logged).toEqual([
+    expect.stringContaining('auto import system-package error: '),
+    '[main] system-package imported: skills=0 agents=0 teams=1',
+  ])
+})
+
+test('every quote that ends a literal of PowerShell is doubled', () => {
+  expect(setupPs1Content("a'b’c‚$(x)", 'Oltrane.exe')).toContain("$name = 'a''b’’c‚‚$(x)'\r\n")
+})
+
+describe.runIf(process.platform === 'linux')('an installer of a small application', () => {
+  async function builder(archiverScript?: string) {
+    const here = await maker()
+    const [application, temporary, outDir] = ['application', 'tmp', 'out'].map(name =>
+      writeFiles(join(scratchDir(), name), { '.keep': '' }),
+    ) as [string, string, string]
+    const archiver = readFileSync(join(ROOT, 'node_modules/7zip-bin/linux', process.arch, '7za'))
+    const head = readFileSync(join(ROOT, 'scripts/installer/module.sh'), 'utf8').replaceAll(
+      'ARCHIVER_LENGTH',
+      `${archiver.length}`,
+    )
+    writeFiles(application, {
+      'resources/app/build/main/index.js': '',
+      'resources/system-package/old.txt': '',
+      'resources/tools/x.bak.1': '',
+    })
+    const programs = {
+      oltrane: '#!/bin/sh\necho "$@" > "$HOME/started"',
+      [`resources/tools/7za-${process.arch}.exe`]: archiverScript ? `#!/bin/sh\n${archiverScript}` : archiver,
+      'resources/tools/7zSD.sfx': Buffer.concat([Buffer.from(head), archiver]),
+    }
+    for (const [path, content] of Object.entries(programs)) {
+      writeFileSync(join(application, path), content)
+      chmodSync(join(application, path), 0o755)
+    }
+    vi.stubEnv('OLTRANE_APP_DIR', application)
+    vi.stubEnv('TMPDIR', temporary)
+    const progress: PackageProgress[] = []
+    const build = (name = '平台') =>
+      here.packageService.buildPackage({ outDir, name, selection: here.selection }, record => progress.push(record))
+    const leftBehind = () => [temporary, outDir].flatMap(folder => readdirSync(folder)).filter(name => name !== '.keep')
+    return { ...here, application, progress, build, leftBehind }
+  }
+
+  test('installs under exactly its name, and says when it is cut', async () => {
+    const { build, progress, folder, settings, leftBehind } = await builder()
+    settings.set({ appBrand: join(writeFiles(folder, { 'logo.JPG': 'x' }), 'logo.JPG') })
+    const name = "张三’s 平台 & $(x) 'y' `z` 100%"
+    const { file, size } = await build(name)
+    expect(progress.map(({ percent }) => percent)).toEqual([0, 13, 27, 40, 53, 67, 80, 85, 95, 100])
+    const install = () =>
+      spawnSync('sh', [file, '--one', 'two'], {
+        env: { HOME: folder, PATH: '/usr/bin:/bin', TMPDIR: process.env.TMPDIR },
+        encoding: 'utf8',
+      })
+    expect(install()).toMatchObject({ status: 0, stdout: `${name} 安装程序\n`, stderr: '' })
+    const installed = join(folder, '.local/share/Programs', name)
+    expect(readdirSync(installed).sort()).toEqual(['.keep', 'oltrane', 'resources', '封装说明.txt'])
+    expect(readdirSync(join(installed, 'resources/tools'))).toHaveLength(2)
+    expect(readdirSync(join(installed, 'resources/system-package')).sort()).toEqual(['skills', '封装清单.json'])
+    expect(existsSync(join(installed, 'resources/system-package/skills/report/setup.py'))).toBe(true)
+    expect(JSON.parse(readFileSync(join(installed, 'resources/brand.json'), 'utf8')).appBrand).toBe(
+      'data:image/jpeg;base64,eA==',
+    )
+    expect(readFileSync(join(folder, 'Desktop', `${name}.desktop`), 'utf8')).toContain(
+      "& \\\\$(x) 'y' \\\\`z\\\\` 100%%/oltrane\"",
+    )
+    await expect.poll(() => readFileSync(join(folder, 'started'), 'utf8')).toBe('--one two\n')
+
+    await expect(build(name)).rejects.toThrow('输出文件已存在')
+    await expect(build('..')).rejects.toThrow('软件名称包含非法字符')
+    truncateSync(file, size - 100)
+    expect(install()).toMatchObject({ status: 1, stderr: expect.stringContaining('安装包已损坏') })
+    expect(leftBehind()).toEqual([`${name}.exe`])
+  })
+
+  test('a file that can’t be copied and a failing archiver leave nothing', async () => {
+    const { build, application, leftBehind } = await builder('echo "No space left" >&2; exit 2')
+    await expect(build()).rejects.toThrow('No space left')
+    symlinkSync('nowhere', join(application, 'link'))
+    await expect(build()).rejects.toThrow(`复制程序文件失败：${join(application, 'link')}（ENOENT`)
+    expect(leftBehind()).toEqual([])
+  })
+
+  test('nor does a quit in the middle', async () => {
+    const pidFile = join(scratchDir(), 'pid')
+    const { build, packageService, leftBehind } = await builder(`printf $$ > ${pidFile}; exec sleep 600`)
+    const failure = build().catch(error => error.message)
+    const pid = await pidIn(pidFile)
+    await packageService.dispose()
+    expect([await failure, leftBehind()]).toEqual(['软件正在退出', []])
+    await expect.poll(() => isRunning(pid)).toBe(false)
+  })
+})

@@ -1,0 +1,83 @@
+/** The texts that an installer carries beside the application. A name is data in each of them, whatever it holds. */
+import type { PackageCounts } from '../../../shared/distribution'
+
+const BYTE_ORDER_MARK = '\uFEFF'
+const forWindows = (lines: string[]): string => lines.map(line => `${line}\r\n`).join('')
+
+export const sfxConfig = (name: string): string =>
+  forWindows([';!@Install@!UTF-8!', `Title="${name} 安装程序"`, 'ExecuteFile="setup.bat"', ';!@InstallEnd@!'])
+
+export const setupBatContent = (): string =>
+  forWindows(['@echo off', 'powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0setup.ps1"'])
+
+/** PowerShell ends a literal at the typographic single quotes too. */
+const forPowerShell = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
+
+/** For version 5.1. Paths go to .NET, which never reads them as patterns. */
+export const setupPs1Content = (name: string, exe: string): string =>
+  BYTE_ORDER_MARK +
+  forWindows([
+    "$ErrorActionPreference = 'Continue'",
+    '$source = $PSScriptRoot',
+    `$name = ${forPowerShell(name)}`,
+    `$exe = ${forPowerShell(exe)}`,
+    "$destination = [IO.Path]::Combine($env:LOCALAPPDATA, 'Programs', $name)",
+    '$failed = $false',
+    "foreach ($file in [IO.Directory]::GetFiles($source, '*', [IO.SearchOption]::AllDirectories)) {",
+    '  $relative = $file.Substring($source.Length + 1)',
+    "  if (@('setup.bat', 'setup.ps1', 'setup.sh') -contains $relative) { continue }",
+    '  try {',
+    '    $target = [IO.Path]::Combine($destination, $relative)',
+    '    [void][IO.Directory]::CreateDirectory([IO.Path]::GetDirectoryName($target))',
+    '    [IO.File]::Copy($file, $target, $true)',
+    '  } catch { $failed = $true }',
+    '}',
+    'if ($failed) { exit 1 }',
+    '$program = [IO.Path]::Combine($destination, $exe)',
+    "$link = [IO.Path]::Combine([Environment]::GetFolderPath('Desktop'), $name + '.lnk')",
+    '$shortcut = (New-Object -ComObject WScript.Shell).CreateShortcut($link)',
+    '$shortcut.TargetPath = $program',
+    '$shortcut.WorkingDirectory = $destination',
+    '$shortcut.Description = $name',
+    '$shortcut.Save()',
+    '$start = New-Object Diagnostics.ProcessStartInfo',
+    '$start.FileName = $program',
+    '$start.WorkingDirectory = $destination',
+    'try { [void][Diagnostics.Process]::Start($start) } catch { exit 1 }',
+  ])
+
+const forShell = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`
+
+export const setupShContent = (name: string, exe: string): string => String.raw`#!/bin/sh
+name=${forShell(name)}
+destination=${'$'}{XDG_DATA_HOME:-$HOME/.local/share}/Programs/$name
+program=$destination/${forShell(exe)}
+cd "$(dirname "$0")" && mkdir -p "$destination" "$HOME/Desktop" || exit 1
+failed=0
+for entry in * .[!.]*; do
+  case $entry in setup.bat | setup.ps1 | setup.sh) continue ;; esac
+  [ ! -e "$entry" ] || cp -R -- "$entry" "$destination/" || failed=1
+done
+[ $failed = 0 ] || exit 1
+command=$(printf %s "$program" | sed 's/["$${'`'}]/\\\\&/g; s/%/%%/g')
+printf '[Desktop Entry]\nType=Application\nName=%s\nExec="%s"\nPath=%s\n' "$name" "$command" "$destination" >"$HOME/Desktop/$name.desktop"
+chmod +x "$HOME/Desktop/$name.desktop"
+nohup "$program" "$@" </dev/null >/dev/null 2>&1 &
+`
+
+export const readmeContent = (
+  name: string,
+  { skills, agents, teams }: PackageCounts,
+): string => `${BYTE_ORDER_MARK}【${name}】智能体封装包
+
+本软件基于「Oltrane」封装，内置已搭建的系统技能/系统Agent/系统团队。
+
+· 系统技能：${skills} 个
+· 系统Agent：${agents} 个
+· 系统多Agent团队：${teams} 个
+
+使用说明：双击本包中的 .exe 即自动安装并创建桌面快捷方式。
+
+说明：本包只封装技能/Agent/团队的「配置与技能文件」，不包含本地知识库的文档与向量数据库；
+接收方安装后，若 Agent 绑定了本地知识库，需自行在【本地知识库】重建同名知识库并重新绑定、调试。
+`

@@ -1,0 +1,99 @@
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { quitSteps, runQuitSteps } from '../../../src/main/application/quit'
+import { chineseLeft } from '../../../test/support/chinese-left'
+import { startModelServer } from '../../../test/support/model-server'
+import { openPage } from '../../../test/support/page-window'
+import { skillText, writeFiles } from '../../../test/support/skills'
+import { STALLS } from '../../../test/support/team-models'
+import { staff } from '../../../test/support/teams'
+
+test('system items are made, edited, exported, reset while they work, and imported again, in English', async () => {
+  await using models = await startModelServer(() => STALLS)
+  let picked = ''
+  const appBuildPackage = () => new Promise(() => {})
+  const window = await openPage({
+    lang: 'en',
+    live: true,
+    answers: { pickFolder: () => picked, pickFile: () => picked, appBuildPackage },
+  })
+  const { page, services, folder, push } = window
+  onTestFinished(() => runQuitSteps(quitSteps(services), console.error))
+  services.projects.create({ baseDir: folder, name: 'out' })
+  const skills = Array.from({ length: 200 }, (_, index) => `s${index}`)
+  services.skills.importSystemSkills(
+    skills.map(name => ({
+      name,
+      dir: writeFiles(join(folder, name), { 'SKILL.md': skillText(name, `<i>${'长'.repeat(300)}`) }),
+    })),
+  )
+  const { input, modelConfigId } = staff(services, 1, models.baseURL)
+  const team = services.teams.save(input)
+  const told = (text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
+  const expectTidy = async () => {
+    await expect.poll(() => chineseLeft(page)).toEqual([])
+    expect(
+      await page.$eval(
+        '.dialog-body',
+        body => body.scrollWidth - body.clientWidth + body.querySelectorAll('i, u').length,
+      ),
+    ).toBe(0)
+  }
+
+  await page.click('[data-page=teams]')
+  await page.click('[data-shows=system]')
+  await page.click('[data-do=system]')
+  await expectTidy()
+  await page.click('.dialog .main')
+  await page.click('.dialog-foot [data-close]')
+  await page.getByRole('button', { name: 'System Items' }).click()
+  await page.waitForSelector('[data-do=team]')
+  await expectTidy()
+  await page.locator('[data-do=skill]').first().click()
+  await page.fill('[name=name]', 'Not A Name')
+  await page.press('[name=name]', 'Enter')
+  await page.waitForSelector('.toast.error')
+  await page.fill('[name=name]', 'renamed')
+  await page.press('[name=name]', 'Enter')
+  await page.waitForSelector('[data-id=renamed]')
+
+  picked = folder
+  await push('menuBuildPackage', {})
+  await page.click('.choose')
+  await expectTidy()
+  await page.click('.dialog .main')
+  await push('buildProgress', { phase: 'compress', message: '正在压缩打包…', percent: 85 })
+  expect(await page.innerText('.build-progress')).toMatch(/Compressing…\s+85%/)
+  await push('menuExportPackage', {})
+  await page.click('.choose')
+  await page.fill('#package-name', 'pack')
+  await page.uncheck('[data-group=skillNames] .all')
+  await page.check('[value=renamed]')
+  await expectTidy()
+  await page.click('.dialog .main')
+  await told('skills: 1, agents: 1, teams: 1')
+
+  await services.teams.submit(team.id, { text: 'goal', skipPreReview: true })
+  services.run.startTask({ mode: 'manual', modelConfigId, message: 'task' })
+  await page.click('[data-page=teams]')
+  await page.click('[data-do=enter]')
+  await push('menuReset', {})
+  await page.check('[name=tasks]')
+  await expectTidy()
+  await page.click('.dialog .main')
+  await told('Everything is reset')
+  expect([
+    await page.isVisible('#team-view'),
+    await page.locator('#task-list .card').count(),
+    services.agents.list(),
+  ]).toEqual([false, 0, []])
+  expect(await page.textContent('#tb-agent')).not.toContain('成员')
+
+  picked = join(folder, 'pack', '封装清单.json')
+  await push('menuImportPackage', {})
+  await page.click('.choose')
+  await expectTidy()
+  await page.click('.dialog .main')
+  await told('Imported: skills: 1, agents: 1, teams: 1')
+  expect(await page.textContent('#tb-agent')).toContain('成员')
+})

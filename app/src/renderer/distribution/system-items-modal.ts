@@ -1,0 +1,109 @@
+/** Every system skill, agent and team. Those that the user has made can be named and described anew. */
+import type { SkillView } from '../../shared/skills'
+import { AGENT_NAMING } from '../agents/agents-modal/promote'
+import {
+  API,
+  html,
+  type Markup,
+  modalShell,
+  openModal,
+  openNamingDialog,
+  pressed,
+  state,
+  toast,
+  verbatim,
+} from '../common'
+import { refreshTeams } from '../teams/lists'
+import { TEAM_NAMING } from '../teams/promote'
+
+interface Row {
+  id: string
+  name: string
+  description?: string
+  tag?: string
+}
+
+const BUILT_IN = '内置'
+
+const section = (title: string, action: string, rows: Row[], whenEmpty: string): Markup => html`
+  <section class="section">
+    <h3>${title}（${rows.length}）</h3>
+    ${rows.length === 0 && html`<p class="empty">${whenEmpty}</p>`}
+    <div class="list">
+      ${rows.map(
+        ({ id, name, description, tag }) => html`
+          <div class="card system-item" data-id="${id}">
+            <div>
+              <p class="card-title clamp">${verbatim(name)} ${tag && html`<span class="tag">${tag}</span>`}</p>
+              <p class="card-text clamp">${verbatim(description ?? '')}</p>
+            </div>
+            ${tag !== BUILT_IN && html`<button type="button" class="btn small" data-do="${action}">修改名称/描述</button>`}
+          </div>`,
+      )}
+    </div>
+  </section>`
+
+export async function openSystemManagementModal(): Promise<void> {
+  const [skills, agents] = await Promise.all([API.skillList(), API.agentList(), refreshTeams()])
+  if (skills.ok) state.skills = skills.value
+  if (agents.ok) state.agents = agents.value
+  const skillRows = state.skills
+    .filter(skill => skill.protected)
+    .map(({ name, description, source }) => ({
+      id: name,
+      name,
+      description,
+      tag: source === 'system' ? BUILT_IN : '自定义',
+    }))
+  const body = html`
+    <p class="hint">集中查看本软件内的<b>系统技能 / 系统Agent / 系统团队</b>。<b>内置</b>系统技能随软件更新（只读）；<b>自定义</b>系统项可修改名称与描述。</p>
+    ${section('系统技能', 'skill', skillRows, '暂无系统技能')}
+    ${section(
+      '系统Agent',
+      'agent',
+      state.agents.filter(({ system }) => system),
+      '暂无系统Agent',
+    )}
+    ${section(
+      '系统多Agent团队',
+      'team',
+      state.teams.filter(({ system }) => system),
+      '暂无系统多Agent团队',
+    )}`
+  const foot = html`<button type="button" class="btn grow" data-close>关闭</button>`
+  openModal(modalShell('⭐ 系统项管理', body, foot), { lg: true }).addEventListener('click', event => {
+    const { action, id = '' } = pressed(event)
+    if (action === 'skill') openSysSkillEditModal(id)
+    if (action === 'agent') openSysAgentEditModal(id)
+    if (action === 'team') openSysTeamEditModal(id)
+  })
+}
+
+const EDITING = { button: '保存', news: '✅ 已保存', goBack: openSystemManagementModal }
+
+function openSysSkillEditModal(name: string): unknown {
+  const skill = state.skills.find(other => other.name === name)
+  if (!skill) return toast('技能不存在', 'error')
+  return openNamingDialog<SkillView[]>({
+    ...EDITING,
+    title: '修改系统技能',
+    items: [skill],
+    labels: { name: '技能名称（小写字母/数字/连字符）', description: '技能描述', unnamed: '请输入技能名称' },
+    save: ({ newName, newDescription }) => API.skillPromoteSystem({ name, newName, newDescription }),
+    onSaved(skills) {
+      state.skills = skills
+    },
+  })
+}
+
+function openSysAgentEditModal(id: string): unknown {
+  const agent = state.agents.find(other => other.id === id)
+  if (!agent) return toast('Agent 不存在', 'error')
+  return openNamingDialog({ ...EDITING, ...AGENT_NAMING, title: '修改系统Agent', items: [agent] })
+}
+
+function openSysTeamEditModal(id: string): unknown {
+  const team = state.teams.find(other => other.id === id)
+  if (!team) return toast('团队不存在', 'error')
+  return openNamingDialog({ ...EDITING, ...TEAM_NAMING, title: '修改系统多Agent团队', items: [team] })
+}
