@@ -142,12 +142,21 @@ function switchesFor(options: BrowserOptions): string[] {
 function firstPage(connection: Connection): Promise<AttachedTarget> {
   return new Promise(resolve => {
     let found = false
+    // Closing takes a moment, in which a request would get out. The browser is asked to refuse it: it outlives the window.
+    const unwanted = new Set<string>()
+    connection.on<{ requestId: string; frameId: string }>('Fetch.requestPaused', ({ requestId, frameId }) => {
+      if (unwanted.has(frameId)) connection.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      else connection.tell('Fetch.continueRequest', { requestId })
+    })
+    connection.tell('Fetch.enable', { patterns: [{ urlPattern: 'http*', resourceType: 'Document' }] })
+
     connection.on<AttachedTarget>('Target.attachedToTarget', target => {
       if (!found) {
         found = true
         resolve(target)
         return
       }
+      unwanted.add(target.targetInfo.targetId)
       connection.tell('Target.closeTarget', { targetId: target.targetInfo.targetId })
       // Our page waits for a window that it can reach; left on hold, that one would hold our page too.
       if (target.targetInfo.canAccessOpener) connection.tell('Runtime.runIfWaitingForDebugger', {}, target.sessionId)
