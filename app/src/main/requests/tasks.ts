@@ -12,9 +12,8 @@ export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exp
   taskVideoStart: (params: VideoTaskStart = {}) => run.startVideoTask(params),
   taskVideoUpdate: (patch: VideoTaskPatch = { taskId: '' }) => run.updateVideoTask(patch.taskId, patch),
   taskStop: (taskId: string) => run.stopTask(taskId),
-  taskConfirmStep: ({ taskId, action }: { taskId: string; action: string }) => run.confirmStep(taskId, action),
-  taskAttachMainFile: ({ taskId, filePath }: { taskId: string; filePath: string }) =>
-    run.attachMainFile(taskId, filePath),
+  taskConfirmStep: ({ taskId, action } = { taskId: '', action: '' }) => run.confirmStep(taskId, action),
+  taskAttachMainFile: ({ taskId, filePath } = { taskId: '', filePath: '' }) => run.attachMainFile(taskId, filePath),
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),
