@@ -12,12 +12,10 @@ import { callTools, type ModelRequest, startModelServer } from './support/model-
 import { isRunning } from './support/processes'
 import { scratchDir } from './support/scratch'
 
-const LONG = { timeout: 120_000 }
-
 const resultsIn = ({ body }: ModelRequest) =>
   body.messages.filter(({ role }) => role === 'tool').map(({ content }) => JSON.parse(content))
 
-test('an agent uses all that was registered; a quit ends only the plug-ins', LONG, async () => {
+test('an agent uses all that was registered; a quit ends only the plug-ins', async () => {
   const folder = scratchDir()
   await using provider = await startModelServer([
     callTools(
@@ -103,7 +101,7 @@ test('an agent uses all that was registered; a quit ends only the plug-ins', LON
   expect([Number(own.result), ...staying].map(isRunning)).toEqual([false, true, true])
 })
 
-test('the backend offers the plug-ins that were written into its profile', LONG, async () => {
+test('the backend offers the plug-ins that were written into its profile', async () => {
   await using provider = await startModelServer([callTools(['mcp_own_echo', { text: '好' }]), '完', '完'])
   const application = await startApplication({ settings: { autoStartBackend: true } })
   const { page } = application
@@ -116,7 +114,7 @@ test('the backend offers the plug-ins that were written into its profile', LONG,
   const finish = async () => {
     const started = await application.request('taskStart', { mode: 'manual', message: '做' })
     await expect
-      .poll(() => application.request('taskGet', started.ok ? started.value.id : ''), { timeout: 30_000 })
+      .poll(() => application.request('taskGet', started.ok ? started.value.id : ''))
       .toMatchObject({ value: { status: 'done' } })
     return provider.requests.at(-1)!
   }

@@ -16,7 +16,7 @@ const CODE = scriptOf(`
   const child = require('child_process').spawn(process.execPath, ['-e', 'setInterval(() => {}, 99)'])
   require('fs').writeFileSync(params.file, String(child.pid))`)
 
-test('tools are made and imported by the page, called by an agent, and ended', { timeout: 120_000 }, async () => {
+test('tools are made and imported by the page, called by an agent, and ended', async () => {
   const [stopped, quit] = ['stopped', 'quit'].map(name => join(scratchDir(), name))
   await using provider = await startModelServer([
     callTools(['tool_price', { keyword: '钢筋' }], ['tool_echo', { text: '好' }], ['tool_pid', {}]),

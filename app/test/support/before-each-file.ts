@@ -1,6 +1,8 @@
 import { vi } from 'vitest'
 import { PATIENCE_MS } from './patience.mts'
 
-// It has no setting of its own, and gives up after one second.
-const { waitFor } = vi
-vi.waitFor = (check, options = { timeout: PATIENCE_MS, interval: 20 }) => waitFor(check, options)
+// They have no setting of their own, and give up after one second.
+const { waitFor, waitUntil } = vi
+const patiently = { timeout: PATIENCE_MS, interval: 20 }
+vi.waitFor = (check, options = patiently) => waitFor(check, options)
+vi.waitUntil = (check, options = patiently) => waitUntil(check, options)

@@ -1,6 +1,12 @@
 /**
  * The page in a real browser, with the real services behind it on a temporary data folder. Single requests can be
- * answered by the test instead, for answers that are late, odd or never come.
+ * answered by the test instead, for answers that are late, odd or never come:
+ *
+ *   const { page, services, toast } = await openPage({ answers: { taskList: () => [] } })
+ *
+ * This is the cheap way to a page: the tests of a file share one browser, and each gets a fresh page and data folder.
+ * So keep a dialog's tests in one file, and take `startApplication` only for what needs the shell or a restart.
+ * A test file that imports either of them is run among the browser tests, a few at a time.
  */
 
 import { join } from 'node:path'

@@ -16,7 +16,7 @@ import { PATIENCE_MS } from './patience.mts'
 
 const ROOT = join(import.meta.dirname, '../../..')
 const START_MS = 2 * PATIENCE_MS
-const END_MS = 25_000
+const END_MS = PATIENCE_MS
 
 export interface ApplicationOptions {
   /** Records that lie in the data folder before the first start, by name. */

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { type BackendServer, startBackendServer } from '../../../test/support/backend-server'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
+import { PATIENCE_MS } from '../../../test/support/patience.mts'
 import type { ModelConfig } from '../../shared/models'
 import { DshClient } from './backend/dsh-client'
 import { askOnce } from './llm-once'
@@ -180,7 +181,7 @@ test('a turn that ended before the event socket was open is noticed when it open
   // The socket's first try finds nobody, as it does while the backend is starting.
   let tries = 0
   const dsh = new DshClient(() => (tries++ === 2 ? 1 : backend.port))
-  expect((await askOnce({ modelConfig: routed, dsh, timeoutMs: 8000 })).text).toBe('快')
+  expect((await askOnce({ modelConfig: routed, dsh, timeoutMs: PATIENCE_MS })).text).toBe('快')
 })
 
 test('a backend that stays silent ends in the time-out, and the caller can stop the wait', async () => {

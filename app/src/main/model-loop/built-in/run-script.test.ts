@@ -154,7 +154,7 @@ test.each([['in its group'], ['in a group of their own']])(
 )
 
 test('a service that an ended script has started lives on, and may go on writing', async () => {
-  const service = 'import os, time\\nfor n in range(600): print(n, flush=True); time.sleep(0.02)'
+  const service = 'import os, time\\nfor n in range(6000): print(n, flush=True); time.sleep(0.02)'
   const script = write('a.py', SLEEPER.replace('import time; time.sleep(600)', service))
   const answer = await run({ script, args: [join(out, 'pid')] })
   expect(answer.success).toBe(true)

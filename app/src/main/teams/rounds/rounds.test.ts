@@ -110,7 +110,7 @@ test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(
     await vi.waitUntil(() => {
       if (team.get().round?.status === 'awaiting_confirm') teams.confirmPlan(team.id, { accept: true })
       return team.askedOf(stage).length > 0
-    }, 30_000)
+    })
     const before = team.asked.length
     delete team.answers[stage]
     team.answers.plan = planOf('丁', { openQuestions: ['等一下？'] })
