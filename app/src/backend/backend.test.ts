@@ -200,16 +200,6 @@ test('a key stays with its host when the address of its provider changes', async
   expect(two.requests).toHaveLength(0)
 })
 
-test('only the folder of a known session goes with it', async () => {
-  const { dsh, userDataDir } = await startOwnBackend()
-  const { sessionId } = await dsh.rpc('session.create')
-  const work = join(userDataDir, 'agent-backend', 'work')
-  for (const id of ['', '..', '../..']) await dsh.rpc('session.dispose', { sessionId: id })
-  expect(readdirSync(work)).toEqual([sessionId])
-  await dsh.rpc('session.dispose', { sessionId })
-  expect(readdirSync(work)).toEqual([])
-})
-
 test('web pages get neither an answer nor events', async () => {
   const { manager } = await startOwnBackend()
   const address = `127.0.0.1:${manager.getPort()}`

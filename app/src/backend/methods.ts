@@ -19,7 +19,7 @@ export function createMethods(
 ): { methods: Methods; stop(): Promise<void> } {
   const folder = backendFolder(surroundings.userDataDir)
   const settings = new BackendSettings(folder, surroundings.protector)
-  const sessions = new Sessions(surroundings, folder, settings, send)
+  const sessions = new Sessions(surroundings, settings, send)
 
   const methods: Methods = {
     'session.create': ({ cwd }: { cwd?: string }) => ({ sessionId: sessions.create(cwd).id }),

@@ -11,8 +11,9 @@ import type { LimitSettings } from '../main/model-loop/budget'
 import type { ToolContext } from '../main/model-loop/built-in'
 import { killActiveScripts } from '../main/model-loop/built-in/child-processes'
 import { CancelledError, untilStopped } from '../main/model-loop/cancelled'
-import { stepFunctions } from '../main/model-loop/functions'
+import { functionsWithoutFiles, stepFunctions } from '../main/model-loop/functions'
 import type { ChatMessage } from '../main/model-loop/messages'
+import { closingNote } from '../main/model-loop/resume'
 import type { StepFunction } from '../main/model-loop/work'
 import type { ModelConfig } from '../shared/models'
 import { DEFAULT_CONTEXT_WINDOW } from '../shared/providers'
@@ -55,6 +56,7 @@ export class Session {
 
   constructor(
     readonly id: string,
+    /** Empty for a session that only talks: what it saved would be gone with it. */
     private readonly _cwd: string,
     private readonly _host: SessionHost,
   ) {}
@@ -102,20 +104,28 @@ export class Session {
       const modelConfig = host.connectionTo(this.model)
       // Which triple knowledge bases are the agent's isn't known here: its instruction alone binds it.
       const place = { workDir: this._cwd, taskId: this.id, boundTvKbIds: null, taskText: requestIn(text) }
-      const { text: output, roundLimitHit } = await runModel({
+      const others = await untilStopped(host.functions(), signal)
+      let note = ''
+      const { text: answer, roundLimitHit } = await runModel({
         modelConfig,
         instruction: host.instruction(this._cwd),
         earlier: this._withinBudget(modelConfig),
         fullUser: text,
-        functions: stepFunctions(host.tools, place, {
-          files: true,
-          others: await untilStopped(host.functions(), signal),
-        }),
+        functions: this._cwd
+          ? stepFunctions(host.tools, place, { files: true, others })
+          : functionsWithoutFiles(others),
         settings: { ...host.settings(), toolResultMaxChars: LONGEST_RESULT },
         ctxCache: host.ctxCache,
         signal,
-        report: { event: event => this._onStepEvent(event) },
+        report: {
+          event: event => this._onStepEvent(event),
+          resumed: ({ count }) => {
+            note = closingNote(count)
+          },
+        },
       })
+      // The history holds the model's words alone: whoever reads them may write them into a file.
+      const output = note && answer.endsWith(note) ? answer.slice(0, -note.length) : answer
       this._earlier.push({ role: 'user', content: text }, { role: 'assistant', content: output })
       this._tell({
         type: 'assistant/message',

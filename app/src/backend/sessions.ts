@@ -1,9 +1,8 @@
 /** All sessions, and what they share. */
 
-import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createToolContext, type ToolContext } from '../main/model-loop/built-in'
-import { ensureDir, uuid } from '../system/util'
+import { uuid } from '../system/util'
 import { Plugins } from './plugins'
 import { Refusal } from './refusal'
 import { type SendEvent, Session } from './session'
@@ -22,7 +21,6 @@ export class Sessions {
 
   constructor(
     private readonly _surroundings: Surroundings,
-    private readonly _folder: string,
     private readonly _settings: BackendSettings,
     private readonly _send: SendEvent,
   ) {
@@ -35,7 +33,7 @@ export class Sessions {
 
   create(cwd?: string): Session {
     const id = uuid()
-    const session = new Session(id, cwd || ensureDir(this._scratchOf(id)), {
+    const session = new Session(id, cwd ?? '', {
       tools: this._tools,
       ctxCache: this._ctxCache,
       functions: async () => [skillReader(this._surroundings.home), ...(await this._plugins.functions())],
@@ -57,12 +55,8 @@ export class Sessions {
   }
 
   dispose(id: string): void {
-    const session = this._sessions.get(id)
-    // Only a known id may name the folder that goes: others could lead anywhere.
-    if (!session) return
-    session.cancel()
+    this._sessions.get(id)?.cancel()
     this._sessions.delete(id)
-    rmSync(this._scratchOf(id), { recursive: true, force: true })
   }
 
   stop(): Promise<void> {
@@ -75,15 +69,10 @@ export class Sessions {
     return this._settings.connectionTo(model)
   }
 
-  /** The folder of a session that was given none. */
-  private _scratchOf(id: string): string {
-    return join(this._folder, 'work', id)
-  }
-
   private _instruction(cwd: string): string {
     return [
       '你是在用户本机上工作的助手，按用户消息中的要求完成任务。只有任务确实需要时才调用工具。',
-      `需要保存文件时用 save_file，只能写入本次会话的工作目录：${cwd}。执行脚本用 run_script。不要声称做了没有真正做过的事。`,
+      `${cwd && `需要保存文件时用 save_file，只能写入本次会话的工作目录：${cwd}。执行脚本用 run_script。`}不要声称做了没有真正做过的事。`,
       skillsText(listSkills(this._surroundings.home)),
     ]
       .filter(Boolean)

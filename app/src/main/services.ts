@@ -27,6 +27,7 @@ import { TavrinExtractService } from './knowledge/triples/extraction'
 import { SettingsService } from './settings'
 import { ProjectsService } from './settings/projects-service'
 import { SkillsService } from './skills'
+import { SkillDevService } from './skills/development'
 import { RunService } from './tasks'
 import { ExportService } from './tasks/export'
 import { createTaskEvents } from './tasks/task-events'
@@ -68,6 +69,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     onStatus: status => emit('backendStatus', status),
     onEnd: () => {
       run.endBackendSteps()
+      skillDev.endBackendAttempts()
       void endOrphans(userDataDir)
     },
     log,
@@ -139,6 +141,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     emit: taskEvents.emit,
     log,
   })
+  const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })
   const remote = new RemoteService({
     run,
     getSettings,
@@ -188,6 +191,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     tools,
     toolAi,
     run,
+    skillDev,
     remote,
     notify,
     teams,

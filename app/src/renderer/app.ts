@@ -42,6 +42,7 @@ import { openResetModal } from './distribution/reset-modal'
 import { openSystemManagementModal } from './distribution/system-items-modal'
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
+import { skillDevFunctions, watchSkillDevPanel } from './skills/development'
 import { openSkillsModal, refreshSkillsAndOpen } from './skills/skills-modal'
 import { showSkillUploadReport } from './skills/skills-modal/report'
 import { bootstrap } from './startup'
@@ -91,6 +92,7 @@ offerPageFunctions({
   openSkillsModal,
   refreshSkillsAndOpen,
   showSkillUploadReport,
+  ...skillDevFunctions,
 
   addFiles,
   applyModeUI,
@@ -141,4 +143,5 @@ watchCloseButtons()
 watchTyping()
 watchChat()
 watchTaskPanel()
+watchSkillDevPanel()
 document.addEventListener('DOMContentLoaded', bootstrap)

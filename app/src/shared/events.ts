@@ -5,6 +5,7 @@
 
 import type { BackendStatus } from './backend'
 import type { PackageProgress } from './distribution'
+import type { SkillDevEvent } from './skill-development'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { AskEvent, TaskEvent } from './tasks'
 import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
@@ -36,7 +37,7 @@ export interface PushedEvents {
 
   skillWarning: SkillUploadWarning
   skillReport: SkillHealthReport
-  skillDevelopment: unknown
+  skillDevelopment: SkillDevEvent
 }
 
 export type EventName = keyof PushedEvents

@@ -1,5 +1,7 @@
 import type { LocalRuleCandidate } from './settings'
 
+export const isSkillName = (name: string): boolean => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)
+
 export interface SkillRecord {
   id: string
   name: string

@@ -12,7 +12,7 @@ import type { Figure } from './figures'
 import { typeAndWatch } from './frames'
 
 const SHOWN_CHARACTERS = 100_000
-const EVERY_MS = 5
+export const EVERY_MS = 5
 const LINE = '项目经理须具有一级注册建造师证书，并且近五年内至少主持过一项同类工程。\n'
 
 export async function measureChatStreaming(): Promise<Figure[]> {
@@ -38,27 +38,31 @@ async function measure(tasks: number): Promise<Figure[]> {
     await page.click('[data-mode=manual]')
     for (let task = 1; task < tasks; task++) await send(page, `任务 ${task}`)
     await send(page, '长文')
-    await page.waitForFunction(
-      most => (document.querySelector('.message.assistant .said')?.textContent ?? '').length > most,
-      SHOWN_CHARACTERS,
-    )
-    const figure = await typeAndWatch(page, '#chat-input')
-    const writing = `${tasks} ${tasks === 1 ? 'task writes' : 'tasks write'}`
-    return [
-      { what: `frames while ${writing}`, value: figure('framesPerSecond'), unit: 'a second' },
-      { what: `longest frame while ${writing}`, value: figure('longestFrame'), unit: 'ms', atMost: 50 },
-      {
-        what: `longest wait for a typed letter while ${writing}`,
-        value: figure('longestKeyWait'),
-        unit: 'ms',
-        atMost: 50,
-      },
-    ]
+    return await figuresWhileTyping(page, `${tasks} ${tasks === 1 ? 'task writes' : 'tasks write'}`)
   } finally {
     await application.stop()
     await server.close()
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
+}
+
+/** Once the long text is on screen. */
+export async function figuresWhileTyping(page: Page, writing: string): Promise<Figure[]> {
+  await page.waitForFunction(
+    most => (document.querySelector('.message.assistant .said')?.textContent ?? '').length > most,
+    SHOWN_CHARACTERS,
+  )
+  const figure = await typeAndWatch(page, '#chat-input')
+  return [
+    { what: `frames while ${writing}`, value: figure('framesPerSecond'), unit: 'a second' },
+    { what: `longest frame while ${writing}`, value: figure('longestFrame'), unit: 'ms', atMost: 50 },
+    {
+      what: `longest wait for a typed letter while ${writing}`,
+      value: figure('longestKeyWait'),
+      unit: 'ms',
+      atMost: 50,
+    },
+  ]
 }
 
 /** The long text begins with a few large pieces, and then grows as slowly as the others. */
@@ -68,7 +72,7 @@ export function* pieces(isLong: boolean) {
   for (let place = 0; ; place = (place + 3) % LINE.length) yield LINE.slice(place, place + 3)
 }
 
-async function send(page: Page, request: string): Promise<void> {
+export async function send(page: Page, request: string): Promise<void> {
   await page.fill('#chat-input', request)
   await page.press('#chat-input', 'Enter')
 }

@@ -9,6 +9,7 @@ import { measureMedia } from './media'
 import { measurePackages } from './packages'
 import { measurePageStart } from './page-start'
 import { measureRemote } from './remote'
+import { measureSkillDevelopment } from './skill-development'
 import { measureSkillList } from './skill-list'
 import { measureTaskExtras } from './task-extras'
 import { measureTaskStreams } from './task-streams'
@@ -22,6 +23,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   desktop: measureDesktop,
   start: measurePageStart,
   skills: measureSkillList,
+  development: measureSkillDevelopment,
   console: measureChatStreaming,
   tasks: measureTaskStreams,
   triples: measureTriples,

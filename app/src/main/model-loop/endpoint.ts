@@ -16,9 +16,24 @@ const MAX_LEARNED_WINDOWS = 2
 
 /** What is asked of an endpoint, and what is tried in turn when it refuses a parameter. */
 const MODES = [{ stream: true }, {}]
-const MODES_WITH_TOOLS = [{ stream: true, stream_options: { include_usage: true } }, ...MODES]
+export const MODES_WITH_TOOLS = [{ stream: true, stream_options: { include_usage: true } }, ...MODES]
 const PARAMETER_REFUSED =
   /stream_options|include_usage|stream|unexpected|unknown|extra field|not support|unsupported|parameter|argument/i
+
+/** Sends a request in one mode after the other, for as long as a parameter is what the endpoint refuses. */
+export async function firstAccepted(modes: readonly object[], post: (mode: object) => Promise<Response>) {
+  for (let index = 0; ; index++) {
+    const mode = modes[index]
+    const response = await post(mode)
+    if (response.ok) return { response, refusal: '', mode }
+    const refusal = await response.text().catch(() => '')
+    const isParameter = [400, 422].includes(response.status) && PARAMETER_REFUSED.test(refusal)
+    if (!isParameter || index === modes.length - 1) return { response, refusal, mode }
+  }
+}
+
+export const wantsReasoningBack = (status: number, refusal: string): boolean =>
+  status === 400 && refusal.includes('reasoning_content')
 
 interface Offer {
   /** In tokens. */
@@ -50,7 +65,7 @@ export class Endpoint {
   async ask(): Promise<ChatAnswer> {
     for (;;) {
       this._makeRoom()
-      const { response, refusal } = await this._send()
+      const { response, refusal } = await firstAccepted(this._modes, mode => this._run.post(mode))
       if (response.ok) {
         const answer = await this._run.read(response)
         // Of calls that were cut, those that are complete can still be carried out.
@@ -61,19 +76,9 @@ export class Endpoint {
     }
   }
 
-  private async _send(): Promise<{ response: Response; refusal: string }> {
-    for (let mode = 0; ; mode++) {
-      const response = await this._run.post(this._modes[mode])
-      if (response.ok) return { response, refusal: '' }
-      const refusal = await response.text().catch(() => '')
-      const isParameter = [400, 422].includes(response.status) && PARAMETER_REFUSED.test(refusal)
-      if (!isParameter || mode === this._modes.length - 1) return { response, refusal }
-    }
-  }
-
   /** Learns from a refusal what the endpoint wants, or fails with it. */
   private async _adapt(status: number, refusal: string): Promise<void> {
-    if (status === 400 && refusal.includes('reasoning_content') && !this._run.returnsReasoning) {
+    if (wantsReasoningBack(status, refusal) && !this._run.returnsReasoning) {
       this._run.returnsReasoning = true
       return
     }

@@ -28,9 +28,18 @@ export function stepFunctions(context: ToolContext, place: Workplace, offer: Off
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
   return {
     offered: [...(files ? confined : []), ...others],
-    callable: new Map([...confined, ...others].map(fn => [fn.definition.function.name, fn])),
+    callable: byName([...confined, ...others]),
   }
 }
+
+/** For work that has no folder. */
+export const functionsWithoutFiles = (offered: StepFunction[]): StepFunctions => ({
+  offered,
+  callable: byName(offered),
+  withoutFiles: true,
+})
+
+const byName = (functions: StepFunction[]) => new Map(functions.map(fn => [fn.definition.function.name, fn]))
 
 function saveFile(context: ToolContext, { workDir }: Workplace): StepFunction {
   const plan = join(workDir, 'plan.json')

@@ -75,10 +75,7 @@ export class StepRun {
     this.failIfStopped()
     const { modelConfig } = this.work
     const request = { model: modelConfig.model, messages: this.messages, ...parameters }
-    const body = JSON.stringify(request, (key, value) =>
-      key === 'reasoning_content' && !this.returnsReasoning ? undefined : wellFormed(value),
-    )
-    return requestChat(modelConfig, body, this._beginAttempt())
+    return requestChat(modelConfig, requestBody(request, this.returnsReasoning), this._beginAttempt())
   }
 
   /** Reads an answer and shows it as it comes. */
@@ -121,17 +118,16 @@ export class StepRun {
 
   /** Asks the model to go on where it was interrupted. */
   async resume(reason: string): Promise<void> {
-    const { report, signal } = this.work
+    const { report, signal, functions } = this.work
     this.resumes++
     const chars = this.written.length
     const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, { calls: this.calls, chars })
     report.interrupted?.(this.written)
     report.resumed?.({ count: this.resumes, chars, notice: notice.trim() })
     this.notify(notice)
-    this.messages.push({
-      role: 'user',
-      content: autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, this.written.slice(-TAIL_CHARS)),
-    })
+    const tail = this.written.slice(-TAIL_CHARS)
+    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, tail, functions?.withoutFiles)
+    this.messages.push({ role: 'user', content })
     // A stop ends the pause; the next request then finds that it must not be sent.
     await wait(AUTO_RESUME_WAIT_MS, undefined, { signal }).catch(() => {})
   }
@@ -173,11 +169,16 @@ const conversationOf = ({ instruction, earlier = [], fullUser }: ModelWork): Cha
   { role: 'user', content: fullUser },
 ]
 
+export const requestBody = (request: object, withReasoning: boolean): string =>
+  JSON.stringify(request, (key, value) =>
+    key === 'reasoning_content' && !withReasoning ? undefined : wellFormed(value),
+  )
+
 /** Texts are cut by length, which can split a character of two units; not every server takes the halves. */
 const wellFormed = (value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
 
 /** The network's own errors say "terminated" or "fetch failed", and the reason only behind it. */
-const describeNetworkFailure = (error: Error): Error =>
+export const describeNetworkFailure = (error: Error): Error =>
   error instanceof TypeError && error.cause
     ? new Error(`与模型接口的连接中断（${error.message}）：${errorText(error.cause)}${networkHint(error)}`)
     : error

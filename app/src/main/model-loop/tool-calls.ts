@@ -9,7 +9,7 @@ import { CancelledError, untilStopped } from './cancelled'
 import { parseObject, type ToolCall } from './chat-stream'
 import type { ToolMessage, ToolResult } from './messages'
 import type { StepRun } from './step-run'
-import type { CallResult, StepFunction, StepFunctions } from './work'
+import type { CallResult, StepFunctions } from './work'
 
 const MAX_SAME_FAILURES = 3
 const PROGRESS_MS = 5000
@@ -71,7 +71,7 @@ export class ToolCalls {
 
   private async _perform(name: string, args: ToolArguments): Promise<CallResult> {
     const fn = this._functions.callable.get(name)
-    if (!fn) return { success: false, message: unknownFunction(name, this._functions.offered) }
+    if (!fn) return { success: false, message: unknownFunction(name, this._functions) }
     try {
       return await (fn.label ? this._performWatched(fn.label, () => fn.run(args)) : fn.run(args))
     } catch (error) {
@@ -122,8 +122,9 @@ export class ToolCalls {
   }
 }
 
-const unknownFunction = (name: string, offered: readonly StepFunction[]): string => {
+const unknownFunction = (name: string, { offered, withoutFiles }: StepFunctions): string => {
   const names = offered.map(({ definition }) => definition.function.name)
+  if (withoutFiles) return `未知工具「${name}」：本次会话没有这个函数。可用工具：${names.join(' / ')}。`
   return (
     `未知工具「${name}」：本步没有这个名字的函数；read_file、read、write_file 等凭记忆写出的名字在这里都不存在。` +
     `本步可用工具：${(names.length > 0 ? names : ['save_file', 'run_script']).join(' / ')}。` +

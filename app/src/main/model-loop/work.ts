@@ -68,6 +68,8 @@ export interface StepFunctions {
   offered: StepFunction[]
   /** By name. Those that work although they were not offered are here too. */
   callable: Map<string, StepFunction>
+  /** There is no folder to save files or run scripts in, so the model hears of neither. */
+  withoutFiles?: boolean
   /** The step's process shows each as a failed call. */
   idlePlugins?: IdlePlugin[]
 }

@@ -18,7 +18,6 @@ const PENDING = {
     'kbVectorTest',
   ],
   技能: ['skillProgramsToTools'],
-  技能开发: ['skillDevStart', 'skillDevStop', 'skillDevList'],
   流程编排: [
     'flowList',
     'flowGet',

@@ -1,3 +1,4 @@
+import type { SkillDevParams } from '../../shared/skill-development'
 import type { DialogFilter } from '../../shell/contract'
 import type { Services } from '../services'
 import type { PromotionParams, UploadParams } from '../skills'
@@ -5,7 +6,7 @@ import { type Desktop, type PickOptions, pickPaths } from './desktop'
 
 const SKILL_FILTERS: DialogFilter[] = [{ name: '技能文件/压缩包', extensions: ['md', 'markdown', 'txt', 'zip'] }]
 
-export const skillRequests = ({ skills }: Pick<Services, 'skills'>, desktop: Desktop) => ({
+export const skillRequests = ({ skills, skillDev }: Pick<Services, 'skills' | 'skillDev'>, desktop: Desktop) => ({
   skillList: () => skills.list(),
   skillSyncSystem: () => skills.syncSystemSkills(),
   skillUpload: (upload: UploadParams) => skills.upload(upload),
@@ -15,6 +16,10 @@ export const skillRequests = ({ skills }: Pick<Services, 'skills'>, desktop: Des
   skillPromoteSystem: (promotion: PromotionParams = {}) => skills.promoteToSystemSkill(promotion),
   skillUpdateRemark: (id: string, remark: string) => skills.updateRemark(id, remark),
   skillPrograms: (name: string) => skills.listPrograms(name),
+
+  skillDevStart: (params: SkillDevParams) => skillDev.start(params),
+  skillDevStop: (sessionId: string) => skillDev.stop(sessionId),
+  skillDevList: () => skillDev.list(),
 
   pickSkillSource: ({ title, filters }: PickOptions = {}) =>
     pickPaths(desktop, {

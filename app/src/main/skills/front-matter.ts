@@ -3,6 +3,8 @@
  * of key and value per line. Only a description may go on in indented lines, as those of published skills do.
  */
 
+import { isSkillName } from '../../shared/skills'
+
 export interface FrontMatter {
   name: string
   description: string
@@ -11,9 +13,6 @@ export interface FrontMatter {
 
 /** The block lies between a first line of hyphens and the next line that begins with them. */
 const BLOCK = /^---\r?\n((?:(?!---)[^\n]*\n)*)(?=---)/
-const SKILL_NAME = /^[a-z0-9]+(?:-[a-z0-9]+)*$/
-
-export const isSkillName = (name: string): boolean => SKILL_NAME.test(name)
 
 /** Nothing when the text doesn't say what the skill is called and what it does. */
 export function parseSkillFrontmatter(text: string): FrontMatter | null {

@@ -22,7 +22,7 @@ from oltrane_missing.deep import thing
       'import json, os\nimport oltrane_present as p\n  from helper import x\nimport own.part\nfrom . import y',
     'scripts/helper.py': 'import win32com.client\n',
     'scripts/rules.json': '{}',
-    'scripts/own/__init__.py': '',
+    'scripts/own/deep/part.py': '',
   })
   await skills.installFromDir(source)
   await vi.waitFor(() => expect(reports).toHaveLength(1))

@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { dirname, join, relative, sep } from 'node:path'
+import { basename, join, relative, sep } from 'node:path'
 import type { SkillHealthReport } from '../../shared/skills'
 import { isFolder } from '../../system/util'
 import { SKILL_FILE } from './folders'
@@ -87,5 +87,8 @@ async function modulesOf(
 }
 
 /** Python imports a file by its name, and every folder above it too, with or without a package's marker file. */
-const moduleNames = (folder: string, path: string): string[] =>
-  relative(dirname(folder), path).slice(0, -'.py'.length).split(sep)
+function moduleNames(folder: string, path: string): string[] {
+  const names = relative(folder, path).slice(0, -'.py'.length).split(sep)
+  // Otherwise the skill's own name is none: one called "docx" still needs that package.
+  return names[0] === '__init__' ? [basename(folder)] : names
+}

@@ -14,6 +14,7 @@ import type {
   SkillSyncResult,
   SkillView,
 } from '../../shared/skills'
+import { isSkillName } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
 import { isFileName, samePath } from '../../system/paths'
 import { replaceFile } from '../../system/storage'
@@ -27,7 +28,7 @@ import {
   moveFolder,
   SKILL_FILE,
 } from './folders'
-import { isSkillName, parseSkillFrontmatter, updateFrontMatter } from './front-matter'
+import { parseSkillFrontmatter, updateFrontMatter } from './front-matter'
 import { type InstallContext, installSkill } from './install'
 import { scanSkillLocalRules } from './local-rules'
 import { changeOwners, type Owners } from './owners'

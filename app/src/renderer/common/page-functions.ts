@@ -1,3 +1,4 @@
+import type { SkillDevNews } from '../../shared/skill-development'
 import type { SkillHealthReport } from '../../shared/skills'
 import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
 import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
@@ -54,6 +55,10 @@ export interface PageFunctions {
   clearTaskPanelIfCurrent(taskId: string): unknown
 
   showSkdevProcess(): unknown
+  continueSkillDev(): unknown
+  /** Answers whether the session is stopping. */
+  stopSkillDev(): Promise<boolean>
+  clearSkdevRecord(): unknown
   renderSkdevProcessBody(): unknown
   renderSkdevResultBody(): unknown
 
@@ -78,7 +83,7 @@ export interface PageFunctions {
   onTeamState(state: TeamStateEvent): unknown
   onTeamLive(live: TeamLiveEvent): unknown
   onManagerState(news: ManagerStateEvent): unknown
-  onSkdevEvent(event: unknown): unknown
+  onSkdevEvent(event: SkillDevNews): unknown
   showSkillUploadReport(report: SkillHealthReport): unknown
 }
 

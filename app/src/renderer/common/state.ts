@@ -18,6 +18,7 @@ import type { ManagerDetail, ManagerSummary, TeamDetail, TeamMessage, TeamSummar
 import type { VideoModelList } from '../../shared/video-models'
 import type { WorkflowSummary } from '../../shared/workflows'
 import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
+import type { SkillDevState } from '../skills/development/record'
 
 export type ChatMode = 'single' | 'multi' | 'workflow' | 'manual' | 'skdev'
 
@@ -93,7 +94,7 @@ export interface PageState {
   processSub: 'process' | 'result'
   processViewKind: 'task' | 'skdev'
   /** The skill that a model is writing. */
-  skdev: { sessionId: string | null; status?: 'running' | 'done' | 'error' | 'stopped' } | null
+  skdev: SkillDevState | null
 
   /** Waits for news of a running installer build. */
   _packageProgressCb?: ((progress: PackageProgress) => void) | null

@@ -96,6 +96,23 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'menu.tavrin': ['三元组知识库', 'Triple KB'],
   'menu.sysmgmt': ['系统项管理', 'System Items'],
   'skills.batch': ['成功 {installed} 个，失败 {failed} 个', '{installed} installed, {failed} failed'],
+  'skdev.tokens': ['输入 {input} / 输出 {output}（共 {total}）', 'in {input} / out {output} ({total} in all)'],
+  'skdev.rounds.title': [
+    '该技能开发共经历了 {n} 轮（第 1 轮为初始执行，之后为逐次继续完成）',
+    'This development has had {n} rounds; each went on from the one before',
+  ],
+  'skdev.continue': [
+    '🔄 继续修改：第 {n} 轮接着上次继续（基于已写文件，省 token）',
+    '🔄 Continue: round {n} goes on from the written files',
+  ],
+  'skdev.round.request': [
+    '（🔄 第 {n} 轮继续：基于上一轮已写出的文件继续完成，不从头重做）',
+    '(🔄 round {n}: go on from the written files)',
+  ],
+  'skdev.round.notice': ['，第 {n} 轮继续', ', round {n}'],
+  'skdev.system': ['系统', 'system'],
+  'skdev.user': ['用户', 'user'],
+  'skdev.disabled': ['·已禁用', ', disabled'],
   'mode.skdev': ['🧪 技能开发', '🧪 Skill Dev'],
   'mode.skdev.title': [
     'AI 对话开发/改进技能：选模型→（可选）选要改进的技能→输入要求→点发送',

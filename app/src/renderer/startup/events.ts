@@ -1,4 +1,5 @@
 /** Where the events that the main process pushes go. */
+import type { SkillDevEvent } from '../../shared/skill-development'
 import { API, callForUser, callPage, state, toast } from '../common'
 import { onBackendStatus } from './backend-badge'
 
@@ -27,8 +28,8 @@ export function subscribeToEvents(): void {
 }
 
 /** Only the page's own session counts. It learns its id from the first event when that overtakes the start's answer. */
-function passToSession(event: unknown): void {
-  const { sessionId, event: news } = (event ?? {}) as { sessionId?: string; event?: unknown }
+function passToSession(event: SkillDevEvent): void {
+  const { sessionId, event: news } = event ?? {}
   if (!sessionId || !state.skdev) return
   state.skdev.sessionId ??= sessionId
   if (state.skdev.sessionId === sessionId) callPage('onSkdevEvent', news)

@@ -1,5 +1,5 @@
 /**
- * One turn of a model of the agent backend, in a session that is gone afterwards, whatever happens. Whoever asks brings
+ * Turns of a model of the agent backend, in a session that is gone afterwards, whatever happens. Whoever asks brings
  * the words for what may go wrong.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
@@ -16,6 +16,8 @@ export interface TurnTexts {
   failed: string
   /** The same, in place of the usual words about a model that can't be chosen. */
   noModel?: string
+  /** Follows the reason why a model can't be chosen. */
+  noModelAdvice?: string
   noSessionId: string
   timedOut: string
   /** Ends the turn as soon as the model calls a tool. Without it, the model may. */
@@ -46,11 +48,11 @@ export class TurnCancelled extends Error {
 /** Answers the model's text, which may be empty. */
 export async function runBackendTurn(turn: Turn): Promise<string> {
   if (turn.signal?.aborted) throw new TurnCancelled()
-  if (turn.cwd || turn.cwd === null) return inSession(turn)
+  if (turn.cwd || turn.cwd === null) return oneTurn(turn)
   // Questions carry documents from anywhere, and a tool call is heard of only when it is under way.
   const cwd = await mkdtemp(join(tmpdir(), 'quor-vane-ask-'))
   try {
-    return await inSession({ ...turn, cwd })
+    return await oneTurn({ ...turn, cwd })
   } finally {
     await rm(cwd, { recursive: true, force: true }).catch(() => {})
   }
@@ -59,9 +61,22 @@ export async function runBackendTurn(turn: Turn): Promise<string> {
 /** How long an answer waits for the backend to confirm the end of its session. */
 const CLEAN_UP_MS = 500
 
-async function inSession(turn: Turn): Promise<string> {
-  const { dsh, cwd, texts } = turn
-  const { provider, model } = turn.model
+const oneTurn = (turn: Turn): Promise<string> =>
+  inBackendSession(turn, async ask => {
+    const { text, complete, recordedReply } = await ask(turn.prompt)
+    return complete && text.trim() ? text : (await recordedReply()) || text
+  })
+
+/** Waits for the end of one more turn. */
+export type Ask = (prompt: string) => Promise<Streamed & { recordedReply(): Promise<string> }>
+
+/** For a conversation of several turns. Without `cwd` the session has no folder. */
+export async function inBackendSession<Result>(
+  setup: Omit<Turn, 'prompt'>,
+  work: (ask: Ask) => Promise<Result>,
+): Promise<Result> {
+  const { dsh, cwd, texts } = setup
+  const { provider, model } = setup.model
   const { sessionId } = await dsh
     .rpc<{ sessionId?: string }>('session.create', cwd ? { cwd } : {})
     .catch(failWith(texts.noSession))
@@ -69,9 +84,12 @@ async function inSession(turn: Turn): Promise<string> {
   try {
     await dsh
       .rpc('session.selectModel', { sessionId, provider, model })
-      .catch(failWith(texts.noModel ?? `后台无法选择模型 ${model}（${provider}）：`))
-    const { text, complete } = await promptAndWait(sessionId, turn)
-    return complete && text.trim() ? text : lastReply(await historyOf(dsh, sessionId)) || text
+      .catch(failWith(texts.noModel ?? `后台无法选择模型 ${model}（${provider}）：`, texts.noModelAdvice))
+    let turns = 0
+    return await work(async prompt => ({
+      ...(await promptAndWait(sessionId, { ...setup, prompt }, turns++)),
+      recordedReply: async () => lastReply(await historyOf(dsh, sessionId)),
+    }))
   } finally {
     const tell = (method: string) => dsh.rpc(method, { sessionId }).catch(() => {})
     const ended = tell('session.cancel').then(() => tell('session.dispose'))
@@ -79,9 +97,11 @@ async function inSession(turn: Turn): Promise<string> {
   }
 }
 
-const failWith = (beginning: string) => (error: unknown) => {
-  throw new Error(beginning + errorText(error))
-}
+const failWith =
+  (beginning: string, ending = '') =>
+  (error: unknown) => {
+    throw new Error(beginning + errorText(error) + ending)
+  }
 
 interface Streamed {
   text: string
@@ -89,7 +109,7 @@ interface Streamed {
   complete: boolean
 }
 
-function promptAndWait(sessionId: string, turn: Turn): Promise<Streamed> {
+function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Promise<Streamed> {
   const { dsh, prompt, timeoutMs, signal, texts } = turn
   return new Promise((resolve, reject) => {
     let text = ''
@@ -133,7 +153,11 @@ function promptAndWait(sessionId: string, turn: Turn): Promise<Streamed> {
           complete = false
           const { events = [], isLost } = await historyOf(dsh, sessionId)
           if (isLost) fail(new Error(texts.failed + SESSION_LOST))
-          for (const { event } of events) if (event && event.type !== 'assistant/chunk') onEvent(event)
+          let ended = 0
+          for (const { event } of events) {
+            if (event && event.type !== 'assistant/chunk' && ended >= earlierTurns) onEvent(event)
+            if (event?.type === 'turn/end') ended++
+          }
         },
       )
     } catch (error) {

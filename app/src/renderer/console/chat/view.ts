@@ -8,7 +8,7 @@ import { type PaintedEntry, paintEntry } from './entry'
 import { isTaskRunning } from './running'
 
 /** The log that is shown while no task is. */
-const NO_TASK = '__misc__'
+export const NO_TASK = '__misc__'
 
 export const chatKey = (): string => state.currentTaskId ?? NO_TASK
 

@@ -14,6 +14,7 @@ import {
   state,
   toast,
 } from '../../common'
+import { onSkdevCard, SKDEV_CARD, skdevCard } from '../../skills/development/card'
 import { loadTaskDetail, showContinuation } from './detail'
 import { confirmDeletion, deleteTask, deleteTasks, isStopping, requestStop, toggleContinuation } from './task-actions'
 import { isFinished, manageBar, taskCard } from './task-cards'
@@ -29,11 +30,15 @@ export function renderTaskList(): void {
   const finished = finishedTasks()
   if (finished.length === 0) manage(false)
   redraw($('#task-manage-bar'), manageBar(finished, state.taskManage, selectedIds().length))
-  redrawList($('#task-list'), state.tasks.length > 0 ? cards() : [['', html`<div class="empty">暂无任务</div>`]])
+  const all = [...developmentCard(), ...cards()]
+  redrawList($('#task-list'), all.length > 0 ? all : [['', html`<div class="empty">暂无任务</div>`]])
   showContinuation()
   callPage('updateContBar')
   callPage('flushBufferedEvents')
 }
+
+const developmentCard = () =>
+  state.skdev ? [[SKDEV_CARD, skdevCard(state.skdev, state.processViewKind === 'skdev')] as const] : []
 
 function cards() {
   const parallel = state.tasks.length - finishedTasks().length > 1
@@ -104,6 +109,7 @@ export function watchTaskList(): void {
 }
 
 async function onCard(id: string, action: string | undefined): Promise<void> {
+  if (id === SKDEV_CARD) return onSkdevCard(action)
   const task = state.tasks.find(task => task.id === id)
   if (!task) return
   if (action === 'ask') return void callForUser('openAskPanel', id)

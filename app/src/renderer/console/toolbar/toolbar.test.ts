@@ -120,7 +120,7 @@ test('each mode sends what it shows', async () => {
   await page.click('[data-mode=single]')
   expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
   await page.click('[data-mode=skdev]')
-  expect(await refusal()).toBe('该功能尚未提供')
+  expect(await refusal()).toBe('已有任务运行中：请先等待完成或停止该任务，再进行技能开发')
   expect(started).toHaveLength(4)
 })
 

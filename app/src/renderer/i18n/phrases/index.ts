@@ -19,6 +19,7 @@ import { news } from './news'
 import { packages } from './packages'
 import { projects } from './projects'
 import { settings } from './settings'
+import { skillDevelopment } from './skill-development'
 import { skills } from './skills'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
@@ -49,6 +50,7 @@ export const PHRASES: Phrases = [
   ...projects,
   ...settings,
   ...skills,
+  ...skillDevelopment,
   ...taskExtras,
   ...taskPanel,
   ...toolMessages,

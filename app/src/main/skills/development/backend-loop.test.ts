@@ -1,0 +1,75 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startBackendServer } from '../../../../test/support/backend-server'
+import { startModelServer } from '../../../../test/support/model-server'
+import { startOwnBackend } from '../../../../test/support/own-backend'
+import { skillDevelopment } from '../../../../test/support/skill-development'
+import { skillText } from '../../../../test/support/skills'
+import { DshClient } from '../../connections/backend/dsh-client'
+
+const SKILL = `###FILE: SKILL.md\n${skillText('demo')}做完后说：全部完成\n###END\n`
+const CUT = `${SKILL}###FILE: scripts/a.py\nprint(1`
+
+test('on our own backend a script that was cut ends whole, and the model hears of no function for files', async () => {
+  await using server = await startModelServer([
+    [CUT, { finish: 'length' }],
+    [')\nprint(2)\n###END\n###FILE: scripts/b.py\nprint('],
+    ['###FILE: scripts/b.py\nprint(3)\n【全部完成】'],
+  ])
+  const { dsh, manager, models } = await startOwnBackend()
+  await models.save({ name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL })
+  const { finish, dir } = skillDevelopment(models.getActive()!, { dsh, backendManager: manager })
+  expect(await finish()).toMatchObject({ ok: true, scriptCount: 2 })
+  const scripts = ['a.py', 'b.py'].map(name => readFileSync(join(dir, 'scripts', name), 'utf8'))
+  expect(scripts).toEqual(['print(1)\nprint(2)\n', 'print(3)\n'])
+  expect(server.requests[2]!.body.messages.at(-1)!.content).toContain('已收到文件：scripts/a.py、SKILL.md。')
+  expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toMatch(
+    /save_file|run_script|自动续接 1 次后完成/,
+  )
+})
+
+/** Its turns end while no socket is open yet. Null stands for one that never ends. */
+async function scripted(replies: (string | null)[]) {
+  const events: object[] = []
+  const backend = await startBackendServer({
+    'session.prompt': ({ sessionId }) => {
+      const text = replies.length > 1 ? replies.shift() : replies[0]
+      if (text === null) return
+      const message = { role: 'assistant', content: [{ type: 'text', text }] }
+      events.push({ event: { type: 'assistant/message', data: { message } } }, { event: { type: 'turn/end' } })
+      backend.event(sessionId, 'turn/end')
+    },
+    'session.history': () => ({ events }),
+  })
+  onTestFinished(backend.close)
+  const backendManager = { status: 'running' }
+  return {
+    ...skillDevelopment({}, { dsh: new DshClient(() => backend.port), backendManager }),
+    backend,
+    backendManager,
+  }
+}
+
+test.each<[string, string[], object, number]>([
+  ['never writes the mark', [SKILL, '没有了'], { ok: true }, 2],
+  ['gives no block', ['我不会'], { message: expect.stringContaining('未检测到 ###FILE 块') }, 1],
+  ['calls a cut script done', [CUT, '【全部完成】'], { ok: false, message: '以下文件只收到一部分：scripts/a.py' }, 10],
+])('a model that %s', async (_what, replies, end, prompts) => {
+  const { finish, backend } = await scripted(replies)
+  expect(await finish()).toMatchObject(end)
+  expect(backend.payloads('session.prompt')).toHaveLength(prompts)
+  await vi.waitFor(() => expect(backend.payloads('session.dispose')).toEqual([{ sessionId: 's1' }]))
+})
+
+test.each(['stop', 'quit', 'end of the backend'])('a %s ends the turn and its session', async how => {
+  const { start, ended, service, backend, backendManager } = await scripted([CUT, null])
+  const { sessionId } = await start()
+  await vi.waitFor(() => expect(backend.payloads('session.prompt')).toHaveLength(2))
+  backendManager.status = 'stopped'
+  if (how === 'stop') service.stop(sessionId)
+  else await (how === 'quit' ? service.dispose() : service.endBackendAttempts())
+  const message = how === 'end of the backend' ? expect.stringContaining('后台当前未运行') : '已停止生成'
+  expect(await ended()).toMatchObject({ message })
+  await vi.waitFor(() => expect(backend.payloads('session.dispose')).toEqual([{ sessionId: 's1' }]))
+})

@@ -1,0 +1,158 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import {
+  callTools,
+  type ModelRequest,
+  type Piece,
+  type Reply,
+  startModelServer,
+} from '../../../../test/support/model-server'
+import { isRunning, pidIn } from '../../../../test/support/processes'
+import { scratchDir } from '../../../../test/support/scratch'
+import { skillDevelopment } from '../../../../test/support/skill-development'
+import { skillText, writeFiles } from '../../../../test/support/skills'
+
+process.env.PYTHON ||= '/usr/bin/python3'
+
+const KEY = 'sk-very-secret'
+
+async function direct(reply: (request: ModelRequest, dir: string) => Reply) {
+  const server = await startModelServer(request => reply(request, development.dir))
+  onTestFinished(server.close)
+  const development = skillDevelopment({ baseURL: server.baseURL, apiKey: KEY, standalone: true })
+  return { ...development, requests: server.requests }
+}
+
+const save = (dir: string, file: string, content: string): [string, object] => [
+  'save_file',
+  { path: join(dir, file), content },
+]
+const saveSkill = (dir: string) => callTools(save(dir, 'SKILL.md', skillText('demo')))
+const usage: Piece = { usage: { prompt_tokens: 10, completion_tokens: 1 } }
+const resultsIn = ({ body }: ModelRequest) =>
+  body.messages.filter(({ role }) => role === 'tool').map(({ content }) => JSON.parse(content))
+
+test('an endpoint that streams nothing and wants its thoughts back is served, in every round', async () => {
+  const { finish, requests, told } = await direct(({ body }, dir) => {
+    if (body.stream_options) return { status: 400, error: 'no stream_options' }
+    if (body.stream) return { status: 422, error: 'no stream' }
+    if (body.messages.length === 2) return [{ reasoning: '想' }, ...saveSkill(dir), usage]
+    return 'reasoning_content' in body.messages[2]! ? ['好', '了', usage] : { status: 400, error: 'reasoning_content!' }
+  })
+  expect(await finish()).toMatchObject({ ok: true, name: 'demo', tokens: { input: 20, output: 2, total: 22 } })
+  expect(requests.map(({ body }) => Number('stream' in body) + Number('stream_options' in body)).join('')).toBe(
+    '210210210',
+  )
+  expect(told('delta')).toEqual([{ kind: 'text', text: '好了' }])
+})
+
+test('a gateway’s failure is resumed three times, from what is written', async () => {
+  const { finish, requests, told } = await direct(({ body }, dir) =>
+    body.messages.length === 2
+      ? [...callTools(save(dir, 'scripts/a.py', 'print(41 + 1)')), usage]
+      : { status: 504, error: 'upstream is gone' },
+  )
+  expect(await finish()).toMatchObject({
+    cancelled: false,
+    message: expect.stringMatching(/HTTP 504.*\n（提示/),
+    tokens: { total: 44 },
+  })
+  expect(told('status').flatMap(({ text }) => text.match(/\d\/3/) ?? [])).toEqual(['1/3', '2/3', '3/3'])
+  const knows = requests.map(({ body }) =>
+    body.messages[0]!.content.includes('【scripts/a.py（已写出）】\nprint(41 + 1)'),
+  )
+  expect(knows).toEqual([false, false, true, true, true, true, true, true])
+})
+
+test.each<[string, Reply, RegExp, number]>([
+  ['a refused key', { status: 401, error: `upstream refuses ${KEY}` }, /^接口返回 HTTP 401.*\n（提示：HTTP 401/, 1],
+  ['an error in the stream', ['写', { error: `quota of ${KEY}` }], /^quota of/, 1],
+  ['a web page', { body: '<html>login</html>' }, /login/, 1],
+  ['a broken connection', ['写', { cut: true }], /连接中断/, 4],
+])('%s fails, also in a folder that holds a skill', async (_what, reply, message, attempts) => {
+  const { finish, requests, events } = await direct(() => reply)
+  const end = await finish({ continueDir: writeFiles(scratchDir(), { 'SKILL.md': skillText('demo') }) })
+  expect(end).toMatchObject({ message: expect.stringMatching(message), cancelled: false })
+  expect(requests).toHaveLength(attempts)
+  expect(JSON.stringify(events)).not.toContain(KEY)
+})
+
+test('after thirty rounds the folder is validated as it is', async () => {
+  const { finish, requests, told } = await direct((_request, dir) => ['再存', ...saveSkill(dir)])
+  expect(await finish({ name: 'Demo!' })).toMatchObject({ ok: true, notes: [] })
+  expect(requests).toHaveLength(30)
+  expect(told('delta').at(-1)!.text).toMatch(/第 30 轮工具调用（共执行 30 次.*\n\n（模型最后说明：再存）$/)
+})
+
+test('no call leaves the folder, and every refusal reaches the model', async () => {
+  const outside = writeFiles(scratchDir(), { 'a.py': '' })
+  const { finish, requests, dir } = await direct(({ index }, dir) =>
+    index > 0
+      ? []
+      : callTools(
+          ['save_file', { path: `${dir}/../out.txt`, content: '' }],
+          save(dir, 'link/out.txt', ''),
+          save(dir, 'dangling', ''),
+          ['run_script', { script: join(dir, 'link', 'a.py') }],
+          ['run_script', { script: join(dir, 'a.txt') }],
+          ['save_file', '{"path": "cut'],
+          ['read_file', {}],
+        ),
+  )
+  mkdirSync(dir, { recursive: true })
+  symlinkSync(outside, join(dir, 'link'))
+  symlinkSync(join(outside, 'new.txt'), join(dir, 'dangling'))
+  expect(await finish({ outputDir: dir })).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('没有 SKILL.md'),
+  })
+  expect(resultsIn(requests[1]!).map(({ message }) => message.split('：')[0])).toEqual([
+    ...['保存失败', '保存失败', '保存失败', '运行失败'],
+    ...['仅支持运行 .py 脚本。', '缺少 path 参数', '未知工具'],
+  ])
+  expect(requests[1]!.body.messages[2]!.tool_calls![5]!.function.arguments).toBe('{}')
+  expect([readdirSync(outside), readdirSync(join(dir, '..'))]).toEqual([['a.py'], ['demo']])
+})
+
+test('a fresh session empties its own folder alone, and is seeded from the base skill', async () => {
+  const { finish, start, requests, dir, enabled, root } = await direct(() => '好')
+  writeFiles(join(enabled, 'demo'), { 'SKILL.md': `${skillText('demo')}旧正文`, 'scripts/deep/a.txt': '' })
+  writeFiles(dir, { 'old/left.txt': '' })
+  const improving = { name: '', baseSkill: 'demo' }
+  expect(await finish(improving)).toMatchObject({ dir, files: [{ path: 'scripts/deep/a.txt' }], scriptCount: 1 })
+  expect(requests[0]!.body.messages[0]!.content).toContain('旧正文')
+
+  const outputDir = writeFiles(scratchDir(), { 'mine.txt': '我的', 'SKILL.md': skillText('other') })
+  const chosen = await finish({ ...improving, outputDir })
+  expect(chosen).toMatchObject({ ok: true, name: 'other', notes: [expect.stringContaining('「demo」不一致')] })
+  expect(readFileSync(join(outputDir, 'mine.txt'), 'utf8')).toBe('我的')
+
+  for (const baseSkill of ['..', '.', 'a/b'])
+    await expect(start({ name: '', baseSkill })).rejects.toThrow('技能名不合法')
+  expect(readdirSync(join(root, 'user', 'skill-dev'))).toEqual(['demo'])
+})
+
+const WITH_CHILD = `
+import subprocess, sys
+child = subprocess.Popen([sys.executable, "-c", "import time; time.sleep(600)"], start_new_session=True)
+open("pid", "w").write(str(child.pid))
+child.wait()
+`
+
+test.each(['stop', 'quit'])('a %s ends a script with all that it started, and nothing follows', async how => {
+  const { start, ended, service, requests, dir } = await direct((_request, dir) =>
+    callTools(
+      save(dir, 'a.py', WITH_CHILD),
+      ['run_script', { script: join(dir, 'a.py') }],
+      save(dir, 'SKILL.md', skillText('demo')),
+    ),
+  )
+  const { sessionId } = await start()
+  const grandchild = await pidIn(join(dir, 'pid'))
+  await (how === 'stop' ? service.stop(sessionId) : service.dispose())
+  expect(await ended()).toMatchObject({ message: '已停止生成', cancelled: true })
+  await vi.waitFor(() => expect(isRunning(grandchild)).toBe(false))
+  expect([requests.length, existsSync(join(dir, 'SKILL.md'))]).toEqual([1, false])
+  expect(service.stop(sessionId)).toEqual({ ok: false, message: '会话不存在或已结束' })
+})

@@ -1,0 +1,139 @@
+/** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
+import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { requestChat } from '../../connections/chat-models/chat-request'
+import { readAnswer } from '../../model-loop/answer'
+import { type ChatAnswer, parseObject, type Usage } from '../../model-loop/chat-stream'
+import { firstAccepted, MODES_WITH_TOOLS, wantsReasoningBack } from '../../model-loop/endpoint'
+import type { ChatMessage } from '../../model-loop/messages'
+import { isAutoResumableError } from '../../model-loop/resume'
+import { describeNetworkFailure, requestBody } from '../../model-loop/step-run'
+import { directBrief } from './brief'
+import { execRunScript, execSaveFile, offeredFunctions } from './executors'
+import { type Attempt, announce } from './session'
+
+const MAX_TOOL_ROUNDS = 30
+const REQUEST_TIMEOUT = 20 * 60_000
+const RESULT_CHARS = 6000
+
+export async function runDirect(attempt: Attempt, userDataDir: string): Promise<void> {
+  announce(attempt, '独立直连')
+  const messages: ChatMessage[] = [
+    { role: 'system', content: await directBrief(attempt) },
+    { role: 'user', content: `【新技能需求】\n${attempt.session.requirement}` },
+  ]
+  const stopTimer = setAwakeTimeout(() => attempt.session.controller?.abort(), REQUEST_TIMEOUT)
+  try {
+    await new DirectLoop(attempt, messages, userDataDir).run()
+  } catch (error) {
+    if (attempt.signal.aborted) throw new Error('请求超时（20 分钟）或已中断')
+    const failure = describeNetworkFailure(error as Error)
+    const isUnnamed = isAutoResumableError(failure) && !failure.message.includes('中断')
+    throw isUnnamed ? new Error(`与模型接口的连接中断：${failure.message}`) : failure
+  } finally {
+    stopTimer()
+  }
+}
+
+class DirectLoop {
+  private _hasSpoken = false
+  private _returnsReasoning = false
+  private _usage: Usage | undefined
+
+  constructor(
+    private readonly _attempt: Attempt,
+    private readonly _messages: ChatMessage[],
+    private readonly _userDataDir: string,
+  ) {}
+
+  async run(): Promise<void> {
+    const { session, signal, push } = this._attempt
+    let rounds = 0
+    let isAnswered = false
+    while (!isAnswered && rounds < MAX_TOOL_ROUNDS) {
+      signal.throwIfAborted()
+      push('status', { text: `第 ${++rounds} 轮：请求 ${session.cfg.model}…` })
+      const answer = await this._ask()
+      this._count(answer.usage)
+      isAnswered = answer.calls.length === 0
+      if (!isAnswered) await this._carryOut(answer)
+    }
+    signal.throwIfAborted()
+    if (!isAnswered) push('delta', { kind: 'text', text: this._limitReport() })
+    else if (!this._hasSpoken) push('delta', { kind: 'text', text: '（模型未输出文本）' })
+    if (!this._usage) return
+    const { prompt_tokens: input, completion_tokens: output } = this._usage
+    push('status', { text: `本轮消耗 token：输入 ${input} / 输出 ${output}（共 ${rounds} 轮工具调用）` })
+  }
+
+  private async _ask(): Promise<ChatAnswer> {
+    const { session, signal, push } = this._attempt
+    const { cfg, dir } = session
+    const request = { model: cfg.model, messages: this._messages, tools: offeredFunctions(dir), tool_choice: 'auto' }
+    const { response, refusal, mode } = await firstAccepted(MODES_WITH_TOOLS, mode =>
+      requestChat(cfg, requestBody({ ...request, ...mode }, this._returnsReasoning), signal),
+    )
+    if (response.ok) {
+      return readAnswer(response, cfg, (type, text) => {
+        const isText = type === 'text-delta'
+        this._hasSpoken ||= isText
+        if (isText || 'stream' in mode) push('delta', { kind: isText ? 'text' : 'reasoning', text })
+      })
+    }
+    if (this._returnsReasoning || !wantsReasoningBack(response.status, refusal)) {
+      throw new Error(httpFailure(response.status, refusal))
+    }
+    this._returnsReasoning = true
+    return this._ask()
+  }
+
+  private _count(usage: Usage | null): void {
+    if (!usage) return
+    const [input, output] = [usage.prompt_tokens, usage.completion_tokens].map(count => Number(count) || 0)
+    this._usage = { prompt_tokens: input, completion_tokens: output }
+    this._attempt.session.tokens.input += input
+    this._attempt.session.tokens.output += output
+  }
+
+  private async _carryOut({ text, reasoning, calls }: ChatAnswer): Promise<void> {
+    const { signal, push } = this._attempt
+    // Providers refuse a conversation in which an earlier call holds broken JSON.
+    for (const { function: called } of calls) if (!parseObject(called.arguments)) called.arguments = '{}'
+    this._messages.push({ role: 'assistant', content: text || null, reasoning_content: reasoning, tool_calls: calls })
+    for (const { id, function: called } of calls) {
+      signal.throwIfAborted()
+      const args = JSON.parse(called.arguments)
+      push('tool', { name: called.name || 'unknown', args })
+      const result = JSON.stringify(await this._perform(called.name, args))
+      const content =
+        result.length > RESULT_CHARS ? `${result.slice(0, RESULT_CHARS)}\n…（工具结果过长，已截断）` : result
+      this._messages.push({ role: 'tool', tool_call_id: id, content })
+    }
+  }
+
+  private async _perform(name: string, args: Record<string, unknown>): Promise<object> {
+    const { session, signal } = this._attempt
+    if (name === 'save_file') return execSaveFile(args, session.dir)
+    if (name === 'run_script') return execRunScript(args, session.dir, signal, this._userDataDir)
+    return { success: false, message: '未知工具' }
+  }
+
+  private _limitReport(): string {
+    const results = this._messages.filter(({ role }) => role === 'tool').length
+    const remark = this._messages.findLast(({ role, content }) => role === 'assistant' && content)?.content
+    return (
+      `（⚠️ 生成到第 ${MAX_TOOL_ROUNDS} 轮工具调用（共执行 ${results} 次文件/脚本操作）时达到轮次上限，技能可能未完整生成，请查看上方过程记录后重试。）` +
+      (remark ? `\n\n（模型最后说明：${remark.slice(-400)}）` : '')
+    )
+  }
+}
+
+const HINTS: [statuses: number[], hint: string][] = [
+  [[401], 'HTTP 401 通常表示 API 密钥无效，请到大模型设置中检查'],
+  [[404, 405], '接口地址可能填错或该模型不支持本接口，请检查 baseURL'],
+  [[502, 503, 504], '这是模型服务商上游/网关的临时故障，不是本软件问题；请稍后点「继续修改」重试，或换一个模型再试'],
+]
+
+function httpFailure(status: number, refusal: string): string {
+  const hint = HINTS.find(([statuses]) => statuses.includes(status))?.[1]
+  return `接口返回 HTTP ${status}：${refusal.slice(0, 300) || '请求失败'}${hint ? `\n（提示：${hint}）` : ''}`
+}

@@ -1,0 +1,113 @@
+/**
+ * The two functions of a model that writes a skill. Unlike those of tasks they repair no path, and scripts run without
+ * the guard. Every failure is an answer that the model can read.
+ */
+import { writeFileSync } from 'node:fs'
+import { dirname, join, relative, resolve, sep } from 'node:path'
+import { findPython } from '../../../system/interpreters'
+import { noteRunning } from '../../../system/orphans'
+import { runProcess } from '../../../system/processes'
+import { asText, ensureDir, errorText, isInside, trimmed } from '../../../system/util'
+import { define } from '../../model-loop/functions'
+import type { FunctionDefinition } from '../../model-loop/work'
+import { SKILL_FILE } from '../folders'
+import { doubled } from './brief'
+
+const SCRIPT_TIMEOUT_MS = 300_000
+const [KEPT_CHARS, RETURNED_CHARS, QUOTED_CHARS] = [20_000, 3000, 2000]
+
+export const offeredFunctions = (dir: string): FunctionDefinition[] => [
+  define(
+    'save_file',
+    '把文本内容保存为技能包文件（SKILL.md 或 scripts 下的脚本/资源）。所有技能文件都必须通过本工具真实写入磁盘。',
+    {
+      path: {
+        type: 'string',
+        description: `文件的绝对路径，必须位于技能输出目录内，如 ${doubled(join(dir, SKILL_FILE))} 或 ${doubled(join(dir, 'scripts', 'gen_report.py'))}`,
+      },
+      content: { type: 'string', description: '文件完整内容（UTF-8 文本）' },
+    },
+    ['path', 'content'],
+  ),
+  define(
+    'run_script',
+    '运行技能输出目录内的 Python 脚本，用于语法检查或冒烟测试。' +
+      '用法一：语法检查，args 传 ["-m", "py_compile"]（等同于 python -m py_compile 脚本，不执行脚本逻辑）；' +
+      '用法二：运行脚本，args 为传给脚本的参数。',
+    {
+      script: { type: 'string', description: `要运行或检查的 .py 脚本的绝对路径，必须位于 ${doubled(dir)} 内` },
+      args: {
+        type: 'array',
+        items: { type: 'string' },
+        description: '可选：["-m", "py_compile"] 表示语法检查；其它内容作为命令行参数传给脚本',
+      },
+    },
+    ['script'],
+  ),
+]
+
+type Arguments = Record<string, unknown>
+
+const refusal = (message: string) => ({ success: false as const, message })
+
+/** At once, so that nothing is on its way to the disk when the session is stopped. */
+export function execSaveFile(args: Arguments, dir: string) {
+  const given = trimmed(args.path)
+  if (!given) return refusal('缺少 path 参数')
+  const path = resolve(given)
+  if (!isInside(dir, path)) {
+    return refusal(`保存失败：路径 ${given} 不在技能输出目录内（仅允许写入 ${dir}）。请使用技能输出目录内的绝对路径。`)
+  }
+  const content = asText(args.content)
+  try {
+    ensureDir(dirname(path))
+    writeFileSync(path, content)
+  } catch (error) {
+    return refusal(`写入失败：${errorText(error)}`)
+  }
+  const rel = relative(dir, path).replaceAll(sep, '/')
+  const bytes = Buffer.byteLength(content)
+  return { success: true as const, path, rel, bytes, message: `已保存 ${rel}（${bytes} 字节）` }
+}
+
+export async function execRunScript(args: Arguments, dir: string, signal: AbortSignal, userDataDir: string) {
+  const given = trimmed(args.script)
+  if (!given) return refusal('缺少 script 参数')
+  const script = resolve(given)
+  if (!isInside(dir, script)) {
+    return refusal(`运行失败：脚本 ${given} 不在技能输出目录内（仅允许运行 ${dir} 内的脚本）。`)
+  }
+  if (!/\.py$/i.test(script)) return refusal('仅支持运行 .py 脚本。')
+  const passed = Array.isArray(args.args) ? args.args.map(String) : []
+  const isCheck = passed[0] === '-m' && passed[1] === 'py_compile'
+  const python = findPython()
+  let wasStarted = false
+  try {
+    const run = await runProcess(python, isCheck ? ['-m', 'py_compile', script] : [script, ...passed], {
+      cwd: dir,
+      env: { ...process.env, PYTHONIOENCODING: 'utf-8' },
+      timeoutMs: SCRIPT_TIMEOUT_MS,
+      maxOutputBytes: 4 * KEPT_CHARS,
+      signal,
+      onStart: child => {
+        wasStarted = true
+        noteRunning(userDataDir, child)
+      },
+    })
+    const [stdout, stderr] = [run.stdout, run.stderr].map(bytes => bytes.toString().slice(-KEPT_CHARS))
+    // Windows gives a process that was ended a code of its own.
+    const code = run.timedOut || run.aborted ? null : run.code
+    const ending = code === 0 ? '脚本运行成功（退出码 0）' : `脚本退出码 ${code}`
+    const output = (stdout || stderr).trim().slice(0, QUOTED_CHARS)
+    return {
+      success: code === 0,
+      code,
+      message: output ? `${ending}\n${output}` : ending,
+      stdout: stdout.slice(0, RETURNED_CHARS),
+      stderr: stderr.slice(0, RETURNED_CHARS),
+    }
+  } catch (error) {
+    const reason = errorText(error)
+    return refusal(wasStarted ? `启动失败：${reason}（Python 解释器：${python}）` : `无法启动 Python：${reason}`)
+  }
+}

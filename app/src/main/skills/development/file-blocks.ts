@@ -1,0 +1,31 @@
+/** Files in a model's reply: each between a line "###FILE: path" and "###END". The reply may be cut anywhere. */
+
+export interface FileBlock {
+  rel: string
+  content: string
+  /** The reply has ended in the middle of it. */
+  isCut: boolean
+}
+
+const BLOCK = /###FILE:\s*([^\r\n]*)[\r\n]+([\s\S]*?)(?=###FILE:|###END|$)/g
+const FENCED = /^\s*```[^\n]*\n([\s\S]*?)\r?\n\s*```\s*$/
+const DONE = '全部完成'
+/** The words are everyday ones in a skill's text, so inside a block they count only as a last line of their own. */
+const DONE_LINE = /(?<=^|\n)[ \t]*(?:\*\*)?【?全部完成】?(?:\*\*)?。?\s*$/
+
+export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: boolean } {
+  const text = reply.replace(DONE_LINE, '')
+  const endsDone = text !== reply
+  const blocks = [...text.matchAll(BLOCK)].map(({ 0: whole, 1: path, 2: content, index }) => ({
+    rel: path
+      .trim()
+      .replace(/^[`'"]+|[`'"]+$/g, '')
+      .replace(/^\/+/, ''),
+    content: (FENCED.exec(content)?.[1] ?? content).replaceAll('\r\n', '\n'),
+    isCut: !endsDone && index + whole.length === text.length,
+  }))
+  return {
+    blocks: blocks.filter(({ rel }) => rel && !rel.includes('..')),
+    isDone: endsDone || text.replace(BLOCK, '').includes(DONE),
+  }
+}

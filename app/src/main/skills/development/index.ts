@@ -1,0 +1,194 @@
+/**
+ * Skill development: a model writes a new skill into a folder, or a better version of an installed one. A session makes
+ * up to four attempts, each by `direct-loop.ts` or `backend-loop.ts`, and ends with what `output-folder.ts` finds.
+ * Installing the result is another request.
+ */
+import { mkdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import type { ModelConfig } from '../../../shared/models'
+import type { SkillDevNews, SkillDevParams } from '../../../shared/skill-development'
+import type { Emit } from '../../../system/common'
+import { isFileName } from '../../../system/paths'
+import { asText, errorText, trimmed, uuid } from '../../../system/util'
+import { SESSION_LOST } from '../../connections/backend/session-history'
+import { withoutKey } from '../../connections/chat-models/chat-request'
+import type { SkillsService } from '..'
+import { isPlainName } from '../folders'
+import { type Backend, runViaBackend } from './backend-loop'
+import { runDirect } from './direct-loop'
+import { emptyFolder, seedBaseSkillFiles, totalOf, validate } from './output-folder'
+import { type Push, type SkillDevSession, STOPPED } from './session'
+
+const MAX_AUTO_RESUME = 3
+const QUIT_WAIT_MS = 1000
+
+interface SkillDevDependencies extends Backend {
+  models: { get(id: string): ModelConfig | null | undefined }
+  skills: Pick<SkillsService, 'readSkillContent' | 'getSkillDirsForNames'>
+  getUserDataDir(): string
+  emit?: Emit
+}
+
+export const slugifyName = (name: string): string =>
+  name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+
+export class SkillDevService {
+  private readonly _sessions = new Map<string, SkillDevSession>()
+  private readonly _runs = new Set<Promise<void>>()
+  private _isDisposed = false
+
+  constructor(private readonly _deps: SkillDevDependencies) {}
+
+  /** Answers before the session's first event. */
+  async start(params?: SkillDevParams): Promise<{ sessionId: string; dir: string; wantName: string }> {
+    const { modelId, requirement: described, name, baseSkill: base, outputDir, continueDir } = params ?? {}
+    const [requirement, baseSkill, chosen, continued] = [described, base, outputDir, continueDir].map(trimmed)
+    if (!trimmed(modelId)) throw new Error('请选择要用于开发技能的大模型')
+    if (!requirement) throw new Error('请描述该技能的功能与要求')
+    const cfg = this._usableModel(trimmed(modelId))
+    // It may name the folder that is emptied.
+    if (baseSkill && !(isPlainName(baseSkill) && isFileName(baseSkill))) throw new Error('技能名不合法')
+
+    const id = uuid()
+    const wantName = slugifyName(asText(name)) || baseSkill
+    const usual = join(this._deps.getUserDataDir(), 'skill-dev', wantName || `auto-${id.slice(0, 8)}`)
+    const dir = resolve(chosen || continued || usual)
+    await mkdir(dir, { recursive: true })
+    if (!chosen && !continued) await emptyFolder(dir)
+    const [seed] = baseSkill && !continued ? this._deps.skills.getSkillDirsForNames([baseSkill]) : []
+    if (seed) await seedBaseSkillFiles(seed.dir, dir)
+    if (this._isDisposed) throw new Error(STOPPED)
+
+    const session: SkillDevSession = {
+      id,
+      cfg,
+      dir,
+      wantName,
+      baseSkill,
+      requirement,
+      status: 'running',
+      startedAt: Date.now(),
+      continueDir: continued ? dir : undefined,
+      tokens: { input: 0, output: 0 },
+      cutFiles: new Set(),
+    }
+    this._sessions.set(id, session)
+    const run: Promise<void> = this._run(session).then(() => void this._runs.delete(run))
+    this._runs.add(run)
+    return { sessionId: id, dir, wantName }
+  }
+
+  stop(sessionId: string): { ok: boolean; message?: string } {
+    const session = this._sessions.get(asText(sessionId))
+    if (session?.status !== 'running') return { ok: false, message: '会话不存在或已结束' }
+    // First, or the abort would read as a time-out and be resumed.
+    session.status = 'cancelled'
+    session.controller?.abort()
+    return { ok: true }
+  }
+
+  list() {
+    return [...this._sessions.values()].map(({ id, dir, wantName, baseSkill, status, startedAt }) => ({
+      id,
+      dir,
+      wantName,
+      baseSkill,
+      status,
+      startedAt,
+    }))
+  }
+
+  /** The agent backend has ended, so nothing will come of the turns that it had. */
+  endBackendAttempts(): void {
+    for (const { cfg, controller } of this._sessions.values()) {
+      if (!cfg.standalone) controller?.abort(new Error(SESSION_LOST))
+    }
+  }
+
+  /** Waits a moment for the backend to hear that its sessions are over: one that was only found lives on. */
+  async dispose(): Promise<void> {
+    this._isDisposed = true
+    for (const id of this._sessions.keys()) this.stop(id)
+    this._sessions.clear()
+    await Promise.race([Promise.all(this._runs), wait(QUIT_WAIT_MS, undefined, { ref: false })])
+  }
+
+  private _usableModel(id: string): ModelConfig {
+    const cfg = this._deps.models.get(id)
+    if (!cfg) throw new Error('所选模型配置不存在，请重新选择')
+    if (cfg.standalone && !(cfg.baseURL && cfg.apiKey)) {
+      throw new Error('所选独立直连模型缺少接口地址或 API 密钥，请到大模型设置中补全。')
+    }
+    if (!cfg.standalone && !this._deps.dsh) {
+      throw new Error(
+        '所选模型为「后台同步」类型，需要本机平台后台参与生成技能，但后台服务不可用。请启动/连接平台后台，或改用「独立直连」模型。',
+      )
+    }
+    return { ...cfg }
+  }
+
+  private async _run(session: SkillDevSession): Promise<void> {
+    const push = this._pusherOf(session)
+    await nextTurn()
+    try {
+      await this._generate(session, push)
+      const result = await validate(session)
+      // The page would install it.
+      failIfStopped(session)
+      session.status = 'done'
+      push('done', result)
+      if (result.ok) push('status', { text: `✅ 生成完成：${result.files.map(({ path }) => path).join('、')}` })
+    } catch (error) {
+      const cancelled = session.status === 'cancelled'
+      const message = cancelled ? STOPPED : withoutKey(errorText(error), session.cfg.apiKey ?? '')
+      push('error', { message, cancelled, tokens: totalOf(session) })
+      session.status = 'error'
+    }
+  }
+
+  private async _generate(session: SkillDevSession, push: Push): Promise<void> {
+    const readSkill = (name: string) => this._deps.skills.readSkillContent(name)
+    for (let resumed = 1; ; resumed++) {
+      failIfStopped(session)
+      session.controller = new AbortController()
+      const attempt = { session, signal: session.controller.signal, push, readSkill }
+      try {
+        return await (session.cfg.standalone
+          ? runDirect(attempt, this._deps.getUserDataDir())
+          : runViaBackend(attempt, this._deps))
+      } catch (error) {
+        failIfStopped(session)
+        if (resumed > MAX_AUTO_RESUME || !isInterruption(error as Error)) throw error
+      }
+      session.continueDir = session.dir
+      push('status', {
+        text: `⏳ 请求超时/中断：软件自动续接（第 ${resumed}/${MAX_AUTO_RESUME} 次），基于上次已写出的文件继续完成…`,
+      })
+    }
+  }
+
+  private _pusherOf({ id }: SkillDevSession): Push {
+    return (type, data) => {
+      try {
+        this._deps.emit?.('skillDevelopment', {
+          sessionId: id,
+          event: { type, data, time: Date.now() } as SkillDevNews,
+        })
+      } catch {
+        // The session goes on without a page.
+      }
+    }
+  }
+}
+
+function failIfStopped({ status }: SkillDevSession): void {
+  if (status === 'cancelled') throw new Error(STOPPED)
+}
+
+/** A refused key stays refused, whatever words a gateway puts around it. */
+const isInterruption = ({ name, message }: Error): boolean =>
+  name === 'AbortError' || (/超时|中断|upstream|timed? ?out/i.test(message) && !message.startsWith('接口返回 HTTP 401'))

@@ -1,0 +1,38 @@
+/** A session's record, and what one of its attempts is given. */
+import type { ModelConfig } from '../../../shared/models'
+import type { SkillDevData } from '../../../shared/skill-development'
+
+export interface SkillDevSession {
+  id: string
+  /** As it was at the start, its key included. */
+  cfg: ModelConfig
+  dir: string
+  /** Empty when the model is to choose. */
+  wantName: string
+  baseSkill: string
+  requirement: string
+  status: 'running' | 'cancelled' | 'done' | 'error'
+  /** Ends the attempt under way. */
+  controller?: AbortController
+  startedAt: number
+  /** Set when the folder holds earlier output to go on from. */
+  continueDir?: string
+  tokens: { input: number; output: number }
+  /** Files of which only the beginning has come. */
+  cutFiles: Set<string>
+}
+
+export type Push = <Type extends keyof SkillDevData>(type: Type, data: SkillDevData[Type]) => void
+
+export interface Attempt {
+  session: SkillDevSession
+  signal: AbortSignal
+  push: Push
+  readSkill(name: string): string | null
+}
+
+export const STOPPED = '已停止生成'
+
+export function announce({ session: { cfg, dir }, push }: Attempt, route: string): void {
+  push('status', { text: `开始生成技能…（模型：${cfg.name || cfg.model}，${route}，输出目录：${dir}）` })
+}

@@ -1,0 +1,37 @@
+/** What a session has written becomes a skill as any uploaded folder does. */
+import type { SkillDevResult } from '../../../shared/skill-development'
+import { API, confirmBox, toast } from '../../common'
+import { returnToSkills } from '../skills-modal'
+import { setSkills } from '../skills-modal/list'
+import { isNameClash } from '../skills-modal/upload'
+
+const INSTALLED = '✅ 技能已安装到技能列表'
+
+export async function installDevelopedSkill(dir: string): Promise<void> {
+  let answer = await API.skillUpload({ files: [dir] })
+  if (answer.ok) toast(INSTALLED, 'success')
+  else {
+    const message = answer.error.message || '安装失败'
+    if (!isNameClash(message)) return toast(message, 'error', 9000)
+    const agrees = await confirmBox(`${message}\n\n是否【覆盖安装】（旧版本会自动备份，可恢复）？`)
+    if (!agrees) return toast(message, 'warn', 9000)
+    answer = await API.skillUpload({ files: [dir], overwrite: true })
+    if (!answer.ok) return toast(answer.error.message || '覆盖安装失败', 'error', 9000)
+    toast('✅ 已覆盖安装（旧版本已自动备份）', 'success', 6000)
+  }
+  setSkills(answer.value)
+  returnToSkills()
+}
+
+/** Answers whether the base skill has been replaced. Under another name the result must replace none without a question. */
+export async function autoInstallDevelopedSkill({ dir, name }: SkillDevResult, baseName: string): Promise<boolean> {
+  const overwrite = name === baseName
+  const answer = await API.skillUpload({ files: [dir], overwrite })
+  if (!answer.ok) {
+    toast('⚠️ 自动安装未成功，请到右侧「执行结果」手动点「安装到技能列表」', 'warn', 8000)
+    return false
+  }
+  setSkills(answer.value)
+  toast(overwrite ? '✅ 技能更新已自动安装（已覆盖原技能，可直接到「技能项」测试）' : INSTALLED, 'success', 6000)
+  return overwrite
+}

@@ -1,0 +1,82 @@
+/** What the page keeps of the one session in which a model writes a skill, and how that reads. */
+
+import { html, type Markup, verbatim } from '../../../drawing/html'
+import type { SkillDevResult, SkillDevTokens } from '../../../shared/skill-development'
+
+export interface LogLine {
+  type: 'status' | 'delta' | 'tool' | 'err'
+  /** Of a delta. */
+  kind: 'text' | 'reasoning' | null
+  text: string
+  time: number
+}
+
+export interface SkillDevState {
+  /** Nothing until the start has answered, or its first event has come. */
+  sessionId: string | null
+  status: 'running' | 'done' | 'error' | 'stopped'
+  mode: 'create' | 'improve'
+  modelId: string
+  modelLabel: string
+  baseName: string
+  /** The wanted one, and in the end the one that the model gave. */
+  name: string
+  requirement: string
+  /** The folder that the user chose. */
+  outDir: string | null
+  dir: string | null
+  round: number
+  continueDir: string | null
+  startedAt: number
+  finishedAt: number | null
+  lines: LogLine[]
+  result: SkillDevResult | null
+  errorMsg: string | null
+  tokens: SkillDevTokens | null
+  /** The user has asked for its stop. */
+  stopping?: boolean
+}
+
+export function skdevTitle({ mode, baseName, result, name }: SkillDevState): Markup {
+  if (mode === 'improve') return html`改进「${verbatim(baseName)}」`
+  return result?.name || name ? verbatim(result?.name || name) : html`<span>新技能</span>`
+}
+
+export function skdevTokenText({ tokens }: SkillDevState): string {
+  const { input = 0, output = 0, total = 0 } = tokens ?? {}
+  return __i18n
+    .t('skdev.tokens')
+    .replace('{input}', String(input))
+    .replace('{output}', String(output))
+    .replace('{total}', String(total || input + output))
+}
+
+export function skdevBadge({ status, result }: SkillDevState): Markup {
+  const [look, text] = {
+    running: ['busy', '运行中'],
+    done: result?.ok ? ['good', '✅ 已完成'] : ['bad', '⚠️ 未通过校验'],
+    stopped: ['', '已停止'],
+    error: ['bad', '失败'],
+  }[status]
+  return html`<span class="badge ${look}">${text}</span>`
+}
+
+export function skdevToolText({ name, args = {} }: { name?: string; args?: Record<string, unknown> }): string {
+  const { path = '', error, script = '', args: passed } = args
+  if (name === 'save_file') return `📄 保存文件：${path}`
+  if (name === '写入文件') return `📄 保存文件：${path}${error ? `（${error}）` : ''}`
+  if (name === 'run_script') return `⚙️ 运行脚本：${[script, ...(Array.isArray(passed) ? passed : [])].join(' ')}`
+  return name ? `🔧 工具 ${name}` : ''
+}
+
+/** Lines that end with paths, which no translation may touch. */
+const WITH_PATHS = [
+  /^(开始生成技能.*?输出目录：)(.*)(）)$/s,
+  /^(📁 输出目录：)(.*?)(（您指定的位置）|)$/s,
+  /^(📄 保存文件：|⚙️ 运行脚本：|✅ 生成完成：|⚠️ 已达.*?已写入：)(.*)()$/s,
+]
+
+export function lineMarkup(text: string): Markup {
+  const [, before = text, paths, after] = WITH_PATHS.map(form => form.exec(text)).find(Boolean) ?? []
+  return html`${before}${paths && verbatim(paths)}${after}`
+}
