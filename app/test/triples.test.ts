@@ -41,7 +41,7 @@ test('an agent without a skill writes its base on both kinds of connection, and 
   }
 
   await page.click('[data-page=tavrin]')
-  await page.click('[data-tvtab=graph]')
+  await page.click('[data-shows=graph]')
   await page.locator('.tv-legend', { hasText: '3 个实体' }).waitFor()
   const [png, pdf] = ['png', 'pdf'].map(kind => join(application.documents, `图.${kind}`))
   for (const file of [png, pdf]) {

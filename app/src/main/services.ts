@@ -47,13 +47,14 @@ export interface Surroundings {
 
 export function createServices({ userDataDir, secretProtector, log, emit }: Surroundings) {
   const store = new SecureStore(userDataDir)
+  const scope = { name: GUEST_SCOPE }
   const common: Common = {
     storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
     storeWrite: (protector, name, record) => store.write(protector, name, record),
     storeWriteLater: (protector, name, record) => store.writeLater(protector, name, record),
     storeRemove: name => store.remove(name),
     secretProtector,
-    getScope: () => GUEST_SCOPE,
+    getScope: () => scope.name,
   }
   const tagged =
     (tag: string): Log =>
@@ -175,6 +176,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   return {
     userDataDir,
     emit,
+    scope,
     store,
     external,
     settings,

@@ -71,12 +71,12 @@ async function measureStore(folder: string): Promise<Figure[]> {
 
 async function measureGraph(page: Page): Promise<Figure[]> {
   await page.click('[data-page=tavrin]')
-  await page.locator('[data-tvpane=triple] .card').first().waitFor({ state: 'attached' })
+  await page.locator('[data-panel=triple] .card').first().waitFor({ state: 'attached' })
   const { longest, frames } = await page.evaluate(async () => {
     const frame = () => new Promise(requestAnimationFrame)
     await frame()
     // The layout is done in one go, so it is the longest time between two frames.
-    document.querySelector<HTMLElement>('[data-tvtab=graph]')!.click()
+    document.querySelector<HTMLElement>('[data-shows=graph]')!.click()
     let longest = 0
     while (!document.querySelector('.tv-legend')!.textContent.includes('300')) {
       const start = performance.now()

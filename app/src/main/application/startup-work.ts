@@ -8,22 +8,20 @@ import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
 import type { Services } from '../services'
 import { runStartupHousekeeping } from './housekeeping'
+import { enterScope } from './scope'
 
 /** The window comes first, not a burst of child processes. */
 const BACKEND_DELAY_MS = 2000
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
-export function runStartupWork(
-  { userDataDir, packageService, skills, agents, remote, tavrin }: Services,
-  log: Log,
-): void {
+export function runStartupWork(services: Services, log: Log): void {
+  const { userDataDir, packageService, skills, tavrin } = services
   void endOrphans(userDataDir)
   openTripleStore(tavrin, log)
   syncSkills(skills, log)
-  remote.start()
   packageService.autoImportSystemPackage(log)
-  importAgents(agents, log)
+  enterScope(services, log)
 }
 
 /** With that the agents' tool is in the skills folder. No base is read yet: a large one would hold up the window. */
@@ -44,19 +42,6 @@ function syncSkills(skills: Pick<Services['skills'], 'syncSystemSkills'>, log: L
     log(`[main] skills synced: installed=${synced} updated=${updated} total=${registry.length}`)
   } catch (error) {
     log(`[main] sync skills failed: ${(error as Error).message}`)
-  }
-}
-
-/** Agents that somebody has put into the import folder. */
-function importAgents(agents: Pick<Services['agents'], 'scanImports'>, log: Log): void {
-  try {
-    const { imported, importedNames, failed } = agents.scanImports()
-    if (imported > 0) log(`[main] agent imports: ${imported} → ${importedNames.join(', ')}`)
-    if (failed.length > 0) {
-      log(`[main] agent import failed: ${failed.map(({ file, error }) => `${file} (${error})`).join('; ')}`)
-    }
-  } catch (error) {
-    log(`[main] agent scanImports failed: ${(error as Error).message}`)
   }
 }
 

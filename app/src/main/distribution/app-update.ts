@@ -1,7 +1,8 @@
 /** Whether a newer version has been published. Nothing is downloaded, and without a network nothing fails. */
 import { cloudBase, type UpdateCheckResult } from '../../shared/distribution'
+import { isRecord } from '../../shared/json'
 import { errorText, trimmed } from '../../system/util'
-import { type CheckOptions, fetchDocument, isObject, KeptAnswer, membersOf, type NewsDependencies } from './news'
+import { type CheckOptions, fetchDocument, KeptAnswer, membersOf, type NewsDependencies } from './news'
 
 export const APP_VERSION = '4.14.1'
 const OFFICIAL_SITE = 'https://oltrane.example'
@@ -75,7 +76,7 @@ export function compareVersions(a: unknown, b: unknown): number {
 
 function parseUpdateInfo(raw: unknown): UpdateInfo | undefined {
   const outer = membersOf(raw)
-  const fields = (!outer.latest && !outer.version && [outer.data, outer.value].find(isObject)) || outer
+  const fields = (!outer.latest && !outer.version && [outer.data, outer.value].find(isRecord)) || outer
   const first = (...names: string[]) => trimmed(names.map(name => fields[name]).find(Boolean))
   const latest = versionOf(first('latest', 'version', 'newVersion'))
   if (!/^\d/.test(latest)) return undefined

@@ -1,4 +1,5 @@
 /** What the two readers of the makers' news share. News are hints: nobody waits long for them, or asks twice. */
+import { isRecord } from '../../shared/json'
 import type { Log } from '../../system/common'
 
 const TIMEOUT_MS = 5000
@@ -40,7 +41,4 @@ export class KeptAnswer<Answer extends { cached?: true }> {
 }
 
 /** The members of whatever a document holds in the place of an object. */
-export const membersOf = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})
-
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null
+export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})

@@ -1,6 +1,7 @@
 /**
  * What the record store keeps about skills. Every change is written before it counts.
  */
+import { listOf } from '../../shared/json'
 import type { SkillRecord } from '../../shared/skills'
 import { type Common, GUEST_SCOPE } from '../../system/common'
 import { nameKey } from '../../system/paths'
@@ -128,5 +129,3 @@ export class SkillRecords {
     this._common.storeWrite(this._common.secretProtector(), name, record)
   }
 }
-
-const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])

@@ -1,7 +1,9 @@
 /** Text for the group robots of WeCom and Feishu. A robot's address is its key: no failure repeats it. */
+
 import { once } from 'node:events'
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
+import { recordIn } from '../../shared/json'
 import type { NotifyInput, NotifySetting } from '../../shared/teams'
 import { asText, trimmed, truncate } from '../../system/util'
 
@@ -25,7 +27,8 @@ export class NotifyService {
     const { status, answer } = await this._post(address, JSON.stringify(bodyOf(type, text)))
     const quoted = (said: unknown) => truncate(withoutAddress(asText(said), address), 300)
     if (status !== 200) throw new Error(`通知发送失败（HTTP ${status}）：${quoted(answer)}`)
-    const { errcode, code = 0, errmsg, msg } = parsed(answer)
+    // What is no JSON says nothing against the message.
+    const { errcode, code = 0, errmsg, msg } = recordIn(answer)
     const result = errcode ?? code ?? 0
     if (result !== 0) throw new Error(`通知发送失败（错误码 ${result}）：${quoted(errmsg || msg || answer)}`)
     return { ok: true }
@@ -67,15 +70,6 @@ function forWecom(text: string): string {
   if (Buffer.byteLength(text) <= WECOM_MAX_BYTES) return text
   const { read } = new TextEncoder().encodeInto(text, new Uint8Array(WECOM_MAX_BYTES - Buffer.byteLength('…')))
   return `${text.slice(0, read)}…`
-}
-
-/** What is no JSON says nothing against the message. */
-function parsed(answer: string): Record<string, unknown> {
-  try {
-    return JSON.parse(answer) ?? {}
-  } catch {
-    return {}
-  }
 }
 
 /** WeCom has the key in the query, Feishu at the end of the path. Error pages like to quote both. */

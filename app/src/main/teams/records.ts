@@ -1,5 +1,7 @@
 /** From what a page sends, or an older version stored, to the records of a team. Nothing here changes anything. */
+
 import type { AgentRecord } from '../../shared/agents'
+import { listOf } from '../../shared/json'
 import {
   DEFAULT_POLICY,
   type ManagerGroupRecord,
@@ -24,8 +26,6 @@ export const MAX_HISTORY = 30
 
 type Lookups = Pick<TeamDependencies, 'agents' | 'models'>
 type TeamFields = Pick<TeamRecord, 'name' | 'pm' | 'members' | 'policy'>
-
-export const listOf = <Item>(value: Item[] | null | undefined): Item[] => (Array.isArray(value) ? [...value] : [])
 
 /** All that a full save replaces. The first check that fails is the one that the user reads. */
 export function checkTeam(lookups: Lookups, input: TeamInput): TeamFields {

@@ -1,10 +1,12 @@
 /** Teams that travel: in packages to other machines, and from the guest to a user who signs in. */
+
+import { listOf } from '../../shared/json'
 import { type ExportedTeam, MANAGER_CHAT, type TeamRecord } from '../../shared/teams'
 import { GUEST_SCOPE } from '../../system/common'
 import { asText, errorText, put, trimmed, uuid } from '../../system/util'
 import { chatRecordName } from './chat-logs'
 import type { TeamContext } from './context'
-import { completeTeam, listOf } from './records'
+import { completeTeam } from './records'
 import { readDocument, writeDocument } from './team-store'
 
 export interface Promotion {

@@ -1,9 +1,11 @@
 /** One scope's teams and management groups are one document. It is written first; memory changes afterwards. */
+
+import { listOf } from '../../shared/json'
 import type { ManagerGroupRecord, TeamRecord } from '../../shared/teams'
 import type { Common } from '../../system/common'
 import { asText, put } from '../../system/util'
 import type { TeamContext } from './context'
-import { completeManager, completeTeam, listOf } from './records'
+import { completeManager, completeTeam } from './records'
 
 const TEAM_STORE_VERSION = 1
 

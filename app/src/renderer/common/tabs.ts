@@ -29,6 +29,7 @@ export function showTab(dialog: HTMLElement, id: string): void {
     button.ariaSelected = String(isChosen)
   }
   for (const panel of $$('[data-panel]', dialog)) panel.hidden = panel.dataset.panel !== id
+  $('.dialog-body', dialog).scrollTop = 0
 }
 
 /** `onChosen` hears of every press, also on the tab that is shown already. */
@@ -37,7 +38,6 @@ export function watchTabs(dialog: HTMLElement, onChosen?: (id: string) => unknow
     const id = (target as Element).closest<HTMLElement>('[data-shows]')?.dataset.shows
     if (!id) return
     showTab(dialog, id)
-    $('.dialog-body', dialog).scrollTop = 0
     onChosen?.(id)
   })
 }

@@ -1,18 +1,8 @@
 /** Reading what a model has decided. Asked for one JSON object, models add prose, fences and second thoughts. */
+import { isRecord, parseJson } from '../../../shared/json'
 import { trimmed } from '../../../system/util'
 
 export type JsonObject = Record<string, unknown>
-
-export const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
-}
 
 /** The object of the first fenced block, else of the whole text; of several, the last that can be read. */
 export function extractJsonObject(text: string | null | undefined): JsonObject | null {
@@ -20,8 +10,8 @@ export function extractJsonObject(text: string | null | undefined): JsonObject |
   const fenced = /```(?:json)?([\s\S]*?)```/i.exec(whole)?.[1] ?? ''
   for (const candidate of [fenced, whole]) {
     for (const span of outermostBraces(candidate).reverse()) {
-      const value = tryParseJson(span)
-      if (isObject(value)) return value
+      const value = parseJson(span)
+      if (isRecord(value)) return value
     }
   }
   return null
@@ -45,4 +35,4 @@ function outermostBraces(text: string): string[] {
 export const textsOf = (list: unknown): string[] => (Array.isArray(list) ? list.map(textOf).filter(Boolean) : [])
 
 /** Where a text was asked for, a model may put an object. The user can still read that. */
-export const textOf = (value: unknown): string => (isObject(value) ? JSON.stringify(value) : trimmed(value))
+export const textOf = (value: unknown): string => (isRecord(value) ? JSON.stringify(value) : trimmed(value))

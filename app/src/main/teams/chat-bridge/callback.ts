@@ -12,15 +12,6 @@ export type Meaning = { echo: string; contentType?: string } | { text: string; m
 // biome-ignore lint/suspicious/noExplicitAny: whatever a peer has sent
 export type Loose = Record<string, any>
 
-export function objectIn(json: string): Loose {
-  try {
-    const parsed = JSON.parse(json)
-    return typeof parsed === 'object' ? (parsed ?? {}) : {}
-  } catch {
-    return {}
-  }
-}
-
 export const textOrNothing = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** In constant time, also where the lengths differ. */

@@ -1,10 +1,11 @@
 /** Feishu proves itself by the Verification Token in its body. Events that it has encrypted show none, and are refused. */
 import type { FeishuCredentials } from '../../../shared/chat-bridge'
+import { recordIn } from '../../../shared/json'
 import { asText } from '../../../system/util'
-import { type Callback, isSameSecret, type Loose, type Meaning, objectIn, textOrNothing } from './callback'
+import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
 
 export function readFeishu({ verifyToken }: Partial<FeishuCredentials>, callback: Callback): Meaning | null {
-  const body = objectIn(callback.body)
+  const body: Loose = recordIn(callback.body)
   if (!verifyToken || !isSameSecret(body.header?.token ?? body.token, verifyToken)) return null
   if (body.challenge) return { echo: JSON.stringify({ challenge: body.challenge }), contentType: 'application/json' }
   const message: Loose = body.event?.message ?? {}

@@ -11,9 +11,9 @@ import {
   type BridgeTarget,
   SECRET_MASK,
 } from '../../../shared/chat-bridge'
+import { listOf } from '../../../shared/json'
 import type { Common, Log } from '../../../system/common'
 import { asText, errorText, put, trimmed, truncate, uuid } from '../../../system/util'
-import { listOf } from '../records'
 import { startCallbackServer } from './server'
 
 interface BridgeDependencies extends Common {

@@ -1,8 +1,9 @@
 /** WeCom signs each callback with the channel's Token and encrypts it with its EncodingAESKey. */
 import { createDecipheriv, hash } from 'node:crypto'
 import type { WecomCredentials } from '../../../shared/chat-bridge'
+import { recordIn } from '../../../shared/json'
 import { asText } from '../../../system/util'
-import { type Callback, isSameSecret, type Meaning, objectIn, textOrNothing } from './callback'
+import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
 
 const PADDED_TO = 32
 const RANDOM_BYTES = 16
@@ -28,7 +29,7 @@ export function readWecom(credentials: Partial<WecomCredentials>, { query, body 
 
 /** From a relay that has decrypted it already, as JSON. */
 function readPlain(json: string, isSigned: (payload: string) => boolean): Meaning | null {
-  const body = objectIn(json)
+  const body: Loose = recordIn(json)
   const echo = textOrNothing(body.echostr)
   const text = textOrNothing([body.Content, body.text?.content, body.text].find(value => typeof value === 'string'))
   if (!isSigned(echo || text)) return null

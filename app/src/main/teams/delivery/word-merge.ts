@@ -4,6 +4,7 @@
  */
 import { readFile, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { isRecord, parseJson } from '../../../shared/json'
 import { assetsDir } from '../../../system/folders'
 import { freeFilePath } from '../../../system/free-names'
 import { findPython } from '../../../system/interpreters'
@@ -11,7 +12,7 @@ import { runProcess } from '../../../system/processes'
 import { errorText, truncate } from '../../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../../system/whole-files'
 import type { FoundFile } from '../../tasks/folder-walk'
-import { isObject, textOf, tryParseJson } from '../calls/json-reply'
+import { textOf } from '../calls/json-reply'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
 import { systemSays } from '../rounds/chat'
@@ -86,8 +87,8 @@ export async function mergeDocxFiles(files: readonly string[], out: string, sign
     await writeScript(script, input, { out, files })
     const options = { timeoutMs: TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES, signal }
     const output = (await runProcess(findPython(), [script, input, '1'], options)).stdout.toString().trim()
-    const answer = tryParseJson(output.split('\n').at(-1)!)
-    if (!isObject(answer)) throw new Error(`python 合并输出无法解析：${truncate(output, 200)}`)
+    const answer = parseJson(output.split('\n').at(-1)!)
+    if (!isRecord(answer)) throw new Error(`python 合并输出无法解析：${truncate(output, 200)}`)
     const size = (await stat(out).catch(() => undefined))?.size ?? 0
     if (!answer.ok || size <= EMPTY_BYTES) throw new Error(textOf(answer.err) || 'python 合并未产出文件')
     return textOf(answer.mode)

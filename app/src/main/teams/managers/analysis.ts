@@ -1,7 +1,9 @@
 /** The manager's one model call: which team is to do what. */
+
+import { isRecord } from '../../../shared/json'
 import type { ManagerGroupRecord, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { extractJsonObject, isObject, textOf } from '../calls/json-reply'
+import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { ManagerDispatch } from './state'
@@ -80,7 +82,7 @@ export function normalizeManagerDispatches(
 ): ManagerDispatch[] {
   const candidates = teams.filter(({ id }) => pmTeams.some(({ teamId }) => teamId === id))
   const dispatches = new Map<string, ManagerDispatch>()
-  for (const item of items.filter(isObject)) {
+  for (const item of items.filter(isRecord)) {
     const task = textOf(item.task)
     const named = textOf(item.teamId) || textOf(item.teamName)
     if (!task || !named) continue

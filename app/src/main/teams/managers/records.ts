@@ -1,4 +1,6 @@
 /** Management groups as they are stored with the teams, and as the page gets them. */
+
+import { listOf } from '../../../shared/json'
 import {
   MANAGER_CHAT,
   type ManagerDetail,
@@ -12,7 +14,7 @@ import { asText, errorText, put, trimmed, uuid } from '../../../system/util'
 import { chatHistory } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { normalizeNotify } from '../notify'
-import { listOf, memoryFromLines, pmOf } from '../records'
+import { memoryFromLines, pmOf } from '../records'
 import { findTeam, requireTeam, saveTeams } from '../team-store'
 
 export const findManager = ({ managers }: TeamContext, groupId: unknown): ManagerGroupRecord | undefined =>

@@ -1,7 +1,9 @@
 /** The plan that a model has written, made sound: real members only, and a report that shows who waits for whom. */
+
+import { isRecord } from '../../../shared/json'
 import type { TeamRecord } from '../../../shared/teams'
 import { randomHex, trimmed, truncate } from '../../../system/util'
-import { isObject, type JsonObject, textOf, textsOf } from '../calls/json-reply'
+import { type JsonObject, textOf, textsOf } from '../calls/json-reply'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
 import { memberName, type PlannedAssignment, type TeamPlan } from './round'
@@ -23,10 +25,10 @@ export function resolveMember({ members }: TeamRecord, reference: unknown): stri
 /** Its assignments may come out empty. */
 export function readPlan(team: TeamRecord, reply: PlanReply): TeamPlan {
   const assignments = reply.assignments
-    .flatMap((entry, position) => (isObject(entry) ? readAssignment(team, entry, position) : []))
+    .flatMap((entry, position) => (isRecord(entry) ? readAssignment(team, entry, position) : []))
     .filter(({ memberId, task }) => memberId && task)
   const { pmFirst, memberFirst } = reply
-  const contractMember = isObject(memberFirst) && resolveMember(team, memberFirst.memberId)
+  const contractMember = isRecord(memberFirst) && resolveMember(team, memberFirst.memberId)
   const openQuestions = openQuestionsOf(reply)
   return {
     plan: textOf(reply.plan) || '（未给出整体说明）',
@@ -35,7 +37,7 @@ export function readPlan(team: TeamRecord, reply: PlanReply): TeamPlan {
       openQuestionsSection(openQuestions) +
       `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
     assignments,
-    pmFirst: isObject(pmFirst)
+    pmFirst: isRecord(pmFirst)
       ? { task: textOf(pmFirst.task), deliverable: cleanContractFileName(pmFirst.deliverable, '前置成果.txt') }
       : null,
     memberFirst: contractMember

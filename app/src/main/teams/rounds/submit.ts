@@ -1,12 +1,12 @@
 /** Every message of the user comes in here. It opens a round, resumes one, or is said to the one that runs. */
 
+import { listOf } from '../../../shared/json'
 import { isActive, type RoundStatus, type TeamRecord } from '../../../shared/teams'
 import { errorText, trimmed, tryEnsureDir } from '../../../system/util'
 import { newTaskFolder, projectRootDir } from '../../tasks/output-folders'
 import { post, postSys } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { relayUserAdjustmentToManager } from '../managers/relays'
-import { listOf } from '../records'
 import { requireTeam } from '../team-store'
 import { handleAdjustment, isStopRequest } from './adjustment'
 import { pmOf, userSays } from './chat'

@@ -45,7 +45,7 @@ test('an agent is made from the keyboard alone', async () => {
     { name: '投标写手', icon: '写', modelConfigId: model!.id, modelKind: 'chat', pluginPath: '无', skillIds: [] },
   ])
   expect(await page.inputValue('.agent-form [name=name]')).toBe('')
-  expect(await page.innerText('[data-tab=agents]')).toBe('🤖 已建Agent 1')
+  expect(await page.innerText('[data-shows=agents]')).toBe('🤖 已建Agent 1')
 })
 
 const refuse = () => {

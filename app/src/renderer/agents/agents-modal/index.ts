@@ -2,18 +2,21 @@
 import type { AgentRecord } from '../../../shared/agents'
 import {
   $,
-  $$,
   API,
   closeModal,
   confirmBox,
   html,
   modalShell,
   openModal,
+  panelOf,
   pressed,
   redraw,
+  showTab,
   state,
+  tabs,
   toast,
   verbatim,
+  watchTabs,
 } from '../../common'
 import { designerFields, WorkflowDesigner, workflowRows } from '../workflow-designer'
 import { createdAgents, systemAgents } from './agent-rows'
@@ -25,21 +28,16 @@ import { refreshAgents } from './refresh'
 
 type Tab = 'create' | 'agents' | 'workflows' | 'system'
 
-const TABS: [tab: Tab, title: string][] = [
-  ['create', '➕ 创建Agent'],
-  ['agents', '🤖 已建Agent'],
-  ['workflows', '🔀 多Agent编排'],
-  ['system', '⭐ 系统Agent'],
-]
+const counted = (title: string) => html`<span>${title}</span> <span class="count"></span>`
+const LIST = html`<div class="list"></div>`
 
-const body = () => html`
-  <div class="tabs dialog-tabs">
-    ${TABS.map(([tab, title]) => html`<button type="button" data-tab="${tab}"><span>${title}</span> <span class="count"></span></button>`)}
-  </div>
-  <div data-panel="create" class="stack">${agentForm()}${designerFields()}</div>
-  <div data-panel="agents" class="list"></div>
-  <div data-panel="workflows" class="list"></div>
-  <div data-panel="system" class="list"></div>`
+const body = () =>
+  tabs([
+    { id: 'create', label: '➕ 创建Agent', panel: html`${agentForm()}${designerFields()}` },
+    { id: 'agents', label: counted('🤖 已建Agent'), panel: LIST },
+    { id: 'workflows', label: counted('🔀 多Agent编排'), panel: LIST },
+    { id: 'system', label: counted('⭐ 系统Agent'), panel: LIST },
+  ])
 
 export function openAgentsModal(): void {
   new AgentsDialog('create')
@@ -58,11 +56,9 @@ class AgentsDialog {
       startAfresh: tab => this._startAfresh(tab),
       showForms: () => this._show('create'),
     })
-    for (const button of $$('[data-tab]', mask)) {
-      button.addEventListener('click', () => this._show(button.dataset.tab as Tab))
-    }
+    watchTabs(mask, shown => this._show(shown as Tab))
     for (const panel of ['agents', 'system']) {
-      $(`[data-panel=${panel}]`, mask).addEventListener('click', event => this._onRow(event))
+      panelOf(mask, panel).addEventListener('click', event => this._onRow(event))
     }
     $('.promote', mask).addEventListener('click', () => {
       if (!openAgentPromoteModal()) closeModal(mask)
@@ -77,14 +73,8 @@ class AgentsDialog {
   }
 
   private _show(shown: Tab): void {
-    for (const button of $$('[data-tab]', this._mask)) {
-      const isShown = button.dataset.tab === shown
-      button.classList.toggle('on', isShown)
-      button.ariaPressed = String(isShown)
-    }
-    for (const panel of $$('[data-panel]', this._mask)) panel.hidden = panel.dataset.panel !== shown
+    showTab(this._mask, shown)
     this._drawLists()
-    $('.dialog-body', this._mask).scrollTop = 0
     if (shown === 'create') $('[name=name]', this._mask).focus()
   }
 
@@ -92,7 +82,7 @@ class AgentsDialog {
     const created = state.agents.filter(({ system }) => !system).length
     const counts = { agents: created, workflows: state.workflows.length, system: state.agents.length - created }
     for (const [tab, count] of Object.entries(counts)) {
-      $(`[data-tab=${tab}] .count`, this._mask).textContent = `${count || ''}`
+      $(`[data-shows=${tab}] .count`, this._mask).textContent = `${count || ''}`
     }
     // Hundreds of rows take their time, so a list waits until its tab is opened.
     for (const [tab, rows] of Object.entries({
@@ -100,8 +90,8 @@ class AgentsDialog {
       workflows: workflowRows,
       system: systemAgents,
     })) {
-      const panel = $(`[data-panel=${tab}]`, this._mask)
-      if (!panel.hidden) redraw(panel, rows(this._choices))
+      const panel = panelOf(this._mask, tab)
+      if (!panel.hidden) redraw($('.list', panel), rows(this._choices))
     }
   }
 

@@ -19,7 +19,7 @@ const step = (page: Page, number: number) => page.locator('.workflow-step').nth(
 const toastWith = (page: Page, text: string) => page.locator('.toast', { hasText: text }).waitFor()
 
 async function editFirst(page: Page): Promise<void> {
-  await page.click('[data-tab=workflows]')
+  await page.click('[data-shows=workflows]')
   await press(page, '编辑')
 }
 
@@ -111,7 +111,7 @@ test('a memory file stays through an edit, is replaced by a new one and goes whe
   }
   writeFileSync(join(folder, '记忆.md'), '新')
   await page.click('[data-page=agents]')
-  await page.click('[data-tab=workflows]')
+  await page.click('[data-shows=workflows]')
   expect(await page.innerText('[data-panel=workflows] .card')).toMatch(
     /🔀 流程[\s\S]*1 步[\s\S]*1\. （Agent 已删除）[\s\S]*📄 记忆\.md/,
   )

@@ -2,8 +2,10 @@
  * The dialog of the triple knowledge bases: the choice of a base above seven tabs, a module for each. It is a page script
  * of its own, so what has state in the page (the open dialog, toasts, questions) is reached through `window`.
  */
-import { $, $$ } from '../../../drawing/dom'
+
+import { $ } from '../../../drawing/dom'
 import { html } from '../../../drawing/html'
+import { panelOf, showTab, tabs, watchTabs } from '../../common/tabs'
 import { agentPane } from './agent-pane'
 import { basesPane, kbChoice } from './bases'
 import { entitiesPane } from './entities'
@@ -28,10 +30,7 @@ export async function openTavrinModal(tab: Tab = 'kb'): Promise<void> {
   await refreshKbs()
   const body = html`
     ${kbChoice()}
-    <div class="tabs" role="tablist">
-      ${TABS.map(([key, icon, caption]) => html`<button type="button" role="tab" data-tvtab="${key}">${icon} <span>${caption}</span></button>`)}
-    </div>
-    ${TABS.map(([key]) => html`<div class="stack" data-tvpane="${key}" role="tabpanel" hidden></div>`)}`
+    ${tabs(TABS.map(([id, icon, caption]) => ({ id, label: html`${icon} <span>${caption}</span>`, panel: html`` })))}`
   const foot = html`${button('back', '← 返回文档知识库')}<button type="button" class="btn" data-close>关闭</button>`
   const mask = window.openModal(window.modalShell('🕸️ Tavrin 轻量化私有维基 · 三元组知识库', body, foot), { lg: true })
   mask.classList.add('tavrin')
@@ -52,11 +51,11 @@ function bringToLife(mask: HTMLElement, firstTab: Tab): void {
       await showData()
     },
     showInGraph(entityName) {
-      showTab('graph')
+      turnTo('graph')
       void graph.loadAround(entityName)
     },
   }
-  const place = (key: Tab) => $(`[data-tvpane=${key}]`, mask)
+  const place = (key: Tab) => panelOf(mask, key)
   const graph = graphPane(place('graph'))
   const panes: Record<Tab, Pane> = {
     kb: basesPane(place('kb'), frame, showData),
@@ -77,20 +76,17 @@ function bringToLife(mask: HTMLElement, firstTab: Tab): void {
     }
   }
 
-  function showTab(key: Tab): void {
+  function turnTo(key: Tab): void {
     UI.tab = key
-    for (const tab of $$('[data-tvtab]', mask)) {
-      tab.ariaSelected = String(tab.classList.toggle('on', tab.dataset.tvtab === key))
-    }
-    for (const [other] of TABS) place(other).hidden = other !== key
+    showTab(mask, key)
   }
 
   function switchTab(key: Tab): void {
-    showTab(key)
+    turnTo(key)
     void panes[key].show?.()
   }
 
-  for (const tab of $$('[data-tvtab]', mask)) tab.addEventListener('click', () => switchTab(tab.dataset.tvtab as Tab))
+  watchTabs(mask, key => switchTab(key as Tab))
   onPress($('.dialog-foot', mask), {
     back() {
       window.closeModal()

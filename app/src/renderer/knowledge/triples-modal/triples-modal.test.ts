@@ -22,7 +22,7 @@ async function dialog(options?: Parameters<typeof openPage>[0]) {
     press,
     submit,
     open: () => page.click('[data-page=tavrin]'),
-    tab: (key: string) => page.click(`[data-tvtab=${key}]`),
+    tab: (key: string) => page.click(`[data-shows=${key}]`),
     told: (text: string) => page.locator('.toast', { hasText: text }).waitFor(),
   }
 }

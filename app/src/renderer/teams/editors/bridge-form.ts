@@ -7,8 +7,8 @@ import {
   type BridgeType,
   SECRET_MASK,
 } from '../../../shared/chat-bridge'
-import { $, $$, API, html, type Markup, setMarkup, titled, toast, verbatim } from '../../common'
-import { controlOf, say } from './fields'
+import { $, $$, API, html, type Markup, say, setMarkup, titled, toast, verbatim } from '../../common'
+import { controlOf } from './fields'
 
 const SERVICES = {
   feishu: {

@@ -1,10 +1,11 @@
 /** What the wizards and editors are made of. */
+
 import type { PmInput, TeamPmConfig } from '../../../shared/teams'
 import { BindingList, bindingField } from '../../agents/agents-modal/binding-list'
 import { BINDINGS, type Binding } from '../../agents/agents-modal/bindings'
 import type { Choices } from '../../agents/agents-modal/choices'
 import { externalGroups } from '../../agents/agents-modal/external'
-import { $, displayModelName, html, type Markup, state, titled } from '../../common'
+import { $, displayModelName, html, type Markup, say, state, titled } from '../../common'
 
 export type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
@@ -12,8 +13,6 @@ export const controlOf = <Element extends Control = HTMLInputElement>(root: HTML
   $<Element>(`[name=${name}]`, root)
 
 export const typedIn = (root: HTMLElement, name: string): string => controlOf(root, name).value.trim()
-
-export const say = (text: string): string => __i18n.translateText(text)
 
 export const field = (label: string, control: Markup, hint?: string | Markup): Markup => html`
   <label class="field"><span>${titled(label)}</span>${control}${hint && html`<span class="hint">${hint}</span>`}</label>`

@@ -1,7 +1,7 @@
 /** Rules and memory, typed or read from a file. */
 import type { PmInput } from '../../../shared/teams'
-import { $, API, apiPickFile, html, type Markup, toast, verbatim } from '../../common'
-import { controlOf, say } from './fields'
+import { $, API, apiPickFile, html, type Markup, say, toast, verbatim } from '../../common'
+import { controlOf } from './fields'
 
 export const rulesFileRow = (name: string | undefined, placeholder: string, choose: string): Markup => html`
   <div class="with-button">

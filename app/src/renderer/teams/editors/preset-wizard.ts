@@ -1,7 +1,20 @@
 /** A team in one step: a scenario's roles are given to agents that are there. */
 import type { TeamPresetView } from '../../../shared/teams'
-import { $, $$, API, html, modalShell, openModal, setMarkup, state, toast, verbatim, whileBusy } from '../../common'
-import { field, modelSelect, NO_MODEL_YET, say, select, textInput, typedIn } from './fields'
+import {
+  $,
+  $$,
+  API,
+  html,
+  modalShell,
+  openModal,
+  say,
+  setMarkup,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../../common'
+import { field, modelSelect, NO_MODEL_YET, select, textInput, typedIn } from './fields'
 import { enterSavedTeam, problemOfPm, typedPm } from './team-wizard'
 
 const body = (presets: TeamPresetView[]) => html`

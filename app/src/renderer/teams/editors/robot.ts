@@ -1,7 +1,7 @@
 /** The group robot that a chat's key messages go to. */
 import type { NotifyInput, NotifySetting } from '../../../shared/teams'
-import { $, API, html, type Markup, titled, toast, whileBusy } from '../../common'
-import { say, typedIn } from './fields'
+import { $, API, html, type Markup, say, titled, toast, whileBusy } from '../../common'
+import { typedIn } from './fields'
 
 const ROBOTS = [
   ['', '— 不启用 —'],

@@ -1,5 +1,5 @@
-import { $, API, closeModal, html, modalShell, openModal, toast, whileBusy } from '../../common'
-import { field, say, select, typedIn } from '../editors/fields'
+import { $, API, closeModal, html, modalShell, openModal, say, toast, whileBusy } from '../../common'
+import { field, select, typedIn } from '../editors/fields'
 import { showGroup } from './drawing'
 
 export async function openAddPmTeamModal(managerId: string): Promise<void> {
