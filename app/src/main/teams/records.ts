@@ -1,7 +1,7 @@
 /** From what a page sends, or an older version stored, to the records of a team. Nothing here changes anything. */
 
 import type { AgentRecord } from '../../shared/agents'
-import { listOf } from '../../shared/json'
+import { isRecord, listOf } from '../../shared/json'
 import {
   DEFAULT_POLICY,
   type ManagerGroupRecord,
@@ -151,7 +151,7 @@ export const completeTeam = (team: TeamRecord): TeamRecord => ({
   status: team.status || 'active',
   pm: { ...pmOf(team.pm ?? {}), roleRulesFile: null, ...(team.pm as Partial<TeamPmConfig>) },
   members: listOf(team.members)
-    .filter(Boolean)
+    .filter(member => isRecord(member))
     .map(member => ({
       ...member,
       name: member.name || member.agentName || '主业务Agent',
@@ -160,7 +160,7 @@ export const completeTeam = (team: TeamRecord): TeamRecord => ({
       tasks: member.tasks ?? '',
     })),
   policy: { ...DEFAULT_POLICY, ...team.policy },
-  memory: listOf(team.memory),
+  memory: listOf(team.memory).filter(item => typeof item === 'string'),
   history: listOf(team.history),
   notify: team.notify || null,
   lastRound: team.lastRound ?? null,

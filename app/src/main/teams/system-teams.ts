@@ -48,11 +48,12 @@ export function withImported(
   })
   return listOf(records).reduce<TeamRecord[]>((list, record) => {
     if (!record?.name) return list
-    const replaced = list.find(({ id }) => id === record.id) ?? list.find(({ name }) => name === record.name)
+    const id = asText(record.id) || uuid()
+    const replaced = list.find(team => team.id === id) ?? list.find(({ name }) => name === record.name)
     const packed = completeTeam(record as TeamRecord)
     const team: TeamRecord = {
       ...packed,
-      id: record.id || uuid(),
+      id,
       pm: withLocalSkills(packed.pm),
       members: packed.members.map(withLocalSkills),
       system: true,

@@ -60,13 +60,13 @@ test('a team travels with its members and their skills, and a second import doub
 })
 
 test('of a hostile manifest only the sound entries are installed, and counted', () => {
-  const { packageService, folder, skills } = machine()
+  const { packageService, folder, skills, teams } = machine()
   const systemSkills = ['../x', 'C:x', '..', 'missing', null, 7, 'good']
   const manifest = {
     type: TYPE,
     systemSkills,
     agents: [null, 3, { name: {} }, { name: 'a', modelConfigId: 'm' }],
-    teams: [null, 1, { name: 't', members: [null, 2], pm: 5 }],
+    teams: [null, 1, { id: 7, name: 't', members: [null, 2], memory: [null, '记住'], pm: 5 }],
   }
   const files = Object.fromEntries(
     ['x', 'skills/good'].map(path => [`${path}/SKILL.md`, skillText(path.split('/').at(-1)!)]),
@@ -83,6 +83,7 @@ test('of a hostile manifest only the sound entries are installed, and counted', 
     ['skills'],
     ['.owners.json', 'good'],
   ])
+  expect(teams.get('7')).toMatchObject({ members: [], memory: ['记住'] })
   expect(importing('other.json')).toThrow('不是有效的封装清单文件')
   expect(importing('broken.json')).toThrow('封装清单文件格式错误')
 })
