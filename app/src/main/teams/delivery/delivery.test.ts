@@ -97,6 +97,13 @@ test('when nothing can be written, the round has failed and says why', async () 
   expect(team.chat()).toMatch(/最终交付文件未能写入：E[A-Z]+/)
 })
 
+test('a round in which no member has finished has failed, whatever the merge says', async () => {
+  const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 甲: REFUSES })
+  expect(await team.run(GOAL)).toMatchObject({ status: 'failed' })
+  expect(team.chat()).toContain('❌ 未达标')
+  expect(team.chat()).not.toContain('总体任务完成')
+})
+
 test('drafts go and a stray video is named, but what was delivered stays', async () => {
   const team = await teamAtWork({ plan: planOf('甲', {}, { 甲: { deliverables: ['草稿.md'] } }) })
   team.answers.甲 = ({ folder }) => {

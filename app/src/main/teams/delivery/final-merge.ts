@@ -64,6 +64,11 @@ const findIntegratorDocx = (done: readonly TeamAssignment[]): string | undefined
     .flatMap(({ artifacts }) => artifacts)
     .find(({ path }) => WORD_FILE.test(path))?.path
 
+const unfinishedOf = (context: TeamContext, round: TeamRound): string[] =>
+  round.assignments
+    .filter(({ status }) => status === 'failed' || status === 'skipped')
+    .map(({ memberId, status }) => `${memberName(teamOf(context, round), memberId)} 未完成（${status}）`)
+
 function deliveryOf(
   round: TeamRound,
   finalFile: string | null,
@@ -86,13 +91,12 @@ async function adopt(context: TeamContext, round: TeamRound, source: string): Pr
     round,
     '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',
   )
-  const body = finalReviewRequest(round.userText, finalFile, truncate(await readArtifactText(finalFile), FILE_CHARS))
+  const unfinished = unfinishedOf(context, round)
+  const text = truncate(await readArtifactText(finalFile), FILE_CHARS)
+  const body = finalReviewRequest(round.userText, finalFile, text, unfinished)
   const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
     context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
   })
-  const unfinished = round.assignments
-    .filter(({ status }) => status === 'failed' || status === 'skipped')
-    .map(({ memberId, status }) => `${memberName(team, memberId)} 未完成（${status}）`)
   return deliveryOf(round, finalFile, adoptionVerdict(extractJsonObject(reply?.text), finalFile, unfinished))
 }
 
@@ -115,9 +119,12 @@ async function merge(context: TeamContext, round: TeamRound, done: TeamAssignmen
       wantsWord: wantsDocx(round.userText),
       previous: (await readArtifactText(previous)).slice(0, PREVIOUS_CHARS),
       results,
+      unfinished: unfinishedOf(context, round),
     }),
   })
   const review = extractJsonObject(reply)
+  // Whatever the model makes of nothing, it isn't the team's work.
+  if (review && done.length === 0) review.verdict = 'failed'
   const document = completeDocument(context, round, mergedText(review, reply), results)
   appendMemory(context, round, itemsOf(review?.memory))
   try {

@@ -36,6 +36,9 @@ const VERDICT_SHAPE = {
 
 const HONEST_VERDICT = 'verdict 必须如实：全部达标才填 delivered，否则填 partial 或 failed，并把缺失项写入 openItems'
 
+const unfinishedLine = (unfinished: readonly string[]) =>
+  labelled('【没有交出成果的成员（必须在复核中如实说明，不得替其编造内容）】', unfinished.join('；'))
+
 const WORD_FORMAT =
   '一份完整的 Word 文档：A4，正文宋体小四（12 磅），单倍行距，图文表齐全，篇幅符合用户要求。软件会把 mergedDoc 转成真正的 Word 文件，' +
   '所以它必须按大纲顺序包含每位成员的每个章节（去重、补缺），绝不能只写摘要，也不能因为篇幅长而删减。'
@@ -48,9 +51,10 @@ interface Merge {
   /** The beginning of the previous round's deliverable. */
   previous: string
   results: readonly MemberResult[]
+  unfinished: readonly string[]
 }
 
-export const mergeRequest = ({ teamName, goal, wantsWord, previous, results }: Merge): string =>
+export const mergeRequest = ({ teamName, goal, wantsWord, previous, results, unfinished }: Merge): string =>
   lines(
     `你是多Agent群团队「${teamName}」的汇总复核人。请把各主业务Agent的成果合并成恰好一份最终文档，并对照用户目标复核。`,
     previous
@@ -64,6 +68,7 @@ export const mergeRequest = ({ teamName, goal, wantsWord, previous, results }: M
     `【用户总体目标】${goal}`,
     previous && `【上一轮最终成果】\n${previous}\n`,
     `【各主业务Agent成果（含各自任务/交付物/范围/禁止项，以及产出文件全文）】\n${memberBlocks(results)}`,
+    unfinishedLine(unfinished),
     `返回 JSON 形如：${JSON.stringify({
       mergedDoc: '完整的最终文档（Markdown，不要代码围栏）',
       ...VERDICT_SHAPE,
@@ -75,12 +80,13 @@ export const mergeRequest = ({ teamName, goal, wantsWord, previous, results }: M
     `要求：mergedDoc 必须完整，不得遗漏任何章节的正文；${HONEST_VERDICT}；质量问题必须在 mergedDoc 里改正。`,
   )
 
-export const finalReviewRequest = (goal: string, path: string, text: string): string =>
+export const finalReviewRequest = (goal: string, path: string, text: string, unfinished: readonly string[]): string =>
   lines(
     '所有主业务Agent（包括排版/整合成员）都已完成，最终文档已经产出。你只做【最终复核】，不合并、不编辑、不重新生成任何内容。',
     `【用户总体目标】${goal}`,
     `【最终文档文件】${path}`,
     `【最终文档正文（前 30000 字）】\n${text || '（无法读取正文，按文件名判断）'}`,
+    unfinishedLine(unfinished),
     `返回 JSON 形如：${JSON.stringify(VERDICT_SHAPE)}`,
     `要求：只复核，不改动文档；${HONEST_VERDICT}。`,
   )
