@@ -54,15 +54,15 @@ export async function measureSkillDevelopment(): Promise<Figure[]> {
 
 /** The longest time in which no timer comes round, from the press until the list has been painted. */
 const longestBlockOfOpening = (page: Page): Promise<number> =>
-  page.evaluate(async () => {
+  page.evaluate(async skills => {
     let longest = 0
     let paintedAt = Number.POSITIVE_INFINITY
     document.querySelector<HTMLElement>('[data-page=skills]')!.click()
     for (let last = performance.now(); last < paintedAt + 300; last = performance.now()) {
       await new Promise(resolve => setTimeout(resolve))
       longest = Math.max(longest, performance.now() - last)
-      if (document.querySelector('.skill')) paintedAt = Math.min(paintedAt, performance.now())
+      if (document.querySelector('.skills')?.children[skills - 1]) paintedAt = Math.min(paintedAt, performance.now())
     }
     document.querySelector<HTMLElement>('[data-close]')!.click()
     return longest
-  })
+  }, SKILLS)

@@ -1,7 +1,11 @@
 /** The list of skills in their dialog. Whoever gets a new one from the main process hands it to `setSkills`. */
 import type { LocalRuleCandidate } from '../../../shared/settings'
 import type { SkillView } from '../../../shared/skills'
-import { $, callPage, html, type Markup, redrawList, state } from '../../common'
+import { $, beforeNextPaint, callPage, html, type Markup, redrawList, state } from '../../common'
+import type { Keyed } from '../../common/redraw'
+
+/** Hundreds at once would hold the window up. */
+const NEW_ROWS_A_FRAME = 20
 
 export function setSkills(skills: SkillView[]): void {
   state.skills = skills
@@ -12,14 +16,23 @@ export function setSkills(skills: SkillView[]): void {
 /** Nothing while the dialog isn't open. */
 export const shownList = (): HTMLElement | null => $('#modal-root .skills')
 
+let rows: Keyed[] = []
+
 export function drawSkills(): void {
+  rows = []
+  drawMore()
+}
+
+function drawMore(): void {
   const list = shownList()
   if (!list) return
-  // Hundreds of rows say the same few words.
+  // The rows say the same few words.
   const known = new Map<string, string>()
   const say = (text: string) => known.get(text) ?? known.set(text, __i18n.translateText(text)).get(text)!
-  const rows = state.skills.map(skill => [skill.id, row(skill, say)] as const)
+  const next = state.skills.slice(rows.length, list.childElementCount + NEW_ROWS_A_FRAME)
+  rows.push(...next.map((skill): Keyed => [skill.id, row(skill, say)]))
   redrawList(list, rows.length > 0 ? rows : [['', html`<div class="empty">暂无技能</div>`]])
+  if (rows.length < state.skills.length) beforeNextPaint(drawMore)
 }
 
 export const isRuleEnabled = ({ script, pattern }: LocalRuleCandidate): boolean =>
