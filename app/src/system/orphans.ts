@@ -29,8 +29,8 @@ const folderOf = (userDataDir: string): string => join(userDataDir, 'running-scr
 const known = (pid: number, at: number): Known => ({ pid, began: process.platform === 'win32' ? at : linuxStart(pid) })
 
 /** Until it ends. What it leaves running then is a service, and stays. */
-export function noteRunning(userDataDir: string | undefined, child: ChildProcess): void {
-  if (!userDataDir || !child.pid) return
+export function noteRunning(userDataDir: string, child: ChildProcess): void {
+  if (!child.pid) return
   try {
     const note = { script: known(child.pid, Date.now()), owner: known(process.pid, performance.timeOrigin) }
     const file = join(ensureDir(folderOf(userDataDir)), `${process.pid}-${child.pid}.json`)

@@ -34,6 +34,7 @@ interface Options {
 /** The task runner's context over services that know nothing. */
 export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
   const missing = () => null
+  const userDataDir = scratchDir()
   return createRunContext({
     ...memoryCommon(),
     dsh: { rpc: async () => ({ groups: [] }) as never, subscribeMux: () => () => {} },
@@ -42,6 +43,9 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     skills: { list: () => [], readSkillContent: missing, dshSkillsDir: () => '/none' },
     models: { get: missing, getActive: missing },
     agents: { get: missing },
+    workflows: { get: missing },
+    getUserDataDir: () => userDataDir,
+    log: () => {},
     external: NO_RESOURCES,
     tools: emptyRegistry(),
     tavrin: NO_TRIPLE_BASES,

@@ -51,6 +51,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     ...options.model,
   } as ModelConfig
   const agents = options.agents ?? []
+  const userDataDir = scratchDir()
   const events: TaskEvent[] = []
   const news = new EventEmitter().setMaxListeners(0)
   const run = new RunService({
@@ -62,6 +63,9 @@ export function taskRunner(options: Options = {}): TaskRunner {
     skills: { list: () => [], readSkillContent: () => null, dshSkillsDir: () => `${folder}/skills` },
     models: { get: id => (id === connection.id ? connection : null), getActive: () => connection },
     agents: { get: id => (agents.find(agent => agent.id === id) as AgentRecord) ?? null },
+    workflows: { get: () => null },
+    getUserDataDir: () => userDataDir,
+    log: () => {},
     external: NO_RESOURCES,
     tools: emptyRegistry(),
     tavrin: NO_TRIPLE_BASES,

@@ -29,7 +29,7 @@ export interface RunContext extends ToolContext<RunDependencies> {
 }
 
 export function createRunContext(deps: RunDependencies): RunContext {
-  const log = (message: string) => deps.log?.(message)
+  const { log } = deps
   const pluginOf = (id: string) => {
     const resource = deps.external.resolveRef(id)
     return resource?.kind === 'mcp' ? resource : null

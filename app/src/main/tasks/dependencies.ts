@@ -26,15 +26,15 @@ export interface RunDependencies extends Common {
   models: { get(id: string): ModelConfig | null; getActive(): ModelConfig | null }
   agents: { get(id: string): AgentRecord | null }
   external: ExternalResources
-  workflows?: { get(id: string): WorkflowRecord | null }
+  workflows: { get(id: string): WorkflowRecord | null }
   tools: Tools
   skillTools?: SkillTools
   getSettings(): Partial<Settings>
-  getUserDataDir?(): string
+  getUserDataDir(): string
   /** For tests: their user may open every file. */
   isFileLocked?(path: string): Promise<boolean>
   emit: Emit
-  log?: Log
+  log: Log
 }
 
 export interface Skills {

@@ -15,7 +15,7 @@ type News = Omit<TaskEvent, 'taskId'>
 const requestIn = ({ message }: VideoTaskStart): string => trimmed(message) || '视频模型生成'
 
 export function createMediaTask(
-  deps: Pick<RunDependencies, 'projects'>,
+  deps: Pick<RunDependencies, 'projects' | 'workflows'>,
   params: VideoTaskStart,
   scope: string,
 ): LiveTask {

@@ -39,7 +39,7 @@ export function resolvePlans(deps: Registries, params: StartTaskParams): StepPla
 }
 
 function workflowPlans(deps: Registries, workflowId = ''): StepPlan[] {
-  const workflow = deps.workflows?.get(workflowId)
+  const workflow = deps.workflows.get(workflowId)
   if (!workflow) throw new Error('多Agent编排不存在或已被删除，请重新创建')
   const memory = { text: workflow.memoryText || '', file: workflow.memoryFile ?? null }
   const plans = workflow.steps.map(step => ({ ...workflowStepPlan(deps, workflow, step), memory }))

@@ -22,7 +22,7 @@ export function createTask(
   const attachments = params.attachments ?? []
   const projectRoot = projectRootDir(deps)
   const projectDir = params.outDir ? resolve(params.outDir) : newTaskFolder(projectRoot, message)
-  const workflow = params.mode === 'workflow' ? deps.workflows?.get(params.workflowId ?? '') : null
+  const workflow = params.mode === 'workflow' ? deps.workflows.get(params.workflowId ?? '') : null
   return {
     id: uuid(),
     username: scope,

@@ -5,8 +5,10 @@ import type { Log } from '../../../system/common'
 
 export interface ToolDependencies {
   getSettings(): Pick<Partial<Settings>, 'scriptWhitelist'>
-  getUserDataDir?(): string
-  skills?: { dshSkillsDir?(): string; systemSkillsDir?(): string }
+  getUserDataDir(): string
+  /** The agent backend knows of no shipped skills. */
+  skills: { dshSkillsDir(): string; systemSkillsDir?(): string }
+  /** Missing in the agent backend, whose sessions have no bound bases. */
   tavrin?: { boundKbs(ids: string[]): { id: string; name: string }[]; rootDir(): string }
 }
 

@@ -128,7 +128,7 @@ function refusedByGate({ deps, log }: ToolContext, call: ScriptCall, script: str
 }
 
 const skillRoots = ({ deps: { skills } }: ToolContext): string[] =>
-  [skills?.dshSkillsDir?.(), skills?.systemSkillsDir?.()].flatMap(root => root || [])
+  [skills.dshSkillsDir(), skills.systemSkillsDir?.()].flatMap(root => root || [])
 
 /** Empty when it can't be read; the watchdog still judges what it does. */
 function scriptText(script: string): string {

@@ -99,7 +99,7 @@ function prepareWatch(scriptPath: string, decision: ScriptRun['decision']): Watc
 
 /** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
 function register({ scriptChildren, deps }: ToolContext, owner: string, child: ChildProcess): void {
-  noteRunning(deps.getUserDataDir?.(), child)
+  noteRunning(deps.getUserDataDir(), child)
   const children = scriptChildren.get(owner) ?? new Set()
   scriptChildren.set(owner, children.add(child))
   const remove = () => {

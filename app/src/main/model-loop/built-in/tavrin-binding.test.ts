@@ -4,6 +4,8 @@ import { tvKbArgGuard } from './tavrin-binding'
 const NAMES: Record<string, string> = { kb1: '质量 规范', kb2: '安全' }
 const deps = {
   getSettings: () => ({}),
+  getUserDataDir: () => '/data',
+  skills: { dshSkillsDir: () => '/skills' },
   tavrin: {
     rootDir: () => '/data/store',
     boundKbs: (ids: string[]) => ids.map(id => ({ id, name: NAMES[id], desc: '', entities: 0, triples: 0 })),
