@@ -83,6 +83,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const tavrin = new TavrinService({
     getUserDataDir,
     getDshHome: () => backendHome(getSettings()),
+    getDisabledSkillsDir: () => skills.disabledDir(),
     getSettings,
     log: tagged('[tavrin]'),
   })

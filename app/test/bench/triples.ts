@@ -39,7 +39,11 @@ export async function measureTriples(): Promise<Figure[]> {
 }
 
 async function measureStore(folder: string): Promise<Figure[]> {
-  const places = { getUserDataDir: () => join(folder, 'data'), getDshHome: () => join(folder, 'dsh') }
+  const places = {
+    getUserDataDir: () => join(folder, 'data'),
+    getDshHome: () => join(folder, 'dsh'),
+    getDisabledSkillsDir: () => join(folder, 'disabled'),
+  }
   const tavrin = new TavrinService({ ...places, getSettings: () => ({}), log: () => {} })
   const text = lines()
   let count = 0

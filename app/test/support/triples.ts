@@ -12,6 +12,7 @@ export async function tripleBases(lines = '') {
   const tavrin = new TavrinService({
     getUserDataDir: () => join(folder, 'data'),
     getDshHome: () => join(folder, 'dsh'),
+    getDisabledSkillsDir: () => join(folder, 'disabled'),
     getSettings: () => settings,
     log: () => {},
   })

@@ -23,6 +23,7 @@ import { entityDetail, searchEntities, searchTriples } from './store/search'
 export interface TavrinDependencies {
   getUserDataDir(): string
   getDshHome(): string
+  getDisabledSkillsDir(): string
   getSettings(): Pick<Settings, 'tavrinDir'>
   log: Log
 }
@@ -39,8 +40,10 @@ export class TavrinService {
     return tryEnsureDir(this._chosenRoot() || join(this._deps.getUserDataDir(), 'tavrin', 'store'))
   }
 
+  /** Follows the skill when the user disables it: a second folder would enable it again, and for good. */
   skillDir(): string {
-    return join(this._deps.getDshHome(), 'skills', SKILL_NAME)
+    const enabled = join(this._deps.getDshHome(), 'skills', SKILL_NAME)
+    return [enabled, join(this._deps.getDisabledSkillsDir(), SKILL_NAME)].find(existsSync) ?? enabled
   }
 
   cliPath(): string {
@@ -89,7 +92,11 @@ export class TavrinService {
   boundKbs(ids: readonly string[]) {
     try {
       const wanted = ids.map(trimmed).filter(Boolean)
-      return (wanted.length > 0 ? this.store().list() : [])
+      if (wanted.length === 0) return []
+      // The agent is about to be told of the tool, whose skill may have been deleted or left in another home.
+      if (!existsSync(this.cliPath())) this.layBridge()
+      return this.store()
+        .list()
         .filter(({ id }) => wanted.includes(id))
         .map(({ id, name, desc, entities, triples }) => ({ id, name, desc, entities, triples }))
     } catch {
