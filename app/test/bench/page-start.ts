@@ -67,7 +67,8 @@ async function checkThatAllIsThere(application: RunningApplication): Promise<voi
   ])
   const counts = [
     models.ok && models.value.configs.length,
-    skills.ok && skills.value.length,
+    // Those that come with the application are listed too.
+    skills.ok && skills.value.filter(({ name }) => name.startsWith('skill-')).length,
     tasks.ok && tasks.value.length,
   ]
   if (counts.join() !== [CONNECTIONS, SKILLS, TASKS].join()) throw new Error(`The page was given only ${counts}.`)
