@@ -17,6 +17,7 @@ const SYSTEM_PACKAGES = [
   'python3-docx',
   'python3-docxcompose',
   'python3-fitz',
+  'python3-numpy',
   'poppler-utils',
   'qpdf',
 ]

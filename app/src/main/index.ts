@@ -12,7 +12,13 @@ import { setupAppMenu } from './application/application-menu'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
 import { showStartFailure } from './application/start-failure'
-import { runStartupWork, scheduleBackendStart, scheduleHousekeeping, wantsBackend } from './application/startup-work'
+import {
+  runStartupWork,
+  scheduleBackendStart,
+  scheduleHousekeeping,
+  scheduleKnowledgeBases,
+  wantsBackend,
+} from './application/startup-work'
 import { migrateUserDataDir } from './application/userdata-migrate'
 import type { Services } from './services'
 
@@ -66,6 +72,7 @@ async function start(): Promise<void> {
   const requests = createRequests(services, { getWindow: () => mainWindow, openExternal, openPath })
   const autoStart = wantsBackend(services, log)
   log('[main] init services done')
+  scheduleKnowledgeBases(services, log)
   scheduleHousekeeping(services, log)
 
   step = 'createWindow'

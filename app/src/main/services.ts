@@ -6,7 +6,7 @@
 import { join } from 'node:path'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from '../system/common'
 import { getEdition } from '../system/edition'
-import { backendHome, resolveAppPath } from '../system/folders'
+import { backendHome, resolveAppPath, resourcesDir } from '../system/folders'
 import { endOrphans } from '../system/orphans'
 import { SecureStore } from '../system/storage'
 import { AgentsService } from './agents'
@@ -22,6 +22,8 @@ import { NoticeService } from './distribution/notice'
 import { PackageService } from './distribution/packages'
 import { RemoteService } from './distribution/remote-service'
 import { PROTECTED_SYSTEM_SKILLS } from './guard/known-skills'
+import { KbService } from './knowledge/documents'
+import { EmbedClient } from './knowledge/documents/embedding'
 import { TavrinService } from './knowledge/triples'
 import { TavrinExtractService } from './knowledge/triples/extraction'
 import { SettingsService } from './settings'
@@ -80,6 +82,21 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const getServerBase = () => getSettings().cloudServerUrl
   const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })
   const notice = new NoticeService({ getServerBase, log: tagged('[notice]') })
+  const embed = new EmbedClient({
+    resourcesPath: resourcesDir(),
+    appRoot: getAppPath(),
+    getVectorConfig: getSettings,
+    log: tagged('[embed]'),
+  })
+  const { kbCacheDir, kbRemoteSearchUrl, kbMaxVectorChunks } = getSettings()
+  const kb = new KbService({
+    ...common,
+    cacheDir: kbCacheDir.trim() || join(userDataDir, 'kb-cache'),
+    remoteSearchUrl: kbRemoteSearchUrl,
+    maxVectorChunks: kbMaxVectorChunks,
+    embed,
+    log: tagged('[kb]'),
+  })
   const tavrin = new TavrinService({
     getUserDataDir,
     getDshHome: () => backendHome(getSettings()),
@@ -130,6 +147,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     ...common,
     dsh,
     backendManager: backend,
+    kb,
     tavrin,
     projects,
     skills,
@@ -183,6 +201,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     settings,
     backend,
     dsh,
+    kb,
     tavrin,
     tavrinExtract,
     projects,

@@ -1,7 +1,7 @@
 /** The page's main script. What an area offers by name to menu, toolbar and events is joined here. */
 
 import { openAgentsModal } from './agents/agents-modal'
-import { callPage, closeModal, confirmBox, esc, html, modalShell, openModal, toast } from './common'
+import { closeModal, confirmBox, esc, html, modalShell, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
@@ -40,6 +40,7 @@ import {
 import { openBuildPackageModal, openExportPackageModal, openImportPackageModal } from './distribution/package-modals'
 import { openResetModal } from './distribution/reset-modal'
 import { openSystemManagementModal } from './distribution/system-items-modal'
+import { openKbModal } from './knowledge/documents-modal'
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
 import { skillDevFunctions, watchSkillDevPanel } from './skills/development'
@@ -60,7 +61,7 @@ const windowFunctions = {
   modalShell,
   openModal,
   toast,
-  openKbModal: () => callPage('openKbModal'),
+  openKbModal,
 }
 
 declare global {
@@ -77,6 +78,7 @@ offerPageFunctions({
   loadModels,
   openAgentsModal,
   openExternalModal,
+  openKbModal,
   openModelsModal,
   openProjectModal,
   openSettingsModal,

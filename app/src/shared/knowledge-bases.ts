@@ -1,14 +1,85 @@
 /** The knowledge bases as the page knows them. */
 
-export interface KnowledgeBaseView {
-  id: string
+export const DEFAULT_TOPK = 5
+const MAX_TOPK = 50
+
+/** How many hits a base gives. */
+export function clampTopK(value: unknown): number {
+  const number = Number(value)
+  return Number.isFinite(number) && number >= 1 ? Math.min(MAX_TOPK, Math.floor(number)) : DEFAULT_TOPK
+}
+
+/** What the user says of a base of documents. */
+export interface KbInput {
   name: string
   root: string
-  vector: { ready: boolean; state: 'idle' | 'warming' | 'building' | 'ready' | 'failed' | 'off' }
+  topK: number
+  /** Hits bring the section above their own along. */
+  parentExpand: boolean
+}
+
+export type KbVectorState = 'idle' | 'warming' | 'building' | 'ready' | 'failed' | 'off'
+
+/** How the last index came about: unchanged from the cache, or from so many files reused and read. */
+export interface KbCacheInfo {
+  hit: boolean
+  reused: number
+  read: number
+  ms: number
+}
+
+export interface KbHierarchy {
+  /** By the level of their headings. */
+  sections: Record<number, number>
+  totalSections: number
+  minLevel: number
+  topTitles: string[]
+}
+
+export interface KbStatus extends KbInput {
+  id: string
+  indexedAt: number | null
+  chunkCount: number
+  lastError: string | null
+  indexing: boolean
+  cache: KbCacheInfo
+  hierarchy: KbHierarchy
+  vector: {
+    state: KbVectorState
+    ready: boolean
+    dim: number
+    model: string
+    backend: string
+    error: string | null
+    progress: { done: number; total: number }
+  }
+}
+
+/** A remote search service may leave out what is optional. */
+export interface KbHit {
+  kbId?: string
+  kbName?: string
+  file: string
+  text: string
+  heading?: string
+  headingPath?: string[]
+  parent?: { heading: string; path: string[]; text: string } | null
+  score: number
+  scoreType?: string
+  vecScore?: number | null
+  kwScore?: number
+  mode?: 'hybrid' | 'keyword'
+}
+
+export interface KbFolderPreview {
+  total: number
+  byExt: Record<string, number>
+  files: string[]
+  root: string
 }
 
 export interface KnowledgeBaseOverview {
-  kbs: KnowledgeBaseView[]
+  kbs: KbStatus[]
   vectorEnabled: boolean
   defaultRoot: string
 }

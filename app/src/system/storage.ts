@@ -198,10 +198,13 @@ export function replaceFile(file: string, content: string): void {
   }
 }
 
+/** In pieces when it is too large to be held at once. */
+export type FileContent = string | Uint8Array | Iterable<string> | AsyncIterable<string | Uint8Array>
+
 /** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
 export async function replaceFileLater(
   file: string,
-  content: string | Uint8Array,
+  content: FileContent,
   { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = 0o666 } = {},
 ): Promise<void> {
   if (!isWanted()) return

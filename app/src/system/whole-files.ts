@@ -1,12 +1,12 @@
 /** Plain files that other programs read at any moment: they see the old content or the new one, never a part. */
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { replaceFileLater } from './storage'
+import { type FileContent, replaceFileLater } from './storage'
 
 let lastTime = 0
 
 /** Makes the folder too. When it fails, the file is as it was. */
-export async function writeWholeFile(file: string, content: string | Uint8Array, mode?: number): Promise<void> {
+export async function writeWholeFile(file: string, content: FileContent, mode?: number): Promise<void> {
   // No two writes of this process get the same time, and so the same name.
   lastTime = Math.max(Date.now(), lastTime + 1)
   const temporary = `${file}.${process.pid}.${lastTime}.tmp`

@@ -4,6 +4,7 @@ import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
 import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
+import { measureKnowledgeBases } from './knowledge-bases'
 import { measureMainDocument } from './main-document'
 import { measureMedia } from './media'
 import { measurePackages } from './packages'
@@ -26,6 +27,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   development: measureSkillDevelopment,
   console: measureChatStreaming,
   tasks: measureTaskStreams,
+  knowledge: measureKnowledgeBases,
   triples: measureTriples,
   external: measureExternal,
   extras: measureTaskExtras,

@@ -8,6 +8,7 @@ import type { StepTools } from '../../src/main/tasks/step-tools'
 import type { ModelConfig } from '../../src/shared/models'
 import { uuid } from '../../src/system/util'
 import { NO_RESOURCES } from './external'
+import { NO_DOCUMENT_BASES } from './knowledge-bases'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 import { emptyRegistry } from './tools'
@@ -48,6 +49,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     log: () => {},
     external: NO_RESOURCES,
     tools: emptyRegistry(),
+    kb: NO_DOCUMENT_BASES,
     tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: () => {},

@@ -9,6 +9,7 @@ import type { AgentRecord } from '../../src/shared/agents'
 import type { ModelConfig } from '../../src/shared/models'
 import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/tasks'
 import { NO_RESOURCES } from './external'
+import { NO_DOCUMENT_BASES } from './knowledge-bases'
 import { type MemoryCommon, memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 import { emptyRegistry } from './tools'
@@ -68,6 +69,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     log: () => {},
     external: NO_RESOURCES,
     tools: emptyRegistry(),
+    kb: NO_DOCUMENT_BASES,
     tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: (_event, payload) => {

@@ -12,6 +12,8 @@ import { enterScope } from './scope'
 
 /** The window comes first, not a burst of child processes. */
 const BACKEND_DELAY_MS = 2000
+const KB_RESTORE_DELAY_MS = 800
+const KB_WARM_UP_DELAY_MS = 2500
 const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
@@ -43,6 +45,17 @@ function syncSkills(skills: Pick<Services['skills'], 'syncSystemSkills'>, log: L
   } catch (error) {
     log(`[main] sync skills failed: ${(error as Error).message}`)
   }
+}
+
+/** First the indexes; the embedding service, which takes the machine for a while, comes later. */
+export function scheduleKnowledgeBases({ kb }: Pick<Services, 'kb'>, log: Log): void {
+  const fail = (error: Error) => log(`[kb] 预热失败: ${error.message}`)
+  const warmUp = async () => {
+    await kb.restoreOrBuild()
+    kb.warmInBackground()
+  }
+  setTimeout(() => kb.restoreOrBuild().catch(fail), KB_RESTORE_DELAY_MS)
+  setTimeout(() => warmUp().catch(fail), KB_WARM_UP_DELAY_MS)
 }
 
 export function scheduleHousekeeping({ userDataDir }: Pick<Services, 'userDataDir'>, log: Log): void {

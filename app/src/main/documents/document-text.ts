@@ -1,5 +1,7 @@
 /** The plain text of the user's documents, read in a thread of its own. */
-import { askWorker } from '../../system/workers'
+import { once } from 'node:events'
+import type { Worker } from 'node:worker_threads'
+import { askWorker, startWorker } from '../../system/workers'
 
 export type DocumentKind = 'docx' | 'workbook' | 'csv' | 'text' | 'pdf-streams'
 
@@ -16,3 +18,24 @@ export const readWholeText = (kind: WholeTextKind, path: string): Promise<string
 
 /** All the text that a PDF holds as text; little or none for a scan. */
 export const readPdfText = (path: string): Promise<string> => askWorker('pdf-text', path)
+
+/** Reads many Word files whole, one after the other, in one thread. A broken one has no text. */
+export class WordFileReader {
+  private _worker: Worker | undefined
+
+  async read(path: string): Promise<string> {
+    this._worker ??= startWorker('document-text', { kind: 'docx-series' })
+    this._worker.postMessage(path)
+    try {
+      return (await once(this._worker, 'message'))[0]
+    } catch (error) {
+      // The file has ended the thread; the next one gets another.
+      this._worker = undefined
+      throw error
+    }
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this._worker?.terminate()
+  }
+}

@@ -10,7 +10,7 @@ import mammoth from 'mammoth'
 const { kind, path, isWhole } = workerData as { kind: string; path: string; isWhole?: boolean }
 
 const readers: Record<string, () => string | Promise<string>> = {
-  docx: async () => shorten(await readWordFile()),
+  docx: async () => shorten(await readWordFile(path)),
   workbook: () => shorten(workbookText(readWorkbook(readFileSync(path)))),
   csv: readCsv,
   sheets: () => {
@@ -39,7 +39,7 @@ interface WordElement {
 }
 
 /** The library's own plain text joins lines that are broken within a paragraph, and knows no rows of a table. */
-async function readWordFile(): Promise<string> {
+async function readWordFile(path: string): Promise<string> {
   let text = ''
   const transformDocument = (document: WordElement) => {
     text = wordText(document)
@@ -138,7 +138,7 @@ function readPdfStreams(): string {
     .trim()
 }
 
-// A failure ends the thread and so reaches the one who asked.
-void Promise.resolve()
-  .then(readers[kind])
-  .then(text => parentPort?.postMessage(text))
+// A failure ends the thread and so reaches the one who asked. In a series it costs only its own file's text.
+const answer = (text: string) => parentPort?.postMessage(text)
+if (kind === 'docx-series') parentPort?.on('message', file => void readWordFile(file).then(answer, () => answer('')))
+else void Promise.resolve().then(readers[kind]).then(answer)

@@ -25,11 +25,13 @@ export const applicationRequests = (services: Services) => ({
   },
 
   /** When a step fails, those before it stay done and those after it aren't tried. */
-  appReset: async ({ projects, tasks }: ResetScope = {}) => {
+  appReset: async ({ kb, projects, tasks }: ResetScope = {}) => {
     services.skills.reset()
     services.tavrin.layBridge()
     services.agents.reset()
     services.teams.reset()
+    // Nobody waits for the default base's index.
+    if (kb) services.kb.reset().catch(() => {})
     if (projects) services.projects.reset()
     if (tasks) await services.run.resetTasks()
     return { ok: true }

@@ -11,6 +11,7 @@ import { backendRequests } from './backend'
 import { type Desktop, desktopRequests } from './desktop'
 import { distributionRequests } from './distribution'
 import { externalRequests } from './external'
+import { knowledgeBaseRequests } from './knowledge-bases'
 import { managerRequests } from './managers'
 import { modelRequests } from './models'
 import { pendingRequests } from './pending'
@@ -33,6 +34,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...skillRequests(services, desktop),
   ...agentRequests(services, desktop),
   ...workflowRequests(services),
+  ...knowledgeBaseRequests(services),
   ...tripleRequests(services, desktop),
   ...backendRequests(services),
   ...modelRequests(services),

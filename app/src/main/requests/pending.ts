@@ -3,20 +3,6 @@
  * move from here into a group of handlers of their own, in `index.ts`.
  */
 const PENDING = {
-  本地知识库: [
-    'kbGet',
-    'kbPreview',
-    'kbCreate',
-    'kbUpdate',
-    'kbRemove',
-    'kbRebuild',
-    'kbRebuildAll',
-    'kbWarm',
-    'kbSearch',
-    'kbSetVectors',
-    'kbClear',
-    'kbVectorTest',
-  ],
   技能: ['skillProgramsToTools'],
   流程编排: [
     'flowList',

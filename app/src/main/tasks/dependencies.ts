@@ -4,6 +4,7 @@
  */
 
 import type { AgentRecord } from '../../shared/agents'
+import type { KbHit } from '../../shared/knowledge-bases'
 import type { ModelConfig } from '../../shared/models'
 import type { ProjectRecord } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
@@ -19,7 +20,7 @@ import type { McpInvoke } from '../tools/mcp-call'
 export interface RunDependencies extends Common {
   dsh: BackendClient
   backendManager: { readonly status: string }
-  kb?: KnowledgeBases
+  kb: KnowledgeBases
   tavrin: TripleKnowledgeBases
   projects: { current(): ProjectRecord | null }
   skills: Skills
@@ -41,19 +42,6 @@ export interface Skills {
   list(): SkillRecord[]
   readSkillContent(name: string): string | null
   dshSkillsDir(): string
-}
-
-export interface KbHit {
-  kbId?: string
-  kbName?: string
-  file: string
-  text: string
-  heading?: string
-  headingPath?: string[]
-  parent?: { heading: string; path: string[]; text: string } | null
-  score: number
-  scoreType?: string
-  vecScore?: number | null
 }
 
 export interface KnowledgeBases {

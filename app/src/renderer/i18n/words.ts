@@ -16,6 +16,8 @@ export const WORDS: Record<string, string> = {
   路径: 'Path',
   修改前: 'Before',
   修改后: 'After',
+  // As a phrase its end would pass for a path.
+  '向量模型名（embedding 模型，走 /embeddings）': 'Model name (an embedding model, asked at /embeddings)',
   校验结果: 'Result',
   不存在: 'Not there',
 

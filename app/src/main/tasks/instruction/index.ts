@@ -2,13 +2,13 @@
  * The instruction of a step: who the model is, what it can use, and which rules bind it.
  */
 import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
+import type { KbHit } from '../../../shared/knowledge-bases'
 import type { ModelConfig } from '../../../shared/models'
 import type { StepKbHit } from '../../../shared/tasks'
 import { getLang } from '../../../system/edition'
 import { estimateTokens } from '../../../system/util'
 import { identityBlock, roleLine } from '../../model-loop/platform'
 import type { RunContext } from '../context'
-import type { KbHit } from '../dependencies'
 import { pictureRoleOf } from '../pictures/roles'
 import type { StepTools } from '../step-tools'
 import { isDocx } from '../word-files'
@@ -63,7 +63,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
   const lang = getLang()
-  const bases = request.kbIds.length > 0 ? (deps.kb?.rootsFor(request.kbIds) ?? []) : []
+  const bases = request.kbIds.length > 0 ? deps.kb.rootsFor(request.kbIds) : []
   const roots = bases.map(({ root }) => root)
   const clean = (text: string) => neutralizeLegacyKbPaths(text, roots)
   const agent = request.agent && { ...request.agent, description: clean(request.agent.description) }
@@ -88,7 +88,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)
   let hits: KbHit[] | undefined
   if (pictureRole) varying.push(PICTURE_INPUTS)
-  else if (kbEnabled && deps.kb && bases.length > 0) {
+  else if (kbEnabled && bases.length > 0) {
     hits = await deps.kb.searchMany(request.input, request.kbIds)
     varying.push(kbResultsBlock(bases, hits, remaining()), kbScopeRule(bases))
   } else if (kbEnabled) varying.push(KB_NOT_CONFIGURED)

@@ -2,9 +2,10 @@
  * The user's own knowledge: passages of the selected knowledge bases, found for this step, and the rule that nothing
  * else on this machine counts as one.
  */
+
+import type { KbHit } from '../../../shared/knowledge-bases'
 import type { StepKbHit } from '../../../shared/tasks'
 import { truncateToBudget } from '../../model-loop/budget'
-import type { KbHit } from '../dependencies'
 
 type Root = string | { name: string; root: string }
 

@@ -12,6 +12,7 @@ import { documentSteps } from './document-steps'
 import { external } from './external'
 import { failures } from './failures'
 import { frame } from './frame'
+import { knowledgeBases } from './knowledge-bases'
 import { mainDocument } from './main-document'
 import { managers } from './managers'
 import { models } from './models'
@@ -39,6 +40,7 @@ export const PHRASES: Phrases = [
   ...external,
   ...failures,
   ...frame,
+  ...knowledgeBases,
   ...mainDocument,
   ...models,
   ...news,

@@ -1,0 +1,59 @@
+/** The bases as they are stored, and what is asked of a name or a folder. */
+import { stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { clampTopK, DEFAULT_TOPK, type KbInput } from '../../../shared/knowledge-bases'
+import { getLang } from '../../../system/edition'
+import { randomHex, trimmed } from '../../../system/util'
+import { platformName } from '../../model-loop/platform'
+
+const MAX_NAME_CHARS = 60
+
+export interface KbConfig extends KbInput {
+  id: string
+  createdAt: number
+}
+
+export interface KbRecord {
+  kbs: KbConfig[]
+  vectorEnabled: boolean
+}
+
+/** `root` alone is the form from when there was only one base. */
+export type StoredKbRecord = { kbs?: Partial<KbConfig>[]; root?: string; vectorEnabled?: boolean }
+
+export const defaultRoot = (): string =>
+  join(homedir(), 'Documents', getLang() === 'en' ? 'Oltrane Knowledge Base' : `${platformName()}知识库`)
+
+export const defaultConfig = (root: string): KbConfig =>
+  configOf({ id: 'kb_default', name: '默认知识库', root, topK: DEFAULT_TOPK })
+
+export const configOf = ({ id, name, root, topK, parentExpand, createdAt }: Partial<KbConfig>): KbConfig => ({
+  id: id ? String(id) : `kb_${randomHex(8)}`,
+  name: trimmed(name).slice(0, MAX_NAME_CHARS) || '知识库',
+  root: trimmed(root),
+  topK: clampTopK(topK),
+  parentExpand: parentExpand !== false,
+  createdAt: createdAt || Date.now(),
+})
+
+export function recordOf({ kbs, root, vectorEnabled }: StoredKbRecord): KbRecord {
+  const single = root === undefined ? [] : [defaultConfig(root)]
+  return {
+    kbs: Array.isArray(kbs) ? kbs.filter(Boolean).map(configOf) : single,
+    vectorEnabled: vectorEnabled !== false,
+  }
+}
+
+export const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+export const isSameFolder = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase()
+
+/** The absolute path. */
+export async function requireFolder(path: string, missing = '目录不存在'): Promise<string> {
+  const folder = resolve(path.trim())
+  const found = await stat(folder).catch(() => undefined)
+  if (!found) throw new Error(`${missing}：${folder}`)
+  if (!found.isDirectory()) throw new Error('知识库路径必须是文件夹')
+  return folder
+}

@@ -1,0 +1,225 @@
+/**
+ * Turns texts into vectors of length 1: by a Python service that stays on this machine with its model loaded
+ * (`local-service.ts`), or by a provider (`endpoint.ts`). The settings say which, anew at every call.
+ */
+import { homedir } from 'node:os'
+import { basename } from 'node:path'
+import type { Settings } from '../../../../shared/settings'
+import type { Log } from '../../../../system/common'
+import { errorText, sleep, trimmed } from '../../../../system/util'
+import { askEndpoint, type Endpoint } from './endpoint'
+import { httpJson, launch, readState, resolvePython, resolveServiceScript } from './local-service'
+
+export const DEFAULT_MODEL = 'BAAI/bge-small-zh-v1.5'
+export const DEFAULT_DIM = 512
+const DEFAULT_PORT = 8777
+const POLL_MS = 700
+
+export interface EmbedOptions {
+  resourcesPath?: string
+  appRoot: string
+  getVectorConfig(): Partial<Pick<Settings, 'vectorMode' | 'vectorBaseURL' | 'vectorApiKey' | 'vectorModel'>>
+  log: Log
+  home?: string
+  port?: number
+}
+
+export interface ServiceInfo {
+  model: string
+  dim: number
+  backend: string
+}
+
+interface DocsOptions {
+  batchSize?: number
+  onProgress?(done: number, total: number): void
+  timeout?: number
+}
+
+export class EmbedClient {
+  /** As last seen. */
+  dim = 0
+  backend = ''
+  lastError: string | null = null
+  /** From a launch until the service answers, has ended, or somebody has given up waiting. */
+  warming = false
+  private _endpointModel: string | undefined
+  private _port: number
+  private _launch: { hasAnswered: boolean; hasFailed: boolean; failure: Promise<void> } | undefined
+
+  constructor(private readonly _options: EmbedOptions) {
+    this._port = _options.port ?? DEFAULT_PORT
+  }
+
+  mode(): 'local' | 'openai' {
+    return this._options.getVectorConfig().vectorMode === 'openai' ? 'openai' : 'local'
+  }
+
+  /** The model that has last answered in the present mode. */
+  get model(): string {
+    return (this.mode() === 'openai' && this._endpointModel) || DEFAULT_MODEL
+  }
+
+  /** The model that the next text would go to. */
+  wantedModel(): string {
+    return (this.mode() === 'openai' && this._endpoint().model) || DEFAULT_MODEL
+  }
+
+  /** Nothing when it isn't ready in time; the reason is in `lastError` then. */
+  async warm({ waitMs = 0 } = {}): Promise<ServiceInfo | undefined> {
+    if (this.mode() === 'openai') return this._tryEndpoint()
+    const running = await this._health(1500)
+    if (running) return running
+    if (!this.warming) this._start()
+    const launched = this._launch
+    if (waitMs <= 0 || !launched) return undefined
+    for (const deadline = Date.now() + waitMs; Date.now() < deadline; ) {
+      await Promise.race([sleep(POLL_MS), launched.failure])
+      if (launched.hasFailed) return undefined
+      const service = await this._health(2500)
+      if (service) return service
+    }
+    this.warming = false
+    return undefined
+  }
+
+  async embedQuery(text: string, timeout = 60_000): Promise<Float32Array> {
+    const whole = text.toWellFormed()
+    const [numbers] =
+      this.mode() === 'openai'
+        ? await askEndpoint(this._endpoint(), [whole])
+        : [(await this._ask<{ vec: number[] }>('/embed_query', { text: whole }, timeout)).vec]
+    this.dim = numbers.length
+    return normalize(numbers)
+  }
+
+  async embedDocs(texts: string[], { batchSize = 32, onProgress, timeout = 600_000 }: DocsOptions = {}) {
+    const endpoint = this.mode() === 'openai' ? this._endpoint() : undefined
+    const size = Math.max(1, endpoint ? Math.min(64, batchSize * 2) : batchSize * 8)
+    const vectors: Float32Array[] = []
+    for (let from = 0; from < texts.length; from += size) {
+      // A chunk may end in half a character, which tokenisers refuse.
+      const slice = texts.slice(from, from + size).map(text => text.toWellFormed())
+      const rows = await (endpoint ? askEndpoint(endpoint, slice) : this._embedLocally(slice, batchSize, timeout))
+      for (const row of rows) vectors.push(normalize(row))
+      this.dim = rows[0].length
+      onProgress?.(vectors.length, texts.length)
+    }
+    return vectors
+  }
+
+  /** Answers whether a service has heard it. */
+  shutdown(): Promise<boolean> {
+    return this._post('/shutdown', {}, 4000).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  private async _embedLocally(texts: string[], batchSize: number, timeout: number): Promise<Float32Array[]> {
+    const body = { texts, batch_size: batchSize, encoding: 'b64' }
+    const answer = await this._ask<{ b64: string; dim?: number; n?: number }>('/embed_docs', body, timeout)
+    if (answer.n && answer.n !== texts.length) throw new Error('向量服务返回的条数与文本不符')
+    const bytes = Uint8Array.from(Buffer.from(answer.b64, 'base64'))
+    const numbers = new Float32Array(bytes.buffer, 0, bytes.length >> 2)
+    const dim = answer.dim || this.dim || DEFAULT_DIM
+    return texts.map((_, row) => numbers.subarray(row * dim, (row + 1) * dim))
+  }
+
+  private _endpoint(): Endpoint {
+    const { vectorBaseURL, vectorModel, vectorApiKey } = this._options.getVectorConfig()
+    const baseURL = trimmed(vectorBaseURL).replace(/\/+$/, '')
+    return { baseURL, model: trimmed(vectorModel), apiKey: trimmed(vectorApiKey) }
+  }
+
+  private async _tryEndpoint(): Promise<ServiceInfo | undefined> {
+    const endpoint = this._endpoint()
+    try {
+      if (!endpoint.baseURL || !endpoint.model) throw new Error('外部向量接口未配置完整（请填写接口地址与模型名）')
+      this.dim = (await askEndpoint(endpoint, ['ping']))[0].length
+      this._endpointModel = endpoint.model
+      this.backend = 'openai'
+      this.lastError = null
+      return { model: endpoint.model, dim: this.dim, backend: this.backend }
+    } catch (error) {
+      this.lastError = errorText(error)
+      return undefined
+    }
+  }
+
+  private get _home(): string {
+    return this._options.home ?? homedir()
+  }
+
+  /** A service with another model counts as none. */
+  private async _health(timeout: number): Promise<ServiceInfo | undefined> {
+    const address = readState(this._home)
+    if (!address) return undefined
+    const answer = await httpJson<ServiceInfo>({ ...address, urlPath: '/health', timeout }).catch(() => null)
+    if (answer?.ok !== true) return undefined
+    this._port = address.port
+    this.dim = answer.dim || this.dim
+    this.backend = answer.backend || this.backend
+    if (answer.model !== DEFAULT_MODEL) return undefined
+    this._noteAnswer()
+    return answer
+  }
+
+  private _noteAnswer(): void {
+    this.warming = false
+    if (this._launch) this._launch.hasAnswered = true
+  }
+
+  private _start(): void {
+    this._launch = undefined
+    const script = resolveServiceScript({ ...this._options, home: this._home })
+    if (!script) {
+      this._fail('未找到向量服务脚本 embed_service.py（请重新安装软件）')
+      return
+    }
+    const python = resolvePython()
+    try {
+      this._watch(launch(python, script, DEFAULT_MODEL, this._port, this._home))
+      this.warming = true
+      this._options.log(`已启动常驻向量服务（${basename(python)} ${basename(script)}，模型 ${DEFAULT_MODEL}）`)
+    } catch (error) {
+      this._fail(`启动向量服务失败：${errorText(error)}`)
+    }
+  }
+
+  private _watch(lastWords: Promise<string>): void {
+    const { promise: failure, resolve: tellFailure } = Promise.withResolvers<void>()
+    const launched = { hasAnswered: false, hasFailed: false, failure }
+    this._launch = launched
+    void lastWords.then(async reason => {
+      // It also ends when it finds that another one serves already.
+      if (launched.hasAnswered || (await this._health(2500))) return
+      if (this._launch === launched) this.warming = false
+      launched.hasFailed = true
+      this._fail(`启动向量服务失败：${reason}`)
+      tellFailure()
+    })
+  }
+
+  private _fail(reason: string): void {
+    this.lastError = reason
+    this._options.log(reason)
+  }
+
+  private _post<Answer>(urlPath: string, body: object, timeout: number) {
+    return httpJson<Answer>({ ...(readState(this._home) ?? { port: this._port }), urlPath, body, timeout })
+  }
+
+  private async _ask<Answer>(urlPath: string, body: object, timeout: number): Promise<Answer> {
+    const answer = await this._post<Answer>(urlPath, body, timeout)
+    if (answer?.ok !== true) throw new Error(answer?.error || '向量服务返回失败')
+    this._noteAnswer()
+    return answer
+  }
+}
+
+function normalize(numbers: ArrayLike<number>): Float32Array {
+  const vector = new Float32Array(numbers)
+  const length = Math.sqrt(vector.reduce((sum, number) => sum + number * number, 0)) || 1
+  return vector.map(number => number / length)
+}

@@ -1,0 +1,73 @@
+/** The real script, with a stand-in for the library that loads the model. */
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { unitVectorOf } from '../../../../../test/support/embeddings-server'
+import { freePort } from '../../../../../test/support/free-port'
+import { documentBase, STAND_IN_MODEL, vectorsAre, writeFiles } from '../../../../../test/support/knowledge-bases'
+import { scratchDir } from '../../../../../test/support/scratch'
+import { resolveAppPath } from '../../../../system/folders'
+import { findPython } from '../../../../system/interpreters'
+import { runProcess } from '../../../../system/processes'
+import { DEFAULT_MODEL, EmbedClient } from '.'
+import { LOG_FILE, resolveServiceScript } from './local-service'
+
+afterEach(() => void vi.unstubAllEnvs())
+
+async function machine() {
+  const home = scratchDir()
+  const environment = { HOME: home, USERPROFILE: home, PYTHONPATH: STAND_IN_MODEL, PYTHONDONTWRITEBYTECODE: '1' }
+  for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value)
+  const options = { appRoot: join(resolveAppPath(), 'app'), home, port: await freePort() }
+  const client = (more = {}) => new EmbedClient({ ...options, getVectorConfig: () => ({}), log: () => {}, ...more })
+  onTestFinished(async () => void (await client().shutdown()))
+  const said = () => readFileSync(join(home, LOG_FILE), 'utf8')
+  return { ...options, client, said, loads: () => said().match(/loading/g)?.length }
+}
+
+test('one service is started for all who ask, and a search that misses it brings it back', async () => {
+  const { client, loads, said } = await machine()
+  const embed = client()
+  const services = await Promise.all([embed, embed, client()].map(each => each.warm({ waitMs: 60_000 })))
+  expect(services).toMatchObject(Array(3).fill({ model: DEFAULT_MODEL, dim: 64 }))
+  const texts = Array.from({ length: 300 }, (_, place) => `第${place}段`)
+  const progress: number[] = []
+  expect(await embed.embedDocs(texts, { onProgress: done => progress.push(done) })).toEqual(texts.map(unitVectorOf))
+  expect(progress).toEqual([256, 300])
+  expect(await embed.embedQuery('\ud83d')).toEqual(new Float32Array(64))
+  expect(loads()).toBe(1)
+
+  const kb = (await documentBase({ 'a.md': '塔吊限载' })).start({ embed })
+  await kb.restoreOrBuild()
+  await vectorsAre('ready', kb)
+  const mode = async () => (await kb.searchMany('塔吊', ['kb_default']))[0].mode
+  expect(await embed.shutdown()).toBe(true)
+  await expect.poll(said).toContain('向量服务已结束')
+  await expect.poll(mode).toBe('keyword')
+  await expect.poll(mode).toBe('hybrid')
+  expect(loads()).toBe(2)
+})
+
+test('it ends when nobody asks', async () => {
+  const places = await machine()
+  const args = ['--model', 'm', '--port', String(places.port), '--idle-timeout', '0.2']
+  const { code, stdout } = await runProcess(findPython(), [resolveServiceScript(places)!, ...args])
+  expect([code, String(stdout)]).toEqual([0, expect.stringContaining('已就绪')])
+})
+
+test('what keeps it from starting is said without waiting', async () => {
+  const { client, home } = await machine()
+  const reasonOf = async (embed = client()) => {
+    expect(await embed.warm({ waitMs: 600_000 })).toBeUndefined()
+    expect(embed.warming).toBe(false)
+    return embed.lastError
+  }
+  expect(await reasonOf(client({ appRoot: home }))).toContain('未找到向量服务脚本')
+  vi.stubEnv(
+    'PYTHONPATH',
+    writeFiles(join(home, 'broken'), { 'sentence_transformers.py': 'raise OSError("no\\nweights")' }),
+  )
+  expect(await reasonOf()).toBe('启动向量服务失败：向量模型加载失败：OSError: no weights')
+  vi.stubEnv('PYTHON', join(home, 'no-python'))
+  expect(await reasonOf()).toMatch(/^启动向量服务失败：无法运行 Python.*ENOENT/)
+})

@@ -1,0 +1,107 @@
+/** Where the resident service is found, how it is launched, and how it is spoken to. */
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { request } from 'node:http'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { findPython } from '../../../../system/interpreters'
+import { startProcess } from '../../../../system/processes'
+import { decodeText } from '../../../../system/util'
+
+/** Both lie in the user's home folder. */
+export const STATE_FILE = '.torlin_service.json'
+export const LOG_FILE = '.torlin_service.log'
+const SCRIPT = 'embed_service.py'
+const IDLE_SECONDS = 3600
+
+export interface Address {
+  host?: string
+  port: number
+}
+
+export interface Places {
+  resourcesPath?: string
+  appRoot: string
+  home: string
+}
+
+export const resolveServiceScript = ({ resourcesPath, appRoot, home }: Places): string | undefined =>
+  [
+    resourcesPath && join(resourcesPath, 'torlin', SCRIPT),
+    join(appRoot, 'extra-resources', 'torlin', SCRIPT),
+    join(home, '.dsh', 'skills', 'torlin-embedding', 'scripts', SCRIPT),
+  ].find(file => file && existsSync(file))
+
+export function resolvePython(): string {
+  const { QUORVANE_PYTHON, LOCALAPPDATA } = process.env
+  const installed = (folder: string, versions: number[]) =>
+    versions.map(version => join(folder, `Python${version}`, 'python.exe'))
+  const places = [
+    QUORVANE_PYTHON,
+    ...(LOCALAPPDATA ? installed(join(LOCALAPPDATA, 'Programs', 'Python'), [39, 310, 311, 312]) : []),
+    ...installed('C:\\Program Files', [39, 310, 311]),
+    ...installed('C:\\', [39]),
+  ]
+  return places.find(file => file && existsSync(file)) ?? findPython()
+}
+
+/** Nothing when no service has left its address. */
+export function readState(home: string): Address | undefined {
+  try {
+    const { host, port } = JSON.parse(readFileSync(join(home, STATE_FILE), 'utf8'))
+    return port ? { host: host || undefined, port } : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The program outlives the platform. Should it end before, the answer is the last thing that it has said. */
+export function launch(python: string, script: string, model: string, port: number, home: string): Promise<string> {
+  const outputFile = join(home, LOG_FILE)
+  const saidBefore = statSync(outputFile, { throwIfNoEntry: false })?.size ?? 0
+  const args = [script, '--model', model, '--port', String(port), '--idle-timeout', String(IDLE_SECONDS)]
+  const child = startProcess(python, args, { detached: true, outputFile })
+  return new Promise(resolve => {
+    child.once('error', error => resolve(`无法运行 Python（${error.message}）`))
+    child.once('exit', (code, signal) => resolve(lastLine(outputFile, saidBefore) || `进程已退出（${code ?? signal}）`))
+  })
+}
+
+function lastLine(file: string, from: number): string {
+  try {
+    return decodeText(readFileSync(file).subarray(from))
+      .trim()
+      .split(/[\r\n]/)
+      .at(-1)!
+  } catch {
+    return ''
+  }
+}
+
+interface JsonRequest extends Address {
+  urlPath: string
+  /** Makes it a POST. */
+  body?: object
+  /** Of silence. */
+  timeout: number
+}
+
+/** The answer is read whatever its status. */
+export async function httpJson<Answer>({ host = '127.0.0.1', port, urlPath, body, timeout }: JsonRequest) {
+  const sent = body && JSON.stringify(body)
+  const headers = sent
+    ? { 'Content-Type': 'application/json; charset=utf-8', 'Content-Length': Buffer.byteLength(sent) }
+    : {}
+  const [status, answer] = await new Promise<[number | undefined, string]>((resolve, reject) => {
+    const options = { host, port, path: urlPath, method: sent ? 'POST' : 'GET', headers, timeout, agent: false }
+    const asking = request(options, response => {
+      text(response).then(whole => resolve([response.statusCode, whole]), reject)
+    })
+    asking.on('timeout', () => asking.destroy(new Error('请求超时')))
+    asking.on('error', reject).end(sent)
+  })
+  try {
+    return JSON.parse(answer) as (Answer & { ok?: boolean; error?: string }) | null
+  } catch {
+    throw new Error(`服务返回非 JSON（HTTP ${status}）：${answer.slice(0, 200)}`)
+  }
+}

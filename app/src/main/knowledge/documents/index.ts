@@ -1,0 +1,277 @@
+/**
+ * Document knowledge bases: folders that every task can draw on, by keywords at once and by meaning as soon as their
+ * vectors are ready.
+ *
+ * `KbService` keeps the scope's list (`configs.ts`) and searches across it. Each base is a `KbInstance`, which has its
+ * index made in a thread (`indexing/`), its vectors by `vector-pass.ts` over the client in `embedding/`, and is
+ * searched by `search.ts`.
+ */
+import { isAbsolute, relative } from 'node:path'
+import {
+  DEFAULT_TOPK,
+  type KbFolderPreview,
+  type KbHit,
+  type KbInput,
+  type KbStatus,
+  type KnowledgeBaseOverview,
+} from '../../../shared/knowledge-bases'
+import type { Common, Log } from '../../../system/common'
+import { asText, errorText, put, tryEnsureDir } from '../../../system/util'
+import {
+  configOf,
+  defaultConfig,
+  defaultRoot,
+  isFilled,
+  isSameFolder,
+  type KbConfig,
+  type KbRecord,
+  recordOf,
+  requireFolder,
+  type StoredKbRecord,
+} from './configs'
+import type { EmbedClient } from './embedding'
+import { KbIndexStore } from './indexing/cache'
+import { previewFolder } from './indexing/jobs'
+import { KbInstance } from './instance'
+import { searchRemotely } from './remote-search'
+
+const MAX_VECTOR_CHUNKS = 60_000
+
+export interface KbDeps extends Common {
+  cacheDir: string
+  remoteSearchUrl?: string
+  maxVectorChunks?: number
+  defaultRoot?: string
+  embed: EmbedClient
+  log: Log
+}
+
+export class KbService {
+  readonly embed: EmbedClient
+  private _scope: string | undefined
+  private _record: KbRecord = { kbs: [], vectorEnabled: true }
+  private readonly _instances = new Map<string, KbInstance>()
+
+  constructor(private readonly _deps: KbDeps) {
+    this.embed = _deps.embed
+  }
+
+  getConfig(): KnowledgeBaseOverview {
+    const { kbs, vectorEnabled } = this._current()
+    return { kbs: kbs.map(kb => this._instance(kb).getConfig()), vectorEnabled, defaultRoot: this._defaultRoot() }
+  }
+
+  rootsFor(ids: string[]): Pick<KbConfig, 'id' | 'name' | 'root'>[] {
+    return this._chosen(ids).map(({ id, name, root }) => ({ id, name, root }))
+  }
+
+  async previewRoot(path: string): Promise<KbFolderPreview> {
+    if (!isFilled(path)) throw new Error('知识库路径不能为空')
+    return previewFolder(await requireFolder(path, '目录不存在（请核对路径是否拼写正确、是否漏了字符）'))
+  }
+
+  async create({ name, root: path, topK, parentExpand }: Partial<KbInput>): Promise<KnowledgeBaseOverview> {
+    if (!asText(name).trim()) throw new Error('请填写知识库名称')
+    if (!isFilled(path)) throw new Error('请选择知识库目录')
+    const root = await requireFolder(path)
+    const { kbs } = this._current()
+    if (kbs.some(other => isSameFolder(other.root, root))) throw new Error('该目录已作为知识库存在，请勿重复创建')
+    const kb = configOf({ name, root, topK, parentExpand })
+    this._save({ kbs: [...kbs, kb] })
+    return this._buildAndAnswer(kb)
+  }
+
+  async update(id: string, patch: Partial<KbInput>): Promise<KnowledgeBaseOverview> {
+    this._require(id)
+    const folder = isFilled(patch.root) ? await requireFolder(patch.root) : undefined
+    const old = this._require(id)
+    const { kbs } = this._current()
+    const isMoved = folder !== undefined && !isSameFolder(folder, old.root)
+    if (isMoved && kbs.some(other => isSameFolder(other.root, folder))) throw new Error('该目录已作为其它知识库存在')
+    const kb = configOf({
+      ...old,
+      name: isFilled(patch.name) ? patch.name : old.name,
+      root: isMoved ? folder : old.root,
+      topK: patch.topK ?? old.topK,
+      parentExpand: patch.parentExpand ?? old.parentExpand,
+    })
+    this._save({ kbs: put(kbs, kb, old) })
+    if (isMoved) this._instances.delete(kb.id)
+    this._instance(kb).config = kb
+    return this._buildAndAnswer(kb)
+  }
+
+  async remove(id: string): Promise<KnowledgeBaseOverview> {
+    await this._drop([this._require(id)])
+    return this.getConfig()
+  }
+
+  /** Back to the default base alone. No document is touched. */
+  async reset(): Promise<KnowledgeBaseOverview> {
+    await this._drop(this._current().kbs)
+    return this._buildAndAnswer(this._current().kbs[0])
+  }
+
+  async rebuild(id: string): Promise<KbStatus> {
+    const instance = this._instance(this._require(id))
+    await instance.buildIndex()
+    return instance.getConfig()
+  }
+
+  async rebuildAll(id: string): Promise<KbStatus> {
+    const instance = this._instance(this._require(id))
+    await instance.buildIndex()
+    instance.ensureVectors({ force: true })
+    return instance.getConfig()
+  }
+
+  async warm(id?: string): Promise<KbStatus | KnowledgeBaseOverview> {
+    if (!id) {
+      this._ensureAllVectors()
+      return this.getConfig()
+    }
+    const instance = this._instance(this._require(id))
+    await instance.ensureIndexed()
+    instance.ensureVectors()
+    return instance.getConfig()
+  }
+
+  setVectorEnabled(enabled: boolean): KnowledgeBaseOverview {
+    this._save({ vectorEnabled: Boolean(enabled) })
+    this._ensureAllVectors()
+    return this.getConfig()
+  }
+
+  async restoreOrBuild(): Promise<void> {
+    await Promise.allSettled(this._current().kbs.map(kb => this._instance(kb).restoreOrBuild()))
+  }
+
+  warmInBackground(): void {
+    if (!this._current().vectorEnabled) return
+    void this.embed.warm()
+    this._ensureAllVectors()
+  }
+
+  /** Without a count each base gives as many hits as it is set to. */
+  async searchMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
+    const chosen = query ? this._chosen(ids) : []
+    if (chosen.length === 0) return []
+    const wanted = typeof count === 'number' && count > 0 ? count : undefined
+    const from = (kb: KbConfig, hits: KbHit[]) => hits.map(hit => ({ ...hit, kbId: kb.id, kbName: kb.name }))
+    const instances = chosen.map(kb => this._instance(kb))
+    const remoteHits = await this._remoteSearch(String(query), wanted ?? DEFAULT_TOPK)
+    if (remoteHits) return from(chosen[0], remoteHits)
+
+    await Promise.allSettled(instances.map(instance => instance.ensureIndexed()))
+    const hasVectors = this._record.vectorEnabled && instances.some(instance => instance.hasVectors())
+    const vector = hasVectors ? await this._encode(String(query)) : undefined
+    const lists: KbHit[][] = []
+    for (const [place, kb] of chosen.entries()) {
+      lists.push(from(kb, await instances[place].searchWithVec(String(query), vector, wanted ?? kb.topK)))
+    }
+    const hits = lists.flat().sort((a, b) => b.score - a.score)
+    return hits.slice(0, wanted ?? Math.max(...chosen.map(({ topK }) => topK)))
+  }
+
+  async searchPreviewMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
+    const chosen = this._chosen(ids)
+    return (await this.searchMany(query, ids, count)).map(hit => {
+      const root = chosen.find(({ id }) => id === hit.kbId)?.root
+      return root && isAbsolute(hit.file) ? { ...hit, file: relative(root, hit.file) } : hit
+    })
+  }
+
+  private async _remoteSearch(query: string, count: number): Promise<KbHit[] | undefined> {
+    const address = this._deps.remoteSearchUrl?.trim().replace(/\/+$/, '')
+    try {
+      return address ? await searchRemotely(address, query, count) : undefined
+    } catch (error) {
+      this._deps.log(`远程检索失败（回退本机检索）：${errorText(error)}`)
+      return undefined
+    }
+  }
+
+  private async _encode(query: string): Promise<Float32Array | undefined> {
+    try {
+      return await this.embed.embedQuery(query)
+    } catch (error) {
+      this._deps.log(`问题向量化失败（退回关键词）：${errorText(error)}`)
+      // The local service ends after an idle hour; one of the next searches finds it again.
+      if (this.embed.mode() === 'local') void this.embed.warm()
+      return undefined
+    }
+  }
+
+  private async _buildAndAnswer(kb: KbConfig): Promise<KnowledgeBaseOverview> {
+    const instance = this._instance(kb)
+    await instance.buildIndex()
+    instance.ensureVectors()
+    return this.getConfig()
+  }
+
+  private _ensureAllVectors(): void {
+    for (const kb of this._current().kbs) this._instance(kb).ensureVectors()
+  }
+
+  private async _drop(dropped: KbConfig[]): Promise<void> {
+    const kbs = this._current().kbs.filter(kb => !dropped.includes(kb))
+    this._save({ kbs: kbs.length > 0 ? kbs : [this._newDefault()] })
+    for (const { id } of dropped) this._instances.delete(id)
+    const store = new KbIndexStore(this._deps.cacheDir)
+    await Promise.all(dropped.map(({ root }) => store.remove(root)))
+  }
+
+  private _chosen(ids: string[]): KbConfig[] {
+    const wanted = Array.isArray(ids) ? ids.map(String) : []
+    return this._current().kbs.filter(({ id }) => wanted.includes(id))
+  }
+
+  private _require(id: string): KbConfig {
+    const [kb] = this._chosen([id])
+    if (!kb) throw new Error('该知识库不存在')
+    return kb
+  }
+
+  private _instance(kb: KbConfig): KbInstance {
+    const { cacheDir, embed, log } = this._deps
+    const maxVectorChunks = this._deps.maxVectorChunks || MAX_VECTOR_CHUNKS
+    const isVectorEnabled = () => this._record.vectorEnabled
+    const instance =
+      this._instances.get(kb.id) ?? new KbInstance(kb, { cacheDir, embed, log, maxVectorChunks, isVectorEnabled })
+    this._instances.set(kb.id, instance)
+    return instance
+  }
+
+  /** The record of the present scope. It always has a base, so that no model is left to invent a folder. */
+  private _current(): KbRecord {
+    const { getScope, storeRead, secretProtector, log } = this._deps
+    if (this._scope === getScope()) return this._record
+    this._record = recordOf(storeRead<StoredKbRecord>(secretProtector(), `kb:${getScope()}`, {}))
+    this._scope = getScope()
+    this._instances.clear()
+    if (this._record.kbs.length > 0) return this._record
+    this._record.kbs.push(this._newDefault())
+    try {
+      this._save({})
+    } catch (error) {
+      log(`默认知识库未保存：${errorText(error)}`)
+    }
+    return this._record
+  }
+
+  private _save(change: Partial<KbRecord>): void {
+    const record = { ...this._current(), ...change }
+    this._deps.storeWrite(this._deps.secretProtector(), `kb:${this._scope}`, record)
+    this._record = record
+  }
+
+  private _defaultRoot(): string {
+    return this._deps.defaultRoot ?? defaultRoot()
+  }
+
+  private _newDefault(): KbConfig {
+    const root = tryEnsureDir(this._defaultRoot())
+    this._deps.log(`已创建软件默认本地知识库目录：${root}`)
+    return defaultConfig(root)
+  }
+}

@@ -1,0 +1,69 @@
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { writeFiles } from '../../../../../test/support/knowledge-bases'
+import { scratchDir } from '../../../../../test/support/scratch'
+import { WordFileReader } from '../../../documents/document-text'
+import { chunkText } from './chunking'
+import { readRecord, writeRecord, writeVectorMeta } from './record-file'
+import { entriesOf, readText } from './scanning'
+import { tokenize, tokenText } from './tokens'
+
+const x = (length: number) => 'x'.repeat(length)
+
+test.each([
+  ['no breaks', x(1000), '0+500 420+500 840+160'],
+  ['a late line feed', `${x(450)}\r\n${x(69)}`, '0+451 371+149'],
+  ['a break at 300', `${x(300)}。${x(200)}`, '0+500 420+81'],
+  ['a break at 301', `${x(301)}？${x(199)}`, '0+302 222+279'],
+  ['nothing but NUL', '\0', ''],
+])('pieces: %s', (_what, text, pieces) => {
+  expect(
+    chunkText(text)
+      .map(({ start, text }) => `${start}+${text.length}`)
+      .join(' '),
+  ).toBe(pieces)
+})
+
+test('headings make paths, and what only looks like one does not', () => {
+  const chunks = chunkText('前言\n# A ##\n####### x\n#x\n# #\n # x\n### B\r## Step 2#\n')
+  expect(chunks.map(({ level, path }) => `${level}:${path}`)).toEqual(['0:', '1:A', '3:A,B', '2:A,Step 2'])
+})
+
+test.each([
+  ['Hello, 世界 World_2!', 'hello world_2 世界'],
+  ['一a\u9fff，中', 'a 一\u9fff \u9fff中'],
+  ['中', ''],
+  ['Ünïcode', 'n code'],
+])('tokens of %s', (text, tokens) => {
+  expect(tokenize(text).map(tokenText).join(' ')).toBe(tokens)
+})
+
+test('the walk takes texts and Word files, follows no link, and reads 4 MiB at most', async () => {
+  const names = ['node_modules/a.md', '.git/b.md', '.quorvane-kb/c.md', '.hidden/Notes.MD', 'r.DOCX', 'scan.pdf']
+  const root = writeFiles(scratchDir(), {
+    ...Object.fromEntries(names.map(name => [name, ''])),
+    'z.txt': '文'.repeat(2e6),
+  })
+  symlinkSync(join(root, '.hidden'), join(root, 'link'), 'junction')
+  expect(entriesOf(root)?.map(({ rel }) => rel)).toEqual([join('.hidden', 'Notes.MD'), 'r.DOCX', 'z.txt'])
+  expect((await readText(join(root, 'z.txt'), new WordFileReader())) === '文'.repeat(1_398_101)).toBe(true)
+})
+
+test('a record of many blocks is plain JSON, and is read whatever its texts hold', async () => {
+  const file = join(scratchDir(), 'record.json')
+  const chunks = chunkText(`# "chunks":[\n${'\\\\"}]\\ __proto__ 中文😀{['.repeat(90_000)}`)
+  const files = [{ rel: '"chunks":[', size: 1, mtimeMs: 1, start: 0, count: chunks.length }]
+  const head = { version: 2, root: 'C:\\', savedAt: 7, fingerprint: 'f', chunkSize: 500, overlap: 80, files }
+  await writeRecord(file, { ...head, chunks, vectorMeta: null })
+  const vectorMeta = { model: 'm', dim: 2, mtimes: {}, doneAt: 8, count: 1 }
+  await writeVectorMeta(file, await writeVectorMeta(file, readRecord(file), null), vectorMeta)
+  const plain = JSON.parse(readFileSync(file, 'utf8'))
+  expect(Object.keys(plain)).toEqual([...Object.keys(head), 'chunks', 'vectorMeta'])
+  expect(JSON.stringify({ ...plain.chunks[0], t: '' })).toBe(
+    '{"s":0,"t":"","tf":{"chunks":1,"__proto__":21,"中文":21,"文中":20},"n":63,"lv":1,"h":"\\"chunks\\":[","p":["\\"chunks\\":["]}',
+  )
+  expect(JSON.stringify(readRecord(file))).toContain(JSON.stringify({ ...head, chunks, vectorMeta }).slice(0, -1))
+  writeFileSync(file, JSON.stringify(plain, null, 1))
+  expect(JSON.stringify(readRecord(file).chunks)).toBe(JSON.stringify(chunks))
+})

@@ -1,0 +1,21 @@
+/** Many texts in two arrays, which pass from one thread to another without being copied. */
+
+export interface TextTable {
+  /** UTF-16, so that half a character at the end of a chunk stays what it is. */
+  bytes: Uint8Array
+  /** One more than there are texts. */
+  starts: Uint32Array
+}
+
+export function textTable(texts: readonly string[]): TextTable {
+  const starts = new Uint32Array(texts.length + 1)
+  for (const [place, text] of texts.entries()) starts[place + 1] = starts[place] + 2 * text.length
+  const bytes = Buffer.allocUnsafeSlow(starts[texts.length])
+  for (const [place, text] of texts.entries()) bytes.write(text, starts[place], 'utf16le')
+  return { bytes, starts }
+}
+
+export const textAt = ({ bytes, starts }: TextTable, place: number): string =>
+  Buffer.from(bytes.buffer, starts[place], starts[place + 1] - starts[place]).toString('utf16le')
+
+export const sizeOf = ({ starts }: TextTable): number => starts.length - 1

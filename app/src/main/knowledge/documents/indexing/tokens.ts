@@ -1,0 +1,36 @@
+/** What keyword search counts: ASCII words, and every two Chinese characters that follow each other across any gap. */
+
+const FIRST_CHARACTER = 0x4e00
+const LAST_CHARACTER = 0x9fff
+
+export const wordsOf = (text: string): string[] => text.toLowerCase().match(/[a-z0-9_]+/g) ?? []
+
+/** A pair is one number, which is never 0: there are too many of them to make a string of each. */
+export function pairsOf(text: string): number[] {
+  const pairs: number[] = []
+  let before = 0
+  for (let place = 0; place < text.length; place++) {
+    const unit = text.charCodeAt(place)
+    if (unit < FIRST_CHARACTER || unit > LAST_CHARACTER) continue
+    const character = unit - FIRST_CHARACTER + 1
+    if (before) pairs.push((before << 15) | character)
+    before = character
+  }
+  return pairs
+}
+
+/** A word, or a pair. */
+export type Token = string | number
+
+export const tokenize = (text: string): Token[] => (wordsOf(text) as Token[]).concat(pairsOf(text))
+
+export const tokenText = (token: Token): string =>
+  typeof token === 'string'
+    ? token
+    : String.fromCharCode((token >> 15) + FIRST_CHARACTER - 1, (token & 0x7fff) + FIRST_CHARACTER - 1)
+
+export function tfMapOf(tokens: readonly Token[]): Map<Token, number> {
+  const counts = new Map<Token, number>()
+  for (const token of tokens) counts.set(token, (counts.get(token) ?? 0) + 1)
+  return counts
+}

@@ -1,0 +1,200 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { unitVectorOf } from '../../../../test/support/embeddings-server'
+import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
+import { writeDocx } from '../../../../test/support/word'
+import type { KbService } from '.'
+
+const ID = 'kb_default'
+type Base = Awaited<ReturnType<typeof documentBase>>
+
+const numbered = (count: number) =>
+  Object.fromEntries(Array.from({ length: count }, (_, file) => [`${file}.md`, `# 章${file}\n## 节${file * 7}`]))
+
+async function ready(kb: KbService) {
+  await kb.restoreOrBuild()
+  return vectorsAre('ready', kb)
+}
+
+/** Each row on disk is its own chunk's, and so is each in memory. */
+async function expectOwnVectors({ store, root }: Base, kb: KbService, leftOut = '') {
+  const { chunks, vectorMeta } = JSON.parse(readFileSync(store.jsonPath(root), 'utf8'))
+  const texts: string[] = chunks.map(({ t }: { t: string }) => t)
+  const rows = texts.flatMap(text => [...unitVectorOf(text === leftOut ? '' : text)])
+  expect([...new Float32Array(Uint8Array.from(readFileSync(store.vecPath(root))).buffer)]).toEqual(rows)
+  expect(vectorMeta).toMatchObject({ dim: 64, count: texts.length })
+  for (const text of texts.slice(0, 12)) {
+    const hits = await kb.searchMany(text, [ID], 500)
+    expect(hits.find(hit => hit.text === text)?.vecScore).toBe(text === leftOut ? 0 : 1)
+  }
+}
+
+test('only what has changed is read and encoded again', async () => {
+  const base = await documentBase({ ...numbered(99), 'same.txt': '原来' })
+  const { start, root, endpoint, store } = base
+  utimesSync(join(root, 'same.txt'), 1000, 1000)
+  expect((await ready(start())).cache).toMatchObject({ hit: false, read: 100 })
+  // Whoever opened it would find another text.
+  writeFiles(root, { 'same.txt': '后来' })
+  utimesSync(join(root, 'same.txt'), 1000, 1000)
+  endpoint.texts.length = 0
+  const kb = start()
+  await kb.restoreOrBuild()
+  expect(kb.getConfig().kbs[0]).toMatchObject({ cache: { hit: true, read: 0 }, vector: { ready: true } })
+  expect(endpoint.texts).toEqual([])
+
+  writeFiles(root, { '1.md': '全新的一段' })
+  const next = start()
+  expect((await ready(next)).cache).toMatchObject({ reused: 99, read: 1 })
+  expect(endpoint.texts).toEqual(['全新的一段'])
+  await expectOwnVectors(base, next)
+  expect(await next.searchMany('原来', [ID], 1)).toMatchObject([{ text: '原来' }])
+  expect(readFileSync(store.jsonPath(root), 'utf8')).not.toContain('sk-secret')
+
+  endpoint.settings.vectorModel = 'another'
+  expect(await next.searchMany('原来', [ID])).toMatchObject([{ mode: 'keyword' }])
+  endpoint.texts.length = 0
+  expect((await ready(start())).vector.model).toBe('another')
+  expect(endpoint.texts).toHaveLength(198)
+})
+
+test('no chunk gets the vector of another, when items are reversed or dropped and a rebuild comes between', async () => {
+  const base = await documentBase(numbered(4))
+  const kb = base.start()
+  const { promise: rebuilt, resolve } = Promise.withResolvers<void>()
+  base.endpoint.script = async (items, texts) => {
+    if (texts[0] === '# 章2\n') await rebuilt
+    return items.filter((_, place) => texts.length === 1 || texts[place] !== '# 章1\n').reverse()
+  }
+  await kb.restoreOrBuild()
+  await expect.poll(() => kb.getConfig().kbs[0].vector.progress).toEqual({ done: 4, total: 8 })
+  // As many chunks as before, each in another row.
+  renameSync(join(base.root, '0.md'), join(base.root, '9.md'))
+  await kb.rebuild(ID)
+  resolve()
+  await vectorsAre('ready', kb)
+  await expectOwnVectors(base, kb, '# 章1\n')
+})
+
+test('a save of vectors that breaks off leaves a record that names none', async () => {
+  const { start, store, root, endpoint, logged } = await documentBase(numbered(2))
+  await ready(start())
+  rmSync(store.vecPath(root))
+  mkdirSync(store.vecPath(root))
+  endpoint.settings.vectorModel = 'another'
+  await ready(start())
+  expect(store.load(root)?.vectorMeta).toBe(null)
+  expect(logged.join()).toContain('向量缓存未保存')
+})
+
+test('a cut record and a short vector file are made again, also by two at once', async () => {
+  const base = await documentBase(numbered(5))
+  const { start, store, root } = base
+  await ready(start())
+  for (const file of [store.jsonPath(root), store.vecPath(root)]) {
+    truncateSync(file, statSync(file).size - 64 * 4)
+    const both = [start(), start()]
+    await Promise.all(both.map(ready))
+    for (const kb of both) await expectOwnVectors(base, kb)
+    expect(readdirSync(store.cacheDir)).toHaveLength(2)
+  }
+})
+
+test('vectors are not saved beside the record of other texts, and a foreign lock holds up the save alone', async () => {
+  const base = await documentBase(numbered(2))
+  const { start, store, root } = base
+  const [recordLock, vectorLock] = [`${store.jsonPath(root)}.lock`, `${store.vecPath(root)}.lock`]
+  mkdirSync(store.cacheDir)
+  for (const lock of [recordLock, vectorLock]) writeFileSync(lock, '1')
+  const slow = start()
+  const building = slow.rebuildAll(ID)
+  expect(await slow.searchMany('7', [ID])).toHaveLength(1)
+  expect(existsSync(store.jsonPath(root))).toBe(false)
+  rmSync(recordLock)
+  await building
+
+  renameSync(join(root, '0.md'), join(root, '9.md'))
+  await start().rebuild(ID)
+  rmSync(vectorLock)
+  await vectorsAre('ready', slow)
+  expect(existsSync(store.vecPath(root))).toBe(false)
+})
+
+test('a folder that is away keeps its cache, and a file that could not be read is tried again', async () => {
+  const { start, root, folder, endpoint } = await documentBase(numbered(1))
+  const file = writeDocx(join(root, 'locked.docx'), ['限载八吨'])
+  const content = readFileSync(file)
+  const replace = (bytes: Buffer) => {
+    writeFileSync(file, bytes)
+    utimesSync(file, 1000, 1000)
+  }
+  replace(Buffer.alloc(content.length))
+  await ready(start())
+  renameSync(root, join(folder, 'away'))
+  endpoint.texts.length = 0
+  const kb = start()
+  expect(await kb.rebuild(ID)).toMatchObject({ chunkCount: 0, lastError: null })
+  renameSync(join(folder, 'away'), root)
+  expect(await kb.warm(ID)).toMatchObject({ chunkCount: 2, cache: { hit: true }, vector: { ready: true } })
+  replace(content)
+  expect(await kb.rebuildAll(ID)).toMatchObject({ chunkCount: 3, cache: { read: 1 } })
+  await vectorsAre('ready', kb)
+  expect(endpoint.texts).toEqual(['限载八吨\n\n'])
+})
+
+test('too many chunks, a wrong dimension or a refusal leave the keywords', async () => {
+  const { start, endpoint, logged } = await documentBase(numbered(1))
+  const reasonOf = async (kb: KbService) => {
+    expect(await kb.searchMany('0', [ID], 1)).toMatchObject([{ mode: 'keyword' }])
+    return (await vectorsAre('failed', kb)).vector.error
+  }
+  expect(await reasonOf(start({ maxVectorChunks: 1 }))).toContain('切块数 2 超过向量检索上限 1')
+  endpoint.script = items => items.map(({ index }) => ({ index, embedding: [1] }))
+  expect(await reasonOf(start())).toContain('向量维度不一致')
+  endpoint.script = items => [{ embedding: items[1].embedding }]
+  expect(await reasonOf(start())).toContain('无法与文本对应')
+  endpoint.script = () => [401, 'bad key sk-secret']
+  expect(await reasonOf(start())).toBe('向量接口 HTTP 401：bad key ******')
+  expect(logged.join()).not.toContain('sk-secret')
+  expect(endpoint.last).toMatchObject({ url: '/v1/embeddings', headers: { authorization: 'Bearer sk-secret' } })
+})
+
+test('the list refuses what is wrong without keeping any of it, and always has a base', async () => {
+  const { start, root, folder, store, common } = await documentBase(numbered(1))
+  const kb = start()
+  kb.setVectorEnabled(false)
+  const other = writeFiles(join(folder, 'other'), { 'a.txt': '甲乙' })
+  const { id } = (await kb.create({ name: ' 乙 ', root: other, topK: 80 })).kbs[1]
+  const refusals: [() => Promise<unknown>, string][] = [
+    [() => kb.create({ root }), '请填写知识库名称'],
+    [() => kb.create({ name: '丙' }), '请选择知识库目录'],
+    [() => kb.create({ name: '丙', root }), '请勿重复创建'],
+    [() => kb.create({ name: '丙', root: join(root, '0.md') }), '必须是文件夹'],
+    [() => kb.update(id, { name: '丙', topK: 1, root }), '该目录已作为其它知识库存在'],
+    [() => kb.update(id, { name: '丙', root: join(root, 'no') }), '目录不存在：'],
+    [() => kb.previewRoot(join(root, 'no')), '请核对路径'],
+    [() => kb.remove('no'), '该知识库不存在'],
+  ]
+  for (const [request, message] of refusals) await expect(request()).rejects.toThrow(message)
+  await kb.remove(ID)
+  expect(start().getConfig()).toMatchObject({ vectorEnabled: false, kbs: [{ id, name: '乙', topK: 50 }] })
+  expect((await kb.update(id, { name: '丁' })).kbs).toMatchObject([{ name: '丁', cache: { hit: true } }])
+  expect((await kb.remove(id)).kbs).toMatchObject([{ id: ID, root }])
+  expect(readdirSync(store.cacheDir)).toEqual([])
+
+  common.records.set('kb:earlier', JSON.stringify({ root: other }))
+  common.scope = 'earlier'
+  expect(kb.getConfig()).toMatchObject({ vectorEnabled: true, kbs: [{ id: ID, root: other }] })
+})

@@ -1,0 +1,15 @@
+/** A search service in the company's network, which has an index of its own. */
+import type { KbHit } from '../../../shared/knowledge-bases'
+import { asText } from '../../../system/util'
+
+const TIMEOUT_MS = 30_000
+
+export async function searchRemotely(address: string, query: string, count: number): Promise<KbHit[]> {
+  const url = `${address}/search?q=${encodeURIComponent(query.toWellFormed())}&topK=${count}`
+  const response = await fetch(url, { signal: AbortSignal.timeout(TIMEOUT_MS) })
+  const body = await response.text()
+  if (!response.ok) throw new Error(`远程检索 HTTP ${response.status}`)
+  const hits: unknown = JSON.parse(body)
+  if (!Array.isArray(hits) || hits.some(hit => !hit || typeof hit !== 'object')) throw new Error('远程检索返回格式错误')
+  return hits.map(hit => ({ ...hit, file: asText(hit.file), text: asText(hit.text) }))
+}

@@ -1,0 +1,120 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { serve, unitVectorOf } from '../../../../test/support/embeddings-server'
+import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
+import { chunkText } from './indexing/chunking'
+
+const IDS = ['kb_default']
+
+function plainTokens(text: string): string[] {
+  const chinese = text.replace(/[^\u4e00-\u9fff]/g, '')
+  const pairs = [...chinese.slice(1)].map((character, place) => chinese[place] + character)
+  return [...(text.toLowerCase().match(/\w+/g) ?? []), ...pairs]
+}
+
+/** Every chunk against every token of the query. */
+function plainScan(texts: string[], query: string, isHybrid: boolean) {
+  const chunks = texts.map(plainTokens)
+  const average = chunks.flat().length / chunks.length
+  const sets = chunks.map(tokens => new Set(tokens))
+  const raw = chunks.map(tokens =>
+    plainTokens(query).reduce((sum, token) => {
+      const df = sets.filter(other => other.has(token)).length
+      const tf = tokens.filter(other => other === token).length
+      const idf = Math.log(1 + (chunks.length - df + 0.5) / (df + 0.5))
+      return sum + (idf * tf * 2.5) / (tf + 1.5 * (0.25 + (0.75 * tokens.length) / average))
+    }, 0),
+  )
+  const round = (value: number) => Math.round(value * 1e4) / 1e4
+  const asked = unitVectorOf(query)
+  return texts
+    .map((text, chunk) => {
+      const cosine = unitVectorOf(text).reduce((sum, number, place) => sum + number * asked[place], 0)
+      const kw = raw[chunk] / (Math.max(...raw) || 1)
+      const part = Math.min(1, Math.max(0, (cosine - 0.3) / 0.7))
+      const scoreType = isHybrid && part >= kw ? '向量相似度' : '关键词相关度'
+      const score = isHybrid ? 0.7 * part + 0.3 * kw : kw
+      return { text, score, scoreType, kwScore: round(raw[chunk]), vecScore: isHybrid ? round(cosine) : null }
+    })
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .map(hit => ({ ...hit, score: round(hit.score) }))
+}
+
+test('hits and scores are those of a plain scan, in both modes, and after a restart', async () => {
+  const words = ['塔吊', '安全', '混凝土', ' constructor ', ' __proto__ ', '。', ' Crane7 ', '验收']
+  let seed = 1
+  const draw = (count: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % count
+  }
+  const word = () => (draw(3) ? String.fromCharCode(0x4e00 + draw(900)) : words[draw(words.length)])
+  const documents = Array.from({ length: 41 }, () => Array.from({ length: 3 + draw(400) }, word).join(''))
+  documents.push('', documents[0])
+  const { start } = await documentBase(Object.fromEntries(documents.map((text, place) => [`${place + 10}.md`, text])))
+  const texts = documents.flatMap(chunkText).map(({ text }) => text)
+  for (const kb of [start(), start()]) {
+    await kb.restoreOrBuild()
+    for (const isHybrid of [true, false]) {
+      kb.setVectorEnabled(isHybrid)
+      await vectorsAre(isHybrid ? 'ready' : 'off', kb)
+      for (const query of [
+        'constructor',
+        '__proto__',
+        'toString',
+        '塔吊安全，塔吊 CRANE7',
+        '。。',
+        texts[0].slice(0, 60),
+      ]) {
+        const expected = plainScan(texts, query, isHybrid)
+        expect(await kb.searchMany(query, IDS, 100)).toMatchObject(expected)
+        expect(await kb.searchMany(query, IDS)).toMatchObject(expected.slice(0, 5))
+      }
+    }
+  }
+})
+
+test('hits bring the section above them, and several bases share one list', async () => {
+  const { start, folder } = await documentBase({
+    'a.md': '# 总则\n甲\n## 塔吊\n限载',
+    'b.md': '# 总则\n乙\n### 电梯\n',
+  })
+  const kb = start()
+  kb.setVectorEnabled(false)
+  const parent = { heading: '总则', path: ['总则'], text: '# 总则\n甲\n\n# 总则\n乙' }
+  expect(await kb.searchPreviewMany('限载', IDS)).toMatchObject([
+    { file: 'a.md', headingPath: ['总则', '塔吊'], parent },
+  ])
+  const hierarchy = { sections: { 1: 1, 2: 1, 3: 1 }, totalSections: 3, minLevel: 1, topTitles: ['总则'] }
+  expect(kb.getConfig().kbs[0].hierarchy).toEqual(hierarchy)
+
+  const root = writeFiles(join(folder, 'more'), { 'c.md': '# 总则\n## 总则\n## 总则\n## 总则\n' })
+  const { id } = (await kb.create({ name: '乙库', root, topK: 3, parentExpand: false })).kbs[1]
+  await kb.update(IDS[0], { topK: 1 })
+  const hits = await kb.searchMany('总则', [id, ...IDS])
+  expect(hits.map(({ kbName, parent }) => parent ?? kbName)).toEqual(['默认知识库', '乙库', '乙库'])
+})
+
+test('a remote service answers in place of the index, unless it fails', async () => {
+  const { start, root } = await documentBase({ 'a.md': '塔吊' })
+  let answer: [number, string] = [200, JSON.stringify([{ file: join(root, '远.md'), text: '远', score: 9 }])]
+  const asked: unknown[] = []
+  using remote = await serve(({ url }) => {
+    asked.push(url)
+    return answer
+  })
+  const kb = start({ remoteSearchUrl: ` ${remote.address}// ` })
+  kb.setVectorEnabled(false)
+  expect(await kb.searchMany('塔吊', ['other'])).toEqual([])
+  expect(await kb.searchPreviewMany('a&b', IDS)).toMatchObject([{ file: '远.md', score: 9, kbName: '默认知识库' }])
+  expect(asked).toEqual(['/search?q=a%26b&topK=5'])
+  answer = [200, '[]']
+  expect(await kb.searchMany('塔吊', IDS)).toEqual([])
+  for (answer of [
+    [500, '[]'],
+    [200, '{}'],
+    [200, '<html>'],
+  ] as (typeof answer)[]) {
+    expect(await kb.searchMany('塔吊', IDS)).toMatchObject([{ text: '塔吊' }])
+  }
+})

@@ -1,0 +1,24 @@
+/** The document knowledge bases. */
+import type { KbInput } from '../../shared/knowledge-bases'
+import type { Services } from '../services'
+
+const VECTOR_TEST_MS = 60_000
+
+export const knowledgeBaseRequests = ({ kb }: Pick<Services, 'kb'>) => ({
+  kbGet: () => kb.getConfig(),
+  kbPreview: (root: string) => kb.previewRoot(root),
+  kbCreate: (input?: Partial<KbInput>) => kb.create(input ?? {}),
+  kbUpdate: (id: string, patch?: Partial<KbInput>) => kb.update(id, patch ?? {}),
+  kbRemove: (id: string) => kb.remove(id),
+  kbRebuild: (id: string) => kb.rebuild(id),
+  kbRebuildAll: (id: string) => kb.rebuildAll(id),
+  kbWarm: (id?: string) => kb.warm(id),
+  kbSearch: (query: string, ids: string[], topK?: number) => kb.searchPreviewMany(query, ids, topK),
+  kbSetVectors: (enabled: boolean) => kb.setVectorEnabled(enabled),
+  kbClear: () => kb.reset(),
+  kbVectorTest: async () => {
+    const service = await kb.embed.warm({ waitMs: VECTOR_TEST_MS })
+    if (!service) throw new Error(kb.embed.lastError ?? '向量服务未就绪')
+    return { ok: true, model: service.model, dim: service.dim, backend: service.backend || 'local' }
+  },
+})

@@ -1,0 +1,139 @@
+/**
+ * The dialog of the document knowledge bases: their list (`rows.ts`) with its form, what concerns all of them
+ * (`settings.ts`), and a search to try them.
+ */
+import type { IpcResult } from '../../../shared/ipc-result'
+import type { KnowledgeBaseOverview } from '../../../shared/knowledge-bases'
+import {
+  $,
+  API,
+  callPage,
+  confirmBox,
+  html,
+  modalShell,
+  openModal,
+  pressed,
+  redraw,
+  state,
+  titled,
+  toast,
+} from '../../common'
+import { updateSidebarChips } from '../../startup/side-chips'
+import { openKbForm } from './form'
+import { kbRows } from './rows'
+import { searchSection, watchSearch } from './search'
+import { modelSection, sharingSection, watchModel, watchSharing } from './settings'
+
+const POLL_MS = 2500
+
+const body = () => html`
+  <div class="notice stack">
+    <div class="with-button">
+      <b class="grow">🕸️ Tavrin 轻量化私有维基 · 三元组知识库</b>
+      <button type="button" class="btn main small" data-do="triples">打开 Tavrin 三元组库</button>
+    </div>
+    <div>内置组件，<b>无需单独部署任何外部数据库</b>：可创建 1 个或多个知识库，把人物/单位/设备/工序/规范等存成「实体 —关系→ 实体」三元组，点开即可看轻量图谱与多跳关系推理。与下面的文档知识库互补：文档库按段落相似度找原文，三元组库按实体关系做推理。</div>
+  </div>
+  <section class="section">
+    <h3>${titled('我的知识库（可创建多个；聊天区底部可单个/全开/全关选用，Agent 也可单独绑定）')}</h3>
+    <div class="list kb-list"></div>
+    <div class="row"><button type="button" class="btn main" data-do="new">＋ 新建知识库</button></div>
+    <div class="kb-form" hidden></div>
+    <div class="hint"><b>新增/更新知识</b>：把 .md/.docx/.txt 等文件放进某个知识库目录后，点该库的「重扫重建」即可增量收录（只重读新增/改动文件）；重启软件也会自动重扫。</div>
+  </section>
+  <section class="section">
+    <div class="row">
+      <label class="check grow">
+        <input type="checkbox" name="vectorEnabled" ${state.kb?.vectorEnabled !== false && 'checked'}>
+        <span>启用向量语义检索（同义/换问法也能检索到）</span>
+      </label>
+      <button type="button" class="btn" data-do="warm">预热 / 继续构建向量</button>
+    </div>
+    <div class="hint">向量检索默认由本机常驻向量服务完成（模型只加载一次）；也可切换到「外部 OpenAI 兼容接口」。未启用或服务不可用时自动退回关键词检索，软件功能不受影响。</div>
+  </section>
+  ${modelSection()}${sharingSection()}${searchSection()}`
+
+export function openKbModal(): void {
+  const foot = html`<button type="button" class="btn danger" data-do="reset">恢复软件默认目录</button>`
+  const mask = openModal(modalShell('本地知识库（多知识库）', body(), foot), { lg: true })
+  let poll: ReturnType<typeof setInterval> | undefined
+
+  const renderList = () => redraw($('.kb-list', mask), kbRows(state.kb?.kbs ?? [], state.kb?.vectorEnabled !== false))
+
+  function show(overview: KnowledgeBaseOverview): void {
+    state.kb = overview
+    renderList()
+    updateSidebarChips()
+    callPage('updateKbToggleLabel')
+  }
+
+  async function reload(): Promise<void> {
+    const answer = await API.kbGet()
+    if (answer.ok) show(answer.value)
+  }
+
+  function startVecPoll(): void {
+    poll ??= setInterval(() => (mask.isConnected ? void reload() : clearInterval(poll)), POLL_MS)
+  }
+
+  /** Answers whether it has succeeded. */
+  async function change(request: Promise<IpcResult<KnowledgeBaseOverview>>, done: string): Promise<boolean> {
+    const answer = await request
+    if (answer.ok) show(answer.value)
+    toast(answer.ok ? done : answer.error.message, answer.ok ? 'success' : 'error')
+    return answer.ok
+  }
+
+  function openForm(id?: string): void {
+    const kb = state.kb?.kbs.find(other => other.id === id)
+    openKbForm($('.kb-form', mask), kb, async input => {
+      const isSaved = await (id
+        ? change(API.kbUpdate(id, input), '知识库已更新并重建索引')
+        : change(API.kbCreate(input), '知识库已创建并建立索引（向量后台构建中）'))
+      if (isSaved) startVecPoll()
+      return isSaved
+    })
+  }
+
+  const actions: Record<string, (id: string) => unknown> = {
+    triples: () =>
+      window.openTavrinModal ? window.openTavrinModal() : toast('Tavrin 界面未加载，请重启软件', 'error'),
+    new: () => openForm(),
+    edit: openForm,
+    async rebuild(id) {
+      const answer = await API.kbRebuildAll(id)
+      if (!answer.ok) return toast(answer.error.message, 'error')
+      await reload()
+      toast(`「${answer.value.name}」已重扫重建：${answer.value.chunkCount} 个文本块（向量后台重建中）`, 'success')
+      startVecPoll()
+    },
+    async remove(id) {
+      if (await confirmBox('确定删除该知识库？（其索引与向量缓存会一并删除）'))
+        await change(API.kbRemove(id), '知识库已删除')
+    },
+    async warm() {
+      await API.kbWarm()
+      toast('已开始后台预热/构建向量', 'success')
+      startVecPoll()
+    },
+    async reset() {
+      const isSure = await confirmBox('确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存）')
+      if (isSure) await change(API.kbClear(), '已恢复软件默认知识库目录')
+    },
+  }
+  mask.addEventListener('click', event => {
+    const { action = '', id = '' } = pressed(event)
+    actions[action]?.(id)
+  })
+  $('[name=vectorEnabled]', mask).addEventListener('change', async ({ target }) => {
+    const { checked } = target as HTMLInputElement
+    const done = checked ? '已启用向量语义检索，后台开始构建' : '已关闭向量检索，改用关键词检索'
+    if ((await change(API.kbSetVectors(checked), done)) && checked) startVecPoll()
+  })
+  watchModel($('.kb-model', mask))
+  watchSharing($('.kb-sharing', mask))
+  watchSearch($('.kb-search', mask))
+  renderList()
+  // What the page has heard at its start is from before the indexes were restored: every base would seem empty.
+  if (state.kb?.kbs.some(({ indexedAt }) => indexedAt === null)) void reload()
+}

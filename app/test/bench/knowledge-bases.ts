@@ -1,0 +1,191 @@
+/** A company's folder of Chinese documents, against SQLite's full-text index and a bare loop over vectors. */
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { KbService } from '../../src/main/knowledge/documents'
+import { EmbedClient } from '../../src/main/knowledge/documents/embedding'
+import { chunkText } from '../../src/main/knowledge/documents/indexing/chunking'
+import { tokenize, tokenText } from '../../src/main/knowledge/documents/indexing/tokens'
+import { sleep } from '../../src/system/util'
+import { memoryCommon } from '../support/memory-common'
+import type { Figure } from './figures'
+import { medianTime, timeAndBlock, timeOf } from './measuring'
+
+const CHUNKS = 60_000
+const CHUNKS_IN_A_FILE = 50
+const DIM = 512
+const IDS = ['kb_default']
+
+function seededRandom(): () => number {
+  let seed = 18
+  return () => {
+    seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0
+    return seed / 2 ** 32
+  }
+}
+
+/** Draws the first item twice as often as the second, and so on. */
+function byZipf(items: string[], random: () => number): () => string {
+  let sum = 0
+  const bounds = items.map((_, rank) => (sum += 1 / (rank + 1)))
+  return () => {
+    const drawn = random() * sum
+    let low = 0
+    for (let high = bounds.length - 1; low < high; ) {
+      const middle = (low + high) >> 1
+      if (bounds[middle] < drawn) low = middle + 1
+      else high = middle
+    }
+    return items[low]
+  }
+}
+
+/** Answers the maker of more such text. */
+export function writeDocuments(root: string, chunks: number): (length: number) => string {
+  const random = seededRandom()
+  const character = byZipf(
+    Array.from({ length: 3500 }, (_, place) => String.fromCharCode(0x4e00 + place * 5)),
+    random,
+  )
+  const words = new Set<string>()
+  while (words.size < 30_000) words.add(Array.from({ length: 2 + Math.floor(random() ** 2 * 3) }, character).join(''))
+  const word = byZipf([...words], random)
+  const text = (length: number) => {
+    let made = ''
+    while (made.length < length) made += word() + (random() < 0.1 ? '，' : '')
+    return made.slice(0, length)
+  }
+  mkdirSync(root)
+  for (let file = 0; file < chunks / CHUNKS_IN_A_FILE; file++) {
+    writeFileSync(join(root, `${file}.txt`), text(80 + 420 * CHUNKS_IN_A_FILE))
+  }
+  return text
+}
+
+/** Encodes in no time, so that only our own work is measured. */
+class InstantModel extends EmbedClient {
+  private readonly _random = seededRandom()
+  private readonly _vectors = Array.from({ length: 101 }, () =>
+    Float32Array.from({ length: DIM }, () => (this._random() - 0.5) * Math.sqrt(12 / DIM)),
+  )
+
+  override warm = async () => ({ model: this.wantedModel(), dim: DIM, backend: '' })
+  override embedQuery = async () => this._vectors[0]
+  override embedDocs = async (texts: string[]) => {
+    await sleep(0)
+    return texts.map(text => this._vectors[text.charCodeAt(0) % 101])
+  }
+}
+
+export function startService(folder: string, vectorEnabled: boolean): KbService {
+  const log = () => {}
+  const embed = new InstantModel({ appRoot: folder, getVectorConfig: () => ({}), log })
+  const places = { cacheDir: join(folder, 'cache'), defaultRoot: join(folder, 'documents') }
+  const kb = new KbService({ ...memoryCommon(), ...places, embed, log })
+  kb.setVectorEnabled(vectorEnabled)
+  return kb
+}
+
+const tokensOf = (text: string) => tokenize(text).map(tokenText)
+
+async function measureFts(folder: string, queries: string[]) {
+  const file = join(folder, 'fts.db')
+  using database = new DatabaseSync(file)
+  const build = await timeOf(() => {
+    database.exec("CREATE VIRTUAL TABLE chunks USING fts5(tokens, content=''); BEGIN")
+    const insert = database.prepare('INSERT INTO chunks(tokens) VALUES (?)')
+    for (const name of readdirSync(join(folder, 'documents'))) {
+      for (const { text } of chunkText(readFileSync(join(folder, 'documents', name), 'utf8'))) {
+        insert.run(tokensOf(text).join(' '))
+      }
+    }
+    database.exec('COMMIT')
+  })
+  const select = database.prepare('SELECT rowid FROM chunks WHERE chunks MATCH ? ORDER BY rank LIMIT 5')
+  const times: number[] = []
+  for (const query of queries) times.push(await medianTime(3, () => select.all(tokensOf(query).join(' OR '))))
+  return { build, times, bytes: statSync(file).size }
+}
+
+function bareLoop(matrix: Float32Array, vector: Float32Array, products: Float64Array): void {
+  for (let row = 0; row < CHUNKS; row++) {
+    let sum = 0
+    for (let place = 0; place < DIM; place++) sum += matrix[row * DIM + place] * vector[place]
+    products[row] = sum
+  }
+}
+
+/** The indexing thread has ended by then, and what it has handed over counts as external. */
+async function memoryHeld(): Promise<number> {
+  setFlagsFromString('--expose-gc')
+  await runInNewContext('gc')({ type: 'major', execution: 'async' })
+  await sleep(100)
+  const { heapUsed, external } = process.memoryUsage()
+  return heapUsed + external
+}
+
+export async function measureKnowledgeBases(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
+  try {
+    return await measureIn(folder)
+  } finally {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+async function measureIn(folder: string): Promise<Figure[]> {
+  const text = writeDocuments(join(folder, 'documents'), CHUNKS)
+  const [short, middle, long] = [20, 300, 3000].map(text)
+  const fts = await measureFts(folder, [short, middle])
+  let block = 0
+  const watched = async (work: () => unknown) => {
+    const figures = await timeAndBlock(work)
+    block = Math.max(block, figures.block)
+    return figures.time
+  }
+  const searchTime = async (kb: KbService, query: string, mode: string) => {
+    const search = async () => {
+      if ((await kb.searchMany(query, IDS))[0]?.mode !== mode) throw new Error(`No ${mode} hit`)
+    }
+    await watched(search)
+    return medianTime(7, search)
+  }
+
+  const before = await memoryHeld()
+  const kb = startService(folder, false)
+  const build = await watched(() => kb.rebuild(IDS[0]))
+  const held = (await memoryHeld()) - before
+  const keyword: number[] = []
+  for (const query of [short, middle, long]) keyword.push(await searchTime(kb, query, 'keyword'))
+  const pass = await watched(async () => {
+    kb.setVectorEnabled(true)
+    while (['warming', 'building'].includes(kb.getConfig().kbs[0].vector.state)) await sleep(20)
+  })
+  const restarted = startService(folder, true)
+  const restart = await watched(() => restarted.searchMany(short, IDS))
+  const hybrid = await searchTime(restarted, short, 'hybrid')
+  const arrays = [new Float32Array(CHUNKS * DIM).fill(0.1), new Float32Array(DIM).fill(0.1)] as const
+  const bare = await medianTime(7, () => bareLoop(...arrays, new Float64Array(CHUNKS)))
+
+  const ms = (what: string, value: number, atMost?: number): Figure => ({ what, value, unit: 'ms', atMost })
+  return [
+    { what: 'chunks', value: kb.getConfig().kbs[0].chunkCount, unit: '', atLeast: CHUNKS },
+    ms('FTS5: build', fts.build),
+    ms('FTS5: query of 20 characters', fts.times[0]),
+    ms('FTS5: query of 300 characters', fts.times[1]),
+    { what: 'FTS5: file', value: fts.bytes / 1e6, unit: 'MB' },
+    ms('bare dot products', bare),
+    ms('keyword query of 20 characters', keyword[0], fts.times[0] / 2),
+    ms('keyword query of 300 characters', keyword[1], fts.times[1] / 10),
+    ms('keyword query of 3,000 characters', keyword[2], fts.times[1] / 10),
+    ms('hybrid query of 20 characters', hybrid, bare * 1.5),
+    ms('first build, with the record written', build, fts.build),
+    ms('vector pass without encoding, saved', pass),
+    ms('restart until the first hit', restart, fts.build / 2),
+    { what: 'memory held, without vectors', value: held / 1e6, unit: 'MB', atMost: (2.5 * fts.bytes) / 1e6 },
+    ms('longest block of the event loop', block, 50),
+  ]
+}

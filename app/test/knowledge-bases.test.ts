@@ -1,0 +1,121 @@
+/** From a folder of documents to the instruction of a task, in the running application. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { EmbedClient } from '../src/main/knowledge/documents/embedding'
+import { findPython } from '../src/system/interpreters'
+import { answered, startApplication } from './support/application'
+import { chineseLeft } from './support/chinese-left'
+import { startEmbeddingsServer } from './support/embeddings-server'
+import { freePort } from './support/free-port'
+import { STAND_IN_MODEL, writeFiles } from './support/knowledge-bases'
+import { startModelServer } from './support/model-server'
+import { scratchDir } from './support/scratch'
+import { writeDocx } from './support/word'
+
+function documents(): string {
+  const root = writeFiles(scratchDir(), {
+    '规程.md': '# 总则<i>\n适用于全部工地。\n## 塔吊\n塔吊限载八吨<img src=x>',
+    '旧.txt': Buffer.from('d6d0cec4b1e0c2eb', 'hex'),
+    '坏.docx': 'no zip',
+  })
+  writeDocx(join(root, '验收.docx'), ['混凝土养护十四天'])
+  return root
+}
+
+test('a folder becomes a base in the dialog, and a task draws on it', async () => {
+  using endpoint = await startEmbeddingsServer()
+  await using model = await startModelServer(['八吨'])
+  const application = await startApplication({ settings: endpoint.settings })
+  const { page } = application
+  const { promise: seen, resolve } = Promise.withResolvers<void>()
+  endpoint.script = items => seen.then(() => items)
+  await page.click('[data-page=kb]')
+  await page.click('text=测试连接')
+  await page.getByText('✅ 连接成功：m（64 维，外部接口）').waitFor()
+  expect(await page.inputValue('[name=vectorApiKey]')).toBe('******')
+  expect(endpoint.last?.headers.authorization).toBe('Bearer sk-secret')
+
+  await page.click('text=＋ 新建知识库')
+  await page.fill('.kb-form [name=name]', '<i>制度</i>')
+  await page.click('.kb-form .pick')
+  await application.choose(documents())
+  await page.getByText('.docx × 2').waitFor()
+  await page.fill('[name=topK]', '7.9')
+  await page.click('text=创建并建立索引')
+  const row = page.locator('.kb-list .card', { hasText: '<i>制度</i>' })
+  await row.getByText('编码中 0/4').waitFor()
+  resolve()
+  await row.getByText('向量就绪 4块×64维').waitFor()
+  expect(await row.innerText()).toMatch(/TOPK 7.*📑 章节层级：一级1节 \/ 二级1节（共 2 节）｜顶级章节：总则<i>/s)
+  for (const [query, found] of [
+    ['中文编码', '旧.txt'],
+    ['养护', '验收.docx'],
+    ['塔吊限载', '<img src=x>'],
+  ]) {
+    await page.fill('.kb-search input', query)
+    await page.click('.kb-search .btn')
+    await page.locator('.kb-search .card:first-child', { hasText: found }).waitFor()
+  }
+  expect(await page.locator('.dialog :is(i, img)').count()).toBe(0)
+
+  const kbIds = [(await row.getAttribute('data-id'))!]
+  const connection = { name: 'm', provider: 'p', model: 'm', apiKey: 'k', baseURL: model.baseURL, standalone: true }
+  answered(await application.request('modelSave', connection))
+  answered(await application.request('projectCreate', { name: '项目', baseDir: application.documents }))
+  answered(await application.request('taskStart', { mode: 'manual', message: '塔吊限载多少', kbEnabled: true, kbIds }))
+  await expect.poll(() => JSON.stringify(model.requests[0]?.body.messages)).toContain('塔吊限载八吨')
+  expect(JSON.stringify(model.requests[0].body.messages)).toContain('适用于全部工地')
+
+  await page.click('[data-do=triples]')
+  await page.click('text=← 返回文档知识库')
+  await page.uncheck('[name=vectorEnabled]')
+  await row.getByText('关键词').waitFor()
+  await row.getByText('删除').click()
+  await page.click('.mask.above .main')
+  await row.waitFor({ state: 'detached' })
+  expect(application.log()).not.toContain('sk-secret')
+})
+
+// The interpreter is a shell script, which gives the service a port of its own.
+test.skipIf(process.platform === 'win32')('the local service outlives the application, in English', async () => {
+  const python = join(scratchDir(), 'python')
+  const port = await freePort()
+  const useLibraries = (path: string, options = '') =>
+    writeFileSync(python, `#!/bin/sh\nPYTHONPATH='${path}' exec '${findPython()}' -B ${options} "$@" --port ${port}`, {
+      mode: 0o755,
+    })
+  useLibraries('', '-S')
+  const kbs = [{ id: 'k', name: 'Rules', root: documents(), parentExpand: true }]
+  const application = await startApplication({
+    env: { QUORVANE_PYTHON: python, QUOR_VANE_LANG: 'en' },
+    records: { 'kb:__guest__': { kbs } },
+  })
+  const client = new EmbedClient({ appRoot: '', home: application.home, port, getVectorConfig: () => ({}), log() {} })
+  onTestFinished(async () => void (await client.shutdown()))
+  const { page } = application
+  await page.click('[data-page=kb]')
+  await page.click('.kb-model .test')
+  await page.getByText('Python libraries are missing').waitFor()
+  useLibraries(STAND_IN_MODEL)
+  await page.click('[data-do=rebuild]')
+  await page.getByText('Vectors ready: 4 × 64 dimensions').waitFor()
+  await page.click('.kb-model .test')
+  await page.getByText('64 dimensions, on this computer').waitFor()
+  await page.click('.segment [value=openai]')
+  await page.fill('.kb-search input', '塔吊')
+  await page.click('.kb-search .btn')
+  await page.locator('.kb-search .card').first().waitFor()
+  await page.click('[data-do=edit]')
+  await page.press('[name=root]', 'Enter')
+  await page.getByText('.docx × 2').waitFor()
+  expect(await chineseLeft(page)).toEqual([])
+
+  await application.stop()
+  useLibraries('', '-S')
+  await application.start()
+  const hits = answered(await application.request('kbSearch', '混凝土', ['k'], 1))
+  expect(hits).toMatchObject([{ file: '验收.docx', mode: 'hybrid' }])
+  answered(await application.request('appReset', { kb: true }))
+  expect(answered(await application.request('kbGet')).kbs).toMatchObject([{ id: 'kb_default' }])
+})
