@@ -199,7 +199,7 @@ export function replaceFile(file: string, content: string): void {
 }
 
 /** In pieces when it is too large to be held at once. */
-export type FileContent = string | Uint8Array | Iterable<string> | AsyncIterable<string | Uint8Array>
+export type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string | Uint8Array>
 
 /** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
 export async function replaceFileLater(

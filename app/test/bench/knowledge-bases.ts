@@ -8,9 +8,9 @@ import { runInNewContext } from 'node:vm'
 import { KbService } from '../../src/main/knowledge/documents'
 import { EmbedClient } from '../../src/main/knowledge/documents/embedding'
 import { chunkText } from '../../src/main/knowledge/documents/indexing/chunking'
-import { tokenize, tokenText } from '../../src/main/knowledge/documents/indexing/tokens'
 import { sleep } from '../../src/system/util'
 import { memoryCommon } from '../support/memory-common'
+import { tokenTexts } from '../support/tokens'
 import type { Figure } from './figures'
 import { medianTime, timeAndBlock, timeOf } from './measuring'
 
@@ -89,8 +89,6 @@ export function startService(folder: string, vectorEnabled: boolean): KbService 
   return kb
 }
 
-const tokensOf = (text: string) => tokenize(text).map(tokenText)
-
 async function measureFts(folder: string, queries: string[]) {
   const file = join(folder, 'fts.db')
   using database = new DatabaseSync(file)
@@ -99,14 +97,14 @@ async function measureFts(folder: string, queries: string[]) {
     const insert = database.prepare('INSERT INTO chunks(tokens) VALUES (?)')
     for (const name of readdirSync(join(folder, 'documents'))) {
       for (const { text } of chunkText(readFileSync(join(folder, 'documents', name), 'utf8'))) {
-        insert.run(tokensOf(text).join(' '))
+        insert.run(tokenTexts(text).join(' '))
       }
     }
     database.exec('COMMIT')
   })
   const select = database.prepare('SELECT rowid FROM chunks WHERE chunks MATCH ? ORDER BY rank LIMIT 5')
   const times: number[] = []
-  for (const query of queries) times.push(await medianTime(3, () => select.all(tokensOf(query).join(' OR '))))
+  for (const query of queries) times.push(await medianTime(3, () => select.all(tokenTexts(query).join(' OR '))))
   return { build, times, bytes: statSync(file).size }
 }
 

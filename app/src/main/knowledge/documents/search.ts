@@ -90,9 +90,10 @@ function dampingOf(postings: Postings): Float64Array {
 
 function addScores(scores: Float64Array, entries: Uint32Array, damping: Float64Array, weight: number): void {
   const idf = Math.log(1 + (scores.length - entries.length + 0.5) / (entries.length + 0.5))
+  const [bits, mask] = [COUNT_BITS, COUNT_MASK]
   for (let place = 0; place < entries.length; place++) {
-    const chunk = entries[place] >>> COUNT_BITS
-    const tf = entries[place] & COUNT_MASK
+    const chunk = entries[place] >>> bits
+    const tf = entries[place] & mask
     scores[chunk] += ((idf * tf * (K1 + 1)) / (tf + damping[chunk])) * weight
   }
 }
@@ -107,21 +108,24 @@ async function cosinesOf(matrix: Float32Array, vector: Float32Array): Promise<Fl
   return cosines
 }
 
-/** Two rows at a time, whose sums the processor works on side by side. */
+/** Four rows at a time, whose sums the processor works on side by side. At the end the last row stands in. */
 function multiply(products: Float64Array, matrix: Float32Array, vector: Float32Array): void {
   const dim = vector.length
-  for (let row = 0; row < products.length; row += 2) {
-    const next = Math.min(row + 1, products.length - 1)
-    const [first, second] = [row * dim, next * dim]
-    let one = 0
-    let other = 0
+  const last = products.length - 1
+  for (let row = 0; row <= last; row += 4) {
+    const [a, b, c, d] = [row, Math.min(row + 1, last), Math.min(row + 2, last), Math.min(row + 3, last)]
+    let [sumA, sumB, sumC, sumD] = [0, 0, 0, 0]
     for (let place = 0; place < dim; place++) {
       const factor = vector[place]
-      one += matrix[first + place] * factor
-      other += matrix[second + place] * factor
+      sumA += matrix[a * dim + place] * factor
+      sumB += matrix[b * dim + place] * factor
+      sumC += matrix[c * dim + place] * factor
+      sumD += matrix[d * dim + place] * factor
     }
-    products[row] = one
-    products[next] = other
+    products[a] = sumA
+    products[b] = sumB
+    products[c] = sumC
+    products[d] = sumD
   }
 }
 

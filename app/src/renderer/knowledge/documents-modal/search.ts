@@ -7,10 +7,10 @@ const PARENT_CHARS_SHOWN = 160
 export const searchSection = () => html`
   <section class="section kb-search">
     <h3 id="kb-search">${titled('检索测试（对全部已建索引知识库）')}</h3>
-    <div class="with-button">
+    <div class="field"><div class="with-button">
       <input aria-labelledby="kb-search" placeholder="${__i18n.translateText('输入问题，测试知识库检索')}">
       <button type="button" class="btn">检索</button>
-    </div>
+    </div></div>
     <div class="list"></div>
   </section>`
 

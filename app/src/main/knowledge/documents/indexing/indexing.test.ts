@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writeFiles } from '../../../../../test/support/knowledge-bases'
 import { scratchDir } from '../../../../../test/support/scratch'
+import { tokenTexts } from '../../../../../test/support/tokens'
 import { WordFileReader } from '../../../documents/document-text'
 import { chunkText } from './chunking'
 import { readRecord, writeRecord, writeVectorMeta } from './record-file'
 import { entriesOf, readText } from './scanning'
-import { tokenize, tokenText } from './tokens'
 
 const x = (length: number) => 'x'.repeat(length)
 
@@ -36,7 +36,7 @@ test.each([
   ['中', ''],
   ['Ünïcode', 'n code'],
 ])('tokens of %s', (text, tokens) => {
-  expect(tokenize(text).map(tokenText).join(' ')).toBe(tokens)
+  expect(tokenTexts(text).join(' ')).toBe(tokens)
 })
 
 test('the walk takes texts and Word files, follows no link, and reads 4 MiB at most', async () => {

@@ -6,9 +6,12 @@ import { closeSync, createReadStream, openSync, readSync } from 'node:fs'
 import { writeWholeFile } from '../../../../system/whole-files'
 import type { KbChunk } from './chunking'
 import type { FileEntry } from './scanning'
-import { tfMapOf, tokenize, tokenText } from './tokens'
+import { firstOf, pairsOf, secondOf, tfMapOf, wordsOf } from './tokens'
 
 const BLOCK_BYTES = 1024 * 1024
+const CHUNKS_IN_A_PIECE = 200
+const [QUOTE, BACKSLASH, COMMA, COLON, ZERO] = Buffer.from('"\\,:0')
+const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = Buffer.from('[]{}')
 
 export interface IndexedFile extends FileEntry {
   /** Its first chunk. */
@@ -48,24 +51,53 @@ const closing = (vectorMeta: VectorMeta | null) => `],"vectorMeta":${JSON.string
 
 export function writeRecord(file: string, record: KbIndexRecord): Promise<void> {
   function* pieces() {
-    let piece = opening(record)
-    for (const [place, chunk] of record.chunks.entries()) {
-      piece += (place > 0 ? ',' : '') + compact(chunk)
-      if (piece.length < BLOCK_BYTES / 16) continue
-      yield piece
-      piece = ''
+    yield Buffer.from(opening(record))
+    for (let from = 0; from < record.chunks.length; from += CHUNKS_IN_A_PIECE) {
+      const chunks = record.chunks.slice(from, from + CHUNKS_IN_A_PIECE)
+      yield Buffer.concat(chunks.flatMap((chunk, place) => compact(chunk, from + place > 0 ? ',' : '')))
     }
-    yield piece + closing(record.vectorMeta)
+    yield Buffer.from(closing(record.vectorMeta))
   }
   return writeWholeFile(file, pieces())
 }
 
-function compact({ start, text, level, heading, path }: KbChunk): string {
-  const tokens = tokenize(text)
-  let counts = ''
-  for (const [token, count] of tfMapOf(tokens)) counts += `${counts && ','}"${tokenText(token)}":${count}`
-  const rest = JSON.stringify({ n: tokens.length, lv: level, h: heading, p: path }).slice(1)
-  return `{"s":${start},"t":${JSON.stringify(text)},"tf":{${counts}},${rest}`
+function compact({ start, text, level, heading, path }: KbChunk, separator: string): Buffer[] {
+  const [words, pairs] = [wordsOf(text), pairsOf(text)]
+  const wordCounts = [...tfMapOf(words)].map(([word, count]) => `"${word}":${count}`).join()
+  const rest = JSON.stringify({ n: words.length + pairs.length, lv: level, h: heading, p: path }).slice(1)
+  return [
+    Buffer.from(`${separator}{"s":${start},"t":${JSON.stringify(text)},"tf":{${wordCounts}`),
+    pairCounts(pairs).subarray(wordCounts ? 0 : 1),
+    Buffer.from(`},${rest}`),
+  ]
+}
+
+/** `,"中文":2` for each pair. They are most of a record, and making strings of them would be most of a build. */
+function pairCounts(pairs: number[]): Buffer {
+  const sorted = new Int32Array(pairs).sort()
+  const bytes = Buffer.allocUnsafe(sorted.length * Buffer.byteLength(',"中文":2'))
+  let at = 0
+  for (let place = 0; place < sorted.length; ) {
+    const pair = sorted[place]
+    const first = place
+    while (place < sorted.length && sorted[place] === pair) place++
+    bytes[at++] = COMMA
+    bytes[at++] = QUOTE
+    at = putCharacter(bytes, putCharacter(bytes, at, firstOf(pair)), secondOf(pair))
+    bytes[at++] = QUOTE
+    bytes[at++] = COLON
+    if (place - first < 10) bytes[at++] = ZERO + place - first
+    else at += bytes.write(String(place - first), at)
+  }
+  return bytes.subarray(0, at)
+}
+
+/** A Chinese character takes three bytes of UTF-8. */
+function putCharacter(bytes: Buffer, at: number, unit: number): number {
+  bytes[at] = 0xe0 | (unit >> 12)
+  bytes[at + 1] = 0x80 | ((unit >> 6) & 0x3f)
+  bytes[at + 2] = 0x80 | (unit & 0x3f)
+  return at + 3
 }
 
 /** The chunks are copied as they stand, so the file must still be the one that was read. */
@@ -96,8 +128,6 @@ export function readRecord(file: string): ReadRecord {
     closeSync(handle)
   }
 }
-
-const [QUOTE, BACKSLASH, OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = Buffer.from('"\\[]{}')
 
 /** Follows brackets and quotes, and sorts the bytes: those of each chunk without its counts, and all around them. */
 class RecordReader {

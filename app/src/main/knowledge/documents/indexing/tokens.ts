@@ -19,15 +19,14 @@ export function pairsOf(text: string): number[] {
   return pairs
 }
 
+/** The code units of a pair's characters. */
+export const firstOf = (pair: number): number => (pair >> 15) + FIRST_CHARACTER - 1
+export const secondOf = (pair: number): number => (pair & 0x7fff) + FIRST_CHARACTER - 1
+
 /** A word, or a pair. */
 export type Token = string | number
 
 export const tokenize = (text: string): Token[] => (wordsOf(text) as Token[]).concat(pairsOf(text))
-
-export const tokenText = (token: Token): string =>
-  typeof token === 'string'
-    ? token
-    : String.fromCharCode((token >> 15) + FIRST_CHARACTER - 1, (token & 0x7fff) + FIRST_CHARACTER - 1)
 
 export function tfMapOf(tokens: readonly Token[]): Map<Token, number> {
   const counts = new Map<Token, number>()
