@@ -5,7 +5,7 @@ const never = () => new Promise(() => {})
 const status = (status: string, error = '') => ({ status, port: 3210, error, mode: 'managed', startedAt: null })
 
 test('the window is usable while backend, model sync and phone link give no answer', async () => {
-  const { page, toast } = await openPage({
+  const { page } = await openPage({
     answers: { backendStatus: never, backendStart: never, modelSyncHarness: never, remoteStatus: never },
   })
   await expect.poll(() => page.textContent('#version-label')).toBe('开发版')
@@ -13,7 +13,7 @@ test('the window is usable while backend, model sync and phone link give no answ
   await page.locator('.dialog').waitFor()
   await page.click('[data-close]')
   await page.click('[data-page=kb]')
-  expect(await toast()).toBe('该功能尚未提供')
+  await page.getByText('尚未创建知识库').waitFor()
 })
 
 test.each([
