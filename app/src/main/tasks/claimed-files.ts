@@ -65,6 +65,12 @@ export async function verifyClaimedFiles(
   return [output, ...warnings].join('\n\n')
 }
 
+/** A checked output as the model's own answer, and what has been added to it. */
+export function splitAtWarnings(output: string): string[] {
+  const start = [MISSING, FAKE_WORD].map(warning => output.indexOf(warning)).find(position => position >= 0)
+  return start === undefined ? [output] : [output.slice(0, start), output.slice(start)]
+}
+
 export function claimedPaths(text: string, platform = process.platform): string[] {
   const matches = text.match(platform === 'win32' ? WINDOWS_PATH : POSIX_PATH) ?? []
   return [...new Set(matches.map(path => path.replace(CLOSING_MARKS, '')))]

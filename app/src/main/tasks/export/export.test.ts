@@ -1,9 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startModelServer } from '../../../../test/support/model-server'
+import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
+import { paragraphsOf } from '../../../../test/support/word'
 import { findPython } from '../../../system/interpreters'
 import { ExportService } from '.'
 import { parseBody } from './blocks'
@@ -45,6 +47,14 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
   rmSync(task.projectDir, { recursive: true })
   writeFileSync(task.projectDir, '')
   await expect(exporter.exportTask(task.id)).rejects.toThrow('ENOTDIR')
+})
+
+test('courtesies go although a warning about a missing file follows them', async () => {
+  await using server = await startModelServer([[`正文\n文件已保存到：${join(scratchDir(), 'a.md')}\n祝您工作顺利！`]])
+  const { run, finish } = taskRunner({ baseURL: server.baseURL })
+  const exporter = new ExportService({ run, projects: { current: () => null } })
+  const { file } = await exporter.exportTask((await finish({})).id)
+  expect(paragraphsOf(file).slice(0, 2)).toEqual(['正文', expect.stringContaining('结果核验')])
 })
 
 test.each([

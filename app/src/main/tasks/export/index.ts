@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { TaskDetail } from '../../../shared/tasks'
 import { replaceFileLater } from '../../../system/storage'
 import { askWorker } from '../../../system/workers'
+import { splitAtWarnings } from '../claimed-files'
 import type { RunDependencies } from '../dependencies'
 import { taskWorkDir } from '../output-folders'
 
@@ -18,7 +19,8 @@ export class ExportService {
     const task = this._deps.run.getTask(taskId)
     const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
     if (!step) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
-    const bytes = await askWorker<Uint8Array | null>('result-export', step.output)
+    // The model's closing lines are such even when a warning of ours follows them.
+    const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(step.output))
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))
     await replaceFileLater(file, bytes)

@@ -20,8 +20,8 @@ function paragraphOf({ level, text }: ExportBlock): Paragraph {
   })
 }
 
-async function render(output: string): Promise<Uint8Array | null> {
-  const children = parseBody(output.toWellFormed()).map(paragraphOf)
+async function render(texts: string[]): Promise<Uint8Array | null> {
+  const children = texts.flatMap(text => parseBody(text.toWellFormed())).map(paragraphOf)
   return children.length > 0 ? Packer.toBuffer(new Document({ sections: [{ children }] })) : null
 }
 
