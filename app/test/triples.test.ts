@@ -18,7 +18,7 @@ test('an agent without a skill writes its base on both kinds of connection, and 
   const { page } = application
   await got(application.request('appReset', {}))
   const { cli } = await got(application.request('tvList'))
-  const kb = await got(application.request('tvCreate', { name: '工地' }))
+  const kb = await got(application.request('tvCreate', { name: 'A/B 标段' }))
   await using server = await startModelServer(({ body: { model, messages } }) =>
     messages.some(({ role }) => role === 'tool')
       ? ['已写入']
@@ -54,4 +54,9 @@ test('an agent without a skill writes its base on both kinds of connection, and 
   const shades = execFileSync('pdftoppm', ['-gray', '-r', '96', pdf]).subarray(20)
   expect(shades.filter(shade => shade < 60).length / shades.length).toBeGreaterThan(0.9)
   expect(shades.filter(shade => shade > 100 && shade < 220).length).toBeGreaterThan(300)
+
+  await page.click('[data-tvtab=io]')
+  await page.click('[data-tvpane=io] [data-do=save]')
+  await page.click('dialog.browse .accept')
+  await page.locator('.toast', { hasText: 'Tavrin-A_B 标段.csv' }).waitFor()
 })

@@ -17,7 +17,8 @@ const CANCELED = { ok: false, canceled: true } as const
 const pickTarget = (desktop: Desktop, title: string, name: string, extension: string) =>
   desktop.getWindow()?.saveDialog({
     title,
-    defaultName: `${name}.${extension}`,
+    // A base may be called "A/B 标段", and the dialog would look for a folder.
+    defaultName: `${name.replace(/[\\/:*?"<>|]/g, '_')}.${extension}`,
     filters: [{ name: extension.toUpperCase(), extensions: [extension] }],
   })
 
