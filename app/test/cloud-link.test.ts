@@ -21,7 +21,10 @@ test('address and credential bring the news and the phone’s link at once, and 
     '/api/v1/app/notice': { items },
     '/a.svg': (response: ServerResponse) => response.setHeader('content-type', 'image/svg+xml').end(PICTURE),
   })
-  await using models = await startModelServer(() => [`![x](${cloud.address}/spy) <img src="${cloud.address}/spy">`])
+  await using models = await startModelServer(() => [
+    `![x](${cloud.address}/spy) <img src="${cloud.address}/spy">`,
+    '\nline'.repeat(20),
+  ])
   const application = await startApplication({ env: { QUOR_VANE_LANG: 'en' } })
   const { page } = application
   await application.request('modelSave', {
@@ -57,6 +60,15 @@ test('address and credential bring the news and the phone’s link at once, and 
   await page.click('.task-open:text("from the phone")')
   await expect.poll(() => cloud.dataOf('task:event').at(-1)?.taskEnd?.status).toBe('done')
   await expect.poll(() => chineseLeft(page)).toEqual([])
+
+  await page.setViewportSize({ width: 1100, height: 700 })
+  await page.click('#btn-ask')
+  await page.click('[data-ask-q]')
+  await expect.poll(() => page.innerText('.ask-head')).toContain('✅')
+  const send = (await page.locator('#btn-send').boundingBox())!
+  expect(send.y + send.height).toBeLessThan(700)
+  expect(await page.locator('#news section:visible').count()).toBe(0)
+  await page.click('#btn-ask-close')
   for (const box of ['#update-hint', '#official-notices']) await page.click(`${box} [data-do=hide]`)
   expect(await page.locator('#news section:visible').count()).toBe(0)
 
