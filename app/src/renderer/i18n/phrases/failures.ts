@@ -297,4 +297,64 @@ export const failures: Phrases = [
     '系统的密钥保护不可用，数据无法保存，请重启应用后再试：',
     'The system cannot protect keys at the moment, so nothing can be saved. Please restart the application: ',
   ],
+
+  // Our own backend
+  ['无法连接供应商：', 'The provider cannot be reached: '],
+  ['供应商返回 HTTP ', 'The provider answered HTTP '],
+  ['供应商返回的不是模型列表：', 'The provider did not answer with a list of models: '],
+  ['会话不存在：', 'There is no such session: '],
+  [
+    '后台还没有可用的模型，请在【大模型设置】中添加并激活一个',
+    'The backend has no model yet. Add one in the model settings and activate it',
+  ],
+  ['后台不认识供应商 ', 'The backend does not know the provider '],
+  ['，请填写接口地址并激活该模型', '. Fill in its address and activate the model'],
+  ['后台没有供应商 ', 'The backend has no key for the provider '],
+  [' 的密钥，请在【大模型设置】中填写并激活该模型', '. Fill it in in the model settings and activate the model'],
+  ['后台无法选择模型 ', 'The backend cannot select the model '],
+  ['订阅后台事件失败：', 'The events of the backend cannot be followed: '],
+  ['后台发送请求失败：', 'The request could not be sent to the backend: '],
+
+  // One question to a model
+  ['模型调用超时（', 'The model did not answer in time ('],
+  [' 秒），可减少单次文本量后重试', ' s). Try again with less text at once'],
+  ['（不是密钥问题，会自动重试一次）', ' (the key is not the reason; it is tried once more)'],
+  [
+    '未选择可用的模型配置，请先在「大模型」页添加并激活一个模型',
+    'No model is chosen. Add one in the model settings and activate it',
+  ],
+  [
+    '」还没填密钥，无法直连调用：请到「设置 → 大模型」补上密钥，或改选其它模型',
+    '" has no key and cannot be called directly. Add the key in the model settings, or choose another model',
+  ],
+  ['模型调用失败：', 'The call of the model failed: '],
+  ['触发限流，请降低并发或稍后重试', 'The rate limit is reached. Run less at once, or try again later'],
+  ['模型返回内容无法解析为 JSON：', 'The answer of the model is no JSON: '],
+  [
+    '这次模型的思考内容占满了输出上限，正文没来得及输出',
+    'The reasoning used up the output limit before the answer began',
+  ],
+  ['这次接口返回了空内容', 'The answer was empty'],
+  ['后台模型不可用（未连接 DSH 后台），请改用「独立直连」模型', 'The backend is not connected. Use a standalone model'],
+  ['无法创建抽取会话：', 'The session could not be created: '],
+  ['抽取会话创建失败（未返回 sessionId）', 'The session could not be created (no sessionId came back)'],
+  ['后台抽取失败：', 'The backend could not answer: '],
+  [
+    '后台模型试图调用本机工具（已自动中止这次抽取），请改用「独立直连」模型',
+    'The model of the backend tried to call a tool and was stopped. Use a standalone model',
+  ],
+  [
+    '这次后台模型没有输出内容（可能是思考链占满输出、或空响应）',
+    'The model of the backend answered nothing (its reasoning may have used up the output)',
+  ],
+
+  // Settings, programs and workers
+  ['仅支持图片文件（png/jpg/gif/webp/bmp/ico）', 'Only pictures can be used (png/jpg/gif/webp/bmp/ico)'],
+  ['图片过大（限制 3MB 以内）', 'The picture is too large (3 MB at most)'],
+  [
+    '没有可启用的规则（脚本必须是本机已存在的绝对路径，且触发正则可编译）',
+    'No rule can be enabled: each needs the absolute path of a script that exists, and a valid pattern',
+  ],
+  ['这个参数无法安全地传给批处理脚本：', 'This argument cannot be passed safely to a batch file: '],
+  ['读取过程意外结束', 'The reading ended unexpectedly'],
 ]

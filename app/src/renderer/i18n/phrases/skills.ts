@@ -249,4 +249,16 @@ export const skills: Phrases = [
   ['技能不存在', 'The skill does not exist'],
   ['技能名不合法', 'The name of the skill is not valid'],
   ['目标位置已有同名文件夹：', 'A folder of this name is in the way: '],
+
+  // Archives and folders
+  ['压缩包内的路径指向目标文件夹之外：', 'A path in the archive leads out of its folder: '],
+  ['压缩包内的链接指向目标文件夹之外：', 'A link in the archive leads out of its folder: '],
+  ['压缩包设有密码', 'The archive has a password'],
+  ['技能未能复制到 ', 'The skill could not be copied to '],
+  ['技能目录不存在：', 'The folder of the skill does not exist: '],
+  ['技能封装数据损坏', 'The packed skill is damaged'],
+  [
+    '本机还没同步到这个技能的目录（也可能已被删除）',
+    'The folder of this skill is not on this machine (it may have been deleted)',
+  ],
 ]

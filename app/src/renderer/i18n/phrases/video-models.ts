@@ -310,4 +310,39 @@ export const videoModels: Phrases = [
   ['下载失败（HTTP ', 'The download failed (HTTP '],
   ['下载超时', 'The download went silent'],
   ['保存目录无法创建：', 'The folder could not be made: '],
+
+  // Refusals while generating
+  ['下载地址无效（仅支持 http/https）', 'The download address is not valid (only http and https)'],
+  [
+    '该模型没有配置请求体模板，请到「高级：接口细节」填写',
+    'This model has no request body. Fill it in under "Advanced"',
+  ],
+  [
+    '该模型没有配置建任务地址，请到「高级：接口细节」填写',
+    'This model has no address for new jobs. Fill it in under "Advanced"',
+  ],
+  [
+    '该模型没有配置查任务地址，请到「高级：接口细节」填写',
+    'This model has no address for asking about jobs. Fill it in under "Advanced"',
+  ],
+  [
+    '请求体模板不是合法 JSON，请到「高级：接口细节」检查（占位符不要加引号）',
+    'The request body is no JSON. Check it under "Advanced" (placeholders take no quotes)',
+  ],
+  ['当前生成结果：', 'It comes out as: '],
+  ['响应里既没有任务 ID 也没有结果地址', 'The answer holds neither a job id nor the address of a result'],
+  ['缺少任务 ID', 'The job id is missing'],
+  [
+    '。若提示任务不存在，请确认「查任务地址」与建任务的是同一类型（图生/文生）。',
+    '. If the job is said not to exist, check that both addresses are for the same kind of job (from a picture or from a text).',
+  ],
+  ['任务失败（HTTP ', 'The job failed (HTTP '],
+  ['该视频模型不存在', 'This model no longer exists'],
+  [
+    ' 没有统一的模型列表接口，请按其官方文档手填「模型 ID」（填错一般会提示模型不存在）。',
+    ' offers no list of models. Type the model id from its documentation.',
+  ],
+  ['未知的服务商：', 'Unknown vendor: '],
+  ['参考文件在发送时被改动：', 'A reference file changed while it was being sent: '],
+  ['接口地址格式不正确：', 'The address is not valid: '],
 ]
