@@ -35,6 +35,7 @@ function layOutApplication() {
   for (const path of [
     'package.json',
     'app/skills',
+    'app/extra-resources',
     ...BUILT.map(name => `build/${name}`),
     ...PACKAGES.map(name => `node_modules/${name}`),
   ]) {

@@ -13,7 +13,7 @@ test('the window is usable while backend, model sync and phone link give no answ
   await page.locator('.dialog').waitFor()
   await page.click('[data-close]')
   await page.click('[data-page=kb]')
-  await page.getByText('尚未创建知识库').waitFor()
+  await page.locator('.kb-list .card', { hasText: '默认知识库' }).waitFor()
 })
 
 test.each([

@@ -74,16 +74,14 @@ test.each([
   expect(services.agents.list()).toMatchObject([{ ...expected, description: '新职责' }])
 })
 
-test('a service that doesn’t exist yet is named in its group, with the bindings that stay', async () => {
-  const { page } = await openPage({ prepare: withAgent({ kbIds: ['k1', 'k2'] }) })
+test('a list that can’t be read is named in its group, with the bindings that stay', async () => {
+  const { page } = await openPage({ answers: { kbGet: refuse }, prepare: withAgent({ kbIds: ['k1', 'k2'] }) })
   await editFirst(page)
   expect(await page.innerText('[data-group=knowledge] .chosen')).toBe('已绑定 2 项')
   await open(page, '知识库')
-  expect(await page.innerText('[data-binding=kbIds] .options')).toBe(
-    '「本地知识库」功能尚未提供，已有的 2 项绑定保持不变',
-  )
+  expect(await page.innerText('[data-binding=kbIds] .options')).toBe('磁盘读取失败，已有的 2 项绑定保持不变')
   await page.click('.agent-form .reset')
-  expect(await page.innerText('[data-binding=kbIds] .options')).toBe('「本地知识库」功能尚未提供')
+  expect(await page.innerText('[data-binding=kbIds] .options')).toBe('磁盘读取失败')
 })
 
 test('a model that makes pictures gives its kind, and stays when its list is not there', async () => {
