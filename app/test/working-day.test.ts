@@ -20,9 +20,15 @@ function answer({ body }: ModelRequest): Reply {
   if (last.role === 'tool') return [`钢管报价：${last.content}`]
   if (text.includes('你是任务预审员')) return json({ ok: true })
   if (text.includes('【汇总规则】')) return json({ mergedDoc: '略', verdict: 'delivered', summary: '方案已汇总。' })
-  if (text.includes('关于 dependsOn')) return planOf('规范员 询价员', {}, { 规范员: { task: '摘录脚手架立杆间距的规定' }, 询价员: { task: '查询钢管报价' } })
+  if (text.includes('关于 dependsOn'))
+    return planOf(
+      '规范员 询价员',
+      {},
+      { 规范员: { task: '摘录脚手架立杆间距的规定' }, 询价员: { task: '查询钢管报价' } },
+    )
   if (text.includes('【你的角色】规范员')) return [PASSAGE.exec(text)?.[0] ?? '没有找到规定']
-  if (text.includes('【你的角色】询价员')) return text.includes('tool_echo') ? callTools(['tool_echo', { text: '4200元' }]) : ['没有报价']
+  if (text.includes('【你的角色】询价员'))
+    return text.includes('tool_echo') ? callTools(['tool_echo', { text: '4200元' }]) : ['没有报价']
   return ['好']
 }
 
@@ -32,7 +38,8 @@ function deskOf(application: RunningApplication) {
   const told = (text: string) => page.locator('.toast', { hasText: text }).last().waitFor()
   const close = () => page.click('.dialog-head [data-close]')
   const fill = async (values: Record<string, string>, within = '.dialog') => {
-    for (const [name, value] of Object.entries(values)) await page.locator(`${within} [name=${name}]`).last().fill(value)
+    for (const [name, value] of Object.entries(values))
+      await page.locator(`${within} [name=${name}]`).last().fill(value)
   }
   return {
     page,
@@ -72,13 +79,18 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
 
   await page.click('[data-page=skills]')
   await page.click('[data-do=upload]')
-  await application.choose(join(writeFiles(join(documents, 'writing'), { 'SKILL.md': skillText('writing') }), 'SKILL.md'))
+  await application.choose(
+    join(writeFiles(join(documents, 'writing'), { 'SKILL.md': skillText('writing') }), 'SKILL.md'),
+  )
   await told('技能上传成功')
   await close()
 
   await page.click('[data-page=kb]')
   await press('＋ 新建知识库')
-  await fill({ name: '施工规范', root: writeFiles(join(documents, '规范'), { '脚手架.md': '# 脚手架\n脚手架立杆间距不得大于1.8米。' }) })
+  await fill({
+    name: '施工规范',
+    root: writeFiles(join(documents, '规范'), { '脚手架.md': '# 脚手架\n脚手架立杆间距不得大于1.8米。' }),
+  })
   await press('创建并建立索引')
   await page.locator('.dialog .card[data-id]', { hasText: '施工规范' }).waitFor()
   await close()
@@ -100,8 +112,10 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
   await page.click('[data-page=agents]')
   for (const name of ['规范员', '询价员']) {
     await page.locator('[data-binding=toolIds] input').first().waitFor({ state: 'attached' })
-    for (const fold of await page.locator('.dialog .fold:not([open]):has([data-binding]) > summary').elementHandles()) await fold.click()
-    for (const label of ['writing', '施工规范', 'tool_echo']) await page.locator('[data-binding] .check', { hasText: label }).first().click()
+    for (const fold of await page.locator('.dialog .fold:not([open]):has([data-binding]) > summary').elementHandles())
+      await fold.click()
+    for (const label of ['writing', '施工规范', 'tool_echo'])
+      await page.locator('[data-binding] .check', { hasText: label }).first().click()
     await page.locator('.dialog [name=name]').first().fill(name)
     await page.keyboard.press('Enter')
     await expect.poll(() => page.locator('.dialog [name=name]').first().inputValue()).toBe('')
@@ -113,7 +127,10 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
   await page.click('[data-do=custom]')
   await page.waitForSelector('[name=pmName]')
   await fill({ name: '方案编制组' })
-  for (const [label, duty] of [['规范员', '查规范'], ['询价员', '查价格']] as const) {
+  for (const [label, duty] of [
+    ['规范员', '查规范'],
+    ['询价员', '查价格'],
+  ] as const) {
     await page.click('.add-member')
     await page.locator('[name=agentId]').last().selectOption({ label })
     await fill({ duty, tasks: `${duty}，写成一章` })
@@ -123,7 +140,10 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
   const delivered = await desk.reachGoal()
   expect(delivered).toContain('脚手架立杆间距不得大于1.8米')
   expect(delivered).toContain('market:4200元')
-  if (process.env.SHOT) { await page.locator('.toast').evaluateAll(all => all.map(each => each.remove())); await page.screenshot({ path: '/tmp/day.png' }) } // SHOT
+  if (process.env.SHOT) {
+    await page.locator('.toast').evaluateAll(all => all.map(each => each.remove()))
+    await page.screenshot({ path: '/tmp/day.png' })
+  } // SHOT
 
   await page.click('#team-view [data-do=close]')
   await page.click('[data-page=teams]')

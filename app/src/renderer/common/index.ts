@@ -20,7 +20,7 @@ export {
 } from './format'
 export { showText } from './growing-text'
 export { closeModal, confirmBox, modalShell, openModal } from './modal'
-export { type NamingLabels, openNamingDialog } from './naming-dialog'
+export { openNamingDialog } from './naming-dialog'
 export { callForUser, callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'
 export { apiPickFile, apiPickFiles, apiPickFolder } from './pickers'

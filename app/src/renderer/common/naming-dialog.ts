@@ -1,14 +1,16 @@
 /** The dialog in which a skill, an agent or a team gets the name and description that it has as a system item. */
+
 import { $ } from '../../drawing/dom'
 import { html, type Markup } from '../../drawing/html'
 import type { IpcResult } from '../../shared/ipc-result'
 import { whileReading } from './busy'
+import { titled } from './format'
 import { closeModal, modalShell, openModal } from './modal'
 import { toast } from './toast'
 
 const MOST_SHOWN = 40
 
-export interface NamingLabels {
+interface NamingLabels {
   name: string
   description: string
   /** Said when the name is empty. */
@@ -39,7 +41,7 @@ export function openNamingDialog<List>(naming: Naming<List>): HTMLElement {
     <form id="naming" class="stack" novalidate autocomplete="off">
       ${choice && html`<p class="hint">${choice.hint}</p>`}
       <label class="field" ${!choice && 'hidden'}><span>${choice?.label}</span><select name="chosen">${options}</select></label>
-      <label class="field"><span>${labels.name}</span><input name="name"></label>
+      <label class="field"><span>${titled(labels.name)}</span><input name="name"></label>
       <label class="field"><span>${labels.description}</span><textarea name="description" rows="3"></textarea></label>
     </form>`
   const foot = html`<button type="submit" form="naming" class="btn main grow">${button}</button>`

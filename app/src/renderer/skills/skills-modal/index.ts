@@ -62,7 +62,7 @@ const ACTIONS: Record<string, (button: HTMLButtonElement) => unknown> = {
   market: openSkillMarket,
   promote() {
     closeModal()
-    openSkillPromoteModal(returnToSkills)
+    openSkillPromoteModal(openSkillsModal)
   },
 }
 
