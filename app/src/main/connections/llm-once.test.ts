@@ -92,15 +92,17 @@ test('a key is masked in refusals, and an answer that happens to hold the same w
 
 test('silence ends in the time-out, a cancelled call at once, and one cancelled before reaches nobody', async () => {
   await using server = await startModelServer(() => [{ stall: true }])
+  await using silent = await startModelServer(() => [{ stall: true }])
+  const timedOut = askOnce({ modelConfig: direct(silent.baseURL), timeoutMs: 600 })
+  await expect(timedOut).rejects.toThrow('模型调用超时（1 秒），可减少单次文本量后重试')
   const modelConfig = direct(server.baseURL)
-  await expect(askOnce({ modelConfig, timeoutMs: 600 })).rejects.toThrow('模型调用超时（1 秒），可减少单次文本量后重试')
   const caller = new AbortController()
   const call = askOnce({ modelConfig, signal: caller.signal })
-  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
   caller.abort()
   await expect(call).rejects.toMatchObject({ message: '已停止', cancelled: true })
   await expect(askOnce({ modelConfig, signal: caller.signal })).rejects.toMatchObject({ cancelled: true })
-  expect(server.requests).toHaveLength(2)
+  expect(server.requests).toHaveLength(1)
 })
 
 test('a connection that can be called neither way fails before any request', async () => {
