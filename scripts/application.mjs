@@ -31,6 +31,7 @@ function writeProgram(to, ...pieces) {
 }
 
 function layOutApplication() {
+  copy(join(ROOT, 'app/extra-resources'), 'resources')
   if (existsSync(join(ROOT, 'resources'))) copy(join(ROOT, 'resources'), 'resources')
   for (const path of [
     'package.json',

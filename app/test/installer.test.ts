@@ -44,6 +44,7 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => maker.log()).toContain('already running')
     expect(maker.log()).toContain(`app path=${installed}/resources/app`)
     const files = readdirSync(installed, { recursive: true, encoding: 'utf8' })
+    expect(files).toContain('resources/torlin/embed_service.py')
     expect(files.filter(path => /\.(map|enc|log)$/.test(path))).toEqual([])
     expect(readFileSync(join(installed, 'resources/system-package/封装清单.json'), 'utf8')).not.toContain(
       TEAM_CONNECTION.apiKey,
@@ -58,10 +59,22 @@ test.runIf(process.platform === 'linux')(
     const [agent] = answered(await copy.request('agentList'))
     answered(await copy.request('agentSave', { ...agent, modelConfigId: activeId! }))
     answered(await copy.request('projectCreate', { baseDir: copy.documents, name: '输出' }))
+    const root = writeFiles(join(copy.documents, '规范'), { '算法.md': '算一下乘法的口诀是六七四十二' })
+    answered(await copy.request('kbCreate', { name: '规范', root }))
+    const kbIds = answered(await copy.request('kbGet')).kbs.map(({ id }) => id)
     const attachments = [{ name: '附.docx', path: writeDocx(join(copy.documents, '附.docx'), ['附件里的话']) }]
-    answered(await copy.request('taskStart', { mode: 'single', agentIds: ['a'], message: '算一下', attachments }))
+    answered(
+      await copy.request('taskStart', {
+        mode: 'single',
+        agentIds: ['a'],
+        message: '算一下乘法',
+        attachments,
+        kbEnabled: true,
+        kbIds,
+      }),
+    )
     await expect.poll(() => models.requests.length).toBe(2)
-    expect(JSON.stringify(models.requests[0]!.body)).toContain('附件里的话')
+    expect(JSON.stringify(models.requests[0]!.body)).toMatch(/^(?=.*附件里的话)(?=.*六七四十二)/)
     expect(models.requests[1]!.body.messages.at(-1)!.content).toContain('42')
     expect(answered(await copy.request('backendStart')).status).toBe('running')
   },

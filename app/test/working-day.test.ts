@@ -114,7 +114,7 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
     await page.locator('[data-binding=toolIds] input').first().waitFor({ state: 'attached' })
     for (const fold of await page.locator('.dialog .fold:not([open]):has([data-binding]) > summary').elementHandles())
       await fold.click()
-    for (const label of ['writing', '施工规范', 'tool_echo'])
+    for (const label of ['writing', '施工规范', 'echo'])
       await page.locator('[data-binding] .check', { hasText: label }).first().click()
     await page.locator('.dialog [name=name]').first().fill(name)
     await page.keyboard.press('Enter')
@@ -140,10 +140,6 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
   const delivered = await desk.reachGoal()
   expect(delivered).toContain('脚手架立杆间距不得大于1.8米')
   expect(delivered).toContain('market:4200元')
-  if (process.env.SHOT) {
-    await page.locator('.toast').evaluateAll(all => all.map(each => each.remove()))
-    await page.screenshot({ path: '/tmp/day.png' })
-  } // SHOT
 
   await page.click('#team-view [data-do=close]')
   await page.click('[data-page=teams]')

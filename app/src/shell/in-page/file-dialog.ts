@@ -166,7 +166,7 @@ function createBrowser({ root, texts, translate, requests }: ShellWindow, option
     status.classList.add('bad')
   }
 
-  async function go(path: string): Promise<void> {
+  async function go(path: string, typedBefore = pathField.value): Promise<void> {
     const question = ++asked
     try {
       const view = await requests.listFolder(path, filter()?.extensions ?? null)
@@ -174,7 +174,8 @@ function createBrowser({ root, texts, translate, requests }: ShellWindow, option
       if (question !== asked) return
       folder = view.path
       parent = view.parent
-      pathField.value = folder
+      // Nor what was typed meanwhile.
+      if (pathField.value === typedBefore) pathField.value = folder
       status.textContent = view.omitted > 0 ? texts.omitted(view.omitted) : ''
       status.classList.remove('bad')
       for (const place of dialog.querySelectorAll('.place')) {
@@ -256,7 +257,7 @@ function createBrowser({ root, texts, translate, requests }: ShellWindow, option
   list.element.focus()
   void requests.places().then(places => {
     setMarkup($('.places', dialog), html`${places.map(place => placeMarkup(texts, place))}`)
-    return go(places[0]!.path)
+    if (asked === 0) return go(places[0]!.path, '')
   })
   return { dialog, list, folder: () => folder, filter, go, complain, close, closed }
 }

@@ -61,6 +61,7 @@ function startMemberTask(
       agentIds: [member.agentId],
       message: memberRequest({ team, round, member, assignment, dependencyFiles }),
       kbEnabled: team.policy.kbEnabled === true,
+      kbIds: context.deps.agents.get(member.agentId)?.kbIds,
       outDir: round.outDir,
       attachments: [...round.attachments],
       continueTaskId: assignment.taskId,
