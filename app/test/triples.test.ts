@@ -55,8 +55,8 @@ test('an agent without a skill writes its base on both kinds of connection, and 
   expect(shades.filter(shade => shade < 60).length / shades.length).toBeGreaterThan(0.9)
   expect(shades.filter(shade => shade > 100 && shade < 220).length).toBeGreaterThan(300)
 
-  await page.click('[data-tvtab=io]')
-  await page.click('[data-tvpane=io] [data-do=save]')
+  await page.click('[data-shows=io]')
+  await page.click('[data-panel=io] [data-do=save]')
   await page.click('dialog.browse .accept')
   await page.locator('.toast', { hasText: 'Tavrin-A_B 标段.csv' }).waitFor()
 })
