@@ -36,3 +36,6 @@ export interface ModelInput {
 }
 
 export type ModelTestResult = { ok: true; models: string[] } | { ok: false; error: string; code?: string }
+
+/** Stands in the place of an answer when a model has said nothing at all. */
+export const NO_MODEL_TEXT = '（模型未输出文本）'

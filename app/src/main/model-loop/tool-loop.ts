@@ -2,6 +2,7 @@
  * A step with tools: the model calls functions round after round, gets the real results, and answers in the end.
  */
 
+import { NO_MODEL_TEXT } from '../../shared/models'
 import { knownWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
 import type { ChatAnswer } from './chat-stream'
 import { Endpoint } from './endpoint'
@@ -98,7 +99,7 @@ class ToolLoop {
   /** The model's answer; when it had nothing more to say, its last remark or result. */
   answer(): string {
     const result = this._setup.calls.results.at(-1)?.message.content
-    return this._run.written.slice(this._answerStart) || this._lastRemark() || result || '（模型未输出文本）'
+    return this._run.written.slice(this._answerStart) || this._lastRemark() || result || NO_MODEL_TEXT
   }
 
   limitReport(): string {

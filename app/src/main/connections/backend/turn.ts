@@ -5,7 +5,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { ModelConfig } from '../../../shared/models'
+import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/models'
 import { errorText } from '../../../system/util'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
@@ -64,7 +64,8 @@ const CLEAN_UP_MS = 500
 const oneTurn = (turn: Turn): Promise<string> =>
   inBackendSession(turn, async ask => {
     const { text, complete, recordedReply } = await ask(turn.prompt)
-    return complete && text.trim() ? text : (await recordedReply()) || text
+    const reply = complete && text.trim() ? text : (await recordedReply()) || text
+    return reply === NO_MODEL_TEXT ? '' : reply
   })
 
 /** Waits for the end of one more turn. */

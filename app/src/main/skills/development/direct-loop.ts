@@ -1,4 +1,5 @@
 /** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
+import { NO_MODEL_TEXT } from '../../../shared/models'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import { readAnswer } from '../../model-loop/answer'
@@ -59,7 +60,7 @@ class DirectLoop {
     }
     signal.throwIfAborted()
     if (!isAnswered) push('delta', { kind: 'text', text: this._limitReport() })
-    else if (!this._hasSpoken) push('delta', { kind: 'text', text: '（模型未输出文本）' })
+    else if (!this._hasSpoken) push('delta', { kind: 'text', text: NO_MODEL_TEXT })
     if (!this._usage) return
     const { prompt_tokens: input, completion_tokens: output } = this._usage
     push('status', { text: `本轮消耗 token：输入 ${input} / 输出 ${output}（共 ${rounds} 轮工具调用）` })

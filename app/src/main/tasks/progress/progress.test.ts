@@ -109,6 +109,7 @@ test('the bundled backend answers for a routed connection; a model that reaches 
   await using server = await startModelServer([
     '完成',
     ['已', '完成'],
+    [''],
     callTools(['save_file', { path: 'a', content: '1' }]),
   ])
   const { manager, dsh, models } = await startOwnBackend()
@@ -118,6 +119,7 @@ test('the bundled backend answers for a routed connection; a model that reaches 
   const question = ask(runner, id)
   expect((await question.end()).text).toBe('已完成')
   expect(question.told().flatMap(({ delta }) => delta ?? [])).toEqual(['已', '完成'])
+  expect((await ask(runner, id).end()).error).toMatch(/^模型没有返回任何内容/)
   expect((await ask(runner, id).end()).error).toMatch(/^后台模型试图调用本机工具/)
   expect(readdirSync(projectDir)).toEqual([])
   await runner.run.dispose()
