@@ -1,11 +1,12 @@
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { connect } from './support/running-application'
 import { scratchDir } from './support/scratch'
+import { secret, secretsBelow } from './support/secrets'
 
 interface Asked {
   quorAPI: Record<string, () => Promise<unknown>>
@@ -15,7 +16,7 @@ interface Asked {
 test('every request answers, whatever it was not told, and no answer and no file holds a key', async () => {
   const application = await startApplication()
   const { page } = application
-  const key = 'sk-never-in-the-clear'
+  const key = secret('key')
   await application.request('settingsSet', { vectorApiKey: key, remoteToken: key })
   await application.request('modelSave', {
     name: 'A',
@@ -26,7 +27,6 @@ test('every request answers, whatever it was not told, and no answer and no file
     standalone: true,
   })
   expect(await application.request('modelList')).toMatchObject({ value: { configs: [{ name: 'A' }] } })
-  expect(filesWith(key, application.userDataDir)).toEqual([])
 
   const names = await page.evaluate(() => {
     const { quorAPI, answers } = Object.assign(window as unknown as Asked, { answers: {} })
@@ -59,19 +59,8 @@ test('every request answers, whatever it was not told, and no answer and no file
     if (!succeeded) expect(answers[name], name).toEqual(failure)
   }
   expect(JSON.stringify(answers)).not.toContain(key)
-  expect(filesWith(key, application.userDataDir)).toEqual([])
+  expect(secretsBelow(application.userDataDir)).toEqual({})
 })
-
-/** Browsers keep some texts with two bytes a character. */
-function filesWith(secret: string, folder: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(entry => join(entry.parentPath, entry.name))
-    .filter(file => {
-      const bytes = readFileSync(file)
-      return bytes.includes(secret) || bytes.includes(Buffer.from(secret, 'utf16le'))
-    })
-}
 
 test('a setting outlives a kill, and a second start leaves the first one its folder', async () => {
   const application = await startApplication()

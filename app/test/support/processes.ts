@@ -1,5 +1,5 @@
 /** What tests ask about processes that the platform has started. */
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { expect, vi } from 'vitest'
 
 /** One that has ended may still be listed, until somebody asks how. */
@@ -19,4 +19,19 @@ export async function pidIn(file: string): Promise<number> {
     return text
   })
   return Number(pid)
+}
+
+/** Whatever an application on this data folder has started, wherever it hangs now: each has inherited the folder's name. */
+export function processesOn(userDataDir: string): { pid: number; commandLine: string }[] {
+  return readdirSync('/proc').flatMap(name => {
+    try {
+      const [commandLine, environment] = ['cmdline', 'environ'].map(file =>
+        readFileSync(`/proc/${name}/${file}`, 'utf8'),
+      )
+      const isOurs = (commandLine + environment).includes(userDataDir) && isRunning(Number(name))
+      return isOurs ? [{ pid: Number(name), commandLine: commandLine.replaceAll('\0', ' ') }] : []
+    } catch {
+      return []
+    }
+  })
 }

@@ -32,7 +32,7 @@ export const quitSteps = ({
   { name: 'skill development', run: () => skillDev.dispose() },
   { name: 'tools', run: () => tools.dispose() },
   { name: 'plug-ins', run: () => Promise.all([run.disposeMcp(), external.dispose()]) },
-  { name: 'downloads', run: () => videoModels.dispose() },
+  { name: 'downloads', run: () => videoModels.removeUnfinishedDownloads() },
   // One that the platform only found keeps running.
   { name: 'agent backend', run: () => backend.stop() },
   { name: 'installer', run: () => packageService.dispose() },

@@ -18,8 +18,9 @@ const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork(services: Services, log: Log): void {
-  const { userDataDir, packageService, skills, tavrin } = services
+  const { userDataDir, packageService, skills, tavrin, videoModels } = services
   void endOrphans(userDataDir)
+  void videoModels.removeUnfinishedDownloads()
   openTripleStore(tavrin, log)
   syncSkills(skills, log)
   packageService.autoImportSystemPackage(log)

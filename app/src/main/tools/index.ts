@@ -20,7 +20,7 @@ import type {
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
-import { appendAudit, type NewAuditEntry, readAudit } from './audit'
+import { appendAudit, maskSecrets, type NewAuditEntry, readAudit } from './audit'
 import { failure, type InvokeContext } from './call'
 import { buildSchema, describeForAgent } from './descriptions'
 import { moveToTrash, textOf, withManifest, writeCode, writeFiles, writeManifest } from './folder'
@@ -173,7 +173,7 @@ export class ToolsService {
       ok: outcome.success,
       ms,
       source: context.source ?? '',
-      params: truncate(jsonOf(params), 500),
+      params: truncate(jsonOf(params, maskSecrets), 500),
       error: outcome.error?.slice(0, 300) ?? '',
     })
     return { ...outcome, tool: name, toolId, runtime, ms }
@@ -317,9 +317,9 @@ export class ToolsService {
 }
 
 /** Empty for what has none. */
-function jsonOf(value: unknown): string {
+function jsonOf(value: unknown, replacer?: typeof maskSecrets): string {
   try {
-    return JSON.stringify(value) ?? ''
+    return JSON.stringify(value, replacer) ?? ''
   } catch {
     return ''
   }

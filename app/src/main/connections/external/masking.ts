@@ -1,7 +1,11 @@
-/** Addresses and command lines as they may be quoted: such texts end up in logs and in the records of tasks. */
+/** Addresses, command lines and a plug-in's own words as they may be quoted: such texts end up in logs and in the records of tasks. */
+import type { McpPlugin } from '../../../shared/external'
+import { asText } from '../../../system/util'
 
 const MASK = '***'
 const SECRET_NAME = /key|token|secret|password/i
+/** What is shorter would be found in harmless words too. */
+const SHORTEST_SECRET = 8
 
 /** Without user info and the values of its query. */
 export function maskAddress(address: string): string {
@@ -10,8 +14,41 @@ export function maskAddress(address: string): string {
     .replace(/\?.*/s, query => query.replace(/=[^&]*/g, `=${MASK}`))
 }
 
-export function maskCommandLine(words: readonly string[]): string {
-  const masked = words.map((word, index) => {
+export const maskCommandLine = (words: readonly string[]): string => maskWords(words).join(' ').trim()
+
+/** Servers quote the key that they refuse, and some print their whole configuration. */
+export function withoutSecretsOf({ args, env, url, headers }: Partial<McpPlugin>, text: string): string {
+  const words = Array.isArray(args) ? args.map(asText) : []
+  const masked = maskWords(words)
+  const given = [
+    ...Object.values(env ?? {}),
+    ...Object.values(headers ?? {}),
+    ...words.filter((word, index) => word !== masked[index]),
+  ]
+  return [...given, url]
+    .flatMap(value => secretsIn(asText(value)))
+    .filter(secret => secret.length >= SHORTEST_SECRET)
+    .sort((one, other) => other.length - one.length)
+    .reduce((rest, secret) => rest.replaceAll(secret, MASK), text)
+}
+
+/** Of "Bearer …" or "--key=…" the last part may be quoted alone. */
+function secretsIn(value: string): string[] {
+  const address = value.includes('://') && URL.parse(value.replace(/^[\w-]+=/, ''))
+  if (!address)
+    return [
+      value.replace(/^-[\w-]+=/, ''),
+      value
+        .replace(/^[\w./-]+[=:]/, '')
+        .split(' ')
+        .at(-1)!,
+    ]
+  const asWritten = address.search.split('&').map(pair => pair.replace(/^[^=]*=?/, ''))
+  return [address.username, address.password, ...address.searchParams.values(), ...asWritten]
+}
+
+function maskWords(words: readonly string[]): string[] {
+  return words.map((word, index) => {
     const before = words[index - 1] ?? ''
     if (/^-[^=]*$/.test(before) && SECRET_NAME.test(before) && !word.startsWith('--')) return MASK
     // Also settings that are handed on, as in `-e API_KEY=…` or `--header "X-Key: …"`.
@@ -19,5 +56,4 @@ export function maskCommandLine(words: readonly string[]): string {
     if (name && (SECRET_NAME.test(name) || /^authorization/i.test(name))) return name + MASK
     return word.includes('://') ? maskAddress(word) : word
   })
-  return masked.join(' ').trim()
 }

@@ -11,6 +11,7 @@ import { takePlaceOf } from '../../../system/storage'
 import { errorText, uuid } from '../../../system/util'
 import { isWebAddress } from './adapter'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
+import type { UnfinishedFiles } from './unfinished-files'
 import { send } from './vendor-request'
 
 const ENDINGS: Record<string, string> = {
@@ -24,7 +25,12 @@ const ENDINGS: Record<string, string> = {
 }
 
 /** Its temporary file stands in `underWay` for as long as it is there. */
-export async function download(url: string, targetDir: string, headers: Record<string, string>, underWay: Set<string>) {
+export async function download(
+  url: string,
+  targetDir: string,
+  headers: Record<string, string>,
+  underWay: UnfinishedFiles,
+) {
   if (!isWebAddress(url) || !URL.canParse(url)) throw new Error('下载地址无效（仅支持 http/https）')
   const folder = targetDir || join(homedir(), 'Downloads', 'quor-vane生成')
   await mkdir(folder, { recursive: true }).catch(error => {

@@ -3,7 +3,6 @@
  * result), so each is a template (`presets.ts`, read by `adapter.ts`). `generation.ts` and `download.ts` do one step at a
  * time; whoever wants a result calls them in turn, and nothing of a run is kept here.
  */
-import { rm } from 'node:fs/promises'
 import { MASKED_KEY } from '../../../shared/providers'
 import type {
   VideoModelConfig,
@@ -21,12 +20,15 @@ import { PRESETS, presetOfConfig } from './presets'
 import { listRemoteModels, testConnection } from './probes'
 import { toConfig } from './records'
 import { SUGGESTED_MODELS } from './suggested-models'
+import { UnfinishedFiles } from './unfinished-files'
 
 export class VideoModelsService {
   private _loaded: { scope: string; record: VideoModelList } | undefined
-  private readonly _unfinishedFiles = new Set<string>()
+  private readonly _unfinishedFiles: UnfinishedFiles
 
-  constructor(private readonly _deps: Common) {}
+  constructor(private readonly _deps: Common) {
+    this._unfinishedFiles = new UnfinishedFiles(_deps)
+  }
 
   list(): VideoModelsView {
     const { configs, activeId } = this._record
@@ -96,9 +98,9 @@ export class VideoModelsService {
     return download(trimmed(url), trimmed(targetDir), headers, this._unfinishedFiles)
   }
 
-  /** The quit cuts every download, and none may leave its half in the user's folder. */
-  async dispose(): Promise<void> {
-    await Promise.all([...this._unfinishedFiles].map(file => rm(file, { force: true })))
+  /** A quit or a kill cuts every download, and none may leave its half in the user's folder. Never fails. */
+  removeUnfinishedDownloads(): Promise<void> {
+    return this._unfinishedFiles.removeAll()
   }
 
   /** Moves the guest's connections into a scope that has none. Answers whether it did. */

@@ -3,7 +3,7 @@
 import { isRecord } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
 import { asText } from '../../../../system/util'
-import { maskAddress, maskCommandLine } from '../masking'
+import { maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
 import { type Channel, CLOSED, type McpSettings, type Message } from './channel'
 import { HttpChannel } from './http'
 import { type Schema, sanitizeSchema } from './schema'
@@ -106,7 +106,7 @@ export class McpClient {
 
   private async _request(method: string, params: object, timeoutMs: number): Promise<unknown> {
     const { result, error } = await this._channel!.ask({ id: this._nextId++, method, params }, timeoutMs)
-    if (error) throw new McpError(error)
+    if (error) throw new McpError({ ...error, message: withoutSecretsOf(this._settings, asText(error.message)) })
     return result
   }
 }

@@ -1,7 +1,7 @@
 /** A server at an address: each message is a POST, and its answer is JSON or a stream of events. */
 import { fetchWithKeys } from '../../../../system/fetch-with-keys'
 import { errorText } from '../../../../system/util'
-import { maskAddress } from '../masking'
+import { maskAddress, withoutSecretsOf } from '../masking'
 import { type Channel, decode, encode, isAnswer, type McpSettings, type Message, type Request, reply } from './channel'
 
 const EXCHANGE_MS = 120_000
@@ -26,7 +26,7 @@ export class HttpChannel implements Channel {
     const { ok, status, statusText } = response
     if (!ok) {
       const Failure = hadSession && (status === 400 || status === 404) ? SessionLostError : Error
-      throw new Failure(`MCP HTTP ${status}：${body.slice(0, 300) || statusText}`)
+      throw new Failure(`MCP HTTP ${status}：${withoutSecretsOf(this._settings, body).slice(0, 300) || statusText}`)
     }
     const messages = messagesIn(body.trim())
     for (const message of messages) reply(this, message)

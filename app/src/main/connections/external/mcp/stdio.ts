@@ -4,6 +4,7 @@ import { setAwakeTimeout } from '../../../../system/awake-timeout'
 import type { Log } from '../../../../system/common'
 import { endProcess, killTree, startProcess } from '../../../../system/processes'
 import { errorText } from '../../../../system/util'
+import { withoutSecretsOf } from '../masking'
 import {
   type Channel,
   CLOSED,
@@ -45,7 +46,7 @@ export class StdioChannel implements Channel {
     child.stdin?.on('error', () => {})
     child.stdout?.setEncoding('utf8').on('data', (text: string) => this._receive(text))
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      if (text.trim()) _log(`[mcp:${settings.name}] stderr: ${text.trim().slice(0, 500)}`)
+      if (text.trim()) _log(`[mcp:${settings.name}] stderr: ${withoutSecretsOf(settings, text.trim()).slice(0, 500)}`)
     })
   }
 

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { prepareAllWork } from './support/all-at-work'
+import { answered, startApplication } from './support/application'
+import { PATIENCE_MS } from './support/patience.mts'
+import { processesOn } from './support/processes'
+
+/** Well below the time after which the application gives up on its own steps. */
+const QUIT_MS = 10_000
+
+test.runIf(process.platform === 'linux')(
+  'with every kind of work under way, a quit ends all of it within seconds, and so does the start after a kill',
+  { timeout: 6 * PATIENCE_MS },
+  async () => {
+    const application = await startApplication()
+    await using work = await prepareAllWork(application)
+    const beginAll = async () => {
+      for (const begin of Object.values(work.begin)) await begin()
+    }
+    const processes = () => processesOn(application.userDataDir)
+    const expectAllAtRest = async () => {
+      const tasks = answered(await application.request('taskList'))
+      expect(tasks.length).toBeGreaterThan(2)
+      expect(tasks.filter(({ status }) => !['done', 'failed', 'stopped'].includes(status))).toEqual([])
+      const team = answered(await application.request('teamGet', work.teamId))
+      expect(team).toMatchObject({ running: false, round: { status: 'interrupted' } })
+      expect(answered(await application.request('tvExtractStatus')).running).toBe(false)
+    }
+
+    await beginAll()
+    const began = performance.now()
+    expect(await application.stop()).toBe(0)
+    expect(performance.now() - began).toBeLessThan(QUIT_MS)
+    await expect.poll(processes).toEqual([])
+    expect(work.halfDownloads()).toEqual([])
+    await application.start()
+    await expectAllAtRest()
+
+    await beginAll()
+    const before = processes().map(({ pid }) => pid)
+    await application.kill()
+    expect(work.halfDownloads()).toHaveLength(1)
+    await application.start()
+    await expectAllAtRest()
+    await expect.poll(() => processes().filter(({ pid }) => before.includes(pid))).toEqual([])
+    await expect.poll(work.halfDownloads).toEqual([])
+    expect(application.log()).not.toMatch(/uncaughtException|unhandledRejection|quit: .* failed/)
+  },
+)

@@ -1,0 +1,81 @@
+/** Every kind of long work at once in the running application. None of it comes to an end by itself. */
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect } from 'vitest'
+import { answered } from './application'
+import { scriptedPlugin } from './external'
+import { callTools, startModelServer } from './model-server'
+import { processesOn } from './processes'
+import type { RunningApplication } from './running-application'
+import { scratchDir } from './scratch'
+import { foundTeams } from './team-chat'
+import { planOf, STALLS, startTeamModels, TEAM_CONNECTION } from './team-models'
+import { startVendorServer } from './vendor-server'
+
+export async function prepareAllWork(application: RunningApplication) {
+  const request: typeof application.request = (name, ...args) => application.request(name, ...args)
+  const script = join(scratchDir(), 'long.py')
+  writeFileSync(script, `import subprocess\nsubprocess.run(['sleep', '601'])`)
+  const models = await startTeamModels({ plan: planOf('甲 乙'), 甲: callTools(['run_script', { script }]), 乙: STALLS })
+  const extractor = await startModelServer(() => STALLS)
+  const vendor = await startVendorServer()
+  vendor.instead = ({ url }, response) => url.includes('/files/') && (response.write('half') || true)
+
+  answered(await request('projectCreate', { baseDir: application.documents, name: '项目' }))
+  const [teamId] = await foundTeams(application, models.baseURL)
+  const connection = { ...TEAM_CONNECTION, name: '抽取', provider: 'other', baseURL: extractor.baseURL }
+  const extractorId = answered(await request('modelSave', connection)).configs.find(({ name }) => name === '抽取')!.id
+  const triples = answered(await request('tvCreate', { name: '工地' }))
+  const painter = { ...vendor.connection('ark'), kind: 'image' as const }
+  const modelConfigId = answered(await request('videoModelSave', painter)).activeId!
+  answered(await request('agentSave', { name: '画师', modelKind: 'image', modelConfigId }))
+  const [plugin] = answered(await request('externalSavePlugin', scriptedPlugin('own').plugin)).plugins
+  await application.page.reload()
+
+  const runs = (part: string) => () =>
+    processesOn(application.userDataDir).some(({ commandLine }) => commandLine.includes(part))
+  const halfDownloads = () =>
+    readdirSync(application.documents, { recursive: true, encoding: 'utf8' }).filter(path => path.endsWith('.part'))
+
+  /** Each answers when its work is well under way. */
+  const begin = {
+    async round() {
+      answered(await request('teamSubmit', { teamId, text: '写技术标', forceNew: true }))
+      await expect
+        .poll(() => request('teamGet', teamId))
+        .toMatchObject({ value: { round: { status: 'awaiting_confirm' } } })
+      answered(await request('teamConfirmPlan', { teamId, accept: true }))
+      await expect.poll(runs('sleep 601')).toBe(true)
+    },
+    async extraction() {
+      const asked = extractor.requests.length
+      answered(
+        await request('tvExtractStart', {
+          kbId: triples.id,
+          modelConfigId: extractorId,
+          text: '塔吊由张三负责。'.repeat(9),
+        }),
+      )
+      await expect.poll(() => extractor.requests.length).toBeGreaterThan(asked)
+    },
+    async picture() {
+      const { page } = application
+      await page.selectOption('#tb-agent', answered(await request('agentList')).find(({ name }) => name === '画师')!.id)
+      await page.fill('#chat-input', '夜景')
+      await page.press('#chat-input', 'Enter')
+      await expect.poll(halfDownloads).toHaveLength(1)
+    },
+    async servers() {
+      answered(await request('toolMcpTools', plugin.id))
+      expect(answered(await request('backendStart')).status).toBe('running')
+    },
+  }
+  return {
+    begin,
+    teamId,
+    halfDownloads,
+    async [Symbol.asyncDispose]() {
+      for (const server of [models, extractor, vendor]) await server[Symbol.asyncDispose]()
+    },
+  }
+}
