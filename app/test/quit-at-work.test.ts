@@ -15,6 +15,7 @@ test.runIf(process.platform === 'linux')(
     await using work = await prepareAllWork(application)
     const beginAll = async () => {
       for (const begin of Object.values(work.begin)) await begin()
+      expect(work.isIndexing()).toBe(true)
     }
     const processes = () => processesOn(application.userDataDir)
     const expectAllAtRest = async () => {
@@ -37,11 +38,14 @@ test.runIf(process.platform === 'linux')(
 
     await beginAll()
     const before = processes().map(({ pid }) => pid)
+    const taken = answered(await application.request('taskStart', { mode: 'manual', message: '刚发出' }))
     await application.kill()
     expect(work.halfDownloads()).toHaveLength(1)
     await application.start()
     await expectAllAtRest()
     await expect.poll(() => processes().filter(({ pid }) => before.includes(pid))).toEqual([])
+    expect(await application.request('taskGet', taken.id)).toMatchObject({ value: { message: '刚发出' } })
+    expect(answered(await application.request('kbSearch', '塔吊', [work.kbId]))).not.toEqual([])
     await expect.poll(work.halfDownloads).toEqual([])
     expect(application.log()).not.toMatch(/uncaughtException|unhandledRejection|quit: .* failed/)
   },

@@ -43,6 +43,10 @@ test.runIf(process.platform === 'linux')(
     const vectors = { vectorMode: 'openai', vectorBaseURL: peer, vectorModel: 'm', vectorApiKey: secret('vectorKey') }
     answered(await request('settingsSet', { ...vectors, cloudServerUrl: peer, remoteToken: secret('remoteToken') }))
     answered(await request('remoteStart'))
+    const library = scratchDir()
+    writeFileSync(join(library, '规范.md'), '塔吊与脚手架的间距不得小于两米。'.repeat(9))
+    answered(await request('kbCreate', { name: '规范', root: library }))
+    await request('kbVectorTest')
 
     const talker = join(scratchDir(), 'talker.cjs')
     writeFileSync(talker, `console.error('bad key', process.env.API_KEY, process.argv.join(' ')); process.exit(1)`)
@@ -116,7 +120,10 @@ test.runIf(process.platform === 'linux')(
     const agent = named(answered(await request('agentList')), 'standalone')
     const robot = (field: string) => ({ type: 'wecom', webhookUrl: `${peer}/send?key=${secret(field)}` })
     const input = teamInput(agent.modelConfigId, [agent.id])
-    const team = answered(await request('teamSave', { ...input, notify: robot('teamRobot') }))
+    const team = answered(await request('teamSave', input))
+    const pm = { teamId: team.id, ...input.pm, notify: robot('teamRobot') }
+    answered(await request('teamUpdatePm', pm))
+    expect(answered(await request('teamGet', team.id)).notify).toEqual(pm.notify)
     const pmTeams = [{ teamId: team.id }]
     const group = answered(
       await request('managerSave', { name: '总部', manager: input.pm, pmTeams, notify: robot('groupRobot') }),
@@ -136,7 +143,7 @@ test.runIf(process.platform === 'linux')(
     answered(await request('bridgeSave', { ...channel, type: 'wecom', wecom }))
 
     const used =
-      'groupRobot mediaHeader mediaKey pluginAddress pluginHeader remoteToken routedKey serviceHeader standaloneKey teamRobot toolAddress toolHeader toolParameter'
+      'groupRobot mediaHeader mediaKey pluginAddress pluginHeader remoteToken routedKey serviceHeader standaloneKey teamRobot toolAddress toolHeader toolParameter vectorKey'
     await expect.poll(() => secretsIn(heard)).toEqual(used.split(' '))
 
     answered(await request('agentPromoteSystem', { id: agent.id, newName: '系统助手' }))

@@ -1,4 +1,4 @@
-/** Every kind of long work at once in the running application. None of it comes to an end by itself. */
+/** Every kind of long work at once in the running application. Only the index comes to an end by itself. */
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
@@ -21,6 +21,8 @@ export async function prepareAllWork(application: RunningApplication) {
   const vendor = await startVendorServer()
   vendor.instead = ({ url }, response) => url.includes('/files/') && (response.write('half') || true)
 
+  // The local service for vectors is meant to outlive the application.
+  answered(await request('kbSetVectors', false))
   answered(await request('projectCreate', { baseDir: application.documents, name: '项目' }))
   const [teamId] = await foundTeams(application, models.baseURL)
   const connection = { ...TEAM_CONNECTION, name: '抽取', provider: 'other', baseURL: extractor.baseURL }
@@ -30,12 +32,17 @@ export async function prepareAllWork(application: RunningApplication) {
   const modelConfigId = answered(await request('videoModelSave', painter)).activeId!
   answered(await request('agentSave', { name: '画师', modelKind: 'image', modelConfigId }))
   const [plugin] = answered(await request('externalSavePlugin', scriptedPlugin('own').plugin)).plugins
+  const library = scratchDir()
+  const { kbs } = answered(await request('kbCreate', { name: '规范', root: library }))
+  const kbId = kbs.find(({ name }) => name === '规范')!.id
   await application.page.reload()
 
   const runs = (part: string) => () =>
     processesOn(application.userDataDir).some(({ commandLine }) => commandLine.includes(part))
   const halfDownloads = () =>
     readdirSync(application.documents, { recursive: true, encoding: 'utf8' }).filter(path => path.endsWith('.part'))
+
+  let isIndexing = false
 
   /** Each answers when its work is well under way. */
   const begin = {
@@ -69,9 +76,26 @@ export async function prepareAllWork(application: RunningApplication) {
       answered(await request('toolMcpTools', plugin.id))
       expect(answered(await request('backendStart')).status).toBe('running')
     },
+    /** The last one, because it is only long. */
+    async index() {
+      const text = Array.from(
+        { length: 8000 },
+        (_, line) => `第${line}条 塔吊与脚手架的间距 ${Math.random()}。\n`,
+      ).join('')
+      for (let number = 0; number < 60; number++) writeFileSync(join(library, `${number}.md`), text)
+      isIndexing = true
+      const ended = () => {
+        isIndexing = false
+      }
+      request('kbRebuild', kbId).then(ended, ended)
+      // Requests are taken in their order.
+      answered(await request('kbGet'))
+    },
   }
   return {
     begin,
+    isIndexing: () => isIndexing,
+    kbId,
     teamId,
     halfDownloads,
     async [Symbol.asyncDispose]() {

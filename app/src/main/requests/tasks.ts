@@ -8,8 +8,8 @@ export interface Termination {
 }
 
 export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exportService'>) => ({
-  taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.startTask(params),
-  taskVideoStart: (params: VideoTaskStart = {}) => run.startVideoTask(params),
+  taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.stored(run.startTask(params)),
+  taskVideoStart: (params: VideoTaskStart = {}) => run.stored(run.startVideoTask(params)),
   taskVideoUpdate: (patch: VideoTaskPatch = { taskId: '' }) => run.updateVideoTask(patch.taskId, patch),
   taskStop: (taskId: string) => run.stopTask(taskId),
   taskConfirmStep: ({ taskId, action } = { taskId: '', action: '' }) => run.confirmStep(taskId, action),

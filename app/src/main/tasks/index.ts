@@ -76,6 +76,12 @@ export class RunService {
     return task
   }
 
+  /** For a task that the page is about to show as taken: no kill loses it from here on. */
+  stored<Task extends Pick<LiveTask, 'id'>>(task: Task): Task {
+    this._store.trySave(this._find(task.id))
+    return task
+  }
+
   /** Registers a run that the page drives. */
   startVideoTask(params: VideoTaskStart): LiveTask & { stepIndex: number } {
     const store = this._store

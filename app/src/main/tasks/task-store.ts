@@ -93,6 +93,11 @@ export class TaskStore {
     this._writeList()
   }
 
+  /** Saves before it returns, for work that has begun: what the disk refuses is left to the next save. */
+  trySave(task: LiveTask): void {
+    this._try(() => this.save(task))
+  }
+
   /** Saves all that isn't stored yet, also what running tasks have done since their last save. */
   flush(): void {
     this._forgetNext()
