@@ -21,6 +21,9 @@ import { machineId } from './distribution/machine-id'
 import { NoticeService } from './distribution/notice'
 import { PackageService } from './distribution/packages'
 import { RemoteService } from './distribution/remote-service'
+import { FlowsService } from './flows'
+import { FlowAiService } from './flows/ai'
+import { SkillToolsService } from './flows/skill-tools'
 import { PROTECTED_SYSTEM_SKILLS } from './guard/known-skills'
 import { KbService } from './knowledge/documents'
 import { EmbedClient } from './knowledge/documents/embedding'
@@ -122,6 +125,18 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   })
   const models = new ModelsService({ ...common, dsh, getEdition })
   const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
+  const getAi = () => toolAi
+  const flows = new FlowsService({
+    ...common,
+    tools,
+    skills,
+    getAi,
+    projects,
+    getUserDataDir,
+    log: tagged('[flows]'),
+  })
+  const flowAi = new FlowAiService({ flows, tools, getAi, log: tagged('[flow-ai]') })
+  const skillTools = new SkillToolsService({ ...common, tools, skills, flows, log: tagged('[skill-tools]') })
   const videoModels = new VideoModelsService(common)
   const tavrinExtract = new TavrinExtractService({
     tavrin,
@@ -156,6 +171,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     external,
     workflows,
     tools,
+    flows,
+    skillTools,
     getSettings,
     getUserDataDir,
     emit: taskEvents.emit,
@@ -212,6 +229,9 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     workflows,
     tools,
     toolAi,
+    flows,
+    flowAi,
+    skillTools,
     run,
     skillDev,
     remote,

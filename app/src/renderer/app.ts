@@ -40,6 +40,8 @@ import {
 import { openBuildPackageModal, openExportPackageModal, openImportPackageModal } from './distribution/package-modals'
 import { openResetModal } from './distribution/reset-modal'
 import { openSystemManagementModal } from './distribution/system-items-modal'
+import type { EditorOptions } from './flows/parts'
+import { openSkillToolsModal } from './flows/skill-tools-modal'
 import { openKbModal } from './knowledge/documents-modal'
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
@@ -69,10 +71,16 @@ declare global {
     /** The text of a key in the interface language. */
     t?: (key: string) => string
     openTavrinModal?: () => unknown
+    openFlowEditModal(flowId: string, onSaved?: () => unknown, options?: EditorOptions): unknown
+    openFlowTestModal(flowId: string): unknown
   }
 }
 
 Object.assign(window, windowFunctions)
+
+// The canvas' own script puts the real ones in their place.
+window.openFlowEditModal = () => toast('编排画布没加载成功：请重启软件再试', 'error')
+window.openFlowTestModal = () => toast('测试台没加载成功：请重启软件再试', 'error')
 
 offerPageFunctions({
   loadModels,
@@ -89,6 +97,7 @@ offerPageFunctions({
   openImportPackageModal,
   openTeamsModal,
   openToolsModal,
+  openSkillToolsModal,
   openVideoModelsModal,
 
   openSkillsModal,

@@ -4,6 +4,7 @@ import { measureChatStreaming } from './chat-streaming'
 import { measureDesktop } from './desktop'
 import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
+import { measureFlows } from './flows'
 import { measureKnowledgeBases } from './knowledge-bases'
 import { measureMainDocument } from './main-document'
 import { measureMedia } from './media'
@@ -38,6 +39,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   remote: measureRemote,
   rounds: measureTeamRounds,
   media: measureMedia,
+  flows: measureFlows,
   tools: measureTools,
 }
 

@@ -50,6 +50,8 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     external: NO_RESOURCES,
     tools: emptyRegistry(),
     kb: NO_DOCUMENT_BASES,
+    flows: { toolsOfSkill: () => [] },
+    skillTools: { describe: () => '', read: () => ({ nodes: [] }) },
     tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: () => {},

@@ -70,6 +70,8 @@ export function taskRunner(options: Options = {}): TaskRunner {
     external: NO_RESOURCES,
     tools: emptyRegistry(),
     kb: NO_DOCUMENT_BASES,
+    flows: { toolsOfSkill: () => [] },
+    skillTools: { describe: () => '', read: () => ({ nodes: [] }) },
     tavrin: NO_TRIPLE_BASES,
     getSettings: () => ({}),
     emit: (_event, payload) => {

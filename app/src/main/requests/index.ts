@@ -1,6 +1,6 @@
 /**
  * Everything that the page can ask of the main process. Each service has a group of handlers in a file beside this
- * one; what isn't built yet answers from `pending.ts`.
+ * one.
  */
 
 import type { ApiOf } from '../../shared/api'
@@ -11,10 +11,10 @@ import { backendRequests } from './backend'
 import { type Desktop, desktopRequests } from './desktop'
 import { distributionRequests } from './distribution'
 import { externalRequests } from './external'
+import { flowRequests } from './flows'
 import { knowledgeBaseRequests } from './knowledge-bases'
 import { managerRequests } from './managers'
 import { modelRequests } from './models'
-import { pendingRequests } from './pending'
 import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
 import { skillRequests } from './skills'
@@ -26,7 +26,6 @@ import { videoModelRequests } from './video-models'
 import { workflowRequests } from './workflows'
 
 export const createRequests = (services: Services, desktop: Desktop) => ({
-  ...pendingRequests(),
   ...applicationRequests(services),
   ...desktopRequests(desktop),
   ...settingsRequests(services),
@@ -41,6 +40,7 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...videoModelRequests(services),
   ...externalRequests(services),
   ...toolRequests(services, desktop),
+  ...flowRequests(services),
   ...taskRequests(services),
   ...teamRequests(services),
   ...managerRequests(services),

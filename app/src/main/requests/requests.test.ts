@@ -5,7 +5,6 @@ import { scratchDir } from '../../../test/support/scratch'
 import type { AppWindow, OpenDialog } from '../../shell/contract'
 import { createServices } from '../services'
 import { createRequests } from '.'
-import { pendingRequests } from './pending'
 
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -38,12 +37,8 @@ function application({ chosen = [] as string[], problem = '' } = {}) {
   return { userDataDir, opened, dialogs, services, requests }
 }
 
-test('there are 232 requests, and none that is built still waits for its service', () => {
-  const { requests } = application()
-  expect(Object.keys(requests)).toHaveLength(232)
-  for (const [name, answer] of Object.entries(pendingRequests())) {
-    expect(String(requests[name as keyof typeof requests]), name).toBe(String(answer))
-  }
+test('there are 232 requests', () => {
+  expect(Object.keys(application().requests)).toHaveLength(232)
 })
 
 test('the page logs its errors in bounded entries', () => {

@@ -29,7 +29,8 @@ export interface RunDependencies extends Common {
   external: ExternalResources
   workflows: { get(id: string): WorkflowRecord | null }
   tools: Tools
-  skillTools?: SkillTools
+  flows: { toolsOfSkill(skillName: string): ToolRecord[] }
+  skillTools: SkillTools
   getSettings(): Partial<Settings>
   getUserDataDir(): string
   /** For tests: their user may open every file. */

@@ -63,8 +63,8 @@ function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalR
 
 /** The tools that are steps of the skills' own procedures. */
 function toolsOfSkills({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
-  const { skills, skillTools, tools } = deps
-  if (!skillTools || skillIds.length === 0) return []
+  const { skills, skillTools, flows, tools } = deps
+  if (skillIds.length === 0) return []
   const found = new Map<string, ToolRecord>()
   try {
     const names = new Map(skills.list().map(({ id, name }) => [id, name]))
@@ -73,6 +73,7 @@ function toolsOfSkills({ deps, log }: Services, skillIds: readonly string[]): To
         const tool = tools.get(toolId)
         if (tool?.enabled && !tool.needsImpl) found.set(tool.id, tool)
       }
+      for (const tool of flows.toolsOfSkill(name)) found.set(tool.id, tool)
     }
   } catch (error) {
     log(`[skill-tools] 读取技能工具节点失败：${errorText(error)}`)

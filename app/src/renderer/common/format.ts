@@ -4,9 +4,6 @@ import { html, type Markup } from '../../drawing/html'
 import type { ModelConfig } from '../../shared/models'
 import { state } from './state'
 
-/** For what stands in an attribute or a field, where nothing is translated by itself. */
-export const say = (text: string): string => __i18n.translateText(text)
-
 /** Names beside each other, which no translation touches: the signs between them follow the interface language. */
 export const listed = (names: readonly string[]): string => names.join(state.lang === 'en' ? ', ' : '、')
 

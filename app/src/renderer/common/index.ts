@@ -3,6 +3,7 @@
 export { $, $$, pressed } from '../../drawing/dom'
 export { elementOf, esc, html, type Markup, sameMarkup, setMarkup, verbatim } from '../../drawing/html'
 export { fmtDate, fmtTime } from '../../drawing/times'
+export { type Answer, answerOf } from './answers'
 export { API } from './api'
 export { onSubmit, whileBusy, whileReading } from './busy'
 export { reportUiError, safeRender } from './errors'
@@ -14,7 +15,6 @@ export {
   fileName,
   listed,
   numbered,
-  say,
   shortened,
   titled,
 } from './format'
@@ -25,6 +25,7 @@ export { callForUser, callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'
 export { apiPickFile, apiPickFiles, apiPickFolder } from './pickers'
 export { placeChildren, redraw, redrawList } from './redraw'
+export { say } from './say'
 export { currentProjectDir, enabledSkills, modelOf, state } from './state'
 export { panelOf, showTab, tabs, watchTabs } from './tabs'
 export { toast } from './toast'

@@ -1,17 +1,7 @@
 /** What the dialogs about tools have in common. */
-import type { IpcResult } from '../../shared/ipc-result'
 import type { ModelList } from '../../shared/models'
 import { modelForTools, type ToolParam } from '../../shared/tools'
-import { API, bracketed, html, listed, type Markup, say, state, verbatim } from '../common'
-
-export type Answer<Value> = { ok: true; value: Value } | { ok: false; message: string }
-
-/** Has words for every failure, also for a request that couldn't be sent. */
-export const answerOf = <Value>(request: Promise<IpcResult<Value>>, failed: string): Promise<Answer<Value>> =>
-  request.then(
-    answer => (answer.ok ? answer : { ok: false, message: answer.error.message || failed }),
-    error => ({ ok: false, message: `${failed}：${error?.message ?? error}` }),
-  )
+import { API, answerOf, bracketed, html, listed, type Markup, say, state, verbatim } from '../common'
 
 export const fieldOf = (root: HTMLElement, name: string) => root.querySelector<HTMLInputElement>(`[name="${name}"]`)!
 

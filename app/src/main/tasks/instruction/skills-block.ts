@@ -56,7 +56,7 @@ function folderNote(folder: string): string {
 
 function toolSteps(skillTools: RunDependencies['skillTools'], name: string): string {
   try {
-    const text = skillTools?.describe(name)
+    const text = skillTools.describe(name)
     return text ? `\n${text}` : ''
   } catch {
     return ''

@@ -11,6 +11,8 @@ import { desktop } from './desktop'
 import { documentSteps } from './document-steps'
 import { external } from './external'
 import { failures } from './failures'
+import { flowMessages } from './flow-messages'
+import { flows } from './flows'
 import { frame } from './frame'
 import { knowledgeBases } from './knowledge-bases'
 import { mainDocument } from './main-document'
@@ -21,6 +23,7 @@ import { packages } from './packages'
 import { projects } from './projects'
 import { settings } from './settings'
 import { skillDevelopment } from './skill-development'
+import { skillTools } from './skill-tools'
 import { skills } from './skills'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
@@ -39,6 +42,9 @@ export const PHRASES: Phrases = [
   ...documentSteps,
   ...external,
   ...failures,
+  ...flows,
+  ...flowMessages,
+  ...skillTools,
   ...frame,
   ...knowledgeBases,
   ...mainDocument,

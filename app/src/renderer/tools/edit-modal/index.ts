@@ -13,6 +13,7 @@ import {
   $,
   $$,
   API,
+  answerOf,
   html,
   type Markup,
   modalShell,
@@ -25,7 +26,7 @@ import {
   verbatim,
   whileReading,
 } from '../../common'
-import { answerOf, fieldOf, freshModels, lines } from '../parts'
+import { fieldOf, freshModels, lines } from '../parts'
 import { openToolTestModal } from '../test-bench'
 import { newParam, ParamTable } from './param-table'
 import { body, draftMessage, foot } from './view'

@@ -5,6 +5,7 @@ import {
   $,
   $$,
   API,
+  answerOf,
   html,
   modalShell,
   openModal,
@@ -16,7 +17,7 @@ import {
   watchTabs,
   whileReading,
 } from '../../common'
-import { answerOf, fieldOf, lines, paramsText, problem } from '../parts'
+import { fieldOf, lines, paramsText, problem } from '../parts'
 import { body, operations, pluginTools } from './view'
 
 export async function openToolImportModal(backToList: () => void): Promise<void> {

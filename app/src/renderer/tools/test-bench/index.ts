@@ -4,6 +4,7 @@ import type { ToolRunSummary, ToolValues, ToolView } from '../../../shared/tools
 import {
   $,
   API,
+  answerOf,
   html,
   type Markup,
   modalShell,
@@ -15,7 +16,7 @@ import {
   whileBusy,
   whileReading,
 } from '../../common'
-import { answerOf, fieldOf, freshModels, lines, modelOptions, problem } from '../parts'
+import { fieldOf, freshModels, lines, modelOptions, problem } from '../parts'
 import { pickPath, valuesIn } from './inputs'
 import { verdictOf } from './verdict'
 import { body, foot, MAX_FIX, outcome, RUN, repairAccount } from './view'

@@ -1,7 +1,6 @@
 /** The last things that happened to tools and flows. */
 import type { ToolAuditEntry } from '../../../shared/tools'
-import { API, fmtDate, html, modalShell, openModal, toast, verbatim } from '../../common'
-import { answerOf } from '../parts'
+import { API, answerOf, fmtDate, html, modalShell, openModal, toast, verbatim } from '../../common'
 
 const KINDS: Record<string, string> = { install: '➕ 新建', update: '✏️ 修改', remove: '🗑 删除' }
 

@@ -1,7 +1,18 @@
 /** Whether the addresses of HTTP tools answer, and clearing away the tools of those that don't. */
 import type { ToolCheckRow } from '../../../shared/tools'
-import { $, API, confirmBox, html, modalShell, openModal, toast, verbatim, whileBusy, whileReading } from '../../common'
-import { answerOf } from '../parts'
+import {
+  $,
+  API,
+  answerOf,
+  confirmBox,
+  html,
+  modalShell,
+  openModal,
+  toast,
+  verbatim,
+  whileBusy,
+  whileReading,
+} from '../../common'
 
 /** Nothing when the check has failed, or its dialog has gone meanwhile. */
 async function runCheck(button: HTMLButtonElement): Promise<ToolCheckRow[] | undefined> {

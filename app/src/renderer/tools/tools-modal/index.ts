@@ -1,9 +1,21 @@
 /** The list of the user's tools, from which the other dialogs about them are opened. Its second tab is for flows. */
 import type { ToolView } from '../../../shared/tools'
-import { $, API, confirmBox, modalShell, openModal, panelOf, pressed, redrawList, toast, watchTabs } from '../../common'
+import {
+  $,
+  API,
+  answerOf,
+  confirmBox,
+  modalShell,
+  openModal,
+  panelOf,
+  pressed,
+  redrawList,
+  toast,
+  watchTabs,
+} from '../../common'
+import { watchFlowsTab } from '../../flows/flows-tab'
 import { openToolEditModal } from '../edit-modal'
 import { openToolImportModal } from '../import-modal'
-import { answerOf } from '../parts'
 import { openToolTestModal } from '../test-bench'
 import { openAudit } from './audit'
 import { cleanUp, openCheckReport } from './check'
@@ -11,7 +23,8 @@ import { body, NO_TOOLS, row } from './view'
 
 export function openToolsModal(): void {
   const mask = openModal(modalShell('🔧 工具（Tool）管理', body()), { lg: true })
-  watchTabs(mask)
+  const renderFlows = watchFlowsTab(panelOf(mask, 'flows'))
+  watchTabs(mask, tab => tab === 'flows' && renderFlows())
   const panel = panelOf(mask, 'tools')
   let tools: ToolView[] = []
 

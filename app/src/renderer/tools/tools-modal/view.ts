@@ -1,5 +1,6 @@
 import type { ToolView } from '../../../shared/tools'
 import { html, type Markup, say, tabs, verbatim } from '../../common'
+import { flowsPanel } from '../../flows/flow-list'
 import { paramsText } from '../parts'
 
 const button = (action: string, label: string, hover = '', kind = '') =>
@@ -24,7 +25,7 @@ export const body = (): Markup => html`
   </div>
   ${tabs([
     { id: 'tools', label: '🔧 工具列表', panel: toolsPanel() },
-    { id: 'flows', label: '🧩 工具编排', panel: html`<div class="empty">该功能尚未提供</div>` },
+    { id: 'flows', label: '🧩 工具编排', panel: flowsPanel() },
   ])}`
 
 export const NO_TOOLS = html`

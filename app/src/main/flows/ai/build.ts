@@ -1,0 +1,134 @@
+/** A model's reply, made into a graph that can be drawn and saved. Only a reply without any node is refused. */
+import type { BuiltPlan } from '../../../shared/flow-runs'
+import {
+  entryOf,
+  FLOW_NAME_MAX,
+  type FlowEdge,
+  type FlowGraph,
+  type FlowNode,
+  isLinkedTo,
+  MAX_NODES,
+  oneOf,
+  PORTS,
+  sameLink,
+} from '../../../shared/flows'
+import { inputNames, namesMadeBy } from '../inputs'
+import { cutTo, entriesOf, type Fields, textOf } from '../text'
+import { claimId } from '../validation'
+import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
+
+export interface BuildOptions extends Pick<Reading, 'findTool'> {
+  /** The description, where the reply has none. */
+  text?: string
+  /** The flow that the reply corrects. Its names and ids are taken as they are, and what it left unlinked stays so. */
+  shown?: FlowGraph
+}
+
+export const nodesIn = ({ nodes, steps }: Fields): Fields[] =>
+  entriesOf(Array.isArray(nodes) ? nodes : steps).slice(0, MAX_NODES)
+
+export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
+  const given = nodesIn(reply)
+  if (given.length === 0) throw new Error('模型没有给出任何步骤：请把流程写得更具体一点（每行一个动作）')
+  const knownNames = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
+  const knownIds = new Set(shown?.nodes.map(({ id }) => id))
+  const nameOf: typeof varName = (name, fallback) =>
+    knownNames.has(textOf(name)) ? textOf(name) : varName(name, fallback)
+  const keyOf = (key: unknown) => (knownIds.has(textOf(key)) ? textOf(key) : cutTo(key, 40))
+  const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
+  const ids = new Map(shown && keys.map(key => [key, key]))
+  const reading: Reading = {
+    questions: Array.isArray(reply.questions) ? reply.questions.flatMap(question => cutTo(question, 300) || []) : [],
+    warnings: [],
+    matched: [],
+    unmatched: [],
+    findTool,
+    nameOf,
+    idOf: key => ids.get(keyOf(key)) ?? '',
+    produced: new Set(['last', ...given.flatMap(namesMeant).map(name => nameOf(name))]),
+  }
+  const taken = new Set<string>()
+  const nodes = given.map((node, index) => {
+    const id = claimId(taken, keys[index]!, index + 1)
+    ids.set(keys[index]!, id)
+    return convertNode(node, id, index + 1, reading)
+  })
+
+  const graph: FlowGraph = { nodes, edges: [], entryId: reading.idOf(reply.entry || reply.entryKey) }
+  const nodeOf = (key: unknown) => nodes.find(({ id }) => id === (reading.idOf(key) || textOf(key)))
+  for (const edge of entriesOf(reply.edges)) {
+    const [source, target] = [nodeOf(edge.from || edge.fromKey), nodeOf(edge.to || edge.toKey)]
+    if (source && target && source !== target) link(graph.edges, source, target, cutTo(edge.fromPort || edge.port, 20))
+  }
+  const { questions, warnings, matched, unmatched } = reading
+  warnings.push(...linkLooseNodes(graph, shown), ...nameClashes(nodes))
+  graph.entryId = entryOf(graph)
+  questions.push(...openExits(graph))
+  layout(graph)
+  return {
+    name: cutTo(reply.name, FLOW_NAME_MAX) || 'AI 生成的编排',
+    desc: cutTo(reply.desc || text, 400),
+    ...graph,
+    version: 2,
+    questions,
+    warnings,
+    matched,
+    unmatched,
+    missingTools: unmatched.length,
+  }
+}
+
+function link(edges: FlowEdge[], source: FlowNode, target: FlowNode, port?: string): void {
+  const ports = PORTS[source.kind]
+  const edge = { id: `e${edges.length + 1}`, from: source.id, to: target.id, fromPort: oneOf(ports, port) ?? ports[0] }
+  if (!edges.some(kept => sameLink(kept, edge))) edges.push(edge)
+}
+
+/** Each from the node before it, but never the entry: that would make a circle. Answers the warnings. */
+function linkLooseNodes({ nodes, edges, entryId }: FlowGraph, shown?: FlowGraph): string[] {
+  const hadNone = edges.length === 0
+  const wasLoose = (node: FlowNode) => shown?.nodes.some(({ id }) => id === node.id && !isLinkedTo(shown.edges, id))
+  if (nodes.length < 2 || nodes.every(node => hadNone && wasLoose(node))) return []
+  const warnings: string[] = []
+  for (const [index, node] of nodes.entries()) {
+    const previous = nodes[index - 1]
+    if (!previous || node.id === entryId || isLinkedTo(edges, node.id)) continue
+    if (shown?.edges.length && wasLoose(node) && node.id !== shown.entryId) continue
+    link(edges, previous, node)
+    warnings.push(`「${node.label}」没连到任何地方，已按顺序接在「${previous.label}」后面`)
+  }
+  return hadNone ? ['模型没给连线，已按你写的顺序从上到下自动连好，请在画布上确认循环/分支的出口'] : warnings
+}
+
+const nameClashes = (nodes: FlowNode[]): string[] =>
+  nodes.flatMap(loop => {
+    if (loop.kind !== 'loop') return []
+    const other = nodes.find(node => node.kind === 'vars' && namesMadeBy(node).includes(loop.collect))
+    if (!other) return []
+    return `循环「${loop.label}」的收集变量「${loop.collect}」和变量节点「${other.label}」赋的是同名变量：跑完循环后以收集结果为准，请在画布上改成不同名字`
+  })
+
+const openExits = ({ nodes, edges, entryId }: FlowGraph): string[] =>
+  nodes.flatMap(({ id, kind, label }, index) => {
+    const exits = edges.filter(({ from }) => from === id).map(({ fromPort }) => fromPort)
+    return [
+      kind === 'loop' &&
+        !exits.includes('body') &&
+        '是循环，但没有「循环体」出口：请把要重复执行的节点连到它的「循环体」上',
+      kind === 'branch' && exits.length === 0 && '是条件分支，但「是/否」出口都没连：判断结果没有去处',
+      id !== entryId && !isLinkedTo(edges, id) && '没有连线指向它，跑不到：请在画布上把它接进流程',
+    ].flatMap(problem => (problem ? `第 ${index + 1} 步（${label}）${problem}` : []))
+  })
+
+/** Two columns: the main road on the left, what branches and loops lead to on the right. */
+function layout({ nodes, edges, entryId }: FlowGraph): void {
+  const order = new Set([entryId])
+  for (const id of order) for (const { from, to } of edges) if (from === id) order.add(to)
+  for (const { id } of nodes) order.add(id)
+  const rows = { left: 0, right: 0 }
+  for (const id of order) {
+    const cameBy = edges.find(({ to }) => to === id)?.fromPort
+    const side = cameBy === 'yes' || cameBy === 'no' || cameBy === 'body' ? 'right' : 'left'
+    Object.assign(nodes.find(node => node.id === id)!, { x: side === 'left' ? 40 : 320, y: 30 + 140 * rows[side]++ })
+  }
+}

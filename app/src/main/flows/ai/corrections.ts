@@ -1,0 +1,77 @@
+/**
+ * A model is shown less than a flow holds, and in a simpler form. Of its reply only what differs from what it was
+ * shown is taken; everything else stays as it is stored.
+ */
+import { isDeepStrictEqual as isEqual } from 'node:util'
+import { type FlowGraph, type FlowNode, type FlowParamBinding, sameLink, type ToolNode } from '../../../shared/flows'
+import type { ToolView } from '../../../shared/tools'
+import { type Fields, textOf } from '../text'
+import { claimId } from '../validation'
+import { matchParam } from './matching'
+import { argumentText, nodeForAi, SHOWN_FIELDS } from './prompts'
+import { argsOf } from './reply-nodes'
+
+export interface Correction {
+  /** The nodes of the reply, and the graph that was built from them in the same order. */
+  given: Fields[]
+  built: FlowGraph
+  shown: FlowGraph
+  /** The user may have moved cards while the model thought. */
+  stored: FlowGraph
+  getTool(id: string): ToolView | null
+}
+
+export function applyCorrection({ given, built, shown, stored, getTool }: Correction): FlowGraph {
+  const nodes = built.nodes.map((rebuilt, index) => {
+    const node = withUpstream(rebuilt)
+    const old = shown.nodes.find(({ id }) => id === node.id)
+    const { x, y } =
+      stored.nodes.find(({ id }) => id === node.id) ??
+      stored.nodes.findLast(({ label }) => label === node.label) ??
+      node
+    return { ...(old ? corrected(old, node, given[index]!, getTool) : node), x, y }
+  })
+  const taken = new Set(shown.edges.map(({ id }) => id))
+  const edges = built.edges.map(
+    (edge, index) =>
+      shown.edges.find(old => sameLink(old, edge)) ?? { ...edge, id: claimId(taken, edge.id, index + 1) },
+  )
+  return { nodes, edges, entryId: built.entryId }
+}
+
+/** Models write the results of other nodes as they were shown them. */
+function withUpstream(node: FlowNode): FlowNode {
+  const upstreamIn = ({ value }: { value?: unknown }) => {
+    const [, nodeId, path = ''] = /^\[上游([^.\]]+)(?:\.(.*))?\]$/.exec(textOf(value).trim()) ?? []
+    return nodeId ? { from: 'node' as const, nodeId: nodeId.trim(), path } : undefined
+  }
+  if (node.kind === 'tool') return { ...node, inputs: node.inputs.map(input => ({ ...input, ...upstreamIn(input) })) }
+  if (node.kind === 'vars') return { ...node, set: node.set.map(item => ({ ...item, ...upstreamIn(item) })) }
+  return node
+}
+
+function corrected(old: FlowNode, node: FlowNode, given: Fields, getTool: Correction['getTool']): FlowNode {
+  const kept: Fields = { disabled: old.disabled, onError: given.onError === 'continue' ? 'continue' : old.onError }
+  if (!(given.label || given.name || given.title)) kept.label = old.label
+  if (old.kind !== node.kind) return { ...node, ...kept }
+  const seen = nodeForAi(old)
+  if (old.kind === 'tool' && node.kind === 'tool') {
+    const { vars } = isEqual(given.store, seen.store) ? old.store : node.store
+    const inputs = correctedInputs(old, node, argsOf(given), getTool(node.toolId)!)
+    return { ...node, ...kept, inputs, store: { vars, file: old.store.file } }
+  }
+  for (const name of SHOWN_FIELDS[old.kind])
+    if (name in given && isEqual(given[name], seen[name])) kept[name] = seen[name]
+  if (old.kind === 'llm') kept.modelId = old.modelId
+  return { ...node, ...kept }
+}
+
+function correctedInputs(old: ToolNode, node: ToolNode, args: Fields, tool: ToolView): FlowParamBinding[] {
+  const said = new Map(Object.entries(args).map(([key, value]) => [matchParam(tool, key)?.name, textOf(value)]))
+  return node.inputs.flatMap(input => {
+    const before = old.inputs.filter(({ param }) => param === input.param)
+    const shown = before.at(-1)
+    if (!shown && old.toolId !== node.toolId) return input
+    return said.get(input.param) === (shown && argumentText(shown)) ? before : input
+  })
+}

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import {
+  addScript,
+  connectModel,
+  fixed,
+  flowServices,
+  links,
+  node,
+  setting,
+  toolNode,
+} from '../../../../test/support/flows'
+import type { ModelRequest } from '../../../../test/support/model-server'
+
+async function planned(reply: unknown) {
+  const services = flowServices()
+  addScript(services, '解析 PDF 文档', 'return 1', [{ name: 'filePath', required: true }])
+  await connectModel(services, [
+    typeof reply === 'string' ? reply : `好的：\n\`\`\`json\n${JSON.stringify(reply)}\n\`\`\``,
+  ])
+  return { ...services, plan: await services.flowAi.plan({ text: '审一审' }) }
+}
+
+test('a sloppy reply becomes a plan that can be saved', async () => {
+  const { plan, flows } = await planned({
+    edges: null,
+    questions: [null, '对吗'],
+    steps: [
+      { tool: 'PDF解析', args: { 页码: 1 }, store: { 章节: null }, label: null },
+      { type: 'Loop', over: '{{章节}}', maxIter: 'abc', times: null },
+      { tool: 'ECHO', args: { text: '{{item.title}}', more: [1] } },
+      { kind: '判断', cond: null },
+      { kind: 'AI推理', prompt: null },
+      { kind: 'set', set: [null] },
+    ],
+  })
+  expect(plan.matched.map(({ how }) => how)).toEqual(['名称相近 0.75', expect.stringContaining('一致')])
+  expect(plan.nodes).toMatchObject([
+    { label: '第 1 步', inputs: [{ from: 'input', inputName: 'filePath' }], x: 40, y: 30 },
+    { mode: 'for', list: '{{章节}}', maxIter: 50 },
+    { inputs: [{ from: 'var', value: '{{item.title}}' }, fixed('more', '[1]')], x: 320, y: 30 },
+    { cond: { left: '{{last}}' } },
+    { kind: 'llm' },
+    { set: [{ name: '第_6_步' }] },
+  ])
+  expect(plan.edges.map(({ fromPort }) => fromPort)).toEqual(['out', 'body', 'out', 'yes', 'out'])
+  expect([plan.questions.length, plan.warnings.length, plan.desc]).toEqual([6, 2, '审一审'])
+  expect(flows.save(plan).nodeCount).toBe(6)
+})
+
+test('an entry that stands later is not linked into a circle, and an unknown tool is asked about', async () => {
+  const { plan } = await planned({
+    entry: 'b',
+    nodes: [{ key: 'a', tool: '发传真' }, { key: 'b', tool: 'echo' }, null],
+    edges: [...links('b.yes>a', 'b>b', 'b>z'), null],
+  })
+  expect(plan.edges).toMatchObject(links('b.out>a', 'b.out>n3'))
+  expect(plan).toMatchObject({ entryId: 'b', unmatched: ['发传真', '第 3 步'], missingTools: 2 })
+})
+
+test.each([
+  ['我不会', '模型返回的不是标准 JSON，没能读出编排图'],
+  [{ nodes: 'x' }, '模型没有给出任何步骤'],
+])('%j is refused in words', (reply, message) => expect(planned(reply)).rejects.toThrow(message))
+
+const shownIn = ({ body }: ModelRequest) => JSON.parse(body.messages[1]!.content.split('\n')[4])
+
+test('of a repair only what the model changed reaches the store', async () => {
+  const services = flowServices()
+  const { flows, flowAi, echo, tools } = services
+  const sleeping = addScript(services, 'sleeping', 'return 1', [{ name: 'need', required: true }])
+  tools.setEnabled(sleeping.id, false)
+  const before = flows.save({
+    name: '待修',
+    nodes: [
+      toolNode('a', echo.id, {
+        x: 777,
+        inputs: [fixed('text', 5), { param: 'more', from: 'file', path: 'in/{{who-is}}.txt' }],
+        store: { vars: [{ name: 'my-var', path: 'text' }], file: { path: 'a.json' } },
+      }),
+      toolNode('off', sleeping.id, { disabled: true, onError: 'continue' }),
+      toolNode('b', echo.id, {
+        inputs: [
+          { param: 'text', from: 'input' },
+          { param: 'more', from: 'node', nodeId: 'a' },
+        ],
+      }),
+      node('loose', 'llm', { prompt: ' 问\n', modelId: 'special', outputVar: 'a.b' }),
+      setting('end', 'x y', '{{my-var}}'),
+    ],
+    edges: links('a>off', 'off>b', 'b>end').map((link, index) => ({ ...link, id: `own${index}` })),
+  })
+  const server = await connectModel(services, request => {
+    const flow = shownIn(request)
+    flow.nodes[2].args.text = '[上游a.text]'
+    return JSON.stringify({ ...flow, name: '改了名' })
+  })
+  const answer = await flowAi.repair({ id: before.id })
+  expect(answer).toMatchObject({ ok: true, fixed: true, round: 1, result: { vars: { 'x y': 5 } } })
+  expect(server.requests[0]!.body.messages[1]!.content).toContain('失败步骤：b\n错误：节点「b」缺少必填输入：text')
+  const expected = structuredClone(before)
+  Object.assign(expected.nodes[2]!, {
+    inputs: [
+      { param: 'text', from: 'node', nodeId: 'a', path: 'text' },
+      { param: 'more', from: 'node', nodeId: 'a', path: '' },
+    ],
+  })
+  const { name, nodes, edges, entryId } = expected
+  expect(answer.flow).toEqual({ ...answer.flow, name, nodes, edges, entryId })
+})
+
+test('a repair gives up after three runs and two questions, and tells the model what was tried', async () => {
+  const services = flowServices()
+  const { flows, flowAi } = services
+  const broken = addScript(services, 'broken', "throw new Error('坏了')").id
+  const { id } = flows.save({ name: '坏', nodes: [toolNode('a', broken), toolNode('b', broken)] })
+  const replies = [undefined, undefined, '{"nodes":[{"tool":"发传真"}]}', '{}']
+  const server = await connectModel(services, request => replies[request.index] ?? JSON.stringify(shownIn(request)))
+  expect(await flowAi.repair({ id })).toMatchObject({ ok: false, round: 2, flow: { runs: 3, edges: [] } })
+  expect(server.requests).toHaveLength(2)
+  expect(server.requests[1]!.body.messages[1]!.content).toContain('之前修过但没成功：\n- 第 1 轮改完仍然失败')
+  expect(await flowAi.repair({ id })).toMatchObject({
+    history: ['模型给的工具名对不上工具库：发传真', expect.stringContaining('第 2 轮改完存不进去')],
+    flow: { runs: 4 },
+  })
+})

@@ -1,0 +1,158 @@
+/**
+ * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how; `build.ts` makes a
+ * graph of whatever it answers, and `corrections.ts` keeps of a repair only what was really changed.
+ */
+import type { FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flow-runs'
+import type { FlowValues, FlowView } from '../../../shared/flows'
+import type { ToolView } from '../../../shared/tools'
+import type { Log } from '../../../system/common'
+import { errorText, truncate } from '../../../system/util'
+import type { ToolsService } from '../../tools'
+import { extractJson } from '../../tools/ai'
+import type { FlowsService } from '..'
+import type { Ai } from '../run/state'
+import { type Fields, textOf } from '../text'
+import { build, nodesIn } from './build'
+import { applyCorrection } from './corrections'
+import { type FoundTool, matchTool } from './matching'
+import { planPrompt, repairPrompt, SYSTEM_PROMPT } from './prompts'
+
+const TEXT_MAX = 8000
+const CATALOG_MAX = 60
+const MAX_REPAIR_ROUNDS = 2
+
+export interface FlowAiDependencies {
+  flows: Pick<FlowsService, 'get' | 'save' | 'test' | 'audit'>
+  tools: Pick<ToolsService, 'list' | 'get'>
+  getAi(): Ai | undefined
+  log: Log
+}
+
+export interface PlanRequest {
+  text?: string
+  modelId?: string
+}
+
+export interface FlowRepairRequest {
+  id?: string
+  inputs?: FlowValues
+  modelId?: string
+  /** How many rounds are spent already. */
+  round?: number
+}
+
+export class FlowAiService {
+  constructor(private readonly _deps: FlowAiDependencies) {}
+
+  catalog(): ToolCatalogEntry[] {
+    return this._usableTools()
+      .slice(0, CATALOG_MAX)
+      .map(({ fnName, name, desc, params }) => ({
+        fn: fnName,
+        name,
+        desc: truncate(desc, 140),
+        params: params.map(({ name, type, required, desc }) => ({ name, type, required, desc: truncate(desc, 60) })),
+      }))
+  }
+
+  /** Saves nothing. */
+  async plan(request: PlanRequest): Promise<FlowPlan> {
+    const text = textOf(request.text).trim()
+    if (!text) throw new Error('请先写下这条编排要做什么：一句话或按步骤写都行')
+    if (text.length > TEXT_MAX) throw new Error(`描述太长了（${text.length} 字），请压缩到 ${TEXT_MAX} 字以内`)
+    const ai = this._ai('自动生成编排')
+    const catalog = this.catalog()
+    if (catalog.length === 0) {
+      throw new Error('还没有可用工具：请先到「🔧 工具列表」里做好工具（或点 AI 生成工具），再回来生成编排')
+    }
+    const answer = await ai.ask({ modelId: request.modelId, system: SYSTEM_PROMPT, user: planPrompt(catalog, text) })
+    const reply = extractJson(answer.text)
+    if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
+    const tools = this._usableTools()
+    const plan = build(reply, { text, findTool: said => matchTool(tools, said) })
+    const { name, nodes, edges, questions } = plan
+    const { model, modelId } = answer
+    this._deps.flows.audit({ kind: 'flow-ai-plan', name, nodes: nodes.length, questions: questions.length, model })
+    this._deps.log(`已生成编排：${nodes.length} 个节点，${edges.length} 条连线，${questions.length} 处待确认`)
+    return { ...plan, model, modelId, raw: truncate(answer.text, 2000) }
+  }
+
+  /** Every round that saves changes the flow for good, also when the repair gives up in the end. */
+  async repair({ id = '', inputs, modelId, round: spent = 0 }: FlowRepairRequest): Promise<FlowRepairResult> {
+    const { flows, log } = this._deps
+    let shown = this._stored(id)
+    const ai = this._ai('AI 修复编排')
+    let result = await flows.test(id, inputs)
+    let round = Math.max(0, Math.floor(spent))
+    const outcome = (ok: boolean, note: string) => ({ ok, fixed: false, round, note, result, flow: flows.get(id) })
+    const audit = (facts: Fields) =>
+      flows.audit({ kind: 'flow-ai-repair', flowId: id, name: shown.name, round, ...facts })
+    if (result.ok) return { ...outcome(true, '这次直接跑通了，不需要修'), round: 0 }
+
+    const catalog = this.catalog()
+    const history: string[] = []
+    while (round < MAX_REPAIR_ROUNDS) {
+      round++
+      shown = flows.get(id) ?? shown
+      const user = repairPrompt(catalog, shown, result, history)
+      const answer = await ai.ask({ modelId, system: SYSTEM_PROMPT, user }).catch(errorText)
+      if (typeof answer === 'string') {
+        return { ...outcome(false, `第 ${round} 次修复没成功：调模型出错（${answer}）`), error: answer }
+      }
+      const saved = this._saveCorrection(shown, answer.text, round)
+      if (typeof saved === 'string') {
+        history.push(saved)
+        continue
+      }
+      result = await flows.test(id, inputs)
+      if (result.ok) {
+        audit({ ok: true, model: answer.model })
+        log(`第 ${round} 轮修复后跑通：${id}`)
+        return { ...outcome(true, `第 ${round} 次修复后跑通了`), ...saved, fixed: true, model: answer.model }
+      }
+      history.push(`第 ${round} 轮改完仍然失败：${result.error || '未知原因'}`)
+    }
+    audit({ ok: false, error: result.error.slice(0, 200) })
+    return { ...outcome(false, `AI 改了 ${round} 轮还是没跑通，需要你手动看一下`), error: result.error, history }
+  }
+
+  /** A text says why nothing was saved. */
+  private _saveCorrection(shown: FlowView, text: string, round: number) {
+    const { flows, tools } = this._deps
+    const reply = extractJson(text)
+    if (!reply) return '模型返回的不是 JSON'
+    const usable = this._usableTools()
+    // An id that comes back as it was shown means that tool, also a disabled one, and never a similar one.
+    const findTool = (said: string): FoundTool | undefined => {
+      if (!shown.nodes.some(node => node.kind === 'tool' && node.toolId === said)) return matchTool(usable, said)
+      const tool = tools.get(said)
+      return tool ? { tool, how: 'id 一致' } : undefined
+    }
+    try {
+      const built = build({ ...reply, entry: reply.entry || reply.entryKey || shown.entryId }, { findTool, shown })
+      const { questions, warnings, matched, unmatched } = built
+      if (unmatched.length > 0) return `模型给的工具名对不上工具库：${unmatched.join('、')}`
+      const stored = this._stored(shown.id)
+      const graph = applyCorrection({ given: nodesIn(reply), built, shown, stored, getTool: id => tools.get(id) })
+      return { saved: flows.save({ ...stored, ...graph }), questions, warnings, matched }
+    } catch (error) {
+      return `第 ${round} 轮改完存不进去：${errorText(error)}`
+    }
+  }
+
+  private _stored(id: string): FlowView {
+    const flow = this._deps.flows.get(id)
+    if (!flow) throw new Error('编排不存在或已删除')
+    return flow
+  }
+
+  private _ai(purpose: string): Ai {
+    const ai = this._deps.getAi()
+    if (!ai) throw new Error(`${purpose}需要大模型：请先到「🔌 大模型设置」里配置一个模型`)
+    return ai
+  }
+
+  private _usableTools(): ToolView[] {
+    return this._deps.tools.list().filter(({ usable }) => usable)
+  }
+}

@@ -1,0 +1,233 @@
+/** The nodes of a model's reply, made into nodes of a flow. What is missing is filled in, and the user is asked. */
+import type { PlanNotices } from '../../../shared/flow-runs'
+import {
+  type BranchNode,
+  type FlowNode,
+  type FlowParamBinding,
+  type FlowVariable,
+  KINDS,
+  LOOP_MODES,
+  type LoopNode,
+  type ModelNode,
+  type NodeBase,
+  type NodeKind,
+  onErrorOf,
+  oneOf,
+  operatorOf,
+  PROMPT_MAX,
+  STORE_MAX,
+  type ToolNode,
+  VARS_PER_NODE,
+  type VarsNode,
+} from '../../../shared/flows'
+import { isRecord } from '../../../shared/json'
+import { withinRounds } from '../nodes'
+import { headOf, wholeVar } from '../templates'
+import { cutTo, entriesOf, type Fields, fieldsOf, textOf } from '../text'
+import { type FoundTool, matchParam } from './matching'
+
+const KIND_ALIAS: Record<NodeKind, string> = {
+  tool: 'tool tools 工具 调工具 调用工具 function fn action',
+  vars: 'vars var variable variables set 变量 变量组装 变量赋值 变量处理 变量追加',
+  branch: 'branch if cond condition 分支 条件 条件分支 判断',
+  loop: 'loop for foreach while 循环 循环节点 遍历',
+  llm: 'llm ai model infer 推理 ai推理 llm推理 大模型 大模型推理 llm推理节点',
+}
+
+export function kindMeant(given: Fields): NodeKind {
+  const word = textOf(given.kind || given.type)
+    .replace(/\s/g, '')
+    .toLowerCase()
+  return KINDS.find(kind => KIND_ALIAS[kind].split(' ').includes(word)) ?? 'tool'
+}
+
+export const varName = (given: unknown, fallback = 'v'): string =>
+  textOf(given)
+    .replace(/[{}]/g, '')
+    .replace(/\s+/g, '_')
+    .replace(/[^\w\u4e00-\u9fa5]/g, '')
+    .slice(0, 40) || fallback
+
+/** What all nodes of one reply are read with. */
+export interface Reading extends PlanNotices {
+  findTool(said: string): FoundTool | undefined
+  nameOf: typeof varName
+  /** Empty for a key that no node has so far. */
+  idOf(key: unknown): string
+  /** The variables that some node sets. */
+  produced: ReadonlySet<string>
+}
+
+export const argsOf = ({ args, params }: Fields): Fields => (isRecord(args) ? args : fieldsOf(params))
+
+function storeOf(given: Fields): Fields[] {
+  const store = fieldsOf(given.store)
+  if (Array.isArray(store.vars)) return entriesOf(store.vars)
+  return Object.entries(store).map(([name, path]) => ({ name, path }))
+}
+
+function itemsOf(given: Fields): Fields[] {
+  if (Array.isArray(given.set)) return entriesOf(given.set)
+  if (isRecord(given.vars)) return Object.entries(given.vars).map(([name, value]) => ({ name, value }))
+  return given.name && given.value !== undefined ? [{ name: given.name, value: given.value }] : []
+}
+
+export function namesMeant(given: Fields): unknown[] {
+  const kind = kindMeant(given)
+  if (kind === 'loop') return [given.collect || 'items', given.itemVar || 'item', given.indexVar || 'index']
+  if (kind === 'llm') return [given.outputVar || 'aiText']
+  if (kind === 'branch') return []
+  const named = kind === 'tool' ? storeOf(given) : itemsOf(given)
+  return [...named.map(({ name }) => name), ...Object.keys(fieldsOf(given.vars))]
+}
+
+/** `step` is how the notices name the node's place. */
+type Convert<Node> = (given: Fields, base: NodeBase, step: string, reading: Reading) => Node
+
+const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
+  const { questions, nameOf } = reading
+  const said = cutTo(given.tool || given.toolId || given.fn || given.fnName || given.action, 120)
+  const found = reading.findTool(said)
+  if (!found) {
+    const wanted = said || base.label
+    reading.unmatched.push(wanted)
+    questions.push(
+      `${step}要用「${wanted}」，但工具库里没有对得上的工具：请先在「🔧 工具列表」里新建它，或在画布上给这个节点另选一个工具`,
+    )
+    return { ...base, kind: 'tool', toolId: '', inputs: [], store: { vars: [] }, onError: 'stop', needsTool: true }
+  }
+  const { tool, how, score } = found
+  reading.matched.push({ said, toolId: tool.id, toolName: tool.name, how })
+  if (score) reading.warnings.push(`${step}的「${said}」是按名称相近匹配到工具「${tool.name}」的，请在画布上确认一眼`)
+
+  const inputs: FlowParamBinding[] = []
+  const unknown: string[] = []
+  for (const [key, value] of Object.entries(argsOf(given))) {
+    const param = matchParam(tool, key)
+    if (param) inputs.push({ param: param.name, ...sourceOf(value, param.name, reading) })
+    else unknown.push(key)
+  }
+  const which = `${step}（${tool.name}）`
+  if (unknown.length > 0) questions.push(`${which}里 AI 给了参数 ${unknown.join('、')}，但这个工具没有这些参数，已忽略`)
+  const open = tool.params.flatMap(({ name, required }) =>
+    required && !inputs.some(({ param }) => param === name) ? name : [],
+  )
+  for (const param of open) inputs.push({ param, from: 'input', inputName: nameOf(param) })
+  if (open.length > 0) {
+    questions.push(`${which}的必填参数 ${open.join('、')} 用户没说值，已放成「用户输入」，请在画布上确认`)
+  }
+  const vars = storeOf(given)
+    .slice(0, STORE_MAX)
+    .map(({ name, path, field }) => ({ name: nameOf(name, ''), path: cutTo(path || field, 120) }))
+    .filter(({ name }) => name)
+  return { ...base, kind: 'tool', toolId: tool.id, inputs, store: { vars } }
+}
+
+const upstream = ({ nodeId, key, path }: Fields, { idOf }: Reading) =>
+  ({ from: 'node', nodeId: idOf(nodeId || key), path: cutTo(path, 120) }) as const
+
+function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowParamBinding, 'param'> {
+  const { nameOf, produced } = reading
+  const reference = wholeVar(textOf(value).trim())
+  if (reference) {
+    const head = headOf(reference)
+    if (produced.has(nameOf(head))) return { from: 'var', value: `{{${nameOf(head)}${reference.slice(head.length)}}}` }
+    const name = nameOf(reference)
+    return produced.has(name) ? { from: 'var', value: `{{${name}}}` } : { from: 'input', inputName: name }
+  }
+  const given = fieldsOf(value)
+  const from = cutTo(given.from || given.source, 20)
+  if (from === 'input') return { from, inputName: nameOf(given.inputName || given.name || param) }
+  if (from === 'var' || from === 'prev') return { from: 'var', value: textOf(given.value || given.path) }
+  if (from === 'node') return upstream(given, reading)
+  return { from: 'const', value: textOf(from ? given.value : value) }
+}
+
+const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
+  const set = itemsOf(given)
+    .slice(0, VARS_PER_NODE)
+    .map((item): FlowVariable => {
+      const name = reading.nameOf(item.name, '')
+      if (item.from === 'node') return { name, ...upstream(item, reading) }
+      return { name, from: 'value', value: textOf(item.value ?? item.tpl ?? item.content).slice(0, 4000) }
+    })
+    .filter(({ name }) => name)
+  if (set.length > 0) return { ...base, kind: 'vars', set }
+  const name = varName(base.label, 'out')
+  reading.questions.push(
+    `${step}（${base.label}）AI 没写清楚要拼哪个变量：已先建一个空变量「${name}」，请在画布上补内容`,
+  )
+  return { ...base, kind: 'vars', set: [{ name, from: 'value', value: '' }] }
+}
+
+const branchNode: Convert<BranchNode> = (given, { onError: _, ...base }, step, { questions }) => {
+  const cond = [given.cond, given.condition].find(isRecord) ?? given
+  const left = cutTo(cond.left ?? (cond.field || cond.value || cond.subject), 200)
+  if (!left) questions.push(`${step}（${base.label}）没说判断什么：请在画布上填「判断左边」的取值`)
+  const op = operatorOf(cutTo(cond.op || cond.operator, 20))
+  return {
+    ...base,
+    kind: 'branch',
+    cond: { left: left || '{{last}}', op, right: cutTo(cond.right ?? cond.compare, 200) },
+  }
+}
+
+function roundsOf(given: unknown, usual: number): number {
+  const count = typeof given === 'number' || typeof given === 'string' ? Number(given) : Number.NaN
+  return withinRounds(Number.isNaN(count) ? usual : count)
+}
+
+const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) => {
+  const implied = textOf(given.times) ? 'times' : given.cond && !given.list ? 'while' : 'for'
+  const node: LoopNode = {
+    ...base,
+    kind: 'loop',
+    mode: oneOf(LOOP_MODES, cutTo(given.mode || given.kind2, 20).toLowerCase()) ?? implied,
+    itemVar: nameOf(given.itemVar, 'item'),
+    indexVar: nameOf(given.indexVar, 'index'),
+    maxIter: roundsOf(given.maxIter, 50),
+    collect: nameOf(given.collect || '', ''),
+  }
+  if (node.mode === 'times') return { ...node, times: roundsOf(given.times, 1) }
+  if (node.mode === 'while') {
+    const { left, field, op, right } = fieldsOf(given.cond)
+    const cond = {
+      left: cutTo(left || field, 200) || '{{last}}',
+      op: operatorOf(cutTo(op, 20)),
+      right: cutTo(right, 200),
+    }
+    return { ...node, cond }
+  }
+  const list = cutTo(given.list || given.over || given.items, 200)
+  if (!list) {
+    questions.push(`${step}（${base.label}）没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
+  }
+  return { ...node, list: list || '{{last}}' }
+}
+
+const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf }) => {
+  const prompt = textOf(given.prompt || given.question || given.task)
+    .slice(0, PROMPT_MAX)
+    .trim()
+  if (!prompt) {
+    questions.push(`${step}（${base.label}）没写让 AI 做什么：已先放一个通用提示词，请在画布上改成你真正要它做的事`)
+  }
+  return {
+    ...base,
+    kind: 'llm',
+    modelId: '',
+    system: textOf(given.system).slice(0, 2000),
+    prompt: prompt || '根据下面的内容完成任务，直接给出结果：\n{{last}}',
+    outputVar: nameOf(given.outputVar, 'aiText'),
+    format: given.format === 'json' ? 'json' : 'text',
+  }
+}
+
+const CONVERT = { tool: toolNode, vars: varsNode, branch: branchNode, loop: loopNode, llm: modelNode }
+
+export function convertNode(given: Fields, id: string, position: number, reading: Reading): FlowNode {
+  const step = `第 ${position} 步`
+  const label = cutTo(given.label || given.name || given.title, 60) || step
+  const base = { id, label, disabled: false, x: 0, y: 0, onError: onErrorOf(given.onError) }
+  return CONVERT[kindMeant(given)](given, base, step, reading)
+}

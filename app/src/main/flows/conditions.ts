@@ -1,0 +1,60 @@
+/** What branches and loops decide by. Most values are texts from a user or a model, and are read as people mean them. */
+import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
+import { isRecord } from '../../shared/json'
+import { fillTpl, type TemplateContext } from './templates'
+import { cutTo, fieldsOf, textOf } from './text'
+
+const NO_WORDS = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
+
+export function truthy(value: unknown): boolean {
+  if (typeof value === 'string') return !NO_WORDS.includes(value.trim().toLowerCase())
+  if (typeof value === 'number') return Number.isFinite(value) && value !== 0
+  return typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : value === true
+}
+
+const plainText = (value: unknown): string => (Array.isArray(value) ? value.map(plainText).join(',') : textOf(value))
+
+export function numOf(value: unknown): number {
+  if (typeof value === 'number') return value
+  const number = Number(
+    plainText(value)
+      .trim()
+      .replace(/[%％]$/, ''),
+  )
+  return Number.isFinite(number) ? number : Number.NaN
+}
+
+type Operand = number | bigint | string
+
+export function compare(left: unknown, right: unknown): { n: boolean; a: Operand; b: Operand } {
+  const [a, b] = [plainText(left).trim(), plainText(right).trim()]
+  // As ordinary numbers, two identity numbers that differ in their last digits would be equal.
+  const areWhole = [a, b].every(text => /^[+-]?\d+$/.test(text))
+  if (areWhole && Math.max(a.length, b.length) > 15) return { n: true, a: BigInt(a), b: BigInt(b) }
+  const [one, other] = [numOf(left), numOf(right)]
+  return Number.isFinite(one) && Number.isFinite(other) ? { n: true, a: one, b: other } : { n: false, a, b }
+}
+
+function contains(whole: unknown, part: unknown): boolean {
+  const wanted = plainText(part)
+  if (Array.isArray(whole)) return whole.some(element => plainText(element) === wanted)
+  return isRecord(whole) ? Object.hasOwn(whole, wanted) : plainText(whole).trim().includes(wanted.trim())
+}
+
+export function evalCond(condition: unknown, context: TemplateContext): boolean {
+  const given = fieldsOf(condition)
+  const op = operatorOf(given.op)
+  const left = fillTpl(given.left, context)
+  if (op === 'truthy' || op === 'notEmpty') return truthy(left)
+  if (op === 'falsy' || op === 'isEmpty') return !truthy(left)
+  const right = fillTpl(given.right, context)
+  if (op === 'contains' || op === 'notContains') return contains(left, right) === (op === 'contains')
+  const { a, b } = compare(left, right)
+  return { '==': a === b, '!=': a !== b, '>': a > b, '>=': a >= b, '<': a < b, '<=': a <= b }[op]
+}
+
+export function condText(condition: Partial<FlowCondition> = {}): string {
+  const op = operatorOf(condition.op)
+  const start = `${cutTo(condition.left, 60) || '（空）'} ${OP_WORDS[op]}`
+  return needsRight(op) ? `${start} ${cutTo(condition.right, 40)}` : start
+}

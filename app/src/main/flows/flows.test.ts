@@ -1,0 +1,198 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import {
+  addScript,
+  connectModel,
+  fixed,
+  flowServices,
+  links,
+  node,
+  setting,
+  toolNode,
+} from '../../../test/support/flows'
+import { forPage } from './run/for-page'
+
+test('list, loop, model, branch and file run in order, five at once apart, and are counted across a restart', async () => {
+  const services = flowServices()
+  const { flows, echo, out } = services
+  await connectModel(services, ({ body }) => `\`\`\`json\n{"said":"${body.messages[1]!.content}"}\n\`\`\``)
+  const list = addScript(services, 'list', 'return { all: [1, 2].map(n => ({ title: params.book + n })) }', [
+    { name: 'book' },
+  ])
+  const { id } = flows.save({
+    name: '评审',
+    nodes: [
+      toolNode('list', list.id, {
+        inputs: [{ param: 'book', from: 'input' }],
+        store: { vars: [{ name: '章', path: 'all' }] },
+      }),
+      node('each', 'loop', { list: '章', collect: 'verdicts' }),
+      node('ask', 'llm', { prompt: '{{index}}:{{item.title}}', format: 'json' }),
+      node('enough', 'branch', { cond: { left: '{{verdicts.length}}', op: '>=', right: '2' } }),
+      toolNode('write', echo.id, {
+        inputs: [{ param: 'text', from: 'node', nodeId: 'each' }],
+        store: { file: { path: 'r/{{book}}.json', contentPath: 'text' } },
+      }),
+    ],
+    edges: links('list>each', 'each>ask', 'each.done>enough', 'enough>write'),
+  })
+  expect(flows.inputNames(flows.existing(id))).toEqual(['book'])
+  await Promise.all(
+    [...'甲乙丙丁戊'].map(async book => {
+      const { ok, trace, vars } = await flows.test(id, { book })
+      const verdicts = [{ said: `1:${book}1` }, { said: `2:${book}2` }]
+      expect({ ok, vars }).toMatchObject({ ok: true, vars: { verdicts } })
+      expect(trace!.map(({ nodeId }) => nodeId)).toEqual(['list', 'ask', 'ask', 'each', 'enough', 'write'])
+      expect(JSON.parse(readFileSync(join(out, 'r', `${book}.json`), 'utf8'))).toEqual(verdicts)
+    }),
+  )
+  flows.save({ ...flows.existing(id), name: '改名' })
+  expect(services.restart().flows.list()).toMatchObject([{ id, name: '改名', runs: 5, lastOk: true, version: 2 }])
+  expect(flows.auditTail(10)[1]).toMatchObject({ kind: 'flow', source: 'flow-test', steps: 6 })
+})
+
+test('what is refused leaves the store as it was', () => {
+  const { flows, echo } = flowServices()
+  const a = setting('a', 'x', '')
+  const loop = (id: string) => node(id, 'loop', { mode: 'times' })
+  const taking = (nodeId: string) => toolNode('t', echo.id, { inputs: [{ param: 'text', from: 'node', nodeId }] })
+  const before = flows.save({ name: '原样', nodes: [a, a] })
+  expect(before.nodes.map(({ id }) => id)).toEqual(['a', 'a_2'])
+  const refusals: [object, string][] = [
+    [{ name: ' ' }, '请填写编排名称'],
+    [{ name: '名'.repeat(41) }, '编排名称最多 40 个字'],
+    [{ desc: '说'.repeat(601) }, '编排说明最多 600 字'],
+    [{ nodes: null }, '至少要放 1 个节点'],
+    [{ nodes: Array(31).fill(a) }, '一条编排最多 30 个节点'],
+    [{ nodes: [a, null] }, '第 2 个节点没选工具'],
+    [{ nodes: [toolNode('t', 'gone')] }, '第 1 个节点选的工具已不存在'],
+    [{ nodes: [taking('')] }, '第 1 个节点的参数「text」选了“上游结果”'],
+    [{ nodes: [setting('a', ' ', '')] }, '第 1 个节点（变量组装）至少要设 1 个变量'],
+    [{ nodes: [node('b', 'branch')] }, '第 1 个节点（条件分支）要写「判断什么」'],
+    [
+      { nodes: [node('l', 'loop', { mode: 'while', cond: { left: '1', op: '>' } })] },
+      '（循环）用了「>」，但没写比较值',
+    ],
+    [{ nodes: [node('l', 'loop')] }, '要写清楚「循环哪个集合」'],
+    [{ nodes: [node('m', 'llm', { prompt: `${' '.repeat(4000)}写` })] }, '（AI 推理）要写「让 AI 做什么」'],
+    [{ edges: [{}, ...links('z>a')] }, '第 2 条连线从「z」出发'],
+    [{ edges: links('a>z') }, '第 1 条连线指向「z」'],
+    [{ edges: links('a>a') }, '不能把节点连到自己身上'],
+    [{ nodes: [taking('z')] }, '引用的上游节点不存在'],
+    [{ nodes: [taking('a'), a] }, '只能取前面节点的结果'],
+    [{ nodes: [taking('t'), a], edges: links('a>t') }, '不能取自己的结果'],
+    [
+      { nodes: [a, node('v', 'vars', { set: [{ name: 'x', from: 'node' }] })], edges: links('a>v') },
+      '「v」要取的上游节点不存在',
+    ],
+    [{ nodes: [loop('o'), a, loop('i')], edges: links('o>a', 'a>i') }, '节点「o」的循环体里又放了一个循环（「i」）'],
+  ]
+  for (const [changes, message] of refusals) {
+    expect(() => flows.save({ id: before.id, name: '新', nodes: [a], ...changes })).toThrow(message)
+  }
+  expect(flows.list()).toEqual([before])
+})
+
+test('the 501st visit and the 41st question stop a run, also in a loop that passes over failures', async () => {
+  const services = flowServices()
+  const server = await connectModel(services, () => '好')
+  const loop = node('l', 'loop', { mode: 'times', times: 50 })
+  const circle = [{ ...loop, onError: 'continue' }, setting('a', 'x', ''), setting('b', 'x', '')]
+  const endless = await services.runOnce(circle, links('l>a', 'a>b', 'b>a'))
+  expect(endless.error).toContain('循环第 1 轮里出错：这条编排跑了 500 步')
+  expect(endless.trace).toHaveLength(500)
+  const asking = await services.runOnce([loop, node('m', 'llm', { prompt: '问' })], links('l>m'))
+  expect(asking.error).toContain('循环第 41 轮里出错：这次运行已经问了 40 次模型')
+  expect(server.requests).toHaveLength(40)
+})
+
+test('loops take lines, count, stop by their condition, and give an outer round its item back', async () => {
+  const { runOnce } = flowServices()
+  const collected = async (loop: object, inputs = {}) => {
+    const nodes = [node('l', 'loop', { collect: 'all', ...loop }), setting('a', 'x', '{{index}}{{item}}')]
+    const { vars, error } = await runOnce(nodes, links('l>a', 'a>l'), inputs)
+    return error || (vars!.all as { x: string }[]).map(({ x }) => x).join()
+  }
+  expect(await collected({ list: '{{in}}', maxIter: 2 }, { in: ' a\r\n\nb\nc' })).toBe('1a,2b')
+  expect(await collected({ list: 'in' }, { in: '{"k":"v"}' })).toBe('1v')
+  expect(await collected({ list: '{{in}}' }, { in: '7' })).toContain('要循环的集合是空的（{{in}}）')
+  expect(await collected({ mode: 'times', times: 2.5 })).toBe('1,2,3')
+  expect(await collected({ mode: 'while', cond: { left: '{{index}}', op: '<', right: '2' } })).toBe('1,2')
+  expect(await collected({ mode: 'while', cond: { left: '否' } })).toContain('一轮都没执行')
+  const nested = await runOnce(
+    [
+      node('o', 'loop', { list: '["甲"]' }),
+      node('b', 'branch', { cond: { left: '0' } }),
+      setting('never', 'x', ''),
+      node('i', 'loop', { mode: 'times' }),
+      setting('inner', '__proto__', '原型'),
+      setting('after', 'constructor', '{{item}}{{__proto__}}'),
+    ],
+    links('o>b', 'b>never', 'b.no>i', 'i>inner', 'i.done>after'),
+  )
+  expect(JSON.stringify(nested.vars)).toBe('{"__proto__":"原型","constructor":"甲原型"}')
+})
+
+test('texts are sent as the declared type, unless digits would be lost', async () => {
+  const services = flowServices()
+  const cases = [
+    ['boolean', 'false', false],
+    ['number', '1.50', 1.5],
+    ['number', '110101199003071234', '110101199003071234'],
+    ['array', '[1]', [1]],
+    ['object', '[1]', '[1]'],
+    ['string', '1', '1'],
+  ] as const
+  const tool = addScript(
+    services,
+    'typed',
+    'return params',
+    cases.map(([type], index) => ({ name: `p${index}`, type })),
+  )
+  const inputs = cases.map(([, text], index) => fixed(`p${index}`, text))
+  const { result } = await services.runOnce([toolNode('t', tool.id, { inputs })])
+  expect(Object.values(result!)).toEqual(cases.map(([, , sent]) => sent))
+})
+
+test('whatever is passed over is told: missing inputs, failed calls, reported failures, files not written', async () => {
+  const services = flowServices()
+  const { echo, folder } = services
+  const { ok, soft, trace, summary } = await services.runOnce(
+    [
+      toolNode('off', echo.id, { disabled: true }),
+      toolNode('lacks', echo.id, {
+        onError: 'continue',
+        inputs: [{ param: 'text', from: 'input', inputName: '正文' }],
+      }),
+      toolNode('throws', addScript(services, 'a', "throw new Error('坏了')").id, { onError: 'continue' }),
+      toolNode('reports', addScript(services, 'b', "return { ok: false, error: '没货' }").id),
+      toolNode('climbs', echo.id, { store: { file: { path: '{{title}}.txt' } } }),
+    ],
+    [],
+    { title: '../逃' },
+  )
+  expect(ok).toBe(true)
+  expect(soft).toEqual([
+    '节点「lacks」缺少必填输入：正文',
+    expect.stringMatching(/^节点「throws」失败：.*坏了/),
+    '节点「reports」失败：没货',
+    expect.stringMatching(/^节点「climbs」失败：.*「\.\.」/),
+  ])
+  expect(trace).toMatchObject([
+    { kind: 'node', skipped: true },
+    { ok: false },
+    { ok: false },
+    { ok: true, error: '没货' },
+    { ok: true },
+  ])
+  expect(summary).toMatch(/跑完：4 步.*其中 4 步按设置跳过/)
+  expect(existsSync(join(folder, '逃.txt'))).toBe(false)
+})
+
+test('of a huge run the page gets every step, and of each value at least what it shows', async () => {
+  const nodes = [node('l', 'loop', { mode: 'times', times: 200, collect: 'all' }), setting('a', 'x', '{{big}}')]
+  const sent = forPage(await flowServices().runOnce(nodes, links('l>a'), { big: '字'.repeat(100_000) }))
+  expect(JSON.stringify(sent).length).toBeLessThan(1_500_000)
+  expect(sent.trace![199]!.wrote).toEqual({ x: expect.stringMatching(/^字{2990,}$/) })
+})

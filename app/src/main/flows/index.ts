@@ -1,0 +1,217 @@
+/**
+ * Flows: tool calls, variables, branches, loops and questions to a model, linked into a graph that is run for real.
+ *
+ * `FlowsService` keeps the flows of each scope. A definition passes `validation.ts` and `nodes.ts`; `run/` executes a
+ * flow with `templates.ts` and `conditions.ts`; `skill-text.ts` words it as a skill. In `ai/` a model plans and repairs
+ * flows, and `skill-tools/` gives skills a row of tool nodes and makes tools of their scripts.
+ */
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FlowRunResult } from '../../shared/flow-runs'
+import {
+  countKinds,
+  type FlowDefinition,
+  type FlowNode,
+  type FlowRecord,
+  type FlowValues,
+  type FlowView,
+  KIND_LABEL,
+  kindOf,
+  TOOL_GONE,
+} from '../../shared/flows'
+import type { ProjectRecord } from '../../shared/projects'
+import type { ToolAuditEntry, ToolView } from '../../shared/tools'
+import type { Common, Log } from '../../system/common'
+import { ensureDir, errorText, put, randomHex } from '../../system/util'
+import { projectRootDir } from '../tasks/output-folders'
+import type { ToolsService } from '../tools'
+import type { NewAuditEntry } from '../tools/audit'
+import { inputNames } from './inputs'
+import { runFlow } from './run'
+import type { Ai, RunContext } from './run/state'
+import { ScopedRegistry } from './scoped-registry'
+import { skillTextOf, slugAscii } from './skill-text'
+import { fieldsOf, textOf } from './text'
+import { type ValidFlow, validate } from './validation'
+
+export interface FlowsDependencies extends Common {
+  tools: Pick<ToolsService, 'get' | 'resolveBound' | 'invoke' | 'audit' | 'auditTail'>
+  skills: { installFromDir(dir: string, overwrite: boolean): Promise<unknown> }
+  getAi(): Ai | undefined
+  projects: { current(): ProjectRecord | null }
+  getUserDataDir(): string
+  log: Log
+}
+
+export class FlowsService {
+  readonly inputNames = inputNames
+
+  private readonly _flows: ScopedRegistry<FlowRecord>
+
+  constructor(private readonly _deps: FlowsDependencies) {
+    this._flows = new ScopedRegistry(_deps, 'flows')
+  }
+
+  /** The newest first. */
+  list(): FlowView[] {
+    return this._flows
+      .read()
+      .map(flow => this._view(flow))
+      .sort((one, other) => (other.createdAt || 0) - (one.createdAt || 0))
+  }
+
+  get(id: string): FlowView | null {
+    const flow = this._find(id)
+    return flow ? this._view(flow) : null
+  }
+
+  existing(id: string): FlowView {
+    const flow = this.get(id)
+    if (!flow) throw new Error('编排不存在')
+    return flow
+  }
+
+  validate(definition: FlowDefinition): ValidFlow {
+    return validate(definition, id => this._deps.tools.get(id))
+  }
+
+  /** With the id of a flow that exists, that one is changed. */
+  install(definition: FlowDefinition, { id }: { id?: string } = {}): FlowView {
+    const old = this._find(id)
+    const now = Date.now()
+    const flow: FlowRecord = {
+      ...(old ?? { id: `flow_${randomHex(12)}`, runs: 0, lastRunAt: 0, skillName: '' }),
+      ...this.validate(definition),
+      createdAt: old?.createdAt || now,
+      updatedAt: now,
+    }
+    this._flows.change(flows => put(flows, flow, old))
+    const { name, nodes, edges } = flow
+    const kind = old ? 'flow-update' : 'flow-install'
+    this.audit({ kind, flowId: flow.id, name, nodes: nodes.length, edges: edges.length })
+    return this._view(flow)
+  }
+
+  save(definition: FlowDefinition): FlowView {
+    return this.install(definition, { id: definition.id })
+  }
+
+  remove(id: string): { ok: true; id: string; name: string } {
+    const { name } = this.existing(id)
+    this._flows.change(flows => flows.filter(flow => flow.id !== id))
+    this.audit({ kind: 'flow-remove', flowId: id, name })
+    return { ok: true, id, name }
+  }
+
+  toggleNode(id: string, nodeId: string, enabled: boolean): FlowView {
+    const { nodes } = this.existing(id)
+    const node = nodes.find(each => each.id === nodeId)
+    if (!node) throw new Error('节点不存在')
+    node.disabled = !enabled
+    this._update(id, () => ({ nodes, updatedAt: Date.now() }))
+    return this.existing(id)
+  }
+
+  reset(): void {
+    this._flows.change(() => [])
+  }
+
+  /** Never throws. */
+  async run(id: string, inputs?: FlowValues, context: RunContext = {}): Promise<FlowRunResult> {
+    const flow = this.get(id)
+    if (!flow) return { ok: false, error: '编排不存在或已删除' }
+    const { tools, getAi, log } = this._deps
+    const folder = context.workDir || projectRootDir(this._deps)
+    const result = await runFlow(flow, fieldsOf(inputs), context, { tools, ai: getAi, folder })
+    const { ok, ms, trace, soft, error } = result
+    try {
+      this._update(id, ({ runs }) => ({ runs: (runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok }))
+    } catch (problem) {
+      log(`保存运行次数失败：${errorText(problem)}`)
+    }
+    this.audit({
+      kind: 'flow',
+      flowId: id,
+      name: flow.name,
+      ok,
+      ms,
+      source: context.source ?? '',
+      steps: trace.length,
+      skipped: soft.length,
+      error: error.slice(0, 300),
+    })
+    return result
+  }
+
+  test(id: string, inputs?: FlowValues): Promise<FlowRunResult> {
+    return this.run(id, inputs, { source: 'flow-test' })
+  }
+
+  async exportSkill(id: string, options: { skillName?: string } = {}) {
+    const { tools, skills, getUserDataDir, log } = this._deps
+    const flow = this.existing(id)
+    const ending = id.toLowerCase().replace(/[^a-z0-9]/g, '')
+    const skillName = `${slugAscii(textOf(options.skillName) || flow.name)}-${ending.slice(-4)}`
+    const dir = ensureDir(join(getUserDataDir(), 'flow-skills', skillName))
+    const md = skillTextOf(flow, skillName, toolId => tools.get(toolId)?.fnName)
+    await writeFile(join(dir, 'SKILL.md'), md)
+    await writeFile(join(dir, 'flow.json'), JSON.stringify(flow, null, 2)).catch(error =>
+      log(`写 flow.json 失败：${errorText(error)}`),
+    )
+    await skills.installFromDir(dir, true)
+    this._update(id, () => ({ skillName, updatedAt: Date.now() }))
+    this.audit({ kind: 'flow-export-skill', flowId: id, name: flow.name, skill: skillName })
+    log(`编排「${flow.name}」已封装成技能 ${skillName}`)
+    return { ok: true, skillName, dir, steps: flow.nodes.length, md }
+  }
+
+  /** What a model needs in order to follow the skill that a flow was exported as. */
+  toolsOfSkill(skillName: string): ToolView[] {
+    const nodes = this._flows.read().flatMap(flow => (flow.skillName === skillName ? flow.nodes : []))
+    return this._deps.tools.resolveBound(
+      nodes.flatMap(node => (node.kind === 'tool' && !node.disabled ? node.toolId : [])),
+    )
+  }
+
+  /** What each node is called in lists, and how many have lost their tool. */
+  toolFacts(nodes: readonly FlowNode[]): Pick<FlowView, 'nodeCount' | 'toolNames' | 'missingTools'> {
+    let missingTools = 0
+    const toolNames = nodes.map(node => {
+      if (node.kind !== 'tool') return KIND_LABEL[node.kind]
+      const tool = this._deps.tools.get(node.toolId)
+      if (!tool) missingTools++
+      return tool?.name || node.toolName || TOOL_GONE
+    })
+    return { nodeCount: nodes.length, toolNames, missingTools }
+  }
+
+  audit(entry: NewAuditEntry): void {
+    this._deps.tools.audit(entry)
+  }
+
+  /** The lines of flows among the latest of the tools' audit log, the newest first. */
+  auditTail(count?: number): ToolAuditEntry[] {
+    const lines = this._deps.tools.auditTail(Math.max(50, 3 * (Number(count) || 100)))
+    return lines.filter(({ kind }) => textOf(kind).startsWith('flow'))
+  }
+
+  private _find(id: string | undefined): FlowRecord | undefined {
+    return this._flows.read().find(flow => flow.id === id)
+  }
+
+  /** Looks the flow up anew: it may have been saved or removed while somebody waited. */
+  private _update(id: string, changes: (flow: FlowRecord) => Partial<FlowRecord>): void {
+    const old = this._find(id)
+    if (old) this._flows.change(flows => put(flows, { ...old, ...changes(old) }, old))
+  }
+
+  private _view(stored: FlowRecord): FlowView {
+    const flow = structuredClone(stored)
+    // The first flows were lists of tool calls, without kinds and links.
+    const nodes = flow.nodes.map(node => ({ ...node, kind: kindOf(node) }) as FlowNode)
+    const edges = flow.edges ?? []
+    const kinds = countKinds(nodes)
+    const version = flow.version || (edges.length > 0 ? 2 : 1)
+    return { ...flow, nodes, edges, version, kinds, hasControl: kinds.tool < nodes.length, ...this.toolFacts(nodes) }
+  }
+}

@@ -1,0 +1,43 @@
+/** Which names a flow makes itself, and which the user has to supply. */
+import type { FlowNode } from '../../shared/flows'
+import { headOf, namesIn } from './templates'
+
+export function namesMadeBy(node: FlowNode): string[] {
+  if (node.kind === 'tool') return node.store.vars.map(({ name }) => name)
+  if (node.kind === 'vars') return node.set.map(({ name }) => name)
+  if (node.kind === 'loop') return [node.itemVar || 'item', node.indexVar || 'index', node.collect].filter(Boolean)
+  return node.kind === 'llm' ? [node.outputVar] : []
+}
+
+function templatesOf(node: FlowNode): unknown[] {
+  switch (node.kind) {
+    case 'tool':
+      return [
+        ...node.inputs.flatMap(({ from, value, path }) => (from === 'input' ? [] : [value, path])),
+        node.store.file?.path,
+        node.store.file?.contentPath,
+      ]
+    case 'vars':
+      return node.set.map(({ from, path, value }) => (from === 'node' ? path : value))
+    case 'branch':
+      return [node.cond.left, node.cond.right]
+    case 'loop':
+      return [node.list, node.cond?.left, node.cond?.right]
+    case 'llm':
+      return [node.prompt, node.system]
+  }
+}
+
+/** In the order in which they are met. What only a later node makes counts as not made. */
+export function inputNames({ nodes }: { nodes: readonly FlowNode[] }): string[] {
+  const made = new Set(['last'])
+  const wanted = new Set<string>()
+  for (const node of nodes) {
+    for (const name of namesMadeBy(node)) made.add(name)
+    for (const { from, inputName, param } of node.kind === 'tool' ? node.inputs : []) {
+      if (from === 'input') wanted.add(inputName || param)
+    }
+    for (const head of templatesOf(node).flatMap(namesIn).map(headOf)) if (head && !made.has(head)) wanted.add(head)
+  }
+  return [...wanted]
+}

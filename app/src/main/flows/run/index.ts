@@ -1,0 +1,47 @@
+/** Runs a flow for real. `walk.ts` finds the way; the nodes that call a tool or a model have a file each. */
+import type { FlowRunResult } from '../../../shared/flow-runs'
+import type { FlowRecord, FlowValues } from '../../../shared/flows'
+import { errorText } from '../../../system/util'
+import { type Failure, noValues, type RunContext, type RunMeans, type RunState } from './state'
+import { execute } from './walk'
+
+/** Never throws. */
+export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunContext, means: RunMeans) {
+  const start = Date.now()
+  const run: RunState = {
+    ...means,
+    flow,
+    ctx,
+    data: { inputs, vars: noValues() },
+    trace: [],
+    results: new Map(),
+    soft: [],
+    steps: 0,
+    llmCalls: 0,
+  }
+  const failure = await execute(run).catch(error => ({ nodeId: '', label: '编排', error: errorText(error) }))
+  const ms = Date.now() - start
+  const { vars, last = null } = run.data
+  return {
+    ok: !failure,
+    flowId: flow.id,
+    name: flow.name,
+    version: flow.version,
+    ms,
+    vars: { ...vars },
+    ...(Object.values(vars).includes(undefined) && { varNames: Object.keys(vars) }),
+    trace: run.trace,
+    soft: run.soft,
+    result: last,
+    failedAt: failure?.nodeId ?? '',
+    error: failure?.error ?? '',
+    summary: summaryOf(run, ms, failure),
+  } satisfies FlowRunResult
+}
+
+function summaryOf({ flow, trace, soft }: RunState, ms: number, failure: Failure | undefined): string {
+  const count = trace.filter(({ skipped }) => !skipped).length
+  if (failure) return `编排「${flow.name}」在第 ${count} 步失败（${failure.label}）：${failure.error}`
+  const passedOver = soft.length > 0 ? `（其中 ${soft.length} 步按设置跳过：${soft.join('；')}）` : ''
+  return `编排「${flow.name}」跑完：${count} 步全部成功，耗时 ${ms} 毫秒${passedOver}`
+}

@@ -1,0 +1,53 @@
+import type { ModelNode } from '../../../shared/flows'
+import { parseJson } from '../../../shared/json'
+import { errorText } from '../../../system/util'
+import { fillTpl } from '../templates'
+import { textOf } from '../text'
+import { addStep, type Failure, fail, type RunState } from './state'
+
+const MAX_LLM_CALLS = 40
+
+const DEFAULT_SYSTEM =
+  '你是严谨的业务助手。只回答被问到的事，结论要具体、可执行；需要输出 JSON 时只输出 JSON，不要加任何解释或代码块标记。'
+const NO_JSON = '模型返回的不是标准 JSON，已按原文保存（可以改流程为「文本」，或让提示词只输出 JSON）'
+
+export async function execLlm(run: RunState, node: ModelNode): Promise<Failure | undefined> {
+  const start = Date.now()
+  const prompt = textOf(fillTpl(node.prompt, run.data))
+  let reply: string
+  try {
+    reply = await ask(run, node, prompt)
+  } catch (error) {
+    return fail(run, node, errorText(error), { ms: Date.now() - start })
+  }
+  const wantsJson = node.format === 'json'
+  const parsed = wantsJson ? parseJson(reply.replace(/^```(json)?|```$/gi, '').trim()) : undefined
+  const result = parsed === undefined ? reply : parsed
+  run.data.vars[node.outputVar] = result
+  run.data.last = result
+  run.results.set(node.id, result)
+  addStep(run, node, {
+    ok: true,
+    ms: Date.now() - start,
+    model: node.modelId || '默认模型',
+    outputVar: node.outputVar,
+    prompt: prompt.slice(0, 1200),
+    output: typeof result === 'string' ? result.slice(0, 3000) : result,
+    result,
+    ...(wantsJson && parsed === undefined && { warn: NO_JSON }),
+  })
+  return undefined
+}
+
+async function ask(run: RunState, node: ModelNode, user: string): Promise<string> {
+  const ai = run.ai()
+  if (!ai) throw new Error('AI 推理节点需要大模型：请先到「🔌 大模型设置」里配置一个模型')
+  if (++run.llmCalls > MAX_LLM_CALLS) {
+    throw new Error(`这次运行已经问了 ${MAX_LLM_CALLS} 次模型（可能是循环次数太多），已自动停下`)
+  }
+  if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
+  const system = node.system ? textOf(fillTpl(node.system, run.data)) : DEFAULT_SYSTEM
+  const reply = textOf((await ai.ask({ modelId: node.modelId, system, user })).text).trim()
+  if (!reply) throw new Error('模型没有返回内容，请重试或换一个模型')
+  return reply
+}

@@ -1,0 +1,99 @@
+/** A tool node: its parameters are gathered, the tool is called, and the result goes into variables and a file. */
+import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
+import { isRecord, parseJson } from '../../../shared/json'
+import { type ParamType, reportedFailure } from '../../../shared/tools'
+import { errorText } from '../../../system/util'
+import { fillTpl, ownField, pickPath } from '../templates'
+import { textOf } from '../text'
+import { addStep, type Failure, fail, passOver, type RunState } from './state'
+
+export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
+  const start = Date.now()
+  const tool = run.tools.get(node.toolId)
+  if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
+  const declared = (param: string) => tool.params.find(({ name }) => name === param)
+  const params = Object.fromEntries(
+    node.inputs.map(input => [input.param, asType(boundValue(run, input) ?? '', declared(input.param)?.type)]),
+  )
+  const missing = node.inputs
+    .filter(({ from, param }) => from === 'input' && params[param] === '' && declared(param)?.required)
+    .map(({ inputName, param }) => inputName || param)
+  if (missing.length > 0) {
+    const error = `节点「${node.label}」缺少必填输入：${missing.join('、')}`
+    return { ...fail(run, node, error, { params }), isRefusal: true }
+  }
+
+  const context = { ...run.ctx, source: run.ctx.source || 'flow', flowId: run.flow.id, nodeId: node.id }
+  const { success, result = null, error } = await run.tools.invoke(tool.id, params, context)
+  const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
+  run.results.set(node.id, result)
+  if (success === false) return fail(run, node, error || '执行失败', facts)
+
+  // What goes wrong from here on lets the run go on, since a branch may test it; but the user hears of it.
+  const step = addStep(run, node, { ok: true, ...facts })
+  const reported = reportedFailure(result)
+  if (reported) {
+    step.error = reported
+    passOver(run, node, reported)
+  }
+  run.data.last = result
+  for (const { name, path } of node.store.vars) run.data.vars[name] = pickPath(result, path)
+  try {
+    if (node.store.file) step.wroteFile = await storeFile(run, node.store.file, result)
+  } catch (problem) {
+    step.fileError = errorText(problem)
+    passOver(run, node, step.fileError)
+  }
+  return undefined
+}
+
+function boundValue(run: RunState, { from, param, value, inputName, nodeId = '', path }: FlowParamBinding): unknown {
+  if (from === 'input') return ownField(run.data.inputs, inputName || param) ?? ownField(run.data.inputs, param)
+  if (from === 'node') return pickPath(run.results.get(nodeId), path)
+  if (from !== 'file') return typeof value === 'string' ? fillTpl(value, run.data) : value
+  const filled = textOf(fillTpl(path, run.data))
+  const absolute = resolve(run.folder, filled)
+  return filled && existsSync(absolute) ? absolute : filled
+}
+
+const IS_OF_TYPE: Record<Exclude<ParamType, 'string'>, (value: unknown) => boolean> = {
+  number: value => typeof value === 'number',
+  boolean: value => typeof value === 'boolean',
+  object: isRecord,
+  array: Array.isArray,
+}
+
+/** The canvas has only text fields, and to a script the text "false" is a yes. */
+function asType(value: unknown, type: ParamType = 'string'): unknown {
+  if (typeof value !== 'string' || type === 'string') return value
+  const parsed = parseJson(value)
+  return IS_OF_TYPE[type](parsed) && keepsDigits(value) ? parsed : value
+}
+
+const digitsOf = (number: string) => number.replace(/e.*|\D/gi, '').replace(/^0+|0+$/g, '')
+
+function keepsDigits(json: string): boolean {
+  let keeps = true
+  JSON.parse(json, (_key, value, context?: { source: string }) => {
+    if (typeof value === 'number' && digitsOf(context!.source) !== digitsOf(String(value))) keeps = false
+    return value
+  })
+  return keeps
+}
+
+const climbsIn = (path: string) => path.split(/[\\/]/).filter(piece => piece.trim() === '..').length
+
+async function storeFile(run: RunState, file: { path: string; contentPath: string }, result: unknown): Promise<string> {
+  const filled = textOf(fillTpl(file.path, run.data))
+  // The user may climb out of a folder; a title from a tool or a model may not.
+  if (climbsIn(filled) > climbsIn(file.path)) throw new Error(`填入的内容让文件路径带上了「..」，没有写入：${filled}`)
+  const path = resolve(run.folder, filled)
+  const content = pickPath(result, file.contentPath)
+  const text = typeof content === 'string' ? content : JSON.stringify(content === undefined ? result : content, null, 2)
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, text)
+  return path
+}

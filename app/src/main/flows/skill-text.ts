@@ -1,0 +1,125 @@
+/** A flow as a skill: a text that tells a model, step by step, which tools to call. */
+import {
+  entryOf,
+  type FlowNode,
+  type FlowParamBinding,
+  type FlowRecord,
+  type LoopNode,
+  PORTS,
+  type ToolNode,
+} from '../../shared/flows'
+import { condText } from './conditions'
+import { inputNames } from './inputs'
+import { textOf } from './text'
+
+type FunctionNameOf = (toolId: string) => string | undefined
+
+export const slugAscii = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-/, '')
+    .slice(0, 30)
+    .replace(/-$/, '') || 'flow'
+
+/** Depth first from the entry; what no link reaches comes last. */
+function orderNodes(flow: FlowRecord): FlowNode[] {
+  const { nodes, edges } = flow
+  const order = new Set<FlowNode>()
+  function visit(nodeId: string | undefined): void {
+    const node = nodes.find(({ id }) => id === nodeId)
+    if (!node || order.has(node)) return
+    order.add(node)
+    const ports = PORTS[node.kind]
+    for (const port of ports) {
+      visit(edges.find(({ from, fromPort }) => from === nodeId && (ports.length === 1 || fromPort === port))?.to)
+    }
+  }
+  if (edges.length > 0) visit(entryOf(flow))
+  return [...new Set([...order, ...nodes])]
+}
+
+export const upstreamText = (
+  order: readonly FlowNode[],
+  { nodeId, path }: { nodeId?: string; path?: string },
+): string => `第${order.findIndex(({ id }) => id === nodeId) + 1}步结果的 ${path || '整个结果'}`
+
+export const storedText = ({ name, path }: { name: string; path: string }): string =>
+  `存为变量 ${name}${path ? `（取 ${path}）` : ''}`
+
+function sourceText(input: FlowParamBinding, order: FlowNode[]): string {
+  const texts = {
+    const: `常量「${textOf(input.value)}」`,
+    input: `用户输入的「${input.inputName || input.param}」`,
+    node: upstreamText(order, input),
+    file: `文件路径「${input.path}」`,
+    var: `变量「${textOf(input.value)}」`,
+  }
+  return texts[input.from === 'prev' ? 'var' : input.from] ?? '?'
+}
+
+function toolLine({ label, toolId, inputs, store }: ToolNode, order: FlowNode[], nameOf: FunctionNameOf): string {
+  const params = inputs.map(input => `${input.param}=${sourceText(input, order)}`).join('；')
+  return [
+    `调用工具「${label}」（函数名 ${nameOf(toolId) || '未知'}）：${params ? `参数 ${params}` : '无参数'}`,
+    ...store.vars.map(storedText),
+    ...(store.file ? [`结果写入文件 ${store.file.path}`] : []),
+  ].join('；')
+}
+
+function loopLine({ mode, list, times, cond, collect }: LoopNode): string {
+  const what = { for: `逐个处理 ${list}`, times: `重复 ${times} 次`, while: `只要「${condText(cond)}」就继续` }[mode]
+  return `循环（${what}${collect ? `，结果收集到 ${collect}` : ''}）：循环体里的步骤按 1 轮一轮地重复执行`
+}
+
+function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): string {
+  switch (node.kind) {
+    case 'tool':
+      return toolLine(node, order, nameOf)
+    case 'vars': {
+      const items = node.set.map(item =>
+        item.from === 'node'
+          ? `${item.name}=${upstreamText(order, item)}`
+          : `${item.name}=「${textOf(item.value).slice(0, 60)}」`,
+      )
+      return `组装变量：${items.join('；')}`
+    }
+    case 'branch':
+      return `判断：${condText(node.cond)} → 成立走「是」，不成立走「否」`
+    case 'loop':
+      return loopLine(node)
+    case 'llm':
+      return `调用大模型：${node.prompt.replace(/\s+/g, ' ').slice(0, 120)}（结果存为变量 ${node.outputVar}）`
+  }
+}
+
+export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: FunctionNameOf): string {
+  const order = orderNodes(flow)
+  const inputs = inputNames(flow)
+  return [
+    '---',
+    `name: ${skillName}`,
+    `description: ${(flow.desc || flow.name).replace(/\r\n?|\n/g, ' ').slice(0, 300)}`,
+    '---',
+    '',
+    `# ${flow.name}`,
+    '',
+    flow.desc ? `${flow.desc}\n` : '',
+    '> 本技能由平台的「工具编排」自动生成：按下面顺序【真实调用】对应工具，不要凭想象编结果。',
+    '',
+    '## 输入',
+    ...(inputs.length > 0 ? inputs : ['无（全部参数由编排内部决定）']).map(name => `- ${name}`),
+    '',
+    '## 执行顺序',
+    ...order.map(
+      (node, index) => `${index + 1}. ${stepLine(node, order, nameOf)}${node.disabled ? '（已禁用，跳过这一步）' : ''}`,
+    ),
+    '',
+    '## 规则',
+    '1. 必须按上面的顺序执行，上一步的结果要作为下一步的参数时，用上一步真实返回的字段值。',
+    '2. 工具调用失败就停下来，把工具返回的错误原文告诉用户，不要自己编一个结果继续往下走。',
+    '3. 工具返回里如果有文件路径，向用户报告真实路径，不要改写。',
+    '4. 全部步骤跑完后，用一句话汇总每一步的关键结果（数字/路径/状态），不要贴原始 JSON 全文。',
+    '',
+  ].join('\n')
+}

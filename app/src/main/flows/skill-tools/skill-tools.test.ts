@@ -1,0 +1,119 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { addScript, connectModel, fixed, flowServices, toolNode } from '../../../../test/support/flows'
+import { callTools } from '../../../../test/support/model-server'
+import { skillText, writeFiles } from '../../../../test/support/skills'
+import { isToolWorthy } from '../../../shared/skill-tools'
+import { scanText } from './scan'
+
+type Services = ReturnType<typeof flowServices>
+
+const install = ({ skills, folder }: Services, name: string, files = {}) =>
+  skills.installFromDir(writeFiles(join(folder, name), { 'SKILL.md': skillText(name), ...files }))
+
+/** Runs a task with this one skill, whose model calls these functions. Answers its first request. */
+async function taskWith(services: Services, skillName: string, calls: string[]) {
+  const server = await connectModel(services, [
+    callTools(...calls.map((name): [string, object] => [name, { text: '甲' }])),
+    '完成',
+  ])
+  const skillIds = services.skills.list().flatMap(({ id, name }) => (name === skillName ? id : []))
+  const { id } = services.run.startTask({ mode: 'manual', message: '照技能做', skillIds })
+  await expect.poll(() => services.run.listTasks().find(task => task.id === id)?.status).toBe('done')
+  const { messages, tools } = server.requests[0]!.body
+  return {
+    text: messages.map(({ content }) => content).join('\n'),
+    functions: tools.map((tool: { function: { name: string } }) => tool.function.name) as string[],
+    called: services.tools.auditTail().flatMap(({ kind, name, ok }) => (kind === 'invoke' && ok ? name : [])),
+  }
+}
+
+test('a task is told the steps whose tools are enabled, and can call them', async () => {
+  const services = flowServices()
+  const { skillTools, tools, echo } = services
+  await install(services, 'kit')
+  const [first, second] = ['first', 'second'].map(name => addScript(services, name, 'return 1'))
+  const inputs = [{ param: 'text', from: 'node', nodeId: 'b' }, fixed('more', '乙')]
+  skillTools.save(' kit ', [toolNode('a', first!.id), toolNode('b', second!.id), toolNode('c', echo.id, { inputs })])
+  expect(() => skillTools.save('kit', [toolNode('c', echo.id, { inputs })])).toThrow('引用的上游节点不存在')
+  tools.setEnabled(second!.id, false)
+  const { text, functions, called } = await taskWith(services, 'kit', [first!.fnName, echo.fnName])
+  expect(text).toContain(
+    `- 第1步 · a：调用工具 first（函数名 ${first!.fnName}）；无参数；这一步失败必须停下来。\n- 第3步 · c：调用工具 echo（函数名 ${echo.fnName}）；参数：text=第2步结果的 整个结果；more=固定值「乙」；`,
+  )
+  expect(text).toContain('④ 变量只在本技能这一轮内有效。')
+  expect(functions).not.toContain(second!.fnName)
+  expect(called.sort()).toEqual(['echo', 'first'])
+})
+
+test('an exported flow is a skill whose tools a task can call', async () => {
+  const services = flowServices()
+  const { flows, skills, echo } = services
+  const off = addScript(services, 'off', 'return 1')
+  const desc = '[审] 步骤: 先读 # 再写'
+  const { id } = flows.save({
+    name: '评审',
+    desc,
+    nodes: [
+      toolNode('a', echo.id, { inputs: [{ param: 'text', from: 'input' }] }),
+      toolNode('b', off.id, { disabled: true }),
+    ],
+  })
+  await flows.exportSkill(id)
+  const { skillName, md } = await flows.exportSkill(id)
+  expect(skillName).toBe(`flow-${id.slice(-4)}`)
+  expect(skills.list().filter(({ name }) => name === skillName)).toMatchObject([{ description: desc }])
+  expect(md).toContain(
+    `- text\n\n## 执行顺序\n1. 调用工具「a」（函数名 ${echo.fnName}）：参数 text=用户输入的「text」\n2. 调用工具「b」（函数名 ${off.fnName}）：无参数（已禁用，跳过这一步）\n`,
+  )
+  const { functions, called } = await taskWith(services, skillName, [echo.fnName])
+  expect(functions).not.toContain(off.fnName)
+  expect(called).toEqual(['echo'])
+})
+
+test('scripts of one name become a tool each, which runs that script alone', async () => {
+  const services = flowServices()
+  const { skillTools, tools } = services
+  await install(services, 'kit', {
+    'run.py': 'print("top")',
+    'scripts/run.py': 'print("python")',
+    'scripts/run.js': 'console.log("node")',
+    'scripts/lib/other.py': 'print("other")',
+  })
+  const own = addScript(services, '技能脚本 kit · run', 'return "mine"')
+  const { created } = await skillTools.programsToTools('kit', [])
+  expect(created.map(({ name }) => name)).toEqual([2, 3, 4].map(count => `技能脚本 kit · run ${count}`))
+  expect(await skillTools.programsToTools('kit', undefined)).toMatchObject({ created: [], updated: created })
+  const results = await Promise.all(created.map(({ id }) => tools.test(id, { script: 'scripts/lib/other.py' })))
+  expect(results.map(({ result }) => (result as { stdout: string }).stdout.trim()).sort()).toEqual([
+    'node',
+    'python',
+    'top',
+  ])
+  expect((await tools.test(own.id)).result).toBe('mine')
+})
+
+test('libraries, tests and examples are not worth a tool', () => {
+  const paths = [
+    'scripts\\lib\\kb.py',
+    'Tests/x.py',
+    'run_demo.py',
+    'test_x.py',
+    'x_test.py',
+    'conftest.py',
+    '.venv/a.py',
+  ]
+  expect([...paths, 'library/latest.py'].filter(isToolWorthy)).toEqual(['library/latest.py'])
+})
+
+test('a scan tells interfaces from documents', () => {
+  const text =
+    '见 http://a.cn/x/api/list. 和（http://a.cn/g/setup.pdf）\r\n调用 https://b.cn/p，http://a.cn/x/api/list\nhttp://c.cn HTTP://d.cn'
+  expect(scanText(text, ['https://b.cn']).map(({ url, line, kind, covered }) => [url, line, kind, covered])).toEqual([
+    ['http://a.cn/x/api/list', 1, 'api', false],
+    ['http://a.cn/g/setup.pdf', 1, 'doc', false],
+    ['https://b.cn/p', 2, 'api', true],
+    ['http://c.cn', 3, 'unknown', false],
+  ])
+  expect(scanText(Array.from({ length: 25 }, (_, index) => `http://a.cn/${index}`).join(' '), [])).toHaveLength(20)
+})

@@ -1,0 +1,39 @@
+import type { FlowDefinition, FlowValues } from '../../shared/flows'
+import type { FlowRepairRequest, PlanRequest } from '../flows/ai'
+import { forPage } from '../flows/run/for-page'
+import type { Services } from '../services'
+
+export interface RunRequest {
+  id?: string
+  inputs?: FlowValues
+}
+
+export const flowRequests = ({ flows, flowAi, skillTools }: Pick<Services, 'flows' | 'flowAi' | 'skillTools'>) => ({
+  flowList: () => flows.list(),
+  flowGet: (id: string) => flows.get(id),
+  flowSave: (definition: FlowDefinition = {}) => flows.save(definition),
+  flowRemove: (id: string) => flows.remove(id),
+  flowRun: ({ id = '', inputs }: RunRequest = {}) => flows.run(id, inputs, { source: 'ui' }),
+  flowTest: ({ id = '', inputs }: RunRequest = {}) => flows.test(id, inputs).then(forPage),
+  flowExportSkill: ({ id = '', skillName }: { id?: string; skillName?: string } = {}) =>
+    flows.exportSkill(id, { skillName }),
+  flowAudit: (count?: number) => flows.auditTail(Number(count) || 50),
+  flowInputs: (id: string) => flows.inputNames(flows.existing(id)),
+
+  flowPlan: (request: PlanRequest = {}) => flowAi.plan(request),
+  flowAiRepair: async (request: FlowRepairRequest = {}) => {
+    const repair = await flowAi.repair({ ...request, round: Number(request.round) || 0 })
+    return { ...repair, result: forPage(repair.result) }
+  },
+  flowCatalog: () => flowAi.catalog(),
+
+  skillToolsList: () => skillTools.list(),
+  skillToolsRead: (name: string) => skillTools.read(name),
+  skillToolsSave: ({ skillName = '', nodes }: { skillName?: string; nodes?: readonly unknown[] } = {}) =>
+    skillTools.save(skillName, nodes),
+  skillToolsClear: (name: string) => skillTools.clear(name),
+  skillToolsScan: (name: string) => skillTools.scanInterfaces(name),
+  skillToolsDescribe: (name: string) => ({ skillName: name, text: skillTools.describe(name) }),
+  skillProgramsToTools: ({ skill = '', scripts }: { skill?: string; scripts?: string[] } = {}) =>
+    skillTools.programsToTools(skill, scripts),
+})

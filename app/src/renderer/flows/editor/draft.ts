@@ -1,0 +1,133 @@
+/** The editor's own copy of a flow, and what can be done to it. Nothing reaches the store before it is saved. */
+import {
+  entryOf,
+  type FlowEdge,
+  type FlowGraph,
+  type FlowNode,
+  KIND_LABEL,
+  type NodeKind,
+  PORTS,
+  type Port,
+  sameLink,
+  type ToolNode,
+} from '../../../shared/flows'
+import type { ModelList } from '../../../shared/models'
+import type { ToolView } from '../../../shared/tools'
+import { say } from '../../common/say'
+import { uid } from '../parts'
+
+export const PORT_TEXT: Record<Port, string> = { out: '下一步', yes: '是', no: '否', body: '循环体', done: '结束' }
+
+const coordinate = (given: unknown, usual: number) =>
+  Number.isFinite(Number(given ?? Number.NaN)) ? Number(given) : usual
+
+export const titleOf = ({ label, kind }: FlowNode): string => label || say(KIND_LABEL[kind])
+
+export class Draft implements FlowGraph {
+  nodes: FlowNode[] = []
+  edges: FlowEdge[] = []
+  entryId = ''
+  selected: FlowNode | FlowEdge | undefined
+
+  /** The id is empty until a new flow is first saved. The tools are the usable ones. */
+  constructor(
+    public id: string,
+    readonly tools: readonly ToolView[],
+    readonly models: ModelList | undefined,
+  ) {}
+
+  load(flow: FlowGraph): void {
+    const { nodes, edges, entryId } = structuredClone(flow)
+    for (const [index, node] of nodes.entries()) {
+      node.id ||= uid('n')
+      node.x = coordinate(node.x, 30 + (index % 3) * 250)
+      node.y = coordinate(node.y, 30 + Math.floor(index / 3) * 170)
+      if (node.kind === 'tool') this.syncInputs(node)
+    }
+    const chain = nodes.slice(1).map(({ id: to }, index) => {
+      const { id: from, kind } = nodes[index]!
+      return { id: `e${index + 1}`, from, to, fromPort: PORTS[kind][0] }
+    })
+    this.nodes = nodes
+    this.edges = edges.length > 0 ? edges : chain
+    this.entryId = entryOf({ nodes, edges: this.edges, entryId })
+    this.selected = undefined
+  }
+
+  get selectedNode(): FlowNode | undefined {
+    return this.nodes.find(node => node === this.selected)
+  }
+
+  node(nodeId: string | undefined): FlowNode | undefined {
+    return this.nodes.find(({ id }) => id === nodeId)
+  }
+
+  toolOf({ toolId }: ToolNode): ToolView | undefined {
+    return this.tools.find(({ id }) => id === toolId)
+  }
+
+  /** One input for each parameter of the tool. A node whose tool can't be used keeps what it has. */
+  syncInputs(node: ToolNode): void {
+    const inputs = this.toolOf(node)?.params.map(
+      ({ name }) =>
+        node.inputs.findLast(({ param }) => param === name) ?? {
+          param: name,
+          from: 'input' as const,
+          inputName: name,
+          value: '',
+        },
+    )
+    if (inputs) node.inputs = inputs
+    for (const input of inputs ?? []) if (input.from === 'prev') input.from = 'var'
+  }
+
+  addNode(kind: NodeKind): void {
+    const last = this.nodes.at(-1)
+    const node = this._newNode(kind, last ? { x: last.x + 40, y: last.y + 150 } : { x: 30, y: 30 })
+    if (node.kind === 'tool') this.syncInputs(node)
+    this.nodes.push(node)
+    this.selected = node
+    if (last && PORTS[last.kind].length === 1) this.link(last.id, 'out', node.id)
+    this.entryId ||= node.id
+  }
+
+  removeNode(node: FlowNode): void {
+    this.nodes = this.nodes.filter(other => other !== node)
+    this.edges = this.edges.filter(({ from, to }) => from !== node.id && to !== node.id)
+    if (this.entryId === node.id) this.entryId = this.nodes[0]?.id ?? ''
+  }
+
+  link(from: string, fromPort: Port, to: string): void {
+    const edge = { id: uid('e'), from, to, fromPort }
+    if (from !== to && !this.edges.some(other => sameLink(other, edge))) this.edges.push(edge)
+  }
+
+  private _newNode(kind: NodeKind, place: { x: number; y: number }): FlowNode {
+    const base = { id: uid('n'), label: say(KIND_LABEL[kind]), disabled: false, ...place }
+    const onError = 'stop'
+    switch (kind) {
+      case 'tool': {
+        const { id: toolId, name: label } = this.tools[0]!
+        return { ...base, kind, label, toolId, inputs: [], store: { vars: [], file: null }, onError }
+      }
+      case 'vars':
+        return { ...base, kind, set: [{ name: 'msg', from: 'value', value: '' }] }
+      case 'branch':
+        return { ...base, kind, cond: { left: '{{last}}', op: 'truthy', right: '' } }
+      case 'loop':
+        return {
+          ...base,
+          kind,
+          mode: 'for',
+          list: '',
+          itemVar: 'item',
+          indexVar: 'index',
+          collect: '',
+          maxIter: 20,
+          onError,
+        }
+      case 'llm':
+        return { ...base, kind, prompt: '', system: '', outputVar: 'aiText', format: 'text', modelId: '', onError }
+    }
+  }
+}

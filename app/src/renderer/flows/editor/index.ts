@@ -1,0 +1,139 @@
+/**
+ * The dialog in which a flow is drawn. `Draft` is the flow as it stands in the editor; the canvas and the panel beside
+ * it change it and have both drawn anew, and the run area below runs it once it is saved.
+ */
+import { $, pressed } from '../../../drawing/dom'
+import { html, verbatim } from '../../../drawing/html'
+import {
+  countKinds,
+  FLOW_DESC_MAX,
+  FLOW_NAME_MAX,
+  KIND_LABEL,
+  KINDS,
+  type NodeKind,
+  oneOf,
+} from '../../../shared/flows'
+import { answerOf } from '../../common/answers'
+import { API } from '../../common/api'
+import { redraw } from '../../common/redraw'
+import { say } from '../../common/say'
+import { button, type EditorOptions, ICON, kindsText, unlessMovedOn } from '../parts'
+import { Canvas } from './canvas'
+import { Draft } from './draft'
+import { watchPanel } from './panel'
+import { sideHtml } from './panel-view'
+import { firstWords, openRunPanel } from './run-area'
+
+const body = ({ name = '', desc = '' }, notices: readonly string[]) => html`
+  <div class="flow-editor">
+    <div class="flow-top">
+      <input class="input" name="flow-name" value="${name}" maxlength="${FLOW_NAME_MAX}"
+        placeholder="${say('编排名称（例如：逐章评审并出汇总）')}">
+      <input class="input" name="flow-desc" value="${desc}" maxlength="${FLOW_DESC_MAX}"
+        placeholder="${say('编排说明（给 Agent 看：这条流程干什么）')}">
+      <span class="hint flow-counts"></span>
+    </div>
+    <div class="row">
+      <span class="hint">加节点：</span>
+      ${KINDS.map(kind => button(kind, `${ICON[kind]} ${KIND_LABEL[kind]}`))}
+      <span class="hint push">拖节点移动 · 从右侧圆点拖到另一个节点＝连线 · 点连线可删除</span>
+    </div>
+    <div class="flow-main">
+      <div class="flow-canvas">
+        <div class="flow-stage" tabindex="-1"><div class="flow-edges"></div><div class="flow-cards"></div></div>
+      </div>
+      <div class="flow-side"></div>
+    </div>
+    <div class="stack flow-run">${firstWords(notices)}</div>
+  </div>`
+
+const foot = () => html`
+  ${button('try', '🧪 试跑一次', '')}
+  ${button('go', '✅ 就这样执行', '')}
+  <button type="button" class="btn push" data-close>取消</button>
+  ${button('save', '保存编排', 'main')}`
+
+export async function openEdit(flowId: string, onSaved?: () => unknown, options: EditorOptions = {}): Promise<void> {
+  const loaded = await unlessMovedOn(
+    Promise.all([
+      answerOf(API.toolList(), ''),
+      answerOf(API.modelList(), ''),
+      flowId ? answerOf(API.flowGet(flowId), '编排读取失败') : undefined,
+    ]),
+  )
+  if (!loaded) return
+  const [tools, models, read] = loaded
+  const stored = read?.ok ? read.value : null
+  if (read && !stored) return window.toast(read.ok ? '编排读取失败' : read.message, 'error')
+  const usable = tools.ok ? tools.value.filter(tool => tool.usable) : []
+  const draft = new Draft(flowId, usable, models.ok ? models.value : undefined)
+  const flow = stored ?? options.draft
+  if (flow) draft.load(flow)
+  const title = stored ? html`🧩 编排画布：${verbatim(stored.name)}` : '🧩 新建工具编排（画布）'
+  watchEditor(
+    window.openModal(window.modalShell(title, body(flow ?? {}, options.notice ?? []), foot())),
+    draft,
+    onSaved,
+  )
+}
+
+function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): void {
+  const canvas = new Canvas($('.flow-stage', mask), draft, drawAll)
+  let saving = Promise.resolve(false)
+
+  function drawAll(): void {
+    const { nodes, edges } = draft
+    const kinds = kindsText(countKinds(nodes), '个 AI') || '空'
+    $('.flow-counts', mask).textContent = `${nodes.length} 个节点（${kinds}）· ${edges.length} 条连线`
+    canvas.draw()
+    redraw($('.flow-side', mask), sideHtml(draft))
+  }
+
+  function addNode(kind: NodeKind): void {
+    if (kind === 'tool' && draft.tools.length === 0) {
+      window.toast('还没有可用的工具：先到「🔧 工具列表」新建工具，再回来编排', 'warn', 7000)
+      return
+    }
+    draft.addNode(kind)
+    drawAll()
+    canvas.reveal(draft.selectedNode!)
+  }
+
+  async function send(): Promise<boolean> {
+    const typed = (field: string) => $<HTMLInputElement>(`[name=flow-${field}]`, mask).value.trim()
+    const { id, nodes, edges, entryId } = draft
+    const lack = !typed('name') ? '请先填编排名称' : nodes.length === 0 && '至少要放 1 个节点'
+    if (lack) {
+      window.toast(lack, 'warn')
+      return false
+    }
+    const definition = { ...(id && { id }), name: typed('name'), desc: typed('desc'), nodes, edges, entryId }
+    const answer = await answerOf(API.flowSave(definition), '保存失败')
+    if (!answer.ok) {
+      window.toast(answer.message, 'error', 9000)
+      return false
+    }
+    draft.id = answer.value.id
+    window.toast('✅ 编排已保存', 'success')
+    onSaved?.()
+    return true
+  }
+
+  /** One after the other: a second press must know the id that the first has brought. */
+  function save(): Promise<boolean> {
+    saving = saving.then(send)
+    return saving
+  }
+
+  watchPanel($('.flow-side', mask), draft, drawAll)
+  mask.addEventListener('click', async event => {
+    const { action } = pressed(event)
+    const kind = oneOf(KINDS, action)
+    if (kind) addNode(kind)
+    if (action === 'save') await save()
+    if ((action === 'try' || action === 'go') && (await save()) && mask.isConnected) {
+      await openRunPanel($('.flow-run', mask), draft, drawAll, action === 'go')
+    }
+  })
+  drawAll()
+}

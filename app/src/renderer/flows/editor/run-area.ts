@@ -1,0 +1,100 @@
+/**
+ * Below the canvas: the inputs of a run, its trace, and the offer of a repair. Each opening makes new elements, so the
+ * late answer of an earlier run lands where nobody sees it.
+ */
+import { $ } from '../../../drawing/dom'
+import { elementOf, html, type Markup, setMarkup } from '../../../drawing/html'
+import { answerOf } from '../../common/answers'
+import { API } from '../../common/api'
+import { whileBusy } from '../../common/busy'
+import { button, type Choice, choiceField, said, UNKNOWN_ERROR } from '../parts'
+import { inputFields, inputNamesOf, showRun, typedInputs } from '../running'
+import { resultHtml } from '../trace'
+import type { Draft } from './draft'
+
+export const firstWords = (notices: readonly string[]): Markup =>
+  notices.length === 0
+    ? html`<div class="hint">点「🧪 试跑一次」会真的执行这条编排，每一步的参数与结果都会显示在这里</div>`
+    : html`
+      <div class="notice stack">
+        <b>✨ AI 已按你的描述生成编排，这几处请你确认一下：</b>
+        <ol>${notices.map(notice => html`<li>${notice}</li>`)}</ol>
+        <div>在画布上改好以后点「✅ 就这样执行」；如果都没问题，直接点它也跑。</div>
+      </div>`
+
+const AFTER_SUCCESS = html`
+  <div class="hint">跑通了就可以「📦 封装成技能」（在工具列表 → 工具编排里点这个按钮），到「技能项」里交给 Agent 用。</div>`
+
+function repairBlock({ models }: Draft): HTMLElement {
+  const choices = models?.configs.map(({ id, name }): Choice => [id, name || id]) ?? []
+  const none = said(['', '（还没配模型：请先到「🔌 大模型设置」加一个）'])
+  return elementOf(html`
+    <div class="flow-repair">
+      <div class="hint"><b>跑不通？</b>可以让 AI 看失败原因、自己把编排改对再重跑（改完会直接存成这份编排，最多试 2 轮）：</div>
+      <div class="row">
+        ${choiceField('model', models?.activeId ?? '', choices.length > 0 ? choices : none)}
+        ${button('repair', '🩹 AI 修复测试')}
+        <span class="hint grow" role="status"></span>
+      </div>
+    </div>`)
+}
+
+/** With `auto`, a flow that needs no inputs runs at once. */
+export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
+  const { id } = draft
+  const names = await inputNamesOf(id)
+  setMarkup(
+    area,
+    html`
+      <div class="hint">这条编排真的要用的输入（填好点「执行」；不填就按编排里的默认值跑）：</div>
+      <div class="row">
+        ${names.length > 0 ? inputFields(names, '填值') : html`<span class="hint">不需要用户输入（参数都由编排内部决定）。</span>`}
+        ${button('run', '▶ 执行', 'main')}
+      </div>
+      <div class="stack flow-output"></div>`,
+  )
+  const start = $<HTMLButtonElement>('[data-do=run]', area)
+  const output = $('.flow-output', area)
+
+  async function doRun(): Promise<void> {
+    const inputs = typedInputs(area)
+    const waiting = '正在真执行，请稍候…（有 AI 节点时可能要几十秒）'
+    const result = await showRun({ id, inputs }, { start, output, waiting })
+    if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
+    else if (result) {
+      const offer = output.appendChild(repairBlock(draft))
+      $('[data-do=repair]', offer).addEventListener('click', () => repair(offer, inputs))
+    }
+    // The area is low, and the verdict is what is looked for.
+    if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 44
+  }
+
+  async function repair(offer: HTMLElement, inputs: Record<string, string>): Promise<void> {
+    const tell = (text: string) => $('[role=status]', offer).replaceChildren(text)
+    const modelId = $<HTMLSelectElement>('select', offer).value
+    if (!modelId) return tell('请先到「🔌 大模型设置」里配一个模型')
+    tell('AI 正在看失败原因并改编排…（要 30 秒到 1 分钟）')
+    const answer = await whileBusy($<HTMLButtonElement>('[data-do=repair]', offer), () =>
+      answerOf(API.flowAiRepair({ id, inputs, modelId, round: 0 }), UNKNOWN_ERROR),
+    )
+    if (!answer.ok) return tell(`修复没成功：${answer.message}`)
+    const stored = await answerOf(API.flowGet(id), '')
+    // Also after another run has taken the area: the next save would undo a repair that the canvas doesn't show.
+    if (stored.ok && stored.value && area.isConnected) {
+      draft.load(stored.value)
+      drawAll()
+    }
+    if (!offer.isConnected) return
+    const { ok, note, result, history = [] } = answer.value
+    if (ok) {
+      window.toast(`✅ ${note}`, 'success', 6000)
+      return setMarkup(output, resultHtml(result))
+    }
+    tell(note)
+    if (history.length > 0)
+      output.append(elementOf(html`<div class="hint">修复记录：${history.slice(-2).join('；')}</div>`))
+  }
+
+  start.addEventListener('click', doRun)
+  if (auto && names.length === 0) await doRun()
+}

@@ -1,0 +1,176 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { chineseLeft } from '../../../test/support/chinese-left'
+import { serve } from '../../../test/support/external'
+import { addScript, connectModel, setting } from '../../../test/support/flows'
+import { openPage } from '../../../test/support/page-window'
+import { skillText, writeFiles } from '../../../test/support/skills'
+import { openTools } from '../../../test/support/tools-dialog'
+
+const MARKUP = '<img src=x>'
+
+async function start(options: Parameters<typeof openPage>[0]) {
+  const window = await openPage(options)
+  const { page } = window
+  return {
+    ...window,
+    press: (action: string) => page.locator(`.dialog [data-do=${action}]:visible`).first().click(),
+    async openTab() {
+      await openTools(page)
+      await page.click('[data-shows=flows]')
+    },
+    /** In its language, without markup of others, and no wider than it is. */
+    async holds(name: string) {
+      if (options?.lang === 'en') await expect.poll(() => chineseLeft(page), { message: name }).toEqual([])
+      expect(await page.locator('.dialog img').count(), name).toBe(0)
+      expect(await page.$eval('.dialog-body', body => body.scrollWidth - body.clientWidth), name).toBe(0)
+    },
+  }
+}
+
+const planWith = (tool: string, text: string) =>
+  JSON.stringify({
+    name: MARKUP,
+    nodes: [
+      { label: MARKUP, tool, args: { text }, store: { all: 'list' } },
+      { label: 'each', kind: 'loop', list: '{{all}}', collect: 'seen' },
+      { label: 'ask', kind: 'llm', prompt: '{{item}}' },
+      { label: 'test', kind: 'branch', cond: { left: '{{aiText}}', op: '!=', right: 'x' } },
+      { label: 'note', kind: 'vars', set: [{ name: 'note', value: '{{aiText}}' }] },
+    ],
+  })
+
+test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and becomes a skill (%s)', async lang => {
+  const { page, services, press, holds, openTab } = await start({ lang })
+  addScript(services, 'lister', "if (params.text !== 'good') throw new Error('<img src=x>')\nreturn { list: [1] }", [
+    { name: 'text' },
+  ])
+  await connectModel(services, [
+    planWith('fax', ''),
+    planWith('lister', 'bad'),
+    planWith('lister', 'good'),
+    MARKUP,
+    MARKUP,
+  ])
+  const plan = async () => {
+    await openTab()
+    await page.fill('.flow-planner textarea', 'review')
+    await press('plan')
+    await page.locator('.flow-run li').first().waitFor()
+  }
+  await plan()
+  expect(await page.innerText('.flow-run')).toContain('fax')
+  expect(services.flows.list()).toEqual([])
+  await holds('unmatched')
+  await page.click('.dialog-foot [data-close]')
+
+  await plan()
+  for (const key of ['n5', 'n4', 'n3', 'n2', 'n1']) {
+    await page.click(`.flow-card[data-id=${key}]`)
+    await holds(key)
+  }
+  await press('go')
+  await page.locator('.flow-summary.bad').waitFor()
+  await holds('failed')
+  await press('repair')
+  await page.locator('.flow-summary.good').waitFor()
+  await page.click('.flow-card[data-id=n1]')
+  expect(await page.inputValue('[name="inputs.0.value"]')).toBe('good')
+  await page.click('.dialog-foot [data-close]')
+
+  await openTab()
+  await press('export')
+  await expect.poll(() => page.locator('.flow-list .tag').count()).toBe(8)
+  await holds('list')
+  await press('test')
+  await press('run')
+  await page.locator('.flow-summary.good').waitFor()
+  await holds('bench')
+})
+
+test('a new flow grows by the buttons, and two quick saves store it once', async () => {
+  const { page, services, press, openTab, toast } = await start({})
+  await openTab()
+  await press('new')
+  await press('tool')
+  expect(await toast()).toContain('还没有可用的工具')
+  for (const kind of ['llm', 'vars', 'branch', 'loop']) await press(kind)
+  await page.selectOption('[name=mode]', 'times')
+  await page.fill('[name=times]', '3')
+  await page.check('[name=disabled]')
+  await press('remove')
+  await page.fill('[name=flow-name]', '新的')
+  await page.$eval('[data-do=save]', (save: HTMLElement) => [save.click(), save.click()])
+  await expect.poll(() => services.flows.auditTail().map(({ kind }) => kind)).toEqual(['flow-update', 'flow-install'])
+  const [{ nodes, edges, entryId }] = services.flows.list()
+  expect(nodes).toMatchObject([{ id: entryId, x: 70, y: 180 }, { kind: 'branch' }, { times: 3, disabled: true }])
+  expect(edges).toMatchObject([{ from: entryId, to: nodes[1].id }])
+})
+
+test('the answer of an earlier run is shown nowhere', async () => {
+  const runs: ((result: object) => void)[] = []
+  const { page, services, press } = await start({ answers: { flowTest: () => new Promise(done => runs.push(done)) } })
+  await page.evaluate(`openFlowEditModal('${services.flows.save({ name: '慢', nodes: [setting('a', 'x', '')] }).id}')`)
+  for (const count of [1, 2]) {
+    await press('go')
+    await expect.poll(() => runs.length).toBe(count)
+  }
+  runs[1]!({ ok: true, summary: '第二次' })
+  await page.locator('.flow-summary').waitFor()
+  runs[0]!({ ok: false, summary: '第一次' })
+  await page.evaluate('quorAPI.flowList()')
+  expect(await page.locator('.flow-summary').allInnerTexts()).toEqual(['第二次'])
+})
+
+test.each(['zh', 'en'] as const)(
+  'a skill gets tools of its scripts and addresses, and nodes of them (%s)',
+  async lang => {
+    const { page, services, folder, press, holds } = await start({ lang })
+    const { skills, tools, skillTools } = services
+    const base = await serve(({ url }, response) =>
+      response.setHeader('content-type', url === '/api/a' ? 'application/json' : 'text/html').end('{}'),
+    )
+    const text = `${skillText('kit')}${base}/api/page ${MARKUP}\r\n${base}/api/a\n${base}/a.pdf\n`
+    await skills.installFromDir(
+      writeFiles(join(folder, 'kit'), { 'SKILL.md': text, 'scripts/a.py': '1', 'scripts/lib/b.py': '1' }),
+    )
+    await page.click('[data-page=skills]')
+    await page.locator('.dialog .card', { hasText: 'Does kit' }).locator('[data-do=nodes]').click()
+    await press('scan')
+    await expect.poll(() => page.locator('[data-do=make-tool]').count()).toBe(2)
+    await press('make-tool')
+    await page.locator('.toast.error', { hasText: '⛔' }).waitFor()
+    await holds('scan')
+    await page.locator('[data-do=make-tool]').last().click()
+    await expect.poll(() => tools.list()).toMatchObject([{ http: { baseUrl: base, path: '/api/a' } }])
+    await press('convert-all')
+    await page.click('.mask.above .main')
+    await expect.poll(() => tools.list()).toHaveLength(2)
+
+    const step = (index: number, part: string) => page.locator('.skill-step').nth(index).locator(part)
+    for (const [index, { id }] of tools.list().entries()) {
+      await press('add')
+      await step(index, '[name=toolId]').selectOption(id)
+    }
+    await step(1, '[data-do=up]').click()
+    await step(1, '[name="inputs.0.from"]').selectOption('node')
+    await step(1, '[name="inputs.0.nodeId"]').selectOption({ index: 1 })
+    await step(1, '[name="inputs.0.path"]').fill('data.price')
+    // They name the tools, whose names are Chinese.
+    await page.$eval('.toasts', toasts => toasts.remove())
+    await holds('steps')
+    await press('preview')
+    expect(await page.innerText('.skill-instruction')).toContain('args=第1步结果的 data.price')
+    await holds('preview')
+    await press('back')
+    await press('remove')
+    await press('save')
+    await page.locator('.toast.error').waitFor()
+    expect(skillTools.read('kit').nodeCount).toBe(2)
+    await press('clear')
+    await page.click('.mask.above .main')
+    await expect.poll(() => skillTools.read('kit').isEmpty).toBe(true)
+    expect(readFileSync(join(skills.dshSkillsDir(), 'kit', 'SKILL.md'), 'utf8')).toBe(text)
+  },
+)

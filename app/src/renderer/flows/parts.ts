@@ -1,0 +1,72 @@
+/** What the dialogs about flows have in common. Two page scripts bundle it, so it knows neither `state` nor the slot. */
+import { $ } from '../../drawing/dom'
+import { html, type Markup } from '../../drawing/html'
+import { type FlowGraph, KINDS, type NodeKind } from '../../shared/flows'
+import { say } from '../common/say'
+
+export interface EditorOptions {
+  /** What the user should look at in a plan. */
+  notice?: readonly string[]
+  /** A plan that can't be saved as it is. */
+  draft?: FlowGraph & { name: string; desc: string }
+}
+
+export const ICON: Record<NodeKind, string> = { tool: '🔧', vars: '📦', branch: '🔀', loop: '🔁', llm: '🤖' }
+
+export const UNKNOWN_ERROR = '未知错误'
+
+export const shownText = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
+
+export function kindsText(counts: Record<NodeKind, number>, modelWord: string): string {
+  const words = { tool: '个工具', vars: '个变量', branch: '个分支', loop: '个循环', llm: modelWord }
+  return KINDS.flatMap(kind => (counts[kind] ? `${counts[kind]} ${words[kind]}` : [])).join('、')
+}
+
+/** Nothing when the user has gone to another dialog meanwhile, which a late answer must not replace. */
+export async function unlessMovedOn<Loaded>(loading: Promise<Loaded>): Promise<Loaded | undefined> {
+  const before = $('#modal-root').firstChild
+  const loaded = await loading
+  return $('#modal-root').firstChild === before ? loaded : undefined
+}
+
+/** The phrases can't put the words in the English order. */
+export const stepName = (chinese: string, index: number): string =>
+  __i18n.getLang() === 'en' ? `Step ${index + 1}` : chinese.replace('#', String(index + 1))
+
+export const code = (text: string): Markup => html`<code translate="no">${text}</code>`
+
+export const joined = (parts: readonly Markup[], sign: string): Markup =>
+  html`${parts.map((part, index) => html`${index > 0 && sign}${part}`)}`
+
+export const button = (action: string, label: string, kind = 'small', hover = ''): Markup =>
+  html`<button type="button" class="btn ${kind}" data-do="${action}" title="${say(hover)}">${label}</button>`
+
+/** Fields are named by the way to their value in a node, such as "inputs.0.path". */
+export const textField = (name: string, value: unknown, placeholder = ''): Markup =>
+  html`<input class="input" name="${name}" value="${shownText(value)}" placeholder="${say(placeholder)}">`
+
+export type Choice = readonly [value: string, text: string, hover?: string]
+
+/** Their texts are shown as they are: they may hold names. */
+export const choiceField = (name: string, chosen: string | undefined, choices: readonly Choice[]): Markup => html`
+  <select class="input" name="${name}" translate="no">${choices.map(
+    ([value, text, hover]) =>
+      html`<option value="${value}" title="${hover}" ${value === chosen && 'selected'}>${text}</option>`,
+  )}</select>`
+
+export const said = (...choices: Choice[]): Choice[] =>
+  choices.map(([value, text, hover = '']) => [value, say(text), say(hover)])
+
+export function writeField(node: object, { name, type, value, checked }: HTMLInputElement): void {
+  const way = name.split('.')
+  const last = way.pop()!
+  let holder = node as Record<string, unknown>
+  for (const step of way) {
+    holder[step] ??= {}
+    holder = holder[step] as typeof holder
+  }
+  holder[last] = type === 'checkbox' ? checked : type === 'number' ? Number(value) : value
+}
+
+export const uid = (prefix: string): string => prefix + Date.now().toString(36) + Math.random().toString(36).slice(2, 4)

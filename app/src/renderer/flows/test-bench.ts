@@ -1,0 +1,29 @@
+/** Runs a stored flow with typed inputs, and shows what it did. */
+import { $ } from '../../drawing/dom'
+import { html, verbatim } from '../../drawing/html'
+import { answerOf } from '../common/answers'
+import { API } from '../common/api'
+import { button, kindsText, unlessMovedOn } from './parts'
+import { inputFields, inputNamesOf, showRun, typedInputs } from './running'
+
+export async function openTest(id: string): Promise<void> {
+  const loaded = await unlessMovedOn(Promise.all([answerOf(API.flowGet(id), '编排读取失败'), inputNamesOf(id)]))
+  if (!loaded) return
+  const [answer, names] = loaded
+  if (!answer.ok || !answer.value) return window.toast(answer.ok ? '编排读取失败' : answer.message, 'error')
+  const { name, nodeCount, kinds } = answer.value
+  const body = html`
+    <div class="hint flow-bench">
+      <div>这里会<b>真的执行</b>：真的调用工具、真的问大模型、真的写文件。（${nodeCount} 个节点：${kindsText(kinds, '个 AI 节点')}）</div>
+      ${names.length === 0 && html`<div>这条编排不需要用户输入，所有参数都由编排内部决定。</div>`}
+    </div>
+    ${inputFields(names, '填这个输入的值')}
+    <div class="stack flow-output"></div>`
+  const foot = html`${button('run', '▶ 开始执行', 'main grow')}<button type="button" class="btn" data-close>关闭</button>`
+  const mask = window.openModal(window.modalShell(html`🧪 测试编排：${verbatim(name)}`, body, foot))
+  const start = $<HTMLButtonElement>('[data-do=run]', mask)
+  const waiting = '正在跑，请稍候…（有 AI 节点/接口慢的时候要几十秒）'
+  start.addEventListener('click', () =>
+    showRun({ id, inputs: typedInputs(mask) }, { start, output: $('.flow-output', mask), waiting }),
+  )
+}

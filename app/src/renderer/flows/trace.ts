@@ -1,0 +1,67 @@
+/** What a run did, step by step. */
+import { html, type Markup, verbatim } from '../../drawing/html'
+import { beginningOf, type FlowRunResult, type FlowTraceStep, SHOWN_CHARS } from '../../shared/flow-runs'
+import { code, ICON, joined, shownText, stepName } from './parts'
+
+/** A result may hold megabytes, of which only the beginning is shown: the rest isn't even written. */
+const jsonStart = (value: unknown, chars: number, indent = 0): string =>
+  JSON.stringify(beginningOf(value, { chars }), null, indent)?.slice(0, chars) ?? ''
+
+const block = (text: string) => html`<pre translate="no">${text}</pre>`
+
+const KIND_WORD = { tool: '调工具', vars: '变量组装', branch: '判断', loop: '循环', llm: 'AI 推理' }
+
+function headEnd({ kind, ms, picked, rounds = 0, collect, collectedCount = 0, model }: FlowTraceStep) {
+  const time = Boolean(ms) && html` <span class="tag">${ms} 毫秒</span>`
+  if (kind === 'branch') {
+    return (
+      picked &&
+      html`→ <b>走<span class="hint ${picked === 'yes' ? 'good' : 'warn'}">${picked === 'yes' ? '「是」' : '「否」'}</span></b>`
+    )
+  }
+  if (kind === 'loop') {
+    return html`跑了 <b>${rounds}</b> ${__i18n.getLang() === 'en' ? 'rounds' : '轮'}${collect && html`，结果收集到 ${code(collect)}（${collectedCount} 条）`}${time}`
+  }
+  return kind !== 'vars' && html`${model && `（${model}）`}${time}`
+}
+
+function bodyOf({ kind = 'tool', params, result, wrote = {}, condText = '', left, warn, output }: FlowTraceStep) {
+  if (kind === 'tool') {
+    const [sent, got] = __i18n.getLang() === 'en' ? ['parameters', 'result'] : ['参数', '结果']
+    return block(jsonStart({ [sent]: params, [got]: result }, SHOWN_CHARS, 1))
+  }
+  if (kind === 'vars') return block(jsonStart(wrote, 2000, 1))
+  if (kind === 'branch')
+    return html`<div class="hint">条件：${condText}　实际值：${verbatim(shownText(left).slice(0, SHOWN_CHARS))}</div>`
+  const text = typeof output === 'string' ? output.slice(0, 2500) : jsonStart(output, 2500, 1)
+  return html`${warn && html`<div class="hint warn">${warn}</div>`}${output !== undefined && block(text)}`
+}
+
+function stepHtml(step: FlowTraceStep, index: number): Markup {
+  const { kind = 'tool', label, ok, skipped, error, wroteFile, fileError } = step
+  const icon = skipped ? '⏭' : !ok ? '❌' : kind === 'node' ? '✅' : ICON[kind]
+  const name = kind === 'node' ? verbatim(label) : html`${KIND_WORD[kind]}「${verbatim(label)}」`
+  return html`
+    <div class="card flow-step ${ok === false && !skipped && 'bad'}">
+      <div>${icon} ${stepName('第 # 步', index)} · ${name}${skipped ? '（已跳过）' : headEnd(step)}</div>
+      ${error && html`<div class="hint bad">${error}</div>`}
+      ${!skipped && bodyOf(step)}
+      ${wroteFile && html`<div class="hint">已写入文件：${verbatim(wroteFile)}</div>`}
+      ${fileError && html`<div class="hint bad">文件没写成：${fileError}</div>`}
+    </div>`
+}
+
+export const traceHtml = ({ trace = [] }: FlowRunResult): Markup =>
+  trace.length > 0 ? html`<div class="list">${trace.map(stepHtml)}</div>` : html`<div class="hint">还没有执行记录</div>`
+
+function varsHtml({ vars = {}, varNames = Object.keys(vars) }: FlowRunResult): Markup | false {
+  const shown = varNames.map(
+    name => html`${code(name)} = ${verbatim(Object.hasOwn(vars, name) ? jsonStart(vars[name], 200) : '')}`,
+  )
+  return shown.length > 0 && html`<div class="hint">跑完后得到的变量：${joined(shown, '　')}</div>`
+}
+
+export const resultHtml = (result: FlowRunResult): Markup => html`
+  <b class="hint flow-summary ${result.ok ? 'good' : 'bad'}">${result.summary || result.error}</b>
+  ${traceHtml(result)}
+  ${varsHtml(result)}`

@@ -1,0 +1,59 @@
+/** The tools that a skill must call in order, and the tools that are made of its scripts and addresses. */
+import type { ToolNode } from './flows'
+
+export const MAX_SKILL_NODES = 20
+
+export interface SkillToolConfig {
+  skillName: string
+  nodes: ToolNode[]
+  updatedAt: number
+}
+
+export interface SkillToolView extends SkillToolConfig {
+  /** Nothing was ever saved for the skill; it then has none of the counts. */
+  isEmpty: boolean
+  nodeCount?: number
+  missingTools?: number
+  toolNames?: string[]
+}
+
+export interface ScannedUrl {
+  url: string
+  line: number
+  text: string
+  kind: 'api' | 'doc' | 'unknown'
+  looksApi: boolean
+  /** One of the skill's tool nodes calls this interface already. */
+  covered: boolean
+}
+
+export interface InterfaceScanResult {
+  skillName: string
+  found: ScannedUrl[]
+  total?: number
+  coveredCount?: number
+  /** Empty, in place of the counts, when the skill has no text. */
+  text?: ''
+}
+
+export interface ScriptToolsResult {
+  ok: boolean
+  skillName: string
+  picked: number
+  created: { name: string; id: string }[]
+  updated: { name: string; id: string }[]
+  failed: { rel: string; error: string }[]
+}
+
+export const piecesOf = (path: string): string[] => path.split(/[\\/]/).filter(Boolean)
+
+export const withoutExtension = (path: string): string => path.replace(/\.[^./\\]+$/, '')
+
+/** Libraries, tests and examples are no tools. */
+export function isToolWorthy(rel: string): boolean {
+  const pieces = piecesOf(rel)
+  if (pieces.some(piece => /^(\.|((lib|test|demo|sample|example)s?|node_modules|__pycache__)$)/i.test(piece))) {
+    return false
+  }
+  return !/^test_|_test$|^conftest$|(^|[_.-])(demo|sample|example|fixture)/i.test(withoutExtension(pieces.at(-1) ?? ''))
+}

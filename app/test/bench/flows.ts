@@ -1,0 +1,124 @@
+/** What a flow adds to the calls of its tools, what big results cost the window, and how smoothly cards are dragged. */
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import type { IpcResult } from '../../src/shared/ipc-result'
+import { RunningApplication } from '../support/running-application'
+import { type Figure, median } from './figures'
+import { benchServices, timeOf } from './measuring'
+
+const ROUNDS = 200
+const CARDS = 30
+const BIG = JSON.stringify({ text: 'x'.repeat(100_000) })
+
+const httpTool = (baseUrl: string, path: string) =>
+  ({ name: 'fetch', desc: 'fetch', runtime: 'http', http: { baseUrl, path } }) as const
+
+const loopOver = (toolId: string) => ({
+  name: 'rounds',
+  nodes: [
+    { id: 'loop', kind: 'loop', mode: 'times', times: ROUNDS, collect: 'all' },
+    { id: 'call', toolId },
+  ],
+  edges: [{ from: 'loop', to: 'call' }],
+})
+
+function idOf(answer: IpcResult<{ id: string }>): string {
+  if (!answer.ok) throw new Error(answer.error.message)
+  return answer.value.id
+}
+
+export async function measureFlows(): Promise<Figure[]> {
+  await using server = createServer(({ url }, response) => response.end(url === '/big' ? BIG : '{}')).listen(
+    0,
+    '127.0.0.1',
+  )
+  await once(server, 'listening')
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const rounds = await measureRounds(baseUrl)
+  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
+  const application = await RunningApplication.start(folder)
+  try {
+    return [rounds, await measureDragging(application), ...(await measureBigResults(application, baseUrl))]
+  } finally {
+    await application.stop()
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
+
+async function measureRounds(baseUrl: string): Promise<Figure> {
+  await using services = await benchServices()
+  const { tools, flows } = services
+  const toolId = tools.install(httpTool(baseUrl, '/')).id
+  const { id } = flows.save(loopOver(toolId))
+  const ratios: number[] = []
+  while (ratios.length < 11) {
+    const bare = await timeOf(async () => {
+      for (let round = 0; round < ROUNDS; round++) await tools.invoke(toolId)
+    })
+    ratios.push((await timeOf(() => flows.test(id))) / bare)
+  }
+  if (!flows.get(id)?.lastOk) throw new Error('The flow failed.')
+  return { what: `${ROUNDS} rounds against bare calls`, value: median(ratios), unit: 'times', atMost: 1.2 }
+}
+
+const open = (page: Page, dialog: 'Edit' | 'Test', id: string) => page.evaluate(`openFlow${dialog}Modal('${id}')`)
+
+/** The times between the page's frames during the work. */
+async function framesDuring(page: Page, work: () => Promise<unknown>): Promise<number[]> {
+  await page.evaluate(`{
+    const times = (window.frameTimes = [])
+    const note = () => times === window.frameTimes && times.push(performance.now()) && requestAnimationFrame(note)
+    note()
+  }`)
+  await work()
+  const times: number[] = await page.evaluate(
+    'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done(frameTimes))))',
+  )
+  return times.slice(1).map((time, index) => time - times[index]!)
+}
+
+async function measureDragging(application: RunningApplication): Promise<Figure> {
+  const { page } = application
+  const nodes = Array.from({ length: CARDS }, () => ({ kind: 'vars', set: [{ name: 'x' }] }))
+  await open(page, 'Edit', idOf(await application.request('flowSave', { name: 'cards', nodes })))
+  await page.locator('.flow-card-head').nth(1).hover()
+  await page.mouse.down()
+  const frames = await framesDuring(page, () => page.mouse.move(200, 400, { steps: 180 }))
+  await page.mouse.up()
+  const value = Math.round((1000 * frames.length) / frames.reduce((sum, time) => sum + time))
+  return { what: `frames while one of ${CARDS} linked cards is dragged`, value, unit: 'a second', atLeast: 60 }
+}
+
+async function measureBigResults(application: RunningApplication, baseUrl: string): Promise<Figure[]> {
+  const { page } = application
+  const toolId = idOf(await application.request('toolSave', httpTool(baseUrl, '/big')))
+  await open(page, 'Test', idOf(await application.request('flowSave', loopOver(toolId))))
+  // No answer comes while the main process is held, so the longest wait for one is at least as long as its longest block.
+  const longestWait = page.evaluate<number>(`(async () => {
+    let longest = 0
+    while (!document.querySelector('.flow-summary')) {
+      const start = performance.now()
+      await quorAPI.appVersion()
+      longest = Math.max(longest, performance.now() - start)
+    }
+    return longest
+  })()`)
+  const frames = await framesDuring(page, async () => {
+    await page.click('[data-do=run]')
+    await page.locator('.flow-summary.good').waitFor()
+  })
+  return [
+    {
+      what: 'longest wait for the main process with 100 KB a round',
+      value: await longestWait,
+      unit: 'ms',
+      atMost: 200,
+    },
+    { what: 'longest block of the page meanwhile', value: Math.max(...frames), unit: 'ms', atMost: 200 },
+  ]
+}
