@@ -108,6 +108,11 @@ test('a remote service answers in place of the index, unless it fails', async ()
   expect(await kb.searchMany('塔吊', ['other'])).toEqual([])
   expect(await kb.searchPreviewMany('a&b', IDS)).toMatchObject([{ file: '远.md', score: 9, kbName: '默认知识库' }])
   expect(asked).toEqual(['/search?q=a%26b&topK=5'])
+  answer = [200, JSON.stringify([{ headingPath: '总则', parent: {} }, { parent: { path: '甲', text: 1 } }])]
+  expect(await kb.searchMany('塔吊', IDS)).toMatchObject([
+    { text: '', headingPath: ['总则'], parent: null },
+    { headingPath: [], parent: { path: ['甲'], text: '1' } },
+  ])
   answer = [200, '[]']
   expect(await kb.searchMany('塔吊', IDS)).toEqual([])
   for (answer of [
