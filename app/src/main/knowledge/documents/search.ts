@@ -14,9 +14,9 @@ const KW_WEIGHT = 0.3
 /** Unrelated texts are this much alike. */
 const MIN_VEC_SCORE = 0.3
 const MAX_PARENT_CHARS = 2000
-/** A few milliseconds of work, after which others get their turn. */
-const ENTRIES_IN_A_TURN = 1_000_000
-const PRODUCTS_IN_A_TURN = 4_000_000
+/** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
+const ENTRIES_IN_A_TURN = 200_000
+const PRODUCTS_IN_A_TURN = 400_000
 
 export interface Search {
   query: string
