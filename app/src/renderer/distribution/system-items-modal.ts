@@ -57,9 +57,9 @@ export async function openSystemManagementModal(): Promise<void> {
     }))
   const body = html`
     <p class="hint">集中查看本软件内的<b>系统技能 / 系统Agent / 系统团队</b>。<b>内置</b>系统技能随软件更新（只读）；<b>自定义</b>系统项可修改名称与描述。</p>
-    ${section('系统技能', 'skill', skillRows, '暂无系统技能')}
+    ${section(__i18n.t('items.skills'), 'skill', skillRows, '暂无系统技能')}
     ${section(
-      '系统Agent',
+      __i18n.t('items.agents'),
       'agent',
       state.agents.filter(({ system }) => system),
       '暂无系统Agent',

@@ -264,6 +264,8 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'package.counts': ['系统技能 {n} 个、系统Agent {n} 个、系统团队 {n} 个', 'skills: {n}, agents: {n}, teams: {n}'],
   'package.own': ['自定义', 'your own '],
   'package.packs': ['把', 'Packs '],
+  'items.skills': ['系统技能', 'System skills'],
+  'items.agents': ['系统Agent', 'System agents'],
   'package.skills': ['自定义系统技能', 'Your system skills'],
   'package.agents': ['系统 Agent', 'System agents'],
   'agents.promote.from': ['从', 'Choose one of '],
