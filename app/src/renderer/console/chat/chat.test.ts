@@ -169,7 +169,7 @@ const lineTop = (page: Page, line: string) =>
       const range = new Range()
       range.setStart(text, start)
       range.setEnd(text, start + wanted.length)
-      return Math.round(range.getBoundingClientRect().top)
+      return range.getBoundingClientRect().top
     }
     return null
   }, line)
@@ -199,7 +199,8 @@ test('the chat follows its end, and stays where the reader has scrolled to, also
   await page.locator('#process-head', { hasText: '已完成' }).waitFor()
   await expect.poll(() => chat.innerText()).toContain('任务完成 ✅')
   await page.locator('.pending').waitFor({ state: 'hidden' })
-  expect(await lineTop(page, '第 195 行')).toBe(top)
+  // The chat scrolls by whole pixels, and the hint that has gone from above the line had no whole height.
+  expect(Math.abs((await lineTop(page, '第 195 行'))! - top!)).toBeLessThan(1)
 
   await page.mouse.wheel(0, 5000)
   await expect.poll(belowView).toBe(0)
