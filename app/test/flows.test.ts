@@ -47,12 +47,16 @@ test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout
 
   await card('b', '.flow-card-head').hover()
   const head = (await card('b', '.flow-card-head').boundingBox())!
+  const line = () => page.locator('.flow-edges path').first().getAttribute('d')
   await page.mouse.down()
   await page.mouse.move(head.x + head.width / 2 + 30, head.y + head.height / 2 + 20, { steps: 3 })
   await page.mouse.up()
   for (const target of ['b', 'b', 'a'])
     await card('a', '[data-port=out] .flow-dot').dragTo(card(target, '.flow-card-body'))
   expect(await page.locator('.flow-edges g').count()).toBe(2)
+  const drawn = await line()
+  await card('a', '.flow-card-head').dragTo(card('a', '.flow-card-body'))
+  expect(await line()).not.toBe(drawn)
   const { x, y } = (await card('c', '.flow-in').boundingBox())!
   await page.mouse.click(x - 5, y + 4)
   await page.click('[data-do=unlink]')

@@ -6,10 +6,11 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { flowRequests } from '../../src/main/requests/flows'
 import type { IpcResult } from '../../src/shared/ipc-result'
 import { RunningApplication } from '../support/running-application'
 import { type Figure, median } from './figures'
-import { benchServices, timeOf } from './measuring'
+import { benchServices, timeAndBlock, timeOf } from './measuring'
 
 const ROUNDS = 200
 const CARDS = 30
@@ -43,14 +44,14 @@ export async function measureFlows(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
   const application = await RunningApplication.start(folder)
   try {
-    return [rounds, await measureDragging(application), ...(await measureBigResults(application, baseUrl))]
+    return [...rounds, await measureBigResults(application, baseUrl), await measureDragging(application)]
   } finally {
     await application.stop()
     rmSync(folder, { recursive: true, force: true })
   }
 }
 
-async function measureRounds(baseUrl: string): Promise<Figure> {
+async function measureRounds(baseUrl: string): Promise<Figure[]> {
   await using services = await benchServices()
   const { tools, flows } = services
   const toolId = tools.install(httpTool(baseUrl, '/')).id
@@ -62,8 +63,13 @@ async function measureRounds(baseUrl: string): Promise<Figure> {
     })
     ratios.push((await timeOf(() => flows.test(id))) / bare)
   }
-  if (!flows.get(id)?.lastOk) throw new Error('The flow failed.')
-  return { what: `${ROUNDS} rounds against bare calls`, value: median(ratios), unit: 'times', atMost: 1.2 }
+  const big = flows.save(loopOver(tools.install(httpTool(baseUrl, '/big')).id)).id
+  const { block } = await timeAndBlock(async () => JSON.stringify(await flowRequests(services).flowTest({ id: big })))
+  if (flows.list().some(({ lastOk }) => !lastOk)) throw new Error('A flow failed.')
+  return [
+    { what: `${ROUNDS} rounds against bare calls`, value: median(ratios), unit: 'times', atMost: 1.2 },
+    { what: 'longest block of the main process with 100 KB a round', value: block, unit: 'ms', atMost: 200 },
+  ]
 }
 
 const open = (page: Page, dialog: 'Edit' | 'Test', id: string) => page.evaluate(`openFlow${dialog}Modal('${id}')`)
@@ -94,31 +100,13 @@ async function measureDragging(application: RunningApplication): Promise<Figure>
   return { what: `frames while one of ${CARDS} linked cards is dragged`, value, unit: 'a second', atLeast: 60 }
 }
 
-async function measureBigResults(application: RunningApplication, baseUrl: string): Promise<Figure[]> {
+async function measureBigResults(application: RunningApplication, baseUrl: string): Promise<Figure> {
   const { page } = application
   const toolId = idOf(await application.request('toolSave', httpTool(baseUrl, '/big')))
   await open(page, 'Test', idOf(await application.request('flowSave', loopOver(toolId))))
-  // No answer comes while the main process is held, so the longest wait for one is at least as long as its longest block.
-  const longestWait = page.evaluate<number>(`(async () => {
-    let longest = 0
-    while (!document.querySelector('.flow-summary')) {
-      const start = performance.now()
-      await quorAPI.appVersion()
-      longest = Math.max(longest, performance.now() - start)
-    }
-    return longest
-  })()`)
   const frames = await framesDuring(page, async () => {
     await page.click('[data-do=run]')
     await page.locator('.flow-summary.good').waitFor()
   })
-  return [
-    {
-      what: 'longest wait for the main process with 100 KB a round',
-      value: await longestWait,
-      unit: 'ms',
-      atMost: 200,
-    },
-    { what: 'longest block of the page meanwhile', value: Math.max(...frames), unit: 'ms', atMost: 200 },
-  ]
+  return { what: 'longest block of the page with 100 KB a round', value: Math.max(...frames), unit: 'ms', atMost: 200 }
 }

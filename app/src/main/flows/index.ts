@@ -108,7 +108,7 @@ export class FlowsService {
     const node = nodes.find(each => each.id === nodeId)
     if (!node) throw new Error('节点不存在')
     node.disabled = !enabled
-    this._update(id, () => ({ nodes, updatedAt: Date.now() }))
+    this._update(id, { nodes, updatedAt: Date.now() })
     return this.existing(id)
   }
 
@@ -124,11 +124,10 @@ export class FlowsService {
     const folder = context.workDir || projectRootDir(this._deps)
     const result = await runFlow(flow, fieldsOf(inputs), context, { tools, ai: getAi, folder })
     const { ok, ms, trace, soft, error } = result
-    try {
-      this._update(id, ({ runs }) => ({ runs: (runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok }))
-    } catch (problem) {
-      log(`保存运行次数失败：${errorText(problem)}`)
-    }
+    const counted = (each: FlowRecord) => ({ ...each, runs: (each.runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok })
+    this._flows
+      .changeLater(flows => flows.map(each => (each.id === id ? counted(each) : each)))
+      .catch(problem => log(`保存运行次数失败：${errorText(problem)}`))
     this.audit({
       kind: 'flow',
       flowId: id,
@@ -159,7 +158,7 @@ export class FlowsService {
       log(`写 flow.json 失败：${errorText(error)}`),
     )
     await skills.installFromDir(dir, true)
-    this._update(id, () => ({ skillName, updatedAt: Date.now() }))
+    this._update(id, { skillName, updatedAt: Date.now() })
     this.audit({ kind: 'flow-export-skill', flowId: id, name: flow.name, skill: skillName })
     log(`编排「${flow.name}」已封装成技能 ${skillName}`)
     return { ok: true, skillName, dir, steps: flow.nodes.length, md }
@@ -200,9 +199,9 @@ export class FlowsService {
   }
 
   /** Looks the flow up anew: it may have been saved or removed while somebody waited. */
-  private _update(id: string, changes: (flow: FlowRecord) => Partial<FlowRecord>): void {
+  private _update(id: string, changes: Partial<FlowRecord>): void {
     const old = this._find(id)
-    if (old) this._flows.change(flows => put(flows, { ...old, ...changes(old) }, old))
+    if (old) this._flows.change(flows => put(flows, { ...old, ...changes }, old))
   }
 
   private _view(stored: FlowRecord): FlowView {

@@ -27,4 +27,10 @@ export class ScopedRegistry<Entry> {
     this._common.storeWrite(this._common.secretProtector(), this._record, { registry })
     this._entries = registry
   }
+
+  /** For what nobody waits for: the list changes at once, and the disk is waited for beside the event loop. */
+  changeLater(changed: (entries: readonly Entry[]) => Entry[]): Promise<void> {
+    this._entries = changed(this.read())
+    return this._common.storeWriteLater(this._common.secretProtector(), this._record, { registry: this._entries })
+  }
 }

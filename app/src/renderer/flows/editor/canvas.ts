@@ -1,7 +1,7 @@
 /** The stage: cards that are dragged, and the lines between them. */
-import { $, pressed } from '../../../drawing/dom'
+import { $, $$, pressed } from '../../../drawing/dom'
 import { html } from '../../../drawing/html'
-import type { FlowNode, Port } from '../../../shared/flows'
+import type { FlowEdge, FlowNode, Port } from '../../../shared/flows'
 import { redraw } from '../../common/redraw'
 import { cardOf, EMPTY_CANVAS } from './cards'
 import type { Draft } from './draft'
@@ -41,18 +41,33 @@ export class Canvas {
 
   private _drawEdges(): void {
     const { edges, selected } = this._draft
-    const outPort = (id: string, port: Port) => this._centreOf(id, `[data-port="${port}"] .flow-dot`)
     const lines = edges.map((edge, index) => {
-      const [a, b] = [outPort(edge.from, edge.fromPort || 'out'), this._centreOf(edge.to, '.flow-in')]
-      if (!a || !b) return false
-      const d = curve(a, b, 40, 0.5)
+      const d = this._lineOf(edge)
+      if (!d) return false
       // The second path is wider and can't be seen: nobody hits a line of two pixels.
       return html`<g class="${edge === selected && 'on'}" data-do="edge" data-id="${index}"><path d="${d}"/><path d="${d}"/></g>`
     })
     const link = this._linking
-    const start = link && outPort(link.from, link.port)
+    const start = link && this._outPort(link.from, link.port)
     const loose = start && html`<path class="loose" d="${curve(start, link.end, 30, 0.4)}"/>`
     redraw($('.flow-edges', this._stage), html`<svg>${lines}${loose}</svg>`)
+  }
+
+  /** While a card is dragged, only its own lines change. */
+  private _moveEdgesOf({ id }: FlowNode): void {
+    const lines = this._draft.edges.map(edge => (edge.from === id || edge.to === id) && this._lineOf(edge))
+    for (const [index, d] of lines.entries()) {
+      if (d) for (const path of $$(`g[data-id="${index}"] path`, this._stage)) path.setAttribute('d', d)
+    }
+  }
+
+  private _lineOf({ from, fromPort, to }: FlowEdge): string | undefined {
+    const [a, b] = [this._outPort(from, fromPort || 'out'), this._centreOf(to, '.flow-in')]
+    return a && b && curve(a, b, 40, 0.5)
+  }
+
+  private _outPort(id: string, port: Port): Point | undefined {
+    return this._centreOf(id, `[data-port="${port}"] .flow-dot`)
   }
 
   private _cardOf(id: string): HTMLElement | null {
@@ -103,6 +118,7 @@ export class Canvas {
       node.x = Math.max(0, Math.round(x - offset.x))
       node.y = Math.max(0, Math.round(y - offset.y))
       this._cardOf(node.id)?.setAttribute('style', `left: ${node.x}px; top: ${node.y}px`)
+      this._moveEdgesOf(node)
     })
   }
 
@@ -113,6 +129,7 @@ export class Canvas {
     this._follow(
       point => {
         link.end = point
+        this._drawEdges()
       },
       ({ x, y }) => {
         const to = document.elementFromPoint(x, y)?.closest<HTMLElement>('.flow-card')?.dataset.id
@@ -126,10 +143,7 @@ export class Canvas {
   /** The window is listened to only as long as the button is down, so a closed editor leaves nothing there. */
   private _follow(onMove: (onStage: Point) => void, onRelease?: (inWindow: Point) => void): void {
     const gesture = new AbortController()
-    const move = (event: MouseEvent) => {
-      onMove(this._onStage(event))
-      this._drawEdges()
-    }
+    const move = (event: MouseEvent) => onMove(this._onStage(event))
     const release = (event: MouseEvent) => {
       gesture.abort()
       onRelease?.(event)
