@@ -27,7 +27,6 @@ import {
 } from './console/chat'
 import { openExportModal } from './console/export-modal'
 import { copyProcessText, renderTaskList, switchPanelTab, switchSubTab, watchTaskPanel } from './console/panel'
-import { dropStepConfirms, showStepConfirmModal } from './console/step-confirm'
 import {
   addFiles,
   applyModeUI,
@@ -41,7 +40,6 @@ import { openBuildPackageModal, openExportPackageModal, openImportPackageModal }
 import { openResetModal } from './distribution/reset-modal'
 import { openSystemManagementModal } from './distribution/system-items-modal'
 import type { EditorOptions } from './flows/parts'
-import { openSkillToolsModal } from './flows/skill-tools-modal'
 import { openKbModal } from './knowledge/documents-modal'
 import { openSettingsModal } from './settings'
 import { openProjectModal } from './settings/projects-modal'
@@ -97,7 +95,6 @@ offerPageFunctions({
   openImportPackageModal,
   openTeamsModal,
   openToolsModal,
-  openSkillToolsModal,
   openVideoModelsModal,
 
   openSkillsModal,
@@ -125,9 +122,6 @@ offerPageFunctions({
   stopTask,
   syncRunUI,
   updateContBar,
-
-  dropStepConfirms,
-  showStepConfirmModal,
 
   askSubmit,
   flushAskAnswer,

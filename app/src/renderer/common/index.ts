@@ -21,7 +21,7 @@ export {
 export { showText } from './growing-text'
 export { closeModal, confirmBox, modalShell, openModal } from './modal'
 export { openNamingDialog } from './naming-dialog'
-export { callForUser, callPage } from './page-functions'
+export { callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'
 export { apiPickFile, apiPickFiles, apiPickFolder } from './pickers'
 export { placeChildren, redraw, redrawList } from './redraw'

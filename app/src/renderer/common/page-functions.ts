@@ -1,8 +1,8 @@
+/** What menu, toolbar and events call by name, and what two areas need of each other. All else is imported. */
 import type { SkillDevNews } from '../../shared/skill-development'
 import type { SkillHealthReport } from '../../shared/skills'
-import type { AskEvent, StepFileCheck, TaskEvent } from '../../shared/tasks'
+import type { AskEvent, TaskEvent } from '../../shared/tasks'
 import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
-import { toast } from './toast'
 
 export interface PageFunctions {
   openKbModal(): unknown
@@ -11,7 +11,6 @@ export interface PageFunctions {
   /** With the skills that the page knows. */
   openSkillsModal(): unknown
   openToolsModal(): unknown
-  openSkillToolsModal(skillName: string): unknown
   openModelsModal(): unknown
   openVideoModelsModal(): unknown
   openAgentsModal(): unknown
@@ -71,11 +70,6 @@ export interface PageFunctions {
   flushChatPaint(): unknown
   flushAskAnswer(taskId: string | null): unknown
 
-  /** A step has worked on the main document, and its task waits for the user. */
-  showStepConfirmModal(taskId: string, check: StepFileCheck): unknown
-  /** The task doesn't wait any more: its question goes, also when it is the one on screen. */
-  dropStepConfirms(taskId: string): unknown
-
   onTaskEvent(event: TaskEvent): unknown
   onAskEvent(event: AskEvent): unknown
   onTeamMessage(message: TeamMessage): unknown
@@ -87,25 +81,13 @@ export interface PageFunctions {
   showSkillUploadReport(report: SkillHealthReport): unknown
 }
 
-const table: Partial<PageFunctions> = {}
+let table: PageFunctions
 
-export function offerPageFunctions(functions: Partial<PageFunctions>): void {
-  Object.assign(table, functions)
+export function offerPageFunctions(functions: PageFunctions): void {
+  table = functions
 }
 
-type Call = <Name extends keyof PageFunctions>(
-  name: Name,
-  ...args: Parameters<PageFunctions[Name]>
-) => ReturnType<PageFunctions[Name]> | undefined
-
-/** The page calls by itself: a function that isn't there is passed over. */
-export const callPage: Call = (name, ...args) => {
-  const call = table[name] as ((...args: unknown[]) => never) | undefined
-  return call?.(...args)
-}
-
-/** The user asked for it, and is told when it isn't there. */
-export const callForUser: Call = (name, ...args) => {
-  if (!table[name]) toast('该功能尚未提供', 'info')
-  return callPage(name, ...args)
+export function callPage<Name extends keyof PageFunctions>(name: Name, ...args: Parameters<PageFunctions[Name]>) {
+  const call = table[name] as (...args: unknown[]) => ReturnType<PageFunctions[Name]>
+  return call(...args)
 }

@@ -1,5 +1,5 @@
 /** What the window's own buttons, selects and fields do. */
-import { $, $$, callForUser, callPage, state, toast } from '../common'
+import { $, $$, callPage, state, toast } from '../common'
 import type { PageFunctions } from '../common/page-functions'
 import type { ChatMode } from '../common/state'
 
@@ -41,8 +41,8 @@ export function wireControls(): void {
   wireToolbar()
   wireAskPanel()
   wireRightPanel()
-  for (const [selector, name] of Object.entries(BUTTONS)) onClick(selector, () => callForUser(name))
-  onEnter('#chat-input', () => callForUser('sendTask'))
+  for (const [selector, name] of Object.entries(BUTTONS)) onClick(selector, () => callPage(name))
+  onEnter('#chat-input', () => callPage('sendTask'))
 }
 
 const onClick = (selector: string, action: () => unknown) => $(selector).addEventListener('click', action)
@@ -64,7 +64,7 @@ function onEnter(selector: string, action: () => unknown): void {
 
 function wireMenu(): void {
   onChoice('#menu .menu-item', 'page', page => {
-    if (page !== 'tavrin') return MENU[page] && callForUser(MENU[page])
+    if (page !== 'tavrin') return MENU[page] && callPage(MENU[page])
     // Its dialog comes with a script of its own.
     if (window.openTavrinModal) return window.openTavrinModal()
     toast('Tavrin 界面未加载，请重启软件', 'error')
@@ -74,7 +74,7 @@ function wireMenu(): void {
 function wireToolbar(): void {
   onChoice('#mode-seg button', 'mode', mode => {
     state.mode = mode as ChatMode
-    callForUser('applyModeUI')
+    callPage('applyModeUI')
   })
   const agent = $<HTMLSelectElement>('#tb-agent')
   agent.addEventListener('change', () => {
@@ -85,10 +85,10 @@ function wireToolbar(): void {
 
 function wireAskPanel(): void {
   const input = $<HTMLInputElement>('#ask-input')
-  const ask = () => callForUser('askSubmit', input.value)
+  const ask = () => callPage('askSubmit', input.value)
   onClick('#btn-ask', () => {
     state.askOpen = !state.askOpen
-    callForUser('renderAskPanel')
+    callPage('renderAskPanel')
     if (state.askOpen) setTimeout(() => input.focus(), 60)
   })
   onClick('#btn-ask-close', () => {
@@ -97,14 +97,14 @@ function wireAskPanel(): void {
   })
   onClick('#btn-ask-send', ask)
   onEnter('#ask-input', ask)
-  onChoice('[data-ask-q]', 'askQ', question => callForUser('openAskPanel', state.currentTaskId, question))
+  onChoice('[data-ask-q]', 'askQ', question => callPage('openAskPanel', state.currentTaskId, question))
 }
 
 function wireRightPanel(): void {
-  onClick('#run-chip', () => callForUser('switchPanelTab', 'tasks'))
-  onChoice('[data-tab]', 'tab', tab => callForUser('switchPanelTab', tab as 'tasks' | 'process'))
+  onClick('#run-chip', () => callPage('switchPanelTab', 'tasks'))
+  onChoice('[data-tab]', 'tab', tab => callPage('switchPanelTab', tab as 'tasks' | 'process'))
   onChoice('[data-sub]', 'sub', sub => {
-    callForUser('switchSubTab', sub as 'process' | 'result')
+    callPage('switchSubTab', sub as 'process' | 'result')
     if (state.processViewKind !== 'skdev' || !state.skdev) return
     callPage(sub === 'process' ? 'renderSkdevProcessBody' : 'renderSkdevResultBody')
   })

@@ -1,14 +1,14 @@
 /** Where the events that the main process pushes go. */
 import type { SkillDevEvent } from '../../shared/skill-development'
-import { API, callForUser, callPage, state, toast } from '../common'
+import { API, callPage, state, toast } from '../common'
 import { onBackendStatus } from './backend-badge'
 
 export function subscribeToEvents(): void {
   API.on('backendStatus', onBackendStatus)
-  API.on('menuReset', () => callForUser('openResetModal'))
-  API.on('menuExportPackage', () => callForUser('openExportPackageModal'))
-  API.on('menuImportPackage', () => callForUser('openImportPackageModal'))
-  API.on('menuBuildPackage', () => callForUser('openBuildPackageModal'))
+  API.on('menuReset', () => callPage('openResetModal'))
+  API.on('menuExportPackage', () => callPage('openExportPackageModal'))
+  API.on('menuImportPackage', () => callPage('openImportPackageModal'))
+  API.on('menuBuildPackage', () => callPage('openBuildPackageModal'))
   API.on('buildProgress', progress => state._packageProgressCb?.(progress))
   API.on('task', event => callPage('onTaskEvent', event))
   API.on('teamMessage', message => callPage('onTeamMessage', message))

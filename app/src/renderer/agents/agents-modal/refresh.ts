@@ -1,8 +1,9 @@
-import { API, callPage, state } from '../../common'
+import { API, state } from '../../common'
+import { renderToolbarSelects } from '../../console/toolbar'
 
 /** Reads the agents anew, for everything that shows them. */
 export async function refreshAgents(): Promise<void> {
   const answer = await API.agentList()
   if (answer.ok) state.agents = answer.value
-  callPage('renderToolbarSelects')
+  renderToolbarSelects()
 }

@@ -1,8 +1,9 @@
-import { API, callPage, state } from '../../common'
+import { API, state } from '../../common'
+import { renderToolbarSelects } from '../../console/toolbar'
 
 /** Reads the workflows anew, for everything that shows them. */
 export async function refreshWorkflows(): Promise<void> {
   const answer = await API.workflowList()
   if (answer.ok) state.workflows = answer.value
-  callPage('renderToolbarSelects')
+  renderToolbarSelects()
 }

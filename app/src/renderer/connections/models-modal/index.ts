@@ -1,11 +1,11 @@
 /** The chat-model dialog: fills in, tests, saves, chooses and removes connections to chat models. */
+
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { ModelConfig, ModelInput, ModelList } from '../../../shared/models'
 import {
   $,
   API,
   bracketed,
-  callPage,
   confirmBox,
   modalShell,
   modelOf,
@@ -19,6 +19,7 @@ import {
   wasJustSent,
   whileBusy,
 } from '../../common'
+import { renderToolbarSelects } from '../../console/toolbar'
 import { presetsFor } from './presets'
 import { body, rows } from './view'
 
@@ -38,7 +39,7 @@ async function refreshModels(): Promise<void> {
 /** Renews the page's list, and with it everything that shows it. */
 function show(models: ModelList): void {
   state.models = models
-  callPage('renderToolbarSelects')
+  renderToolbarSelects()
   const list = $('#saved-models')
   if (list) redraw(list, rows(models))
 }

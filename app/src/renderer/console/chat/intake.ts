@@ -2,10 +2,12 @@
  * Takes every event of every task, shown or not, into the task's live model and its chat. Events of a task that the page
  * doesn't know yet wait: the runner may send the first ones before its answer to the start.
  */
+
 import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
-import { callPage, html, state, toast, verbatim } from '../../common'
+import { html, state, toast, verbatim } from '../../common'
 import { chunkOf, withPiece } from '../chunks'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender, switchPanelTab } from '../panel'
+import { dropStepConfirms, showStepConfirmModal } from '../step-confirm'
 import { addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, taskLive } from './live-model'
 import { addNotice, chatLogOf, endPending } from './log'
@@ -38,7 +40,7 @@ export function onTaskEvent(given: TaskEvent): void {
   if (hits) addNotice(id, hits)
   if (stepFileCheck) {
     addNotice(id, aboutFileCheck(stepFileCheck))
-    callPage('showStepConfirmModal', id, stepFileCheck)
+    showStepConfirmModal(id, stepFileCheck)
   }
   renderLiveProcess(event)
   if (stepStart || stepEnd || event.videoProgress) {
@@ -48,7 +50,7 @@ export function onTaskEvent(given: TaskEvent): void {
   if (taskStopping) {
     endPending(id)
     if (!isStopAsked(id)) addNotice(id, '正在停止任务…')
-    callPage('dropStepConfirms', id)
+    dropStepConfirms(id)
     markTaskEnded(id, 'stopped')
   }
   if (taskEnd) endTask(id, taskEnd)
@@ -96,7 +98,7 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
   if (isNews) {
     live.endTold = true
     markTaskEnded(id, status)
-    callPage('dropStepConfirms', id)
+    dropStepConfirms(id)
     endPending(id)
     for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
     const news = ENDS[status] ?? `任务失败 ❌ ${error}`

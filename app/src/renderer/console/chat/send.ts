@@ -4,18 +4,7 @@
  */
 
 import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
-import {
-  $,
-  API,
-  callForUser,
-  currentProjectDir,
-  html,
-  noteSent,
-  state,
-  toast,
-  verbatim,
-  wasJustSent,
-} from '../../common'
+import { $, API, callPage, currentProjectDir, html, noteSent, state, toast, verbatim, wasJustSent } from '../../common'
 import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
 import { chosenParams, mediaAgent } from './choice'
 import { warnOfClashes } from './clashes'
@@ -35,7 +24,7 @@ export async function sendTask(): Promise<void> {
   if (state.skdev?.status === 'running') {
     return toast('技能开发正在进行中：请先等待其完成，或在右侧任务列表停止后再发送任务', 'error', 6000)
   }
-  if (state.mode === 'skdev') return void callForUser('sendSkillDevFromChat', input.value.trim())
+  if (state.mode === 'skdev') return void callPage('sendSkillDevFromChat', input.value.trim())
   const target = getOpenTask()
   const agent = mediaAgent()
   if (agent) return sendVideoGenTask(agent, input.value.trim(), target?.id)

@@ -3,7 +3,6 @@ import type { TaskSummary } from '../../../shared/tasks'
 import {
   $,
   API,
-  callForUser,
   callPage,
   html,
   pressed,
@@ -112,7 +111,7 @@ async function onCard(id: string, action: string | undefined): Promise<void> {
   if (id === SKDEV_CARD) return onSkdevCard(action)
   const task = state.tasks.find(task => task.id === id)
   if (!task) return
-  if (action === 'ask') return void callForUser('openAskPanel', id)
+  if (action === 'ask') return void callPage('openAskPanel', id)
   if (action === 'stop') {
     if (!(await requestStop(id, renderTaskList))) return
     toast('已发出停止指令', 'success')

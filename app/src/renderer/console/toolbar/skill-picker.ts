@@ -1,5 +1,5 @@
 /** Which skills a task in manual mode gets. */
-import { $, $$, callForUser, closeModal, enabledSkills, html, modalShell, openModal, state, toast } from '../../common'
+import { $, $$, callPage, closeModal, enabledSkills, html, modalShell, openModal, state, toast } from '../../common'
 
 export function openSkillPicker(): void {
   const skills = enabledSkills()
@@ -23,7 +23,7 @@ export function openSkillPicker(): void {
   )
   $('.develop', mask).addEventListener('click', () => {
     closeModal(mask)
-    callForUser('openSkillDevModal')
+    callPage('openSkillDevModal')
   })
   $('.main', mask).addEventListener('click', () => {
     state.manualSkillIds = $$<HTMLInputElement>('input:checked', mask).map(({ value }) => value)

@@ -7,7 +7,7 @@ import {
   $,
   API,
   answerOf,
-  callForUser,
+  callPage,
   closeModal,
   confirmBox,
   html,
@@ -106,7 +106,7 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
   function leaveFor(dialog: 'openSkillsModal' | 'openToolsModal'): void {
     if (!mask.isConnected) return
     closeModal(mask)
-    callForUser(dialog)
+    callPage(dialog)
   }
 
   const actions: Record<string, (id: string, button: HTMLButtonElement) => unknown> = {

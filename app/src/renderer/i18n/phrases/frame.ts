@@ -31,8 +31,6 @@ export const frame: Phrases = [
 
   ['暂无任务', 'No tasks yet'],
   ['暂无执行过程', 'No process yet'],
-  ['该功能尚未提供', 'This is not available yet'],
-  ['」功能尚未提供', '" is not available yet'],
   ['「图片/视频模型', '"Video Models'],
   ['「其他接口', '"External Services'],
   ['「本地知识库', '"Knowledge Base'],

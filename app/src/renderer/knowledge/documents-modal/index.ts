@@ -2,22 +2,11 @@
  * The dialog of the document knowledge bases: their list (`rows.ts`) with its form, what concerns all of them
  * (`settings.ts`), and a search to try them.
  */
+
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { KnowledgeBaseOverview } from '../../../shared/knowledge-bases'
-import {
-  $,
-  API,
-  callPage,
-  confirmBox,
-  html,
-  modalShell,
-  openModal,
-  pressed,
-  redraw,
-  state,
-  titled,
-  toast,
-} from '../../common'
+import { $, API, confirmBox, html, modalShell, openModal, pressed, redraw, state, titled, toast } from '../../common'
+import { updateKbToggleLabel } from '../../console/toolbar'
 import { updateSidebarChips } from '../../startup/side-chips'
 import { openKbForm } from './form'
 import { kbRows } from './rows'
@@ -64,7 +53,7 @@ export function openKbModal(): void {
     state.kb = overview
     renderList()
     updateSidebarChips()
-    callPage('updateKbToggleLabel')
+    updateKbToggleLabel()
   }
 
   async function reload(): Promise<void> {

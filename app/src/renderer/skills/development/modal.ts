@@ -1,4 +1,5 @@
 /** The dialog in which the user says what a skill is to do. */
+
 import type { ModelConfig } from '../../../shared/models'
 import { isSkillName, type SkillView } from '../../../shared/skills'
 import {
@@ -6,7 +7,6 @@ import {
   API,
   apiPickFolder,
   bracketed,
-  callForUser,
   closeModal,
   html,
   type Markup,
@@ -18,6 +18,7 @@ import {
   toast,
   verbatim,
 } from '../../common'
+import { openModelsModal } from '../../connections/models-modal'
 import { runningTaskIds } from '../../console/chat/running'
 import type { SkillDevState } from './record'
 import { beginSkillDevSession } from './session'
@@ -57,7 +58,7 @@ function bindSkillDevModal(mask: HTMLElement): void {
     if (!hasModels) {
       toast('当前没有可用的大模型：请先到大模型设置中新增/连接模型', 'warn', 6000)
       closeModal(mask)
-      return callForUser('openModelsModal')
+      return openModelsModal()
     }
     const [modelId, name, baseName, requirement] = ['model', 'name', 'base', 'requirement'].map(field)
     if (!modelId) return toast('请先选择大模型', 'error')

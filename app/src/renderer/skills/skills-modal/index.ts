@@ -1,8 +1,9 @@
 /** The skills dialog: all skills with their switches, and every way to a new one. */
+
 import {
   $,
   API,
-  callForUser,
+  callPage,
   closeModal,
   confirmBox,
   html,
@@ -14,6 +15,8 @@ import {
   toast,
   whileBusy,
 } from '../../common'
+import { openSkillToolsModal } from '../../flows/skill-tools-modal'
+import { openToolsModal } from '../../tools/tools-modal'
 import { drawSkills, setSkills, shownList } from './list'
 import { openSkillLocalCmdModal } from './local-commands'
 import { openSkillMarket } from './market'
@@ -56,8 +59,8 @@ function watchButtons(mask: HTMLElement): void {
 const ACTIONS: Record<string, (button: HTMLButtonElement) => unknown> = {
   upload: button => whileBusy(button, uploadSkill),
   batch: () => uploadBatch(returnToSkills),
-  develop: () => callForUser('openSkillDevModal'),
-  tools: () => callForUser('openToolsModal'),
+  develop: () => callPage('openSkillDevModal'),
+  tools: () => openToolsModal(),
   sync: button => whileBusy(button, sync),
   market: openSkillMarket,
   promote() {
@@ -80,7 +83,7 @@ const ROW_ACTIONS: Record<string, (id: string, control: HTMLInputElement) => unk
     if (skill) openSkillLocalCmdModal(skill, returnToSkills)
     else toast('技能不存在（列表可能已刷新，请重新打开技能项）', 'warn', 6000)
   },
-  nodes: id => callForUser('openSkillToolsModal', skillOf(id)?.name ?? ''),
+  nodes: id => openSkillToolsModal(skillOf(id)?.name ?? ''),
   async remove(id) {
     const question =
       skillOf(id)?.source === 'system'

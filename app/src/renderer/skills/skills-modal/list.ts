@@ -1,15 +1,17 @@
 /** The list of skills in their dialog. Whoever gets a new one from the main process hands it to `setSkills`. */
+
 import type { LocalRuleCandidate } from '../../../shared/settings'
 import type { SkillView } from '../../../shared/skills'
-import { $, beforeNextPaint, callPage, html, type Markup, redrawList, state } from '../../common'
+import { $, beforeNextPaint, html, type Markup, redrawList, state } from '../../common'
 import type { Keyed } from '../../common/redraw'
+import { renderToolbarSelects } from '../../console/toolbar'
 
 /** Hundreds at once would hold the window up. */
 const NEW_ROWS_A_FRAME = 20
 
 export function setSkills(skills: SkillView[]): void {
   state.skills = skills
-  callPage('renderToolbarSelects')
+  renderToolbarSelects()
   drawSkills()
 }
 
