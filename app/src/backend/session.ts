@@ -32,7 +32,7 @@ const EARLIER_SHARE = 0.25
 
 export type SendEvent = (sessionId: string, event: BackendEvent) => void
 
-export interface SessionHost {
+interface SessionHost {
   tools: ToolContext
   /** Context windows that providers have named. */
   ctxCache: Map<string, number>

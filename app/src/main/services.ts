@@ -100,6 +100,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     embed,
     log: tagged('[kb]'),
   })
+  const projects = new ProjectsService(common)
   const tavrin = new TavrinService({
     getUserDataDir,
     getDshHome: () => backendHome(getSettings()),
@@ -107,7 +108,6 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getSettings,
     log: tagged('[tavrin]'),
   })
-  const projects = new ProjectsService(common)
   const skills = new SkillsService({
     ...common,
     getSettings,
@@ -124,7 +124,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log: tagged('[tools]'),
   })
   const models = new ModelsService({ ...common, dsh, getEdition })
-  const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
+  // Built further down, and asked for only when a flow needs a model.
   const getAi = () => toolAi
   const flows = new FlowsService({
     ...common,
@@ -135,15 +135,15 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getUserDataDir,
     log: tagged('[flows]'),
   })
-  const flowAi = new FlowAiService({ flows, tools, getAi, log: tagged('[flow-ai]') })
-  const skillTools = new SkillToolsService({ ...common, tools, skills, flows, log: tagged('[skill-tools]') })
   const videoModels = new VideoModelsService(common)
+  const skillTools = new SkillToolsService({ ...common, tools, skills, flows, log: tagged('[skill-tools]') })
   const tavrinExtract = new TavrinExtractService({
     tavrin,
     models,
     dsh,
     log: tagged('[tavrin-extract]'),
   })
+  const notify = new NotifyService()
   const agents = new AgentsService({
     ...common,
     getSettings,
@@ -178,16 +178,6 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     emit: taskEvents.emit,
     log,
   })
-  const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })
-  const remote = new RemoteService({
-    run,
-    getSettings,
-    getScope: common.getScope,
-    getMachineId: () => machineId(common),
-    log: tagged('[remote]'),
-  })
-  taskEvents.follow('[remote] forward', event => remote.forwardTaskEvent(event))
-  const notify = new NotifyService()
   const teams = new TeamsService({
     ...common,
     agents,
@@ -200,14 +190,25 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log: tagged('[teams]'),
   })
   taskEvents.follow('[teams] onTaskEvent', event => teams.onTaskEvent(event))
+  const remote = new RemoteService({
+    run,
+    getSettings,
+    getScope: common.getScope,
+    getMachineId: () => machineId(common),
+    log: tagged('[remote]'),
+  })
+  taskEvents.follow('[remote] forward', event => remote.forwardTaskEvent(event))
   const chatBridge = new ChatBridgeService({
     ...common,
     route: async (targetType, id, text) =>
       targetType === 'manager' ? submitManager(teams.context, id, text) : teams.submit(id, { text }),
     log: tagged('[bridge]'),
   })
-  const packageService = new PackageService({ ...common, skills, agents, teams, getSettings })
   const exportService = new ExportService({ run, projects })
+  const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })
+  const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
+  const flowAi = new FlowAiService({ flows, tools, getAi, log: tagged('[flow-ai]') })
+  const packageService = new PackageService({ ...common, skills, agents, teams, getSettings })
 
   return {
     userDataDir,

@@ -13,9 +13,9 @@ export const SOURCES = ['input', 'const', 'node', 'file', 'var', 'prev'] as cons
 export const LOOP_MODES = ['for', 'times', 'while'] as const
 
 export type NodeKind = (typeof KINDS)[number]
-export type ParamSource = (typeof SOURCES)[number]
+type ParamSource = (typeof SOURCES)[number]
 export type Port = 'out' | 'yes' | 'no' | 'body' | 'done'
-export type OnError = 'stop' | 'continue'
+type OnError = 'stop' | 'continue'
 export type FlowValues = Record<string, unknown>
 
 export const KIND_LABEL: Record<NodeKind, string> = {
@@ -50,7 +50,7 @@ export const OP_WORDS = {
   falsy: '不成立',
 } as const
 
-export type Operator = keyof typeof OP_WORDS
+type Operator = keyof typeof OP_WORDS
 
 export const OPS = Object.keys(OP_WORDS) as Operator[]
 

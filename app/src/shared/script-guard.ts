@@ -13,7 +13,7 @@ export interface GuardRecord {
   time: number
 }
 
-export interface ScriptRunAuditLine {
+interface ScriptRunAuditLine {
   time: string
   kind: 'run'
   script: string
@@ -35,7 +35,7 @@ export interface WhitelistAuditLine {
   oldSha256?: string
 }
 
-export interface SkillGateAuditLine {
+interface SkillGateAuditLine {
   time: string
   at: number
   kind: 'skill-gate'

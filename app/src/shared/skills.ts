@@ -52,7 +52,7 @@ export interface SkillUploadWarning {
   message: string
 }
 
-export interface PythonModule {
+interface PythonModule {
   mod: string
   /** What to ask the package installer for. */
   pip: string

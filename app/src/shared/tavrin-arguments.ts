@@ -13,7 +13,7 @@ export interface ToolOption {
   to: number
 }
 
-export interface TavrinArguments {
+interface TavrinArguments {
   command: string
   /** What follows the command and is no option. */
   positionals: string[]

@@ -40,7 +40,7 @@ export interface SaveDialog {
   filters: DialogFilter[]
 }
 
-export type MenuItem = { label: string; run: () => void } | { label: string; role: MenuRole } | { separator: true }
+type MenuItem = { label: string; run: () => void } | { label: string; role: MenuRole } | { separator: true }
 
 export type MenuRole =
   | 'undo'
@@ -64,7 +64,7 @@ export interface Menu {
   items?: MenuItem[]
 }
 
-export interface EmptyWindowOptions {
+interface EmptyWindowOptions {
   title: string
   /** Of the shell's own texts, such as those of the file dialogs. */
   language: 'zh' | 'en'
@@ -114,7 +114,7 @@ export interface AppWindow {
 }
 
 /** The right to be the only application that works on a data folder. It ends with the process, however that ends. */
-export interface Instance {
+interface Instance {
   release(): void
 }
 

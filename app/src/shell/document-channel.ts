@@ -30,7 +30,7 @@ const BATCH = 500
 /** In characters. The browser ends when a message takes 100 MB, and a page that gets much at once seems to hang. */
 const LONGEST_PIECE = 8_000_000
 
-export interface ChannelOptions {
+interface ChannelOptions {
   page: Session
   frameId: string
   /** The shell's own world beside the page's scripts; the page's when not given. */

@@ -1,7 +1,7 @@
 /** What the main process and the shell's own part in the window say to each other. */
 import type { MessageBox, OpenDialog, SaveDialog } from './contract'
 
-export interface MenuItemView {
+interface MenuItemView {
   label: string
   shortcut?: string
 }

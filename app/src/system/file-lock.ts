@@ -13,7 +13,7 @@ const STALE_MS = 60_000
 /** Far longer than writing a lock's few bytes takes, or removing an abandoned one. */
 const MOMENT_MS = 3000
 
-export interface LockOptions {
+interface LockOptions {
   /** Between two attempts. */
   pauseMs?: number
   /** The lock names the machine too, so that one of a writer that has died here is taken over without waiting. */

@@ -21,7 +21,7 @@ function describe(error: unknown): { message: string; code: string } {
   return { message: error.message || String(error), code: code ? String(code) : 'error' }
 }
 
-export interface RequestLayer {
+interface RequestLayer {
   /** The functions that the page's `quorAPI` offers. */
   requestNames: string[]
   answer(request: string, args: unknown[]): Promise<IpcResult>

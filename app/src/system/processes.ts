@@ -10,7 +10,7 @@ import crossSpawn from 'cross-spawn'
 import { setAwakeTimeout } from './awake-timeout'
 import { sleep } from './util'
 
-export interface ProcessOptions {
+interface ProcessOptions {
   cwd?: string
   env?: NodeJS.ProcessEnv
   /** Lets the process outlive the platform, with no pipe between them. */
@@ -104,7 +104,7 @@ export interface ProcessResult {
   aborted: boolean
 }
 
-export interface RunOptions extends ProcessOptions {
+interface RunOptions extends ProcessOptions {
   timeoutMs?: number
   signal?: AbortSignal
   /** Called with the process as soon as it runs, for registries of running processes. */

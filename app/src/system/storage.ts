@@ -22,7 +22,7 @@ interface SealedRecord {
   data: string
 }
 
-export class KeyVault {
+class KeyVault {
   private readonly _file: string
   private _key: Buffer | undefined
   private _failure: Error | undefined

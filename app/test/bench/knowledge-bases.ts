@@ -44,7 +44,7 @@ function byZipf(items: string[], random: () => number): () => string {
 }
 
 /** Answers the maker of more such text. */
-export function writeDocuments(root: string, chunks: number): (length: number) => string {
+function writeDocuments(root: string, chunks: number): (length: number) => string {
   const random = seededRandom()
   const character = byZipf(
     Array.from({ length: 3500 }, (_, place) => String.fromCharCode(0x4e00 + place * 5)),

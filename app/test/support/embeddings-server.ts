@@ -14,7 +14,7 @@ export interface Item {
 export type Script = (items: Item[], texts: string[]) => Item[] | [number, string] | Promise<Item[]>
 
 /** What the stand-in for the local model makes of a text, too. */
-export function embeddingOf(text: string): number[] {
+function embeddingOf(text: string): number[] {
   const numbers = Array<number>(64).fill(0)
   for (let place = 0; place + 1 < text.length; place++) numbers[crc32(text.slice(place, place + 2)) % 64]++
   return numbers

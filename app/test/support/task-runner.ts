@@ -15,7 +15,7 @@ import { scratchDir } from './scratch'
 import { emptyRegistry } from './tools'
 import { NO_TRIPLE_BASES } from './triples'
 
-export interface TaskRunner {
+interface TaskRunner {
   run: RunService
   common: MemoryCommon
   /** The current project's folder. */

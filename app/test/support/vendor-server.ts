@@ -16,7 +16,7 @@ export const VENDOR_SECRET = 'vendor-secret-456'
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg=='
 export const resultBytes = (id: string): Buffer => Buffer.concat([Buffer.from(PNG, 'base64'), Buffer.from(id)])
 
-export interface VendorRequest {
+interface VendorRequest {
   method: string
   url: string
   headers: IncomingHttpHeaders

@@ -19,7 +19,7 @@ export interface Usage {
   largest: FileSize[]
 }
 
-export interface CleanUp {
+interface CleanUp {
   count: number
   bytes: number
   names: string[]
@@ -53,9 +53,9 @@ export async function runStartupHousekeeping(
   }
 }
 
-export const isBackupFile = (name: string): boolean => name.toLowerCase().includes('.bak')
+const isBackupFile = (name: string): boolean => name.toLowerCase().includes('.bak')
 
-export async function cleanExpiredBackups(folder: string, { days, maxFiles }: CleanUpOptions = {}): Promise<CleanUp> {
+async function cleanExpiredBackups(folder: string, { days, maxFiles }: CleanUpOptions = {}): Promise<CleanUp> {
   const cutOff = Date.now() - positive(days, 30) * DAY_MS
   const limit = positive(maxFiles, 200)
   const names: string[] = []
@@ -77,7 +77,7 @@ export async function cleanExpiredBackups(folder: string, { days, maxFiles }: Cl
   return { count: names.length, bytes, names }
 }
 
-export async function reportUsage(folder: string, top = 6): Promise<Usage> {
+async function reportUsage(folder: string, top = 6): Promise<Usage> {
   const files: FileSize[] = []
   await collectFiles(folder, 0, (path, size) => files.push({ name: relative(folder, path), size }))
   return {

@@ -5,7 +5,7 @@ import { treesEnded } from '../../system/processes'
 import { errorText } from '../../system/util'
 import type { Services } from '../services'
 
-export interface QuitStep {
+interface QuitStep {
   name: string
   run(): unknown
 }

@@ -16,7 +16,7 @@ const KEY_FILE = 'vault.key'
 const GATHERING = '.migrating'
 const COMPLETE = '.migrating-complete'
 
-export interface MigrationResult {
+interface MigrationResult {
   migrated: boolean
   reason: string
   from?: string
@@ -75,11 +75,9 @@ export function migrateUserData(
   }
 }
 
-export const hasData = (folder: string): boolean =>
-  namesIn(folder).some(name => name === KEY_FILE || name.endsWith('.enc'))
+const hasData = (folder: string): boolean => namesIn(folder).some(name => name === KEY_FILE || name.endsWith('.enc'))
 
-export const findMarker = (folder: string): string | undefined =>
-  namesIn(folder).find(name => name.startsWith(MARKER_PREFIX))
+const findMarker = (folder: string): string | undefined => namesIn(folder).find(name => name.startsWith(MARKER_PREFIX))
 
 /** Answers how many files were copied: none at all without the key, because nobody could read the records. */
 function copyRecords(source: string, currentDir: string, log: Log): number {

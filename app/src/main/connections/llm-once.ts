@@ -38,7 +38,7 @@ interface Call extends Question {
 }
 
 /** Marked so that callers know whether to try again. */
-export class AskError extends Error {
+class AskError extends Error {
   cancelled?: true
   empty?: true
   retryable?: true

@@ -4,7 +4,7 @@ import { isRecord } from '../../shared/json'
 import { errorText, trimmed } from '../../system/util'
 import { type CheckOptions, fetchDocument, KeptAnswer, membersOf, type NewsDependencies } from './news'
 
-export const APP_VERSION = '4.14.1'
+const APP_VERSION = '4.14.1'
 const OFFICIAL_SITE = 'https://oltrane.example'
 const SERVER_UPDATE_PATH = '/api/v1/app/update'
 const CACHE_MS = 600_000

@@ -10,7 +10,7 @@ export const readDocumentText = (kind: DocumentKind, path: string): Promise<stri
   askWorker('document-text', { kind, path })
 
 /** Sheets come as lines of CSV: all of them, each below its name, or the first one alone. */
-export type WholeTextKind = 'docx' | 'text' | 'sheets' | 'first-sheet'
+type WholeTextKind = 'docx' | 'text' | 'sheets' | 'first-sheet'
 
 /** For what is indexed or imported, where no end may be missing. Fails like `readDocumentText`. */
 export const readWholeText = (kind: WholeTextKind, path: string): Promise<string> =>

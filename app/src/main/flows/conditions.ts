@@ -14,7 +14,7 @@ export function truthy(value: unknown): boolean {
 
 const plainText = (value: unknown): string => (Array.isArray(value) ? value.map(plainText).join(',') : textOf(value))
 
-export function numOf(value: unknown): number {
+function numOf(value: unknown): number {
   if (typeof value === 'number') return value
   const number = Number(
     plainText(value)

@@ -34,7 +34,7 @@ import { skillTextOf, slugAscii } from './skill-text'
 import { fieldsOf, textOf } from './text'
 import { type ValidFlow, validate } from './validation'
 
-export interface FlowsDependencies extends Common {
+interface FlowsDependencies extends Common {
   tools: Pick<ToolsService, 'get' | 'resolveBound' | 'invoke' | 'audit' | 'auditTail'>
   skills: { installFromDir(dir: string, overwrite: boolean): Promise<unknown> }
   getAi(): Ai | undefined

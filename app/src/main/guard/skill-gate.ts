@@ -5,7 +5,7 @@
 import type { SkillRecord } from '../../shared/skills'
 import { SCREEN_RECORDER } from './known-skills'
 
-export interface SensitiveSkill {
+interface SensitiveSkill {
   /** The name of its folder. */
   dir: string
   label: string
@@ -16,7 +16,7 @@ export interface SensitiveSkill {
   topic: string
 }
 
-export const SENSITIVE_SKILLS: readonly SensitiveSkill[] = [
+const SENSITIVE_SKILLS: readonly SensitiveSkill[] = [
   {
     dir: SCREEN_RECORDER.skill,
     label: '本地电脑操作录屏',
@@ -45,7 +45,7 @@ const DENY_RECORD_RE = new RegExp(
 )
 
 /** The sensitive skill that a script belongs to. */
-export function classifyScript(scriptPath: string): SensitiveSkill | undefined {
+function classifyScript(scriptPath: string): SensitiveSkill | undefined {
   const path = scriptPath.replaceAll('/', '\\').toLowerCase()
   const name = path.slice(path.lastIndexOf('\\') + 1)
   return SENSITIVE_SKILLS.find(
@@ -54,7 +54,7 @@ export function classifyScript(scriptPath: string): SensitiveSkill | undefined {
   )
 }
 
-export const classifySkillName = (name: string): SensitiveSkill | undefined =>
+const classifySkillName = (name: string): SensitiveSkill | undefined =>
   SENSITIVE_SKILLS.find(({ dir }) => name.toLowerCase().includes(dir.toLowerCase()))
 
 export function isRecordingRequested(text: string): boolean {
@@ -84,10 +84,9 @@ export function requestIn(prompt: string): string {
   return beginning.split(WISHES_LABEL)[1] ?? requests.at(-1) ?? prompt
 }
 
-export type GateAnswer =
-  { allow: true; skill?: SensitiveSkill } | { allow: false; message: string; skill: SensitiveSkill }
+type GateAnswer = { allow: true; skill?: SensitiveSkill } | { allow: false; message: string; skill: SensitiveSkill }
 
-export interface ScriptInvocation {
+interface ScriptInvocation {
   scriptPath: string
   /** What the user has asked of this task. */
   taskText: string
@@ -113,7 +112,7 @@ export function checkScriptInvocation({ scriptPath, taskText, viaLocalCommand }:
   return { allow: false, message, skill }
 }
 
-export interface FilteredSkills {
+interface FilteredSkills {
   ids: string[]
   /** The names of those left out. */
   dropped: string[]

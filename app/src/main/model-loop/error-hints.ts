@@ -26,10 +26,10 @@ const SERVER_FAULT_NOTE =
   '处理办法：请到大模型设置里核对【模型名】与【密钥】是否匹配，稍后重试；仍不行就换一个可用的模型名（例如 GLM 换 DeepSeek）。）'
 
 /** A hint when the refusal is about tool calls. */
-export const toolCall400Hint = (body: string): string => (NO_TOOL_CALLS.test(body) ? TOOL_CALL_HINT : '')
+const toolCall400Hint = (body: string): string => (NO_TOOL_CALLS.test(body) ? TOOL_CALL_HINT : '')
 
 /** The whole message for a fault of the provider's own server. */
-export function model5xxHint(status: number, body: string, message: string): string {
+function model5xxHint(status: number, body: string, message: string): string {
   const words = innerMessage(body)
   return `${words ? `大模型接口返回服务端错误（HTTP ${status}）：${words}` : message}\n${SERVER_FAULT_NOTE}`
 }

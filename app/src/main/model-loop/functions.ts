@@ -11,7 +11,7 @@ import { imageInsertFunctions } from './image-insert'
 import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
 
 /** Where files go and scripts run, and on whose behalf. */
-export type Workplace = Omit<ScriptCall, 'args' | 'viaLocalCommand'>
+type Workplace = Omit<ScriptCall, 'args' | 'viaLocalCommand'>
 
 export interface Offer {
   /** Whether `save_file` and `run_script` are offered. They work either way. */

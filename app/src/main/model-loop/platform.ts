@@ -3,17 +3,17 @@ import type { AgentRecord } from '../../shared/agents'
 
 export const PLATFORM_NAME = 'Oltrane'
 export const PLATFORM_NAME_EN = 'Oltrane'
-export const PLATFORM_TAGLINE = '面向多场景 Agent 开发与技能开放的架构开发平台'
-export const PLATFORM_POSITION =
+const PLATFORM_TAGLINE = '面向多场景 Agent 开发与技能开放的架构开发平台'
+const PLATFORM_POSITION =
   '不同企业可基于本平台开发、配置并落地符合自身业务场景的具体智能体（客户端版本 / 企业端版本）与技能'
-export const PLATFORM_CAPABILITIES = [
+const PLATFORM_CAPABILITIES = [
   '具体场景智能体落地：按企业自身业务场景开发、配置客户端版本或企业端版本的智能体',
   '技能开放：内置技能之外，可自行开发、上传与同步技能',
   '多 Agent 编排：把复杂工作拆成多个步骤，由多个智能体依次完成',
   '本地知识库：基于企业自有资料进行检索增强问答与内容生成',
   '多模型接入：接入并切换不同的模型服务商与模型',
 ]
-export const PLATFORM_SCENES = ['招标投标', '公文与文档处理', '技术方案与评审', '知识库问答', '数据整理与报表']
+const PLATFORM_SCENES = ['招标投标', '公文与文档处理', '技术方案与评审', '知识库问答', '数据整理与报表']
 
 const TAGLINE_EN = 'an architecture platform for multi-scenario agent development with open skills'
 const POSITION_EN =
@@ -36,7 +36,7 @@ const SCENES_EN = [
 const isEnglish = (lang?: string): boolean => lang === 'en'
 
 export const platformName = (lang?: string): string => (isEnglish(lang) ? PLATFORM_NAME_EN : PLATFORM_NAME)
-export const tagline = (lang?: string): string => (isEnglish(lang) ? TAGLINE_EN : PLATFORM_TAGLINE)
+const tagline = (lang?: string): string => (isEnglish(lang) ? TAGLINE_EN : PLATFORM_TAGLINE)
 export const position = (lang?: string): string => (isEnglish(lang) ? POSITION_EN : PLATFORM_POSITION)
 
 const titlesOf = (capabilities: readonly string[]): string[] => capabilities.map(point => point.split(/[：:]/)[0])

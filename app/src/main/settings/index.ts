@@ -17,7 +17,7 @@ import { addEntry, reconfirmEntry, removeEntry, toggleEntry, viewEntry, type Whi
 
 const SECRETS = ['vectorApiKey', 'remoteToken'] as const
 
-export interface SettingsDependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
+interface SettingsDependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
   getUserDataDir?: () => string
 }
 

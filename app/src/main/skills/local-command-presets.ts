@@ -8,7 +8,7 @@ import { SCREEN_RECORDER } from '../guard/known-skills'
 
 export const PRESET_FOLDER = 'scripts'
 
-export interface PresetRule extends LocalCommand {
+interface PresetRule extends LocalCommand {
   /** Relative to the skill's folder. */
   matchScript: string
   name: string

@@ -49,7 +49,7 @@ function presetsOf(skillDir: string) {
 }
 
 /** The absolute path of a script that lies in the skill's folder; empty for any other. */
-export function resolveInsideSkill(skillDir: string, rel: unknown): string {
+function resolveInsideSkill(skillDir: string, rel: unknown): string {
   try {
     const relative = trimmed(rel)
     if (!relative || /^(?:[A-Za-z]:[\\/]|\\\\|\/)/.test(relative)) return ''

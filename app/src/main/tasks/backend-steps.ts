@@ -38,7 +38,7 @@ interface Waiter {
   stopFirstTimer(): void
 }
 
-export interface BackendStep {
+interface BackendStep {
   task: LiveTask
   step: LiveStep
   /** Without one the backend answers with its own default model. */

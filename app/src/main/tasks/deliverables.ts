@@ -27,7 +27,7 @@ interface RecorderEntry extends Omit<MediaEntry, 'mtime'> {
   session: string
 }
 
-export interface DeliverReport {
+interface DeliverReport {
   dir: string
   ok: boolean
   /** The newest of those that nobody has mentioned. */
@@ -38,7 +38,7 @@ export interface DeliverReport {
   error?: string
 }
 
-export interface DeliverOptions {
+interface DeliverOptions {
   dir: string
   /** When the work began. */
   sinceMs?: number

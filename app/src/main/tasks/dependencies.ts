@@ -95,7 +95,7 @@ export interface Tools extends ToolRegistry<ToolRecord> {
   mcpInvoke?: McpInvoke
 }
 
-export interface SkillTools {
+interface SkillTools {
   describe(skillName: string): string
   read(skillName: string): { nodes: { toolId: string }[] }
 }

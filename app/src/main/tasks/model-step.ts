@@ -21,7 +21,7 @@ import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { CUT_NOTE, composeUserPart } from './user-part'
 import { isDocx, isRealDocx } from './word-files'
 
-export interface ModelStep {
+interface ModelStep {
   round: Round
   step: LiveStep
   /** The step's place in its round, from 0. */
@@ -158,7 +158,7 @@ async function stepBlocks(
   ]
 }
 
-export const inputBudget = (window: number): number =>
+const inputBudget = (window: number): number =>
   Math.max(6000, Math.min(Math.floor(0.7 * window) - 8000, Math.floor(0.6 * window)))
 
 /** A document that doesn't exist yet is written by the round's first step; all others work on what is there. */

@@ -9,7 +9,7 @@ import type { LiveTask } from './records'
 type Projects = Pick<RunDependencies, 'projects'>
 
 /** Where output goes while no project is chosen. */
-export const defaultOutDir = (): string => tryEnsureDir(join(homedir(), 'Documents', 'Oltrane输出文件'))
+const defaultOutDir = (): string => tryEnsureDir(join(homedir(), 'Documents', 'Oltrane输出文件'))
 
 export const projectRootDir = ({ projects }: Projects): string => projects.current()?.dir || defaultOutDir()
 

@@ -13,7 +13,7 @@ export type FolderSnapshot = ReadonlyMap<string, FoundFile>
 /** Which task recorded a file last, and when. */
 export type ArtifactClaims = Map<string, { taskId: string; at: number }>
 
-export interface ArtifactOwner {
+interface ArtifactOwner {
   taskId: string
   roundStartMs: number
 }

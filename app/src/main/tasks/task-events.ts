@@ -6,7 +6,7 @@ import type { TaskEvent } from '../../shared/tasks'
 import type { Emit, Log } from '../../system/common'
 import { errorText } from '../../system/util'
 
-export interface TaskEvents {
+interface TaskEvents {
   emit: Emit
   /** The label opens the line that the log gets when the follower fails. */
   follow(label: string, follower: (event: TaskEvent) => void): void

@@ -18,7 +18,7 @@ type Detail = Pick<LiveTask, 'steps' | 'finalText' | 'roundMsgs' | 'artifactsByR
 /** A task as the list holds it; in older lists some still have their details. */
 type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
 
-export interface TaskStoreDependencies extends Common {
+interface TaskStoreDependencies extends Common {
   getSettings(): Partial<Settings>
   log: Log
   emit: Emit

@@ -5,7 +5,7 @@ import { truncateToBudget } from '../model-loop/budget'
 /** Ends a text that is longer than the model's window allows. */
 export const CUT_NOTE = '（附件/输入内容过长已按上下文窗口截断；长文档建议放入本地知识库后使用知识库检索获取完整内容）'
 
-export interface UserPart {
+interface UserPart {
   request: string
   /** The request's end matters as much as its beginning. */
   cutMiddle?: boolean

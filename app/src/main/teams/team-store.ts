@@ -9,7 +9,7 @@ import { completeManager, completeTeam } from './records'
 
 const TEAM_STORE_VERSION = 1
 
-export interface TeamDocument {
+interface TeamDocument {
   teams: TeamRecord[]
   managers: ManagerGroupRecord[]
 }

@@ -1,7 +1,7 @@
 /** How the values of a call become the address and the body of a request. */
 import type { HttpBinding, ToolParam, ToolValues } from '../../shared/tools'
 
-export interface HttpRequest {
+interface HttpRequest {
   address: string
   headers: Record<string, string>
   body: string

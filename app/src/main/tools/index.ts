@@ -36,7 +36,7 @@ import { hasFiles, validate } from './validation'
 /** Counts of calls are gathered for so long: a flow makes hundreds of calls a second. */
 const COUNTS_MS = 500
 
-export interface ToolsDependencies extends Common {
+interface ToolsDependencies extends Common {
   getUserDataDir(): string
   getSettings(): { dshHome?: string }
   getDisabledSkillsDir?(): string

@@ -28,7 +28,7 @@ const MAX_STDERR_CHARS = 512 * 1024
 /** With a longer variable in its environment, no process starts on Windows. */
 const MAX_VARIABLE_CHARS = 30_000
 
-export interface ScriptSurroundings {
+interface ScriptSurroundings {
   toolsRoot: string
   userDataDir: string
   settings: { dshHome?: string }

@@ -73,7 +73,7 @@ function replace(text: string, [chinese, english]: Phrase): string {
   return text.replaceAll(wanted, () => english)
 }
 
-export function translateDom(root: Node = document.body) {
+function translateDom(root: Node = document.body) {
   if (lang !== 'en') return
   if (root instanceof Text) return translateNode(root)
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)

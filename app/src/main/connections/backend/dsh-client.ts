@@ -17,7 +17,7 @@ export interface BackendFrame {
   payload?: any
 }
 
-export type FrameListener = (frame: BackendFrame) => void
+type FrameListener = (frame: BackendFrame) => void
 
 /** What services that only talk to the backend are given. */
 export type BackendClient = Pick<DshClient, 'rpc' | 'subscribeMux'>

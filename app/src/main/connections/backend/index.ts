@@ -15,7 +15,7 @@ import { type Health, healthOf, isBackendFor, isFree } from './probe'
 
 const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
 
-export interface BackendDependencies {
+interface BackendDependencies {
   getSettings(): Partial<Settings>
   onStatus?(status: BackendStatus): void
   /** A backend that the platform had started has ended, and all its sessions with it. */

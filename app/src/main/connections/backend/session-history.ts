@@ -7,7 +7,7 @@ export interface BackendEvent {
   data?: any
 }
 
-export interface SessionHistory {
+interface SessionHistory {
   events?: { event?: BackendEvent }[]
   /** The backend doesn't know the session any more, so nothing will come of it. */
   isLost?: true

@@ -10,7 +10,7 @@ import { errorText } from '../../../system/util'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 
-export interface TurnTexts {
+interface TurnTexts {
   /** The reason follows these two. */
   noSession: string
   failed: string

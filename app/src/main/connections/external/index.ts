@@ -30,7 +30,7 @@ import { profilePatchFile, writeBlock } from './profile'
 import { startProgram } from './programs'
 import { ServiceProcesses } from './service-processes'
 
-export interface ExternalDependencies extends Common {
+interface ExternalDependencies extends Common {
   getSettings(): Partial<Settings>
   backendManager: { statusInfo(): BackendStatus; restart(): Promise<BackendStatus> }
   onPluginRemoved?(id: string): void

@@ -17,7 +17,7 @@ import { cutTo, entriesOf, type Fields, textOf } from '../text'
 import { claimId } from '../validation'
 import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
 
-export interface BuildOptions extends Pick<Reading, 'findTool'> {
+interface BuildOptions extends Pick<Reading, 'findTool'> {
   /** The description, where the reply has none. */
   text?: string
   /** The flow that the reply corrects. Its names and ids are taken as they are, and what it left unlinked stays so. */

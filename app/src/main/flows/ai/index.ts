@@ -21,7 +21,7 @@ const TEXT_MAX = 8000
 const CATALOG_MAX = 60
 const MAX_REPAIR_ROUNDS = 2
 
-export interface FlowAiDependencies {
+interface FlowAiDependencies {
   flows: Pick<FlowsService, 'get' | 'save' | 'test' | 'audit'>
   tools: Pick<ToolsService, 'list' | 'get'>
   getAi(): Ai | undefined

@@ -34,7 +34,7 @@ const KIND_ALIAS: Record<NodeKind, string> = {
   llm: 'llm ai model infer 推理 ai推理 llm推理 大模型 大模型推理 llm推理节点',
 }
 
-export function kindMeant(given: Fields): NodeKind {
+function kindMeant(given: Fields): NodeKind {
   const word = textOf(given.kind || given.type)
     .replace(/\s/g, '')
     .toLowerCase()

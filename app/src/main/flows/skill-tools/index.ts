@@ -21,7 +21,7 @@ import { instructionFor } from './instruction'
 import { scanText } from './scan'
 import { createToolsForScripts } from './script-tools'
 
-export interface SkillToolsDependencies extends Common {
+interface SkillToolsDependencies extends Common {
   tools: Pick<ToolsService, 'get' | 'list' | 'install' | 'readCode'>
   skills: Pick<SkillsService, 'readSkillContent' | 'listPrograms'>
   flows: Pick<FlowsService, 'validate' | 'toolFacts'>

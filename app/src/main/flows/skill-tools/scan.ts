@@ -11,7 +11,7 @@ const API_WORDS = /接口|请求|调用|查询|发起|POST|PUT|DELETE|curl|api|e
 const DOC_WORDS =
   /安装|下载|教程|说明|文档|官网|首页|点击这里|详见|参考|install|download|doc|guide|manual|readme|tutorial|release|getting.?started/i
 
-export function classifyScanUrl(address: string, context: string): ScannedUrl['kind'] {
+function classifyScanUrl(address: string, context: string): ScannedUrl['kind'] {
   const url = URL.parse(address)
   if (!url) return 'unknown'
   if (API_PATH.test(url.pathname)) return 'api'

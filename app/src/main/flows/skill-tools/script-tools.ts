@@ -13,7 +13,7 @@ const PARAMS = [
 
 let runnerCode: string | undefined
 
-export function toolNameFor(skillName: string, rel: string): string {
+function toolNameFor(skillName: string, rel: string): string {
   const path = withoutExtension(rel)
   const pieces = piecesOf(path).filter((piece, index) => index > 0 || !/^scripts?$/i.test(piece))
   return `技能脚本 ${skillName} · ${(pieces.join('-') || path).slice(0, 24)}`.slice(0, TOOL_NAME_MAX).trim()

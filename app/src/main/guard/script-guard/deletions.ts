@@ -71,7 +71,7 @@ function pythonCalls(text: string, pattern: RegExp): DeletionFinding[] {
 
 const bareToken = (path: PlatformPath): RegExp => (path.sep === '\\' ? BARE_WINDOWS : BARE_ELSEWHERE)
 
-export const firstLiteralPath = (args: string, path: PlatformPath = nodePath): string =>
+const firstLiteralPath = (args: string, path: PlatformPath = nodePath): string =>
   (QUOTED.exec(args) ?? bareToken(path).exec(args))?.[1] ?? ''
 
 /** A delete command takes several paths, and another command may follow on its line. */

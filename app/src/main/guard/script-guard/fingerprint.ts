@@ -22,7 +22,7 @@ export function sha256File(file: string): string {
   }
 }
 
-export interface WhitelistLookup {
+interface WhitelistLookup {
   entry?: ScriptWhitelistEntry
   /** The script has changed since the user let it through. */
   stale: boolean

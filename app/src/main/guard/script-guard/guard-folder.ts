@@ -41,7 +41,7 @@ function textOf(file: string): string {
   }
 }
 
-export interface GuardedRun {
+interface GuardedRun {
   guardDir: string
   roots: readonly string[]
   logFile: string

@@ -8,7 +8,7 @@ import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletion
 import { findWhitelistEntry } from './fingerprint'
 import { allowedRoots, isInside, type ScriptPlace } from './roots'
 
-export interface ScriptInput extends ScriptPlace {
+interface ScriptInput extends ScriptPlace {
   /** The script's text, empty when it can't be read. */
   srcTxt: string
   whitelist: readonly ScriptWhitelistEntry[]

@@ -3,7 +3,7 @@ import type { GuardRecord } from '../../../shared/script-guard'
 
 const NAMED = 6
 
-export interface GuardReport {
+interface GuardReport {
   skipped: GuardRecord[]
   allowed: GuardRecord[]
   text: string

@@ -16,7 +16,7 @@ const SERVICE_WAIT_MS = 180_000
 const NO_SERVICE = '向量服务未就绪（需本机 Python 3.9+ 与 numpy/torch/sentence-transformers）'
 const NO_HEADINGS = { sections: {}, totalSections: 0, minLevel: 0, topTitles: [] }
 
-export interface InstanceDeps {
+interface InstanceDeps {
   cacheDir: string
   embed: EmbedClient
   log: Log

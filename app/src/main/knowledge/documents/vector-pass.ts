@@ -14,7 +14,7 @@ interface Rows {
   end: number
 }
 
-export interface Pass {
+interface Pass {
   index: KbIndex
   model: string
   dim: number

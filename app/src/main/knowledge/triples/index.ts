@@ -20,7 +20,7 @@ import { type GraphOptions, graph, type NeighborOptions, neighbors, shortestPath
 import type { Input } from './store/records'
 import { entityDetail, searchEntities, searchTriples } from './store/search'
 
-export interface TavrinDependencies {
+interface TavrinDependencies {
   getUserDataDir(): string
   getDshHome(): string
   getDisabledSkillsDir(): string

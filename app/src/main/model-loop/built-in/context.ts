@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
 
-export interface ToolDependencies {
+interface ToolDependencies {
   getSettings(): Pick<Partial<Settings>, 'scriptWhitelist'>
   getUserDataDir(): string
   /** The agent backend knows of no shipped skills. */

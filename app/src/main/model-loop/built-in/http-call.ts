@@ -12,7 +12,7 @@ export interface CalledService {
   headers?: Record<string, string>
 }
 
-export interface HttpCallResult {
+interface HttpCallResult {
   success: boolean
   /** 0 when no answer came. */
   status: number

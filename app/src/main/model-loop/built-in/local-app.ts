@@ -15,7 +15,7 @@ export interface BoundApp {
   description?: string
 }
 
-export interface LocalAppStartResult {
+interface LocalAppStartResult {
   success: boolean
   path?: string
   pid?: number

@@ -15,7 +15,7 @@ const MAX_VISITS = 300
 /** The form that all spellings of one name share. Only for comparing: nothing on the disk gets this name. */
 export const canonName = (name: string): string => name.normalize('NFKC').replace(IGNORED, '').toLowerCase()
 
-export const showInvisibles = (text: string): string =>
+const showInvisibles = (text: string): string =>
   text.replace(SHOWN_AS_CODE, character => `⟦U+${character.charCodeAt(0).toString(16).toUpperCase()}⟧`)
 
 const segmentsOf = (file: string, path: PlatformPath): string[] => path.resolve(file).split(path.sep).filter(Boolean)
@@ -33,7 +33,7 @@ export function pathMismatchHint(file: string, folder: string, path: PlatformPat
 }
 
 /** The name of the folder's entry that the given name means, or the given name when there is none. */
-export function matchExistingChild(folder: string, name: string): string {
+function matchExistingChild(folder: string, name: string): string {
   const key = canonName(name)
   return namesIn(folder).find(entry => canonName(entry) === key) ?? name
 }

@@ -32,7 +32,7 @@ export interface ScriptRunResult {
   guard?: { mode: 'block' | 'warn'; skipped: number; allowed: number }
 }
 
-export interface ScriptRun {
+interface ScriptRun {
   script: string
   srcTxt: string
   command: Command

@@ -7,12 +7,12 @@ import { KB_OPTIONS, parseTavrinArguments, type ToolOption } from '../../../shar
 import { isInside } from '../../../system/util'
 import type { ToolContext } from './context'
 
-export type BindingAnswer =
+type BindingAnswer =
   | { block: true; message: string }
   /** The arguments to use, and what the model is told about their change. */
   | { block: false; argsList: string[]; note: string }
 
-export interface TavrinCall {
+interface TavrinCall {
   script: string
   argsList: string[]
   /** Where the script runs. */

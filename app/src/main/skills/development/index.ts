@@ -30,7 +30,7 @@ interface SkillDevDependencies extends Backend {
   emit?: Emit
 }
 
-export const slugifyName = (name: string): string =>
+const slugifyName = (name: string): string =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')

@@ -48,7 +48,7 @@ export interface InstructionRequest {
   outDir: string
 }
 
-export interface StepInstruction {
+interface StepInstruction {
   instruction: string
   kbHits: StepKbHit[]
   /** The folders of the selected knowledge bases. */

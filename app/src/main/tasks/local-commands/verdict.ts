@@ -4,7 +4,7 @@ import type { ScriptRunResult } from '../../model-loop/built-in'
 import { parseObject } from '../../model-loop/chat-stream'
 import type { LocalCommandMatch } from './matching'
 
-export interface LocalVerdict {
+interface LocalVerdict {
   ok: boolean
   /** Added when it has succeeded. */
   note: string

@@ -15,7 +15,7 @@ const draftStem = (path: string): string => `${path.replace(/\.docx$/i, '')}.内
 export const draftPath = (path: string, number: number | '' = ''): string => `${draftStem(path)}${number}.md`
 
 /** Those that exist, in the order of their numbers. */
-export async function draftPaths(path: string): Promise<string[]> {
+async function draftPaths(path: string): Promise<string[]> {
   const [folder, stem] = [dirname(path), basename(draftStem(path))]
   const numberOf = (name: string) => Number(/^(\d+)\.md$/i.exec(name.slice(stem.length))?.[1] ?? 0)
   const names = await readdir(folder).catch(() => [])

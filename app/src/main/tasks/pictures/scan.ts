@@ -2,7 +2,7 @@
 import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 
-export interface ImageAssetScan {
+interface ImageAssetScan {
   /** The folder with the pictures that are meant; the scanned one when there are none. */
   primary: string
   /** Those of that folder come first. */

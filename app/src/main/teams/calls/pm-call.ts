@@ -6,7 +6,7 @@ import { teamOf } from '../rounds/home'
 import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../rounds/round'
 import { replyOf, startTeamTask } from './team-task'
 
-export interface PmCall {
+interface PmCall {
   /** Names the call when it fails. */
   purpose: string
   body: string
@@ -15,7 +15,7 @@ export interface PmCall {
   json?: boolean
 }
 
-export interface PmReply {
+interface PmReply {
   text: string
   files: TeamFile[]
 }

@@ -5,7 +5,7 @@ import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import type { TaskEnd, TaskOwner, TeamRound } from '../rounds/round'
 
-export interface TeamTask {
+interface TeamTask {
   params: StartTaskParams
   timeoutMs: number
   /** What the user has said. The request holds much else, which must neither ask for a recording nor forbid one. */
@@ -18,7 +18,7 @@ export interface TeamTask {
   owner?: TaskOwner
 }
 
-export interface StartedTask {
+interface StartedTask {
   id: string
   /** Never fails. A time-out doesn't stop the task. */
   ended: Promise<TaskEnd>

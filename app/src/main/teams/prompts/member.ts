@@ -38,7 +38,7 @@ const WORKING_RULES = lines(
   '【调用预算】最多调用模型 2 次：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。',
 )
 
-export interface MemberWork {
+interface MemberWork {
   team: TeamRecord
   round: RoundCheckpoint
   member: TeamMember

@@ -135,7 +135,7 @@ async function filesIn(folder: string): Promise<TeamFile[]> {
 }
 
 /** By names alone: the round's folder is called after the goal, which may hold any of these words. */
-export function findContractFile(wanted: string, own: readonly TeamFile[], inFolder: readonly TeamFile[]): string {
+function findContractFile(wanted: string, own: readonly TeamFile[], inFolder: readonly TeamFile[]): string {
   const tests: ((name: string) => boolean)[] = [
     name => nameKey(name) === nameKey(wanted),
     name => name.includes(wanted) || /锁定|文案-定稿/.test(name),

@@ -8,7 +8,7 @@ import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
 import { memberName, type PlannedAssignment, type TeamPlan } from './round'
 
-export type PlanReply = JsonObject & { assignments: unknown[] }
+type PlanReply = JsonObject & { assignments: unknown[] }
 
 export const isPlanReply = (reply: JsonObject | null): reply is PlanReply =>
   Array.isArray(reply?.assignments) && reply.assignments.length > 0

@@ -24,7 +24,7 @@ export interface Submission extends Partial<Goal> {
   onTaken?(roundId: string): void
 }
 
-export type SubmitAnswer =
+type SubmitAnswer =
   | { roundId: string; status: RoundStatus; adjust?: true }
   | { roundId: string; status: 'resuming'; resume: true }
   | { preReview: true; feedback: string }

@@ -23,7 +23,7 @@ import { readRepair } from './repair'
 
 export { extractJson, normParamName, normType } from './replies'
 
-export interface ToolAiDependencies {
+interface ToolAiDependencies {
   models: { get(id: string): ModelConfig | null; list(): ModelList }
   tools: Pick<ToolsService, 'get' | 'readCode' | 'install'>
   dsh?: BackendClient

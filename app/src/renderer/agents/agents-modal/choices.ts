@@ -1,6 +1,6 @@
 /**
  * The lists that agents and workflows are put together from. The dialog reads them anew each time it opens and shows
- * each as soon as it is there. One may be late, fail, or belong to a service that doesn't exist yet: what an agent has
+ * each as soon as it is there. One may be late, or fail: what an agent has
  * of its entries then stays bound.
  */
 

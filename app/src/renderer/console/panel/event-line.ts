@@ -8,7 +8,7 @@ type Look = 'info' | 'error' | 'call' | 'result' | 'meta' | 'plain'
 /** Words of the page, which English mode translates, and words of others, which stay as they are. */
 type Piece = string | { said: string }
 
-export interface EventLine {
+interface EventLine {
   look: Look
   pieces: Piece[]
 }

@@ -11,7 +11,7 @@ const EVENT_ROWS_MAX = 400
 
 type Stream = 'text-delta' | 'reasoning-delta'
 
-export type EventBlock = { stream: Stream; text: string; time: number } | { stream?: undefined; line: Markup }
+type EventBlock = { stream: Stream; text: string; time: number } | { stream?: undefined; line: Markup }
 
 export function eventBlocks(events: readonly StepEvent[]): EventBlock[] {
   const blocks: EventBlock[] = []

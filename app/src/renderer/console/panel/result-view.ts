@@ -9,7 +9,7 @@ const REQUEST_SHOWN = 200
 const ROOM_ABOVE = 40
 
 /** What a round has answered, or why it hasn't. */
-export type RoundResult = { output: string } | { note: string; reason?: string }
+type RoundResult = { output: string } | { note: string; reason?: string }
 
 const WITHOUT_STEPS: Partial<Record<TaskStatus, string>> = {
   done: '任务已完成但无文本输出',

@@ -3,7 +3,7 @@ import type { TaskSummary } from '../../../shared/tasks'
 import { fmtDate, html, type Markup, numbered } from '../../common'
 import { isTerminalStatus, statusColor, strOf, taskStatusText, tokText } from './figures'
 
-export interface CardMarks {
+interface CardMarks {
   /** On screen. */
   shown: boolean
   managing: boolean

@@ -9,7 +9,7 @@ import { HttpChannel } from './http'
 import { type Schema, sanitizeSchema } from './schema'
 import { StdioChannel } from './stdio'
 
-export const PROTOCOL_VERSION = '2024-11-05'
+const PROTOCOL_VERSION = '2024-11-05'
 const CLIENT_INFO = { name: 'quor-vane-agent', version: '1.0.0' }
 const DEFAULT_TIMEOUT = 30_000
 const CALL_TIMEOUT = 120_000
@@ -27,7 +27,7 @@ export interface McpToolResult {
 }
 
 /** The server's own refusal. */
-export class McpError extends Error {
+class McpError extends Error {
   constructor(readonly rpcError: NonNullable<Message['error']>) {
     super(`MCP 错误 ${asText(rpcError.code)}: ${rpcError.message || '未知错误'}`)
   }

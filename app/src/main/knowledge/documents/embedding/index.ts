@@ -15,7 +15,7 @@ export const DEFAULT_DIM = 512
 const DEFAULT_PORT = 8777
 const POLL_MS = 700
 
-export interface EmbedOptions {
+interface EmbedOptions {
   resourcesPath?: string
   appRoot: string
   getVectorConfig(): Partial<Pick<Settings, 'vectorMode' | 'vectorBaseURL' | 'vectorApiKey' | 'vectorModel'>>
@@ -24,7 +24,7 @@ export interface EmbedOptions {
   port?: number
 }
 
-export interface ServiceInfo {
+interface ServiceInfo {
   model: string
   dim: number
   backend: string

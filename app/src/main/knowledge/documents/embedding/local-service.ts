@@ -8,7 +8,7 @@ import { startProcess } from '../../../../system/processes'
 import { decodeText } from '../../../../system/util'
 
 /** Both lie in the user's home folder. */
-export const STATE_FILE = '.torlin_service.json'
+const STATE_FILE = '.torlin_service.json'
 export const LOG_FILE = '.torlin_service.log'
 const SCRIPT = 'embed_service.py'
 const IDLE_SECONDS = 3600

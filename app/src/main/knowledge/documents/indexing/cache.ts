@@ -15,7 +15,7 @@ import { sha1 } from './scanning'
 export const CACHE_VERSION = 2
 const LONGEST_READ = 2 ** 30
 
-export interface CachedRecord extends ReadRecord {
+interface CachedRecord extends ReadRecord {
   /** Tells the file that was read from one that has replaced it. */
   fileIdentity: string
 }

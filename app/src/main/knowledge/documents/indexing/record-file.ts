@@ -19,7 +19,7 @@ export interface IndexedFile extends FileEntry {
   count: number
 }
 
-export interface VectorMeta {
+interface VectorMeta {
   model: string
   dim: number
   mtimes: Record<string, number>

@@ -15,7 +15,7 @@ import { type ReviewPatch, ReviewQueues } from './review-queue'
 import { runJob } from './run'
 import { chunk, MAX_CHUNKS, readSource } from './sources'
 
-export interface ExtractionDependencies {
+interface ExtractionDependencies {
   tavrin: TavrinService
   models: { get(id: string): ModelConfig | null }
   dsh?: BackendClient
