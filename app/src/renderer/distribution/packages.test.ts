@@ -56,6 +56,7 @@ test('system items are made, edited, exported, reset while they work, and import
   await page.fill('[name=name]', 'renamed')
   await page.press('[name=name]', 'Enter')
   await page.waitForSelector('[data-id=renamed]')
+  expect(await page.textContent('#tb-skdev-base')).toContain('renamed')
 
   picked = folder
   await push('menuBuildPackage', {})
@@ -68,7 +69,7 @@ test('system items are made, edited, exported, reset while they work, and import
   await page.click('.choose')
   await page.fill('#package-name', 'pack')
   await page.uncheck('[data-group=skillNames] .all')
-  await page.check('[value=renamed]')
+  await page.check('.dialog [value=renamed]')
   await expectTidy()
   await page.click('.dialog .main')
   await told('skills: 1, agents: 1, teams: 1')

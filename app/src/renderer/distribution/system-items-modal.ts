@@ -13,6 +13,7 @@ import {
   toast,
   verbatim,
 } from '../common'
+import { setSkills } from '../skills/skills-modal/list'
 import { refreshTeams } from '../teams/lists'
 import { TEAM_NAMING } from '../teams/promote'
 
@@ -45,7 +46,7 @@ const section = (title: string, action: string, rows: Row[], whenEmpty: string):
 
 export async function openSystemManagementModal(): Promise<void> {
   const [skills, agents] = await Promise.all([API.skillList(), API.agentList(), refreshTeams()])
-  if (skills.ok) state.skills = skills.value
+  if (skills.ok) setSkills(skills.value)
   if (agents.ok) state.agents = agents.value
   const skillRows = state.skills
     .filter(skill => skill.protected)
@@ -90,9 +91,7 @@ function openSysSkillEditModal(name: string): unknown {
     items: [skill],
     labels: { name: '技能名称（小写字母/数字/连字符）', description: '技能描述', unnamed: '请输入技能名称' },
     save: ({ newName, newDescription }) => API.skillPromoteSystem({ name, newName, newDescription }),
-    onSaved(skills) {
-      state.skills = skills
-    },
+    onSaved: setSkills,
   })
 }
 

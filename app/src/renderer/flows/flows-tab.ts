@@ -1,18 +1,7 @@
 /** The list of flows in the tools dialog, and the box in which a model plans one from a description. */
 import type { FlowPlan } from '../../shared/flow-runs'
-import {
-  $,
-  API,
-  answerOf,
-  confirmBox,
-  html,
-  pressed,
-  setMarkup,
-  state,
-  toast,
-  whileBusy,
-  whileReading,
-} from '../common'
+import { $, API, answerOf, confirmBox, html, pressed, setMarkup, toast, whileBusy, whileReading } from '../common'
+import { setSkills } from '../skills/skills-modal/list'
 import { flowRow, NO_FLOWS } from './flow-list'
 import { UNKNOWN_ERROR } from './parts'
 
@@ -65,7 +54,7 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
 /** The toolbar offers what the page knows. */
 async function reloadSkills(): Promise<void> {
   const answer = await answerOf(API.skillList(), '')
-  if (answer.ok) state.skills = answer.value
+  if (answer.ok) setSkills(answer.value)
 }
 
 async function fillModels(picker: HTMLElement): Promise<void> {

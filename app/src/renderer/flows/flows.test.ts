@@ -82,6 +82,7 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   await openTab()
   await press('export')
   await expect.poll(() => page.locator('.flow-list .tag').count()).toBe(8)
+  await expect.poll(() => page.textContent('#tb-skdev-base')).toContain(services.flows.list()[0].skillName)
   await holds('list')
   await press('test')
   await press('run')
