@@ -10,6 +10,7 @@ import type { RunningApplication } from './running-application'
 import { scratchDir } from './scratch'
 import { foundTeams } from './team-chat'
 import { planOf, STALLS, startTeamModels, TEAM_CONNECTION } from './team-models'
+import { scriptOf } from './tools'
 import { startVendorServer } from './vendor-server'
 
 export async function prepareAllWork(application: RunningApplication) {
@@ -32,6 +33,11 @@ export async function prepareAllWork(application: RunningApplication) {
   const modelConfigId = answered(await request('videoModelSave', painter)).activeId!
   answered(await request('agentSave', { name: '画师', modelKind: 'image', modelConfigId }))
   const [plugin] = answered(await request('externalSavePlugin', scriptedPlugin('own').plugin)).plugins
+  const code = scriptOf(`require('child_process').spawnSync('sleep', ['602'])`)
+  const { id: toolId } = answered(await request('toolSave', { name: 'wait', desc: '等', code, timeoutMs: 600_000 }))
+  // What follows a node that the quit has ended must not start any more.
+  const nodes = ['a', 'b'].map(id => ({ id, kind: 'tool', toolId, onError: 'continue' }))
+  const flow = answered(await request('flowSave', { name: '流程', nodes, edges: [{ from: 'a', to: 'b' }] }))
   const library = scratchDir()
   const { kbs } = answered(await request('kbCreate', { name: '规范', root: library }))
   const kbId = kbs.find(({ name }) => name === '规范')!.id
@@ -53,6 +59,10 @@ export async function prepareAllWork(application: RunningApplication) {
         .toMatchObject({ value: { round: { status: 'awaiting_confirm' } } })
       answered(await request('teamConfirmPlan', { teamId, accept: true }))
       await expect.poll(runs('sleep 601')).toBe(true)
+    },
+    async flow() {
+      request('flowRun', { id: flow.id }).catch(() => {})
+      await expect.poll(runs('sleep 602')).toBe(true)
     },
     async extraction() {
       const asked = extractor.requests.length
