@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
 import { asOnWindows } from '../../test/support/windows'
-import { endOrphans, noteRunning } from './orphans'
+import { endOrphans, noteRunning, watchScript } from './orphans'
 import { killTree, startProcess, treesEnded } from './processes'
 
 test('neither the script of an owner who runs is ended, nor a stranger who has got a noted id', async () => {
@@ -56,6 +56,24 @@ test.each([
   await expect.poll(() => isRunning(left)).toBe(false)
   expect(existsSync(heard) ? 'SIGTERM' : 'SIGKILL').toBe(signal)
 })
+
+test.runIf(process.platform === 'linux')(
+  'a script whose owner died before it could note it is found by its mark',
+  async () => {
+    const data = scratchDir()
+    const { env } = watchScript(data)
+    const [marked, other] = [env, watchScript(scratchDir()).env].map(own =>
+      startProcess('sleep', ['600'], { env: { ...process.env, ...own } }),
+    )
+    onTestFinished(() => [marked, other].forEach(({ pid }) => void killTree(pid)))
+    const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0])
+    const { mark, owner } = JSON.parse(readFileSync(file, 'utf8'))
+    writeFileSync(file, JSON.stringify({ mark, owner: { ...owner, began: 'earlier' } }))
+    await endOrphans(data)
+    other.kill('SIGTERM')
+    await expect.poll(() => [marked.signalCode, other.signalCode]).toEqual(['SIGKILL', 'SIGTERM'])
+  },
+)
 
 test('on Windows, of those who name a dead script as their parent only its own children are ended', async () => {
   const now = Date.now()

@@ -4,6 +4,9 @@
  *
  * A script may die with its owner and leave what it has started: Windows ends it at once, elsewhere its next output
  * does. So the note's own time says until when the id was certainly the script's.
+ *
+ * Linux also shows a process' environment. There a script and all that it starts carry a mark, which is noted before the
+ * script exists: no kill comes too early for that, and no child too late.
  */
 import type { ChildProcess } from 'node:child_process'
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -11,7 +14,7 @@ import { utimes } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { killTree, runProcess } from './processes'
-import { ensureDir, namesIn } from './util'
+import { ensureDir, namesIn, uuid } from './util'
 
 interface Known {
   pid: number
@@ -28,11 +31,35 @@ const folderOf = (userDataDir: string): string => join(userDataDir, 'running-scr
 
 const known = (pid: number, at: number): Known => ({ pid, began: process.platform === 'win32' ? at : linuxStart(pid) })
 
+const ourselves = (): Known => known(process.pid, performance.timeOrigin)
+
+const MARK_VARIABLE = 'OLTRANE_SCRIPT'
+
+/** Before a script is started. It gets `env` on top of its own, and is handed to `onStart`. */
+export function watchScript(userDataDir: string): { env: NodeJS.ProcessEnv; onStart(child: ChildProcess): void } {
+  const mark = uuid()
+  const file = join(folderOf(userDataDir), `${mark}.json`)
+  try {
+    ensureDir(folderOf(userDataDir))
+    if (process.platform === 'linux') writeFileSync(file, JSON.stringify({ mark, owner: ourselves() }))
+  } catch {
+    // A full disk doesn't keep the script from running.
+  }
+  return {
+    env: { [MARK_VARIABLE]: mark },
+    onStart(child) {
+      noteRunning(userDataDir, child)
+      if (child.pid) child.once('exit', () => forget(file))
+      else forget(file)
+    },
+  }
+}
+
 /** Until it ends. What it leaves running then is a service, and stays. */
 export function noteRunning(userDataDir: string, child: ChildProcess): void {
   if (!child.pid) return
   try {
-    const note = { script: known(child.pid, Date.now()), owner: known(process.pid, performance.timeOrigin) }
+    const note = { script: known(child.pid, Date.now()), owner: ourselves() }
     const file = join(ensureDir(folderOf(userDataDir)), `${process.pid}-${child.pid}.json`)
     writeFileSync(file, JSON.stringify(note))
     const seeing = setInterval(() => void utimes(file, new Date(), new Date()).catch(() => {}), SEEN_EVERY_MS).unref()
@@ -50,10 +77,13 @@ export async function endOrphans(userDataDir: string): Promise<void> {
   for (const name of namesIn(folderOf(userDataDir))) {
     const file = join(folderOf(userDataDir), name)
     try {
-      const { script, owner }: Record<string, Known> = JSON.parse(readFileSync(file, 'utf8'))
+      const { script, owner, mark }: { script: Known; owner: Known; mark?: string } = JSON.parse(
+        readFileSync(file, 'utf8'),
+      )
       if (await stillRuns(owner)) continue
       const aliveUntil = statSync(file).mtimeMs + 2 * SEEN_EVERY_MS
-      if (await stillRuns(script)) killTree(script.pid)
+      if (mark) for (const pid of bearersOf(mark)) killTree(pid)
+      else if (await stillRuns(script)) killTree(script.pid)
       else for (const { pid, at } of await leftBy(script)) if (at <= aliveUntil) killTree(pid)
     } catch {
       // Half a note, or one that its owner has just taken away.
@@ -95,6 +125,21 @@ async function leftBy({ pid, began }: Known): Promise<{ pid: number; at: number 
     const found = /^\d+$/.test(name) ? linuxProcess(Number(name)) : undefined
     return found?.session === pid ? [{ pid: Number(name), at: bootedAt + found.ticks * MS_PER_TICK }] : []
   })
+}
+
+function bearersOf(mark: string): number[] {
+  return namesIn('/proc')
+    .map(Number)
+    .filter(pid => {
+      try {
+        return (
+          pid > 0 && pid !== process.pid && readFileSync(`/proc/${pid}/environ`).includes(`${MARK_VARIABLE}=${mark}`)
+        )
+      } catch {
+        // Ended, or another user's.
+        return false
+      }
+    })
 }
 
 async function askPowerShell(command: string): Promise<string> {

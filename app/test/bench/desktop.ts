@@ -38,10 +38,10 @@ export async function measureDesktop(): Promise<Figure[]> {
     return [
       { what: 'the browser alone, until an empty page is loaded', value: bareStart, unit: 'ms' },
       { what: 'start, until the page has its data', value: ourStart, unit: 'ms' },
-      { what: 'as a multiple of the browser alone', value: ourStart / bareStart, unit: '×', atMost: 1.5 },
+      { what: 'as a multiple of the browser alone', value: ourStart / bareStart, unit: '×', atMost: 1.3 },
       { what: 'round trip of a request', value: roundTrip, unit: 'ms', atMost: 1.2 },
       { what: 'events pushed to the page', value: await eventsPerSecond(folder), unit: 'a second', atLeast: 50_000 },
-      { what: 'main process at rest', value: memory, unit: 'MB', atMost: 120 },
+      { what: 'main process at rest', value: memory, unit: 'MB', atMost: 100 },
     ]
   } finally {
     await application.stop()

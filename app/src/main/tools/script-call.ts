@@ -12,7 +12,7 @@ import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tool
 import type { Log } from '../../system/common'
 import { assetsDir, backendHome } from '../../system/folders'
 import { findPython } from '../../system/interpreters'
-import { noteRunning } from '../../system/orphans'
+import { watchScript } from '../../system/orphans'
 import { runProcess } from '../../system/processes'
 import { asText, errorText, sleep } from '../../system/util'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
@@ -93,6 +93,7 @@ async function runEntry(
   let output = { stdout: () => '', stderr: () => '' }
   let hasStarted = false
   try {
+    const noted = watchScript(userDataDir)
     const { code, timedOut, aborted } = await runProcess(process.execPath, [join(toolsRoot, RUNNER), entry], {
       cwd: join(toolsRoot, tool.id),
       env: {
@@ -104,6 +105,7 @@ async function runEntry(
           toolId: tool.id,
           toolName: tool.name,
         }),
+        ...noted.env,
         DSH_HOME: backendHome(settings),
         PYTHON: findPython(),
         SKILLS_DISABLED_DIR: disabledSkillsDir,
@@ -114,8 +116,8 @@ async function runEntry(
       maxOutputBytes: 1,
       onStart(child) {
         hasStarted = true
+        noted.onStart(child)
         if (!child.stdout || !child.stderr) return
-        noteRunning(userDataDir, child)
         output = {
           stdout: beginningOf(child.stdout, MAX_STDOUT_CHARS),
           stderr: beginningOf(child.stderr, MAX_STDERR_CHARS),

@@ -4,7 +4,7 @@ import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { Command } from '../../../system/interpreters'
-import { noteRunning } from '../../../system/orphans'
+import { watchScript } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
 import { decodeText, errorText } from '../../../system/util'
 import {
@@ -68,12 +68,16 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
 
   let outcome: ProcessResult | { failure: string }
   try {
+    const noted = watchScript(context.deps.getUserDataDir())
     outcome = await runProcess(command.program, command.args, {
       cwd,
-      env: { ...watch.env, PYTHONIOENCODING: 'utf-8' },
+      env: { ...watch.env, ...noted.env, PYTHONIOENCODING: 'utf-8' },
       timeoutMs,
       maxOutputBytes: MAX_OUTPUT_BYTES,
-      onStart: child => register(context, taskId ?? NO_TASK, child),
+      onStart(child) {
+        noted.onStart(child)
+        register(context, taskId ?? NO_TASK, child)
+      },
     })
     if (AUTOMATES_WORD.test(run.srcTxt)) cleanupHeadlessWord(context, taskId)
   } catch (error) {
@@ -98,8 +102,7 @@ function prepareWatch(scriptPath: string, decision: ScriptRun['decision']): Watc
 }
 
 /** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
-function register({ scriptChildren, deps }: ToolContext, owner: string, child: ChildProcess): void {
-  noteRunning(deps.getUserDataDir(), child)
+function register({ scriptChildren }: ToolContext, owner: string, child: ChildProcess): void {
   const children = scriptChildren.get(owner) ?? new Set()
   scriptChildren.set(owner, children.add(child))
   const remove = () => {

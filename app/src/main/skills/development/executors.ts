@@ -5,7 +5,7 @@
 import { writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { findPython } from '../../../system/interpreters'
-import { noteRunning } from '../../../system/orphans'
+import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
 import { asText, ensureDir, errorText, isInside, trimmed } from '../../../system/util'
 import { define } from '../../model-loop/functions'
@@ -82,16 +82,17 @@ export async function execRunScript(args: Arguments, dir: string, signal: AbortS
   const isCheck = passed[0] === '-m' && passed[1] === 'py_compile'
   const python = findPython()
   let wasStarted = false
+  const noted = watchScript(userDataDir)
   try {
     const run = await runProcess(python, isCheck ? ['-m', 'py_compile', script] : [script, ...passed], {
       cwd: dir,
-      env: { ...process.env, PYTHONIOENCODING: 'utf-8' },
+      env: { ...process.env, ...noted.env, PYTHONIOENCODING: 'utf-8' },
       timeoutMs: SCRIPT_TIMEOUT_MS,
       maxOutputBytes: 4 * KEPT_CHARS,
       signal,
       onStart: child => {
         wasStarted = true
-        noteRunning(userDataDir, child)
+        noted.onStart(child)
       },
     })
     const [stdout, stderr] = [run.stdout, run.stderr].map(bytes => bytes.toString().slice(-KEPT_CHARS))
