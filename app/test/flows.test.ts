@@ -1,6 +1,7 @@
 /** Flows in the real window, with real mouse and key events. */
 import { expect, test } from 'vitest'
-import { answered, startApplication } from './support/application'
+import { answered } from './support/answered'
+import { startApplication } from './support/application'
 import { links, setting, toolNode } from './support/flows'
 import { scriptOf } from './support/tools'
 

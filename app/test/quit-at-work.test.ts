@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { prepareAllWork } from './support/all-at-work'
-import { answered, startApplication } from './support/application'
+import { answered } from './support/answered'
+import { startApplication } from './support/application'
 import { PATIENCE_MS } from './support/patience.mts'
 import { processesOn } from './support/processes'
 

@@ -1,7 +1,8 @@
 /** From an empty data folder to a team's Word file, and on to a colleague's machine, all through the page. */
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { answered, startApplication } from './support/application'
+import { answered } from './support/answered'
+import { startApplication } from './support/application'
 import { scriptedPlugin } from './support/external'
 import { callTools, type ModelRequest, type Reply, startModelServer } from './support/model-server'
 import { PATIENCE_MS } from './support/patience.mts'

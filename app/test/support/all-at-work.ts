@@ -2,7 +2,7 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { answered } from './application'
+import { answered } from './answered'
 import { scriptedPlugin } from './external'
 import { callTools, startModelServer } from './model-server'
 import { processesOn } from './processes'

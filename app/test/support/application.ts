@@ -15,7 +15,6 @@
  * It ends with the test. A start takes about a second, so let one test follow a story rather than start anew.
  */
 import { onTestFinished } from 'vitest'
-import type { IpcResult } from '../../src/shared/ipc-result'
 import { type ApplicationOptions, RunningApplication } from './running-application'
 import { scratchDir } from './scratch'
 
@@ -24,10 +23,4 @@ export async function startApplication(options?: ApplicationOptions): Promise<Ru
   const application = await RunningApplication.start(folder, options)
   onTestFinished(async () => void (await application.stop()))
   return application
-}
-
-/** The value of a request that must have succeeded. */
-export function answered<T>(answer: IpcResult<T>): T {
-  if (!answer.ok) throw new Error(answer.error.message)
-  return answer.value
 }

@@ -1,13 +1,9 @@
 /** A team's chat in the window. */
+
 import type { Page } from 'playwright-core'
-import type { IpcResult } from '../../src/shared/ipc-result'
+import { answered } from './answered'
 import type { RunningApplication } from './running-application'
 import { agentInput, TEAM_CONNECTION, teamInput } from './team-models'
-
-function answered<Value>(answer: IpcResult<Value>): Value {
-  if (!answer.ok) throw new Error(answer.error.message)
-  return answer.value
-}
 
 /** Teams of 甲, 乙, 丙 and 丁, on the models at this address. Answers their ids. */
 export async function foundTeams(application: RunningApplication, baseURL: string, policy = {}, count = 1) {

@@ -19,7 +19,7 @@ const GENERAL_POLICY = {
 export const listPresets = (): TeamPresetView[] =>
   TEAM_PRESETS.map(({ defaultMemory, ...view }) => structuredClone(view))
 
-export const getPreset = (key: string): TeamPreset | undefined => TEAM_PRESETS.find(preset => preset.key === key)
+const getPreset = (key: string): TeamPreset | undefined => TEAM_PRESETS.find(preset => preset.key === key)
 
 export function buildTeamInput(key: string, { name, description, pm, roleAgentMap, policy }: PresetInput) {
   const preset = getPreset(key)

@@ -1,3 +1,4 @@
+/** The roles, the contract and the first memory of each scenario. */
 import type { PresetRole, TeamPresetView } from '../../../shared/teams'
 
 export interface TeamPreset extends TeamPresetView {

@@ -1,3 +1,4 @@
+/** The dialog in which one more team joins a management group. */
 import { $, API, closeModal, html, modalShell, openModal, say, toast, whileBusy } from '../../common'
 import { field, select, typedIn } from '../editors/fields'
 import { showGroup } from './drawing'

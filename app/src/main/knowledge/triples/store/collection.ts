@@ -2,9 +2,11 @@
  * The bases below one folder: a JSON file for each, and `index.json`, which lists them. The application and any number
  * of runs of the command-line tool work on them at once, so whoever changes a file holds its lock from reading to saving.
  */
+
 import { readFileSync, statSync } from 'node:fs'
 import { copyFile, rename, rm } from 'node:fs/promises'
 import { basename, join, resolve } from 'node:path'
+import { parseJson } from '../../../../shared/json'
 import type { TavrinKbSummary } from '../../../../shared/knowledge-bases'
 import { withFileLock } from '../../../../system/file-lock'
 import { isFileName } from '../../../../system/paths'
@@ -221,10 +223,6 @@ function textOf(file: string): string | undefined {
 }
 
 function parsed<Value>(text: string): Value | undefined {
-  try {
-    // Editors on Windows put a mark at the beginning.
-    return JSON.parse(text.startsWith('\uFEFF') ? text.slice(1) : text)
-  } catch {
-    return undefined
-  }
+  // Editors on Windows put a mark at the beginning.
+  return parseJson(text.replace(/^\uFEFF/, '')) as Value | undefined
 }
