@@ -10,7 +10,7 @@ import { BackendManager } from '../main/connections/backend'
 import type { DshClient } from '../main/connections/backend/dsh-client'
 import { type BackendEvent, historyOf, lastReply } from '../main/connections/backend/session-history'
 import { askOnce } from '../main/connections/llm-once'
-import type { ModelInput } from '../shared/models'
+import type { ModelInput } from '../shared/connections/chat-models'
 
 const routed = (server: ModelServer, changes: ModelInput = {}): ModelInput => ({
   name: '甲',

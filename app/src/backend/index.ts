@@ -6,7 +6,7 @@
 import { parseArgs } from 'node:util'
 import { Agent, setGlobalDispatcher } from 'undici'
 import { makeSecret } from '../main/connections/backend/secret'
-import { DEFAULT_BACKEND_PORT } from '../shared/backend'
+import { DEFAULT_BACKEND_PORT } from '../shared/connections/backend'
 import { createSecretProtector } from '../shell/secret-protector'
 import { backendHome, resolveUserDataDir } from '../system/folders'
 import { treesEnded } from '../system/processes'

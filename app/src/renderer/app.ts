@@ -6,9 +6,9 @@ import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
+import { loadModels, openModelsModal } from './connections/chat-models-modal'
 import { openExternalModal } from './connections/external-modal'
-import { loadModels, openModelsModal } from './connections/models-modal'
-import { openVideoModelsModal } from './connections/video-models-modal'
+import { openVideoModelsModal } from './connections/media-modal'
 import { askSubmit, flushAskAnswer, onAskEvent, openAskPanel, renderAskPanel, stopAnswer } from './console/ask-panel'
 import {
   activateTask,

@@ -3,12 +3,13 @@
  * here can neither be sent nor be listened to.
  */
 
-import type { BackendStatus } from './backend'
+import type { BackendStatus } from './connections/backend'
 import type { PackageProgress } from './distribution'
+import type { ManagerStateEvent } from './managers'
 import type { SkillDevEvent } from './skill-development'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { AskEvent, TaskEvent } from './tasks'
-import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
+import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
 
 type Nothing = Record<string, never>
 

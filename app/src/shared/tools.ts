@@ -1,6 +1,7 @@
 /** The user's own tools: functions that agents and flows can call. */
+
+import type { ModelConfig, ModelList } from './connections/chat-models'
 import { isRecord } from './json'
-import type { ModelConfig, ModelList } from './models'
 
 export const RUNTIMES = ['node', 'http', 'mcp'] as const
 export const PARAM_TYPES = ['string', 'number', 'boolean', 'object', 'array'] as const

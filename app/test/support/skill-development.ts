@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { SkillDevService } from '../../src/main/skills/development'
 import type { Backend } from '../../src/main/skills/development/backend-loop'
-import type { ModelConfig } from '../../src/shared/models'
+import type { ModelConfig } from '../../src/shared/connections/chat-models'
 import type { SkillDevData, SkillDevEvent, SkillDevNews, SkillDevParams } from '../../src/shared/skill-development'
 import { skillMachine } from './skills'
 

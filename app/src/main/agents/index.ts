@@ -4,7 +4,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentImportReport, AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { type Common, GUEST_SCOPE } from '../../system/common'
 import { backendHome } from '../../system/folders'
 import { errorText, put, trimmed, uuid } from '../../system/util'

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { type BackendServer, startBackendServer } from '../../../test/support/backend-server'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { PATIENCE_MS } from '../../../test/support/patience.mts'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { DshClient } from './backend/dsh-client'
 import { askOnce } from './llm-once'
 

@@ -2,7 +2,7 @@
  * One question to a chat model, without tools and without anybody watching the answer grow. Batch work asks this way.
  */
 
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { errorText } from '../../system/util'
 import type { BackendClient } from './backend/dsh-client'
 import { runBackendTurn, TurnCancelled } from './backend/turn'

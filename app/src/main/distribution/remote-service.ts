@@ -1,8 +1,8 @@
 /** The desktop's end of the makers' relay, over which a phone drives it: one socket, which comes back by itself. */
 import { hostname } from 'node:os'
 import WebSocket from 'ws'
+import { MASKED_KEY } from '../../shared/connections/providers'
 import { cloudBase, type RemoteStatus } from '../../shared/distribution'
-import { MASKED_KEY } from '../../shared/providers'
 import type { Settings } from '../../shared/settings'
 import type { TaskEvent } from '../../shared/tasks'
 import type { Log } from '../../system/common'

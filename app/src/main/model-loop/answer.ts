@@ -1,4 +1,4 @@
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { withoutKey } from '../connections/chat-models/chat-request'
 import { type ChatAnswer, NotAnAnswerError, type OnDelta, readChatAnswer } from './chat-stream'
 import { notAnAnswerMessage } from './error-hints'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import {
   clipToolResult,
   contextLimitFromError,

@@ -3,8 +3,8 @@
  * only when they refuse a request; what was learned that way holds for all later tasks.
  */
 
-import type { ModelConfig } from '../../shared/models'
-import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../shared/providers'
+import type { ModelConfig } from '../../shared/connections/chat-models'
+import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../shared/connections/providers'
 import type { Settings } from '../../shared/settings'
 import type { TokenUsage } from '../../shared/tasks'
 import { clamp, estimateTokens } from '../../system/util'

@@ -2,7 +2,7 @@
  * A step with tools: the model calls functions round after round, gets the real results, and answers in the end.
  */
 
-import { NO_MODEL_TEXT } from '../../shared/models'
+import { NO_MODEL_TEXT } from '../../shared/connections/chat-models'
 import { knownWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
 import type { ChatAnswer } from './chat-stream'
 import { Endpoint } from './endpoint'

@@ -1,5 +1,5 @@
 /** What the loop is given, and what it answers. */
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { StepEvent, TokenUsage } from '../../shared/tasks'
 import type { LimitSettings } from './budget'
 import type { ToolArguments } from './built-in'

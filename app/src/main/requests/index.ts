@@ -7,22 +7,22 @@ import type { ApiOf } from '../../shared/api'
 import type { Services } from '../services'
 import { agentRequests } from './agents'
 import { applicationRequests } from './application'
-import { backendRequests } from './backend'
+import { backendRequests } from './connections/backend'
+import { chatModelRequests } from './connections/chat-models'
+import { externalRequests } from './connections/external'
+import { mediaRequests } from './connections/media'
 import { type Desktop, desktopRequests } from './desktop'
 import { distributionRequests } from './distribution'
-import { externalRequests } from './external'
 import { flowRequests } from './flows'
-import { knowledgeBaseRequests } from './knowledge-bases'
+import { documentBaseRequests } from './knowledge/documents'
+import { tripleRequests } from './knowledge/triples'
 import { managerRequests } from './managers'
-import { modelRequests } from './models'
 import { projectRequests } from './projects'
 import { settingsRequests } from './settings'
 import { skillRequests } from './skills'
 import { taskRequests } from './tasks'
 import { teamRequests } from './teams'
 import { toolRequests } from './tools'
-import { tripleRequests } from './triples'
-import { videoModelRequests } from './video-models'
 import { workflowRequests } from './workflows'
 
 export const createRequests = (services: Services, desktop: Desktop) => ({
@@ -33,11 +33,11 @@ export const createRequests = (services: Services, desktop: Desktop) => ({
   ...skillRequests(services, desktop),
   ...agentRequests(services, desktop),
   ...workflowRequests(services),
-  ...knowledgeBaseRequests(services),
+  ...documentBaseRequests(services),
   ...tripleRequests(services, desktop),
   ...backendRequests(services),
-  ...modelRequests(services),
-  ...videoModelRequests(services),
+  ...chatModelRequests(services),
+  ...mediaRequests(services),
   ...externalRequests(services),
   ...toolRequests(services, desktop),
   ...flowRequests(services),

@@ -1,4 +1,4 @@
-import type { ManagerInput } from '../../shared/teams'
+import type { ManagerInput } from '../../shared/managers'
 import type { Services } from '../services'
 import { authorizeManagerTeamConfirms, confirmManagerTeamPlan } from '../teams/managers/confirmations'
 import { confirmManagerPlan, submitManager } from '../teams/managers/dispatch'

@@ -2,7 +2,7 @@
  * Every setting that we know: what it is at first, and how stored and sent values are brought into shape. Nothing here
  * refuses a value; what makes no sense becomes the default or the nearest value in range.
  */
-import { DEFAULT_BACKEND_PORT } from '../../shared/backend'
+import { DEFAULT_BACKEND_PORT } from '../../shared/connections/backend'
 import type { Settings } from '../../shared/settings'
 import { clamp, trimmed } from '../../system/util'
 import { sanitizeRules } from './local-commands'

@@ -4,7 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { MASKED_KEY } from '../../shared/providers'
+import { MASKED_KEY } from '../../shared/connections/providers'
 import type { LocalCommandView, ScriptWhitelistEntry, ScriptWhitelistView, Settings } from '../../shared/settings'
 import type { Common } from '../../system/common'
 import { resourcesDir } from '../../system/folders'

@@ -2,7 +2,7 @@
  * Steps that run as sessions of the agent backend. One event stream carries all sessions; what arrives there finds its
  * step by the session's id.
  */
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { StepEvent } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
 import type { BackendFrame } from '../connections/backend/dsh-client'

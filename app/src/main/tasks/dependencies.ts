@@ -4,8 +4,8 @@
  */
 
 import type { AgentRecord } from '../../shared/agents'
-import type { KbHit } from '../../shared/knowledge-bases'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
+import type { KbHit } from '../../shared/knowledge/documents'
 import type { ProjectRecord } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
 import type { SkillRecord } from '../../shared/skills'

@@ -3,9 +3,9 @@
  * by side; whatever happens, what was done by then is kept.
  */
 
-import type { McpToolListing } from '../../shared/external'
+import type { McpToolListing } from '../../shared/connections/external'
+import type { VideoTaskPatch, VideoTaskStart } from '../../shared/connections/media'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
-import type { VideoTaskPatch, VideoTaskStart } from '../../shared/video-models'
 import { GUEST_SCOPE } from '../../system/common'
 import { errorText, trimmed, tryEnsureDir } from '../../system/util'
 import { flushDeferredWordCleanup, killActiveScripts } from '../model-loop/built-in/child-processes'

@@ -1,5 +1,5 @@
 /** A plug-in's tools for the import dialog, over the connection that steps use. */
-import type { McpToolListing } from '../../shared/external'
+import type { McpToolListing } from '../../shared/connections/external'
 import type { RunContext } from './context'
 
 export async function listMcpTools({ deps, mcpClients }: RunContext, id: string): Promise<McpToolListing> {

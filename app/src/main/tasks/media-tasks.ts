@@ -3,8 +3,8 @@
  * steps have no index, no session and no times.
  */
 import { basename } from 'node:path'
+import { mediaLabel, type VideoTaskPatch, type VideoTaskStart } from '../../shared/connections/media'
 import type { Attachment, TaskEvent } from '../../shared/tasks'
-import { mediaLabel, type VideoTaskPatch, type VideoTaskStart } from '../../shared/video-models'
 import { asText, trimmed, uuid } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveStep, LiveTask } from './records'

@@ -1,6 +1,6 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
 import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { estimateTokens } from '../../system/util'
 import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
 import { stepEvent } from '../model-loop/step-events'

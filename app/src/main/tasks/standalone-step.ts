@@ -1,5 +1,5 @@
 /** A step on a chat model that the platform calls itself: what it can act with, and what it keeps of the model's work. */
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { runModel } from '../model-loop'
 import { untilStopped } from '../model-loop/cancelled'
 import { appFunction, httpFunction, mcpFunctions } from '../model-loop/external-functions'

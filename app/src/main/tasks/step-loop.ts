@@ -4,7 +4,7 @@
  */
 
 import type { AgentRecord } from '../../shared/agents'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { errorText } from '../../system/util'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'

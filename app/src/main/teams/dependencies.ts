@@ -1,6 +1,6 @@
 /** What the teams ask of the other services. */
 import type { AgentRecord } from '../../shared/agents'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { Common, Emit, Log } from '../../system/common'
 import type { RunService } from '../tasks'
 import type { RunDependencies } from '../tasks/dependencies'

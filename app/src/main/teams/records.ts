@@ -2,9 +2,9 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import { isRecord, listOf } from '../../shared/json'
+import type { ManagerGroupRecord } from '../../shared/managers'
 import {
   DEFAULT_POLICY,
-  type ManagerGroupRecord,
   type MemberInput,
   type PmInput,
   type PolicyInput,

@@ -1,7 +1,7 @@
 /** How times, names and connections read. */
 
 import { html, type Markup } from '../../drawing/html'
-import type { ModelConfig } from '../../shared/models'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { state } from './state'
 
 /** Names beside each other, which no translation touches: the signs between them follow the interface language. */

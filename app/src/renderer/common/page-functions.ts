@@ -1,8 +1,10 @@
 /** What menu, toolbar and events call by name, and what two areas need of each other. All else is imported. */
+
+import type { ManagerStateEvent } from '../../shared/managers'
 import type { SkillDevNews } from '../../shared/skill-development'
 import type { SkillHealthReport } from '../../shared/skills'
 import type { AskEvent, TaskEvent } from '../../shared/tasks'
-import type { ManagerStateEvent, TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
+import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from '../../shared/teams'
 
 export interface PageFunctions {
   openKbModal(): unknown

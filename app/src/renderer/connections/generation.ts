@@ -1,5 +1,5 @@
 /** One generation, from its submission to its end, for the bench and for agents alike. */
-import type { VideoSubmitInput } from '../../shared/video-models'
+import type { VideoSubmitInput } from '../../shared/connections/media'
 import { API } from '../common'
 
 const POLL_MS = 8000

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { quitSteps, runQuitSteps } from '../../../src/main/application/quit'
 import { chineseLeft } from '../../../test/support/chinese-left'
 import { startModelServer } from '../../../test/support/model-server'
 import { openPage } from '../../../test/support/page-window'
 import { skillText, writeFiles } from '../../../test/support/skills'
 import { STALLS } from '../../../test/support/team-models'
 import { staff } from '../../../test/support/teams'
+import { quitSteps, runQuitSteps } from '../../main/application/quit'
 
 test('system items are made, edited, exported, reset while they work, and imported again, in English', async () => {
   await using models = await startModelServer(() => STALLS)

@@ -3,7 +3,7 @@
  * phrases don't reach. An element names its key in `data-i18n`, `data-i18n-ph` or `data-i18n-title`; `openModal` fills
  * them in. `<br/>` is a line break.
  */
-import { ZHIPU_API_CODING } from '../../shared/providers'
+import { ZHIPU_API_CODING } from '../../shared/connections/providers'
 
 export const KEYS: Record<string, readonly [chinese: string, english: string]> = {
   'app.title': ['Oltrane', 'Oltrane'],

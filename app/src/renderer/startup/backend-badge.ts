@@ -1,5 +1,5 @@
 /** The badge in the top bar: whether the agent backend runs, and a way to start it. */
-import type { BackendStatus } from '../../shared/backend'
+import type { BackendStatus } from '../../shared/connections/backend'
 import type { IpcResult } from '../../shared/ipc-result'
 import { $, API, callPage, state, toast } from '../common'
 

@@ -2,11 +2,11 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { Services } from '../../../src/main/services'
 import { chineseLeft } from '../../../test/support/chinese-left'
 import { openPage } from '../../../test/support/page-window'
 import { scratchDir } from '../../../test/support/scratch'
 import { staff, startRobot } from '../../../test/support/teams'
+import type { Services } from '../../main/services'
 
 const told = (page: Page, text: string) => page.locator('.toast', { hasText: text }).first().waitFor()
 const openTeams = (page: Page) => page.dispatchEvent('[data-page=teams]', 'click')

@@ -1,5 +1,5 @@
 /** What the dialogs about tools have in common. */
-import type { ModelList } from '../../shared/models'
+import type { ModelList } from '../../shared/connections/chat-models'
 import { modelForTools, type ToolParam } from '../../shared/tools'
 import { API, answerOf, bracketed, html, listed, type Markup, say, state, verbatim } from '../common'
 

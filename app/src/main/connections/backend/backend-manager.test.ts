@@ -7,7 +7,7 @@ import { freePort } from '../../../../test/support/free-port'
 import { startModelServer } from '../../../../test/support/model-server'
 import { isRunning } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
-import type { BackendStatus } from '../../../shared/backend'
+import type { BackendStatus } from '../../../shared/connections/backend'
 import type { Settings } from '../../../shared/settings'
 import { BackendManager } from '.'
 

@@ -4,7 +4,7 @@
  */
 import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'
-import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../../shared/backend'
+import { type BackendStatus, DEFAULT_BACKEND_PORT } from '../../../shared/connections/backend'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
 import { builtFile } from '../../../system/folders'

@@ -5,7 +5,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/models'
+import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { errorText } from '../../../system/util'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'

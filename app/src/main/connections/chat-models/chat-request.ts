@@ -1,5 +1,5 @@
-import type { ModelConfig } from '../../../shared/models'
-import { MASKED_KEY } from '../../../shared/providers'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { MASKED_KEY } from '../../../shared/connections/providers'
 
 /** Asks a provider that answers as OpenAI does. Whoever asks reads the answer, and decides how long it may take. */
 export async function requestChat(

@@ -1,8 +1,8 @@
 /**
  * Testing a chat-model connection. Refusals and failures are answers that the dialog shows; nothing is thrown.
  */
-import type { ModelTestResult } from '../../../shared/models'
-import { ZHIPU_API_PAAS } from '../../../shared/providers'
+import type { ModelTestResult } from '../../../shared/connections/chat-models'
+import { ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 import { errorText } from '../../../system/util'
 import { type BackendClient, withSession } from '../backend/dsh-client'
 import { requestChat, withoutKey } from './chat-request'

@@ -3,8 +3,8 @@
  * provider gets a credential to itself, so that no provider is sent another's key.
  */
 import { createHash } from 'node:crypto'
-import type { ModelConfig } from '../../../shared/models'
-import { DEFAULT_CONTEXT_WINDOW } from '../../../shared/providers'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { DEFAULT_CONTEXT_WINDOW } from '../../../shared/connections/providers'
 
 export const DEEPSEEK_PROVIDER = 'deepseek-official'
 export const PI_AI_NAMESPACE = 'llm-pi-ai'

@@ -2,7 +2,7 @@
  * The agent backend's models in the platform's list: what it offers, which of them it names as its default, and for
  * which providers it holds a key.
  */
-import type { ModelConfig, ModelList } from '../../../shared/models'
+import type { ModelConfig, ModelList } from '../../../shared/connections/chat-models'
 import { uuid } from '../../../system/util'
 import type { BackendClient } from '../backend/dsh-client'
 import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from './credentials'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/providers'
+import { ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 import { mistakenAddress, zhipuErrorHint } from './hints'
 
 test.each([

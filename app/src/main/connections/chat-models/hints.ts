@@ -1,7 +1,7 @@
 /**
  * What a failed call to a provider most probably means, said so that the user can mend it.
  */
-import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/providers'
+import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 
 const { deepseek, openai, qwen, kimi } = PROVIDER_ADDRESSES
 

@@ -3,8 +3,8 @@
  * are written into the agent backend, which calls them, and whose own models join the list.
  */
 import { isDeepStrictEqual } from 'node:util'
-import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/models'
-import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../../shared/providers'
+import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'
+import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../../shared/connections/providers'
 import type { Common } from '../../../system/common'
 import { errorText, put, trimmed, uuid } from '../../../system/util'
 import { type BackendClient, DshError } from '../backend/dsh-client'

@@ -3,7 +3,7 @@ import { BackendRefusal, type BackendServer, startBackendServer } from '../../..
 import { freePort } from '../../../../test/support/free-port'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import { type Reply, startModelServer } from '../../../../test/support/model-server'
-import type { ModelInput } from '../../../shared/models'
+import type { ModelInput } from '../../../shared/connections/chat-models'
 import { DshClient } from '../backend/dsh-client'
 import { ModelsService } from '.'
 import { testDirectly } from './connection-test'

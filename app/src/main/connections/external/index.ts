@@ -6,7 +6,7 @@
  * all three is in `model-loop/external-functions.ts`.
  */
 import { existsSync } from 'node:fs'
-import type { BackendStatus } from '../../../shared/backend'
+import type { BackendStatus } from '../../../shared/connections/backend'
 import {
   type AppStartResult,
   autoPluginName,
@@ -19,7 +19,7 @@ import {
   type PluginTestResult,
   splitArguments,
   transportFor,
-} from '../../../shared/external'
+} from '../../../shared/connections/external'
 import { isRecord } from '../../../shared/json'
 import type { Settings } from '../../../shared/settings'
 import type { Common } from '../../../system/common'

@@ -1,5 +1,5 @@
 /** Addresses, command lines and a plug-in's own words as they may be quoted: such texts end up in logs and in the records of tasks. */
-import type { McpPlugin } from '../../../shared/external'
+import type { McpPlugin } from '../../../shared/connections/external'
 import { asText } from '../../../system/util'
 
 const MASK = '***'

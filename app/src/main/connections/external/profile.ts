@@ -1,7 +1,7 @@
 /** The block in the agent backend's profile that names the enabled plug-ins. The rest of that file belongs to others. */
 import { existsSync, readFileSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
-import type { McpPlugin } from '../../../shared/external'
+import type { McpPlugin } from '../../../shared/connections/external'
 import { writeWholeFile } from '../../../system/whole-files'
 
 /** The backend's own client, which each entry configures. */

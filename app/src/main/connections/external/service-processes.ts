@@ -2,7 +2,7 @@
 import type { ChildProcess } from 'node:child_process'
 import http from 'node:http'
 import https from 'node:https'
-import type { HttpService, HttpStartResult } from '../../../shared/external'
+import type { HttpService, HttpStartResult } from '../../../shared/connections/external'
 import { killTree, startProcess } from '../../../system/processes'
 import { sleep } from '../../../system/util'
 

@@ -1,6 +1,6 @@
 /** Reads an adapter template: addresses, headers and bodies out of it, and a vendor's answers by it. Nothing is sent here. */
 import { createHmac } from 'node:crypto'
-import type { AdapterTemplate, MediaKind, VideoModelConfig } from '../../../shared/video-models'
+import type { AdapterTemplate, MediaKind, VideoModelConfig } from '../../../shared/connections/media'
 import { asText, trimmed } from '../../../system/util'
 import { presetOfConfig } from './presets'
 

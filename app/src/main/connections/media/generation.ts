@@ -4,7 +4,7 @@ import type {
   VideoQueryResult,
   VideoSubmitInput,
   VideoSubmitResult,
-} from '../../../shared/video-models'
+} from '../../../shared/connections/media'
 import { asText, errorText, trimmed, truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
 import { buildHeaders, normalizeStatus, pick, renderTokens, resolveTpl, resolveUrl, textAt } from './adapter'

@@ -3,14 +3,15 @@
  * result), so each is a template (`presets.ts`, read by `adapter.ts`). `generation.ts` and `download.ts` do one step at a
  * time; whoever wants a result calls them in turn, and nothing of a run is kept here.
  */
-import { MASKED_KEY } from '../../../shared/providers'
+
 import type {
   VideoModelConfig,
   VideoModelInput,
   VideoModelList,
   VideoModelsView,
   VideoSubmitInput,
-} from '../../../shared/video-models'
+} from '../../../shared/connections/media'
+import { MASKED_KEY } from '../../../shared/connections/providers'
 import { type Common, GUEST_SCOPE } from '../../../system/common'
 import { put, trimmed } from '../../../system/util'
 import { AUTH_MODES, buildHeaders, resolveTpl } from './adapter'

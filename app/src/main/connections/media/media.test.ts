@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import { scratchDir } from '../../../../test/support/scratch'
 import { resultBytes, startVendorServer, VENDOR_KEY } from '../../../../test/support/vendor-server'
-import type { VideoModelInput } from '../../../shared/video-models'
+import type { VideoModelInput } from '../../../shared/connections/media'
 import { VideoModelsService } from '.'
 
 const idle = vi.hoisted(() => ({ ms: 0 }))

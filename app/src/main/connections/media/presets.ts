@@ -1,5 +1,5 @@
 /** The vendors that the platform knows: where each is, and how it is spoken to. */
-import type { AdapterTemplate, VendorPreset, VideoModelConfig } from '../../../shared/video-models'
+import type { AdapterTemplate, VendorPreset, VideoModelConfig } from '../../../shared/connections/media'
 import { SUGGESTED_MODELS } from './suggested-models'
 
 export interface Preset extends VendorPreset {

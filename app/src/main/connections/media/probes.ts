@@ -1,5 +1,5 @@
 /** What a form can ask its vendor before anything is saved. Neither costs a generation. */
-import { type MediaKind, mediaLabel, type VideoModelInput } from '../../../shared/video-models'
+import { type MediaKind, mediaLabel, type VideoModelInput } from '../../../shared/connections/media'
 import { errorText, trimmed, truncate } from '../../../system/util'
 import { buildHeaders, detectKind, pick, resolveUrl, textAt } from './adapter'
 import { isRefusedKey, originOf } from './generation'

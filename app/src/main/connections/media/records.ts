@@ -1,6 +1,12 @@
 /** A connection as it is stored, out of what a form has sent. */
-import { MASKED_KEY } from '../../../shared/providers'
-import type { AdapterTemplate, GenerationParams, VideoModelConfig, VideoModelInput } from '../../../shared/video-models'
+
+import type {
+  AdapterTemplate,
+  GenerationParams,
+  VideoModelConfig,
+  VideoModelInput,
+} from '../../../shared/connections/media'
+import { MASKED_KEY } from '../../../shared/connections/providers'
 import { asText, errorText, trimmed, truncate, uuid } from '../../../system/util'
 import { buildHeaders, detectKind, isWebAddress, renderTokens, resolveTpl, resolveUrl } from './adapter'
 import { getPreset } from './presets'

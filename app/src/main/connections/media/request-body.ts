@@ -5,7 +5,7 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
-import type { GenerationParams, MediaKind } from '../../../shared/video-models'
+import type { GenerationParams, MediaKind } from '../../../shared/connections/media'
 import { asText, trimmed, uuid } from '../../../system/util'
 import { isWebAddress } from './adapter'
 import { MAX_REFERENCE_BYTES } from './limits'

@@ -1,5 +1,5 @@
 /** Models that the dialog offers for each vendor. Any other id can be typed. */
-import type { MediaKind, SuggestedModel } from '../../../shared/video-models'
+import type { MediaKind, SuggestedModel } from '../../../shared/connections/media'
 
 const model = (id: string, label: string, kind: MediaKind = 'video'): SuggestedModel => ({ id, label, kind })
 

@@ -2,7 +2,7 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { clampTopK, DEFAULT_TOPK, type KbInput } from '../../../shared/knowledge-bases'
+import { clampTopK, DEFAULT_TOPK, type KbInput } from '../../../shared/knowledge/documents'
 import { getLang } from '../../../system/edition'
 import { randomHex, trimmed } from '../../../system/util'
 import { platformName } from '../../model-loop/platform'

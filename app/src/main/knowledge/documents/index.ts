@@ -14,7 +14,7 @@ import {
   type KbInput,
   type KbStatus,
   type KnowledgeBaseOverview,
-} from '../../../shared/knowledge-bases'
+} from '../../../shared/knowledge/documents'
 import type { Common, Log } from '../../../system/common'
 import { asText, errorText, put, tryEnsureDir } from '../../../system/util'
 import {

@@ -1,6 +1,6 @@
 /** One base in memory: its index, its vectors, and the one build and the one vector pass that may be under way. */
 import { readdir } from 'node:fs/promises'
-import type { KbCacheInfo, KbHit, KbStatus, KbVectorState } from '../../../shared/knowledge-bases'
+import type { KbCacheInfo, KbHit, KbStatus, KbVectorState } from '../../../shared/knowledge/documents'
 import type { Log } from '../../../system/common'
 import { errorText } from '../../../system/util'
 import type { KbConfig } from './configs'

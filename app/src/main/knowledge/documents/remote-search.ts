@@ -1,5 +1,5 @@
 /** A search service in the company's network, which has an index of its own. */
-import type { KbHit } from '../../../shared/knowledge-bases'
+import type { KbHit } from '../../../shared/knowledge/documents'
 import { asText } from '../../../system/util'
 
 const TIMEOUT_MS = 30_000

@@ -1,7 +1,7 @@
 /** The search of one base: BM25 over the postings, blended with the likeness of vectors where there are any. */
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { KbHit } from '../../../shared/knowledge-bases'
+import type { KbHit } from '../../../shared/knowledge/documents'
 import type { KbIndex } from './indexing/index-data'
 import { COUNT_BITS, COUNT_MASK, entriesFor, type Postings } from './indexing/postings'
 import { sizeOf, textAt } from './indexing/text-table'

@@ -5,7 +5,7 @@
 import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { KB_OPTIONS, parseTavrinArguments } from '../../../shared/tavrin-arguments'
+import { KB_OPTIONS, parseTavrinArguments } from '../../../shared/knowledge/tavrin-arguments'
 import * as core from './tavrin-core'
 
 /** Agents' scripts are started with a standard input that stays open and silent. */

@@ -3,7 +3,7 @@
  * the bases that are bound to it.
  */
 import { resolve } from 'node:path'
-import { KB_OPTIONS, parseTavrinArguments, type ToolOption } from '../../../shared/tavrin-arguments'
+import { KB_OPTIONS, parseTavrinArguments, type ToolOption } from '../../../shared/knowledge/tavrin-arguments'
 import { isInside } from '../../../system/util'
 import type { ToolContext } from './context'
 

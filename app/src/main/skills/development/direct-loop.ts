@@ -1,5 +1,5 @@
 /** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
-import { NO_MODEL_TEXT } from '../../../shared/models'
+import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import { readAnswer } from '../../model-loop/answer'

@@ -6,7 +6,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { SkillDevNews, SkillDevParams } from '../../../shared/skill-development'
 import type { Emit } from '../../../system/common'
 import { isFileName } from '../../../system/paths'

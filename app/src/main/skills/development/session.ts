@@ -1,5 +1,5 @@
 /** A session's record, and what one of its attempts is given. */
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { SkillDevData } from '../../../shared/skill-development'
 
 export interface SkillDevSession {

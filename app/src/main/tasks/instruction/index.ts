@@ -2,8 +2,8 @@
  * The instruction of a step: who the model is, what it can use, and which rules bind it.
  */
 import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
-import type { KbHit } from '../../../shared/knowledge-bases'
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
+import type { KbHit } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { getLang } from '../../../system/edition'
 import { estimateTokens } from '../../../system/util'

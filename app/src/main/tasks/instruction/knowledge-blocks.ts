@@ -3,7 +3,7 @@
  * else on this machine counts as one.
  */
 
-import type { KbHit } from '../../../shared/knowledge-bases'
+import type { KbHit } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { truncateToBudget } from '../../model-loop/budget'
 

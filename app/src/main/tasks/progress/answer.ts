@@ -1,6 +1,6 @@
 /** The model call that answers a question about a task. It shares nothing with the task's own conversation. */
 
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { errorText } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { runBackendTurn } from '../../connections/backend/turn'

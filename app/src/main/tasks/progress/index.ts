@@ -2,7 +2,7 @@
  * Questions about a task's progress. A model answers from a snapshot (`snapshot.ts`), in a call of its own
  * (`answer.ts`); the task never learns that somebody has asked.
  */
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { AskEvent } from '../../../shared/tasks'
 import { errorText, uuid } from '../../../system/util'
 import { TurnCancelled } from '../../connections/backend/turn'

@@ -1,7 +1,8 @@
 /** The manager's one model call: which team is to do what. */
 
 import { isRecord } from '../../../shared/json'
-import type { ManagerGroupRecord, TeamRecord } from '../../../shared/teams'
+import type { ManagerGroupRecord } from '../../../shared/managers'
+import type { TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'

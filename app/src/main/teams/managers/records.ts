@@ -1,15 +1,14 @@
 /** Management groups as they are stored with the teams, and as the page gets them. */
 
 import { listOf } from '../../../shared/json'
-import {
-  MANAGER_CHAT,
-  type ManagerDetail,
-  type ManagerGroupRecord,
-  type ManagerHistoryEntry,
-  type ManagerInput,
-  type ManagerSummary,
-  type TeamMessage,
-} from '../../../shared/teams'
+import type {
+  ManagerDetail,
+  ManagerGroupRecord,
+  ManagerHistoryEntry,
+  ManagerInput,
+  ManagerSummary,
+} from '../../../shared/managers'
+import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
 import { asText, errorText, put, trimmed, uuid } from '../../../system/util'
 import { chatHistory } from '../chat-logs'
 import type { TeamContext } from '../context'

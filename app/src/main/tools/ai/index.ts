@@ -3,7 +3,7 @@
  * it with the texts of `prompts.ts`; `draft.ts` and `repair.ts` read its answers, whose code is never run here.
  * `probe.ts` looks whether addresses answer.
  */
-import type { ModelConfig, ModelList } from '../../../shared/models'
+import type { ModelConfig, ModelList } from '../../../shared/connections/chat-models'
 import { modelForTools, type ToolDraft, type ToolRepair } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { asText, ensureDir, trimmed } from '../../../system/util'

@@ -1,6 +1,7 @@
 /** One question to a model, directly or through the agent backend, in the words of the tool dialogs. */
+
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { parseJson } from '../../../shared/json'
-import type { ModelConfig } from '../../../shared/models'
 import { errorText } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { runBackendTurn } from '../../connections/backend/turn'

@@ -6,7 +6,7 @@ import { freePort } from '../../../../test/support/free-port'
 import { callTools, type Script, startModelServer } from '../../../../test/support/model-server'
 import { startOwnBackend } from '../../../../test/support/own-backend'
 import { scriptOf, toolRegistry } from '../../../../test/support/tools'
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { extractJson, normParamName, ToolAiService } from '.'
 import { checkTools, probe } from './probe'
 

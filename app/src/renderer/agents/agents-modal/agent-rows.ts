@@ -1,6 +1,6 @@
 /** The agents that there are, as the dialog lists them. */
 import type { AgentRecord } from '../../../shared/agents'
-import { mediaLabel } from '../../../shared/video-models'
+import { mediaLabel } from '../../../shared/connections/media'
 import {
   bracketed,
   displayModelName,

@@ -1,8 +1,8 @@
 /** The agent's model: one to talk with, or one that makes pictures or videos. */
 
 import type { AgentRecord } from '../../../shared/agents'
-import type { VideoModelConfig } from '../../../shared/video-models'
-import { mediaLabel } from '../../../shared/video-models'
+import type { VideoModelConfig } from '../../../shared/connections/media'
+import { mediaLabel } from '../../../shared/connections/media'
 import { $, bracketed, displayModelName, html, type Markup, redraw, state } from '../../common'
 import type { Choices } from './choices'
 

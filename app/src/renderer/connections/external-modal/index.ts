@@ -1,5 +1,10 @@
 /** The dialog in which MCP plug-ins, local programs and HTTP services are registered, tried and removed. */
-import { autoPluginName, type ExternalResources, splitArguments, transportFor } from '../../../shared/external'
+import {
+  autoPluginName,
+  type ExternalResources,
+  splitArguments,
+  transportFor,
+} from '../../../shared/connections/external'
 import type { IpcResult } from '../../../shared/ipc-result'
 import {
   $,

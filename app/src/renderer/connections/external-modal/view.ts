@@ -1,5 +1,5 @@
 /** What the dialog of external resources shows: a form and a list for each of the three kinds. */
-import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/external'
+import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
 import { html, type Markup, titled, verbatim } from '../../common'
 
 export const body = ({ plugins, apps, httpServices }: ExternalResources, isClient: boolean): Markup =>

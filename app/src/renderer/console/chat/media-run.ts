@@ -3,7 +3,7 @@
  * the runner is told how it goes, so that it is a task like any other.
  */
 import type { AgentRecord } from '../../../shared/agents'
-import type { VideoTaskPatch, VideoTaskStart } from '../../../shared/video-models'
+import type { VideoTaskPatch, VideoTaskStart } from '../../../shared/connections/media'
 import { $, API, currentProjectDir, html, noteSent, state, verbatim } from '../../common'
 import { generate, whereToFetch } from '../../connections/generation'
 import { refreshTaskList } from '../panel'

@@ -1,5 +1,5 @@
 /** The line under a request that says how it runs. */
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { StartTaskParams } from '../../../shared/tasks'
 import { displayModelName, html, type Markup, modelOf, state, verbatim } from '../../common'
 

@@ -1,4 +1,6 @@
 /** The editor's own copy of a flow, and what can be done to it. Nothing reaches the store before it is saved. */
+
+import type { ModelList } from '../../../shared/connections/chat-models'
 import {
   entryOf,
   type FlowEdge,
@@ -11,7 +13,6 @@ import {
   sameLink,
   type ToolNode,
 } from '../../../shared/flows'
-import type { ModelList } from '../../../shared/models'
 import type { ToolView } from '../../../shared/tools'
 import { say } from '../../common/say'
 import { uid } from '../parts'

@@ -7,17 +7,18 @@
 import type { Phrases } from '../phrase'
 import { agents } from './agents'
 import { chat } from './chat'
+import { chatModels } from './chat-models'
 import { desktop } from './desktop'
+import { documentBases } from './document-bases'
 import { documentSteps } from './document-steps'
 import { external } from './external'
 import { failures } from './failures'
 import { flowMessages } from './flow-messages'
 import { flows } from './flows'
 import { frame } from './frame'
-import { knowledgeBases } from './knowledge-bases'
 import { mainDocument } from './main-document'
 import { managers } from './managers'
-import { models } from './models'
+import { media } from './media'
 import { news } from './news'
 import { packages } from './packages'
 import { projects } from './projects'
@@ -33,7 +34,6 @@ import { teams } from './teams'
 import { toolMessages } from './tool-messages'
 import { tools } from './tools'
 import { triples } from './triples'
-import { videoModels } from './video-models'
 
 export const PHRASES: Phrases = [
   ...agents,
@@ -46,11 +46,11 @@ export const PHRASES: Phrases = [
   ...flowMessages,
   ...skillTools,
   ...frame,
-  ...knowledgeBases,
+  ...documentBases,
   ...mainDocument,
-  ...models,
+  ...chatModels,
   ...news,
-  ...videoModels,
+  ...media,
   ...teams,
   ...teamScenarios,
   ...managers,

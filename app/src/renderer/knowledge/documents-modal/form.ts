@@ -1,5 +1,5 @@
 /** The form for a new or a changed base, with a look at what its folder holds. */
-import { clampTopK, DEFAULT_TOPK, type KbFolderPreview, type KbInput } from '../../../shared/knowledge-bases'
+import { clampTopK, DEFAULT_TOPK, type KbFolderPreview, type KbInput } from '../../../shared/knowledge/documents'
 import { $, API, apiPickFolder, elementOf, html, setMarkup, titled, toast, whileBusy } from '../../common'
 
 const FILES_SHOWN = 20

@@ -4,7 +4,7 @@
  */
 
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { KnowledgeBaseOverview } from '../../../shared/knowledge-bases'
+import type { KnowledgeBaseOverview } from '../../../shared/knowledge/documents'
 import { $, API, confirmBox, html, modalShell, openModal, pressed, redraw, state, titled, toast } from '../../common'
 import { updateKbToggleLabel } from '../../console/toolbar'
 import { updateSidebarChips } from '../../startup/side-chips'

@@ -1,5 +1,5 @@
 /** Each base with the state of its index and its vectors. */
-import type { KbStatus } from '../../../shared/knowledge-bases'
+import type { KbStatus } from '../../../shared/knowledge/documents'
 import { html, listed, type Markup, state, verbatim } from '../../common'
 
 const CN_LEVEL = ['一', '二', '三', '四', '五', '六']

@@ -1,5 +1,5 @@
 /** Tries a question on all bases, and shows what a task would be given. */
-import type { KbHit } from '../../../shared/knowledge-bases'
+import type { KbHit } from '../../../shared/knowledge/documents'
 import { $, API, html, setMarkup, state, titled, toast, verbatim, whileBusy } from '../../common'
 
 const PARENT_CHARS_SHOWN = 160

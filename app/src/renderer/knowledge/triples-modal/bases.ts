@@ -1,7 +1,7 @@
 /** The choice of the current base above the tabs, and the tab in which bases are made, renamed and deleted. */
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
-import type { TavrinKbSummary } from '../../../shared/knowledge-bases'
+import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
 import { API } from '../../common/api'
 import { button, control, emptyNote, field, onPress, openForm, said } from './parts'
 import { answerOf, chooseKb, complain, confirmDone, currentKb, type Frame, neededKb, type Pane, UI } from './state'

@@ -1,6 +1,6 @@
 /** The tab of entities: their list, their form, and one of them with all its relations. */
 import { html, setMarkup, verbatim } from '../../../drawing/html'
-import type { EntityView } from '../../../shared/triples'
+import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { openMergeWizard } from './merge-wizard'
 import { button, emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'

@@ -1,8 +1,8 @@
 /** What an extraction is started with: documents, a model, the relations that it may use, and pasted text. */
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
-import type { ModelConfig } from '../../../shared/models'
-import type { DocumentPreview, Relation } from '../../../shared/triples'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
+import type { DocumentPreview, Relation } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { button, control, heading, onPress, said } from './parts'
 import { answerOf, complain, whileCurrent } from './state'

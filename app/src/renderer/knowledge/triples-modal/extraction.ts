@@ -1,7 +1,7 @@
 /** The tab in which a model extracts triples: starting a job and following it. The job itself outlives the dialog. */
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup } from '../../../drawing/html'
-import type { ExtractionJob } from '../../../shared/triples'
+import type { ExtractionJob } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { choicesView, extractionChoices } from './extraction-choices'
 import { button, onPress, said } from './parts'

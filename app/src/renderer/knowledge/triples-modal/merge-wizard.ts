@@ -1,6 +1,6 @@
 /** Folds an entity that was entered twice into the right one, and suggests which these may be. */
 import { html, verbatim } from '../../../drawing/html'
-import type { EntityView } from '../../../shared/triples'
+import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { button, control, onPress, pushModal, said, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'

@@ -1,7 +1,7 @@
 /** The extracted triples that wait for a person to approve, correct or delete them. */
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
-import type { ReviewAction, ReviewItem } from '../../../shared/triples'
+import type { ReviewAction, ReviewItem } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { dictionary } from './extraction-choices'
 import { arrow, button, emptyNote, field, heading, onPress, pushModal, suggestions, valuesOf } from './parts'

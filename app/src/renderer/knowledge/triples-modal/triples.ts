@@ -1,6 +1,6 @@
 /** The tab of triples: their list and their form. */
 import { html, verbatim } from '../../../drawing/html'
-import type { TripleView } from '../../../shared/triples'
+import type { TripleView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { arrow, button, field, onPress, openForm, said, suggestions } from './parts'
 import { searchedList } from './searched-list'

@@ -1,6 +1,6 @@
 /** The dialog in which the user says what a skill is to do. */
 
-import type { ModelConfig } from '../../../shared/models'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { isSkillName, type SkillView } from '../../../shared/skills'
 import {
   $,
@@ -18,7 +18,7 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { openModelsModal } from '../../connections/models-modal'
+import { openModelsModal } from '../../connections/chat-models-modal'
 import { runningTaskIds } from '../../console/chat/running'
 import type { SkillDevState } from './record'
 import { beginSkillDevSession } from './session'

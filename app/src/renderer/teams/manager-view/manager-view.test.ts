@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { quitSteps, runQuitSteps } from '../../../../src/main/application/quit'
 import { chineseLeft } from '../../../../test/support/chinese-left'
 import { management, splitOver } from '../../../../test/support/management'
 import { openPage } from '../../../../test/support/page-window'
 import { agentInput, planOf, startTeamModels, TEAM_CONNECTION } from '../../../../test/support/team-models'
+import { quitSteps, runQuitSteps } from '../../../main/application/quit'
 
 test('a group is made in its editor, and takes a goal from its split to its end, in English', async () => {
   await using models = await startTeamModels({ manager: splitOver('一二三'), plan: planOf('甲'), 甲: ['写好了'] })

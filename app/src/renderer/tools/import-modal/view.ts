@@ -1,4 +1,4 @@
-import type { ExternalResources, McpToolListing } from '../../../shared/external'
+import type { ExternalResources, McpToolListing } from '../../../shared/connections/external'
 import { isRecord } from '../../../shared/json'
 import type { OpenApiListing } from '../../../shared/tools'
 import { bracketed, html, type Markup, say, tabs, verbatim } from '../../common'

@@ -1,5 +1,5 @@
 /** Runs one stored tool for real, as an agent would, and has a model repair it when that goes wrong. */
-import type { ModelList } from '../../../shared/models'
+import type { ModelList } from '../../../shared/connections/chat-models'
 import type { ToolRunSummary, ToolValues, ToolView } from '../../../shared/tools'
 import {
   $,

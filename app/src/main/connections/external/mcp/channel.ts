@@ -1,5 +1,5 @@
 /** What the client and its two transports agree on. */
-import type { McpPlugin } from '../../../../shared/external'
+import type { McpPlugin } from '../../../../shared/connections/external'
 
 /** How a server is reached. Every transport but "streamable-http" means a process of ours. */
 export type McpSettings = Partial<Omit<McpPlugin, 'id' | 'enabled' | 'createdAt'>>

@@ -1,6 +1,6 @@
 /** From a folder and what the cache knows of it to an index. Only files that the record doesn't have are read. */
 import { join } from 'node:path'
-import type { KbCacheInfo } from '../../../../shared/knowledge-bases'
+import type { KbCacheInfo } from '../../../../shared/knowledge/documents'
 import { WordFileReader } from '../../../documents/document-text'
 import { CACHE_VERSION, type KbIndexStore } from './cache'
 import { CHUNK_OVERLAP, CHUNK_SIZE, chunkText, type KbChunk } from './chunking'

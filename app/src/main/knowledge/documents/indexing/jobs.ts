@@ -1,6 +1,6 @@
 /** What the main thread has the indexing thread do. Each job gets a thread, whose memory goes with it. */
 import { once } from 'node:events'
-import type { KbFolderPreview } from '../../../../shared/knowledge-bases'
+import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
 import { askWorker, startWorker } from '../../../../system/workers'
 import type { BuiltIndex, IndexOrder } from './building'
 import type { KbVectors } from './index-data'

@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { type Dirent, readdirSync, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
-import type { KbFolderPreview } from '../../../../shared/knowledge-bases'
+import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
 import { decodeText, readBeginning } from '../../../../system/util'
 import type { WordFileReader } from '../../../documents/document-text'
 

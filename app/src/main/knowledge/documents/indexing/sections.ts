@@ -1,5 +1,5 @@
 /** The headings of a base. A section is known by its chain of titles alone, in whichever files that stands. */
-import type { KbHierarchy } from '../../../../shared/knowledge-bases'
+import type { KbHierarchy } from '../../../../shared/knowledge/documents'
 import type { KbChunk } from './chunking'
 import { type TextTable, textTable } from './text-table'
 

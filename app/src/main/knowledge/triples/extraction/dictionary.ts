@@ -1,5 +1,5 @@
 /** Tells a model the standard relations, and folds what it writes in their place back onto them. */
-import type { Relation } from '../../../../shared/triples'
+import type { Relation } from '../../../../shared/knowledge/triples'
 import { trimmed } from '../../../../system/util'
 import { RELATIONS } from './relations'
 

@@ -3,8 +3,8 @@
  * `dialogue.ts` asks and reads the reply by the rules of `dictionary.ts`, `run.ts` does that for each piece, and
  * `review-queue.ts` keeps every new triple for a person to look at.
  */
-import type { ModelConfig } from '../../../../shared/models'
-import type { DocumentPreview, ExtractionJob, ReviewAction, ReviewStatus } from '../../../../shared/triples'
+import type { ModelConfig } from '../../../../shared/connections/chat-models'
+import type { DocumentPreview, ExtractionJob, ReviewAction, ReviewStatus } from '../../../../shared/knowledge/triples'
 import type { Log } from '../../../../system/common'
 import { errorText, trimmed } from '../../../../system/util'
 import type { BackendClient } from '../../../connections/backend/dsh-client'

@@ -1,5 +1,5 @@
 /** The only relations that extraction writes, so that its results can be compared and merged across bases. */
-import type { Relation } from '../../../../shared/triples'
+import type { Relation } from '../../../../shared/knowledge/triples'
 
 export const RELATIONS: readonly Relation[] = [
   {

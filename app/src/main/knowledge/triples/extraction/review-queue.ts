@@ -4,7 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ReviewAction, ReviewItem, ReviewStatus } from '../../../../shared/triples'
+import type { ReviewAction, ReviewItem, ReviewStatus } from '../../../../shared/knowledge/triples'
 import type { Log } from '../../../../system/common'
 import { asText, errorText, trimmed } from '../../../../system/util'
 import { writeJsonFile } from '../../../../system/whole-files'

@@ -1,7 +1,7 @@
 /** The work of one job: read the sources, ask the model about each piece, store what it finds and queue it for review. */
 import { basename } from 'node:path'
-import type { ModelConfig } from '../../../../shared/models'
-import type { ExtractionJob, ReviewItem } from '../../../../shared/triples'
+import type { ModelConfig } from '../../../../shared/connections/chat-models'
+import type { ExtractionJob, ReviewItem } from '../../../../shared/knowledge/triples'
 import { errorText } from '../../../../system/util'
 import type { BackendClient } from '../../../connections/backend/dsh-client'
 import { askOnce } from '../../../connections/llm-once'

@@ -1,6 +1,6 @@
 /** One opened base. It is changed in memory and lives for one operation; `Tavrin.change` saves it. */
-import type { TavrinKbSummary } from '../../../../shared/knowledge-bases'
-import type { EntityView, TripleView } from '../../../../shared/triples'
+import type { TavrinKbSummary } from '../../../../shared/knowledge/documents'
+import type { EntityView, TripleView } from '../../../../shared/knowledge/triples'
 import { trimmed } from '../../../../system/util'
 import { DuplicateLookup, degreeMap, EntityLookup, sayingOf } from './lookups'
 import {

@@ -1,5 +1,5 @@
 /** A base as a graph: entities are its nodes, and triples with an object entity its edges. Nothing is changed here. */
-import type { EntityView, TripleView } from '../../../../shared/triples'
+import type { EntityView, TripleView } from '../../../../shared/knowledge/triples'
 import { trimmed } from '../../../../system/util'
 import type { TavrinKb } from './base'
 import { append, bounded, type Entity, type Input, normKey, type Triple } from './records'

@@ -1,5 +1,5 @@
 /** Finding entities and triples by a keyword. */
-import type { EntityView, TripleView } from '../../../../shared/triples'
+import type { EntityView, TripleView } from '../../../../shared/knowledge/triples'
 import type { TavrinKb } from './base'
 import { bounded, type Entity, type Input, normKey, type Triple } from './records'
 

@@ -1,5 +1,5 @@
 /** A graph that has been laid out, and how it is painted. Sizes are in pixels of the page, not of the screen. */
-import type { EntityView } from '../../../../shared/triples'
+import type { EntityView } from '../../../../shared/knowledge/triples'
 import { colorOf } from '../parts'
 import { layout, type Point } from './layout'
 

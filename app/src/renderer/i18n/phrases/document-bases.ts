@@ -1,6 +1,6 @@
 import type { Phrases } from '../phrase'
 
-export const knowledgeBases: Phrases = [
+export const documentBases: Phrases = [
   ['本地知识库（多知识库）', 'Document knowledge bases'],
   ['打开 Tavrin 三元组库', 'Open Tavrin triple bases'],
   ['内置组件，', 'Built in, '],

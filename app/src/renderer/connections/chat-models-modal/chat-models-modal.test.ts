@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { type Reply, startModelServer } from '../../../../test/support/model-server'
 import { openPage } from '../../../../test/support/page-window'
 import type { Services } from '../../../main/services'
-import type { ModelInput } from '../../../shared/models'
+import type { ModelInput } from '../../../shared/connections/chat-models'
 
 type Page = Awaited<ReturnType<typeof openPage>>['page']
 

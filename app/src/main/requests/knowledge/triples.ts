@@ -1,15 +1,15 @@
 /** The triple knowledge bases, and extraction into them. What a request leaves out may arrive as null. */
 import { writeFile } from 'node:fs/promises'
-import type { ReviewAction, ReviewStatus } from '../../shared/triples'
-import type { ExtractionRequest } from '../knowledge/triples/extraction'
-import type { ReviewPatch } from '../knowledge/triples/extraction/review-queue'
-import { type GraphPicture, imageDataUrlToPdf, pngBytes } from '../knowledge/triples/graph-picture'
-import type { EntityInput, TripleInput, TriplePatch } from '../knowledge/triples/store/base'
-import type { KbInput } from '../knowledge/triples/store/collection'
-import type { GraphOptions, NeighborOptions } from '../knowledge/triples/store/graph'
-import type { Input } from '../knowledge/triples/store/records'
-import type { Services } from '../services'
-import { type Desktop, pickPath, pickPaths } from './desktop'
+import type { ReviewAction, ReviewStatus } from '../../../shared/knowledge/triples'
+import type { ExtractionRequest } from '../../knowledge/triples/extraction'
+import type { ReviewPatch } from '../../knowledge/triples/extraction/review-queue'
+import { type GraphPicture, imageDataUrlToPdf, pngBytes } from '../../knowledge/triples/graph-picture'
+import type { EntityInput, TripleInput, TriplePatch } from '../../knowledge/triples/store/base'
+import type { KbInput } from '../../knowledge/triples/store/collection'
+import type { GraphOptions, NeighborOptions } from '../../knowledge/triples/store/graph'
+import type { Input } from '../../knowledge/triples/store/records'
+import type { Services } from '../../services'
+import { type Desktop, pickPath, pickPaths } from '../desktop'
 
 const ALL_FILES = { name: '全部文件', extensions: ['*'] }
 const CANCELED = { ok: false, canceled: true } as const

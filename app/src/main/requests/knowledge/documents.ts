@@ -1,10 +1,10 @@
 /** The document knowledge bases. */
-import type { KbInput } from '../../shared/knowledge-bases'
-import type { Services } from '../services'
+import type { KbInput } from '../../../shared/knowledge/documents'
+import type { Services } from '../../services'
 
 const VECTOR_TEST_MS = 60_000
 
-export const knowledgeBaseRequests = ({ kb }: Pick<Services, 'kb'>) => ({
+export const documentBaseRequests = ({ kb }: Pick<Services, 'kb'>) => ({
   kbGet: () => kb.getConfig(),
   kbPreview: (root: string) => kb.previewRoot(root),
   kbCreate: (input?: Partial<KbInput>) => kb.create(input ?? {}),

@@ -1,7 +1,7 @@
-import type { VideoModelInput, VideoSubmitInput } from '../../shared/video-models'
-import type { Services } from '../services'
+import type { VideoModelInput, VideoSubmitInput } from '../../../shared/connections/media'
+import type { Services } from '../../services'
 
-export const videoModelRequests = ({ videoModels }: Pick<Services, 'videoModels'>) => ({
+export const mediaRequests = ({ videoModels }: Pick<Services, 'videoModels'>) => ({
   videoModelList: () => videoModels.list(),
   videoModelSave: (input: VideoModelInput = {}) => videoModels.save(input),
   videoModelRemove: (id: string) => videoModels.remove(id),

@@ -1,5 +1,5 @@
 /** Connections to models that make pictures or videos, and what a generation goes through. */
-import type { TokenUsage } from './tasks'
+import type { TokenUsage } from '../tasks'
 
 export type MediaKind = 'image' | 'video'
 

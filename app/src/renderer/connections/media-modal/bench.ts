@@ -1,5 +1,5 @@
 /** The bench, on which a connection is tried. A run goes on when its dialog is closed, and still leaves its file. */
-import type { VideoModelConfig } from '../../../shared/video-models'
+import type { VideoModelConfig } from '../../../shared/connections/media'
 import { $, API, currentProjectDir, elementOf, html, pressed, say, setMarkup, toast, verbatim } from '../../common'
 import { generate } from '../generation'
 

@@ -1,7 +1,7 @@
-import type { ModelInput } from '../../shared/models'
-import type { Services } from '../services'
+import type { ModelInput } from '../../../shared/connections/chat-models'
+import type { Services } from '../../services'
 
-export const modelRequests = ({ models }: Pick<Services, 'models'>) => ({
+export const chatModelRequests = ({ models }: Pick<Services, 'models'>) => ({
   modelList: () => models.list(),
   modelSyncHarness: () => models.syncFromHarness(),
   modelSave: (input: ModelInput = {}) => models.save(input),

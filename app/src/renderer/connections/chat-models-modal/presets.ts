@@ -1,5 +1,5 @@
 /** Connections to well-known providers. The standalone ones need only the key. */
-import { PROVIDER_ADDRESSES } from '../../../shared/providers'
+import { PROVIDER_ADDRESSES } from '../../../shared/connections/providers'
 
 export interface Preset {
   key: string

@@ -1,5 +1,5 @@
 /** The form of a new connection, which a vendor's preset fills. */
-import type { VendorPreset, VideoModelInput } from '../../../shared/video-models'
+import type { VendorPreset, VideoModelInput } from '../../../shared/connections/media'
 import { $, API, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
 
 const TEXTS = [

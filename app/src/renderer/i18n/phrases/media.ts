@@ -1,7 +1,7 @@
 /** Picture and video models: their dialog, their vendors, and the runs of agents. */
 import type { Phrases } from '../phrase'
 
-export const videoModels: Phrases = [
+export const media: Phrases = [
   [
     '🎬 图像/视频模型（7 家厂商：火山方舟 / 可灵 / Vidu / 通义万相 / Runway / Veo / 自定义中转）',
     '🎬 Picture and video models (Ark, Kling, Vidu, Wan, Runway, Veo, or your own)',

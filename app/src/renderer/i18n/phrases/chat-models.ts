@@ -1,6 +1,6 @@
 import type { Phrases } from '../phrase'
 
-export const models: Phrases = [
+export const chatModels: Phrases = [
   ['大模型设置（客户版）', 'LLM Settings (Client Edition)'],
   ['大模型设置', 'LLM Settings'],
   [

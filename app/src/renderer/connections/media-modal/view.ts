@@ -1,5 +1,5 @@
 /** What the dialog of picture and video models shows. Fields of the template bear the names of its members. */
-import { mediaLabel, type VideoModelConfig, type VideoModelsView } from '../../../shared/video-models'
+import { mediaLabel, type VideoModelConfig, type VideoModelsView } from '../../../shared/connections/media'
 import { bracketed, html, type Markup, say, titled, verbatim } from '../../common'
 
 const VM_TPL_PLACEHOLDERS =

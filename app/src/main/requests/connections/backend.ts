@@ -1,5 +1,5 @@
-import { withSession } from '../connections/backend/dsh-client'
-import type { Services } from '../services'
+import { withSession } from '../../connections/backend/dsh-client'
+import type { Services } from '../../services'
 
 export const backendRequests = ({ backend, dsh }: Pick<Services, 'backend' | 'dsh'>) => ({
   backendStatus: () => backend.statusInfo(),

@@ -1,6 +1,6 @@
-import type { HttpService, LocalApp, McpPlugin } from '../../shared/external'
-import type { PluginToTest } from '../connections/external'
-import type { Services } from '../services'
+import type { HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
+import type { PluginToTest } from '../../connections/external'
+import type { Services } from '../../services'
 
 export const externalRequests = ({ external, run }: Pick<Services, 'external' | 'run'>) => ({
   externalGet: () => external.get(),

@@ -1,6 +1,6 @@
 /** What the chat-model dialog shows. */
-import type { ModelConfig, ModelList } from '../../../shared/models'
-import { MAX_CONTEXT_WINDOW, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/providers'
+import type { ModelConfig, ModelList } from '../../../shared/connections/chat-models'
+import { MAX_CONTEXT_WINDOW, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 import { html, type Markup, titled } from '../../common'
 import { PROVIDERS, presetsFor } from './presets'
 

@@ -1,7 +1,7 @@
 /** The chat-model dialog: fills in, tests, saves, chooses and removes connections to chat models. */
 
+import type { ModelConfig, ModelInput, ModelList } from '../../../shared/connections/chat-models'
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { ModelConfig, ModelInput, ModelList } from '../../../shared/models'
 import {
   $,
   API,

@@ -1,0 +1,59 @@
+/** Management groups: a manager above the project managers of several teams. */
+import type { AwaitedKind, NotifyInput, NotifySetting, PmInput, TeamPmConfig } from './teams'
+
+export interface ManagerHistoryEntry {
+  id: string
+  userText: string
+  status: 'running' | 'done' | 'failed'
+  dispatchedCount: number
+  plan: string
+  at: number
+}
+
+export interface ManagerGroupRecord {
+  id: string
+  name: string
+  manager: Omit<TeamPmConfig, 'roleRulesFile'>
+  notify: NotifySetting | null
+  /** With their names as they were when they were added. */
+  pmTeams: { teamId: string; teamName: string; pmName: string }[]
+  memory: string[]
+  history: ManagerHistoryEntry[]
+  createdAt: number
+  updatedAt: number
+}
+
+export interface ManagerSummary extends Pick<ManagerGroupRecord, 'id' | 'name' | 'createdAt' | 'updatedAt'> {
+  managerName: string
+  pmTeamCount: number
+}
+
+export interface ManagerInput {
+  id?: string
+  name?: string
+  /** Its memory is one item a line. Without one the memory stays. */
+  manager?: PmInput & { memory?: string }
+  notify?: NotifyInput | null
+  pmTeams?: Partial<ManagerGroupRecord['pmTeams'][number]>[]
+}
+
+/** What a team waits for, as its management group shows it. */
+export interface ManagerTeamConfirm {
+  teamId: string
+  teamName: string
+  roundId: string
+  kind: AwaitedKind
+  text: string
+}
+
+export interface ManagerDetail extends ManagerGroupRecord {
+  /** A split waits for the user. */
+  pendingPlan: boolean
+  pendingTeamConfirms: ManagerTeamConfirm[]
+}
+
+export interface ManagerStateEvent
+  extends Pick<ManagerDetail, 'name' | 'pendingPlan' | 'pmTeams' | 'history' | 'pendingTeamConfirms'> {
+  managerId: string
+  managerName: string
+}
