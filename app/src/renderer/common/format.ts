@@ -2,6 +2,7 @@
 
 import { html, type Markup } from '../../drawing/html'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { say } from './say'
 import { state } from './state'
 
 /** Names beside each other, which no translation touches: the signs between them follow the interface language. */
@@ -13,11 +14,11 @@ export const bracketed = (text: string): string => (state.lang === 'en' ? ` (${t
 const WITHOUT_AGENT = ['手动模式', '手动组合', '本地直呼（未调用模型）']
 
 /** Who does a step: an agent by its own name, or the platform's words for a step without one. */
-export const doerOf = (name: string): string => (WITHOUT_AGENT.includes(name) ? __i18n.translateText(name) : name)
+export const doerOf = (name: string): string => (WITHOUT_AGENT.includes(name) ? say(name) : name)
 
 /** A title or label. What explains it in brackets steps back behind it. */
 export function titled(text: string): Markup {
-  const [, title, explanation] = /^(.+?)( ?[（(].*[)）])$/s.exec(__i18n.translateText(text)) ?? ['', text]
+  const [, title, explanation] = /^(.+?)( ?[（(].*[)）])$/s.exec(say(text)) ?? ['', text]
   return html`${title}${explanation && html`<small>${explanation}</small>`}`
 }
 
@@ -46,7 +47,7 @@ const WITHOUT_MODEL = '本地直呼 · 0 token'
 
 /** Steps name their model behind the connection, also where the connection's name says it already. */
 export function displayModelLabel(label: string): string {
-  if (label === WITHOUT_MODEL) return __i18n.translateText(label)
+  if (label === WITHOUT_MODEL) return say(label)
   const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
   return name && model ? displayModelName({ name, model }) : label
 }

@@ -1,6 +1,6 @@
 /** The makers' news above the chat: a newer version, and official notices. What can't be had isn't shown. */
 import { cloudBase, type NoticeItem, type UpdateCheckResult } from '../../shared/distribution'
-import { $, API, html, pressed, setMarkup, state, toast, verbatim } from '../common'
+import { $, API, html, pressed, say, setMarkup, state, toast, verbatim } from '../common'
 
 const LEVELS = { important: '重要通知', promo: '活动推广', info: '官方消息' }
 
@@ -74,7 +74,7 @@ const noticeHtml = (items: readonly NoticeItem[], base: string) =>
           <strong>${title === LEVELS.info ? title : verbatim(title)}</strong>
         </div>
         ${content && html`<p translate="no">${content}</p>`}
-        ${picture && html`<img src="${picture}" alt="${__i18n.translateText('官方消息图片')}" data-id="${picture}">`}
+        ${picture && html`<img src="${picture}" alt="${say('官方消息图片')}" data-id="${picture}">`}
         ${link && html`<button type="button" class="bare link-text" data-id="${located(link, base)}">查看详情 ›</button>`}
       </article>`
   })

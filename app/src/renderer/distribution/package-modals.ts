@@ -11,6 +11,7 @@ import {
   modalShell,
   numbered,
   openModal,
+  say,
   state,
   titled,
   toast,
@@ -29,7 +30,7 @@ const pathField = (label: string, placeholder: string, button: string): Markup =
   <div class="field">
     <label for="package-path">${titled(label)}</label>
     <div class="with-button">
-      <input id="package-path" readonly placeholder="${__i18n.translateText(placeholder)}">
+      <input id="package-path" readonly placeholder="${say(placeholder)}">
       <button type="button" class="btn choose">${button}</button>
     </div>
   </div>`
@@ -39,7 +40,7 @@ const orderFields = (nameLabel: string, name: string): Markup => html`
   ${pathField('输出路径（文件夹）', '选择保存位置', '选择文件夹')}
   <label class="field">
     <span>${titled(nameLabel)}</span>
-    <input id="package-name" value="${name}" placeholder="${__i18n.translateText('例如：某行业智能体平台')}" autocomplete="off">
+    <input id="package-name" value="${name}" placeholder="${say('例如：某行业智能体平台')}" autocomplete="off">
   </label>`
 
 interface Dialog {
@@ -98,7 +99,7 @@ async function build(mask: HTMLElement, button: HTMLButtonElement, outDir: strin
     $('.build-progress', mask).hidden = !isShown
   }
   const draw = ({ message, percent }: { message: string; percent: number }) => {
-    $('[role=status]', mask).textContent = __i18n.translateText(message)
+    $('[role=status]', mask).textContent = say(message)
     $<HTMLProgressElement>('progress', mask).value = percent
     $('.percent', mask).textContent = `${percent}%`
   }

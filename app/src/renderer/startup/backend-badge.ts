@@ -1,7 +1,7 @@
 /** The badge in the top bar: whether the agent backend runs, and a way to start it. */
 import type { BackendStatus } from '../../shared/connections/backend'
 import type { IpcResult } from '../../shared/ipc-result'
-import { $, API, callPage, state, toast } from '../common'
+import { $, API, callPage, say, state, toast } from '../common'
 
 interface Look {
   text: string
@@ -22,7 +22,7 @@ function paint(tooltip: string): void {
   const badge = $('#backend-badge')
   badge.textContent = text
   badge.className = `badge push ${color} ${canConnect ? 'can-connect' : ''}`
-  badge.title = __i18n.translateText(tooltip)
+  badge.title = say(tooltip)
 }
 
 export function paintClientBadge(): void {

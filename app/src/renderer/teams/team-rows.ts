@@ -2,7 +2,7 @@
 
 import type { ManagerSummary } from '../../shared/managers'
 import type { TeamSummary } from '../../shared/teams'
-import { html, type Markup, state, verbatim } from '../common'
+import { html, type Markup, say, state, verbatim } from '../common'
 
 const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [
   ['🎯 系统通用性创建', team => !team.system && team.origin === 'preset'],
@@ -20,7 +20,7 @@ const group = (title: string, rows: Markup[]) =>
   html`<section class="section"><h3>${title}（${rows.length}）</h3><div class="list">${rows}</div></section>`
 
 const button = (action: string, text: string, look = '', title = ''): Markup =>
-  html`<button type="button" class="btn small ${look}" data-do="${action}" title="${__i18n.translateText(title)}">${text}</button>`
+  html`<button type="button" class="btn small ${look}" data-do="${action}" title="${say(title)}">${text}</button>`
 
 function teamRow(team: TeamSummary): Markup {
   const { id, name, system, origin, status, running, pmName, memberCount, policy, lastRound } = team

@@ -10,6 +10,7 @@ import {
   modalShell,
   openModal,
   pressed,
+  say,
   state,
   tabs,
   toast,
@@ -28,7 +29,7 @@ import { closeTeamView, openTeamView } from './team-view'
 const offer = (action: string, hint: string, button: string, hindrance = '') => html`
   <p class="hint">${hint}</p>
   <div class="row">
-    <button type="button" class="btn main" data-do="${action}" title="${__i18n.translateText(hindrance)}"
+    <button type="button" class="btn main" data-do="${action}" title="${say(hindrance)}"
       ${hindrance !== '' && 'disabled'}>${button}</button>
   </div>`
 

@@ -1,5 +1,5 @@
 /** The user's own services, programs and plug-ins, as agents and steps are bound to them. */
-import { bracketed, state } from '../../common'
+import { bracketed, say, state } from '../../common'
 import type { OptionGroup } from './choices'
 
 /** Titles of the groups: HTTP services, local programs, MCP plug-ins. A group without entries is left out. */
@@ -12,7 +12,7 @@ export function externalGroups(titles: readonly [string, string, string]): Optio
 }
 
 /** Stands for an entry that is gone, among names that no translation touches. */
-export const deleted = (): string => __i18n.translateText('（已删除）')
+export const deleted = (): string => say('（已删除）')
 
 export function externalLabel(id?: string): string {
   if (!id || !state.external) return '无'

@@ -8,6 +8,7 @@ import {
   html,
   numbered,
   redraw,
+  say,
   titled,
   toast,
   verbatim,
@@ -85,7 +86,7 @@ export class MemoryFiles {
       ({ name }) => html`
         <div class="file">
           <span class="clip grow" title="${name}">📄 ${verbatim(name)}</span>
-          <button type="button" class="btn-icon" aria-label="${__i18n.translateText('移除')}">✕</button>
+          <button type="button" class="btn-icon" aria-label="${say('移除')}">✕</button>
         </div>`,
     )
     redraw(this._box, rows.length > 0 ? html`${rows}` : html`<p class="hint">尚未上传记忆文件</p>`)

@@ -3,7 +3,7 @@
 import type { AgentRecord } from '../../../shared/agents'
 import type { VideoModelConfig } from '../../../shared/connections/media'
 import { mediaLabel } from '../../../shared/connections/media'
-import { $, bracketed, displayModelName, html, type Markup, redraw, state } from '../../common'
+import { $, bracketed, displayModelName, html, type Markup, redraw, say, state } from '../../common'
 import type { Choices } from './choices'
 
 type ChosenModel = Pick<AgentRecord, 'modelConfigId' | 'modelKind'>
@@ -52,12 +52,12 @@ export class ModelSelect {
     const media = mediaOptions()
     const { value } = this
     const isListed = !value.modelConfigId || [...chat, ...media].some(option => isSame(option, value))
-    const kept = { ...value, label: __i18n.translateText('保留原有模型（模型列表未能读取）') }
+    const kept = { ...value, label: say('保留原有模型（模型列表未能读取）') }
     if (chat.length + media.length === 0 && isListed) return redraw(this._element, this._nothingToChoose())
     const group = (title: string, options: ModelOption[]) =>
       options.length > 0 &&
       html`
-        <optgroup label="${__i18n.translateText(title)}">
+        <optgroup label="${say(title)}">
           ${options.map(option => optionOf(option, isSame(option, value)))}
         </optgroup>`
     redraw(

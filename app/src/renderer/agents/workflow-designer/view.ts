@@ -1,6 +1,16 @@
 /** What the workflow designer shows: its fields, the steps in their order, and the stored workflows. */
 import type { WorkflowStep, WorkflowSummary } from '../../../shared/workflows'
-import { displayModelName, enabledSkills, html, type Markup, numbered, state, titled, verbatim } from '../../common'
+import {
+  displayModelName,
+  enabledSkills,
+  html,
+  type Markup,
+  numbered,
+  say,
+  state,
+  titled,
+  verbatim,
+} from '../../common'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
 
 export const designerFields = () => html`
@@ -50,7 +60,7 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
   <li class="card workflow-step" data-index="${index}">
     <div class="step-line">
       <span>${numbered('task.step', index + 1)}</span>
-      <select name="type" aria-label="${__i18n.translateText('步骤类型')}">
+      <select name="type" aria-label="${say('步骤类型')}">
         <option value="agent">Agent</option>
         <option value="manual" ${step.type === 'manual' && 'selected'}>手动组合</option>
       </select>
@@ -118,11 +128,11 @@ function wfPluginOpts(chosen = ''): Markup {
     <option value="">— 不绑定 —</option>
     ${groups.map(
       ({ title, options }) => html`
-        <optgroup label="${__i18n.translateText(title!)}">
+        <optgroup label="${say(title!)}">
           ${options.map(({ id, name }) => option({ id, label: name }, id === chosen))}
         </optgroup>`,
     )}
-    ${goneOption(all, chosen, state.external ? deleted() : __i18n.translateText('保留原有绑定'))}`
+    ${goneOption(all, chosen, state.external ? deleted() : say('保留原有绑定'))}`
 }
 
 export const workflowRows = (): Markup => html`

@@ -14,6 +14,7 @@ import {
   openModal,
   pressed,
   redraw,
+  say,
   state,
   toast,
   wasJustSent,
@@ -88,7 +89,7 @@ class ModelForm {
   private _choosePreset(): void {
     const preset = presetsFor(this._isClient).find(({ key }) => key === this._fields.preset.value)
     if (!preset) return
-    this._fill({ ...preset, name: __i18n.translateText(preset.name), contextWindow: preset.contextWindow ?? 0 })
+    this._fill({ ...preset, name: say(preset.name), contextWindow: preset.contextWindow ?? 0 })
     this._fields.apiKey.placeholder = __i18n.t(preset.standalone ? 'models.key.ph' : 'models.key.optional.ph')
     // From the keyboard every preset on the way to the wanted one is a choice.
     if (!this._isByKeyboard) this._fields.apiKey.focus()

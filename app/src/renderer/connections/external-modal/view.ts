@@ -1,12 +1,12 @@
 /** What the dialog of external resources shows: a form and a list for each of the three kinds. */
 import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
-import { html, type Markup, titled, verbatim } from '../../common'
+import { html, type Markup, say, titled, verbatim } from '../../common'
 
 export const body = ({ plugins, apps, httpServices }: ExternalResources, isClient: boolean): Markup =>
   html`${pluginSection(plugins, isClient)}${appSection(apps)}${serviceSection(httpServices)}`
 
 const input = (name: string, example: string, value = ''): Markup =>
-  html`<input name="${name}" value="${value}" placeholder="${__i18n.translateText(example)}" spellcheck="false">`
+  html`<input name="${name}" value="${value}" placeholder="${say(example)}" spellcheck="false">`
 
 const field = (label: string, control: Markup): Markup =>
   html`<label class="field"><span>${titled(label)}</span>${control}</label>`

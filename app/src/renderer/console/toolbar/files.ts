@@ -1,5 +1,5 @@
 /** Files that go with the next tasks, until the user takes them away. */
-import { $, apiPickFiles, elementOf, fileName, html, state, toast, verbatim } from '../../common'
+import { $, apiPickFiles, elementOf, fileName, html, say, state, toast, verbatim } from '../../common'
 import { mediaAgent } from '../chat/choice'
 
 export const REFERENCE_ENDINGS = {
@@ -30,7 +30,7 @@ export function renderAttachmentBar(): void {
       const chip = elementOf(html`
         <span class="chip file" title="${file.path}">
           <span class="clip">📎 ${verbatim(file.name)}</span>
-          <button type="button" class="btn-icon" aria-label="${__i18n.translateText('移除')}">✕</button>
+          <button type="button" class="btn-icon" aria-label="${say('移除')}">✕</button>
         </span>`)
       $('button', chip).addEventListener('click', () => {
         state.attachments = state.attachments.filter(({ path }) => path !== file.path)

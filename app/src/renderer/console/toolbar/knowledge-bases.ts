@@ -1,5 +1,5 @@
 /** Which knowledge bases the next tasks search. */
-import { $, $$, closeModal, html, listed, modalShell, openModal, state, toast } from '../../common'
+import { $, $$, closeModal, html, listed, modalShell, openModal, say, state, toast } from '../../common'
 
 const allBases = () => state.kb?.kbs ?? []
 
@@ -7,7 +7,7 @@ export function updateKbToggleLabel(): void {
   const chosen = allBases().filter(({ id }) => state.kbIds.includes(id))
   const button = $('#tb-kb-toggle')
   button.textContent = chosen.length > 0 ? `知识库：${chosen.length} 个` : '知识库：关'
-  button.title = listed(chosen.map(({ name }) => name)) || __i18n.translateText('点击选择本次要启用的知识库')
+  button.title = listed(chosen.map(({ name }) => name)) || say('点击选择本次要启用的知识库')
 }
 
 export function openKbSelectModal() {

@@ -8,6 +8,7 @@ import {
   html,
   modalShell,
   openModal,
+  say,
   setMarkup,
   state,
   toast,
@@ -17,21 +18,18 @@ import {
 const DEFAULT_NAME = '主载体文件.docx'
 
 export function renderMainFileBtn(): void {
-  const { translateText } = __i18n
   const button = $('#tb-mainfile')
   const file = state.mainFile
   if (!file) {
     button.textContent = '主载体文件：未设置'
-    button.title = translateText(
-      '设置主载体文件：多Agent 各步骤将按序在该文件内容基础上修改，每步执行后校验并提示您确认',
-    )
+    button.title = say('设置主载体文件：多Agent 各步骤将按序在该文件内容基础上修改，每步执行后校验并提示您确认')
     return
   }
   const isNew = file.mode === 'generate'
   setMarkup(button, html`<span class="clip">主载体文件：${isNew && '由第一Agent生成｜'}${verbatim(file.name)}</span>`)
   button.title = isNew
-    ? `${translateText('主载体文件：第一步 Agent 生成 ')}${file.name}${translateText('（项目目录内）')}`
-    : `${translateText('主载体文件：')}${file.path}`
+    ? `${say('主载体文件：第一步 Agent 生成 ')}${file.name}${say('（项目目录内）')}`
+    : `${say('主载体文件：')}${file.path}`
 }
 
 export function openMainFilePicker(): void {
@@ -96,7 +94,7 @@ function body(file: MainDocumentRef | null) {
         <input type="radio" name="source" value="generate" ${!isExisting && 'checked'}>
         <span>由第一个 Agent 生成新文件（推荐）：</span>
       </label>
-      <input name="name" class="input" data-i18n-ph="mainfile.name.ph" value="${isExisting || !file ? __i18n.translateText(DEFAULT_NAME) : file.name}">
+      <input name="name" class="input" data-i18n-ph="mainfile.name.ph" value="${isExisting || !file ? say(DEFAULT_NAME) : file.name}">
       <span class="hint">第一步 Agent 将生成该 Word 文件（软件自动转换，无需手写脚本），后续步骤在其基础上修改</span>
     </fieldset>
     <fieldset class="choice">

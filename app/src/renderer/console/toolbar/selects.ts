@@ -8,6 +8,7 @@ import {
   type Markup,
   modelOf,
   numbered,
+  say,
   setMarkup,
   state,
   verbatim,
@@ -26,8 +27,7 @@ let activeModelId: string | null = null
 
 export function renderToolbarSelects(): void {
   const { agents, workflows, models, skills, singleAgentId } = state
-  const { translateText } = __i18n
-  const noAgents = html`<optgroup label="${translateText('尚未创建 Agent，请先到「Agent项」创建')}"></optgroup>`
+  const noAgents = html`<optgroup label="${say('尚未创建 Agent，请先到「Agent项」创建')}"></optgroup>`
   const agentOptions = (chosenId = '') =>
     agents.length > 0
       ? agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
@@ -50,7 +50,7 @@ export function renderToolbarSelects(): void {
       option(model.id, displayModelName(model), model.id === models.activeId),
     )}`,
   )
-  const [before, after] = ['改进「', '」'].map(translateText)
+  const [before, after] = ['改进「', '」'].map(say)
   fill(
     'tb-skdev-base',
     html`<option value="">— 开发新技能（不参考）—</option>${skills.map(({ name }) =>

@@ -1,5 +1,17 @@
 /** Which skills a task in manual mode gets. */
-import { $, $$, callPage, closeModal, enabledSkills, html, modalShell, openModal, state, toast } from '../../common'
+import {
+  $,
+  $$,
+  callPage,
+  closeModal,
+  enabledSkills,
+  html,
+  modalShell,
+  openModal,
+  say,
+  state,
+  toast,
+} from '../../common'
 
 export function openSkillPicker(): void {
   const skills = enabledSkills()
@@ -16,7 +28,7 @@ export function openSkillPicker(): void {
             </label>`,
         )}`,
       html`
-        <button type="button" class="btn develop" title="${__i18n.translateText('AI 对话开发 / 改进技能（生成后可安装到技能列表）')}">🧪 开发技能…</button>
+        <button type="button" class="btn develop" title="${say('AI 对话开发 / 改进技能（生成后可安装到技能列表）')}">🧪 开发技能…</button>
         <button type="button" class="btn main">确定</button>`,
     ),
     { sm: true },

@@ -1,17 +1,17 @@
 /** The form for a new or a changed base, with a look at what its folder holds. */
 import { clampTopK, DEFAULT_TOPK, type KbFolderPreview, type KbInput } from '../../../shared/knowledge/documents'
-import { $, API, apiPickFolder, elementOf, html, setMarkup, titled, toast, whileBusy } from '../../common'
+import { $, API, apiPickFolder, elementOf, html, say, setMarkup, titled, toast, whileBusy } from '../../common'
 
 const FILES_SHOWN = 20
 
 const formOf = (kb: KbInput | undefined) => html`
   <div class="card"><div class="stack">
     <label class="field"><span>知识库名称</span>
-      <input name="name" value="${kb?.name}" placeholder="${__i18n.translateText('例如：方案等向量库 / 制度管理知识库')}">
+      <input name="name" value="${kb?.name}" placeholder="${say('例如：方案等向量库 / 制度管理知识库')}">
     </label>
     <div class="field"><label for="kb-root">知识库目录</label>
       <div class="with-button">
-        <input id="kb-root" name="root" value="${kb?.root}" placeholder="${__i18n.translateText('手动粘贴完整路径，或点击选择')}">
+        <input id="kb-root" name="root" value="${kb?.root}" placeholder="${say('手动粘贴完整路径，或点击选择')}">
         <button type="button" class="btn pick">选择文件夹</button>
       </div>
     </div>

@@ -1,6 +1,6 @@
 /** Each base with the state of its index and its vectors. */
 import type { KbStatus } from '../../../shared/knowledge/documents'
-import { html, listed, type Markup, state, verbatim } from '../../common'
+import { html, listed, type Markup, say, state, verbatim } from '../../common'
 
 const CN_LEVEL = ['一', '二', '三', '四', '五', '六']
 const TITLES_SHOWN = 6
@@ -31,7 +31,7 @@ function vectorLabel({ vector, chunkCount }: KbStatus, vectorEnabled: boolean): 
   if (!vectorEnabled) return badge('关键词')
   if (vector.state === 'ready') return badge(`向量就绪 ${total || chunkCount}块×${vector.dim}维`, 'good')
   if (vector.state === 'warming' || vector.state === 'building') return badge(`编码中 ${done}/${total}`, 'busy')
-  if (vector.state === 'failed') return badge('向量不可用', 'bad', __i18n.translateText(vector.error ?? ''))
+  if (vector.state === 'failed') return badge('向量不可用', 'bad', say(vector.error ?? ''))
   return badge('待构建向量')
 }
 

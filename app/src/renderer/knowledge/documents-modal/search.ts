@@ -1,6 +1,6 @@
 /** Tries a question on all bases, and shows what a task would be given. */
 import type { KbHit } from '../../../shared/knowledge/documents'
-import { $, API, html, setMarkup, state, titled, toast, verbatim, whileBusy } from '../../common'
+import { $, API, html, say, setMarkup, state, titled, toast, verbatim, whileBusy } from '../../common'
 
 const PARENT_CHARS_SHOWN = 160
 
@@ -8,7 +8,7 @@ export const searchSection = () => html`
   <section class="section kb-search">
     <h3 id="kb-search">${titled('检索测试（对全部已建索引知识库）')}</h3>
     <div class="field"><div class="with-button">
-      <input aria-labelledby="kb-search" placeholder="${__i18n.translateText('输入问题，测试知识库检索')}">
+      <input aria-labelledby="kb-search" placeholder="${say('输入问题，测试知识库检索')}">
       <button type="button" class="btn">检索</button>
     </div></div>
     <div class="list"></div>

@@ -1,16 +1,18 @@
 /** The tab that tells where the command-line tool lies, and how it is called. */
+
 import { html, setMarkup } from '../../../drawing/html'
 import { API } from '../../common/api'
-import { button, copy, heading, onPress, said } from './parts'
+import { say } from '../../common/say'
+import { button, copy, heading, onPress } from './parts'
 import { answerOf, complain, currentKb, type Pane, UI } from './state'
 
 const commands = (script: string, kb: string, more: string[] = []): string =>
   [
     'list',
-    `search --kb ${kb} ${said('--q 关键词')}`,
-    `neighbors --kb ${kb} ${said('--entity 实体名')} --depth 2`,
-    `path --kb ${kb} ${said('--from 实体A --to 实体B')}`,
-    `add --kb ${kb} ${said('--s 主语 --p 关系 --o 宾语')}`,
+    `search --kb ${kb} ${say('--q 关键词')}`,
+    `neighbors --kb ${kb} ${say('--entity 实体名')} --depth 2`,
+    `path --kb ${kb} ${say('--from 实体A --to 实体B')}`,
+    `add --kb ${kb} ${say('--s 主语 --p 关系 --o 宾语')}`,
     ...more,
     `stats --kb ${kb}`,
   ]
@@ -28,12 +30,12 @@ const view = () => html`
   ${place('③ 技能目录（Agent 从这里读到用法说明）', UI.skillDir)}
   <div class="row">${button('path', '复制脚本路径')}${button('commands', '复制常用命令')}${button('folder', '打开技能目录')}</div>
   <div class="hint">常用命令示例（把「库名」换成上面的知识库名称）：</div>
-  ${code(commands(said('<脚本路径>'), said('库名'), [`import --kb ${said('库名')} --file D:\\data\\triples.csv`]))}`
+  ${code(commands(say('<脚本路径>'), say('库名'), [`import --kb ${say('库名')} --file D:\\data\\triples.csv`]))}`
 
 export function agentPane(pane: HTMLElement): Pane {
   onPress(pane, {
     path: () => copy(UI.cli, '已复制脚本路径'),
-    commands: () => copy(commands(UI.cli, currentKb()?.name ?? said('库名')), '已复制常用命令'),
+    commands: () => copy(commands(UI.cli, currentKb()?.name ?? say('库名')), '已复制常用命令'),
     folder: () => (UI.skillDir ? answerOf(API.openPath(UI.skillDir), '打开失败') : complain('技能目录尚未初始化')),
   })
   return { show: () => setMarkup(pane, view()) }

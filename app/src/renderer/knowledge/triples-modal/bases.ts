@@ -1,9 +1,11 @@
 /** The choice of the current base above the tabs, and the tab in which bases are made, renamed and deleted. */
+
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
 import { API } from '../../common/api'
-import { button, control, emptyNote, field, onPress, openForm, said } from './parts'
+import { say } from '../../common/say'
+import { button, control, emptyNote, field, onPress, openForm } from './parts'
 import { answerOf, chooseKb, complain, confirmDone, currentKb, type Frame, neededKb, type Pane, UI } from './state'
 
 export const kbChoice = () => html`
@@ -19,7 +21,7 @@ export const kbChoice = () => html`
 const timeOf = (time: number) => verbatim(new Date(time || Date.now()).toLocaleString())
 
 const option = ({ id, name, entities, triples }: TavrinKbSummary) =>
-  html`<option value="${id}">${name}${said(`（${entities} 实体 / ${triples} 关系）`)}</option>`
+  html`<option value="${id}">${name}${say(`（${entities} 实体 / ${triples} 关系）`)}</option>`
 
 const metaLine = ({ desc, updatedAt, file }: TavrinKbSummary) =>
   html`${desc && verbatim(`${desc} · `)}更新于 ${timeOf(updatedAt)} · 文件 ${verbatim(file)}`
@@ -58,7 +60,7 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
     const kb = currentKb()
     setMarkup(
       select,
-      kb ? html`${UI.kbs.map(option)}` : html`<option value="">${said('（还没有知识库，点右边「＋ 新建」）')}</option>`,
+      kb ? html`${UI.kbs.map(option)}` : html`<option value="">${say('（还没有知识库，点右边「＋ 新建」）')}</option>`,
     )
     select.value = UI.kbRef
     setMarkup($('.tv-meta', choice), kb ? metaLine(kb) : html`先新建一个知识库，例如「项目A关系库」。`)

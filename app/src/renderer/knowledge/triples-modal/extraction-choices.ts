@@ -1,10 +1,12 @@
 /** What an extraction is started with: documents, a model, the relations that it may use, and pasted text. */
+
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { DocumentPreview, Relation } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
-import { button, control, heading, onPress, said } from './parts'
+import { say } from '../../common/say'
+import { button, control, heading, onPress } from './parts'
 import { answerOf, complain, whileCurrent } from './state'
 
 /** Read once, and the user's choice stays for as long as the page does. */
@@ -16,18 +18,18 @@ export const choicesView = () => html`
   <div class="hint warn tv-warnings"></div>
   ${heading('② 选模型 + 启用关系', '（模型只能从勾选的关系里取词，不会自造关系）')}
   <div class="row">
-    <select class="input grow" name="model" translate="no" aria-label="${said('模型')}"></select>
+    <select class="input grow" name="model" translate="no" aria-label="${say('模型')}"></select>
     <label class="row">每段最多
-      <input class="input tv-number" name="most" type="number" value="30" min="5" max="80" title="${said('每段最多抽取条数')}">
+      <input class="input tv-number" name="most" type="number" value="30" min="5" max="80" title="${say('每段最多抽取条数')}">
     </label>
     ${button('all', '全选')}${button('none', '全不选')}
   </div>
   <div class="row tv-relations"></div>
   ${heading('③ 也可以直接粘贴文字', '（扫描件、老 .doc、图片型 PDF 走这里最稳）')}
-  <textarea class="input" name="text" rows="5" placeholder="${said('把规范条文或方案段落粘贴到这里，与上面的文件可以一起用')}"></textarea>`
+  <textarea class="input" name="text" rows="5" placeholder="${say('把规范条文或方案段落粘贴到这里，与上面的文件可以一起用')}"></textarea>`
 
 const chip = ({ key, desc, lit }: Relation) => html`
-  <label class="chip check" title="${said(desc)}">
+  <label class="chip check" title="${say(desc)}">
     <input type="checkbox" value="${key}" ${dictionary.enabled.includes(key) && 'checked'}><span>${verbatim(key)}${lit && '（值）'}</span>
   </label>`
 
@@ -35,7 +37,7 @@ function modelOption({ id, name, model, fromHarness, keyConfigured, apiKey }: Mo
   // The mark speaks of the backend's keys only; a standalone connection holds its own.
   const lacksKey = keyConfigured === false && !apiKey
   const remark = fromHarness ? '（平台内置，无需填 Key）' : lacksKey ? '（未填密钥，可能无法调用）' : ''
-  return html`<option value="${id}">${name || model}${said(remark)}</option>`
+  return html`<option value="${id}">${name || model}${say(remark)}</option>`
 }
 
 const fileNote = ({ name, chars, chunks }: DocumentPreview, index: number) =>
@@ -74,7 +76,7 @@ export function extractionChoices(pane: HTMLElement) {
     const answer = await API.modelList()
     const { configs, activeId } = answer.ok ? answer.value : { configs: [], activeId: null }
     const chosen = [model.value, activeId].find(wanted => configs.some(({ id }) => id === wanted))
-    const none = html`<option value="">${said('（未配置模型，请先到「设置 → 模型」里加一个）')}</option>`
+    const none = html`<option value="">${say('（未配置模型，请先到「设置 → 模型」里加一个）')}</option>`
     setMarkup(model, configs.length > 0 ? html`${configs.map(modelOption)}` : none)
     if (chosen) model.value = chosen
   }

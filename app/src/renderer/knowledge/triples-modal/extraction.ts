@@ -1,10 +1,12 @@
 /** The tab in which a model extracts triples: starting a job and following it. The job itself outlives the dialog. */
+
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup } from '../../../drawing/html'
 import type { ExtractionJob } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { say } from '../../common/say'
 import { choicesView, extractionChoices } from './extraction-choices'
-import { button, onPress, said } from './parts'
+import { button, onPress } from './parts'
 import { reviewList, reviewView } from './review'
 import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, UI, whileCurrent } from './state'
 
@@ -40,7 +42,7 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
       <div class="section tv-review">${reviewView()}</div>`,
   )
   const buttonFor = (action: string) => $<HTMLButtonElement>(`[data-do=${action}]`, pane)
-  buttonFor('forget').title = said('清掉上一次的抽取记录（不动已经入库的三元组）')
+  buttonFor('forget').title = say('清掉上一次的抽取记录（不动已经入库的三元组）')
   const choices = extractionChoices(pane)
   const review = reviewList($('.tv-review', pane), frame)
   let shown: ShownJob | undefined

@@ -1,8 +1,10 @@
 /** Folds an entity that was entered twice into the right one, and suggests which these may be. */
+
 import { html, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
-import { button, control, onPress, pushModal, said, typeName } from './parts'
+import { say } from '../../common/say'
+import { button, control, onPress, pushModal, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'
 
 const plain = (text: string): string => text.toLowerCase().replace(/\s/g, '')
@@ -32,7 +34,7 @@ const groupRow = (group: EntityView[], index: number) => html`
   </div>`
 
 const option = ({ id, name, type, degree }: EntityView) =>
-  html`<option value="${id}">${name}${said('（')}${typeName(type)} · ${said(`${degree} 条关系）`)}</option>`
+  html`<option value="${id}">${name}${say('（')}${typeName(type)} · ${say(`${degree} 条关系）`)}</option>`
 
 export async function openMergeWizard(frame: Frame): Promise<void> {
   const kb = neededKb()

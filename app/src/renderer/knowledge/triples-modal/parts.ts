@@ -1,10 +1,9 @@
 /** Pieces of markup and behaviour that several panes use. */
+
 import { $, pressed } from '../../../drawing/dom'
 import { elementOf, html, type Markup, verbatim } from '../../../drawing/html'
+import { say } from '../../common/say'
 import { complain, confirmDone } from './state'
-
-/** For what no automatic translation reaches: attributes, and words between the user's own. */
-export const said = (text: string): string => __i18n.translateText(text)
 
 const TYPE_COLORS =
   '#4f8ef7 #2fb37c #f2a33c #ef6a6a #a77bf3 #2bb8cf #ec74b3 #8fbf3f #f58549 #7c86f5 #c9a227 #8da2bd'.split(' ')
@@ -16,7 +15,7 @@ export function colorOf(type: string): string {
   return TYPE_COLORS[hash % TYPE_COLORS.length]
 }
 
-export const typeName = (type: string): string => type || said('未分类')
+export const typeName = (type: string): string => type || say('未分类')
 
 export const entityHead = ({ name, type, degree }: { name: string; type: string; degree: number }) => html`
   <b translate="no">${name}</b>
@@ -38,7 +37,7 @@ export const button = (action: string, caption: string, kind = '') =>
 
 export const field = (name: string, label: string, value = '', placeholder = '', list = '') => html`
   <label class="field"><span>${label}</span>
-    <input name="${name}" value="${value}" placeholder="${said(placeholder)}" list="${list}" autocomplete="off">
+    <input name="${name}" value="${value}" placeholder="${say(placeholder)}" list="${list}" autocomplete="off">
   </label>`
 
 export const suggestions = (id: string, names: string[]) =>
@@ -100,7 +99,7 @@ export function pushModal(dialog: Markup, { sm = false } = {}) {
     if (event.target === mask) close()
   })
   __i18n.fillKeyedTexts(mask)
-  $('.dialog', mask).ariaLabel = said($('h2', mask).textContent)
+  $('.dialog', mask).ariaLabel = say($('h2', mask).textContent)
   $('h2', mask).removeAttribute('id')
   below?.after(mask)
   below?.setAttribute('inert', '')

@@ -1,8 +1,10 @@
 /** What the tabs of entities and triples have in common: a search field, the rows that it finds, and a form. */
+
 import { $ } from '../../../drawing/dom'
 import { html, type Markup, setMarkup } from '../../../drawing/html'
 import type { IpcResult } from '../../../shared/ipc-result'
-import { button, control, emptyNote, onEnter, onPress, said } from './parts'
+import { say } from '../../common/say'
+import { button, control, emptyNote, onEnter, onPress } from './parts'
 import { currentKb, whileCurrent } from './state'
 
 interface Listing<Row> {
@@ -20,7 +22,7 @@ export function searchedList<Row extends { id: string }>(pane: HTMLElement, list
     pane,
     html`
       <div class="with-button">
-        <input class="input" name="search" placeholder="${said(listing.placeholder)}" aria-label="${said('检索')}">
+        <input class="input" name="search" placeholder="${say(listing.placeholder)}" aria-label="${say('检索')}">
         ${button('search', '检索')}${listing.buttons}
       </div>
       <div class="tv-form-place"></div>

@@ -1,8 +1,10 @@
 /** The tab in which triples come from other programs and go to them. */
+
 import { $ } from '../../../drawing/dom'
 import { html, type Markup, setMarkup, verbatim } from '../../../drawing/html'
 import { API } from '../../common/api'
-import { button, control, copy, heading, onPress, said } from './parts'
+import { say } from '../../common/say'
+import { button, control, copy, heading, onPress } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, whileCurrent } from './state'
 
 const IMPORTS = { '': '自动识别', csv: 'CSV', tsv: 'TSV', json: 'JSON', ttl: 'RDF/TTL' }
@@ -15,14 +17,14 @@ const EXPORTS = {
 }
 
 const formats = (name: string, captions: Record<string, string>) => html`
-  <select class="input tv-short" name="${name}" aria-label="${said('格式')}">
+  <select class="input tv-short" name="${name}" aria-label="${say('格式')}">
     ${Object.entries(captions).map(([value, caption]) => html`<option value="${value}">${caption}</option>`)}
   </select>`
 
 const view = () => html`
   ${heading('批量导入', '（CSV/TSV 三列：主语,关系,宾语；也支持 JSON / TTL / 纯文本「A -关系-> B」）')}
   <div class="row">${formats('import', IMPORTS)}${button('file', '从文件导入…')}${button('text', '导入下面的内容', 'main')}</div>
-  <textarea class="input tv-code" name="text" rows="7" placeholder="${said('主语,关系,宾语\n张三,负责,项目A\n塔吊1号,位于,3号楼')}"></textarea>
+  <textarea class="input tv-code" name="text" rows="7" placeholder="${say('主语,关系,宾语\n张三,负责,项目A\n塔吊1号,位于,3号楼')}"></textarea>
   <div class="hint tv-outcome" role="status"></div>
   ${heading('导出')}
   <div class="row">${formats('export', EXPORTS)}${button('save', '导出为文件…')}${button('copy', '复制到剪贴板')}</div>

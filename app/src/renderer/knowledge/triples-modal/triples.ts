@@ -1,8 +1,10 @@
 /** The tab of triples: their list and their form. */
+
 import { html, verbatim } from '../../../drawing/html'
 import type { TripleView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
-import { arrow, button, field, onPress, openForm, said, suggestions } from './parts'
+import { say } from '../../common/say'
+import { arrow, button, field, onPress, openForm, suggestions } from './parts'
 import { searchedList } from './searched-list'
 import { answerOf, confirmDone, type Frame, neededKb, type Pane, UI } from './state'
 
@@ -25,8 +27,8 @@ const formFields = (triple?: TripleView) => html`
   </div>
   <div class="field"><span>来源 / 备注（可选）</span>
     <div class="pair">
-      <input name="source" value="${triple?.source}" placeholder="${said('会议纪要 / 施工日志')}">
-      <input name="note" value="${triple?.note}" placeholder="${said('备注')}">
+      <input name="source" value="${triple?.source}" placeholder="${say('会议纪要 / 施工日志')}">
+      <input name="note" value="${triple?.note}" placeholder="${say('备注')}">
     </div>
   </div>
   ${suggestions(

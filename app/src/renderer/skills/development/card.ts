@@ -1,18 +1,17 @@
 /** The session's card at the top of the task list. */
-import { callPage, confirmBox, fmtDate, html, type Markup, numbered, toast, verbatim } from '../../common'
+import { callPage, confirmBox, fmtDate, html, type Markup, numbered, say, toast, verbatim } from '../../common'
 import { type SkillDevState, skdevBadge, skdevTitle, skdevTokenText } from './record'
 
 export const SKDEV_CARD = '__skdev__'
 
 export function skdevCard(session: SkillDevState, isShown: boolean): Markup {
   const { round, status, startedAt, modelLabel, stopping } = session
-  const tip = __i18n.translateText
   return html`
     <article class="card link task ${isShown && 'on'}" data-id="${SKDEV_CARD}">
       <div class="card-title">
         <button type="button" class="task-open bare clamp">🧪 技能开发：${skdevTitle(session)}</button>
         ${round > 1 && html`<span class="tag" title="${numbered('skdev.rounds.title', round)}">${numbered('task.rounds', round)}</span>`}
-        <button type="button" class="btn-icon" data-do="delete" title="${tip('清除技能开发记录')}">🗑</button>
+        <button type="button" class="btn-icon" data-do="delete" title="${say('清除技能开发记录')}">🗑</button>
       </div>
       <div class="facts">
         ${skdevBadge(session)}
@@ -22,10 +21,10 @@ export function skdevCard(session: SkillDevState, isShown: boolean): Markup {
       </div>
       ${
         status === 'running'
-          ? html`<button type="button" class="btn small" data-do="stop" title="${tip('停止本次技能开发')}"
+          ? html`<button type="button" class="btn small" data-do="stop" title="${say('停止本次技能开发')}"
               ${stopping && 'disabled'}>${stopping ? '⏹ 停止中…' : '⏹ 停止'}</button>`
           : html`<button type="button" class="btn small quiet wraps" data-do="continue"
-              title="${tip(ABOUT_CONTINUING)}">${numbered('skdev.continue', round + 1)}</button>`
+              title="${say(ABOUT_CONTINUING)}">${numbered('skdev.continue', round + 1)}</button>`
       }
     </article>`
 }

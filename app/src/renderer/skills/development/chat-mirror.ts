@@ -1,5 +1,5 @@
 /** The session in the chat that belongs to no task. It is written whether or not that chat is on screen. */
-import { html, numbered, state, verbatim } from '../../common'
+import { html, numbered, say, state, verbatim } from '../../common'
 import { addNotice, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../console/chat/log'
 import { chatKey, NO_TASK, scheduleChatFlush, scrollChatToEnd } from '../../console/chat/view'
 import type { SpokenEntry } from '../../console/records'
@@ -9,7 +9,6 @@ let spoken: { assistant?: SpokenEntry; reason?: SpokenEntry } = {}
 
 export function mirrorRequest({ requirement, baseName, name, round, modelLabel }: SkillDevState): void {
   spoken = {}
-  const say = __i18n.translateText
   const lines = [
     say('【🧪 技能开发请求】请开发 / 改进一个技能'),
     requirement,
@@ -53,7 +52,7 @@ export function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
       : '⚠️ 生成完成但未通过校验（详见右侧「执行结果」）',
     stopped: '⏹ 技能开发已停止（可到右侧「执行结果」重新提交）',
   }
-  const text = __i18n.translateText(verdicts[status] ?? `❌ ${errorMsg || '技能开发失败'}`)
+  const text = say(verdicts[status] ?? `❌ ${errorMsg || '技能开发失败'}`)
   if (assistant) Object.assign(assistant, { text, streaming: false, truncated: false })
   scheduleChatFlush(NO_TASK)
   if (state.currentTaskId === null) scrollChatToEnd()

@@ -12,6 +12,7 @@ import {
   type Markup,
   modalShell,
   openModal,
+  say,
   setMarkup,
   state,
   titled,
@@ -81,7 +82,6 @@ const EXAMPLE =
 function body(previous?: SkillDevState | null): Markup {
   const { configs, activeId } = state.models
   const chosenId = configs.some(({ id }) => id === previous?.modelId) ? previous!.modelId : activeId
-  const say = __i18n.translateText
   return html`
     <div class="notice stack">
       <p>① 选择大模型（已连接的模型都可以用，直连或经后台均可）→ ② 填写技能名称与要求 → ③ 点「🚀 发送」，AI 将写出含描述与触发词的 SKILL.md，必要时还有 Python 脚本，保存到所选位置。</p>
@@ -132,7 +132,7 @@ const option = (value: string, text: string, isChosen: boolean): Markup =>
   html`<option value="${value}" translate="no" ${isChosen && 'selected'}>${text}</option>`
 
 const modelText = ({ name, model, standalone }: ModelConfig): string =>
-  name + bracketed(model) + __i18n.translateText(standalone ? '【独立直连】' : '【后台同步】')
+  name + bracketed(model) + say(standalone ? '【独立直连】' : '【后台同步】')
 
 function baseOptions(skills: SkillView[], chosen?: string): Markup[] {
   const [system, user, disabled] = ['skdev.system', 'skdev.user', 'skdev.disabled'].map(key => __i18n.t(key))

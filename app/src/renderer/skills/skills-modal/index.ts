@@ -11,6 +11,7 @@ import {
   modalShell,
   openModal,
   pressed,
+  say,
   state,
   toast,
   whileBusy,
@@ -106,7 +107,7 @@ async function sync(): Promise<void> {
 
 const button = (action: string, label: string, tip = ''): Markup => html`
   <button type="button" class="btn ${action === 'develop' && 'main'}" data-do="${action}"
-    title="${__i18n.translateText(tip)}">${label}</button>`
+    title="${say(tip)}">${label}</button>`
 
 const body = (): Markup => html`
   <div class="row skill-actions">

@@ -2,7 +2,7 @@
 
 import type { LocalRuleCandidate } from '../../../shared/settings'
 import type { SkillView } from '../../../shared/skills'
-import { $, beforeNextPaint, html, type Markup, redrawList, state } from '../../common'
+import { $, beforeNextPaint, html, type Markup, redrawList, say, state } from '../../common'
 import type { Keyed } from '../../common/redraw'
 import { renderToolbarSelects } from '../../console/toolbar'
 
@@ -30,9 +30,9 @@ function drawMore(): void {
   if (!list) return
   // The rows say the same few words.
   const known = new Map<string, string>()
-  const say = (text: string) => known.get(text) ?? known.set(text, __i18n.translateText(text)).get(text)!
+  const sayOnce = (text: string) => known.get(text) ?? known.set(text, say(text)).get(text)!
   const next = state.skills.slice(rows.length, list.childElementCount + NEW_ROWS_A_FRAME)
-  rows.push(...next.map((skill): Keyed => [skill.id, row(skill, say)]))
+  rows.push(...next.map((skill): Keyed => [skill.id, row(skill, sayOnce)]))
   redrawList(list, rows.length > 0 ? rows : [['', html`<div class="empty">暂无技能</div>`]])
   if (rows.length < state.skills.length) beforeNextPaint(drawMore)
 }

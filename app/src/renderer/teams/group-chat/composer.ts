@@ -1,5 +1,5 @@
 /** Where the user writes into a group's chat. */
-import { $, html, type Markup, toast, whileBusy } from '../../common'
+import { $, html, type Markup, say, toast, whileBusy } from '../../common'
 
 export const composerHtml = (
   placeholder: string,
@@ -8,7 +8,7 @@ export const composerHtml = (
   <div class="group-composer">
     ${above}
     <div class="ask-box">
-      <textarea class="group-input" placeholder="${__i18n.translateText(placeholder)}"></textarea>
+      <textarea class="group-input" placeholder="${say(placeholder)}"></textarea>
       <div class="row">${tools}<button type="button" class="btn main push group-send">${__i18n.t('send')}</button></div>
     </div>
   </div>`

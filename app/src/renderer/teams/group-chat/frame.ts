@@ -1,5 +1,5 @@
 /** A chat that covers the window. Minimised, it waits behind a chip in the corner and goes on taking its news. */
-import { $, elementOf, html, type Markup, setMarkup } from '../../common'
+import { $, elementOf, html, type Markup, say, setMarkup } from '../../common'
 import { watchSplitter } from './splitter'
 
 interface Frame {
@@ -18,7 +18,7 @@ interface Frame {
 /** Says what it is for in `data-do`. */
 export const toolButton = (action: string, label: string, tooltip: string, look = ''): Markup =>
   html`<button type="button" class="btn small ${look}" data-do="${action}"
-    title="${__i18n.translateText(tooltip)}">${label}</button>`
+    title="${say(tooltip)}">${label}</button>`
 
 export const groupChatHtml = ({ title, buttons, status, confirmations, composer, sideEnd }: Frame): Markup => html`
   <div class="group-chat" tabindex="-1">
@@ -26,7 +26,7 @@ export const groupChatHtml = ({ title, buttons, status, confirmations, composer,
     ${status}
     <div class="group-body">
       <div class="group-main">${confirmations}<div class="group-messages" tabindex="0"></div>${composer}</div>
-      <div class="group-splitter" title="${__i18n.translateText('拖动调节右侧显示区宽度')}"></div>
+      <div class="group-splitter" title="${say('拖动调节右侧显示区宽度')}"></div>
       <aside class="group-side">
         <h3>👥 群成员<button type="button" class="btn small push" data-do="add">＋ 添加</button></h3>
         <ul class="group-members"></ul>

@@ -1,6 +1,6 @@
 /** One message of a group's chat. Its text and its names are never translated, and never become markup. */
 import type { TeamMessage } from '../../../shared/teams'
-import { fmtTime, html, type Markup, numbered, verbatim } from '../../common'
+import { fmtTime, html, type Markup, numbered, say, verbatim } from '../../common'
 
 const TEAM_FOLD_CHARS = 2000
 
@@ -59,7 +59,7 @@ export function teamMsgHtml(message: TeamMessage, deletable: boolean): Markup {
         ${
           deletable &&
           html`<button type="button" class="btn-icon" data-do="delete-message"
-            title="${__i18n.translateText('删除这条群消息（只删本地聊天记录）')}">🗑</button>`
+            title="${say('删除这条群消息（只删本地聊天记录）')}">🗑</button>`
         }
       </header>
       <div class="text" translate="no">${md2html(text.slice(0, TEAM_FOLD_CHARS))}${isFolded && '…'}</div>

@@ -1,8 +1,8 @@
 /** The rows of a chat's side panel. */
-import { html, type Markup, verbatim } from '../../common'
+import { html, type Markup, say, verbatim } from '../../common'
 
 const removeButton = (action: string, tooltip: string): Markup =>
-  html`<button type="button" class="btn-icon" data-do="${action}" title="${__i18n.translateText(tooltip)}">✕</button>`
+  html`<button type="button" class="btn-icon" data-do="${action}" title="${say(tooltip)}">✕</button>`
 
 export const ownerRow = (name: string, mark?: Markup | false): Markup => html`
   <li class="side-row"><div class="side-name"><span class="clip">👑 ${verbatim(name)}</span>${mark}<span class="tag">群主</span></div></li>`

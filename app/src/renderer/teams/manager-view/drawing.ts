@@ -1,6 +1,6 @@
 /** Everything of a management group's view but its messages. What is being typed into it stays. */
 import type { ManagerDetail, ManagerTeamConfirm } from '../../../shared/managers'
-import { $, html, type Markup, redraw, redrawList, state, verbatim } from '../../common'
+import { $, html, type Markup, redraw, redrawList, say, state, verbatim } from '../../common'
 import { historyRow, memberRow, ownerRow } from '../group-chat'
 
 export const partOfView = (selector: string): HTMLElement => $(`#manager-view ${selector}`)
@@ -45,7 +45,7 @@ function renderManagerTasks({ history }: ManagerDetail): void {
 
 const answers = (subject: 'split' | 'team', placeholder: string): Markup => html`
   <div class="with-button">
-    <input class="input" placeholder="${__i18n.translateText(placeholder)}">
+    <input class="input" placeholder="${say(placeholder)}">
     <button type="button" class="btn main" data-do="accept-${subject}">✅ 确认执行</button>
     <button type="button" class="btn" data-do="redo-${subject}">✏️ 修改后重来</button>
   </div>`

@@ -8,6 +8,7 @@ import {
   type Markup,
   pressed,
   redraw,
+  say,
   state,
   toast,
   verbatim,
@@ -80,7 +81,7 @@ function setAttachments(chat: HTMLElement, attachments: typeof state.teamAttachm
     ({ name, path }) => html`
       <span class="chip file" data-id="${path}" title="${path}">
         <span class="clip">📎 ${verbatim(name)}</span>
-        <button type="button" class="btn-icon" data-do="detach" aria-label="${__i18n.translateText('移除')}">✕</button>
+        <button type="button" class="btn-icon" data-do="detach" aria-label="${say('移除')}">✕</button>
       </span>`,
   )
   redraw(bar, html`${chips}`)
@@ -98,5 +99,5 @@ function setForceNew(chat: HTMLElement, isOn: boolean): void {
   state.teamForceNew = isOn
   const button = $('[data-do=new]', chat)
   button.ariaPressed = String(isOn)
-  button.title = __i18n.translateText(isOn ? '已开启：发送=新建任务' : NEW_IS_OFF)
+  button.title = say(isOn ? '已开启：发送=新建任务' : NEW_IS_OFF)
 }

@@ -1,6 +1,6 @@
 /** One bar for whatever the round waits for: its plan, the manager's first result, the contract or a memory rule. */
 import type { TeamDetail } from '../../../shared/teams'
-import { API, html, redraw, state, toast } from '../../common'
+import { API, html, redraw, say, state, toast } from '../../common'
 import { partOfView } from './parts'
 
 /** What is being typed into it stays. */
@@ -26,7 +26,7 @@ export function renderTeamConfirmBar({ round }: TeamDetail): void {
           <p class="hint">请在下框里逐条回复你的选择（例如「口播用163字修正版」），再点【确认执行】；有未回复的不明确项时，相关 Agent 不会启动。</p>`
       }
       <div class="with-button">
-        <input class="input" placeholder="${__i18n.translateText(placeholder)}">
+        <input class="input" placeholder="${say(placeholder)}">
         <button type="button" class="btn main" data-do="accept">✅ 确认执行</button>
         <button type="button" class="btn" data-do="send-back">✏️ 按意见重来</button>
       </div>`,

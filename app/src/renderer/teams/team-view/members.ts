@@ -1,6 +1,6 @@
 /** Who is in the team and who is busy. A member that works for long gets a bar towards its time-out. */
 import type { TeamDetail, TeamMember, TeamStateEvent } from '../../../shared/teams'
-import { html, type Markup, numbered, redraw, state } from '../../common'
+import { html, type Markup, numbered, redraw, say, state } from '../../common'
 import { memberRow, ownerRow } from '../group-chat'
 import { durationText, partOfView } from './parts'
 
@@ -26,8 +26,7 @@ export function takeMemberStates(latest: TeamStateEvent | undefined): void {
 
 export const forgetMemberStates = (): void => takeMemberStates(undefined)
 
-const busyDot = (tooltip: string): Markup =>
-  html`<span class="busy-dot" title="${__i18n.translateText(tooltip)}">●</span>`
+const busyDot = (tooltip: string): Markup => html`<span class="busy-dot" title="${say(tooltip)}">●</span>`
 
 export function renderTeamMembers({ roster, members }: TeamDetail): void {
   const phase = news?.round?.status
@@ -43,7 +42,7 @@ function rowOf({ id, name, agentName, duty }: TeamMember): Markup {
   // A member may have several assignments.
   const stateOf = (wanted: string) => news?.members.find(({ memberId, status }) => memberId === id && status === wanted)
   const [running, skipped] = [stateOf('running'), stateOf('skipped')]
-  const reason = __i18n.translateText(skipped?.skippedReason || '前置未完成，已跳过')
+  const reason = say(skipped?.skippedReason || '前置未完成，已跳过')
   return memberRow({
     id,
     name: name || agentName,

@@ -1,8 +1,10 @@
 /** The tab that draws a base as a graph. The picture is for reading and for documents; it changes no data. */
+
 import { $ } from '../../../../drawing/dom'
 import { html, type Markup, setMarkup, verbatim } from '../../../../drawing/html'
 import { API } from '../../../common/api'
-import { button, colorOf, control, entityHead, onEnter, onPress, relationLine, said, typeName } from '../parts'
+import { say } from '../../../common/say'
+import { button, colorOf, control, entityHead, onEnter, onPress, relationLine, typeName } from '../parts'
 import { answerOf, complain, confirmDone, currentKb, type Pane, UI, whileCurrent } from '../state'
 import { openPathDialog } from './path-dialog'
 import { draw, type GraphNode, type Picture, pictureOf } from './picture'
@@ -18,8 +20,8 @@ const shown = () => (drawn?.kbChanges === UI.kbChanges ? drawn : undefined)
 
 const view = () => html`
   <div class="with-button">
-    <input class="input" name="focus" placeholder="${said('以某个实体为中心（留空=按关系热度取最核心的实体）')}">
-    <select class="input tv-short" name="depth" aria-label="${said('最多几跳')}">
+    <input class="input" name="focus" placeholder="${say('以某个实体为中心（留空=按关系热度取最核心的实体）')}">
+    <select class="input tv-short" name="depth" aria-label="${say('最多几跳')}">
       ${[1, 2, 3].map(depth => html`<option value="${depth}" ${depth === 2 && 'selected'}>${depth} 跳</option>`)}
     </select>
     ${button('load', '生成图谱', 'main')}${button('path', '路径推理')}${button('png', '导出 PNG')}${button('pdf', '导出 PDF')}
