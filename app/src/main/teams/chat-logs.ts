@@ -14,7 +14,10 @@ export const chatRecordName = (scope: string, chatId: string): string => `teamlo
 /** Into a chat that isn't loaded, a message would be saved in the place of all that went before. */
 export function post(context: TeamContext, message: MessageInput): TeamMessage {
   ensureLogLoaded(context, message.teamId)
-  return context.bus.publish(message)
+  const posted = context.bus.publish(message)
+  // The page is about to show it as taken, and nobody could write it again.
+  if (posted.from.role === 'user') flushLog(context, posted.teamId)
+  return posted
 }
 
 export const postSys = (context: TeamContext, chatId: string, text: string, meta?: Partial<MessageMeta>): TeamMessage =>
@@ -48,6 +51,11 @@ export function scheduleLogSave(context: TeamContext, chatId: string): void {
 
 export const savePendingLogs = (context: TeamContext): Promise<unknown> =>
   Promise.all([...context.pendingSaves.keys()].map(chatId => saveLog(context, chatId)))
+
+/** Does the save that is pending at once: no kill loses what the chat holds by now. */
+export function flushLog(context: TeamContext, chatId: string): void {
+  if (context.pendingSaves.has(chatId)) writeNow(context, chatId, slimmed(context.bus.messages(chatId)))
+}
 
 async function saveLog(context: TeamContext, chatId: string): Promise<void> {
   const { deps, bus, log } = context

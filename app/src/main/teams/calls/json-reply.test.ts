@@ -3,7 +3,7 @@ import { extractJsonObject } from './json-reply'
 
 test.each([
   ['a fenced block comes before the prose around it', '先说 {"a":0}\n```JSON\n{"a":1}\n```\n再说 {"a":2}', { a: 1 }],
-  ['a fence inside a string is no block', '{"doc":"```js\\nx\\n```"}', { doc: '```js\nx\n```' }],
+  ['a fence inside a string is no block', '{"doc":"```js\\nf() {}\\n```"} 完', { doc: '```js\nf() {}\n```' }],
   ['of two objects the last', '{"a":1} 更正：{"a":2}', { a: 2 }],
   ['the first when the last is broken', '{"a":1} {"a":}', { a: 1 }],
   ['the last of a list', '[{"a":1},{"a":2}]', { a: 2 }],

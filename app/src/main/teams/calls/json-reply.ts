@@ -7,15 +7,18 @@ export type JsonObject = Record<string, unknown>
 /** The object of the first fenced block, else of the whole text; of several, the last that can be read. */
 export function extractJsonObject(text: string | null | undefined): JsonObject | null {
   const whole = text ?? ''
-  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(whole)?.[1] ?? ''
-  for (const candidate of [fenced, whole]) {
-    for (const span of outermostBraces(candidate).reverse()) {
-      const value = parseJson(span)
-      if (isRecord(value)) return value
-    }
-  }
-  return null
+  const [block = '', fenced = ''] = /```(?:json)?([\s\S]*?)```/i.exec(whole) ?? []
+  const objects = objectsIn(whole)
+  // A fence within an object is part of a document, and its braces are those of quoted code.
+  const isQuoted = objects.some(({ span }) => span.includes(block))
+  return [...objects, ...(isQuoted ? [] : objectsIn(fenced))].at(-1)?.value ?? null
 }
+
+const objectsIn = (text: string) =>
+  outermostBraces(text).flatMap(span => {
+    const value = parseJson(span)
+    return isRecord(value) ? { span, value } : []
+  })
 
 /** Each stretch from an opening brace to the one that closes it. Braces inside strings don't count. */
 function outermostBraces(text: string): string[] {

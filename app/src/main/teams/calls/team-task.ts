@@ -26,20 +26,36 @@ interface StartedTask {
 
 /** Fails with the runner's refusal. */
 export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask {
-  const { params, userWords, localCommandText, by, owner } = task
   // The application is ending, and the round stays where it is.
   if (context.closing.signal.aborted) return { id: '', ended: new Promise(() => {}) }
   if (context.deps.getScope() !== context.scope) throw new Error('已切换用户')
-  const { id } = context.deps.run.startTask(params, {
-    plainAttachments: true,
-    skipLocalCommands: localCommandText === undefined,
-    localCommandText,
-    userWords,
-    cutMiddle: true,
-    team: by && { teamId: by.teamId, teamRoundId: by.round?.id, teamMemberId: by.memberId, teamRole: by.role },
-  })
-  if (owner) context.taskOwner.set(id, owner)
+  const { id } = handToRunner(context, task)
+  if (task.owner) context.taskOwner.set(id, task.owner)
   return { id, ended: waitTask(context, id, task.timeoutMs) }
+}
+
+function handToRunner(context: TeamContext, { params, userWords, localCommandText, by }: TeamTask) {
+  try {
+    return context.deps.run.startTask(params, {
+      plainAttachments: true,
+      skipLocalCommands: localCommandText === undefined,
+      localCommandText,
+      userWords,
+      cutMiddle: true,
+      team: by && { teamId: by.teamId, teamRoundId: by.round?.id, teamMemberId: by.memberId, teamRole: by.role },
+    })
+  } catch (error) {
+    throw new Error(errorText(error) + missingModelHint(context, params))
+  }
+}
+
+/** Of a model that it doesn't know, the runner only says that the backend is off. Teams from a package have such models. */
+function missingModelHint({ deps }: TeamContext, { agentIds = [], modelConfigId }: StartTaskParams): string {
+  const agent = deps.agents.get(agentIds[0] ?? '')
+  const wanted = agent?.modelConfigId ?? modelConfigId
+  if (!wanted || deps.models.get(wanted)) return ''
+  const where = agent ? `【Agent 项】里为「${agent.name}」` : '「多Agent团队」里为本群'
+  return `｜原因：所选模型在本机不存在（已删除，或来自其它电脑），启动后台不能解决。请先在【大模型设置】连接模型，再到${where}重新选择模型`
 }
 
 function waitTask({ waiters }: TeamContext, taskId: string, timeoutMs: number): Promise<TaskEnd> {

@@ -64,9 +64,10 @@ const findIntegratorDocx = (done: readonly TeamAssignment[]): string | undefined
     .flatMap(({ artifacts }) => artifacts)
     .find(({ path }) => WORD_FILE.test(path))?.path
 
-const unfinishedOf = (context: TeamContext, round: TeamRound): string[] =>
+/** The review hears of stopped members too. Without a review they count against nothing: the user has stopped them. */
+const unfinishedOf = (context: TeamContext, round: TeamRound, statuses = ['failed', 'skipped', 'stopped']): string[] =>
   round.assignments
-    .filter(({ status }) => status === 'failed' || status === 'skipped')
+    .filter(({ status }) => statuses.includes(status))
     .map(({ memberId, status }) => `${memberName(teamOf(context, round), memberId)} 未完成（${status}）`)
 
 function deliveryOf(
@@ -91,13 +92,13 @@ async function adopt(context: TeamContext, round: TeamRound, source: string): Pr
     round,
     '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',
   )
-  const unfinished = unfinishedOf(context, round)
   const text = truncate(await readArtifactText(finalFile), FILE_CHARS)
-  const body = finalReviewRequest(round.userText, finalFile, text, unfinished)
+  const body = finalReviewRequest(round.userText, finalFile, text, unfinishedOf(context, round))
   const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
     context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
   })
-  return deliveryOf(round, finalFile, adoptionVerdict(extractJsonObject(reply?.text), finalFile, unfinished))
+  const missing = unfinishedOf(context, round, ['failed', 'skipped'])
+  return deliveryOf(round, finalFile, adoptionVerdict(extractJsonObject(reply?.text), finalFile, missing))
 }
 
 async function copyToFreeName(source: string, folder: string, wanted: string): Promise<string> {

@@ -34,14 +34,13 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
   const sources = await collectDocxCandidates(round.outDir, name)
   const paths = sources.map(({ path }) => path)
   const files = paths.map(fileOf)
-  const shortReason = truncate(reason, 120) || '未知原因'
   const say = (text: string) => systemSays(context, round, text)
   if (sources.length === 0) {
-    say(`🛟 最终汇总未由模型完成（${shortReason}），且本轮目录里没有可合并的 docx 成果，无法生成整体文档。`)
-    return { text: `【兜底合并】没有可合并的 docx 成果（${shortReason}）`, files, ok: false, finalFile: null }
+    say(`🛟 最终汇总未由模型完成（${reason}），且本轮目录里没有可合并的 docx 成果，无法生成整体文档。`)
+    return { text: `【兜底合并】没有可合并的 docx 成果（${reason}）`, files, ok: false, finalFile: null }
   }
   say(
-    `🛟 最终汇总未由模型完成（${shortReason}）。已自动启用「有多少合并多少」兜底：` +
+    `🛟 最终汇总未由模型完成（${truncate(reason, 120)}）。已自动启用「有多少合并多少」兜底：` +
       `把 ${sources.length} 份已有成果机械合并为一份整体 docx，正在合并…`,
   )
   const target = freeFilePath(join(round.outDir, name))

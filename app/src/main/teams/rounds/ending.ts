@@ -1,6 +1,7 @@
 /** The one end of a round, whichever way it has gone. */
 import type { TeamHistoryEntry } from '../../../shared/teams'
 import { errorText, randomHex, truncate } from '../../../system/util'
+import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { ringBack } from '../managers/relays'
 import { MAX_HISTORY } from '../records'
@@ -23,6 +24,8 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
 export function endRound(context: TeamContext, round: TeamRound): void {
   if (round._recorded || context.closing.signal.aborted) return
   round._recorded = true
+  // A row in the task list must not outlive the messages that tell how the round has ended.
+  flushLog(context, round.teamId)
   const entry = historyEntryOf(round)
   try {
     changeOwnTeam(context, round, ({ history }) => ({

@@ -13,6 +13,14 @@ import type { TeamRound } from './round'
 
 const QUOTED_CHARS = 6000
 
+/** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
+interface FollowUpClass {
+  type: 'question' | 'modify' | 'memory'
+  answer: string
+  memoryRule: string
+  instruction: string
+}
+
 /** The round that a new goal follows up, with the deliverable as it stands. The task list begins with the newest. */
 export function previousRound(history: readonly TeamHistoryEntry[]): TeamHistoryEntry | null {
   const [newest] = history
@@ -29,11 +37,11 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   })
   if (!kind || round.stopped) return false
   if (kind.type === 'question') {
-    const answer = textOf(kind.answer) || '（已按上一轮任务情况回复）'
+    const answer = kind.answer || '（已按上一轮任务情况回复）'
     pmSays(context, round, 'inspect', `答：${answer}`, { generated: 'model', adjust: true })
-  } else if (kind.type === 'memory') await confirmMemory(context, round, textOf(kind.memoryRule) || round.userText)
+  } else if (kind.type === 'memory') await confirmMemory(context, round, kind.memoryRule || round.userText)
   else {
-    round._modifyNote = textOf(kind.instruction) || round.userText
+    round._modifyNote = kind.instruction || round.userText
     round._prevFinalFile = previous.finalFile ?? ''
     return false
   }
@@ -41,11 +49,17 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   return true
 }
 
-async function pmClassify(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry) {
+async function pmClassify(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<FollowUpClass> {
   const result = (await readArtifactText(previous.finalFile ?? '')).slice(0, QUOTED_CHARS)
   const body = followUpRequest(round.userText, previous, result)
   const { text } = await pmTask(context, round, { purpose: '需求分类', body })
-  return extractJsonObject(text) ?? {}
+  const { type, answer, memoryRule, instruction } = extractJsonObject(text) ?? {}
+  return {
+    type: type === 'question' || type === 'memory' ? type : 'modify',
+    answer: textOf(answer),
+    memoryRule: textOf(memoryRule),
+    instruction: textOf(instruction),
+  }
 }
 
 async function confirmMemory(context: TeamContext, round: TeamRound, rule: string): Promise<void> {

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
 import { type Asked, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
+import { chatRecordName } from '../chat-logs'
 
 const GOAL = '写一份说明'
 
@@ -98,6 +99,7 @@ test('progress costs no request; an adjustment redoes its target in the same tas
   team.services().teams.stopMember(team.id, team.memberId('乙'))
   await team.ended()
   expect(team.askedOf('甲')).toHaveLength(2)
+  expect(team.askedOf('merge')[0]!.text).toContain('甲 未完成（stopped）；乙 未完成（stopped）')
 })
 
 test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(
@@ -153,6 +155,41 @@ test('after a quit, what was done stays done; a plan that was sent back is not r
   expect(team.chat().match(/上次任务因中断未完成/g)).toHaveLength(1)
   await team.restart()
   expect(team.get().round).toBeNull()
+})
+
+test('a round that was stopped just before the quit has its row', async () => {
+  const team = await teamAtWork({ 甲: STALLS })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  team.services().teams.stopRound(team.id)
+  await team.restart()
+  expect(team.get()).toMatchObject({ round: null, history: [{ status: 'stopped' }] })
+})
+
+test('what the user has said, and how a round has ended, is stored before any timer', async () => {
+  const team = await teamAtWork({ plan: planOf('甲') }, { autoConfirmPlan: false })
+  const { deps, scope } = team.services().teams.context
+  vi.spyOn(deps, 'storeWriteLater').mockResolvedValue()
+  const stored = () => JSON.stringify(deps.storeRead(deps.secretProtector(), chatRecordName(scope, team.id), []))
+  await team.say(GOAL)
+  expect(stored()).toContain(GOAL)
+  await team.say('进度如何')
+  expect(stored()).toContain('进度如何')
+  await team.decide(true)
+  await team.ended()
+  expect(stored()).toMatch(/总体任务完成.*本轮结束/)
+})
+
+test('a model that this machine doesn’t have is named as the cause, with where to choose another', async () => {
+  const team = await teamAtWork({ plan: planOf('甲') })
+  const { teams, agents } = team.services()
+  const { pm, members } = team.get()
+  agents.save({ ...agents.get(members[0]!.agentId)!, modelConfigId: 'elsewhere' })
+  await team.run(GOAL)
+  expect(team.chat()).toMatch(/@甲 执行过程中发生异常：.*所选模型在本机不存在.*为「甲」重新选择模型/)
+  teams.importSystemTeams([{ ...team.get(), pm: { ...pm, modelConfigId: 'elsewhere' } }])
+  await team.run(GOAL)
+  expect(team.chat()).toMatch(/本轮编排失败：.*所选模型在本机不存在.*「多Agent团队」/)
 })
 
 test('an interrupted round is given up by any other message, and a deleted team’s round writes nothing', async () => {

@@ -80,7 +80,10 @@ export function leaveScope(context: TeamContext): void {
 }
 
 /** The runner's end stops its tasks. A round must not take that for its own end, or nothing would be left to resume. */
-export function freezeRounds({ closing, waiters }: TeamContext): void {
+export function freezeRounds(context: TeamContext): void {
+  const { rounds, closing, waiters } = context
+  // One that is over and still tidying up has nothing to resume, and would never get its row.
+  for (const round of rounds.values()) if (hasEnded(round)) endRound(context, round)
   closing.abort(new Error('软件正在退出'))
   for (const { cancelTimer } of waiters.values()) cancelTimer()
   waiters.clear()
