@@ -1,7 +1,7 @@
 /** Flows: small graphs of tool calls, variables, branches, loops and questions to a model. */
 
-export const FLOW_NAME_MAX = 40
-export const FLOW_DESC_MAX = 600
+export const NAME_MAX = 40
+export const DESC_MAX = 600
 export const MAX_NODES = 30
 export const STORE_MAX = 8
 export const VARS_PER_NODE = 12

@@ -1,7 +1,7 @@
 /** The tools that a skill must call in order, and the tools that are made of its scripts and addresses. */
 import type { ToolNode } from './flows'
 
-export const MAX_SKILL_NODES = 20
+export const MAX_NODES = 20
 
 export interface SkillToolConfig {
   skillName: string

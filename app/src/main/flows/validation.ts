@@ -1,13 +1,13 @@
 /** A definition on its way into the store. The first thing that is wrong with it is thrown as a sentence. */
 import {
+  DESC_MAX,
   entryOf,
-  FLOW_DESC_MAX,
-  FLOW_NAME_MAX,
   type FlowDefinition,
   type FlowEdge,
   type FlowNode,
   type FlowRecord,
   MAX_NODES,
+  NAME_MAX,
   oneOf,
   PORTS,
   sameLink,
@@ -20,9 +20,9 @@ export type ValidFlow = Pick<FlowRecord, 'name' | 'desc' | 'nodes' | 'edges' | '
 export function validate(definition: FlowDefinition, findTool: FindTool): ValidFlow {
   const name = textOf(definition.name).trim()
   if (!name) throw new Error('请填写编排名称')
-  if (name.length > FLOW_NAME_MAX) throw new Error(`编排名称最多 ${FLOW_NAME_MAX} 个字`)
+  if (name.length > NAME_MAX) throw new Error(`编排名称最多 ${NAME_MAX} 个字`)
   const desc = textOf(definition.desc).trim()
-  if (desc.length > FLOW_DESC_MAX) throw new Error(`编排说明最多 ${FLOW_DESC_MAX} 字`)
+  if (desc.length > DESC_MAX) throw new Error(`编排说明最多 ${DESC_MAX} 字`)
   const given = entriesOf(definition.nodes)
   if (given.length === 0) throw new Error('至少要放 1 个节点')
   if (given.length > MAX_NODES) throw new Error(`一条编排最多 ${MAX_NODES} 个节点`)

@@ -20,6 +20,7 @@ async function run(params, ctx) {
 module.exports = { run }
 `
 
+const runnerFile = (): string => join(assetsDir(), '..', 'tool-presets', 'run-skill-script.js')
+
 /** The code of a tool that runs a script of a skill. */
-export const skillScriptRunnerCode = (): string =>
-  readFileSync(join(assetsDir(), '..', 'tool-presets', 'run-skill-script.js'), 'utf8')
+export const skillScriptRunnerCode = (): string => readFileSync(runnerFile(), 'utf8')

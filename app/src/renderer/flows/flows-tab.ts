@@ -3,7 +3,7 @@ import type { FlowPlan } from '../../shared/flow-runs'
 import { $, API, answerOf, confirmBox, html, pressed, setMarkup, toast, whileBusy, whileReading } from '../common'
 import { setSkills } from '../skills/skills-modal/list'
 import { flowRow, NO_FLOWS } from './flow-list'
-import { UNKNOWN_ERROR } from './parts'
+import { answerOrReason } from './parts'
 
 /** Answers the function that draws the list. */
 export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
@@ -78,13 +78,13 @@ async function plan(box: HTMLElement, send: HTMLButtonElement, renderFlows: () =
   }
   tell('正在识别工具和逻辑链，并画到画布上…（约 10~40 秒）')
   const modelId = $<HTMLSelectElement>('select', box).value
-  const answer = await whileBusy(send, () => answerOf(API.flowPlan({ text, modelId }), UNKNOWN_ERROR))
+  const answer = await whileBusy(send, () => answerOrReason(API.flowPlan({ text, modelId })))
   if (!answer.ok) return tell(`生成失败：${answer.message}`)
 
   const { name, desc, nodes, edges, entryId, missingTools, questions, warnings } = answer.value
   const draft = { name, desc, nodes, edges, entryId }
   // A node without a tool can't be saved: the user picks one on the canvas first.
-  const saved = missingTools > 0 ? undefined : await answerOf(API.flowSave(draft), UNKNOWN_ERROR)
+  const saved = missingTools > 0 ? undefined : await answerOrReason(API.flowSave(draft))
   if (saved && !saved.ok) return tell(`生成成功但保存失败：${saved.message}`)
   if (!saved && !box.isConnected) return
   tell('')

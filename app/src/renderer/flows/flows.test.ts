@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { chineseLeft } from '../../../test/support/chinese-left'
 import { serve } from '../../../test/support/external'
-import { addScript, connectModel, setting } from '../../../test/support/flows'
+import { addScript, connectModel, fixed, links, node, setting, toolNode } from '../../../test/support/flows'
 import { openPage } from '../../../test/support/page-window'
 import { skillText, writeFiles } from '../../../test/support/skills'
 import { openTools } from '../../../test/support/tools-dialog'
@@ -109,6 +109,29 @@ test('a new flow grows by the buttons, and two quick saves store it once', async
   expect(edges).toMatchObject([{ from: entryId, to: nodes[1].id }])
 })
 
+test('texts of several lines keep their line breaks, and stay with their row when another goes', async () => {
+  const { page, services, press } = await start({})
+  const echo = addScript(services, 'echo', 'return params', [{ name: 'text' }])
+  const set = ['甲', '乙'].map(name => ({ name, value: `${name}\n1` }))
+  const nodes = [node('a', 'vars', { set }), toolNode('b', echo.id, { inputs: [fixed('text', '丙\n1')] })]
+  const { id } = services.flows.save({ name: '多行', nodes, edges: links('a>b') })
+  const append = async (name: string) => {
+    await page.press(`[name="${name}"]`, 'Control+End')
+    await page.keyboard.type('2')
+  }
+  await page.evaluate(`openFlowEditModal('${id}')`)
+  await page.click('.flow-card[data-id=a]')
+  await append('set.0.value')
+  await press('remove-row')
+  await append('set.0.value')
+  await page.click('.flow-card[data-id=b]')
+  await append('inputs.0.value')
+  await press('save')
+  await expect
+    .poll(() => services.flows.existing(id).nodes)
+    .toMatchObject([{ set: [{ name: '乙', value: '乙\n12' }] }, { inputs: [fixed('text', '丙\n12')] }])
+})
+
 test('the answer of an earlier run is shown nowhere', async () => {
   const runs: ((result: object) => void)[] = []
   const { page, services, press } = await start({ answers: { flowTest: () => new Promise(done => runs.push(done)) } })
@@ -158,11 +181,15 @@ test.each(['zh', 'en'] as const)(
     await step(1, '[name="inputs.0.from"]').selectOption('node')
     await step(1, '[name="inputs.0.nodeId"]').selectOption({ index: 1 })
     await step(1, '[name="inputs.0.path"]').fill('data.price')
+    await step(1, '[name="inputs.1.inputName"]').fill('D:\\data')
+    await step(1, '[name="inputs.1.from"]').selectOption('file')
     // They name the tools, whose names are Chinese.
     await page.$eval('.toasts', toasts => toasts.remove())
     await holds('steps')
     await press('preview')
-    expect(await page.innerText('.skill-instruction')).toContain('args=第1步结果的 data.price')
+    expect(await page.innerText('.skill-instruction')).toContain(
+      'args=第1步结果的 data.price；cwd=文件路径「D:\\data」',
+    )
     await holds('preview')
     await press('back')
     await press('remove')

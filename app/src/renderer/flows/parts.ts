@@ -2,6 +2,8 @@
 import { $ } from '../../drawing/dom'
 import { html, type Markup } from '../../drawing/html'
 import { type FlowGraph, KINDS, type NodeKind } from '../../shared/flows'
+import type { IpcResult } from '../../shared/ipc-result'
+import { type Answer, answerOf } from '../common/answers'
 import { say } from '../common/say'
 
 export interface EditorOptions {
@@ -13,7 +15,12 @@ export interface EditorOptions {
 
 export const ICON: Record<NodeKind, string> = { tool: '🔧', vars: '📦', branch: '🔀', loop: '🔁', llm: '🤖' }
 
-export const UNKNOWN_ERROR = '未知错误'
+/** For a message that follows words of our own: a request that couldn't be sent gives its bare reason. */
+export const answerOrReason = <Value>(request: Promise<IpcResult<Value>>): Promise<Answer<Value>> =>
+  answerOf(
+    request.catch(error => ({ ok: false, error: { message: String(error?.message ?? error), code: 'error' } })),
+    '未知错误',
+  )
 
 export const shownText = (value: unknown): string =>
   typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
@@ -68,5 +75,3 @@ export function writeField(node: object, { name, type, value, checked }: HTMLInp
   }
   holder[last] = type === 'checkbox' ? checked : type === 'number' ? Number(value) : value
 }
-
-export const uid = (prefix: string): string => prefix + Date.now().toString(36) + Math.random().toString(36).slice(2, 4)

@@ -5,7 +5,7 @@ import type { FlowRunResult } from '../../shared/flow-runs'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
 import { whileReading } from '../common/busy'
-import { textField, UNKNOWN_ERROR } from './parts'
+import { answerOrReason, textField } from './parts'
 import { resultHtml } from './trace'
 
 export async function inputNamesOf(flowId: string): Promise<string[]> {
@@ -25,7 +25,7 @@ export async function showRun(
   { start, output, waiting }: { start: HTMLButtonElement; output: HTMLElement; waiting: string },
 ): Promise<FlowRunResult | undefined> {
   setMarkup(output, html`<div class="hint">${waiting}</div>`)
-  const answer = await whileReading(start, '执行中…', () => answerOf(API.flowTest(request), UNKNOWN_ERROR))
+  const answer = await whileReading(start, '执行中…', () => answerOrReason(API.flowTest(request)))
   setMarkup(
     output,
     answer.ok ? resultHtml(answer.value) : html`<div class="hint bad">执行失败：${answer.message}</div>`,

@@ -2,12 +2,12 @@
 import type { BuiltPlan } from '../../../shared/flow-runs'
 import {
   entryOf,
-  FLOW_NAME_MAX,
   type FlowEdge,
   type FlowGraph,
   type FlowNode,
   isLinkedTo,
   MAX_NODES,
+  NAME_MAX,
   oneOf,
   PORTS,
   sameLink,
@@ -17,6 +17,10 @@ import { cutTo, entriesOf, type Fields, textOf } from '../text'
 import { claimId } from '../validation'
 import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
 
+const MAX_NODES_OUT = MAX_NODES
+/** Less than a user may write. */
+const DESC_MAX = 400
+
 interface BuildOptions extends Pick<Reading, 'findTool'> {
   /** The description, where the reply has none. */
   text?: string
@@ -25,7 +29,7 @@ interface BuildOptions extends Pick<Reading, 'findTool'> {
 }
 
 export const nodesIn = ({ nodes, steps }: Fields): Fields[] =>
-  entriesOf(Array.isArray(nodes) ? nodes : steps).slice(0, MAX_NODES)
+  entriesOf(Array.isArray(nodes) ? nodes : steps).slice(0, MAX_NODES_OUT)
 
 export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
   const given = nodesIn(reply)
@@ -66,8 +70,8 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   questions.push(...openExits(graph))
   layout(graph)
   return {
-    name: cutTo(reply.name, FLOW_NAME_MAX) || 'AI 生成的编排',
-    desc: cutTo(reply.desc || text, 400),
+    name: cutTo(reply.name, NAME_MAX) || 'AI 生成的编排',
+    desc: cutTo(reply.desc || text, DESC_MAX),
     ...graph,
     version: 2,
     questions,
@@ -84,7 +88,17 @@ function link(edges: FlowEdge[], source: FlowNode, target: FlowNode, port?: stri
   if (!edges.some(kept => sameLink(kept, edge))) edges.push(edge)
 }
 
-/** Each from the node before it, but never the entry: that would make a circle. Answers the warnings. */
+/** The node itself and all that its links lead to, the nearest first. */
+function reachedFrom(start: string, edges: readonly FlowEdge[]): Set<string> {
+  const reached = new Set([start])
+  for (const id of reached) for (const { from, to } of edges) if (from === id) reached.add(to)
+  return reached
+}
+
+/**
+ * Each from the node before it, but never the entry, nor one that leads to that node: a circle would call real tools
+ * hundreds of times. Answers the warnings.
+ */
 function linkLooseNodes({ nodes, edges, entryId }: FlowGraph, shown?: FlowGraph): string[] {
   const hadNone = edges.length === 0
   const wasLoose = (node: FlowNode) => shown?.nodes.some(({ id }) => id === node.id && !isLinkedTo(shown.edges, id))
@@ -93,6 +107,7 @@ function linkLooseNodes({ nodes, edges, entryId }: FlowGraph, shown?: FlowGraph)
   for (const [index, node] of nodes.entries()) {
     const previous = nodes[index - 1]
     if (!previous || node.id === entryId || isLinkedTo(edges, node.id)) continue
+    if (reachedFrom(node.id, edges).has(previous.id)) continue
     if (shown?.edges.length && wasLoose(node) && node.id !== shown.entryId) continue
     link(edges, previous, node)
     warnings.push(`「${node.label}」没连到任何地方，已按顺序接在「${previous.label}」后面`)
@@ -122,8 +137,7 @@ const openExits = ({ nodes, edges, entryId }: FlowGraph): string[] =>
 
 /** Two columns: the main road on the left, what branches and loops lead to on the right. */
 function layout({ nodes, edges, entryId }: FlowGraph): void {
-  const order = new Set([entryId])
-  for (const id of order) for (const { from, to } of edges) if (from === id) order.add(to)
+  const order = reachedFrom(entryId, edges)
   for (const { id } of nodes) order.add(id)
   const rows = { left: 0, right: 0 }
   for (const id of order) {

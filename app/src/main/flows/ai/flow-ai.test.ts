@@ -57,6 +57,14 @@ test('an entry that stands later is not linked into a circle, and an unknown too
   expect(plan).toMatchObject({ entryId: 'b', unmatched: ['发传真', '第 3 步'], missingTools: 2 })
 })
 
+test('nor is the first step of a reply that names no entry and lists its steps backwards', async () => {
+  const { plan } = await planned({
+    nodes: ['c', 'b', 'a'].map(key => ({ key, tool: 'echo' })),
+    edges: links('a>b', 'b>c'),
+  })
+  expect(plan).toMatchObject({ entryId: 'a', edges: links('a.out>b', 'b.out>c'), warnings: [] })
+})
+
 test.each([
   ['我不会', '模型返回的不是标准 JSON，没能读出编排图'],
   [{ nodes: 'x' }, '模型没有给出任何步骤'],

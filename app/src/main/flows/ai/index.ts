@@ -19,6 +19,8 @@ import { planPrompt, repairPrompt, SYSTEM_PROMPT } from './prompts'
 
 const TEXT_MAX = 8000
 const CATALOG_MAX = 60
+const TOOL_DESC_MAX = 140
+const PARAM_DESC_MAX = 60
 const MAX_REPAIR_ROUNDS = 2
 
 interface FlowAiDependencies {
@@ -50,8 +52,13 @@ export class FlowAiService {
       .map(({ fnName, name, desc, params }) => ({
         fn: fnName,
         name,
-        desc: truncate(desc, 140),
-        params: params.map(({ name, type, required, desc }) => ({ name, type, required, desc: truncate(desc, 60) })),
+        desc: truncate(desc, TOOL_DESC_MAX),
+        params: params.map(({ name, type, required, desc }) => ({
+          name,
+          type,
+          required,
+          desc: truncate(desc, PARAM_DESC_MAX),
+        })),
       }))
   }
 

@@ -5,7 +5,7 @@
  */
 import {
   type InterfaceScanResult,
-  MAX_SKILL_NODES,
+  MAX_NODES,
   type ScriptToolsResult,
   type SkillToolConfig,
   type SkillToolView,
@@ -54,7 +54,7 @@ export class SkillToolsService {
   save(name: string, given: unknown): SkillToolView {
     const skillName = required(name)
     const wanted = entriesOf(given)
-    if (wanted.length > MAX_SKILL_NODES) throw new Error(`一个技能最多 ${MAX_SKILL_NODES} 个工具节点`)
+    if (wanted.length > MAX_NODES) throw new Error(`一个技能最多 ${MAX_NODES} 个工具节点`)
     const valid = wanted.length > 0 ? this._deps.flows.validate({ name: '技能', nodes: wanted }).nodes : []
     const nodes = valid.filter(node => node.kind === 'tool')
     if (nodes.length < valid.length) throw new Error('技能上只能挂工具节点')

@@ -28,7 +28,7 @@ export class Canvas {
     _stage.addEventListener('keydown', event => this._onKey(event))
   }
 
-  draw(): void {
+  renderCanvas(): void {
     const draft = this._draft
     const cards = draft.nodes.map(node => cardOf(node, draft))
     redraw($('.flow-cards', this._stage), cards.length > 0 ? html`${cards}` : EMPTY_CANVAS)

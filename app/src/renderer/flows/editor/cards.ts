@@ -68,6 +68,9 @@ function linesOf(node: FlowNode, draft: Draft): (Markup | false)[] {
   }
 }
 
+const bodyHtmlOf = (node: FlowNode, draft: Draft): Markup =>
+  html`${linesOf(node, draft).map(line => line && html`<div>${line}</div>`)}`
+
 export const cardOf = (node: FlowNode, draft: Draft): Markup => html`
   <div class="flow-card ${node.disabled && 'off'} ${draft.selected === node && 'on'}" data-id="${node.id}"
     data-kind="${node.kind}" style="left: ${node.x}px; top: ${node.y}px" tabindex="0">
@@ -77,7 +80,7 @@ export const cardOf = (node: FlowNode, draft: Draft): Markup => html`
       ${draft.entryId === node.id && html`<span class="tag">起点</span>`}
       <button type="button" class="bare" data-do="remove" title="${say('删除这个节点')}">✕</button>
     </div>
-    <div class="flow-card-body">${linesOf(node, draft).map(line => line && html`<div>${line}</div>`)}</div>
+    <div class="flow-card-body">${bodyHtmlOf(node, draft)}</div>
     <i class="flow-dot flow-in" title="${say('入口')}"></i>
     ${PORTS[node.kind].map(
       (port, index) => html`

@@ -15,12 +15,15 @@ import {
 } from '../../../shared/flows'
 import type { ToolView } from '../../../shared/tools'
 import { say } from '../../common/say'
-import { uid } from '../parts'
 
 export const PORT_TEXT: Record<Port, string> = { out: '下一步', yes: '是', no: '否', body: '循环体', done: '结束' }
 
+const uid = (prefix: string): string => prefix + Date.now().toString(36) + Math.random().toString(36).slice(2, 4)
+
 const coordinate = (given: unknown, usual: number) =>
   Number.isFinite(Number(given ?? Number.NaN)) ? Number(given) : usual
+
+const placeNext = (last?: FlowNode) => (last ? { x: last.x + 40, y: last.y + 150 } : { x: 30, y: 30 })
 
 export const titleOf = ({ label, kind }: FlowNode): string => label || say(KIND_LABEL[kind])
 
@@ -84,7 +87,7 @@ export class Draft implements FlowGraph {
 
   addNode(kind: NodeKind): void {
     const last = this.nodes.at(-1)
-    const node = this._newNode(kind, last ? { x: last.x + 40, y: last.y + 150 } : { x: 30, y: 30 })
+    const node = this._newNode(kind, placeNext(last))
     if (node.kind === 'tool') this.syncInputs(node)
     this.nodes.push(node)
     this.selected = node

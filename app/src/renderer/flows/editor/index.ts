@@ -4,32 +4,23 @@
  */
 import { $, pressed } from '../../../drawing/dom'
 import { html, verbatim } from '../../../drawing/html'
-import {
-  countKinds,
-  FLOW_DESC_MAX,
-  FLOW_NAME_MAX,
-  KIND_LABEL,
-  KINDS,
-  type NodeKind,
-  oneOf,
-} from '../../../shared/flows'
+import { countKinds, DESC_MAX, KIND_LABEL, KINDS, NAME_MAX, type NodeKind, oneOf } from '../../../shared/flows'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
-import { redraw } from '../../common/redraw'
 import { say } from '../../common/say'
 import { button, type EditorOptions, ICON, kindsText, unlessMovedOn } from '../parts'
 import { Canvas } from './canvas'
 import { Draft } from './draft'
 import { watchPanel } from './panel'
-import { sideHtml } from './panel-view'
+import { renderSide } from './panel-view'
 import { firstWords, openRunPanel } from './run-area'
 
 const body = ({ name = '', desc = '' }, notices: readonly string[]) => html`
   <div class="flow-editor">
     <div class="flow-top">
-      <input class="input" name="flow-name" value="${name}" maxlength="${FLOW_NAME_MAX}"
+      <input class="input" name="flow-name" value="${name}" maxlength="${NAME_MAX}"
         placeholder="${say('编排名称（例如：逐章评审并出汇总）')}">
-      <input class="input" name="flow-desc" value="${desc}" maxlength="${FLOW_DESC_MAX}"
+      <input class="input" name="flow-desc" value="${desc}" maxlength="${DESC_MAX}"
         placeholder="${say('编排说明（给 Agent 看：这条流程干什么）')}">
       <span class="hint flow-counts"></span>
     </div>
@@ -85,8 +76,8 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
     const { nodes, edges } = draft
     const kinds = kindsText(countKinds(nodes), '个 AI') || '空'
     $('.flow-counts', mask).textContent = `${nodes.length} 个节点（${kinds}）· ${edges.length} 条连线`
-    canvas.draw()
-    redraw($('.flow-side', mask), sideHtml(draft))
+    canvas.renderCanvas()
+    renderSide($('.flow-side', mask), draft)
   }
 
   function addNode(kind: NodeKind): void {

@@ -1,4 +1,5 @@
 /** What the panel beside the canvas shows: a guide, the selected link, or the fields of the selected node. */
+import { $$ } from '../../../drawing/dom'
 import { html, type Markup, verbatim } from '../../../drawing/html'
 import {
   type BranchNode,
@@ -16,8 +17,9 @@ import {
   type ToolNode,
   type VarsNode,
 } from '../../../shared/flows'
+import { redraw } from '../../common/redraw'
 import { say } from '../../common/say'
-import { button, type Choice, choiceField, ICON, said, textField } from '../parts'
+import { button, type Choice, choiceField, ICON, said, shownText, textField } from '../parts'
 import { type Draft, PORT_TEXT, titleOf } from './draft'
 
 const GUIDE = html`
@@ -41,13 +43,19 @@ const countField = (name: string, value: number) =>
 const textArea = (name: string, value: string, rows: number, placeholder: string) =>
   html`<textarea name="${name}" rows="${rows}" placeholder="${say(placeholder)}">${`\n${value}`}</textarea>`
 
+/** A field of one line would take the line breaks out of what a model has planned. */
+const contentField = (name: string, value: unknown, placeholder: string) =>
+  shownText(value).includes('\n')
+    ? textArea(name, shownText(value), 3, placeholder)
+    : textField(name, value, placeholder)
+
 const removeButton = (index: number) =>
   html`<button type="button" class="btn-icon" data-do="remove-row" value="${index}">✕</button>`
 
 const onErrorField = (label: string, { onError }: FlowNode, stop: string, goOn: string) =>
   field(label, choiceField('onError', onError, said(['stop', stop], ['continue', goOn])))
 
-function nodeChoice(name: string, chosen: string | undefined, draft: Draft): Markup {
+function nodeOptions(name: string, chosen: string | undefined, draft: Draft): Markup {
   const others = draft.nodes.filter(node => node !== draft.selected)
   const choices = others.map((node): Choice => [node.id, `${ICON[node.kind]} ${titleOf(node)}`])
   if (others.length === 0) return choiceField(name, '', said(['', '（没有其它节点）']))
@@ -57,10 +65,10 @@ function nodeChoice(name: string, chosen: string | undefined, draft: Draft): Mar
 
 function sourceFields(way: string, { param, from, inputName, value, nodeId, path }: FlowParamBinding, draft: Draft) {
   if (from === 'input') return textField(`${way}.inputName`, inputName || param, '输入参数名')
-  if (from === 'const') return textField(`${way}.value`, value, '固定值，可写 {{变量}}')
+  if (from === 'const') return contentField(`${way}.value`, value, '固定值，可写 {{变量}}')
   if (from === 'file') return textField(`${way}.path`, path, '文件路径，可写 {{变量}}')
   if (from !== 'node') return textField(`${way}.value`, value, '变量名，如 {{summary}}')
-  return html`${nodeChoice(`${way}.nodeId`, nodeId, draft)}${textField(`${way}.path`, path, '取字段，如 data.price')}`
+  return html`${nodeOptions(`${way}.nodeId`, nodeId, draft)}${textField(`${way}.path`, path, '取字段，如 data.price')}`
 }
 
 function paramRows(node: ToolNode, draft: Draft): Markup {
@@ -115,8 +123,8 @@ function varsFields({ set }: VarsNode, draft: Draft): Markup {
     const way = `set.${index}`
     const source =
       from === 'node'
-        ? html`${nodeChoice(`${way}.nodeId`, nodeId, draft)}${textField(`${way}.path`, path, '取字段，留空=整个结果')}`
-        : contentField(`${way}.value`, value)
+        ? html`${nodeOptions(`${way}.nodeId`, nodeId, draft)}${textField(`${way}.path`, path, '取字段，留空=整个结果')}`
+        : contentField(`${way}.value`, value, '内容，可写 {{变量}} 或 {{last}}')
     return html`
       <div class="card">
         <div class="flow-row">
@@ -133,14 +141,11 @@ function varsFields({ set }: VarsNode, draft: Draft): Markup {
   )
 }
 
-/** A field of one line would take the line breaks out of what a model has planned. */
-const contentField = (name: string, value = '') =>
-  value.includes('\n') ? textArea(name, value, 3, '') : textField(name, value, '内容，可写 {{变量}} 或 {{last}}')
+const OP_LIST = [...new Set(['truthy', 'falsy', ...OPS] as const)]
 
 const operatorChoice = ({ op }: Partial<FlowCondition>) => {
   const words = { ...OP_WORDS, truthy: '成立（非空/非0/非“否”）', notContains: '不包含' }
-  const order = new Set(['truthy', 'falsy', ...OPS] as const)
-  return choiceField('cond.op', op, said(...[...order].map((each): Choice => [each, words[each]])))
+  return choiceField('cond.op', op, said(...OP_LIST.map((each): Choice => [each, words[each]])))
 }
 
 const branchFields = ({ cond }: BranchNode) => html`
@@ -223,9 +228,17 @@ function edgeSide({ from, to, fromPort }: FlowEdge, draft: Draft): Markup {
     <div>${button('unlink', '删除这条连线', 'small danger')}</div>`
 }
 
-export function sideHtml(draft: Draft): Markup {
+function sideHtml(draft: Draft): Markup {
   const node = draft.selectedNode
   const edge = draft.edges.find(each => each === draft.selected)
   // With the id, each node gets fields of its own, and the same node keeps them.
   return html`<div class="stack" data-id="${node?.id}">${node ? nodeSide(node, draft) : edge ? edgeSide(edge, draft) : GUIDE}</div>`
+}
+
+export function renderSide(panel: HTMLElement, draft: Draft): void {
+  redraw(panel, sideHtml(draft))
+  // A text area that was typed in keeps its text, also when a row has gone and it now stands for the next one.
+  for (const area of $$<HTMLTextAreaElement>('textarea', panel)) {
+    if (area.value !== area.defaultValue) area.value = area.defaultValue
+  }
 }

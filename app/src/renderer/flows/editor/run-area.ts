@@ -7,7 +7,7 @@ import { elementOf, html, type Markup, setMarkup } from '../../../drawing/html'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { whileBusy } from '../../common/busy'
-import { button, type Choice, choiceField, said, UNKNOWN_ERROR } from '../parts'
+import { answerOrReason, button, type Choice, choiceField, said } from '../parts'
 import { inputFields, inputNamesOf, showRun, typedInputs } from '../running'
 import { resultHtml } from '../trace'
 import type { Draft } from './draft'
@@ -25,19 +25,21 @@ export const firstWords = (notices: readonly string[]): Markup =>
 const AFTER_SUCCESS = html`
   <div class="hint">跑通了就可以「📦 封装成技能」（在工具列表 → 工具编排里点这个按钮），到「技能项」里交给 Agent 用。</div>`
 
-function repairBlock({ models }: Draft): HTMLElement {
+function modelOptions({ models }: Draft): Markup {
   const choices = models?.configs.map(({ id, name }): Choice => [id, name || id]) ?? []
   const none = said(['', '（还没配模型：请先到「🔌 大模型设置」加一个）'])
-  return elementOf(html`
+  return choiceField('model', models?.activeId ?? '', choices.length > 0 ? choices : none)
+}
+
+const repairBlockHtml = (draft: Draft): Markup => html`
     <div class="flow-repair">
       <div class="hint"><b>跑不通？</b>可以让 AI 看失败原因、自己把编排改对再重跑（改完会直接存成这份编排，最多试 2 轮）：</div>
       <div class="row">
-        ${choiceField('model', models?.activeId ?? '', choices.length > 0 ? choices : none)}
+        ${modelOptions(draft)}
         ${button('repair', '🩹 AI 修复测试')}
         <span class="hint grow" role="status"></span>
       </div>
-    </div>`)
-}
+    </div>`
 
 /** With `auto`, a flow that needs no inputs runs at once. */
 export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
@@ -61,12 +63,13 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     const waiting = '正在真执行，请稍候…（有 AI 节点时可能要几十秒）'
     const result = await showRun({ id, inputs }, { start, output, waiting })
     if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
-    else if (result) {
-      const offer = output.appendChild(repairBlock(draft))
-      $('[data-do=repair]', offer).addEventListener('click', () => repair(offer, inputs))
-    }
+    else if (result) bindRepair(output.appendChild(elementOf(repairBlockHtml(draft))), inputs)
     // The area is low, and the verdict is what is looked for.
     if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 44
+  }
+
+  function bindRepair(offer: HTMLElement, lastInputs: Record<string, string>): void {
+    $('[data-do=repair]', offer).addEventListener('click', () => repair(offer, lastInputs))
   }
 
   async function repair(offer: HTMLElement, inputs: Record<string, string>): Promise<void> {
@@ -75,7 +78,7 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     if (!modelId) return tell('请先到「🔌 大模型设置」里配一个模型')
     tell('AI 正在看失败原因并改编排…（要 30 秒到 1 分钟）')
     const answer = await whileBusy($<HTMLButtonElement>('[data-do=repair]', offer), () =>
-      answerOf(API.flowAiRepair({ id, inputs, modelId, round: 0 }), UNKNOWN_ERROR),
+      answerOrReason(API.flowAiRepair({ id, inputs, modelId, round: 0 })),
     )
     if (!answer.ok) return tell(`修复没成功：${answer.message}`)
     const stored = await answerOf(API.flowGet(id), '')
@@ -87,10 +90,10 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     if (!offer.isConnected) return
     const { ok, note, result, history = [] } = answer.value
     if (ok) {
-      window.toast(`✅ ${note}`, 'success', 6000)
-      return setMarkup(output, resultHtml(result))
+      window.toast(`✅ ${note || 'AI 已修好并跑通'}`, 'success', 6000)
+      return setMarkup(output, resultHtml({ ...result, summary: result.summary || '跑通了' }))
     }
-    tell(note)
+    tell(note || 'AI 改了但还没跑通，需要你手动看一下')
     if (history.length > 0)
       output.append(elementOf(html`<div class="hint">修复记录：${history.slice(-2).join('；')}</div>`))
   }

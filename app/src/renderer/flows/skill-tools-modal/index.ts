@@ -1,6 +1,6 @@
 /** The tools that one skill must call in order. Above them stand the skill's own scripts, which can become tools. */
 import type { ToolNode } from '../../../shared/flows'
-import { MAX_SKILL_NODES, type ScannedUrl } from '../../../shared/skill-tools'
+import { MAX_NODES, type ScannedUrl } from '../../../shared/skill-tools'
 import type { SkillProgramInventory } from '../../../shared/skills'
 import type { ToolView } from '../../../shared/tools'
 import {
@@ -21,10 +21,10 @@ import {
   whileBusy,
   whileReading,
 } from '../../common'
-import { button, unlessMovedOn, writeField } from '../parts'
+import { button, unlessMovedOn } from '../parts'
 import { convert, convertAll, programsPanel } from './programs'
 import { copyAddress, makeTool, scanArea } from './scan'
-import { newStep, settle, stepsHtml } from './steps'
+import { newStep, settle, stepsHtml, takeField } from './steps'
 
 const body = (inventory?: SkillProgramInventory) => html`
   <div class="hint">这里有两件事，别混了：上半部分是「这个技能自带的程序」（技能目录里的脚本，默认由模型用 run_script 跑；想让某个脚本单独变成正式的平台工具，点它右边「存成工具」）；下半部分才是「工具节点」——把平台工具列表里的工具按顺序挂到这个技能上，让它执行时必须真的调用。技能正文（SKILL.md）一个字都不改。</div>
@@ -130,7 +130,7 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
     'make-tool': (index, button) =>
       whileBusy(button, () => makeTool(skillName, found[Number(index)]!, mask, reloadTools)),
     add: () => {
-      if (nodes.length >= MAX_SKILL_NODES) return toast(`一个技能最多 ${MAX_SKILL_NODES} 个工具节点`, 'warn')
+      if (nodes.length >= MAX_NODES) return toast(`一个技能最多 ${MAX_NODES} 个工具节点`, 'warn')
       if (tools.length === 0) return toast(noToolsText(programs.length), 'warn', 11_000)
       nodes.push(newStep())
       draw()
@@ -161,10 +161,7 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
   })
   steps.addEventListener('input', event => {
     const field = event.target as HTMLInputElement
-    const node = nodes.find(({ id }) => id === pressed(event).id)!
-    writeField(node, field)
-    // The label is the name of the tool that the step was saved with.
-    if (field.name === 'toolId') Object.assign(node, { inputs: [], label: '' })
+    takeField(nodes.find(({ id }) => id === pressed(event).id)!, field)
     if (field.matches('select')) draw()
   })
   draw()

@@ -1,8 +1,8 @@
 /** The scripts that a skill brings along, and making tools of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult } from '../../../shared/skill-tools'
 import type { SkillProgram, SkillProgramInventory } from '../../../shared/skills'
-import { API, answerOf, confirmBox, html, type Markup, say, toast, whileReading } from '../../common'
-import { button, UNKNOWN_ERROR } from '../parts'
+import { API, confirmBox, html, type Markup, say, toast, whileReading } from '../../common'
+import { answerOrReason, button } from '../parts'
 
 const sizeOf = (bytes: number) =>
   bytes >= 2 ** 20 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${Math.max(1, Math.round(bytes / 1024))} KB`
@@ -59,7 +59,7 @@ export function programsPanel({
 }
 
 export async function convert(skill: string, scripts: string[], reloadTools: () => Promise<void>): Promise<void> {
-  const answer = await answerOf(API.skillProgramsToTools({ skill, scripts }), UNKNOWN_ERROR)
+  const answer = await answerOrReason(API.skillProgramsToTools({ skill, scripts }))
   if (!answer.ok) return toast(`转换失败：${answer.message}`, 'error', 9000)
   if (answer.value.picked === 0) return toast('没找到这个脚本', 'warn', 8000)
   await reloadTools()

@@ -40,6 +40,14 @@ export const copyAddress = ({ url }: ScannedUrl): Promise<void> =>
     () => toast(verbatim(url), 'info', 12_000),
   )
 
+/** An address as an HTTP tool takes it. The fragment is dropped. */
+function splitUrl(text: string): { baseUrl: string; path: string; host: string; ok: boolean } {
+  const url = URL.parse(text.trim())
+  return url
+    ? { baseUrl: url.origin, path: (url.pathname || '/') + url.search, host: url.host, ok: true }
+    : { baseUrl: '', path: text.trim(), host: '', ok: false }
+}
+
 async function mayBecomeTool(url: string, dialog: HTMLElement): Promise<boolean> {
   toast('⏳ 正在试这个地址能不能打开…', 'info', 3000)
   const answer = await answerOf(API.toolProbe(url), '')
@@ -67,16 +75,15 @@ export async function makeTool(
   dialog: HTMLElement,
   reloadTools: () => Promise<void>,
 ): Promise<void> {
-  const address = URL.parse(url)
-  if (!address) return toast('这个地址不完整，没法变成工具', 'warn')
+  const { baseUrl, path, host, ok } = splitUrl(url)
+  if (!ok) return toast('这个地址不完整，没法变成工具', 'warn')
   if (!(await mayBecomeTool(url, dialog))) return
-  const path = address.pathname + address.search
   const desc = `从技能「${skillName}」正文第 ${line} 行扫到的接口（${path}）。需要按该接口的实际参数补上参数定义后再用。`
   const request = API.toolSave({
-    name: `接口-${address.host}`.slice(0, TOOL_NAME_MAX),
+    name: `接口-${host}`.slice(0, TOOL_NAME_MAX),
     desc: desc.slice(0, 300),
     runtime: 'http',
-    http: { baseUrl: address.origin, method: 'GET', path },
+    http: { baseUrl, method: 'GET', path },
     params: [],
   })
   const answer = await answerOf(request, '建工具失败')

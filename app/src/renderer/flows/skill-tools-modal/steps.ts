@@ -2,7 +2,7 @@
 import { type FlowParamBinding, TOOL_GONE, type ToolNode } from '../../../shared/flows'
 import type { ToolView } from '../../../shared/tools'
 import { html, type Markup, say, verbatim } from '../../common'
-import { button, type Choice, choiceField, said, stepName, textField, uid } from '../parts'
+import { button, type Choice, choiceField, said, shownText, stepName, textField, writeField } from '../parts'
 
 const SOURCES: Choice[] = [
   [
@@ -20,9 +20,10 @@ const SOURCES: Choice[] = [
 ]
 
 export const newStep = (): ToolNode => ({
-  id: uid('sk'),
+  id: `sk${Date.now().toString(36)}${Math.floor(Math.random() * 1000)}`,
   kind: 'tool',
   toolId: '',
+  toolName: '',
   label: '',
   inputs: [],
   store: { vars: [], file: null },
@@ -44,6 +45,23 @@ export function settle(nodes: ToolNode[], tools: readonly ToolView[]): void {
       if (!nodes.slice(0, index).some(({ id }) => id === input.nodeId)) input.nodeId = ''
     }
   }
+}
+
+const TEXT_OF_SOURCE: Partial<Record<string, 'value' | 'inputName' | 'path'>> = {
+  const: 'value',
+  input: 'inputName',
+  file: 'path',
+}
+
+/** Takes what a field of the node's block now holds. */
+export function takeField(node: ToolNode, field: HTMLInputElement): void {
+  const input = node.inputs.find((_, place) => field.name === `inputs.${place}.from`)
+  const [before, after] = [TEXT_OF_SOURCE[input?.from ?? ''], TEXT_OF_SOURCE[field.value]]
+  // Many type the text first and choose its source afterwards.
+  if (input && before && after) input[after] = shownText(input[before])
+  writeField(node, field)
+  // The label is the name of the tool that the step was saved with.
+  if (field.name === 'toolId') Object.assign(node, { inputs: [], label: '' })
 }
 
 function sourceFields(way: string, { from, value, inputName, nodeId, path }: FlowParamBinding, earlier: Choice[]) {
