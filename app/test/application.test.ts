@@ -66,8 +66,11 @@ test('a setting outlives a kill, and a second start leaves the first one its fol
   const application = await startApplication()
   await application.request('settingsSet', { maxToolRounds: 77 })
   await application.kill()
+  const halfWritten = join(application.userDataDir, 'task.enc.later.tmp')
+  writeFileSync(halfWritten, '{"iv":')
   await application.start()
   expect(await application.request('settingsGet')).toMatchObject({ ok: true, value: { maxToolRounds: 77 } })
+  await expect.poll(() => existsSync(halfWritten)).toBe(false)
 
   const second = application.spawn()
   expect((await once(second, 'exit'))[0]).toBe(0)

@@ -66,13 +66,9 @@ async function start(): Promise<void> {
 
   step = 'init services'
   log('[main] init services start')
-  const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
-  services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
-  runStartupWork(services, log)
-  const requests = createRequests(services, { getWindow: () => mainWindow, openExternal, openPath })
-  const autoStart = wantsBackend(services, log)
+  const built = initServices()
+  services = built.services
   log('[main] init services done')
-  scheduleKnowledgeBases(services, log)
   scheduleHousekeeping(services, log)
 
   step = 'createWindow'
@@ -81,7 +77,7 @@ async function start(): Promise<void> {
     page: join(__dirname, '../renderer/index.html'),
     userDataDir,
     log,
-    ...registerIpc(requests),
+    ...built.requests,
     onClosed: how => {
       log(`[main] window closed (${how})`)
       mainWindow = undefined
@@ -90,7 +86,17 @@ async function start(): Promise<void> {
   })
   setupAppMenu({ window: mainWindow, emit, log, quit })
   log('[main] window created')
-  if (autoStart) backendStart = scheduleBackendStart(services, log)
+  if (built.autoStart) backendStart = scheduleBackendStart(services, log)
+}
+
+/** Also answers whether the agent backend is to start by itself. */
+function initServices() {
+  const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
+  const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
+  runStartupWork(services, log)
+  const requests = registerIpc(createRequests(services, { getWin: () => mainWindow, openExternal, openPath }))
+  scheduleKnowledgeBases(services, log)
+  return { services, requests, autoStart: wantsBackend(services, log) }
 }
 
 async function quit(): Promise<void> {

@@ -212,6 +212,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
 
   return {
     userDataDir,
+    log,
     emit,
     scope,
     store,

@@ -78,7 +78,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     const browser = await open(program, options)
     if (typeof browser !== 'string') return browser
     // A browser that is just ending takes the new window in and goes with it.
-    if (attempt === ATTEMPTS) throw new Error(`浏览器没有打开窗口（${program}）：${browser.trim().slice(-500)}`)
+    if (attempt === ATTEMPTS) {
+      const failure =
+        options.language === 'en' ? `The browser opened no window (${program}): ` : `浏览器没有打开窗口（${program}）：`
+      throw new Error(failure + browser.trim().slice(-500))
+    }
     await wait(300)
   }
 }

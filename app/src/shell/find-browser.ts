@@ -1,6 +1,7 @@
 /** Finds the browser that shows the window. One of this family is on every Windows machine, and on most others. */
 import { existsSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
+import { getLang } from '../system/edition'
 
 const WINDOWS_PROGRAMS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
@@ -20,15 +21,23 @@ interface Machine {
   exists(path: string): boolean
 }
 
+/** Without a browser there is no box that would translate the failure, so it is worded in the user's language. */
 export function findBrowser({ platform, env, exists }: Machine = { ...process, exists: existsSync }): string {
+  const fail = (chinese: string, english: string) => new Error(getLang() === 'en' ? english : chinese)
   const named = env.OLTRANE_BROWSER
   if (named) {
     if (exists(named)) return named
-    throw new Error(`环境变量 OLTRANE_BROWSER 指定的浏览器不存在：${named}`)
+    throw fail(
+      `环境变量 OLTRANE_BROWSER 指定的浏览器不存在：${named}`,
+      `The browser that OLTRANE_BROWSER names does not exist: ${named}`,
+    )
   }
   const found = places(platform, env).find(exists)
   if (found) return found
-  throw new Error('没有找到用来显示界面的浏览器：请安装 Microsoft Edge、Google Chrome 或 Chromium')
+  throw fail(
+    '没有找到用来显示界面的浏览器：请安装 Microsoft Edge、Google Chrome 或 Chromium',
+    'No browser was found to show the window. Please install Microsoft Edge, Google Chrome or Chromium.',
+  )
 }
 
 function places(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {

@@ -94,7 +94,7 @@ class ShellWindow implements AppWindow {
     await page.send('Runtime.evaluate', { expression: '0' })
     const url = pathToFileURL(this._options.page).href
     const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url })
-    if (errorText) throw new Error(`无法打开界面 ${this._options.page}：${errorText}`)
+    if (errorText) throw new Error(`无法打开界面（${errorText}）：${this._options.page}`)
     // By the time of this answer the empty first document is forgotten, and a box opened at once isn't lost with it.
     await page.send('Runtime.evaluate', { expression: '' })
     // There is nothing to go back to.

@@ -9,6 +9,7 @@ afterEach(() => void vi.unstubAllEnvs())
 test.each([
   ['nothing', undefined, {}, 'full', 'zh'],
   ['a file that chooses one', '{"edition":"client"}', {}, 'client', 'zh'],
+  ['a file that an editor has begun with its mark', '\uFEFF{"edition":"client"}', {}, 'client', 'zh'],
   ['a variable in another case', '{"edition":"client"}', { QUOR_VANE_EDITION: 'Full' }, 'client', 'zh'],
   [
     'variables against the file',

@@ -4,6 +4,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { resourcesDir } from './folders'
+import { decodeText } from './util'
 
 export type Edition = 'full' | 'client'
 export type Lang = 'zh' | 'en'
@@ -14,7 +15,7 @@ function choose<T extends string>(variable: string, member: string, values: read
   const fromEnvironment = process.env[variable]
   if (known(fromEnvironment)) return fromEnvironment
   try {
-    const fromFile = JSON.parse(readFileSync(join(resourcesDir(), 'edition.json'), 'utf8'))[member]
+    const fromFile = JSON.parse(decodeText(readFileSync(join(resourcesDir(), 'edition.json'))))[member]
     if (known(fromFile)) return fromFile
   } catch {
     // No such file, or not one of ours: the default holds.

@@ -230,3 +230,17 @@ test('a record that is written later is read at once, and never overtakes what i
   expect(stored()).toEqual([{ value: 2 }, { value: 3 }, {}])
   expect(namesIn(folder).filter(name => name.endsWith('.tmp'))).toEqual([])
 })
+
+test('what a kill has left half written is removed, but no record and no write of this run', async () => {
+  const folder = scratchDir()
+  const kept = ['a.enc.unreadable-1', 'notes.tmp']
+  for (const name of [...kept, 'a.enc.later.tmp', 'b.enc.tmp', 'c.enc.later.tmp'])
+    writeFileSync(join(folder, name), '{')
+  const store = new SecureStore(folder)
+  await Promise.all([
+    store.writeLater(protector, 'before', { value: 1 }),
+    store.removeUnfinishedWrites(),
+    store.writeLater(protector, 'c', { value: 2 }),
+  ])
+  expect(namesIn(folder)).toEqual([...kept, 'before.enc', 'c.enc', 'vault.key'].sort())
+})

@@ -7,13 +7,15 @@
 
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { constants, copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
 import { ensureDir, errorText, sleep, uuid } from './util'
 
 const KEY_FILE = 'vault.key'
 const RECORD_ENDING = '.enc'
+/** What a file of the store is called until it takes its place. */
+const UNFINISHED = /(\.enc|^vault\.key)(\.later)?\.tmp$/
 const CIPHER = 'aes-256-gcm'
 
 interface SealedRecord {
@@ -112,6 +114,18 @@ export class SecureStore {
     this._queue = written.catch(() => {})
     await written
     this._opened.set(file, true)
+  }
+
+  /** What a killed run had begun to write. Only for the one process that writes here. Never fails. */
+  removeUnfinishedWrites(): Promise<unknown> {
+    // In line with the later writes and in one turn of the event loop, so that none of this run's is among them.
+    this._queue = this._queue
+      .then(async () => {
+        const names = (await readdir(this._folder)).filter(name => UNFINISHED.test(name))
+        for (const name of names) rmSync(join(this._folder, name), { force: true })
+      })
+      .catch(() => {})
+    return this._queue
   }
 
   /** When nothing is on its way to the disk any more. */

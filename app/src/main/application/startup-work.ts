@@ -18,8 +18,9 @@ const HOUSEKEEPING_DELAY_MS = 8000
 const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork(services: Services, log: Log): void {
-  const { userDataDir, packageService, skills, tavrin, videoModels } = services
+  const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
   void endOrphans(userDataDir)
+  void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()
   openTripleStore(tavrin, log)
   syncSkills(skills, log)

@@ -23,7 +23,7 @@ test('an agent is written to the file that the user chooses, and to none when th
       return chosen
     },
   }
-  const { agentExport } = agentRequests({ agents }, { getWindow: () => window as AppWindow })
+  const { agentExport } = agentRequests({ agents }, { getWin: () => window as AppWindow })
 
   await expect(agentExport('unknown')).rejects.toThrow('Agent 不存在')
   expect(dialogs).toEqual([])

@@ -3,7 +3,7 @@ import type { AgentInput } from '../../shared/agents'
 import type { Services } from '../services'
 import type { Desktop } from './desktop'
 
-export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pick<Desktop, 'getWindow'>) => ({
+export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pick<Desktop, 'getWin'>) => ({
   agentList: () => agents.list(),
   agentSave: (agent: AgentInput = {}) => agents.save(agent),
   agentRemove: (id: string) => agents.remove(id),
@@ -14,7 +14,7 @@ export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pic
 
   agentExport: async (id: string) => {
     const content = agents.exportPackage(id)
-    const filePath = await desktop.getWindow()?.saveDialog({
+    const filePath = await desktop.getWin()?.saveDialog({
       title: '导出 Agent 配置（跨设备迁移）',
       defaultName: agents.exportFileName(id),
       filters: [{ name: 'Agent 迁移包', extensions: ['agent.json', 'json'] }],

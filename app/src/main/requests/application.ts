@@ -2,6 +2,7 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { editionLabel, getEdition, getLang } from '../../system/edition'
+import { errorText } from '../../system/util'
 import type { Services } from '../services'
 
 /** What a reset clears beside the things that it always does. */
@@ -31,7 +32,7 @@ export const applicationRequests = (services: Services) => ({
     services.agents.reset()
     services.teams.reset()
     // Nobody waits for the default base's index.
-    if (kb) services.kb.reset().catch(() => {})
+    if (kb) services.kb.reset().catch(error => services.log(`[kb] 重置失败: ${errorText(error)}`))
     if (projects) services.projects.reset()
     if (tasks) await services.run.resetTasks()
     return { ok: true }

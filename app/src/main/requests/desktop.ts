@@ -4,7 +4,7 @@ import { trimmed } from '../../system/util'
 
 export interface Desktop {
   /** Nothing while there is no window; a dialog then counts as cancelled. */
-  getWindow(): AppWindow | undefined
+  getWin(): AppWindow | undefined
   openExternal: OpenExternal
   openPath: OpenPath
 }
@@ -15,7 +15,7 @@ export interface PickOptions {
 }
 
 export const pickPaths = async (desktop: Desktop, dialog: OpenDialog): Promise<string[]> =>
-  (await desktop.getWindow()?.openDialog(dialog)) ?? []
+  (await desktop.getWin()?.openDialog(dialog)) ?? []
 
 export const pickPath = async (desktop: Desktop, dialog: OpenDialog): Promise<string | null> =>
   (await pickPaths(desktop, dialog))[0] ?? null

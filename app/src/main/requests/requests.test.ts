@@ -27,7 +27,7 @@ function application({ chosen = [] as string[], problem = '' } = {}) {
     },
   }
   const requests = createRequests(services, {
-    getWindow: () => window as AppWindow,
+    getWin: () => window as AppWindow,
     openExternal: async address => void opened.push(address),
     openPath: async path => {
       opened.push(path)
@@ -112,6 +112,12 @@ test('dialogs answer what was chosen, and a cancelled one its own nothing', asyn
   const cancelled = application().requests
   expect(await cancelled.pickFolder()).toBeNull()
   expect(await cancelled.pickFiles()).toEqual([])
+})
+
+test('an answer to a step fails when it is about no task at all', () => {
+  const { requests } = application()
+  expect(() => requests.taskConfirmStep()).toThrow('任务不存在')
+  expect(() => requests.taskAttachMainFile()).toThrow('任务不存在')
 })
 
 test('a reset clears what it is asked to', async () => {

@@ -7,13 +7,19 @@ export interface Termination {
   terminated: boolean
 }
 
+function noTask(): never {
+  throw new Error('任务不存在')
+}
+
 export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exportService'>) => ({
   taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.stored(run.startTask(params)),
   taskVideoStart: (params: VideoTaskStart = {}) => run.stored(run.startVideoTask(params)),
   taskVideoUpdate: (patch: VideoTaskPatch = { taskId: '' }) => run.updateVideoTask(patch.taskId, patch),
   taskStop: (taskId: string) => run.stopTask(taskId),
-  taskConfirmStep: ({ taskId, action } = { taskId: '', action: '' }) => run.confirmStep(taskId, action),
-  taskAttachMainFile: ({ taskId, filePath } = { taskId: '', filePath: '' }) => run.attachMainFile(taskId, filePath),
+  taskConfirmStep: ({ taskId, action }: { taskId: string; action: string } = noTask()) =>
+    run.confirmStep(taskId, action),
+  taskAttachMainFile: ({ taskId, filePath }: { taskId: string; filePath: string } = noTask()) =>
+    run.attachMainFile(taskId, filePath),
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),

@@ -8,7 +8,7 @@ import { MASKED_KEY } from '../../shared/connections/providers'
 import type { LocalCommandView, ScriptWhitelistEntry, ScriptWhitelistView, Settings } from '../../shared/settings'
 import type { Common } from '../../system/common'
 import { resourcesDir } from '../../system/folders'
-import { trimmed } from '../../system/util'
+import { decodeText, trimmed } from '../../system/util'
 import { appendAuditLog, auditLogPath } from '../guard/script-guard'
 import { FIELDS, type KnownSettings, SETTING_NAMES } from './fields'
 import type { ListAnswer, Refusal } from './lists'
@@ -139,7 +139,7 @@ function shaped(stored: Partial<Settings>): Settings {
 /** An installed copy may bring a title and a logo, for users who haven't chosen their own. */
 function withBranding(settings: Settings): Settings {
   try {
-    const brand = JSON.parse(readFileSync(join(resourcesDir(), 'brand.json'), 'utf8'))
+    const brand = JSON.parse(decodeText(readFileSync(join(resourcesDir(), 'brand.json'))))
     return {
       ...settings,
       appTitle: settings.appTitle || trimmed(brand.appTitle),

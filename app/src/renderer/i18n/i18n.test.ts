@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { chineseLeft } from '../../../test/support/chinese-left'
 import { openPage } from '../../../test/support/page-window'
+import { PRESET_RULES } from '../../main/skills/local-command-presets'
 import { PHRASES } from './phrases'
 import { setLang, t, translateText } from './translate'
 
@@ -61,6 +62,29 @@ test('what the user wrote in Chinese is stored as it was, also after it was show
   const { appTitle, localCommands } = services.settings.getRaw()
   expect(appTitle).toBe('系统设置')
   expect(localCommands).toMatchObject([{ name: RULE.name, argsTemplate: RULE.argsTemplate, note: RULE.note }])
+})
+
+test('ready-made rules read English but for their examples, and are stored in Chinese', async () => {
+  const localCommands = PRESET_RULES.map((preset, index) => ({ ...RULE, ...preset, id: `preset-${index}` }))
+  const { page, services } = await openPage({
+    lang: 'en',
+    prepare: ({ settings }) => void settings.set({ localCommands: [...localCommands, RULE] }),
+  })
+  await expect.poll(() => page.innerText('#btn-send')).toBe('Send')
+  await page.click('[data-page=settings]')
+  const cards = page.locator('#local-commands .card')
+  await expect.poll(() => cards.count()).toBe(PRESET_RULES.length + 1)
+  const titles = await cards.locator('strong').allInnerTexts()
+  expect(titles.filter(title => CHINESE.test(title))).toEqual([RULE.name])
+  expect(await cards.locator('text=Example: "').count()).toBe(PRESET_RULES.length)
+  expect(await cards.first().innerText()).toContain('Example: "录屏 30 秒". Records for')
+  expect(await chineseLeft(page)).toEqual([])
+
+  await page.click('text=Edit in the form')
+  await page.click('text=Save rule')
+  await page.locator('.toast', { hasText: 'Rule updated' }).waitFor()
+  const { name, note } = PRESET_RULES[0]!
+  expect(services.settings.getRaw().localCommands[0]).toMatchObject({ name, note })
 })
 
 const RULE = {

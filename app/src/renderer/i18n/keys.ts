@@ -92,6 +92,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'edition.dev': ['开发版', 'Developer Edition'],
   'edition.client': ['客户版', 'Client Edition'],
 
+  'remote.title': ['手机远程控制连接状态', 'The link to your phone'],
   'dialog.close': ['关闭', 'Close'],
   'menu.tavrin': ['三元组知识库', 'Triple KB'],
   'menu.sysmgmt': ['系统项管理', 'System Items'],

@@ -73,11 +73,10 @@ function replace(text: string, [chinese, english]: Phrase): string {
   return text.replaceAll(wanted, () => english)
 }
 
-function translateDom(root: Node = document.body) {
+export function translateDom(root: Node = document.body): void {
   if (lang !== 'en') return
-  if (root instanceof Text) return translateNode(root)
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
-  const texts: Text[] = []
+  const texts = root instanceof Text ? [root] : []
   while (walker.nextNode()) texts.push(walker.currentNode as Text)
   texts.forEach(translateNode)
 }

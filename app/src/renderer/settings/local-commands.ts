@@ -1,6 +1,7 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { LocalCommandView } from '../../shared/settings'
 import { $, API, apiPickFile, html, titled, toast } from '../common'
+import { ruleName, ruleNote } from './rule-texts'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
 const SECONDS = 900
@@ -51,7 +52,7 @@ function card(rule: LocalCommandView) {
   return html`
     <div class="card" data-id="${id}">
       <div>
-        <strong translate="no">${name || '本地命令'}</strong><span class="hint ${color}"> ｜ ${text}</span>
+        <strong>${ruleName(name)}</strong><span class="hint ${color}"> ｜ ${text}</span>
         ${sourceSkill && html`<span class="hint"> ｜ 来自技能：<span translate="no">${sourceSkill}</span></span>`}
       </div>
       <div class="card-text">触发正则：<code translate="no">${pattern}</code></div>
@@ -59,7 +60,7 @@ function card(rule: LocalCommandView) {
       <div class="card-text">
         参数：<code translate="no">${JSON.stringify(argsTemplate)}</code>
         ${timeoutMs > 0 && ` ｜ 超时 ${secondsOf(rule)} 秒`}
-        ${note && html` ｜ 备注：<span translate="no">${note}</span>`}
+        ${note && html` ｜ 备注：${ruleNote(note)}`}
       </div>
       <div class="row">
         <button type="button" class="btn small" data-do="edit">填入表单修改</button>

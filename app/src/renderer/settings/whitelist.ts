@@ -13,15 +13,13 @@ export const whitelistSection = () => html`
       <span class="with-button">
         <input id="whitelist-path" data-i18n-ph="settings.script.ph">
         <button type="button" class="btn" data-do="pick">选择脚本</button>
-      </span>
-    </div>
-    <div class="field">
-      <label for="whitelist-note">${titled('备注（选填，便于日后识别）')}</label>
-      <span class="with-button">
-        <input id="whitelist-note" data-i18n-ph="settings.whitelist.note.ph">
         <button type="button" class="btn main" data-do="add">加入白名单</button>
       </span>
     </div>
+    <label class="field">
+      <span>${titled('备注（选填，便于日后识别）')}</span>
+      <input id="whitelist-note" data-i18n-ph="settings.whitelist.note.ph">
+    </label>
     <div class="list"><p class="notice">正在读取白名单…</p></div>
     <label class="check"><input type="checkbox" data-audit><span>${titled('查看最近的拦截/放行留痕（审计日志）')}</span></label>
     <div class="notice audit" hidden></div>

@@ -15,7 +15,7 @@ const ALL_FILES = { name: '全部文件', extensions: ['*'] }
 const CANCELED = { ok: false, canceled: true } as const
 
 const pickTarget = (desktop: Desktop, title: string, name: string, extension: string) =>
-  desktop.getWindow()?.saveDialog({
+  desktop.getWin()?.saveDialog({
     title,
     // A base may be called "A/B 标段", and the dialog would look for a folder.
     defaultName: `${name.replace(/[\\/:*?"<>|]/g, '_')}.${extension}`,

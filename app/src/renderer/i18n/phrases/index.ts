@@ -21,6 +21,7 @@ import { managers } from './managers'
 import { media } from './media'
 import { news } from './news'
 import { packages } from './packages'
+import { presetRules } from './preset-rules'
 import { projects } from './projects'
 import { settings } from './settings'
 import { skillDevelopment } from './skill-development'
@@ -55,6 +56,7 @@ export const PHRASES: Phrases = [
   ...teamScenarios,
   ...managers,
   ...packages,
+  ...presetRules,
   ...projects,
   ...settings,
   ...skills,

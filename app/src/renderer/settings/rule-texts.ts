@@ -1,0 +1,13 @@
+/** A rule's name and note are its author's words. Only those of the ready-made rules are ours to translate. */
+import { html, type Markup, verbatim } from '../common'
+import { presetRules } from '../i18n/phrases/preset-rules'
+
+const isOurs = (text: string): boolean => presetRules.some(([chinese]) => chinese === text)
+
+export const ruleName = (name: string): Markup => (isOurs(name) ? html`<span>${name}</span>` : verbatim(name))
+
+/** The example stays as it is: the rule knows only these words. */
+export function ruleNote(note: string): Markup {
+  const [, example = '', purpose = ''] = /^例：「(.+)」。(.+)$/.exec(note) ?? []
+  return isOurs(purpose) ? html`<span>例：「${verbatim(example)}」。${purpose}</span>` : verbatim(note)
+}
