@@ -26,6 +26,23 @@ test.each([
   expect(await execHttpCall({ baseUrl: await mirror(), headers }, args)).toMatchObject({ success: true, response })
 })
 
+/** "钢筋𠀀"; its last character is one that only the successor of GBK has. */
+const IN_GBK = Buffer.from('b8d6bdee95328236', 'hex')
+
+test.each([
+  ['application/json; charset=GBK', IN_GBK, '钢筋𠀀'],
+  ['text/html;charset="gb2312"', IN_GBK, '钢筋𠀀'],
+  ['text/plain', IN_GBK, '钢筋𠀀'],
+  ['text/plain; charset=gbk', Buffer.from('d0a1cab1', 'hex'), '小时'],
+  ['text/plain; charset=utf-16le', Buffer.from('\ufeff钢筋', 'utf16le'), '钢筋'],
+  ['text/plain; charset=ISO-8859-1', Buffer.from('钢筋'), '钢筋'],
+  ['text/plain; charset=ISO-8859-1', Buffer.from('béton', 'latin1'), 'béton'],
+  ['text/plain; charset=unheard-of', Buffer.from('钢筋'), '钢筋'],
+])('an answer of the type %s is read in its encoding', async (type, bytes, text) => {
+  const baseUrl = await serve((_request, response) => void response.writeHead(200, { 'content-type': type }).end(bytes))
+  expect((await execHttpCall({ baseUrl }, {})).response).toBe(text)
+})
+
 test('the headers do not follow to another origin', async () => {
   const result = await execHttpCall({ baseUrl: await mirror(), headers }, { path: `/to/${await mirror()}/there` })
   expect(result.response).toBe('GET|/there|||')

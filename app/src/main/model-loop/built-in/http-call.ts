@@ -1,4 +1,5 @@
 /** `call_http_api`: one request to the service that is bound to a step. */
+import { answerText } from '../../../system/answer-text'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
 import { errorText } from '../../../system/util'
 import { maskAddress } from '../../connections/external/masking'
@@ -6,6 +7,8 @@ import type { ToolArguments } from './context'
 
 const EXCHANGE_MS = 60_000
 const MAX_RESPONSE_CHARS = 20_000
+/** No encoding takes more than four bytes for a character. */
+const MAX_RESPONSE_BYTES = 4 * MAX_RESPONSE_CHARS
 
 export interface CalledService {
   baseUrl: string
@@ -52,12 +55,13 @@ function bodyOf(body: unknown): string | undefined {
 }
 
 /** The rest is not even fetched. */
-async function beginningOf({ body }: Response): Promise<string> {
-  const decoder = new TextDecoder()
-  let text = ''
+async function beginningOf({ body, headers }: Response): Promise<string> {
+  const pieces: Uint8Array[] = []
+  let length = 0
   for await (const bytes of body ?? []) {
-    text += decoder.decode(bytes, { stream: true })
-    if (text.length >= MAX_RESPONSE_CHARS) break
+    pieces.push(bytes)
+    length += bytes.length
+    if (length > MAX_RESPONSE_BYTES) break
   }
-  return (text + decoder.decode()).slice(0, MAX_RESPONSE_CHARS)
+  return answerText(Buffer.concat(pieces), headers, length > MAX_RESPONSE_BYTES).slice(0, MAX_RESPONSE_CHARS)
 }

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { join, win32 } from 'node:path'
+import { answerText } from '../../../system/answer-text'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
 import { samePath } from '../../../system/paths'
@@ -99,7 +100,8 @@ async function ask(keyword: string, { service, signal }: Search): Promise<Hit> {
       await response.body?.cancel()
       throw new Error(`HTTP ${response.status}`)
     }
-    const images = ((await response.json()) as { images?: unknown } | null)?.images
+    const text = answerText(await response.bytes(), response.headers)
+    const images = (JSON.parse(text) as { images?: unknown } | null)?.images
     if (!Array.isArray(images) || !images[0]?.path) throw new Error('服务返回无匹配')
     return { ...images[0], path: String(images[0].path) }
   } finally {
