@@ -12,12 +12,12 @@ import { isRunning, pidIn } from './support/processes'
 import { skillText, writeFiles } from './support/skills'
 import { taskRunner } from './support/task-runner'
 
-async function routedTasks(script: Script) {
+async function routedTasks(script: Script, agents: Parameters<typeof taskRunner>[0]['agents'] = []) {
   const server = await startModelServer(script)
   const { manager, dsh, models, home, userDataDir } = await startOwnBackend()
   const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL }
   await models.save(connection)
-  const runner = taskRunner({ model: models.getActive()!, deps: { dsh, backendManager: manager } })
+  const runner = taskRunner({ model: models.getActive()!, agents, deps: { dsh, backendManager: manager } })
   return {
     ...runner,
     server,
@@ -40,6 +40,19 @@ test('the answer streams into the step, and its tokens are the counted ones', as
     '第一',
     '章',
   ])
+})
+
+test('a window that turns out small costs a part of the instruction, never the request behind it', async () => {
+  const refusal = { status: 400, error: "This model's maximum context length is 8000 tokens." }
+  await using tasks = await routedTasks(
+    ({ body }) => (JSON.stringify(body).length > 15_000 ? refusal : '完成'),
+    [{ id: 'a1', name: '写手', description: '规矩'.repeat(10_000), skillIds: [], pluginIds: [], toolIds: [] }],
+  )
+  const task = await tasks.finish({ mode: 'single', agentIds: ['a1'], message: '写一份基坑方案' })
+  expect(task).toMatchObject({ status: 'done' })
+  expect(tasks.server.requests.at(-1)!.body.messages[1]!.content).toMatch(
+    /^【角色设定】你是「写手」[\s\S]*系统指令过长[\s\S]*【用户任务】\n写一份基坑方案/,
+  )
 })
 
 test('a stop ends the request to the model', async () => {

@@ -5,7 +5,7 @@
 
 import type { BackendEvent } from '../main/connections/backend/session-history'
 import type { ModelName } from '../main/connections/chat-models/harness'
-import { requestIn } from '../main/guard/skill-gate'
+import { REQUEST_LABEL, requestIn } from '../main/guard/skill-gate'
 import { runModel } from '../main/model-loop'
 import type { LimitSettings } from '../main/model-loop/budget'
 import type { ToolContext } from '../main/model-loop/built-in'
@@ -111,6 +111,7 @@ export class Session {
         instruction: host.instruction(this._cwd),
         earlier: this._withinBudget(modelConfig),
         fullUser: text,
+        requestLabel: REQUEST_LABEL,
         functions: this._cwd
           ? stepFunctions(host.tools, place, { files: true, others })
           : functionsWithoutFiles(others),

@@ -70,7 +70,7 @@ export const recordingWishesIn = (text: string): string =>
     .join('\n')
 
 const WISHES_LABEL = '【用户本人对录屏的要求】\n'
-const REQUEST_LABEL = '\n\n【用户任务】\n'
+export const REQUEST_LABEL = '\n\n【用户任务】\n'
 
 /** The agent backend is sent one text. Where the request isn't in the user's own words, their wishes stand before it. */
 export function backendPrompt(instruction: string, request: string, wishes?: string): string {

@@ -127,6 +127,6 @@ export class Endpoint {
   }
 
   private _shrink(window = this._window): number {
-    return shrinkMessages(this._run.messages, this._results, window)
+    return shrinkMessages(this._run.messages, this._results, window, this._run.work)
   }
 }

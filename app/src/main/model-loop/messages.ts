@@ -26,6 +26,8 @@ export interface ToolResult {
   folded: boolean
 }
 
+const KEPT_RESULTS = 2
+const MIN_TEXT_TOKENS = 1200
 const MAX_ARGUMENT_CHARS = 400
 const KEPT_ARGUMENT_CHARS = 200
 const KEPT_REASONING_CHARS = 200
@@ -54,29 +56,47 @@ export function foldToolResults(results: readonly ToolResult[], keepRecent: numb
   return older.length
 }
 
+/** How a conversation opens, before the model's first word. */
+export interface Opening {
+  /** What was said before in the same conversation. */
+  earlier?: readonly ChatMessage[]
+  /** Where a user's message holds this, what stands before it is an instruction, and the request follows. */
+  requestLabel?: string
+}
+
 /** Shortens what can be spared when the window is nearly full; answers how many tool results were folded. */
 export function shrinkMessages(
   messages: ChatMessage[],
   results: readonly ToolResult[],
   windowTokens: number,
-  keepRecent = 2,
+  opening: Opening,
 ): number {
-  const folded = foldToolResults(results, keepRecent)
   for (const message of messages) {
-    if (message.role === 'assistant') {
-      for (const { function: fn } of message.tool_calls ?? []) fn.arguments = shortenArguments(fn.arguments)
-      message.reasoning_content = message.reasoning_content?.slice(0, KEPT_REASONING_CHARS)
-    } else if (message.role === 'system') {
-      message.content = truncateToBudget(
-        message.content,
-        Math.max(1200, Math.floor(0.3 * windowTokens)),
-        INSTRUCTION_NOTE,
-      )
+    if (message.role !== 'assistant') continue
+    for (const { function: fn } of message.tool_calls ?? []) fn.arguments = shortenArguments(fn.arguments)
+    message.reasoning_content = message.reasoning_content?.slice(0, KEPT_REASONING_CHARS)
+  }
+  shortenOpening(messages, windowTokens, opening)
+  return foldToolResults(results, KEPT_RESULTS)
+}
+
+/** Later messages of the user's stay whole: they end with the words that the model is to continue. */
+function shortenOpening(messages: ChatMessage[], windowTokens: number, { earlier = [], requestLabel }: Opening): void {
+  const cut = (text: string, tokens: number, note: string) =>
+    truncateToBudget(text, Math.max(MIN_TEXT_TOKENS, Math.floor(tokens)), note)
+  let instructionTokens = 0.3 * windowTokens
+  for (const message of messages.slice(0, earlier.length + 2)) {
+    if (message.role === 'system') {
+      message.content = cut(message.content, instructionTokens, INSTRUCTION_NOTE)
+      instructionTokens -= estimateTokens(message.content)
     } else if (message.role === 'user') {
-      message.content = truncateToBudget(message.content, Math.max(1200, Math.floor(0.4 * windowTokens)), INPUT_NOTE)
+      // Each is cut by itself, or a long instruction would leave nothing of the request.
+      const start = requestLabel ? Math.max(0, message.content.indexOf(requestLabel)) : 0
+      message.content =
+        cut(message.content.slice(0, start), instructionTokens, INSTRUCTION_NOTE) +
+        cut(message.content.slice(start), 0.4 * windowTokens, INPUT_NOTE)
     }
   }
-  return folded
 }
 
 /** The long values are cut, not the text as a whole: providers read the arguments of earlier calls as JSON. */

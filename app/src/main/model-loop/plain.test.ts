@@ -68,6 +68,16 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
 })
 
+test('in a small window the request is cut, but never the end of the text that the model is to continue', async () => {
+  const written = `${'文'.repeat(2500)}写到这里`
+  await using server = await startModelServer([[written, { finish: 'length' }], '结束'])
+  const inputs = { fullUser: '长'.repeat(4000) }
+  await standaloneStep({ baseURL: server.baseURL, modelConfig: { contextWindow: 4096 }, inputs }).run()
+  const [, request, directive] = server.requests[1].body.messages
+  expect(request.content).toContain('任务输入/附件过长')
+  expect(directive.content).toContain('写到这里')
+})
+
 test('goes on in the morning when the machine has slept', async () => {
   onTestFinished(() => void vi.useRealTimers())
   vi.useFakeTimers({ toFake: ['Date'] })

@@ -3,7 +3,7 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { StepEvent, TokenUsage } from '../../shared/tasks'
 import type { LimitSettings } from './budget'
 import type { ToolArguments } from './built-in'
-import type { ChatMessage } from './messages'
+import type { Opening } from './messages'
 
 /** What a model is told. */
 export interface StepTexts {
@@ -13,12 +13,10 @@ export interface StepTexts {
   fullUser: string
 }
 
-export interface ModelWork extends StepTexts {
+export interface ModelWork extends StepTexts, Opening {
   modelConfig: ModelConfig
   /** Composes the texts again, for a model whose window has turned out smaller. */
   recompose?(): Promise<StepTexts>
-  /** What was said before in the same conversation. */
-  earlier?: readonly ChatMessage[]
   /** Without any, the model only answers. */
   functions?: StepFunctions
   settings: LimitSettings
