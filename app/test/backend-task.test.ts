@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { sha256File } from '../src/main/guard/script-guard'
+import type { AgentRecord } from '../src/shared/agents'
 import { createSecretProtector } from '../src/shell/secret-protector'
 import { endOrphans } from '../src/system/orphans'
 import { SecureStore } from '../src/system/storage'
@@ -12,7 +13,7 @@ import { isRunning, pidIn } from './support/processes'
 import { skillText, writeFiles } from './support/skills'
 import { taskRunner } from './support/task-runner'
 
-async function routedTasks(script: Script, agents: Parameters<typeof taskRunner>[0]['agents'] = []) {
+async function routedTasks(script: Script, agents: Partial<AgentRecord>[] = []) {
   const server = await startModelServer(script)
   const { manager, dsh, models, home, userDataDir } = await startOwnBackend()
   const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import {
   clipToolResult,
-  contextLimitFromError,
+  ctxLimitFromErrorText,
   getContextWindow,
   learnContextWindow,
   maxToolRounds,
@@ -40,7 +40,7 @@ test.each([
   ['输入长度超过上下文上限', 0],
   ['max_tokens is too large: at most 8192 tokens', 0],
 ])('the window in %s', (text, window) => {
-  expect(contextLimitFromError(text)).toBe(window)
+  expect(ctxLimitFromErrorText(text)).toBe(window)
 })
 
 test('a text is cut to its budget, but never to nothing', () => {

@@ -72,7 +72,7 @@ const NAMED_WINDOWS = [
 ]
 
 /** The window that a provider names when it refuses a request as too long, or 0. */
-export function contextLimitFromError(errorText: string): number {
+export function ctxLimitFromErrorText(errorText: string): number {
   if (!CONTEXT_REFUSAL.test(errorText)) return 0
   const named = NAMED_WINDOWS.map(pattern => Number(pattern.exec(errorText)?.[1]))
   return named.find(window => window >= MIN_WINDOW && window <= MAX_CONTEXT_WINDOW) ?? 0

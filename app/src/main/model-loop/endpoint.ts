@@ -3,7 +3,7 @@
  * others, and tell so only when they refuse a request.
  */
 import { estimateTokens } from '../../system/util'
-import { contextLimitFromError, learnContextWindow } from './budget'
+import { ctxLimitFromErrorText, learnContextWindow } from './budget'
 import type { ChatAnswer } from './chat-stream'
 import { httpErrorMessage } from './error-hints'
 import { messagesTokens, shrinkMessages, type ToolResult } from './messages'
@@ -84,7 +84,7 @@ export class Endpoint {
     }
     const { work } = this._run
     const { modelConfig } = work
-    const limit = status === 400 || status === 413 ? contextLimitFromError(refusal) : 0
+    const limit = status === 400 || status === 413 ? ctxLimitFromErrorText(refusal) : 0
     if (!limit || this._learnedWindows === MAX_LEARNED_WINDOWS) {
       const { baseURL } = modelConfig
       const withTools = this._toolsTokens > 0

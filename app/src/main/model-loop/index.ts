@@ -7,9 +7,9 @@
  * answer, also for callers without a loop. `functions.ts` makes what is offered; `built-in/` saves files and runs scripts.
  */
 import { runPlainStep } from './plain'
-import { runToolStep } from './tool-loop'
+import { runStandaloneStepWithTools } from './tool-loop'
 import type { ModelOutcome, ModelWork } from './work'
 
 /** Fails with a `CancelledError` once the signal is aborted. */
 export const runModel = (work: ModelWork): Promise<ModelOutcome> =>
-  work.functions ? runToolStep(work, work.functions) : runPlainStep(work)
+  work.functions ? runStandaloneStepWithTools(work, work.functions) : runPlainStep(work)

@@ -37,7 +37,7 @@ const isEnglish = (lang?: string): boolean => lang === 'en'
 
 export const platformName = (lang?: string): string => (isEnglish(lang) ? PLATFORM_NAME_EN : PLATFORM_NAME)
 const tagline = (lang?: string): string => (isEnglish(lang) ? TAGLINE_EN : PLATFORM_TAGLINE)
-export const position = (lang?: string): string => (isEnglish(lang) ? POSITION_EN : PLATFORM_POSITION)
+const position = (lang?: string): string => (isEnglish(lang) ? POSITION_EN : PLATFORM_POSITION)
 
 const titlesOf = (capabilities: readonly string[]): string[] => capabilities.map(point => point.split(/[：:]/)[0])
 

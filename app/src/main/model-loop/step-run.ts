@@ -27,10 +27,9 @@ export class StepRun {
   /** All text that the model has streamed, over all requests. */
   written = ''
   resumes = 0
-  /** How many functions it has called. */
-  calls = 0
   /** Some models want to see again what they thought before a tool call; others refuse it. */
   returnsReasoning = false
+  private _calls = 0
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
   private _worked = 0
@@ -58,6 +57,7 @@ export class StepRun {
   }
 
   push(type: string, data: object): void {
+    if (type === 'tool/call') this._calls++
     this.work.report.event(stepEvent(type, data))
   }
 
@@ -121,7 +121,7 @@ export class StepRun {
     const { report, signal, functions } = this.work
     this.resumes++
     const chars = this.written.length
-    const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, { calls: this.calls, chars })
+    const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, { calls: this._calls, chars })
     report.interrupted?.(this.written)
     report.resumed?.({ count: this.resumes, chars, notice: notice.trim() })
     this.notify(notice)

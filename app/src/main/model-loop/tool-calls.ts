@@ -60,7 +60,6 @@ export class ToolCalls {
     run.failIfStopped()
     const name = call.function.name || 'unknown'
     if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged })
-    run.calls++
     run.push('tool/call', { name, arguments: args })
     // What arrived of a text is worth saving; half a command isn't worth running.
     const result = isCut && salvaged && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
@@ -73,7 +72,7 @@ export class ToolCalls {
     const fn = this._functions.callable.get(name)
     if (!fn) return { success: false, message: unknownFunction(name, this._functions) }
     try {
-      return await (fn.label ? this._performWatched(fn.label, () => fn.run(args)) : fn.run(args))
+      return await (fn.label ? this._toolWithHeartbeat(fn.label, () => fn.run(args)) : fn.run(args))
     } catch (error) {
       if (error instanceof CancelledError) throw error
       // A call without a result would spoil the conversation.
@@ -82,12 +81,12 @@ export class ToolCalls {
   }
 
   /** Shows that a long call is still at work, and lets a stop end the wait for it. */
-  private async _performWatched(label: string, work: () => Promise<CallResult>): Promise<CallResult> {
+  private async _toolWithHeartbeat(label: string, work: () => Promise<CallResult>): Promise<CallResult> {
     let elapsed = 0
     const timer = setInterval(() => {
       elapsed += PROGRESS_MS / 1000
       this._run.push('tool/progress', { name: label, elapsed })
-    }, PROGRESS_MS)
+    }, PROGRESS_MS).unref()
     try {
       return await untilStopped(work(), this._run.work.signal)
     } finally {

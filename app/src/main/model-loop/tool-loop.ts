@@ -16,7 +16,7 @@ const nothingOffered = (reason: string | undefined): string =>
 
 const KEPT_RESULTS = 6
 
-export async function runToolStep(work: ModelWork, functions: StepFunctions): Promise<ModelOutcome> {
+export async function runStandaloneStepWithTools(work: ModelWork, functions: StepFunctions): Promise<ModelOutcome> {
   const run = new StepRun(work)
   const { offered, idlePlugins = [] } = functions
   for (const { name, error } of idlePlugins) {

@@ -40,7 +40,7 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
   const skillIds = filterSkillIds(step.skillIds, { text: requests, skills }).ids
   const boundTools = tools.resolveBound(step.toolIds)
   const bound = new Set(boundTools.map(({ id }) => id))
-  const skillTools = toolsOfSkills(context, skillIds).filter(({ id }) => !bound.has(id))
+  const skillTools = skillNodeTools(context, skillIds).filter(({ id }) => !bound.has(id))
   // Its bases are reached through a script.
   const bases = step.tvKbIds.length > 0 ? tavrin.boundKbs(step.tvKbIds) : []
   return {
@@ -62,7 +62,7 @@ function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalR
 }
 
 /** The tools that are steps of the skills' own procedures. */
-function toolsOfSkills({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
+function skillNodeTools({ deps, log }: Services, skillIds: readonly string[]): ToolRecord[] {
   const { skills, skillTools, flows, tools } = deps
   if (skillIds.length === 0) return []
   const found = new Map<string, ToolRecord>()

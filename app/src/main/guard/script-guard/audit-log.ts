@@ -39,7 +39,7 @@ export function readGuardRecords<Line extends object = GuardRecord>(file: string
   }
   return text.split('\n').flatMap(line => {
     try {
-      const record: unknown = JSON.parse(line)
+      const record: unknown = JSON.parse(line.trim())
       return typeof record === 'object' && record !== null ? [record as Line] : []
     } catch {
       return []

@@ -11,9 +11,13 @@ const PY_GUARD_FILE = 'sitecustomize.py'
 
 export const temporaryGuardDir = (): string => join(tmpdir(), 'quorvane-script-guard')
 
+const guardAssetPath = (): string => join(assetsDir(), 'py-guard', PY_GUARD_FILE)
+
+const readPyGuardSource = (): string => readFileSync(guardAssetPath(), 'utf8')
+
 /** Puts the watchdog where Python finds it. Fails when it can't be relied on. */
 export function ensurePyGuard(folder = process.env.QV_GUARD_DIR || temporaryGuardDir()): string {
-  const source = readFileSync(join(assetsDir(), 'py-guard', PY_GUARD_FILE), 'utf8')
+  const source = readPyGuardSource()
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   refuseForeignFolder(folder)
   const file = join(folder, PY_GUARD_FILE)
