@@ -96,7 +96,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   if (http) {
     stable.push(
       httpServiceBlock(http, { direct, reachable: await httpProbeCache.get(http.id) }),
-      imageSearchBlock(http, agent, outDir),
+      imageSearchBlock(http, request.agent, outDir),
     )
   }
   stable.push(localAppsBlock(apps), mcpPluginsBlock(mcpPlugins, apps.length > 0))

@@ -110,7 +110,10 @@ test('a picture service comes with its workflow, for agents that search', async 
     '本地知识库只是文字资料库，与本步无关',
   ])
   expect(instruction).toContain(`把图片复制到 ${join('/out/task', '图片')}，`)
-  expect((await build({ tools: { ...FILES, http } })).instruction).not.toContain('本步图片获取作业流程')
+  // The mark of an expired folder speaks of searching, which makes nobody a searcher.
+  for (const agent of [AGENT, { ...AGENT, description: '资料在 D:/Tessivar/方案库' }]) {
+    expect((await build({ agent, tools: { ...FILES, http } })).instruction).not.toContain('本步图片获取作业流程')
+  }
 })
 
 test('hits share the budget, name their source and bring their section once', async () => {
