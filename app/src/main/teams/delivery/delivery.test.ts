@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeIllustratedDocx } from '../../../../test/support/team-documents'
-import { type Asked, json, planOf, REFUSES } from '../../../../test/support/team-models'
+import { type Asked, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { paragraphsOf, writeDocx } from '../../../../test/support/word'
 
@@ -102,6 +102,24 @@ test('a round in which no member has finished has failed, whatever the merge say
   expect(await team.run(GOAL)).toMatchObject({ status: 'failed' })
   expect(team.chat()).toContain('❌ 未达标')
   expect(team.chat()).not.toContain('总体任务完成')
+})
+
+test('a follow-up in which no member has finished leaves the deliverable as it was', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }) })
+  const file = (await team.run('写一份说明')).finalFile!
+  team.answers.甲 = REFUSES
+  expect(await team.run('再长一点')).toMatchObject({ status: 'failed', finalFile: file })
+  expect(readFileSync(file, 'utf8')).toContain('甲写的正文')
+})
+
+test.each([
+  ['merged', '写一章', {}],
+  ['adopted', '最终排版', {}],
+  ['joined without a model', '写一章', { merge: REFUSES }],
+])('a text that a member has saved as .docx is in a real Word file when it is %s', async (_how, task, answers) => {
+  const plan = planOf('甲', {}, { 甲: { task, deliverables: ['全本.docx'] } })
+  const team = await teamAtWork({ plan, 甲: saves('全本.docx', `甲写的正文\n${'长'.repeat(700)}`), ...answers })
+  expect(bodies((await team.run(GOAL)).finalFile)).toEqual(['甲写的正文'])
 })
 
 test('drafts go and a stray video is named, but what was delivered stays', async () => {

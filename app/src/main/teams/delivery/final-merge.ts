@@ -9,7 +9,7 @@ import { freeFilePath } from '../../../system/free-names'
 import { pathKey, samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { isDocx } from '../../tasks/word-files'
+import { isDocx, isRealDocx } from '../../tasks/word-files'
 import { extractJsonObject, type JsonObject, textOf } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -84,9 +84,7 @@ function deliveryOf(
 async function adopt(context: TeamContext, round: TeamRound, source: string): Promise<FinalDelivery> {
   const team = teamOf(context, round)
   const wanted = join(round.outDir, stemOf(targetDocName(round.userText, team.name)) + extname(source).toLowerCase())
-  const finalFile = samePath(source, wanted)
-    ? source
-    : await copyToFreeName(source, round.outDir, wanted).catch(() => source)
+  const finalFile = await placeAdopted(source, round.outDir, wanted).catch(() => source)
   systemSays(
     context,
     round,
@@ -99,6 +97,16 @@ async function adopt(context: TeamContext, round: TeamRound, source: string): Pr
   })
   const missing = unfinishedOf(context, round, ['failed', 'skipped'])
   return deliveryOf(round, finalFile, adoptionVerdict(extractJsonObject(reply?.text), finalFile, missing))
+}
+
+/** A text that only has the ending of a Word file becomes one, or Word wouldn't open the deliverable. */
+async function placeAdopted(source: string, folder: string, wanted: string): Promise<string> {
+  const text = isRealDocx(source) === false && (await readArtifactText(source))
+  if (!text) return samePath(source, wanted) ? source : copyToFreeName(source, folder, wanted)
+  const content = await renderDocxBuffer(text)
+  const target = freeFilePath(wanted)
+  await writeWholeFile(target, content)
+  return target
 }
 
 async function copyToFreeName(source: string, folder: string, wanted: string): Promise<string> {
@@ -128,6 +136,11 @@ async function merge(context: TeamContext, round: TeamRound, done: TeamAssignmen
   if (review && done.length === 0) review.verdict = 'failed'
   const document = completeDocument(context, round, mergedText(review, reply), results)
   appendMemory(context, round, itemsOf(review?.memory))
+  // A round without any result doesn't replace what the team has delivered before.
+  if (previous && done.length === 0) {
+    const text = `${mergeVerdict(review, reply, previous).text}\n\n上一轮的交付文件保持不变：${previous}`
+    return { ok: false, finalFile: previous, files: [fileOf(previous)], text }
+  }
   try {
     const { path, earlier } = await writeDeliverable(context, round, document, previous)
     return deliveryOf(round, path, mergeVerdict(review, reply, path), earlier)

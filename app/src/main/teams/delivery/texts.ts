@@ -3,6 +3,7 @@ import { extname } from 'node:path'
 import { readDocumentText } from '../../documents/document-text'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { readDocText, readDocxText } from '../../documents/word-text'
+import { isRealDocx } from '../../tasks/word-files'
 
 const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 
@@ -10,12 +11,20 @@ const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 export async function readArtifactText(path: string, { anyEnding = false } = {}): Promise<string> {
   const ending = extname(path).toLowerCase()
   try {
+    if (isRealDocx(path) === false) return await readPretendedDocx(path)
     if (ending === '.docx') return await readDocxText(path)
     if (ending === '.doc') return await readDocText(path)
     return anyEnding || PLAIN.includes(ending) ? await readDocumentText('text', path) : ''
   } catch {
     return ''
   }
+}
+
+/** Told to deliver a Word file, a model without a script for it saves its text under that name. */
+async function readPretendedDocx(path: string): Promise<string> {
+  const text = await readDocumentText('text', path)
+  // An encrypted document is no zip package either.
+  return text.includes('\0') ? '' : text
 }
 
 /** In 12 pt, as the project manager is told. */

@@ -12,6 +12,7 @@ import { runProcess } from '../../../system/processes'
 import { errorText, truncate } from '../../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../../system/whole-files'
 import type { FoundFile } from '../../tasks/folder-walk'
+import { isRealDocx } from '../../tasks/word-files'
 import { textOf } from '../calls/json-reply'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
@@ -89,7 +90,8 @@ export async function mergeDocxFiles(files: readonly string[], out: string, sign
     const answer = parseJson(output.split('\n').at(-1)!)
     if (!isRecord(answer)) throw new Error(`python 合并输出无法解析：${truncate(output, 200)}`)
     const size = (await stat(out).catch(() => undefined))?.size ?? 0
-    if (!answer.ok || size <= EMPTY_BYTES) throw new Error(textOf(answer.err) || 'python 合并未产出文件')
+    if (!answer.ok || size <= EMPTY_BYTES || !isRealDocx(out))
+      throw new Error(textOf(answer.err) || 'python 合并未产出文件')
     return textOf(answer.mode)
   } catch (error) {
     await remove(out)
