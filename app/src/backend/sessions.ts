@@ -72,7 +72,7 @@ export class Sessions {
   private _instruction(cwd: string): string {
     return [
       '你是在用户本机上工作的助手，按用户消息中的要求完成任务。只有任务确实需要时才调用工具。',
-      `${cwd && `需要保存文件时用 save_file，只能写入本次会话的工作目录：${cwd}。执行脚本用 run_script。`}不要声称做了没有真正做过的事。`,
+      `${cwd && `需要保存文件时用 save_file，只能写入本次会话的工作目录：${cwd}。执行脚本用 run_script，它的 script 只能是已存在的脚本文件的绝对路径；命令或代码要先用 save_file 存成脚本。`}不要声称做了没有真正做过的事。`,
       skillsText(listSkills(this._surroundings.home)),
     ]
       .filter(Boolean)

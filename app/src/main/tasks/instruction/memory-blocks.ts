@@ -1,10 +1,6 @@
 /** What workflows and agents want remembered. */
 import type { AgentRecord } from '../../../shared/agents'
-
-export interface WorkflowMemory {
-  text: string
-  file: { name: string; content: string } | null
-}
+import type { WorkflowMemory } from '../plans'
 
 const fileText = (name: string, text: string): string => `【记忆文件：${name}】\n${text}`
 
