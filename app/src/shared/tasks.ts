@@ -146,6 +146,8 @@ export interface TaskSummary {
   terminated: boolean
   workflowName: string | null
   localExec?: LocalExecMark
+  /** The chat of the team or management group that it works for. */
+  teamId?: string
   /** While it waits for the user: a page that has just been loaded has missed the event. */
   awaitedCheck?: StepFileCheck
 }

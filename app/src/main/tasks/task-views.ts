@@ -26,6 +26,7 @@ export const taskSummary = (task: LiveTask): TaskSummary => ({
   terminated: task.terminated ?? false,
   workflowName: task.workflowName ?? null,
   localExec: task.localExec,
+  teamId: task.teamId,
 })
 
 export const taskDetail = (task: LiveTask): TaskDetail => ({

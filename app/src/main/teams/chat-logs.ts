@@ -35,7 +35,7 @@ export function ensureLogLoaded(context: TeamContext, chatId: string): void {
   const stored: TeamMessage[] = Array.isArray(record) ? record : []
   const kept = slimmed(stored)
   if (kept !== stored) {
-    writeNow(context, chatId, kept, '瘦身回写失败')
+    saveLogNow(context, chatId, kept, '瘦身回写失败')
     log(`群 ${chatId} 聊天记录 ${stored.length} 条超过 2MB，已自动瘦身为最近 ${kept.length} 条（界面打开更快）`)
   }
   bus.hydrate(chatId, kept)
@@ -75,7 +75,7 @@ function cancelSave({ pendingSaves }: TeamContext, chatId: string): void {
   pendingSaves.delete(chatId)
 }
 
-function writeNow(
+function saveLogNow(
   context: TeamContext,
   chatId: string,
   messages: readonly TeamMessage[],
@@ -114,7 +114,7 @@ export function keepLast(context: TeamContext, chatId: string, keep: number): nu
   const kept = keep > 0 ? messages.slice(-keep) : []
   bus.forget(chatId)
   bus.hydrate(chatId, kept)
-  writeNow(context, chatId, kept)
+  saveLogNow(context, chatId, kept)
   return messages.length - kept.length
 }
 
@@ -126,7 +126,7 @@ export function deleteMessage(context: TeamContext, team: TeamRecord, msgId: str
   const message = bus.messages(team.id).find(({ id, seq }) => id === msgId || String(seq) === msgId)
   if (!message) throw new Error('该消息不存在（可能已被删除）')
   bus.remove(team.id, message)
-  writeNow(context, team.id, bus.messages(team.id))
+  saveLogNow(context, team.id, bus.messages(team.id))
   log(`群「${team.name}」删除 1 条聊天记录（${message.kind}）`)
   return bus.stats(team.id).messages
 }
@@ -134,5 +134,5 @@ export function deleteMessage(context: TeamContext, team: TeamRecord, msgId: str
 export function discardChat(context: TeamContext, chatId: string): void {
   context.bus.forget(chatId)
   context.loadedChats.delete(chatId)
-  writeNow(context, chatId, [], '清空消息失败')
+  saveLogNow(context, chatId, [], '清空消息失败')
 }

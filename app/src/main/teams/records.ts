@@ -149,7 +149,7 @@ export const completeTeam = (team: TeamRecord): TeamRecord => ({
   system: Boolean(team.system),
   origin: team.origin || 'custom',
   status: team.status || 'active',
-  pm: { ...pmOf(team.pm ?? {}), roleRulesFile: null, ...(team.pm as Partial<TeamPmConfig>) },
+  pm: { ...pmOf(team.pm ?? {}), roleRules: asText(team.pm?.roleRules), roleRulesFile: team.pm?.roleRulesFile ?? null },
   members: listOf(team.members)
     .filter(member => isRecord(member))
     .map(member => ({

@@ -9,10 +9,13 @@ export function readFeishu({ verifyToken }: Partial<FeishuCredentials>, callback
   if (!verifyToken || !isSameSecret(body.header?.token ?? body.token, verifyToken)) return null
   if (body.challenge) return { echo: JSON.stringify({ challenge: body.challenge }), contentType: 'application/json' }
   const message: Loose = body.event?.message ?? {}
-  return { text: withoutMentions(textOf(message.content), message.mentions), messageId: asText(message.message_id) }
+  return {
+    text: withoutMentions(extractText(message.content), message.mentions),
+    messageId: asText(message.message_id),
+  }
 }
 
-function textOf(content: unknown): string {
+function extractText(content: unknown): string {
   let said = content
   try {
     if (typeof content === 'string') said = JSON.parse(content)

@@ -2,7 +2,7 @@
 
 import { isRecord } from '../../../shared/json'
 import type { ManagerGroupRecord } from '../../../shared/managers'
-import type { TeamRecord } from '../../../shared/teams'
+import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
@@ -37,6 +37,7 @@ export async function managerAnalyze(
     },
     timeoutMs: MANAGER_TASK_TIMEOUT_MS,
     userWords: `${goal}\n${feedback}`,
+    by: { teamId: MANAGER_CHAT + group.id, role: 'pm' },
   })
   const { status, error } = await ended
   if (status !== 'done') {

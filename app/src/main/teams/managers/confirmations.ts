@@ -4,7 +4,7 @@ import type { TeamContext } from '../context'
 import { confirmPlan } from '../rounds/decisions'
 import type { Decision } from '../rounds/round'
 import { quotedNames, voicesOf } from './chat'
-import { getManager } from './records'
+import { managerPendingTeamConfirms, requireManager } from './records'
 import { clearManagerTeamConfirm } from './relays'
 
 export function confirmManagerTeamPlan(
@@ -13,8 +13,8 @@ export function confirmManagerTeamPlan(
   teamId: unknown,
   { accept, feedback }: Partial<Decision>,
 ) {
-  const { id, pendingTeamConfirms } = getManager(context, groupId)
-  const waiting = pendingTeamConfirms.find(entry => entry.teamId === trimmed(teamId))
+  const { id } = requireManager(context, groupId)
+  const waiting = managerPendingTeamConfirms(context, id).find(entry => entry.teamId === trimmed(teamId))
   if (!waiting) throw new Error('该多Agent群当前没有待确认的事项')
   const answer = confirmPlan(context, waiting.teamId, { accept, feedback })
   clearManagerTeamConfirm(context, waiting.teamId)
@@ -31,7 +31,8 @@ export function confirmManagerTeamPlan(
 }
 
 export function authorizeManagerTeamConfirms(context: TeamContext, groupId: unknown): { confirmed: number } {
-  const { id, pendingTeamConfirms: waiting } = getManager(context, groupId)
+  const { id } = requireManager(context, groupId)
+  const waiting = managerPendingTeamConfirms(context, id)
   if (waiting.length === 0) throw new Error('当前没有待确认的子群事项')
   for (const { teamId } of waiting) {
     confirmPlan(context, teamId, { accept: true })

@@ -8,7 +8,7 @@ import { submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
 import { voicesOf } from './chat'
-import { changeEntry, changeManager, emitManagerState, requireManager } from './records'
+import { changeEntry, changeManager, emitManagerState, findManager, requireManager } from './records'
 import { closeIfAllReported } from './relays'
 import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from './state'
 
@@ -116,8 +116,9 @@ async function dispatchManager(
   )
   if (lines.length > 0) manager('assign', lines.join('\n'), { generated: 'model' })
   if (dispatchedCount === 0) {
-    const reason =
-      lines.length === 0 ? '（管理者未能把任务对应到本群任何一个多Agent群，请检查群成员名册/管理者模型输出）' : ''
+    const group = findManager(context, groupId)
+    const isAnyKnown = group && normalizeManagerDispatches(context.teams, group, dispatches).length > 0
+    const reason = isAnyKnown ? '' : '（管理者未能把任务对应到本群任何一个多Agent群，请检查群成员名册/管理者模型输出）'
     manager('error', `没有成功派发任何多Agent群，请检查名册与拆解结果。${reason}`)
     changeEntry(context, groupId, historyId, { plan, status: 'failed' })
   } else {

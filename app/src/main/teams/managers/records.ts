@@ -7,6 +7,7 @@ import type {
   ManagerHistoryEntry,
   ManagerInput,
   ManagerSummary,
+  ManagerTeamConfirm,
 } from '../../../shared/managers'
 import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
 import { asText, errorText, put, trimmed, uuid } from '../../../system/util'
@@ -35,12 +36,16 @@ export const listManagers = ({ managers }: TeamContext): ManagerSummary[] =>
     updatedAt,
   }))
 
+export const managerPendingTeamConfirms = (context: TeamContext, groupId: string): ManagerTeamConfirm[] => [
+  ...(context.managerTeamConfirms.get(groupId)?.values() ?? []),
+]
+
 export function getManager(context: TeamContext, groupId: unknown): ManagerDetail {
   const group = requireManager(context, groupId)
   return structuredClone({
     ...group,
     pendingPlan: context.managerPending.has(group.id),
-    pendingTeamConfirms: [...(context.managerTeamConfirms.get(group.id)?.values() ?? [])],
+    pendingTeamConfirms: managerPendingTeamConfirms(context, group.id),
   })
 }
 

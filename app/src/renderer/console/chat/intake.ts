@@ -4,7 +4,7 @@
  */
 
 import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
-import { html, state, toast, verbatim } from '../../common'
+import { $, html, state, toast, verbatim } from '../../common'
 import { chunkOf, withPiece } from '../chunks'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender, switchPanelTab } from '../panel'
 import { dropStepConfirms, showStepConfirmModal } from '../step-confirm'
@@ -103,13 +103,17 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
     for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
     const news = ENDS[status] ?? `任务失败 ❌ ${error}`
     addNotice(id, news)
-    if (!isShown) tellEnd(id, status, news)
+    if (!isShown && !isBehindGroupChat(id)) tellEnd(id, status, news)
   }
   // At once: a second end would overtake the first one's answer.
   if (isShown && isNews) switchPanelTab('process')
   if (isShown) void loadTaskDetail(id)
   void refreshTaskList()
 }
+
+/** A round is many tasks. Their chat tells of each, and a pile of toasts would hide what it asks the user. */
+const isBehindGroupChat = (id: string): boolean =>
+  Boolean($('.full-view:not([hidden])') && state.tasks.find(task => task.id === id)?.teamId)
 
 const ENDS: Partial<Record<TaskStatus, string>> = { done: '任务完成 ✅', stopped: '任务已停止 ⏹' }
 

@@ -28,6 +28,10 @@ const SWITCHES = [
   ['preReview', '任务预审（派发前先 0-token 硬规则 + 小模型语义预检，明显问题直接反馈不执行）'],
 ] as const
 
+/** A package may hold anything here. What is on as a rule is off only where it says so. */
+const isOn = (policy: TeamPolicy, key: (typeof SWITCHES)[number][0]): boolean =>
+  DEFAULT_POLICY[key] ? policy[key] !== false : Boolean(policy[key])
+
 export const policyFields = (policy: TeamPolicy = DEFAULT_POLICY): Markup => html`
   <div class="pair policy-numbers">
     ${NUMBERS.map(({ key, label, min, max, unit, hint }) =>
@@ -38,7 +42,7 @@ export const policyFields = (policy: TeamPolicy = DEFAULT_POLICY): Markup => htm
       ),
     )}
   </div>
-  ${SWITCHES.map(([key, label]) => html`<label class="check"><input type="checkbox" name="${key}" ${policy[key] && 'checked'}><span>${label}</span></label>`)}
+  ${SWITCHES.map(([key, label]) => html`<label class="check"><input type="checkbox" name="${key}" ${isOn(policy, key) && 'checked'}><span>${label}</span></label>`)}
   ${field(
     '预审小模型（用小模型更省算力，空 = 用项目经理模型）',
     select('preReviewModelConfigId', modelEntries(), policy.preReviewModelConfigId, '— 用项目经理模型 —'),

@@ -1,11 +1,13 @@
 /** The dialog in which one more team joins a management group. */
-import { $, API, closeModal, html, modalShell, openModal, say, toast, whileBusy } from '../../common'
+import { $, API, closeModal, html, modalShell, openModal, say, state, toast, whileBusy } from '../../common'
 import { field, select, typedIn } from '../editors/fields'
 import { showGroup } from './drawing'
 
 export async function openAddPmTeamModal(managerId: string): Promise<void> {
   const [group, teams] = await Promise.all([API.managerGet(managerId), API.teamList()])
+  if (managerId !== state.managerRawId) return
   if (!group.ok) return toast(group.error.message, 'error')
+  showGroup(group.value)
   const candidates = (teams.ok ? teams.value : [])
     .filter(({ id, status }) => status !== 'dissolved' && !group.value.pmTeams.some(({ teamId }) => teamId === id))
     .map(({ id, name, pmName }) => ({ id, name: name + say('（项目经理：') + pmName + say('）') }))

@@ -48,7 +48,7 @@ export async function openManagerView(id: string): Promise<void> {
   watchMessages(chat, () => state.managerMsgs[chatId] ?? [])
   watchComposer(chat, {
     whenEmpty: '请输入要派发给管理者 Agent 的目标',
-    send: text => succeeds(API.managerSubmit({ managerId, text }), 6000),
+    send: text => sendManagerMessage(managerId, text),
   })
   chat.addEventListener('click', event => {
     const { action = '', id = '' } = pressed(event)
@@ -67,31 +67,45 @@ async function loadManagerView(chat: HTMLElement, managerId: string): Promise<vo
   }
   const { name, manager } = group.value
   const chatId = MANAGER_CHAT + managerId
-  const messages = withArrived(history.ok ? history.value : [], state.managerMsgs[chatId] ?? [])
-  state.managerMsgs[chatId] = messages
+  state.managerMsgs[chatId] = withArrived(history.ok ? history.value : [], state.managerMsgs[chatId] ?? [])
   setMarkup(
     $('.group-name', chat),
     html`<span class="clip">🕹️ ${verbatim(name)}（管理者：${verbatim(manager?.name ?? '')}）</span>`,
   )
-  showGroup(group.value)
-  drawMessages(chat, messages, { whenEmpty: '管理群里还没有消息：在下方输入总目标，发送给管理者 Agent。' })
+  showGroup(state.managerViewTeam ?? group.value)
+  renderManagerMessages(chatId)
 }
+
+const renderManagerMessages = (chatId: string): void =>
+  drawMessages(partOfView('.group-chat'), state.managerMsgs[chatId] ?? [], {
+    whenEmpty: '管理群里还没有消息：在下方输入总目标，发送给管理者 Agent。',
+  })
 
 export function closeManagerView(): void {
   Object.assign(state, { managerRawId: null, managerViewId: null, managerViewTeam: null })
   closeChat(view())
 }
 
+const minimizeManagerView = (managerId: string): void =>
+  minimizeChat(view(), '🕹️ 管理群', () => void restoreManagerView(managerId))
+
 async function restoreManagerView(managerId: string): Promise<void> {
   restoreChat(view())
+  await refreshGroup(managerId)
+}
+
+/** When it fails, the view keeps what it shows. */
+async function refreshGroup(managerId: string): Promise<void> {
   const group = await API.managerGet(managerId)
   if (group.ok) showGroup(group.value)
 }
 
 export function onManagerState({ managerId, managerName, ...news }: ManagerStateEvent): void {
+  if (!managerId || managerId !== state.managerRawId) return
   const held = state.managerViewTeam
-  if (held?.id === managerId)
-    showGroup({ ...held, ...news, manager: { ...held.manager, name: managerName || held.manager?.name } })
+  // The view is still loading, and what it is about to draw may be older than this.
+  if (!held) return void refreshGroup(managerId)
+  showGroup({ ...held, ...news, manager: { ...held.manager, name: managerName || held.manager?.name } })
 }
 
 export function onManagerMessage(message: TeamMessage): void {
@@ -107,6 +121,9 @@ async function succeeds(request: Promise<IpcResult<unknown>>, toastMs?: number):
   return answer.ok
 }
 
+const sendManagerMessage = (managerId: string, text: string): Promise<boolean> =>
+  succeeds(API.managerSubmit({ managerId, text }), 6000)
+
 async function remove(question: string, request: () => Promise<IpcResult<ManagerDetail>>, news: string): Promise<void> {
   if (!(await confirmBox(question))) return
   const answer = await request()
@@ -117,7 +134,7 @@ async function remove(question: string, request: () => Promise<IpcResult<Manager
 /** By the `data-do` of their buttons, with the id of the team or entry around the button, and what is typed beside it. */
 const ACTIONS: Record<string, (managerId: string, id: string, typed: string) => unknown> = {
   add: openAddPmTeamModal,
-  minimize: managerId => minimizeChat(view(), '🕹️ 管理群', () => void restoreManagerView(managerId)),
+  minimize: minimizeManagerView,
   close: closeManagerView,
   'accept-split': managerId => succeeds(API.managerConfirmPlan({ managerId, accept: true, feedback: '' })),
   'redo-split': (managerId, _, feedback) => succeeds(API.managerConfirmPlan({ managerId, accept: false, feedback })),

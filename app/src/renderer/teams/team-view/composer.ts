@@ -75,6 +75,11 @@ async function addTeamAttachment(chat: HTMLElement): Promise<void> {
 
 function setAttachments(chat: HTMLElement, attachments: typeof state.teamAttachments): void {
   state.teamAttachments = attachments
+  renderTeamAttachmentBar(chat)
+}
+
+function renderTeamAttachmentBar(chat: HTMLElement): void {
+  const attachments = state.teamAttachments
   const bar = $('.team-attachments', chat)
   bar.hidden = attachments.length === 0
   const chips = attachments.map(

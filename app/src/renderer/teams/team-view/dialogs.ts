@@ -103,8 +103,8 @@ async function keepMessages(mask: HTMLElement, teamId: string, keep: number): Pr
 
 export async function showTeamInfo(teamId: string): Promise<void> {
   const answer = await API.teamGet(teamId)
-  if (!answer.ok) return toast(answer.error.message, 'error')
   if (teamId !== state.teamViewId) return
+  if (!answer.ok) return toast(answer.error.message, 'error')
   const title = html`📋 群「${verbatim(answer.value.name)}」成员与规则`
   openModal(modalShell(title, infoOf(answer.value), CLOSE), { lg: true })
 }

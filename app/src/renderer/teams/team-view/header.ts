@@ -16,6 +16,8 @@ const PHASES: Record<string, string> = {
   stopped: '⛔ 已停止',
 }
 
+const teamPhaseLabel = (status: string): string => PHASES[status] ?? `状态：${status || '—'}`
+
 export function onTeamState(news: TeamStateEvent): void {
   const { teamId, status, round, members } = news
   if (!teamId || teamId !== state.teamViewId) return
@@ -23,9 +25,13 @@ export function onTeamState(news: TeamStateEvent): void {
   takeMemberStates(news)
   const team = state.teamViewTeam
   // Only the end of a round changes what the event doesn't carry: the task list.
-  if (!team || !round || hasEnded(round)) return void refreshTeam(teamId)
-  const known = { userText: '', ...team.round, interrupted: round.status === 'interrupted' }
-  renderTeamHeader({ ...team, status: status ?? team.status, round: { ...known, ...round }, running: isActive(round) })
+  if (!team || (round && hasEnded(round))) return void refreshTeam(teamId)
+  renderTeamHeader({
+    ...team,
+    status: status ?? team.status,
+    round: round ? { userText: '', ...team.round, ...round, interrupted: round.status === 'interrupted' } : team.round,
+    running: round !== null && isActive(round),
+  })
 }
 
 /** When it fails, the view keeps what it shows. */
@@ -39,9 +45,13 @@ export function renderTeamHeader(team: TeamDetail): void {
   redraw(partOfView('.group-name'), html`<span class="clip">🫂 ${verbatim(team.name)}</span>${badgeOf(team)}`)
   partOfView('[data-do=dissolve]').hidden = team.system
   renderTeamMembers(team)
-  const rows = team.history.map(taskRow)
-  redraw(partOfView('.group-tasks'), rows.length > 0 ? html`${rows}` : html`<li class="empty">暂无已完成任务</li>`)
+  renderTeamTasks(team)
   renderTeamConfirmBar(team)
+}
+
+function renderTeamTasks({ history }: TeamDetail): void {
+  const rows = history.map(taskRow)
+  redraw(partOfView('.group-tasks'), rows.length > 0 ? html`${rows}` : html`<li class="empty">暂无已完成任务</li>`)
 }
 
 function badgeOf({ status, round, running }: TeamDetail): Markup | false {
@@ -65,12 +75,15 @@ type Round = Pick<NonNullable<TeamStateEvent['round']>, 'status' | 'startedAt'>
 export function renderTeamStatus(round: Round | null, members: TeamStateEvent['members']): void {
   const bar = partOfView('.team-status')
   bar.hidden = !round
-  if (!round) return
+  if (!round) {
+    bar.replaceChildren()
+    return
+  }
   const busy = members.filter(({ status }) => status === 'running').map(({ name }) => name)
   const seconds = round.startedAt ? Math.max(0, Math.round((Date.now() - round.startedAt) / 1000)) : 0
   redraw(
     bar,
-    html`<b>${PHASES[round.status] ?? `状态：${round.status || '—'}`}</b>
+    html`<b>${teamPhaseLabel(round.status)}</b>
       ${busy.length > 0 && html`<span class="clip">正在执行：${verbatim(listed(busy))}</span>`}
       ${!hasEnded(round) && html`<time class="push">${__i18n.t('team.elapsed')} ${durationText(seconds)}</time>`}`,
   )

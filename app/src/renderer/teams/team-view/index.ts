@@ -79,6 +79,8 @@ export function closeTeamView(): void {
   closeChat(view())
 }
 
+const minimizeTeamView = (teamId: string): void => minimizeChat(view(), '🫂 群', () => void restoreTeamView(teamId))
+
 async function restoreTeamView(teamId: string): Promise<void> {
   restoreChat(view())
   renderTeamMessages(teamId)
@@ -94,43 +96,51 @@ async function change(teamId: string, question: string, request: () => Promise<I
   await refreshTeam(teamId)
 }
 
+const stopTeamRound = (teamId: string) =>
+  change(
+    teamId,
+    '确定停止本轮？（将停止项目经理与所有主业务Agent的执行）',
+    () => API.teamStopRound(teamId),
+    () => toast('正在停止本轮…'),
+  )
+
+const dissolveTeamFromView = (teamId: string) =>
+  change(
+    teamId,
+    '确定解散该群？解散后本轮执行会停止，群保留可重新启用。',
+    () => API.teamDissolve(teamId),
+    () => toast('群已解散', 'success'),
+  )
+
+const removeMemberFromTeam = (teamId: string, memberId: string) =>
+  change(
+    teamId,
+    '确定把该主业务Agent移出本群？若其正在执行会先停止。',
+    () => API.teamRemoveMember({ teamId, memberId }),
+    () => toast('已移出', 'success'),
+  )
+
+const removeRoundFromTeam = (teamId: string, historyId: string) =>
+  change(
+    teamId,
+    '确定删除这条任务清单记录？（不影响已生成的成果文件）',
+    () => API.teamRemoveRound({ teamId, historyId }),
+    () => toast('已删除', 'success'),
+  )
+
 /** By the `data-do` of their buttons. The id is that of the member, entry or message around the button. */
 const ACTIONS: Record<string, (teamId: string, id: string) => unknown> = {
   info: showTeamInfo,
   clean: openTeamLogCleanModal,
   add: openAddMemberModal,
-  minimize: teamId => minimizeChat(view(), '🫂 群', () => void restoreTeamView(teamId)),
+  minimize: minimizeTeamView,
   close: closeTeamView,
   accept: teamId => confirmPlan(teamId, true),
   'send-back': teamId => confirmPlan(teamId, false),
   'load-earlier': loadEarlier,
   'delete-message': deleteMessage,
-  stop: teamId =>
-    change(
-      teamId,
-      '确定停止本轮？（将停止项目经理与所有主业务Agent的执行）',
-      () => API.teamStopRound(teamId),
-      () => toast('正在停止本轮…'),
-    ),
-  dissolve: teamId =>
-    change(
-      teamId,
-      '确定解散该群？解散后本轮执行会停止，群保留可重新启用。',
-      () => API.teamDissolve(teamId),
-      () => toast('群已解散', 'success'),
-    ),
-  'remove-member': (teamId, memberId) =>
-    change(
-      teamId,
-      '确定把该主业务Agent移出本群？若其正在执行会先停止。',
-      () => API.teamRemoveMember({ teamId, memberId }),
-      () => toast('已移出', 'success'),
-    ),
-  'remove-entry': (teamId, historyId) =>
-    change(
-      teamId,
-      '确定删除这条任务清单记录？（不影响已生成的成果文件）',
-      () => API.teamRemoveRound({ teamId, historyId }),
-      () => toast('已删除', 'success'),
-    ),
+  stop: stopTeamRound,
+  dissolve: dissolveTeamFromView,
+  'remove-member': removeMemberFromTeam,
+  'remove-entry': removeRoundFromTeam,
 }

@@ -16,7 +16,11 @@ let tick: ReturnType<typeof setInterval> | undefined
 
 export function takeMemberStates(latest: TeamStateEvent | undefined): void {
   news = latest
-  if (latest?.members.some(({ status }) => status === 'running')) {
+  scheduleTeamProgressTick()
+}
+
+function scheduleTeamProgressTick(): void {
+  if (news?.members.some(({ status }) => status === 'running')) {
     tick ??= setInterval(() => state.teamViewTeam && renderTeamMembers(state.teamViewTeam), TICK_MS)
     return
   }

@@ -29,14 +29,17 @@ export function loadEarlier(teamId: string): void {
 }
 
 export function onTeamMessage(message: TeamMessage): void {
-  // The teams dialog is showing its list.
-  if ($('.dialog [data-panel=built]:not([hidden])')) void refreshTeams()
+  // The teams dialog is open, on whichever tab.
+  if ($('.dialog [data-panel=built]')) void refreshTeams()
   const held = message.teamId === state.teamViewId && state.teamMsgs[message.teamId]
   // It may have come with the history already.
   if (!held || held.some(({ id }) => id === message.id)) return
   held.push(message)
-  appendMessage(partOfView('.group-chat'), message, { deletable: true })
+  appendTeamMessage(message)
 }
+
+const appendTeamMessage = (message: TeamMessage): void =>
+  appendMessage(partOfView('.group-chat'), message, { deletable: true })
 
 export async function deleteMessage(teamId: string, msgId: string): Promise<void> {
   if (!(await confirmBox('确定删除这条群消息？（只删本地聊天记录，不影响群成员、任务清单和已生成的文件）'))) return
