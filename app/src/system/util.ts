@@ -91,10 +91,12 @@ export function readBeginning(path: string, maxBytes: number): Buffer {
 }
 
 /**
- * Text in UTF-8 or, where it is none, in the encoding of Chinese Windows. When `isCutOff`, the last character may be
- * incomplete.
+ * Text in UTF-16 where its byte order mark says so, else in UTF-8 or, where it is none, in the encoding of Chinese
+ * Windows. When `isCutOff`, the last character may be incomplete.
  */
 export function decodeText(bytes: Uint8Array, isCutOff = false): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: isCutOff })
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes, { stream: isCutOff })
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff })
   } catch {

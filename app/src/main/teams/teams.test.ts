@@ -81,8 +81,11 @@ test('rules and memory are read from files, up to their limits', async () => {
     writeFileSync(join(folder, name), content)
     return join(folder, name)
   }
-  const gbk = file('gbk.TXT', Buffer.from('b9e6d4f2', 'hex'))
-  expect([teams.readRulesFile(gbk).text, (await teams.readMemoryFile(gbk)).text]).toEqual(['规则', '规则'])
+  // GBK, then UTF-8 and both kinds of UTF-16 behind their byte order marks.
+  for (const bytes of ['b9e6d4f2', 'efbbbfe8a784e58899', 'fffec4891952', 'feff89c45219']) {
+    const path = file('rules.TXT', Buffer.from(bytes, 'hex'))
+    expect([teams.readRulesFile(path).text, (await teams.readMemoryFile(path)).text]).toEqual(['规则', '规则'])
+  }
   expect(teams.readRulesFile(file('a.md', 'x'.repeat(204_800))).text).toHaveLength(50_000)
   expect(() => teams.readRulesFile(file('a.md', 'x'.repeat(204_801)))).toThrow('超过 200KB')
   expect((await teams.readMemoryFile(writeDocx(join(folder, 'm.docx'), ['记住']))).text).toContain('记住')
@@ -146,7 +149,7 @@ test('system teams travel with local skill ids and without a robot, and stay', (
   expect(() => teams.dissolve(team.id)).toThrow('不可解散')
   const records = [
     { ...teams.getSystemTeamsForExport()[0], notify: { type: 'wecom' as const, webhookUrl: 'x' } },
-    { name: '空' },
+    { name: '空', pm: { name: null, roleRules: null } as never },
   ]
   const other = bareServices(scratchDir()).teams
   other.importSystemTeams(records)

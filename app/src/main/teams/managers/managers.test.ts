@@ -54,7 +54,7 @@ test('a split waits, its teams ask and report, and the robot hears all but the u
 })
 
 test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {
-  const { ask, send, splitWaits, cards, endsAs, managerId, askedOf, answers } = await group({
+  const { ask, send, splitWaits, cards, endsAs, managerId, askedOf, answers, services } = await group({
     manager: splitOver('一二'),
   })
   send()
@@ -67,6 +67,12 @@ test('sent back, a split is analysed again and dispatched unasked; a second fail
   answers.manager = REFUSES
   await expect(ask.managerConfirmPlan({ managerId })).rejects.toThrow('管理者分析未完成（failed：')
   await endsAs('failed')
+  // By this the page knows the tasks that a chat tells of.
+  expect(
+    services()
+      .run.listTasks()
+      .filter(({ teamId }) => !teamId),
+  ).toEqual([])
 })
 
 test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before', 'goes during the analysis'])(

@@ -1,5 +1,5 @@
 /** Where the user writes into a group's chat. */
-import { $, html, type Markup, say, toast, whileBusy } from '../../common'
+import { $, html, type Markup, noteSent, say, toast, wasJustSent, whileBusy } from '../../common'
 
 export const composerHtml = (
   placeholder: string,
@@ -26,7 +26,8 @@ export function watchComposer(chat: HTMLElement, { whenEmpty, send }: Sending): 
   const button = $<HTMLButtonElement>('.group-send', chat)
   button.addEventListener('click', async () => {
     const typed = input.value
-    if (!typed.trim()) return toast(whenEmpty, 'warn')
+    if (!typed.trim()) return wasJustSent() ? undefined : toast(whenEmpty, 'warn')
+    noteSent()
     const isTaken = await whileBusy(button, () => send(typed.trim()))
     // The answer may take minutes, in which the user has written on.
     if (isTaken && input.value.startsWith(typed)) input.value = input.value.slice(typed.length)

@@ -2,6 +2,8 @@
 import { $, elementOf, html, type Markup, say, setMarkup } from '../../common'
 import { watchSplitter } from './splitter'
 
+const TWICE_MS = 400
+
 interface Frame {
   /** Until the chat is loaded. */
   title: string
@@ -42,8 +44,25 @@ export function openChat(view: HTMLElement, chat: Markup): HTMLElement {
   setMarkup(view, chat)
   const element = $('.group-chat', view)
   watchSplitter(element)
+  dropSecondPresses(element)
   restoreChat(view)
   return element
+}
+
+/**
+ * Many people press everything twice. A card that is answered gives its place, and the keyboard, to the next team's:
+ * the second press would confirm a plan that nobody has read.
+ */
+function dropSecondPresses(chat: HTMLElement): void {
+  let keyPressedAt = Number.NEGATIVE_INFINITY
+  const check = (event: MouseEvent) => {
+    if (!event.isTrusted || !(event.target as Element).closest('button')) return
+    // The keyboard's presses aren't counted for us.
+    const isByKey = event.detail === 0
+    if (isByKey ? event.timeStamp - keyPressedAt < TWICE_MS : event.detail > 1) event.stopPropagation()
+    if (isByKey) keyPressedAt = event.timeStamp
+  }
+  chat.addEventListener('click', check, true)
 }
 
 export function closeChat(view: HTMLElement): void {

@@ -12,7 +12,7 @@ test('a group is made in its editor, and takes a goal from its split to its end,
     if (saved.push(channel) === 1) throw new Error('disk full')
     return { channels: [channel] }
   }
-  const { page, services, folder } = await openPage({
+  const { page, services, folder, asked } = await openPage({
     lang: 'en',
     live: true,
     answers: { bridgeSave },
@@ -50,7 +50,7 @@ test('a group is made in its editor, and takes a goal from its split to its end,
   await page.click('.dialog .main')
   await view.locator('.group-input').fill('<i>总目标')
   await view.locator('.group-send').click()
-  await view.locator('[data-do=accept-split]').click()
+  await view.locator('[data-do=accept-split]').dblclick()
   const cards = view.locator('.team-confirms [data-id]')
   await expect.poll(() => cards.count()).toBe(3)
   await expectEnglish()
@@ -58,7 +58,12 @@ test('a group is made in its editor, and takes a goal from its split to its end,
   await cards.nth(1).locator('input').fill('用蓝色')
   await cards.first().locator('[data-do=accept-team]').click()
   await expect.poll(() => cards.count()).toBe(2)
+  // The second half of a double click, on the card that has moved up.
+  await cards.first().locator('[data-do=accept-team]').hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   expect(await cards.first().locator('input').inputValue()).toBe('用蓝色')
+  expect(asked.filter(({ name }) => /^manager(ConfirmPlan|TeamConfirm)$/.test(name))).toHaveLength(2)
   await cards.first().locator('[data-do=accept-team]').click()
   await view.locator('[data-do=authorize]').click()
   await view.locator('[data-do=minimize]').click()

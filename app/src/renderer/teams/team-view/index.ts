@@ -18,7 +18,7 @@ import { teamComposerHtml, watchTeamComposer } from './composer'
 import { confirmPlan } from './confirm-bar'
 import { openAddMemberModal, openTeamLogCleanModal, showTeamInfo } from './dialogs'
 import { refreshTeam, renderTeamHeader, renderTeamStatus } from './header'
-import { LIVE_PANEL } from './live-panel'
+import { LIVE_PANEL, showLiveEnd } from './live-panel'
 import { forgetMemberStates } from './members'
 import { deleteMessage, loadEarlier, renderTeamMessages } from './messages'
 
@@ -84,6 +84,7 @@ const minimizeTeamView = (teamId: string): void => minimizeChat(view(), 'ðŸ«‚ ç¾
 async function restoreTeamView(teamId: string): Promise<void> {
   restoreChat(view())
   renderTeamMessages(teamId)
+  showLiveEnd()
   await refreshTeam(teamId)
 }
 

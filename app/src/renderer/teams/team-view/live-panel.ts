@@ -21,10 +21,9 @@ export function onTeamLive(live: TeamLiveEvent): void {
 function paint(): void {
   if (latest?.teamId !== state.teamViewId) return
   const { role, memberName, stepIndex = 0, stepLabel, text, reasoning, local, done } = latest
-  const panel = partOfView('.team-live')
   const how = done ? '✔ 完成' : local ? '⚡ 本地直呼 · 0 token' : html`<span class="busy-dot">● 生成中…</span>`
   redraw(
-    panel,
+    partOfView('.team-live'),
     html`
       <header>
         <b>👁 实时过程 · ${role === 'pm' ? '👑 项目经理' : '👥'} ${verbatim(memberName)} ${how}</b>
@@ -33,7 +32,12 @@ function paint(): void {
       ${reasoning && html`<div class="thoughts">🧠 思考过程：<span translate="no">${md2html(clipStr(reasoning, REASONING_TAIL))}</span></div>`}
       ${text ? html`<p translate="no">${md2html(clipStr(text, TEXT_TAIL))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,
   )
+  showLiveEnd()
+}
+
+/** What is hidden can't be scrolled, so a view that comes back from its chip needs it again. */
+export function showLiveEnd(): void {
   const thoughts = partOfView('.thoughts')
   if (thoughts) scrollToEnd(thoughts)
-  scrollToEnd(panel)
+  scrollToEnd(partOfView('.team-live'))
 }

@@ -138,6 +138,31 @@ test('the round shows as its events say, and nothing that was typed is lost', as
   await expect.poll(() => page.innerText('.group-members')).toContain('👥 丙')
 })
 
+test('the ends of a team’s tasks are toasts only while no chat tells of them, and the live text keeps its end', async () => {
+  const tasks = [{ id: 'seen', teamId: 't' }, { id: 'own' }, { id: 'away', teamId: 't' }].map(task => ({
+    ...task,
+    message: task.id,
+    status: 'running',
+    mode: 'manual',
+    createdAt: 1,
+    totalTokens: {},
+  }))
+  const { page, push, teamId } = await openChat({ answers: { taskList: () => tasks } })
+  const end = (taskId: string) => push('task', { taskId, taskEnd: { status: 'done', error: '' } })
+  await end('seen')
+  await end('own')
+  expect(await page.locator('.toast').allInnerTexts()).toEqual([expect.stringContaining('任务：own')])
+  await page.click('text=— 最小化')
+  await end('away')
+  await page.locator('.toast', { hasText: '任务：away' }).waitFor()
+
+  const live = { teamId, memberId: 'pm', memberName: '经理', taskId: 'away', stepIndex: 0, stepLabel: '' }
+  await push('teamLive', { ...live, role: 'pm', text: '一行\n'.repeat(200), reasoning: '', local: false, done: true })
+  await page.locator('.team-live header').waitFor({ state: 'attached' })
+  await page.click('#view-chips >> text=🫂 群')
+  expect(await page.$eval('.team-live', box => box.scrollHeight - box.scrollTop - box.clientHeight)).toBeLessThan(2)
+})
+
 test('in English, messages and names stay and the rest is translated', async () => {
   const { page, push, pushState, teamId } = await openChat({ lang: 'en' })
   await pushState('awaiting_confirm', ['哪一版？'])
