@@ -54,7 +54,7 @@ export const savePendingLogs = (context: TeamContext): Promise<unknown> =>
 
 /** Does the save that is pending at once: no kill loses what the chat holds by now. */
 export function flushLog(context: TeamContext, chatId: string): void {
-  if (context.pendingSaves.has(chatId)) writeNow(context, chatId, slimmed(context.bus.messages(chatId)))
+  if (context.pendingSaves.has(chatId)) saveLogNow(context, chatId, slimmed(context.bus.messages(chatId)))
 }
 
 async function saveLog(context: TeamContext, chatId: string): Promise<void> {
