@@ -41,6 +41,7 @@ const tools = {
     write(line({ id, method: 'ping' }))
   },
   raw: (id, message) => write(line({ id, ...message })),
+  complain: (id, { text }) => process.stderr.write(text, () => say(id, '')),
   exit: () => process.exit(3),
   child: id => say(id, spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' }).pid),
 }

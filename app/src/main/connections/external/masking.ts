@@ -17,7 +17,43 @@ export function maskAddress(address: string): string {
 export const maskCommandLine = (words: readonly string[]): string => maskWords(words).join(' ').trim()
 
 /** Servers quote the key that they refuse, and some print their whole configuration. */
-export function withoutSecretsOf({ args, env, url, headers }: Partial<McpPlugin>, text: string): string {
+export const withoutSecretsOf = (plugin: Partial<McpPlugin>, text: string): string => without(secretsOf(plugin), text)
+
+/** Masks what a plug-in prints. That arrives in pieces, and a key may lie across two of them. */
+export class OutputMask {
+  private readonly _secrets: string[]
+  private _held = ''
+
+  constructor(plugin: Partial<McpPlugin>) {
+    this._secrets = secretsOf(plugin)
+  }
+
+  /** What can be shown now. An end that may be the beginning of a key waits for the next piece. */
+  take(piece: string): string {
+    const text = this._held + piece
+    let cut = text.length
+    // A whole key may reach into what waits, and then waits too.
+    const earliest = Math.max(0, cut - 2 * (this._secrets[0]?.length ?? 0))
+    for (let at = cut - 1; at >= earliest; at--) {
+      const reachesOver = (secret: string) =>
+        at + secret.length > cut && secret.startsWith(text.slice(at, at + secret.length))
+      if (this._secrets.some(reachesOver)) cut = at
+    }
+    this._held = text.slice(cut)
+    return without(this._secrets, text.slice(0, cut))
+  }
+
+  /** When no piece follows any more. */
+  rest(): string {
+    return this._held.length < SHORTEST_SECRET ? this._held : MASK
+  }
+}
+
+const without = (secrets: readonly string[], text: string): string =>
+  secrets.reduce((rest, secret) => rest.replaceAll(secret, MASK), text)
+
+/** The longest comes first, because it may hold another. */
+function secretsOf({ args, env, url, headers }: Partial<McpPlugin>): string[] {
   const words = Array.isArray(args) ? args.map(asText) : []
   const masked = maskWords(words)
   const given = [
@@ -29,7 +65,6 @@ export function withoutSecretsOf({ args, env, url, headers }: Partial<McpPlugin>
     .flatMap(value => secretsIn(asText(value)))
     .filter(secret => secret.length >= SHORTEST_SECRET)
     .sort((one, other) => other.length - one.length)
-    .reduce((rest, secret) => rest.replaceAll(secret, MASK), text)
 }
 
 /** Of "Bearer …" or "--key=…" the last part may be quoted alone. */

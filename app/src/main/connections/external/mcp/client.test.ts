@@ -51,6 +51,35 @@ test('a server with bad manners is understood', async () => {
   await expect(answerOf('echo')).rejects.toThrow('MCP 进程未运行')
 })
 
+test('a key that arrives in two pieces reaches no log, and the words around it do', async () => {
+  const logged: string[] = []
+  const settings = { ...scriptedPlugin('甲').plugin, env: { TOKEN: 'sk-0123456789-s' } }
+  const client = new McpClient(settings, line => logged.push(line.replace('[mcp:甲] stderr: ', '')))
+  onTestFinished(() => client.close())
+  const pieces = ['refused sk-01234', '56789-s, again sk-0123456789-s', ' and s', 'o on: sk-0123456789']
+  for (const [index, text] of pieces.entries()) {
+    await client.callTool('complain', { text })
+    await vi.waitFor(() => expect(logged).toHaveLength(index + 1))
+  }
+  await client.close()
+  await vi.waitFor(() => expect(logged).toEqual(['refused', '***, again', '*** and', 'so on:', '***']))
+})
+
+test.each([
+  [{ command: 'server', env: { TOKEN: 'sk-0123456789', OTHER: 'x' }, args: ['--key=sk-0123456789\0'] }],
+  [
+    {
+      transport: 'streamable-http' as const,
+      url: 'http://127.0.0.1:1',
+      headers: { Key: 'sk-0123456789\nsecond line' },
+    },
+  ],
+])('settings that the system refuses are quoted without their key: %#', async settings => {
+  const failure = await clientOf(settings).start().catch(String)
+  expect(failure).toContain('***')
+  expect(failure).not.toContain('0123456789')
+})
+
 test.each([
   [{ command: 'no-such-command' }, 'MCP 进程错误：spawn no-such-command ENOENT'],
   [{ command: 'a\0b' }, '启动 MCP 服务失败：'],

@@ -60,7 +60,9 @@ export class HttpChannel implements Channel {
       this._sessionId = response.headers.get('mcp-session-id') || this._sessionId
       return response
     } catch (error) {
-      throw new Error(errorText(error).replaceAll(this._url, () => maskAddress(this._url)))
+      // An address or a header that can't be sent is quoted whole.
+      const reason = errorText(error).replaceAll(this._url, () => maskAddress(this._url))
+      throw new Error(withoutSecretsOf(this._settings, reason))
     }
   }
 }

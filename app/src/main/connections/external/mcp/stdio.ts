@@ -4,7 +4,7 @@ import { setAwakeTimeout } from '../../../../system/awake-timeout'
 import type { Log } from '../../../../system/common'
 import { endProcess, killTree, startProcess } from '../../../../system/processes'
 import { errorText } from '../../../../system/util'
-import { withoutSecretsOf } from '../masking'
+import { OutputMask, withoutSecretsOf } from '../masking'
 import {
   type Channel,
   CLOSED,
@@ -45,9 +45,14 @@ export class StdioChannel implements Channel {
     // A broken pipe: the end of the process says more about it.
     child.stdin?.on('error', () => {})
     child.stdout?.setEncoding('utf8').on('data', (text: string) => this._receive(text))
-    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      if (text.trim()) _log(`[mcp:${settings.name}] stderr: ${withoutSecretsOf(settings, text.trim()).slice(0, 500)}`)
-    })
+    const mask = new OutputMask(settings)
+    const logError = (text: string) => {
+      if (text.trim()) _log(`[mcp:${settings.name}] stderr: ${text.trim().slice(0, 500)}`)
+    }
+    child.stderr
+      ?.setEncoding('utf8')
+      .on('data', (text: string) => logError(mask.take(text)))
+      .once('close', () => logError(mask.rest()))
   }
 
   ask(request: Request, timeoutMs: number): Promise<Message> {
@@ -128,7 +133,8 @@ export class StdioChannel implements Channel {
   }
 }
 
-function startServer({ command, args, env, cwd }: McpSettings): ChildProcess {
+function startServer(settings: McpSettings): ChildProcess {
+  const { command, args, env, cwd } = settings
   if (!command) throw new Error('MCP stdio 服务未填写启动命令（如 python / npx / node）')
   try {
     return startProcess(command, Array.isArray(args) ? args : [], {
@@ -137,6 +143,6 @@ function startServer({ command, args, env, cwd }: McpSettings): ChildProcess {
       openInput: true,
     })
   } catch (error) {
-    throw new Error(`启动 MCP 服务失败：${errorText(error)}（命令：${command}）`)
+    throw new Error(`启动 MCP 服务失败：${withoutSecretsOf(settings, errorText(error))}（命令：${command}）`)
   }
 }
