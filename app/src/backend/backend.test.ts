@@ -175,6 +175,8 @@ test('connections are tested at their provider, with the key that was typed or a
     ok: false,
     error: expect.stringContaining('m9 不可路由'),
   })
+  await models.save({ ...own, apiKey: 'sk-refused' })
+  expect(await models.test(own)).toMatchObject({ ok: false, error: expect.stringContaining('HTTP 401') })
 })
 
 test('a key that no longer opens is told anew', async () => {

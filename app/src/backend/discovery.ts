@@ -27,13 +27,16 @@ export async function modelsAt({ baseURL, apiKey }: Access): Promise<{ id: strin
   }
 }
 
-/** The models that a session could use: those that were applied, and whatever else the backend's own provider offers. */
+/**
+ * The models that a session could use: those that were applied, and whatever else the backend's own provider offers.
+ * It is how that provider's key is tested, so its refusal counts for the applied ones too.
+ */
 export async function routableModels(settings: BackendSettings) {
   const groups = settings.groups()
   try {
     const models = await modelsAt(settings.accessTo(DEEPSEEK_PROVIDER))
-    return { groups: [...groups, { id: DEEPSEEK_PROVIDER, models } satisfies ModelGroup], failures: [] }
+    return { groups: [...groups, { id: DEEPSEEK_PROVIDER, models } satisfies ModelGroup], failures: [], routable: true }
   } catch (error) {
-    return { groups, failures: [{ message: errorText(error) }] }
+    return { groups, failures: [{ message: errorText(error) }], routable: false }
   }
 }

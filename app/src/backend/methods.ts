@@ -1,3 +1,4 @@
+/** Everything that the backend can be asked, by the name in a request's path. */
 import { backendFolder } from '../main/connections/backend/secret'
 import type { ModelName } from '../main/connections/chat-models/harness'
 import { modelsAt, routableModels } from './discovery'

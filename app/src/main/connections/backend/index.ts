@@ -176,8 +176,8 @@ export class BackendManager {
   }
 
   private _onExit(child: ChildProcess, code: number | null): void {
-    if (this._child !== child) return
     this._log(`exited code=${code}`)
+    if (this._child !== child) return
     this._child = undefined
     this._become('error', `平台后台进程已退出（code=${code}）`)
   }

@@ -1,3 +1,4 @@
+/** The one request that every direct call to a chat model makes, and what keeps its key out of the answer. */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { MASKED_KEY } from '../../../shared/connections/providers'
 
