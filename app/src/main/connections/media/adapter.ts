@@ -16,7 +16,9 @@ interface AuthMode {
   headers(key: string, secretKey: string): Record<string, string>
 }
 
-const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
+export const JSON_BODY = { 'Content-Type': 'application/json' }
+
+export const bearer = (token: string) => ({ Authorization: `Bearer ${token}` })
 
 export const AUTH_MODES: readonly AuthMode[] = [
   {
@@ -64,19 +66,29 @@ function klingJwt(accessKey: string, secretKey: string): string {
   return `${signed}.${createHmac('sha256', secretKey).update(signed).digest('base64url')}`
 }
 
-/** Fails when a key is missing. Whoever sends a body adds its type. */
+/** Fails when a key is missing. A request without a body leaves its type out when it is sent. */
 export function buildHeaders({ apiKey, secretKey }: Keys, { auth, extraHeaders }: AdapterTemplate) {
   const mode = AUTH_MODES.find(({ id }) => id === (auth || 'bearer'))
   if (mode?.missing && !trimmed(apiKey)) throw new Error(mode.missing)
   const extra = Object.entries(extraHeaders ?? {}).filter(([, value]) => asText(value) !== '')
-  const headers = [...Object.entries(mode?.headers(trimmed(apiKey), trimmed(secretKey)) ?? {}), ...extra]
-  return Object.fromEntries(headers.map(([name, value]) => [name, asText(value)]))
+  const usual = { ...JSON_BODY, ...mode?.headers(trimmed(apiKey), trimmed(secretKey)) }
+  return Object.fromEntries([...Object.entries(usual), ...extra].map(([name, value]) => [name, asText(value)]))
 }
 
 export const resolveTpl = (config: Pick<VideoModelConfig, 'provider' | 'tpl'>): AdapterTemplate => ({
   ...presetOfConfig(config).tpl,
   ...config.tpl,
 })
+
+/** Without its key a result is still asked for: the address alone may do. */
+export function downloadHeaders(config: VideoModelConfig): Record<string, string> {
+  const tpl = resolveTpl(config)
+  try {
+    return tpl.downloadNeedsAuth ? buildHeaders(config, tpl) : {}
+  } catch {
+    return {}
+  }
+}
 
 export function pick(answer: unknown, path = ''): unknown {
   const step = (value: unknown, name: string) =>

@@ -7,7 +7,17 @@ import type {
 } from '../../../shared/connections/media'
 import { asText, errorText, trimmed, truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
-import { buildHeaders, normalizeStatus, pick, renderTokens, resolveTpl, resolveUrl, textAt } from './adapter'
+import {
+  bearer,
+  buildHeaders,
+  JSON_BODY,
+  normalizeStatus,
+  pick,
+  renderTokens,
+  resolveTpl,
+  resolveUrl,
+  textAt,
+} from './adapter'
 import { presetOfConfig } from './presets'
 import { overlaid } from './records'
 import { placeholderValues, References, type Wish } from './request-body'
@@ -54,7 +64,7 @@ async function submitArkPicture(
     image: images.length > 1 ? images : images[0],
   })
   const address = `${originOf(config.baseURL)}/api/v3/images/generations`
-  const answer = await vendorRequest(config, address, { Authorization: `Bearer ${config.apiKey}` }, body)
+  const answer = await vendorRequest(config, address, { ...JSON_BODY, ...bearer(config.apiKey) }, body)
   const imageUrl = textAt(answer.json, 'data.0.url', 'data.url', 'url')
   if (answer.status === 200 && imageUrl) return { sync: true, status: 'succeeded', model, provider: 'ark', imageUrl }
   const reason = (pick(answer.json, 'error') ? textAt(answer.json, 'error.message', 'message') : '') || answer.text

@@ -14,13 +14,13 @@ import type {
 import { MASKED_KEY } from '../../../shared/connections/providers'
 import { type Common, GUEST_SCOPE } from '../../../system/common'
 import { put, trimmed } from '../../../system/util'
-import { AUTH_MODES, buildHeaders, resolveTpl } from './adapter'
+import { AUTH_MODES, downloadHeaders } from './adapter'
 import { download } from './download'
-import { query, submit } from './generation'
+import { originOf, query, submit } from './generation'
 import { PRESETS, presetOfConfig } from './presets'
 import { listRemoteModels, testConnection } from './probes'
 import { toConfig } from './records'
-import { SUGGESTED_MODELS } from './suggested-models'
+import { ARK_MODELS } from './suggested-models'
 import { UnfinishedFiles } from './unfinished-files'
 
 export class VideoModelsService {
@@ -40,19 +40,19 @@ export class VideoModelsService {
         return { ...config, provider, providerLabel, apiKey, secretKey }
       }),
       activeId,
-      presets: SUGGESTED_MODELS.ark,
+      presets: ARK_MODELS,
       providers: PRESETS.map(({ testUrl, ...preset }) => preset),
       authModes: AUTH_MODES.map(({ id, label }) => ({ id, label })),
     })
   }
 
-  get(id: string | null | undefined): VideoModelConfig | undefined {
-    return this._record.configs.find(config => config.id === id)
+  get(id: string | null | undefined): VideoModelConfig | null {
+    return this._record.configs.find(config => config.id === id) ?? null
   }
 
   save(input: VideoModelInput): VideoModelsView {
     const { configs, activeId } = this._record
-    const previous = this.get(input.id)
+    const previous = this.get(input.id) ?? undefined
     const config = toConfig(input, previous)
     return this._change({ configs: put(configs, config, previous), activeId: activeId || config.id })
   }
@@ -93,10 +93,11 @@ export class VideoModelsService {
     targetDir?: string
     modelConfigId?: string
   }) {
+    const address = trimmed(url)
     const config = this.get(modelConfigId || this._record.activeId)
-    const tpl = config && resolveTpl(config)
-    const headers = config?.apiKey && tpl?.downloadNeedsAuth ? buildHeaders(config, tpl) : {}
-    return download(trimmed(url), trimmed(targetDir), headers, this._unfinishedFiles)
+    // An agent that names no connection works with the active one, whose key then goes to its own vendor only.
+    const isItsResult = config && (modelConfigId || originOf(config.baseURL) === originOf(address))
+    return download(address, trimmed(targetDir), isItsResult ? downloadHeaders(config) : {}, this._unfinishedFiles)
   }
 
   /** A quit or a kill cuts every download, and none may leave its half in the user's folder. Never fails. */

@@ -148,6 +148,32 @@ test('a download replaces no file, stays in its folder, and takes its keys to no
   ])
 })
 
+test('a download carries the headers of the connection that it names, and unnamed only to that one’s vendor', async () => {
+  const extraHeaders = { 'X-Token': 'extra', 'content-type': 'text/json' }
+  await using vendor = await connected('custom', {
+    apiKey: '',
+    tpl: { auth: 'none', extraHeaders, downloadNeedsAuth: true },
+  })
+  await using storage = await startVendorServer()
+  for (const modelConfigId of [vendor.id, '']) {
+    await vendor.service.downloadToLocal({
+      url: `${storage.address}/files/a/v.mp4`,
+      targetDir: vendor.folder,
+      modelConfigId,
+    })
+  }
+  await vendor.service.submit({ prompt }).catch(() => {})
+  const sent = [...storage.requests, ...vendor.requests].map(({ headers }) => [
+    headers['x-token'],
+    headers['content-type'],
+  ])
+  expect(sent).toEqual([
+    ['extra', undefined],
+    [undefined, undefined],
+    ['extra', 'text/json'],
+  ])
+})
+
 test.each([
   ['重定向次数过多', (response: ServerResponse) => response.writeHead(302, { location: '/again' }).end()],
   ['下载失败（HTTP 206）', (response: ServerResponse) => response.writeHead(206).end('half')],

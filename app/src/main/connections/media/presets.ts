@@ -7,8 +7,11 @@ export interface Preset extends VendorPreset {
   testUrl: string
 }
 
+/** Where its tasks are created; the other vendors' addresses name only their hosts. */
+const ARK_DEFAULT_BASE = 'https://ark.cn-beijing.volces.com/api/v3/contents/generations/tasks'
+
 const HOSTS: Record<string, [baseURL: string, docs: string]> = {
-  ark: ['https://ark.cn-beijing.volces.com/api/v3/contents/generations/tasks', 'https://www.volcengine.com/docs/82379'],
+  ark: [ARK_DEFAULT_BASE, 'https://www.volcengine.com/docs/82379'],
   kling: ['https://api-beijing.klingai.com', 'https://app.klingai.com/cn/dev/document-api'],
   vidu: ['https://api.vidu.cn', 'https://platform.vidu.cn/docs'],
   wan: ['https://dashscope.aliyuncs.com', 'https://help.aliyun.com/zh/model-studio/'],

@@ -1,7 +1,7 @@
 /** What a form can ask its vendor before anything is saved. Neither costs a generation. */
 import { type MediaKind, mediaLabel, type VideoModelInput } from '../../../shared/connections/media'
 import { errorText, trimmed, truncate } from '../../../system/util'
-import { buildHeaders, detectKind, pick, resolveUrl, textAt } from './adapter'
+import { bearer, buildHeaders, detectKind, pick, resolveUrl, textAt } from './adapter'
 import { isRefusedKey, originOf } from './generation'
 import { presetOfConfig } from './presets'
 import { cleanTpl } from './records'
@@ -37,7 +37,7 @@ export async function listRemoteModels(input: VideoModelInput) {
   const apiKey = trimmed(input.apiKey)
   if (!apiKey) throw new Error('请先填写 API-Key')
   const address = `${originOf(trimmed(input.baseURL) || baseURL)}/api/v3/models`
-  const answer = await vendorRequest({ apiKey }, address, { Authorization: `Bearer ${apiKey}` })
+  const answer = await vendorRequest({ apiKey }, address, bearer(apiKey))
   if (isRefusedKey(answer)) throw new Error('鉴权失败：API-Key 无效或未授权')
   if (answer.status !== 200) throw new Error(`获取模型列表失败（HTTP ${answer.status}）：${truncate(answer.text, 200)}`)
 

@@ -14,7 +14,17 @@ import { placeholderValues } from './request-body'
 
 const ADDRESS_KEYS = ['createUrl', 'createUrlImage', 'queryUrl', 'queryUrlImage', 'testUrl'] as const
 const PATH_KEYS = ['taskIdPath', 'statusPath', 'videoUrlPath', 'imageUrlPath', 'errorPath'] as const
-const TABLE_KEYS = { statusMap: '状态映射', extraHeaders: '附加请求头' }
+const TPL_KEYS = [
+  'auth',
+  'body',
+  'bodyImage',
+  ...ADDRESS_KEYS,
+  ...PATH_KEYS,
+  'statusMap',
+  'extraHeaders',
+  'downloadNeedsAuth',
+] as const
+const TABLE_LABELS: Record<string, string> = { statusMap: '状态映射', extraHeaders: '附加请求头' }
 const PARAM_KEYS = ['duration', 'size', 'aspect', 'n', 'extra'] as const
 
 export function toConfig(input: VideoModelInput, previous: VideoModelConfig | undefined): VideoModelConfig {
@@ -75,21 +85,20 @@ function hostsOf(config: Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>)
 
 /** An empty text counts, and overrides the preset's. An empty table leaves the preset's in force. */
 export function cleanTpl(given: VideoModelInput['tpl']): AdapterTemplate {
-  const tpl: Record<string, unknown> = {}
-  const has = (key: string) => (given?.[key] ?? null) !== null
-  for (const key of ['auth', 'body', 'bodyImage', ...ADDRESS_KEYS, ...PATH_KEYS].filter(has))
-    tpl[key] = asText(given![key])
-  if (has('downloadNeedsAuth')) tpl.downloadNeedsAuth = Boolean(given!.downloadNeedsAuth)
-  for (const [key, label] of Object.entries(TABLE_KEYS)) {
-    let table = given?.[key]
-    try {
-      if (typeof table === 'string' && table.trim()) table = JSON.parse(table)
-    } catch {
-      throw new Error(`${label}不是合法 JSON`)
-    }
-    if (table && typeof table === 'object') tpl[key] = table
+  const members = TPL_KEYS.filter(key => (given?.[key] ?? null) !== null).map(key => [key, cleaned(key, given![key])])
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined))
+}
+
+function cleaned(key: keyof AdapterTemplate, value: unknown): unknown {
+  if (key === 'downloadNeedsAuth') return Boolean(value)
+  const label = TABLE_LABELS[key]
+  if (!label) return asText(value)
+  try {
+    const table = typeof value === 'string' && value.trim() ? JSON.parse(value) : value
+    return table && typeof table === 'object' ? table : undefined
+  } catch {
+    throw new Error(`${label}不是合法 JSON`)
   }
-  return tpl
 }
 
 function checkBodyTpl(body: string | undefined, label: string): void {

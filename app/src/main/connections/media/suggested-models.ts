@@ -3,25 +3,27 @@ import type { MediaKind, SuggestedModel } from '../../../shared/connections/medi
 
 const model = (id: string, label: string, kind: MediaKind = 'video'): SuggestedModel => ({ id, label, kind })
 
+export const ARK_MODELS = [
+  model('doubao-seedream-5-0-flash', 'Seedream 5.0 Flash（文生图/图生图）', 'image'),
+  model('doubao-seedream-5-0-pro', 'Seedream 5.0 Pro（文生图/图生图）', 'image'),
+  model('doubao-seedream-5-0-lite', 'Seedream 5.0 Lite（文生图/图生图）', 'image'),
+  model('doubao-seedream-4-0', 'Seedream 4.0（文生图/图生图）', 'image'),
+  model('doubao-seedance-1-0-pro-250528', 'Seedance 1.0 Pro（文生/图生视频）'),
+  model('doubao-seedance-1-0-lite-t2v', 'Seedance 1.0 Lite（文生视频）'),
+  model('doubao-seedance-1-0-lite-i2v', 'Seedance 1.0 Lite（图生视频）'),
+  model('doubao-seedance-1-5-pro', 'Seedance 1.5 Pro（文生/图生视频）'),
+  model('doubao-seedance-1-5-lite-t2v', 'Seedance 1.5 Lite（文生视频）'),
+  model('doubao-seedance-1-5-lite-i2v', 'Seedance 1.5 Lite（图生视频）'),
+  model('doubao-seedance-2-0-pro', 'Seedance 2.0 Pro（文生/图生视频）'),
+  model('doubao-seedance-2-0-lite-t2v', 'Seedance 2.0 Lite（文生视频）'),
+  model('doubao-seedance-2-0-lite-i2v', 'Seedance 2.0 Lite（图生视频）'),
+  model('doubao-seedance-2-5-pro', 'Seedance 2.5 Pro（文生/图生视频）'),
+  model('doubao-seedance-2-5-lite-t2v', 'Seedance 2.5 Lite（文生视频）'),
+  model('doubao-seedance-2-5-lite-i2v', 'Seedance 2.5 Lite（图生视频）'),
+]
+
 export const SUGGESTED_MODELS: Record<string, SuggestedModel[]> = {
-  ark: [
-    model('doubao-seedream-5-0-flash', 'Seedream 5.0 Flash（文生图/图生图）', 'image'),
-    model('doubao-seedream-5-0-pro', 'Seedream 5.0 Pro（文生图/图生图）', 'image'),
-    model('doubao-seedream-5-0-lite', 'Seedream 5.0 Lite（文生图/图生图）', 'image'),
-    model('doubao-seedream-4-0', 'Seedream 4.0（文生图/图生图）', 'image'),
-    model('doubao-seedance-1-0-pro-250528', 'Seedance 1.0 Pro（文生/图生视频）'),
-    model('doubao-seedance-1-0-lite-t2v', 'Seedance 1.0 Lite（文生视频）'),
-    model('doubao-seedance-1-0-lite-i2v', 'Seedance 1.0 Lite（图生视频）'),
-    model('doubao-seedance-1-5-pro', 'Seedance 1.5 Pro（文生/图生视频）'),
-    model('doubao-seedance-1-5-lite-t2v', 'Seedance 1.5 Lite（文生视频）'),
-    model('doubao-seedance-1-5-lite-i2v', 'Seedance 1.5 Lite（图生视频）'),
-    model('doubao-seedance-2-0-pro', 'Seedance 2.0 Pro（文生/图生视频）'),
-    model('doubao-seedance-2-0-lite-t2v', 'Seedance 2.0 Lite（文生视频）'),
-    model('doubao-seedance-2-0-lite-i2v', 'Seedance 2.0 Lite（图生视频）'),
-    model('doubao-seedance-2-5-pro', 'Seedance 2.5 Pro（文生/图生视频）'),
-    model('doubao-seedance-2-5-lite-t2v', 'Seedance 2.5 Lite（文生视频）'),
-    model('doubao-seedance-2-5-lite-i2v', 'Seedance 2.5 Lite（图生视频）'),
-  ],
+  ark: ARK_MODELS,
   kling: [
     model('kling-v2-1-master', '可灵 v2.1 Master（画质优先）'),
     model('kling-v2-1', '可灵 v2.1 标准'),

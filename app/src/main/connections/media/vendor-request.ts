@@ -10,7 +10,7 @@ import type { Body } from './request-body'
 
 interface Exchange {
   headers: Record<string, string>
-  /** With one, it is a POST of JSON. */
+  /** With one, it is a POST. */
   body?: Body
   idleMs: number
   whenIdle: string
@@ -24,7 +24,7 @@ export function send(address: string, { headers, body, idleMs, whenIdle }: Excha
     let response: IncomingMessage | undefined
     const request = (url.protocol === 'https:' ? secureRequest : plainRequest)(url, {
       method: body ? 'POST' : 'GET',
-      headers: body ? { 'Content-Type': 'application/json', ...headers, 'Content-Length': body.length } : headers,
+      headers: body ? { ...headers, 'Content-Length': body.length } : withoutType(headers),
       timeout: idleMs,
       // A kept connection that the vendor has closed between two polls would fail the run.
       agent: false,
@@ -39,6 +39,9 @@ export function send(address: string, { headers, body, idleMs, whenIdle }: Excha
     else request.end()
   })
 }
+
+const withoutType = (headers: Exchange['headers']) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'content-type'))
 
 export interface VendorAnswer {
   status: number
