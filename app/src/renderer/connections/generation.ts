@@ -6,7 +6,7 @@ const POLL_MS = 8000
 const MAX_POLLS = 150
 
 export type Ending =
-  /** The address may be empty. */
+  /** The address may be empty. `isPicture`: whatever kind the connection says it is. */
   | { kind: 'made'; address: string; isPicture: boolean }
   /** A request has failed. */
   | { kind: 'error'; message: string }
@@ -23,7 +23,7 @@ interface Watcher {
 export async function generate(wish: VideoSubmitInput, { signal, onSubmitted, onStatus }: Watcher): Promise<Ending> {
   const submitted = await API.videoModelSubmit(wish)
   if (!submitted.ok) return { kind: 'error', message: submitted.error.message }
-  if (submitted.value.sync) return made(submitted.value)
+  if (submitted.value.sync) return made(submitted.value, submitted.value.imageUrl !== '')
   const { taskId } = submitted.value
   onSubmitted?.(taskId)
   for (let poll = 0; poll < MAX_POLLS; poll++) {
@@ -33,7 +33,7 @@ export async function generate(wish: VideoSubmitInput, { signal, onSubmitted, on
     if (signal?.aborted) return { kind: 'stopped', taskId }
     if (!answer.ok) return { kind: 'error', message: `${answer.error.message}\n${whereToFetch(taskId)}` }
     const { status, error } = answer.value
-    if (status === 'succeeded') return made(answer.value)
+    if (status === 'succeeded') return made(answer.value, false)
     if (status === 'failed' || status === 'canceled') return { kind: 'failed', message: error || status }
     onStatus(status || '排队中')
   }
@@ -43,10 +43,10 @@ export async function generate(wish: VideoSubmitInput, { signal, onSubmitted, on
 /** The vendor goes on, and charges for it. */
 export const whereToFetch = (taskId: string): string => `可凭任务号到服务商控制台取回结果：${taskId}`
 
-const made = ({ imageUrl, videoUrl = '' }: { imageUrl: string; videoUrl?: string }): Ending => ({
+const made = ({ imageUrl, videoUrl = '' }: { imageUrl: string; videoUrl?: string }, isPicture: boolean): Ending => ({
   kind: 'made',
   address: imageUrl || videoUrl,
-  isPicture: imageUrl !== '',
+  isPicture,
 })
 
 const pause = (signal?: AbortSignal): Promise<unknown> =>

@@ -26,10 +26,16 @@ import { body, rows } from './view'
 
 /** The stored connections, together with those of the backend. Answers the list that is now in the page's state. */
 export async function loadModels(): Promise<ModelList> {
+  const synced = await API.modelSyncHarness()
+  const answer = synced.ok ? synced : await API.modelList()
+  show(answer.ok ? answer.value : { configs: [], activeId: null })
+  return state.models
+}
+
+/** While the dialog is open. A sync that fails leaves its list as it is. */
+async function syncModels(): Promise<void> {
   const answer = await API.modelSyncHarness()
   if (answer.ok) show(answer.value)
-  else await refreshModels()
-  return state.models
 }
 
 async function refreshModels(): Promise<void> {
@@ -50,7 +56,7 @@ export function openModelsModal(): void {
   const title = isClient ? '大模型设置（客户版）' : '大模型设置'
   const mask = openModal(modalShell(title, body(isClient, state.models)), { lg: true })
   new ModelForm(mask, isClient)
-  void loadModels()
+  void syncModels()
 }
 
 type Fields = Record<
@@ -197,7 +203,7 @@ class ModelForm {
       this._reset()
       noteSent()
     }
-    void loadModels()
+    void syncModels()
   }
 
   private _showResult(text: string, color = ''): void {

@@ -24,6 +24,7 @@ export class ConnectionForm {
     onClick('#vm-reset', () => this.applyProvider())
     onClick('#vm-restore', () => {
       this._applyTemplate()
+      this._fill({ preset: '' })
       toast('已恢复该服务商的默认接口设置', 'success')
     })
     onClick('#vm-test', () => this._test())

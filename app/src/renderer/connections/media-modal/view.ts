@@ -74,12 +74,12 @@ const form = ({ providers, authModes }: VideoModelsView) => html`
       </div>
     </div>
     <div class="row">
-      <button type="submit" id="vm-save" class="btn main">保存</button>
-      <button type="button" id="vm-test" class="btn">🔌 测试连接</button>
       <button type="button" id="vm-fetch" class="btn"
         title="${say('用当前 API-Key 拉取火山方舟里你账号可用的模型 ID（带确切后缀），再选就不会 404')}">🔎 拉取可用模型</button>
+      <button type="button" id="vm-test" class="btn">🔌 测试连接</button>
       <button type="button" id="vm-restore" class="btn"
         title="${say('把「高级：接口细节」里被改过的地址/模板改回该服务商的预设值（名称、密钥、地址不动）')}">↺ 恢复预设默认</button>
+      <button type="submit" id="vm-save" class="btn main">保存</button>
       <button type="button" id="vm-reset" class="btn">重置</button>
     </div>
     <div id="vm-remote-list" class="row"></div>

@@ -8,7 +8,6 @@ import { $, API, currentProjectDir, html, noteSent, state, verbatim } from '../.
 import { generate, whereToFetch } from '../../connections/generation'
 import { refreshTaskList } from '../panel'
 import { REFERENCE_ENDINGS, renderAttachmentBar } from '../toolbar/files'
-import { clearOpenTask } from './continuation'
 import { replayEvents } from './intake'
 import { taskLive } from './live-model'
 import { chatPush } from './log'
@@ -27,14 +26,17 @@ interface Run {
   patch(patch: Patch): void
 }
 
-export async function sendVideoGenTask(agent: AgentRecord, message: string, continueTaskId?: string): Promise<void> {
+export async function sendVideoGenTask(
+  agent: AgentRecord,
+  message: string,
+  { continueTaskId }: Pick<VideoTaskStart, 'continueTaskId'>,
+): Promise<void> {
   const key = chatKey()
   const attached = state.attachments.map(({ path, name }) => path || name)
   $<HTMLTextAreaElement>('#chat-input').value = ''
   noteSent()
   state.attachments = []
   renderAttachmentBar()
-  clearOpenTask()
   const { images, videos } = await referencesOf(attached, continueTaskId)
 
   const kindText = agent.modelKind === 'image' ? '生图' : '生视频'
@@ -70,7 +72,7 @@ export async function sendVideoGenTask(agent: AgentRecord, message: string, cont
   }
 }
 
-async function referencesOf(attached: string[], continueTaskId: string | undefined) {
+async function referencesOf(attached: string[], continueTaskId: VideoTaskStart['continueTaskId']) {
   const earlier = continueTaskId ? await API.taskGet(continueTaskId) : undefined
   const paths = [...new Set([...attached, ...(earlier?.ok ? earlier.value.attachments.map(({ path }) => path) : [])])]
   const endingIn = (endings: string[]) =>

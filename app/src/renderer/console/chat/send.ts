@@ -27,7 +27,7 @@ export async function sendTask(): Promise<void> {
   if (state.mode === 'skdev') return void callPage('sendSkillDevFromChat', input.value.trim())
   const target = getOpenTask()
   const agent = mediaAgent()
-  if (agent) return sendVideoGenTask(agent, input.value.trim(), target?.id)
+  if (agent) return sendVideoGenTask(agent, input.value.trim(), { continueTaskId: target?.id ?? null })
 
   const choice = await chosenParams()
   const message = input.value.trim()
