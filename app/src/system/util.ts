@@ -150,7 +150,9 @@ export function errorText(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   if (error.name === 'TimeoutError') return '请求超时，对方没有应答'
   const reason = error.cause as NodeJS.ErrnoException | undefined
-  if (reason?.code === 'ERR_INVALID_URL') return '地址无效，请检查它是否以 http:// 或 https:// 开头'
+  // Of "localhost:11434/v1" the host is taken for a scheme.
+  const isNoAddress = reason?.code === 'ERR_INVALID_URL' || reason?.message === 'unknown scheme'
+  if (isNoAddress) return '地址无效，请检查它是否以 http:// 或 https:// 开头'
   return (error.message === 'fetch failed' && (reason?.message || reason?.code)) || error.message || error.name
 }
 

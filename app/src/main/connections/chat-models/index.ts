@@ -66,8 +66,8 @@ export class ModelsService {
   }
 
   getActive(): ModelConfig | null {
-    const { activeId } = this.list()
-    return activeId === null ? null : this.get(activeId)
+    const id = this.list().activeId ?? (this._isClient() && this._visible()[0]?.id)
+    return id ? this.get(id) : null
   }
 
   async save(input: ModelInput): Promise<ModelList> {

@@ -119,6 +119,7 @@ test.each<[string, Reply, RegExp]>([
 
 test.each([
   ['lacks its beginning', 'a.example/v1', /^地址无效/],
+  ['lacks its beginning and has a port', 'localhost:11434/v1', /^地址无效/],
   ['leads nowhere', 'http://nowhere.invalid/v1', /（提示：找不到该地址的服务器/],
   ['has nobody who answers', `http://127.0.0.1:${await freePort()}/v1`, /（提示：该地址没有程序应答/],
 ])('an address that %s is named as the reason', async (_what, baseURL, error) => {

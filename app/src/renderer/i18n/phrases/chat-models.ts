@@ -88,7 +88,7 @@ export const chatModels: Phrases = [
   ['配置已保存', 'Saved'],
   ['已切换激活模型', 'Now in use'],
   ['确定删除该模型配置？', 'Remove this model?'],
-  ['连接失败：', 'It failed: '],
+  ['连接失败：', 'Connection failed: '],
 
   ['请填写 API 密钥', 'The API key is missing'],
   ['API 密钥含有中文或不可见字符，请重新填写', 'The API key holds Chinese or invisible characters. Enter it again.'],
