@@ -10,6 +10,8 @@ import { timeoutOf } from './validation'
 
 const MAX_REPLY_CHARS = 4 * 1024 * 1024
 
+export const clientFor = ({ protocol }: URL) => (protocol === 'https:' ? requestHttps : requestHttp)
+
 export async function callHttp(tool: ToolRecord, params: ToolValues, signal: AbortSignal): Promise<ToolInvokeResult> {
   const { http } = tool
   if (!http || !isWebAddress(http.baseUrl)) return failure('该工具缺少有效的基地址（baseUrl）')
@@ -24,8 +26,7 @@ export async function callHttp(tool: ToolRecord, params: ToolValues, signal: Abo
   return new Promise(resolve => {
     const fail = (error: unknown) => resolve(failure(signal.aborted ? STOPPED : `接口调用失败：${reasonOf(error)}`))
     try {
-      const send = url.protocol === 'https:' ? requestHttps : requestHttp
-      const request = send(url, { method: http.method, headers, timeout, signal }, response => {
+      const request = clientFor(url)(url, { method: http.method, headers, timeout, signal }, response => {
         const finish = () => resolve(outcomeOf(response.statusCode ?? 0, text(), http.resultPath))
         // Nothing more of it would be kept, and it may have no end.
         const text = beginningOf(response, MAX_REPLY_CHARS, () => {

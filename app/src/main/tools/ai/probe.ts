@@ -1,9 +1,14 @@
 /** Whether an address can serve as an interface. It is asked by GET alone, which changes nothing. */
+import type { IncomingMessage } from 'node:http'
 import { addressOf, isWebAddress, type ToolCheckRow, type ToolRecord, type UrlProbeResult } from '../../../shared/tools'
 import { trimmed } from '../../../system/util'
+import { clientFor } from '../http-call'
 
 const PROBE_TIMEOUT = 9000
 const AT_ONCE = 6
+const REDIRECTS = [301, 302, 303, 307, 308]
+const MAX_REDIRECTS = 20
+const NO_CONNECTION = '连不上这个地址（网络层失败）'
 const DOC_PATH_RE = /\.(html?|md|pdf|zip|rar|7z|txt|docx?|xlsx?|png|jpe?g|git)$/i
 const HEADERS = {
   'User-Agent':
@@ -12,6 +17,7 @@ const HEADERS = {
 }
 
 type Findings = Partial<UrlProbeResult>
+type Head = Pick<UrlProbeResult, 'status' | 'finalUrl' | 'contentType'>
 
 /** Never fails. `method` is the one by which the tool will call. */
 export async function probe(address: string, method = 'GET'): Promise<UrlProbeResult> {
@@ -19,19 +25,38 @@ export async function probe(address: string, method = 'GET'): Promise<UrlProbeRe
   const blank = { ok: false, status: 0, ms: 0, finalUrl: url, contentType: '', isDocPage: false, error: '', hint: '' }
   if (!isWebAddress(url)) return { ...blank, error: '地址不是 http:// 或 https:// 开头' }
   const start = Date.now()
-  const findings = await fetch(url, { headers: HEADERS, signal: AbortSignal.timeout(PROBE_TIMEOUT) })
-    .then(response => {
-      // The head says all that is asked, and the body may have no end.
-      response.body?.cancel().catch(() => {})
-      return judge(response, method)
-    })
-    .catch(explain)
+  const signal = AbortSignal.timeout(PROBE_TIMEOUT)
+  const findings = await headOf(url, signal).then(
+    head => judge(head, method),
+    error => explain(error, signal.aborted),
+  )
   return { ...blank, ...findings, ms: Date.now() - start }
 }
 
-function judge({ status, url: finalUrl, headers }: Response, method: string): Findings {
-  const contentType = headers.get('content-type')?.toLowerCase() ?? ''
-  const answered = { status, finalUrl, contentType }
+/**
+ * Asks with the client that a tool's call uses. `fetch` refuses ports such as 10080 and an address with a user name,
+ * and tools that work would be offered for removal.
+ */
+async function headOf(address: string, signal: AbortSignal): Promise<Head> {
+  let url = new URL(address)
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      clientFor(url)(url, { headers: HEADERS, signal }, resolve).on('error', reject).end()
+    })
+    // The head says all that is asked, and the body may have no end.
+    response.destroy()
+    const { statusCode: status = 0, headers } = response
+    if (!REDIRECTS.includes(status) || !headers.location) {
+      return { status, finalUrl: url.href, contentType: headers['content-type']?.toLowerCase() ?? '' }
+    }
+    // Node reads each byte of a header as a character.
+    url = new URL(Buffer.from(headers.location, 'latin1').toString(), url)
+  }
+  throw new Error(NO_CONNECTION)
+}
+
+function judge(answered: Head, method: string): Findings {
+  const { status, finalUrl, contentType } = answered
   // It is there, and only wants to be asked as the tool will ask it.
   if (status === 405 && method !== 'GET') return { ...answered, ok: true }
   const isDocPage = /text\/html|application\/xhtml/.test(contentType) || DOC_PATH_RE.test(new URL(finalUrl).pathname)
@@ -46,9 +71,8 @@ function judge({ status, url: finalUrl, headers }: Response, method: string): Fi
   return { ...answered, isDocPage, error: `地址返回 HTTP ${status}`, hint }
 }
 
-function explain({ name, message, cause }: Error): Findings {
-  const { code = '', message: reason = '' } = (cause ?? {}) as NodeJS.ErrnoException
-  if (name === 'TimeoutError' || /ETIMEDOUT|CONNECT_TIMEOUT/.test(code)) {
+function explain({ code, message }: NodeJS.ErrnoException, isLate: boolean): Findings {
+  if (isLate || code === 'ETIMEDOUT') {
     return {
       error: `访问超时（等了 ${PROBE_TIMEOUT / 1000} 秒对方没响应）`,
       hint: '对方服务器太慢或本机网络不通；也可能是这个地址只允许内网访问',
@@ -63,23 +87,27 @@ function explain({ name, message, cause }: Error): Findings {
   if (code === 'ECONNREFUSED') {
     return { error: `对方拒绝连接（${code}）`, hint: '地址对但服务没开着：确认本机程序/服务器已经启动，端口号写对' }
   }
-  if (/CERT|SSL|TLS/i.test(`${reason} ${code}`)) {
+  if (/CERT|SSL|TLS/i.test(`${message} ${code}`)) {
     return { error: '安全证书有问题（HTTPS 证书过期或不受信任）', hint: '让对方更新证书；内网自签证书的接口需要换方案' }
   }
   return {
-    error: message === 'fetch failed' ? '连不上这个地址（网络层失败）' : message,
+    error: code === 'ERR_INVALID_URL' ? message : NO_CONNECTION,
     hint: '这个地址可能不存在、需要登录，或本机网络访问不了',
   }
 }
 
+/** Empty for a tool that has no address. */
+const toolUrl = ({ runtime, http }: ToolRecord): string => (runtime === 'http' && http?.baseUrl ? addressOf(http) : '')
+
 /** A row for each HTTP tool, in the order in which they have answered. */
 export async function checkTools(tools: readonly ToolRecord[]): Promise<ToolCheckRow[]> {
-  const waiting = tools.filter(({ runtime, http }) => runtime === 'http' && http?.baseUrl).values()
+  const waiting = tools.filter(toolUrl).values()
   const rows: ToolCheckRow[] = []
   const work = async () => {
-    for (const { id, name, http } of waiting) {
-      const url = addressOf(http!)
-      const { ok, status, ms, error, hint, isDocPage } = await probe(url, http!.method)
+    for (const tool of waiting) {
+      const { id, name, http } = tool
+      const url = toolUrl(tool)
+      const { ok, status, ms, error, hint, isDocPage } = await probe(url, http?.method)
       rows.push({ id, name, url, ok: ok && !isDocPage, status, ms, error, hint, isDocPage })
     }
   }

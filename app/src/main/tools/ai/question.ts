@@ -5,7 +5,7 @@ import { parseJson } from '../../../shared/json'
 import { errorText } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { runBackendTurn } from '../../connections/backend/turn'
-import { requestChat, withoutKey } from '../../connections/chat-models/chat-request'
+import { requestChat } from '../../connections/chat-models/chat-request'
 
 const TOOL_AI_TIMEOUT = 130_000
 const SECONDS = TOOL_AI_TIMEOUT / 1000
@@ -31,7 +31,7 @@ export async function askDirect({ config, system, user }: Question): Promise<str
   const response = await requestChat(config, request, timeout).catch(error => {
     throw timeout.aborted ? late() : new Error(errorText(error))
   })
-  const body = withoutKey(await response.text().catch(() => ''), config.apiKey)
+  const body = await response.text().catch(() => '')
   if (timeout.aborted) throw late()
   if (!response.ok) {
     const hint = response.status === 401 ? '（密钥未被识别：请检查该模型密钥是否完整、无空格）' : ''

@@ -67,6 +67,11 @@ test.each<[Script, string]>([
   expect(error).not.toContain('sk-secret')
 })
 
+test('an answer may hold the word that a local server takes for its key', async () => {
+  await using model = await withModel([['密钥填 sk-secret 即可']])
+  expect((await model.ai.ask({ user: '问' })).text).toBe('密钥填 sk-secret 即可')
+})
+
 test('a repair is saved only when it compiles and differs, and keeps what the model was not asked', async () => {
   const fixed = scriptOf('return params.URL')
   await using model = await withModel([
@@ -110,14 +115,23 @@ test('questions through the backend never mix, write only into their folder and 
 })
 
 test('probes tell interfaces from pages and from what is not there', async () => {
-  const base = await serve(({ url }, response) => {
-    if (url === '/moved') response.writeHead(302, { location: '/a.PDF' }).end()
+  const base = await serve(({ url, headers }, response) => {
+    if (url === '/guarded') response.writeHead(headers.authorization === `Basic ${btoa('a:b')}` ? 200 : 401).end()
+    else if (url === '/out') response.writeHead(302, { location: `http://${headers.host}/guarded` }).end()
+    else if (url === '/circle') response.writeHead(307, { location: url }).end()
+    else if (url === '/cut') response.destroy()
+    else if (url === '/moved') response.writeHead(302, { location: '/a.PDF' }).end()
     else if (url === '/endless') response.write('x')
     else if (url === '/post') response.writeHead(405, { 'content-type': 'text/html' }).end()
     else response.writeHead(url === '/gone' ? 404 : 200).end()
   })
   for (const [address, method, findings] of [
     [`${base}/moved`, 'GET', { ok: true, isDocPage: true, finalUrl: `${base}/a.PDF` }],
+    [`${base.replace('//', '//a:b@')}/guarded`, 'GET', { ok: true }],
+    [`${base.replace('//', '//a:b@')}/out`, 'GET', { status: 401 }],
+    [`${base}/circle`, 'GET', { ok: false, error: '连不上这个地址（网络层失败）' }],
+    [`${base}/cut`, 'GET', { ok: false, error: '连不上这个地址（网络层失败）' }],
+    ['http://', 'GET', { ok: false, status: 0 }],
     [`${base}/endless`, 'GET', { ok: true, isDocPage: false }],
     [`${base}/post`, 'PUT', { ok: true, isDocPage: false, status: 405 }],
     [`${base}/post`, 'GET', { ok: false, error: '地址返回 HTTP 405' }],
