@@ -69,6 +69,26 @@ test('one press repairs twice at most, with the chosen model, and a long failure
   expect(readdirSync(services.tools.toolDir(ids[0])).some(name => name.startsWith('main.js.bak-'))).toBe(true)
 })
 
+test('a repair that fails says so, also when another run has drawn over its panel', async () => {
+  const late = Promise.withResolvers<never>()
+  const { page, ids, press, addModel } = await withTools(
+    [{ code: scriptOf('throw new Error(params.text)'), params: [{ name: 'text' }] }],
+    {
+      answers: { toolAiRepair: () => late.promise },
+    },
+  )
+  await addModel('http://127.0.0.1:9')
+  await press('test', ids[0])
+  await press('run')
+  await page.locator('[name=model] option', { hasText: MARKUP }).waitFor({ state: 'attached' })
+  await press('repair')
+  await page.fill('[data-value]', '又坏了')
+  await press('run')
+  await page.getByText('执行报错：又坏了').waitFor()
+  late.reject(new Error('模型太忙'))
+  await page.getByText('❌ 模型太忙').waitFor()
+})
+
 test('late answers leave the dialog that has come since alone', async () => {
   const late = Promise.withResolvers<void>()
   const after = (value: unknown) => () => late.promise.then(() => value)

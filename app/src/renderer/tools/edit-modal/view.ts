@@ -9,12 +9,10 @@ const aiBox = () => html`
   <div class="notice stack">
     <b>🤖 不会写代码？用大白话说需求，让 AI 写参数表和代码</b>
     <div>用一句大白话说清：这个工具做什么、要填什么、想得到什么结果，然后点「🚀 生成」，AI 会把参数表和业务函数代码写进下面的表单。<b>生成完不会自动保存</b>，可以逐行查看、修改后再点「保存工具」。</div>
+    <select name="model" class="input" aria-label="${say('大模型')}">${modelOptions(state.models, '（没有可用模型：先到大模型设置里加一个）')}</select>
     <textarea name="hint" class="input" rows="3" maxlength="2000" aria-label="${say('需求')}"
       placeholder="${say('例如：把一个 PDF 按每 20 页拆成几个小 PDF，参数给 PDF 路径和每份页数，结果告诉我生成了几个文件、放在哪')}"></textarea>
-    <div class="with-button">
-      <select name="model" class="input" aria-label="${say('大模型')}">${modelOptions(state.models, '（没有可用模型：先到大模型设置里加一个）')}</select>
-      <button type="button" class="btn" data-do="draft">🚀 生成</button>
-    </div>
+    <div class="row"><button type="button" class="btn" data-do="draft">🚀 生成</button></div>
     <div class="hint tool-message" role="status" hidden></div>
   </div>`
 

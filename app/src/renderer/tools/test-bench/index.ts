@@ -100,7 +100,11 @@ class TestBench {
     const modelId = fieldOf(panel, 'model').value
     if (!modelId) return toast('请先选一个大模型（没有的话先到「大模型设置」里加一个）', 'error', 8000)
     this._modelId = modelId
-    const tell = (...parts: Parameters<typeof lines>) => setMarkup($('.tool-message', panel), lines(...parts))
+    const tell = (...parts: Parameters<typeof lines>) => {
+      // Another run may have taken the panel away while the model thought.
+      if (panel.isConnected) setMarkup($('.tool-message', panel), lines(...parts))
+      else toast(lines(...parts), 'warn', 8000)
+    }
     tell(why, '🤖 正在把「代码 + 这次的运行结果」交给模型，让它找出问题并改代码…（大约 20~60 秒，别关窗口）')
     const answer = await whileReading($('[data-do=repair]', panel), 'AI 修复中…', () =>
       answerOf(API.toolAiRepair({ id, modelId, ...run }), '修复失败'),
