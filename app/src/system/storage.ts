@@ -200,10 +200,10 @@ function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
 }
 
 /** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
-export function replaceFile(file: string, content: string): void {
+export function replaceFile(file: string, content: string, mode?: number): void {
   const temporary = `${file}.tmp`
   try {
-    writeFileSync(temporary, content, { flush: true })
+    writeFileSync(temporary, content, { flush: true, mode })
     for (let attempt = 1; !tookPlaceOf(file, temporary, attempt); attempt++) Atomics.wait(PAUSE, 0, 0, attempt * 10)
   } catch (error) {
     // On a full disk, the piece that was written would keep everybody else from saving.

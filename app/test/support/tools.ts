@@ -7,7 +7,13 @@ import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
 export const emptyRegistry = (): ToolsService =>
-  new ToolsService({ ...memoryCommon(), getUserDataDir: () => '/none', getSettings: () => ({}), log: () => {} })
+  new ToolsService({
+    ...memoryCommon(),
+    getUserDataDir: () => '/none',
+    getDisabledSkillsDir: () => '/none',
+    getSettings: () => ({}),
+    log: () => {},
+  })
 
 /** A script whose `run(params, ctx)` has this body. */
 export const scriptOf = (body: string): string =>

@@ -39,7 +39,7 @@ const COUNTS_MS = 500
 interface ToolsDependencies extends Common {
   getUserDataDir(): string
   getSettings(): { dshHome?: string }
-  getDisabledSkillsDir?(): string
+  getDisabledSkillsDir(): string
   log: Log
 }
 
@@ -235,7 +235,7 @@ export class ToolsService {
       toolsRoot: this.toolsRoot(),
       userDataDir: getUserDataDir(),
       settings: getSettings(),
-      disabledSkillsDir: getDisabledSkillsDir?.(),
+      disabledSkillsDir: getDisabledSkillsDir(),
       log,
     })
   }

@@ -90,6 +90,19 @@ test('hand edits, the switch and the counts hold after a restart; nonsense in a 
   expect(again.list()).toEqual([])
 })
 
+test('what was saved by hand in GBK is neither garbled nor lost', () => {
+  const { addScript, tools, restart } = toolRegistry()
+  const { id, entryPath } = addScript('')
+  const folder = tools.toolDir(id)
+  const inGbk = (text: string) => Buffer.from(text.replace('钢筋', '\xb8\xd6\xbd\xee'), 'latin1')
+  writeFileSync(join(folder, 'tool.json'), inGbk('{ "name": "钢筋" }'))
+  writeFileSync(entryPath, inGbk('// 钢筋'))
+  expect(restart().get(id)?.name).toBe('钢筋')
+  tools.install({ name: '甲', desc: '乙', code: scriptOf('') }, { id })
+  const backup = readdirSync(folder).find(name => name.includes('.bak-'))!
+  expect(readFileSync(join(folder, backup))).toEqual(inGbk('// 钢筋'))
+})
+
 test('a full audit log makes room', () => {
   const { tools } = toolRegistry()
   writeFileSync(tools.auditPath(), `${'x'.repeat(2 * 1024 * 1024)}\n`)

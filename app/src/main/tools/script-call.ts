@@ -32,7 +32,7 @@ interface ScriptSurroundings {
   toolsRoot: string
   userDataDir: string
   settings: { dshHome?: string }
-  disabledSkillsDir?: string
+  disabledSkillsDir: string
   log: Log
 }
 
