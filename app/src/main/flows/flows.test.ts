@@ -155,6 +155,20 @@ test('texts are sent as the declared type, unless digits would be lost', async (
   expect(Object.values(result!)).toEqual(cases.map(([, , sent]) => sent))
 })
 
+test('an optional parameter that was left empty is not sent where the empty text is no value', async () => {
+  const services = flowServices()
+  const params = [
+    { name: 'text' },
+    { name: 'count', type: 'number' as const },
+    { name: 'order', options: ['name', 'size'] },
+    { name: 'needed', type: 'number' as const, required: true },
+  ]
+  const inputs = params.map(({ name, required }) => (required ? fixed(name, '') : { param: name, from: 'input' }))
+  const { id } = addScript(services, 'open', 'return params', params)
+  const { result } = await services.runOnce([toolNode('t', id, { inputs })], [], { text: '', count: '', order: '' })
+  expect(result).toEqual({ text: '', needed: '' })
+})
+
 test('whatever is passed over is told: missing inputs, failed calls, reported failures, files not written', async () => {
   const services = flowServices()
   const { echo, folder } = services

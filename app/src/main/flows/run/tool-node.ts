@@ -4,7 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
 import { isRecord, parseJson } from '../../../shared/json'
-import { type ParamType, reportedFailure } from '../../../shared/tools'
+import { type ParamType, reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { fillTpl, ownField, pickPath } from '../templates'
 import { textOf } from '../text'
@@ -18,6 +18,8 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const params = Object.fromEntries(
     node.inputs.map(input => [input.param, asType(boundValue(run, input) ?? '', declared(input.param)?.type)]),
   )
+  for (const param of tool.params)
+    if (params[param.name] === '' && isLeftOutWhenEmpty(param, tool)) delete params[param.name]
   const missing = node.inputs
     .filter(({ from, param }) => from === 'input' && params[param] === '' && declared(param)?.required)
     .map(({ inputName, param }) => inputName || param)
@@ -58,6 +60,13 @@ function boundValue(run: RunState, { from, param, value, inputName, nodeId = '',
   const absolute = resolve(run.folder, filled)
   return filled && existsSync(absolute) ? absolute : filled
 }
+
+/**
+ * The canvas binds every parameter, also those that nobody fills. The empty text is no number and none of a choice, and
+ * a plug-in refuses the whole call for it.
+ */
+const isLeftOutWhenEmpty = ({ required, type, options }: ToolParam, { runtime }: ToolRecord): boolean =>
+  !required && (runtime === 'mcp' || type !== 'string' || Boolean(options?.length))
 
 const IS_OF_TYPE: Record<Exclude<ParamType, 'string'>, (value: unknown) => boolean> = {
   number: value => typeof value === 'number',
