@@ -79,6 +79,8 @@ function readCsv(): string {
 }
 
 function decode(bytes: Buffer): string {
+  // What Windows' own PowerShell writes.
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {

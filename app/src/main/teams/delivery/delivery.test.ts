@@ -27,9 +27,9 @@ test.each([
   ['broken off', [`{"mergedDoc": "${'甲写的正文'.repeat(99)}`], 'failed'],
 ])('a merged text that is %s gives way to each member’s own, once', async (_what, merge, status) => {
   const team = await teamAtWork({ merge })
-  // 甲 ends first, when 乙's file is there already.
+  // 甲 ends first, when 乙's file is there already, in UTF-16.
   team.answers.乙 = async ({ folder }) => {
-    for (const name of ['乙.md', 'a.tmp']) writeFileSync(join(folder, name), '乙写的正文')
+    for (const name of ['乙.md', 'a.tmp']) writeFileSync(join(folder, name), '\ufeff乙写的正文', 'utf16le')
     await expect.poll(team.chat).toContain('📎 产出文件：甲.md')
     return ['写好了']
   }
