@@ -1,7 +1,4 @@
-/**
- * What the task runner asks of the other services. Services marked optional may be missing; what they would have found
- * is then simply not there.
- */
+/** What the task runner asks of the other services. */
 
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'

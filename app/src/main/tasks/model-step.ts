@@ -1,7 +1,7 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
 import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { estimateTokens } from '../../system/util'
+import { errorText, estimateTokens } from '../../system/util'
 import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
 import { stepEvent } from '../model-loop/step-events'
 import type { StepTexts } from '../model-loop/work'
@@ -59,8 +59,8 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   }
 
   const standalone = connection?.standalone === true
-  const output = standalone
-    ? await runStandaloneStep(context, {
+  const answer = standalone
+    ? runStandaloneStep(context, {
         task,
         step,
         modelConfig: connection,
@@ -70,7 +70,8 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
         workDir: outDir,
         scriptPolicy: duty.scriptPolicy,
       })
-    : await backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+    : backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+  const output = await answer.catch(explainOverflow)
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
   if (position === 0 && task.mainFile?.mode === 'generate') {
@@ -79,6 +80,17 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   }
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
+}
+
+const CONTEXT_OVERFLOW = /context|上下文|window[\s\S]*exceed/i
+const OVERFLOW_NOTE =
+  '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +
+  '或在模型设置中选用更大上下文窗口的模型）'
+
+/** Not for the step's own checks: they name its folder, which is called after the request and may hold any word. */
+function explainOverflow(error: unknown): never {
+  const reason = errorText(error)
+  throw CONTEXT_OVERFLOW.test(reason) ? new Error(reason + OVERFLOW_NOTE) : error
 }
 
 async function composeTexts(
@@ -144,17 +156,17 @@ async function stepBlocks(
 ): Promise<string[]> {
   const { task, plans, outDir, priorRounds } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
-  const hasProgram = !['', NO_PROGRAM].includes(plan.pluginPath)
+  const canAct = hasTools(tools) || !['', NO_PROGRAM].includes(plan.pluginPath)
   return [
     `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`,
     task.mode === 'workflow' && plans.length > 1
       ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',
-    hasTools(tools) || hasProgram ? '' : NO_TOOLS_TEXT,
+    canAct ? '' : NO_TOOLS_TEXT,
     isShared && step.index > 0 ? await stepSceneText(step.index, outDir) : '',
     duty.text,
     priorRounds,
-    tools.files || hasProgram ? STABILITY_TEXT : '',
+    canAct ? STABILITY_TEXT : '',
   ]
 }
 

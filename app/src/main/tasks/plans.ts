@@ -28,8 +28,8 @@ type Registries = Pick<RunDependencies, 'agents' | 'workflows'>
 export function resolvePlans(deps: Registries, params: StartTaskParams): StepPlan[] {
   if (params.mode === 'manual') return [manualPlan(params)]
   if (params.mode === 'workflow') return workflowPlans(deps, params.workflowId)
-  const { mode, agentIds = [] } = params
-  const plans = (mode === 'single' ? [agentIds[0] ?? ''] : agentIds).map(id => {
+  const agentIds = params.agentIds ?? []
+  const plans = (params.mode === 'single' ? [agentIds[0] ?? ''] : agentIds).map(id => {
     const agent = deps.agents.get(id)
     if (!agent) throw new Error('所选 Agent 不存在或已被删除')
     return agentPlan(agent)
@@ -60,6 +60,7 @@ const manualPlan = ({ pluginIds, ...params }: StartTaskParams): StepPlan => ({
   ...bindings({ ...params, pluginIds: pluginIds ?? (params.pluginId ? [params.pluginId] : []) }),
   agentId: null,
   agentName: '手动模式',
+  toolIds: [],
 })
 
 const bindings = (source: Partial<Omit<StepPlan, 'memory' | 'agentId'>>): Omit<StepPlan, 'agentId' | 'agentName'> => ({

@@ -28,6 +28,8 @@ export interface LiveTask extends TaskRecord {
   steps: LiveStep[]
   /** Only the entry of the task list is in memory, not the steps. */
   _slim?: boolean
+  /** The last round that has done all its work. It is stored as done while it still counts as running. */
+  _completedRound?: number
   stepsCount?: number
   summary?: string
   /** Of a task whose request a service has worded: what the user has said about recording, which may be nothing. */

@@ -1,3 +1,4 @@
+/** What a round is started with, and whether it may still go on. */
 import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
 import type { AttachmentText } from './attachments'
 import type { StepPlan } from './plans'

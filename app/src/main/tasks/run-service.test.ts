@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { type MemoryCommon, memoryCommon } from '../../../test/support/memory-common'
 import { callTools, startModelServer } from '../../../test/support/model-server'
 import { isRunning, pidIn } from '../../../test/support/processes'
 import { scratchDir } from '../../../test/support/scratch'
@@ -145,6 +146,34 @@ test('a task that runs when the application is closed ends its request, and is f
   expect(server.requests).toHaveLength(1)
   const restarted = taskRunner({ common })
   expect(restarted.run.getTask(id)).toMatchObject({ status: 'failed', finalText: '写到一半' })
+})
+
+test.each([
+  ['done', '成果', { finalText: '成果' }],
+  ['failed', { status: 401, error: 'invalid api key' }, { error: expect.stringContaining('HTTP 401') }],
+])('a kill in the moment in which a task is told to be %s takes nothing back', async (status, reply, kept) => {
+  await using server = await startModelServer([reply])
+  const common = memoryCommon()
+  const afterKill = Promise.withResolvers<MemoryCommon>()
+  const emit = (_kind: string, event: unknown) => {
+    if (!(event as TaskEvent).taskEnd) return
+    const disk = memoryCommon()
+    for (const [name, record] of common.records) disk.records.set(name, record)
+    afterKill.resolve(disk)
+  }
+  const { id } = taskRunner({ ...server, common, deps: { emit } }).run.startTask({ mode: 'manual', message: '写' })
+  const { run } = taskRunner({ common: await afterKill.promise })
+  expect(run.getTask(id)).toMatchObject({ status, endedAt: expect.any(Number), steps: [{ status }], ...kept })
+})
+
+test('only a model’s refusal is explained by its window, not a folder that has such a word in its name', async () => {
+  await using server = await startModelServer(() => ({ status: 400, error: 'context too long' }))
+  const agents = [{ id: 'a', name: '图片插入', modelConfigId: 'm1', description: '' }]
+  const { finish } = taskRunner({ ...server, agents })
+  const mainFile = { mode: 'generate', name: '方案.docx' } as const
+  const checked = await finish({ mode: 'multi', agentIds: ['a'], message: '按上下文配图', mainFile })
+  expect(checked.error).toMatch(/前置检查未通过.*按上下文配图.*重试本步。$/)
+  expect((await finish({})).error).toMatch(/context too long[\s\S]*\n（上下文超限：/)
 })
 
 test('a task that is continued right after its stop starts its new round when the old one has ended', async () => {

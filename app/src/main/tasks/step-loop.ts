@@ -46,7 +46,7 @@ export async function runRound(runner: Runner, request: RoundRequest): Promise<v
   } catch (error) {
     if (!isOver(request)) Object.assign(request.task, { status: 'failed', error: errorText(error) })
   }
-  endRound(runner.context, request)
+  await endRound(runner, request)
 }
 
 async function runToEnd(runner: Runner, round: Round): Promise<void> {
@@ -144,17 +144,10 @@ function newStep(
   }
 }
 
-const CONTEXT_OVERFLOW = /context|上下文|window[\s\S]*exceed/i
-const OVERFLOW_NOTE =
-  '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +
-  '或在模型设置中选用更大上下文窗口的模型）'
-
 function failStep({ deps }: RunContext, round: Round, step: LiveStep, error: unknown): void {
   const { task } = round
   const status = isCancelledStepError(error, step) ? 'stopped' : 'failed'
-  const reason = errorText(error)
-  const message =
-    status === 'stopped' ? CANCELLED_MESSAGE : reason + (CONTEXT_OVERFLOW.test(reason) ? OVERFLOW_NOTE : '')
+  const message = status === 'stopped' ? CANCELLED_MESSAGE : errorText(error)
   endUnfinished(step, status, message)
   if (isCurrent(round)) Object.assign(task, { status, error: message, endedAt: step.endedAt })
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status, error: message } })
@@ -166,14 +159,19 @@ async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise
   if (artifacts.length > 0) task.artifactsByRound = { ...task.artifactsByRound, [round.number]: artifacts }
 }
 
-/** Settles the task, unless the user has continued it by now. */
-function endRound({ deps }: RunContext, request: RoundRequest): void {
+/** Settles the task, unless the user has continued it by now. Stored first: no kill takes back an end that was told. */
+async function endRound({ context, saveNow }: Runner, request: RoundRequest): Promise<void> {
   const { task } = request
+  if (!isCurrent(request)) return
+  sumUp(task)
+  if (task.status === 'running') task._completedRound = request.number
+  else task.endedAt = Date.now()
+  await saveNow(task)
+
   if (!isCurrent(request)) return
   if (task.status === 'running') task.status = 'done'
   if (task.status === 'stopping') Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER })
-  task.endedAt = Date.now()
-  sumUp(task)
+  task.endedAt ??= Date.now()
   const { id, status, error } = task
-  deps.emit('task', { taskId: id, taskEnd: { status, error } })
+  context.deps.emit('task', { taskId: id, taskEnd: { status, error } })
 }

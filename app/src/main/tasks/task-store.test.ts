@@ -195,6 +195,25 @@ test('what changes is saved soon, however many tasks go on changing', async () =
   await expect.poll(() => common.records.size).toBe(2)
 })
 
+test('a task whose work is complete is listed as done, but not before its result is stored', async () => {
+  const common = memoryCommon()
+  const writes: string[] = []
+  const storeWriteLater: MemoryCommon['storeWriteLater'] = async (protector, name, record) => {
+    writes.push((record as { tasks?: LiveTask[] }).tasks?.[1].status ?? name)
+    // It completes while another task is being written.
+    if (writes.length === 1) store.saveSoon(Object.assign(second, { _completedRound: 1 }))
+    common.storeWrite(protector, name, record)
+  }
+  const store = storeOver({ ...common, storeWriteLater })
+  const [first, second] = [taskOf('a'), taskOf('b', { status: 'running', round: 1 })]
+  store.tasks.push(first, second)
+  await store.saveNow(first)
+  expect(writes).toEqual(['taskdetail:__guest__:a', 'running', 'taskdetail:__guest__:b', 'done'])
+
+  store.save(Object.assign(second, { round: 2 }))
+  expect(storeOver(common).find('b')!.status).toBe('failed')
+})
+
 test('a closed store leaves the disk as it is', () => {
   const common = memoryCommon()
   const store = storeOver(common)

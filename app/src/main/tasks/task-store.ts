@@ -11,12 +11,7 @@ import { SAVE_DEBOUNCE_MS } from './limits'
 import { isUnfinished, type LiveTask } from './records'
 import { recoverInterrupted } from './recovery'
 import { beyondLimit, newestFirst, outsideRetention, trimFinishedSteps } from './retention'
-import { shortened } from './task-views'
-
-type Detail = Pick<LiveTask, 'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound'>
-
-/** A task as the list holds it; in older lists some still have their details. */
-type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
+import { archiveOf, type Detail, detailOf, fromList, type ListEntry, listEntry, restore, unload } from './stored-forms'
 
 interface TaskStoreDependencies extends Common {
   getSettings(): Partial<Settings>
@@ -63,15 +58,7 @@ export class TaskStore {
     if (!task._slim) return
     this._unloadOlder()
     const detail = this._readDetail(task)
-    if (!detail) return
-    task.steps = detail.steps ?? []
-    task.finalText = detail.finalText ?? ''
-    task.roundMsgs = detail.roundMsgs ?? []
-    task.artifactsByRound = detail.artifactsByRound ?? null
-    // The list may hold only its beginning.
-    task.message = task.roundMsgs[0] || task.message
-    // An archived task has details, but none of its steps.
-    task._slim = task.steps.length === 0 && Boolean(task.stepsCount)
+    if (detail) restore(task, detail)
   }
 
   /** Saves a little later, together with whatever changes until then. */
@@ -179,15 +166,7 @@ export class TaskStore {
     const read = (name: string) => this._read<{ tasks?: ListEntry[] }>(name, {}).tasks
     // Before there were scopes, the list had no name of its own.
     const entries = read(this._listKey) ?? (this.scope === GUEST_SCOPE ? read('tasks') : undefined) ?? []
-    return entries.map(entry => ({
-      ...entry,
-      username: this.scope,
-      steps: entry.steps ?? [],
-      finalText: entry.finalText ?? '',
-      roundMsgs: entry.roundMsgs ?? [],
-      artifactsByRound: entry.artifactsByRound ?? null,
-      _slim: !entry.steps?.length,
-    }))
+    return entries.map(entry => fromList(entry, this.scope))
   }
 
   /** Older lists hold whole tasks. */
@@ -234,6 +213,8 @@ export class TaskStore {
     const change = this._changed.get(task)
     if (detail) await this._writeLater(this._detailKey(task.id), detail)
     if (this._changed.get(task) === change) this._changed.delete(task)
+    // What the list may say of a task depends on whether its details are stored.
+    this._listChanged = true
   }
 
   /** Old tasks are archived with the list, and the oldest go. */
@@ -342,27 +323,4 @@ export class TaskStore {
   private _detailKey(id: string): string {
     return `taskdetail:${this.scope}:${id}`
   }
-}
-
-function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): Detail {
-  return { steps: steps.map(({ abortController, ...step }) => step), finalText, roundMsgs, artifactsByRound }
-}
-
-/** Without what the steps have done. The requests and the names of the files take little room. */
-const archiveOf = (task: LiveTask): Detail => ({ ...detailOf(task), steps: [], finalText: '' })
-
-/**
- * The list is written all the time and read at every start, so it stays small: of a long request it holds the beginning,
- * once the details are stored, where it is the first of all requests.
- */
-function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
-  const { finalText, roundMsgs, artifactsByRound, ...entry } = task
-  if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
-  if (task._slim) return entry
-  return { ...entry, steps: [], stepsCount: task.steps.length, summary: shortened(finalText), _slim: true }
-}
-
-/** Leaves in memory what the list holds. References to the task stay good. */
-function unload(task: LiveTask): void {
-  Object.assign(task, { finalText: '', roundMsgs: [], artifactsByRound: null }, listEntry(task, true))
 }

@@ -1,3 +1,4 @@
+/** What can be told of a Word file without reading its text. */
 import { existsSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { readBeginning } from '../../system/util'
