@@ -1,6 +1,11 @@
 /**
  * The task runner. A request becomes a task with steps, which run one after another while any number of tasks run side
  * by side; whatever happens, what was done by then is kept.
+ *
+ * `plans.ts` turns a request into steps, `starting.ts` into a record, and `step-loop.ts` runs one round of it: as one
+ * of the `local-commands/`, or step by step through `model-step.ts`, with its `instruction/`, `pictures/` and
+ * `main-document/`. `round-artifacts.ts` finds the round's files, `task-store.ts` keeps the records. `progress/` and
+ * `export/` only read a task.
  */
 
 import type { McpToolListing } from '../../shared/connections/external'
