@@ -108,8 +108,10 @@ export function checkNewMember(
   return member
 }
 
+const newMemberId = (): string => `u_${randomHex(10)}`
+
 const memberOf = (agent: AgentRecord, input: MemberInput): TeamMember => ({
-  id: input.id || `u_${randomHex(10)}`,
+  id: input.id || newMemberId(),
   agentId: agent.id,
   agentName: agent.name,
   name: agent.name,
@@ -154,6 +156,8 @@ export const completeTeam = (team: TeamRecord): TeamRecord => ({
     .filter(member => isRecord(member))
     .map(member => ({
       ...member,
+      // Without one it could neither be given work nor be removed.
+      id: asText(member.id) || newMemberId(),
       name: member.name || member.agentName || '主业务Agent',
       skillIds: listOf(member.skillIds),
       duty: member.duty ?? '',

@@ -149,7 +149,7 @@ test('system teams travel with local skill ids and without a robot, and stay', (
   expect(() => teams.dissolve(team.id)).toThrow('不可解散')
   const records = [
     { ...teams.getSystemTeamsForExport()[0], notify: { type: 'wecom' as const, webhookUrl: 'x' } },
-    { name: '空', pm: { name: null, roleRules: null } as never },
+    { name: '空', pm: { name: null, roleRules: null } as never, members: [{ agentId: 'gone' }] as never },
   ]
   const other = bareServices(scratchDir()).teams
   other.importSystemTeams(records)
@@ -158,7 +158,8 @@ test('system teams travel with local skill ids and without a robot, and stay', (
     '空',
   ])
   expect(other.get(team.id)).toMatchObject({ pm: { skillIds: ['s1', 'constructor'] }, notify: null, system: true })
-  expect(other.get(other.list()[1]!.id).roster).toHaveLength(1)
+  const untidy = other.get(other.list()[1]!.id)
+  expect(other.removeMember(untidy.id, untidy.members[0]!.id).roster).toHaveLength(1)
 })
 
 test('a pending chat stays in its scope, and follows its team from the guest', () => {

@@ -52,6 +52,10 @@ export const managers: Phrases = [
   ['该多Agent群当前没有待确认的事项', "The team isn't waiting for anything"],
   ['当前没有待确认的子群事项', 'No team is waiting'],
   ['管理者分析未完成（', "The manager's analysis didn't finish ("],
+  [
+    '｜提示：多为后台/模型接口无响应或输入过大，请检查大模型连接、拆小任务或换更快的模型后重试',
+    " | Most often the model doesn't answer, or the input is too large. Check the connection, split the task or choose a faster model",
+  ],
   ['管理者拆解结果无法解析。原始输出：', "The manager's answer can't be read: "],
   ['记忆附件不是有效的 Word 文档：', 'The memory file is no valid Word document: '],
   ['＋ 添加项目经理Agent（多Agent群）', '+ Add a team'],
