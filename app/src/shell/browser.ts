@@ -34,9 +34,12 @@ const START_MS = 30_000
 const END_MS = 3000
 const ATTEMPTS = 10
 
-/** The last ones would each keep a process ready, for an address bar and for pages that never come. */
+/**
+ * The histograms leave 4 MB in the data folder at every start. The last ones would each keep a process ready, for an
+ * address bar and for pages that never come.
+ */
 export const UNUSED_FEATURES =
-  'Translate,MediaRouter,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup,PreloadTopChromeWebUI,SpareRendererForSitePerProcess'
+  'Translate,MediaRouter,OptimizationHints,PersistentHistograms,WebUIOmniboxPopup,WebUIOmniboxAimPopup,PreloadTopChromeWebUI,SpareRendererForSitePerProcess'
 
 const SWITCHES = [
   '--remote-debugging-pipe',

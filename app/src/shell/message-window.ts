@@ -16,7 +16,8 @@ export async function askBeside(box: MessageBox, options: WindowOptions, main: W
   const browser = await startBrowser({
     ...options,
     profileDir,
-    title: box.title,
+    // Only what the overlay draws is translated.
+    title: options.language === 'zh' ? box.title : options.title,
     ...SIZE,
     position: await main.positionFor(SIZE),
   })

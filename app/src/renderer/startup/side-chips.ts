@@ -1,3 +1,4 @@
+/** What the frame says of the project, the knowledge bases and the phone's link. */
 import { $, API, bracketed, html, setMarkup, state } from '../common'
 import { currentProject } from '../common/state'
 

@@ -16,7 +16,6 @@ export interface FileList {
   element: HTMLElement
   show(entries: FolderEntry[], emptyText: string): void
   chosen(): FolderEntry[]
-  clear(): void
 }
 
 const ICONS = {
@@ -112,10 +111,6 @@ export function createFileList({ several, onOpen, onChange, onUp }: FileListOpti
       onChange()
     },
     chosen: () => [...chosen].sort((a, b) => a - b).map(index => entries[index]!),
-    clear() {
-      chosen = new Set()
-      paint()
-    },
   }
 }
 

@@ -28,9 +28,9 @@ export function watchPage({ zoom, resized }: Requests): void {
     },
     { passive: false },
   )
-  // People press Ctrl+S to save what they have typed, not the page as a file.
+  // People press Ctrl+S to save what they have typed, not the page as a file. Nor is it one to print, or to open others in.
   addEventListener('keydown', event => {
-    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's') event.preventDefault()
+    if ((event.ctrlKey || event.metaKey) && /^[spo]$/i.test(event.key)) event.preventDefault()
   })
   dropStrayPresses()
   // Its menu of page, source and print is of use only where there is text to copy or paste.

@@ -292,6 +292,7 @@ export const failures: Phrases = [
   ['名称不能为空，也不能包含 \\ / : * ? " < > | 等字符', 'A name cannot be empty or hold any of \\ / : * ? " < > |'],
   ['文件或文件夹不存在：', 'There is no such file or folder: '],
   ['系统无法打开（', 'The system cannot open it ('],
+  [' 返回 ', ' returned '],
   ['系统没有能打开它的程序（', 'The system has no program to open it ('],
   [
     '系统的密钥保护不可用，数据无法保存，请重启应用后再试：',
