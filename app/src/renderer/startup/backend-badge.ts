@@ -1,7 +1,9 @@
 /** The badge in the top bar: whether the agent backend runs, and a way to start it. */
+
 import type { BackendStatus } from '../../shared/connections/backend'
 import type { IpcResult } from '../../shared/ipc-result'
-import { $, API, callPage, say, state, toast } from '../common'
+import { $, API, say, state, toast } from '../common'
+import { loadModels } from '../connections/chat-models-modal'
 
 interface Look {
   text: string
@@ -48,7 +50,7 @@ export async function onBackendStatus(status: BackendStatus): Promise<void> {
   state.backend = status
   paint(lookOf(status).canConnect ? status.error : '')
   // It brings connections of its own.
-  if (status.status === 'running') await callPage('loadModels')
+  if (status.status === 'running') await loadModels()
 }
 
 export async function onBadgeClick(): Promise<void> {

@@ -1,51 +1,65 @@
 /** What the window's own buttons, selects and fields do. */
-import { $, $$, callPage, state, toast } from '../common'
-import type { PageFunctions } from '../common/page-functions'
+
+import { openAgentsModal } from '../agents/agents-modal'
+import { $, $$, state, toast } from '../common'
 import type { ChatMode } from '../common/state'
+import { openModelsModal } from '../connections/chat-models-modal'
+import { openExternalModal } from '../connections/external-modal'
+import { openVideoModelsModal } from '../connections/media-modal'
+import { askSubmit, openAskPanel, renderAskPanel, stopAnswer } from '../console/ask-panel'
+import { clearChat, newTaskIntent, sendTask, stopTask } from '../console/chat'
+import { openExportModal } from '../console/export-modal'
+import { copyProcessText, switchPanelTab, switchSubTab } from '../console/panel'
+import { addFiles, applyModeUI, openKbSelectModal, openMainFilePicker, openSkillPicker } from '../console/toolbar'
+import { openSystemManagementModal } from '../distribution/system-items-modal'
+import { openKbModal } from '../knowledge/documents-modal'
+import { openSettingsModal } from '../settings'
+import { openProjectModal } from '../settings/projects-modal'
+import { openSkillDevModal } from '../skills/development/modal'
+import { renderSkdevProcessBody, renderSkdevResultBody } from '../skills/development/panel'
+import { refreshSkillsAndOpen } from '../skills/skills-modal'
+import { openTeamsModal } from '../teams/teams-modal'
 
-/** Functions that a button can call without more ado. */
-type Plain = {
-  [Name in keyof PageFunctions]: Parameters<PageFunctions[Name]> extends [] | [unknown?] ? Name : never
-}[keyof PageFunctions]
-
-const MENU: Record<string, Plain> = {
-  kb: 'openKbModal',
-  project: 'openProjectModal',
-  skills: 'refreshSkillsAndOpen',
-  models: 'openModelsModal',
-  videomodels: 'openVideoModelsModal',
-  agents: 'openAgentsModal',
-  teams: 'openTeamsModal',
-  external: 'openExternalModal',
-  export: 'openExportModal',
-  sysmgmt: 'openSystemManagementModal',
-  settings: 'openSettingsModal',
+const MENU: Record<string, () => unknown> = {
+  kb: openKbModal,
+  // Its dialog comes with a script of its own.
+  tavrin: () => (window.openTavrinModal ? window.openTavrinModal() : toast('Tavrin 界面未加载，请重启软件', 'error')),
+  project: openProjectModal,
+  skills: refreshSkillsAndOpen,
+  models: openModelsModal,
+  videomodels: openVideoModelsModal,
+  agents: openAgentsModal,
+  teams: openTeamsModal,
+  external: openExternalModal,
+  export: openExportModal,
+  sysmgmt: openSystemManagementModal,
+  settings: openSettingsModal,
 }
 
-const BUTTONS: Record<string, Plain> = {
-  '#tb-mainfile': 'openMainFilePicker',
-  '#tb-skills': 'openSkillPicker',
-  '#tb-sk-dev': 'openSkillDevModal',
-  '#tb-files': 'addFiles',
-  '#tb-kb-toggle': 'openKbSelectModal',
-  '#tb-newtask': 'newTaskIntent',
-  '#btn-send': 'sendTask',
-  '#btn-stop': 'stopTask',
-  '#btn-clear-chat': 'clearChat',
-  '#btn-copy-process': 'copyProcessText',
-  '#btn-ask-stop': 'stopAnswer',
+const BUTTONS: Record<string, () => unknown> = {
+  '#tb-mainfile': openMainFilePicker,
+  '#tb-skills': openSkillPicker,
+  '#tb-sk-dev': openSkillDevModal,
+  '#tb-files': addFiles,
+  '#tb-kb-toggle': openKbSelectModal,
+  '#tb-newtask': newTaskIntent,
+  '#btn-send': sendTask,
+  '#btn-stop': stopTask,
+  '#btn-clear-chat': clearChat,
+  '#btn-copy-process': copyProcessText,
+  '#btn-ask-stop': stopAnswer,
 }
 
 export function wireControls(): void {
-  wireMenu()
+  onChoice('#menu .menu-item', 'page', page => MENU[page]?.())
   wireToolbar()
   wireAskPanel()
   wireRightPanel()
-  for (const [selector, name] of Object.entries(BUTTONS)) onClick(selector, () => callPage(name))
-  onEnter('#chat-input', () => callPage('sendTask'))
+  for (const [selector, action] of Object.entries(BUTTONS)) onClick(selector, action)
+  onEnter('#chat-input', sendTask)
 }
 
-const onClick = (selector: string, action: () => unknown) => $(selector).addEventListener('click', action)
+const onClick = (selector: string, action: () => unknown) => $(selector).addEventListener('click', () => action())
 
 /** One listener for a group of buttons that say in their data what they stand for. */
 function onChoice(selector: string, member: string, action: (choice: string) => unknown): void {
@@ -62,50 +76,42 @@ function onEnter(selector: string, action: () => unknown): void {
   })
 }
 
-function wireMenu(): void {
-  onChoice('#menu .menu-item', 'page', page => {
-    if (page !== 'tavrin') return MENU[page] && callPage(MENU[page])
-    // Its dialog comes with a script of its own.
-    if (window.openTavrinModal) return window.openTavrinModal()
-    toast('Tavrin 界面未加载，请重启软件', 'error')
-  })
-}
-
 function wireToolbar(): void {
   onChoice('#mode-seg button', 'mode', mode => {
     state.mode = mode as ChatMode
-    callPage('applyModeUI')
+    applyModeUI()
   })
   const agent = $<HTMLSelectElement>('#tb-agent')
   agent.addEventListener('change', () => {
     state.singleAgentId = agent.value
   })
-  for (const select of $$('#toolbar select')) select.addEventListener('change', () => callPage('applyModeUI'))
+  for (const select of $$('#toolbar select')) select.addEventListener('change', applyModeUI)
 }
 
 function wireAskPanel(): void {
   const input = $<HTMLInputElement>('#ask-input')
-  const ask = () => callPage('askSubmit', input.value)
+  const ask = () => askSubmit(input.value)
   onClick('#btn-ask', () => {
     state.askOpen = !state.askOpen
-    callPage('renderAskPanel')
+    renderAskPanel()
     if (state.askOpen) setTimeout(() => input.focus(), 60)
   })
   onClick('#btn-ask-close', () => {
     state.askOpen = false
-    callPage('renderAskPanel')
+    renderAskPanel()
   })
   onClick('#btn-ask-send', ask)
   onEnter('#ask-input', ask)
-  onChoice('[data-ask-q]', 'askQ', question => callPage('openAskPanel', state.currentTaskId, question))
+  onChoice('[data-ask-q]', 'askQ', question => openAskPanel(state.currentTaskId, question))
 }
 
 function wireRightPanel(): void {
-  onClick('#run-chip', () => callPage('switchPanelTab', 'tasks'))
-  onChoice('[data-tab]', 'tab', tab => callPage('switchPanelTab', tab as 'tasks' | 'process'))
+  onClick('#run-chip', () => switchPanelTab('tasks'))
+  onChoice('[data-tab]', 'tab', tab => switchPanelTab(tab as 'tasks' | 'process'))
   onChoice('[data-sub]', 'sub', sub => {
-    callPage('switchSubTab', sub as 'process' | 'result')
+    switchSubTab(sub as 'process' | 'result')
     if (state.processViewKind !== 'skdev' || !state.skdev) return
-    callPage(sub === 'process' ? 'renderSkdevProcessBody' : 'renderSkdevResultBody')
+    if (sub === 'process') renderSkdevProcessBody()
+    else renderSkdevResultBody()
   })
 }

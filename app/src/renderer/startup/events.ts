@@ -1,25 +1,34 @@
 /** Where the events that the main process pushes go. */
+
 import type { SkillDevEvent } from '../../shared/skill-development'
-import { API, callPage, state, toast } from '../common'
+import { API, state, toast } from '../common'
+import { flushAskAnswer, onAskEvent } from '../console/ask-panel'
+import { flushChatPaint, onTaskEvent } from '../console/chat'
+import { openBuildPackageModal, openExportPackageModal, openImportPackageModal } from '../distribution/package-modals'
+import { openResetModal } from '../distribution/reset-modal'
+import { onSkdevEvent } from '../skills/development/session'
+import { showSkillUploadReport } from '../skills/skills-modal/report'
+import { onManagerMessage, onManagerState } from '../teams/manager-view'
+import { onTeamLive, onTeamMessage, onTeamState } from '../teams/team-view'
 import { onBackendStatus } from './backend-badge'
 
 export function subscribeToEvents(): void {
   API.on('backendStatus', onBackendStatus)
-  API.on('menuReset', () => callPage('openResetModal'))
-  API.on('menuExportPackage', () => callPage('openExportPackageModal'))
-  API.on('menuImportPackage', () => callPage('openImportPackageModal'))
-  API.on('menuBuildPackage', () => callPage('openBuildPackageModal'))
+  API.on('menuReset', openResetModal)
+  API.on('menuExportPackage', openExportPackageModal)
+  API.on('menuImportPackage', openImportPackageModal)
+  API.on('menuBuildPackage', openBuildPackageModal)
   API.on('buildProgress', progress => state._packageProgressCb?.(progress))
-  API.on('task', event => callPage('onTaskEvent', event))
-  API.on('teamMessage', message => callPage('onTeamMessage', message))
-  API.on('teamMessage', message => callPage('onManagerMessage', message))
-  API.on('teamState', news => callPage('onTeamState', news))
-  API.on('teamLive', live => callPage('onTeamLive', live))
-  API.on('managerState', news => callPage('onManagerState', news))
-  API.on('taskAnswer', event => callPage('onAskEvent', event))
+  API.on('task', onTaskEvent)
+  API.on('teamMessage', onTeamMessage)
+  API.on('teamMessage', onManagerMessage)
+  API.on('teamState', onTeamState)
+  API.on('teamLive', onTeamLive)
+  API.on('managerState', onManagerState)
+  API.on('taskAnswer', onAskEvent)
   API.on('warning', ({ message }) => toast(message, 'warn', 12_000))
   API.on('skillWarning', ({ message }) => message && toast(message, 'warn', 8000))
-  API.on('skillReport', report => report && callPage('showSkillUploadReport', report))
+  API.on('skillReport', report => report && showSkillUploadReport(report))
   API.on('skillDevelopment', passToSession)
 
   document.addEventListener('visibilitychange', () => {
@@ -32,11 +41,11 @@ function passToSession(event: SkillDevEvent): void {
   const { sessionId, event: news } = event ?? {}
   if (!sessionId || !state.skdev) return
   state.skdev.sessionId ??= sessionId
-  if (state.skdev.sessionId === sessionId) callPage('onSkdevEvent', news)
+  if (state.skdev.sessionId === sessionId) onSkdevEvent(news)
 }
 
 /** A hidden window gets no animation frames, so what arrived meanwhile is painted at once when it shows again. */
 function paintWhatStreamedIn(): void {
-  callPage('flushChatPaint')
-  callPage('flushAskAnswer', state.currentTaskId)
+  flushChatPaint()
+  flushAskAnswer(state.currentTaskId)
 }

@@ -1,8 +1,9 @@
 /** Brings the page to life, once its document is there. */
 
-import { $, callPage, state } from '../common'
+import { $, state } from '../common'
 import { endLostMediaRuns } from '../console/chat/media-run'
 import { showAwaitedConfirms } from '../console/step-confirm'
+import { updateKbToggleLabel } from '../console/toolbar'
 import { showNews } from '../distribution/news'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
@@ -36,5 +37,5 @@ export async function bootstrap(): Promise<void> {
 function chooseKnowledgeBases(): void {
   state.kbIds = state.settings?.kbEnabled === false ? [] : (state.kb?.kbs ?? []).map(({ id }) => id)
   state.kbEnabled = state.kbIds.length > 0
-  callPage('updateKbToggleLabel')
+  updateKbToggleLabel()
 }

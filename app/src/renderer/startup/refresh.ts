@@ -1,7 +1,11 @@
 /** Reads what the page shows from the main process: at its start, after a reset and after a package import. */
+
 import type { IpcResult } from '../../shared/ipc-result'
-import { $, API, callPage, safeRender, state } from '../common'
+import { $, API, safeRender, state } from '../common'
 import type { PageState } from '../common/state'
+import { loadModels } from '../connections/chat-models-modal'
+import { renderTaskList } from '../console/panel'
+import { renderToolbarSelects, updateKbToggleLabel } from '../console/toolbar'
 import { applyBranding } from '../settings/branding'
 import { updateSidebarChips } from './side-chips'
 
@@ -22,12 +26,12 @@ export async function refreshAll(): Promise<void> {
   // The language has rewritten every text with a key.
   await applyBranding()
   updateSidebarChips()
-  callPage('updateKbToggleLabel')
-  callPage('renderToolbarSelects')
+  updateKbToggleLabel()
+  renderToolbarSelects()
   // One damaged record must not keep the window from starting.
-  safeRender('任务列表渲染', () => callPage('renderTaskList'), '#task-list')
+  safeRender('任务列表渲染', renderTaskList, '#task-list')
   // The backend may take a minute to name its own, so the stored connections are shown first.
-  void callPage('loadModels')
+  void loadModels()
 }
 
 /** What can't be had stays as it was. */

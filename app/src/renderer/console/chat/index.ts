@@ -1,4 +1,4 @@
-/** The chat: what menu, toolbar, events and the right panel call of it by name. */
+/** The chat: what menu, toolbar, events and the right panel call of it. */
 export { clearChat } from './clear'
 export { updateContBar } from './continuation'
 export { flushBufferedEvents, onTaskEvent } from './intake'

@@ -5,23 +5,13 @@
 import { $, API, pressed, whileBusy } from '../../common'
 import { installDevelopedSkill } from './install'
 import { openSkillDevModal } from './modal'
-import { renderSkdevProcessBody, renderSkdevResultBody, shownSession } from './panel'
-import {
-  clearSkdevRecord,
-  continueSkillDev,
-  onSkdevEvent,
-  sendSkillDevFromChat,
-  showSkdevProcess,
-  stopSkillDev,
-} from './session'
+import { shownSession } from './panel'
+import { clearSkdevRecord, continueSkillDev, sendSkillDevFromChat, showSkdevProcess, stopSkillDev } from './session'
 
 export const skillDevFunctions = {
   clearSkdevRecord,
   continueSkillDev,
-  onSkdevEvent,
   openSkillDevModal,
-  renderSkdevProcessBody,
-  renderSkdevResultBody,
   sendSkillDevFromChat,
   showSkdevProcess,
   stopSkillDev,
