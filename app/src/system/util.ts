@@ -100,8 +100,20 @@ export function decodeText(bytes: Uint8Array, isCutOff = false): string {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff })
   } catch {
-    return new TextDecoder('gb18030').decode(bytes)
+    const asUtf8 = new TextDecoder('utf-8').decode(bytes, { stream: isCutOff })
+    return isOnlyBlemished(asUtf8) ? asUtf8 : new TextDecoder('gb18030').decode(bytes)
   }
+}
+
+/** A few bad bytes must not turn a whole text into noise. GBK that is read as UTF-8 has far more faults than characters. */
+function isOnlyBlemished(text: string): boolean {
+  let [faults, wide] = [0, 0]
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
+    if (unit === 0xfffd) faults++
+    else if (unit >= 0x800) wide++
+  }
+  return wide >= 4 * faults
 }
 
 /** Chinese characters weigh more than Latin letters. */

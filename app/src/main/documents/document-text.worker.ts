@@ -1,11 +1,12 @@
 /**
  * The plain text of one document. Its libraries work in one go, so a large file would hold up everything else on the
- * main thread. Only packages are imported here: tests run this file as it is, and it wouldn't find its neighbours.
+ * main thread.
  */
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { type CellObject, read, type WorkBook, type WorkSheet } from '@e965/xlsx'
 import mammoth from 'mammoth'
+import { decodeText } from '../../system/util'
 
 const { kind, path, isWhole } = workerData as { kind: string; path: string; isWhole?: boolean }
 
@@ -21,7 +22,7 @@ const readers: Record<string, () => string | Promise<string>> = {
     const { SheetNames, Sheets } = readWorkbook(readFileSync(path))
     return sheetCsv(Sheets[SheetNames[0]])
   },
-  text: () => shorten(decode(readFileSync(path))),
+  text: () => shorten(decodeText(readFileSync(path))),
   'pdf-streams': readPdfStreams,
 }
 
@@ -67,25 +68,15 @@ const READING = { dense: true, cellDates: true, raw: true, sheetStubs: true }
 
 /** Many web systems export a table as a page and call that a workbook. */
 const readWorkbook = (bytes: Buffer): WorkBook =>
-  bytes.includes(0) ? read(bytes, READING) : read(decode(bytes), { ...READING, type: 'string' })
+  bytes.includes(0) ? read(bytes, READING) : read(decodeText(bytes), { ...READING, type: 'string' })
 
 function readCsv(): string {
   const bytes = readFileSync(path)
   if (bytes.includes(0)) return shorten(workbookText(readWorkbook(bytes)))
-  const text = decode(bytes)
+  const text = decodeText(bytes)
   // A first line of our own: otherwise a text that begins like another format would be taken for that.
   const table = read(`CSV\n${text.slice(0, MAX_CHARS)}`, { ...READING, type: 'string' })
   return workbookText(table, 1) + (text.length > MAX_CHARS ? CUT_NOTE : '')
-}
-
-function decode(bytes: Buffer): string {
-  // What Windows' own PowerShell writes.
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
 }
 
 function workbookText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {

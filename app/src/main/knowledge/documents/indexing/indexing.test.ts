@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { writeFiles } from '../../../../../test/support/knowledge-bases'
 import { scratchDir } from '../../../../../test/support/scratch'
 import { tokenTexts } from '../../../../../test/support/tokens'
-import { WordFileReader } from '../../../documents/document-text'
+import { readWholeText, WordFileReader } from '../../../documents/document-text'
 import { chunkText } from './chunking'
 import { readRecord, writeRecord, writeVectorMeta } from './record-file'
 import { entriesOf, readText } from './scanning'
@@ -48,6 +48,20 @@ test('the walk takes texts and Word files, follows no link, and reads 4 MiB at m
   symlinkSync(join(root, '.hidden'), join(root, 'link'), 'junction')
   expect(entriesOf(root)?.map(({ rel }) => rel)).toEqual([join('.hidden', 'Notes.MD'), 'r.DOCX', 'z.txt'])
   expect((await readText(join(root, 'z.txt'), new WordFileReader())) === '文'.repeat(1_398_101)).toBe(true)
+})
+
+const RULE = '# 塔吊\r\n限载八吨，不得超载。'
+const inUtf16 = () => Buffer.from(`\ufeff${RULE}`, 'utf16le')
+
+test.each([
+  ['UTF-8 with its mark', Buffer.from(`\ufeff${RULE}`), RULE],
+  ['UTF-8 that ends in half a character', Buffer.from(`${RULE}完`).subarray(0, -1), `${RULE}\ufffd`],
+  ['UTF-16', inUtf16(), RULE],
+  ['UTF-16 with the high byte first', inUtf16().swap16(), RULE],
+  ['GBK that begins like UTF-8', Buffer.from('e4b8b9a4c1aacda8', 'hex'), '涓工联通'],
+])('a text in %s is read alike for an index and for triples', async (_what, bytes, text) => {
+  const file = join(writeFiles(scratchDir(), { 'a.txt': bytes }), 'a.txt')
+  expect([await readText(file, new WordFileReader()), await readWholeText('text', file)]).toEqual([text, text])
 })
 
 test('a record of many blocks is plain JSON, and is read whatever its texts hold', async () => {
