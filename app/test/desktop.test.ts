@@ -34,6 +34,35 @@ test('a second start brings the minimised window back, and a web address opens i
   expect(page.url()).toBe(address)
 })
 
+test('each entry of the side menu and of the File menu opens a dialog of its own, and the last one quits', async () => {
+  const application = await startApplication()
+  const { page } = application
+  const titles = new Set<string>()
+  const readDialog = async () => {
+    titles.add(await page.innerText('#modal-root h2'))
+    await page.locator('#modal-root [data-close]').first().click()
+  }
+  const choose = async (name: string) => {
+    await page.getByRole('menuitem', { name: 'File' }).click()
+    await page.getByRole('menuitem', { name }).click()
+  }
+  await expect.poll(() => page.textContent('#version-label')).not.toBe('')
+  for (const entry of await page.locator('#menu .menu-item').all()) {
+    await entry.click()
+    await readDialog()
+  }
+  for (const name of ['整体封装', '封装并另存', '导入封装包', '重新设置']) {
+    await choose(name)
+    await readDialog()
+  }
+  expect(titles.size).toBe(16)
+
+  // The window may be gone before the click is confirmed.
+  choose('退出').catch(() => {})
+  await expect.poll(() => application.log()).toContain('[main] window closed')
+  expect(await application.stop()).toBe(0)
+})
+
 test('a page that only takes long comes back by itself when its user waits', async () => {
   const application = await startApplication()
   const busy = application.page.evaluate(() => {

@@ -113,16 +113,11 @@ export interface AppWindow {
   saveDialog(dialog: SaveDialog): Promise<string | undefined>
 }
 
-/** The right to be the only application that works on a data folder. It ends with the process, however that ends. */
-interface Instance {
-  release(): void
-}
-
 /**
- * Answers nothing when another application already works on this data folder; that one has then been told, and its
- * `onSecondStart` brings its window to the front.
+ * The right to be the only application that works on a data folder; it ends with the process. Answers false when
+ * another has it. That one has then been told, and its `onSecondStart` brings its window to the front.
  */
-export type ClaimInstance = (userDataDir: string, onSecondStart: () => void) => Promise<Instance | undefined>
+export type ClaimInstance = (userDataDir: string, onSecondStart: () => void) => Promise<boolean>
 
 /** Opens a window without a page, for `openWindow` to take over: the browser takes longer to start than all of ours. */
 export type OpenEmptyWindow = (options: EmptyWindowOptions) => Promise<EmptyWindow>

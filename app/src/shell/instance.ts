@@ -4,7 +4,7 @@
  */
 import { createHash } from 'node:crypto'
 import { mkdirSync, realpathSync } from 'node:fs'
-import { connect, createServer, type Server } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { userInfo } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathKey } from '../system/paths'
@@ -16,9 +16,8 @@ const ANSWER_MS = 2000
 export const claimInstance: ClaimInstance = async (userDataDir, onSecondStart) => {
   const name = nameOf(userDataDir)
   for (let attempt = 1; ; attempt++) {
-    const server = await listen(name, onSecondStart)
-    if (server) return { release: () => server.close() }
-    if (await knock(name)) return undefined
+    if (await listen(name, onSecondStart)) return true
+    if (await knock(name)) return false
     // The owner ended between the two questions, so the name is free in a moment.
     if (attempt === ATTEMPTS) throw new Error(`无法确认数据目录是否正在使用：${userDataDir}`)
     await wait(50)
@@ -33,7 +32,7 @@ function nameOf(userDataDir: string): string {
   return process.platform === 'win32' ? `\\\\.\\pipe\\oltrane-${id}` : `\0oltrane-${id}`
 }
 
-function listen(name: string, onSecondStart: () => void): Promise<Server | undefined> {
+function listen(name: string, onSecondStart: () => void): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const server = createServer(visitor => {
       visitor.on('error', () => {})
@@ -41,12 +40,12 @@ function listen(name: string, onSecondStart: () => void): Promise<Server | undef
       onSecondStart()
     })
     server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EADDRINUSE') resolve(undefined)
+      if (error.code === 'EADDRINUSE') resolve(false)
       else reject(error)
     })
     server.listen(name, () => {
       server.unref()
-      resolve(server)
+      resolve(true)
     })
   })
 }

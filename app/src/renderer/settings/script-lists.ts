@@ -39,9 +39,17 @@ export function wireActions<Entry>(
   view: ListView<Entry>,
   actions: Record<string, (entry: Entry) => unknown>,
 ): void {
-  section.addEventListener('click', event => {
+  let isBusy = false
+  section.addEventListener('click', async event => {
     const { action, id } = pressed(event)
-    if (action) return actions[action]!(view.entries.find(entry => view.keyOf(entry) === id)!)
+    // A second press would save the rule again, or delete the entry that has moved up.
+    if (!action || isBusy || event.detail > 1) return
+    isBusy = true
+    try {
+      await actions[action]!(view.entries.find(entry => view.keyOf(entry) === id)!)
+    } finally {
+      isBusy = false
+    }
   })
 }
 

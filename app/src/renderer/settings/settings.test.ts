@@ -94,6 +94,25 @@ test('a whitelisted script that changes counts no more until it is confirmed aga
   expect(actions).toEqual(['白名单enable', '白名单reconfirm', '白名单disable', '白名单add'])
 })
 
+test('a double click makes one rule, and deletes one', async () => {
+  const { page, folder, services, asked } = await openPage()
+  await open(page)
+  const section = page.locator('#local-commands')
+  for (const [index, pattern] of ['甲', '乙', '丙'].entries()) {
+    await section.locator('[name=pattern]').fill(pattern)
+    await section.locator('[name=script]').fill(join(folder, 'a.py'))
+    await section.locator('text=保存规则').dblclick()
+    await section.locator('.card').nth(index).waitFor()
+  }
+  // A slow one: its second press meets the card that has moved up.
+  await section.locator('[data-do=remove]').first().click()
+  await expect.poll(() => section.locator('.card').count()).toBe(2)
+  await section.locator('[data-do=remove]').first().dispatchEvent('click', { detail: 2 })
+  await page.evaluate(() => quorAPI.localCommands())
+  expect(asked.filter(({ name }) => name === 'localCommandsSave')).toHaveLength(3)
+  expect(services.settings.getRaw().localCommands.map(({ pattern }) => pattern)).toEqual(['乙', '丙'])
+})
+
 test('a rule for a local command is made, edited and deleted', async () => {
   const { page, folder, services, toast } = await openPage()
   await open(page)
