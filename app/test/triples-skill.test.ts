@@ -1,7 +1,9 @@
 /** Agents' tool for triple knowledge bases lies in a skill's folder, which the user can switch, delete and move. */
 import { execFileSync } from 'node:child_process'
+import { cpSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { SKILL_NAME } from '../src/main/knowledge/triples'
 import { createServices, type Services } from '../src/main/services'
 import { scratchDir } from './support/scratch'
 
@@ -17,7 +19,7 @@ function start(userDataDir: string): Services {
   })
 }
 
-const skillOf = ({ skills }: Services) => skills.list().find(({ name }) => name === 'tavrin')!
+const skillOf = ({ skills }: Services) => skills.list().find(({ name }) => name === SKILL_NAME)!
 
 /** Runs the tool that a step's instruction would name. */
 function askAsAgent({ tavrin }: Services, id: string): unknown {
@@ -43,6 +45,15 @@ test('the skill stays disabled over a start and can be enabled again, and bound 
 test.each<[string, (services: Services) => unknown]>([
   ['the skill is deleted', services => services.skills.remove(skillOf(services).id)],
   ['the backend gets another home', ({ settings }) => settings.set({ dshHome: scratchDir() })],
+  [
+    'a package brings the skill from another machine',
+    ({ skills, tavrin }) => {
+      const dir = scratchDir()
+      cpSync(tavrin.skillDir(), dir, { recursive: true })
+      writeFileSync(join(dir, 'root.json'), JSON.stringify({ root: scratchDir() }))
+      skills.importSystemSkills([{ name: SKILL_NAME, dir }])
+    },
+  ],
 ])('bound agents still have their tool when %s', async (_what, change) => {
   const services = start(scratchDir())
   const { id } = await services.tavrin.create({ name: '工地' })

@@ -1,31 +1,40 @@
 /** The skill folder through which agents reach the bases: the tool, where its data lies, and how to use it. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { builtFile } from '../../../system/folders'
+import { basename, join } from 'node:path'
 import { ensureDir } from '../../../system/util'
 import { usageText } from './usage-text'
 
-export const SKILL_NAME = 'tavrin'
-export const CLI_FILE = 'tavrin-cli.js'
-export const ROOT_FILE = 'root.json'
-
-export function layBridge(skillDir: string, root: string): void {
-  ensureDir(skillDir)
-  for (const name of [CLI_FILE, 'tavrin-core.js']) {
-    const source = builtFile(`main/${name}`)
-    if (existsSync(source)) writeIfDifferent(join(skillDir, name), readFileSync(source))
-  }
-  writeFileSync(join(skillDir, ROOT_FILE), JSON.stringify({ root }, null, 2))
-  // Once it is there, it belongs to whoever edits it.
-  const usage = join(skillDir, 'SKILL.md')
-  if (!existsSync(usage)) writeFileSync(usage, usageText(root, join(skillDir, CLI_FILE)))
+interface Bridge {
+  /** The data folder. */
+  root: string
+  skillDir: string
+  cli: string
+  rootFile: string
+  /** The files of the tool, which keep their names. */
+  sources: string[]
 }
 
-function writeIfDifferent(file: string, bytes: Buffer): void {
-  try {
-    if (readFileSync(file).equals(bytes)) return
-  } catch {
-    // What can't be read is different.
+const pointerTo = (root: string): string => JSON.stringify({ root }, null, 2)
+
+/** Whether the tool is there and works on this data folder. */
+export const isLaid = ({ root, cli, rootFile }: Bridge): boolean => existsSync(cli) && holds(rootFile, pointerTo(root))
+
+export function layBridge({ root, skillDir, cli, rootFile, sources }: Bridge): void {
+  ensureDir(skillDir)
+  for (const source of sources.filter(existsSync)) {
+    const [copy, bytes] = [join(skillDir, basename(source)), readFileSync(source)]
+    if (!holds(copy, bytes)) writeFileSync(copy, bytes)
   }
-  writeFileSync(file, bytes)
+  writeFileSync(rootFile, pointerTo(root))
+  // Once it is there, it belongs to whoever edits it.
+  const usage = join(skillDir, 'SKILL.md')
+  if (!existsSync(usage)) writeFileSync(usage, usageText(root, cli))
+}
+
+function holds(file: string, content: Buffer | string): boolean {
+  try {
+    return readFileSync(file).equals(Buffer.from(content))
+  } catch {
+    return false
+  }
 }

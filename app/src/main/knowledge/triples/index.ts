@@ -9,9 +9,10 @@ import { existsSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
+import { builtFile } from '../../../system/folders'
 import { errorText, trimmed, tryEnsureDir } from '../../../system/util'
 import { readWholeText } from '../../documents/document-text'
-import { CLI_FILE, layBridge, ROOT_FILE, SKILL_NAME } from './bridge'
+import { isLaid, layBridge } from './bridge'
 import { exportFile, exportText, formatOfFile, importAuto } from './formats'
 import { importNeo4j } from './formats/tables'
 import type { EntityInput, TavrinKb, TripleInput, TriplePatch } from './store/base'
@@ -27,6 +28,9 @@ interface TavrinDependencies {
   getSettings(): Pick<Settings, 'tavrinDir'>
   log: Log
 }
+
+export const SKILL_NAME = 'tavrin'
+const CLI_FILE = 'tavrin-cli.js'
 
 /** A base's id or its name. */
 type KbRef = string
@@ -50,6 +54,19 @@ export class TavrinService {
     return join(this.skillDir(), CLI_FILE)
   }
 
+  /** Tells the tool where the data lies. */
+  dataRootFile(): string {
+    return join(this.skillDir(), 'root.json')
+  }
+
+  cliSource(): string {
+    return builtFile(`main/${CLI_FILE}`)
+  }
+
+  coreSource(): string {
+    return builtFile('main/tavrin-core.js')
+  }
+
   /** The bases of the present data folder. Agents' tool is pointed to each new one. */
   store(): Tavrin {
     const root = this.rootDir()
@@ -63,7 +80,7 @@ export class TavrinService {
   /** Puts the agents' tool into the skills folder. Never fails. */
   layBridge(): void {
     try {
-      layBridge(this.skillDir(), resolve(this.rootDir()))
+      layBridge(this._bridge())
     } catch (error) {
       this._deps.log(`技能桥接铺设失败：${errorText(error)}`)
     }
@@ -75,7 +92,7 @@ export class TavrinService {
     } catch {
       // The paths can be told all the same.
     }
-    return { ...this._places(), rootFile: join(this.skillDir(), ROOT_FILE) }
+    return { ...this._places(), rootFile: this.dataRootFile() }
   }
 
   async list() {
@@ -93,8 +110,9 @@ export class TavrinService {
     try {
       const wanted = ids.map(trimmed).filter(Boolean)
       if (wanted.length === 0) return []
-      // The agent is about to be told of the tool, whose skill may have been deleted or left in another home.
-      if (!existsSync(this.cliPath())) this.layBridge()
+      // The agent is about to be told of the tool, whose skill may have been deleted, left in another home, or
+      // replaced by a package's copy, which points to the data folder of the machine that it came from.
+      if (!isLaid(this._bridge())) this.layBridge()
       return this.store()
         .list()
         .filter(({ id }) => wanted.includes(id))
@@ -225,6 +243,11 @@ export class TavrinService {
 
   private _places() {
     return { root: this.rootDir(), cli: this.cliPath(), skillDir: this.skillDir() }
+  }
+
+  private _bridge() {
+    const sources = [this.cliSource(), this.coreSource()]
+    return { ...this._places(), root: resolve(this.rootDir()), rootFile: this.dataRootFile(), sources }
   }
 
   private async _indexedStore(): Promise<Tavrin> {

@@ -1,11 +1,13 @@
 /**
  * What the command-line tool needs of the store, built into a file of its own beside it. The script guard refuses a
- * script whose text renames or deletes files, and saving does both.
+ * script whose text renames or deletes files, and saving does both. Developers' own scripts may load it too, and
+ * find the rules for ids, names and lines here as well.
  */
-export { decodeText, errorText } from '../../../system/util'
+export { decodeText, errorText, trimmed as str } from '../../../system/util'
 export { exportFile, exportText, formatOfFile, importAuto } from './formats'
-export type { TavrinKb } from './store/base'
+export { parseCsvLine } from './formats/tables'
+export { TavrinKb } from './store/base'
 export { Tavrin } from './store/collection'
 export { graph, neighbors, shortestPath, stats } from './store/graph'
-export { LIST_SEPARATOR } from './store/records'
+export { LIST_SEPARATOR, normKey, uid } from './store/records'
 export { entityDetail, searchEntities, searchTriples } from './store/search'

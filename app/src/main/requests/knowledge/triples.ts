@@ -45,7 +45,8 @@ export const tripleRequests = ({ tavrin, tavrinExtract }: Services, desktop: Des
   tvPath: (ref: string, from: string, to: string, options?: Input<'maxDepth'>) =>
     tavrin.path(ref, from, to, options ?? {}),
   tvStats: (ref: string) => tavrin.stats(ref),
-  tvSaveGraph: async ({ kind, name, dataUrl, width, height }: GraphPicture = {}) => {
+  tvSaveGraph: async (picture?: GraphPicture) => {
+    const { kind, name, dataUrl, width, height } = picture ?? {}
     const extension = kind?.toLowerCase() === 'pdf' ? 'pdf' : 'png'
     const file = await pickTarget(desktop, `导出图谱 ${extension.toUpperCase()}`, name || '知识图谱', extension)
     if (!file) return CANCELED

@@ -12,7 +12,7 @@ export const dictInfo = (): Relation[] => structuredClone([...RELATIONS])
 
 /** All of them where none is named. */
 export const relationKeys = (enabledKeys?: readonly string[]): string[] =>
-  enabledKeys?.length ? enabledKeys.filter(key => BY_KEY.has(key)) : [...BY_KEY.keys()]
+  Array.isArray(enabledKeys) && enabledKeys.length > 0 ? enabledKeys.filter(key => BY_KEY.has(key)) : [...BY_KEY.keys()]
 
 export const isLiteralRelation = (key: string): boolean => BY_KEY.get(key)?.lit ?? false
 

@@ -40,6 +40,8 @@ test.each([
     0,
   ],
   ['links of another program', '{"links":[{"source":"甲","target":"乙"},null,{"s":"甲"}]}', ['甲|关联|乙'], 2],
+  ['links between whole nodes', '[{"source":{"id":1},"target":"乙"},{"start":"甲","end":{"id":2}}]', [], 2],
+  ['a blank node', '<a> <p> _:b1 . _:b1 <p> <c> . <a> <p> _x:d .', ['a|p|d'], 2],
   [
     'Turtle beyond plain statements',
     '@prefix ex: <http://e/> .\nex:a ex:p ex:b; ex:q ex:c.\nex:a a ex:T . ex:a ex:p "x"@zh .\nex:a ex:p <http://e/o#d>. # 注\nex:a ex:v1.2 "#.".',

@@ -7,6 +7,12 @@ import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
 const member = (element: unknown, ...names: string[]): unknown =>
   names.map(name => (element as Record<string, unknown> | null)?.[name]).find(Boolean)
 
+/** Some programs write a whole node at the end of a link, which as a text would be "[object Object]". */
+function end(element: unknown, ...names: string[]): unknown {
+  const value = member(element, ...names)
+  return typeof value === 'object' && !Array.isArray(value) ? undefined : value
+}
+
 const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 export function importJson(kb: TavrinKb, text: string): ImportResult {
@@ -24,7 +30,7 @@ export function importJson(kb: TavrinKb, text: string): ImportResult {
     })
   }
   for (const element of asList(Array.isArray(whole) ? whole : member(whole, 'triples', 'links', 'rels', 'relations'))) {
-    const s = member(element, 's', 'source', 'from', 'subject', 'start')
+    const s = end(element, 's', 'source', 'from', 'subject', 'start')
     if (!trimmed(s)) {
       run.skip('缺少主语')
       continue
@@ -33,8 +39,8 @@ export function importJson(kb: TavrinKb, text: string): ImportResult {
     run.add({
       s,
       p: trimmed(member(element, 'p', 'predicate', 'rel', 'relation', 'type', 'label')) || DEFAULT_PREDICATE,
-      o: member(element, 'o', 'target', 'to', 'object', 'end'),
-      lit: member(element, 'lit', 'literal', 'value'),
+      o: end(element, 'o', 'target', 'to', 'object', 'end'),
+      lit: end(element, 'lit', 'literal', 'value'),
       weight: member(element, 'weight'),
       source: source && source !== s ? source : 'JSON导入',
     })

@@ -6,7 +6,7 @@ import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
 
 const SEPARATOR = /[,\t，]/
 
-function parseCsvLine(line: string): string[] {
+export function parseCsvLine(line: string): string[] {
   if (!line.includes('"')) return line.split(SEPARATOR).map(field => field.trim())
   const fields = ['']
   for (const [piece, quoted] of line.matchAll(/"((?:[^"]|"")*)"?|[,\t，]|[^",\t，]+/g)) {

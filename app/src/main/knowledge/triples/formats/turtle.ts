@@ -64,7 +64,8 @@ function nameOf(term: string, base: string): string | undefined {
     const address = (/^<(http|urn)/.test(term) ? '' : base) + term.slice(1, -1)
     return decoded(address.replace(/^urn:tavrin:(entity|rel):?/i, '').replace(/^[\s\S]*[/#]/, '')) || address
   }
-  const [, prefix, name] = /^([\w-]*):(.+)$/.exec(term) ?? []
+  // A blank node has no name: `_:b1` is another thing in every file.
+  const [, prefix, name] = /^(?!_:)([\w-]*):(.+)$/.exec(term) ?? []
   return name && (decoded(name) || prefix)
 }
 

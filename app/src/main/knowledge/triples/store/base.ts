@@ -1,7 +1,9 @@
-/** One opened base. It is changed in memory and lives for one operation; `Tavrin.change` saves it. */
+/** One opened base. It is changed in memory and lives for one operation; `Tavrin.change` saves it, under the lock. */
+import { join } from 'node:path'
 import type { TavrinKbSummary } from '../../../../shared/knowledge/documents'
 import type { EntityView, TripleView } from '../../../../shared/knowledge/triples'
 import { trimmed } from '../../../../system/util'
+import { writeJsonFile } from '../../../../system/whole-files'
 import { DuplicateLookup, degreeMap, EntityLookup, sayingOf } from './lookups'
 import {
   DEFAULT_TYPE,
@@ -22,6 +24,8 @@ export type TripleInput = TriplePatch &
 
 const NO_OBJECT = '宾语或文字值至少填写一个'
 
+export const kbFile = (root: string, id: string): string => join(root, `${id}.json`)
+
 export class TavrinKb {
   private _lookup: EntityLookup
   private _duplicates?: DuplicateLookup
@@ -29,10 +33,18 @@ export class TavrinKb {
   private _predicates?: Set<string>
 
   constructor(
-    readonly file: string,
+    readonly root: string,
     readonly data: KbData,
   ) {
     this._lookup = new EntityLookup(data.entities)
+  }
+
+  get id(): string {
+    return this.data.id
+  }
+
+  get name(): string {
+    return this.data.name
   }
 
   get entities(): Entity[] {
@@ -43,10 +55,20 @@ export class TavrinKb {
     return this.data.triples
   }
 
+  file(): string {
+    return kbFile(this.root, this.id)
+  }
+
   summary(): TavrinKbSummary {
     const { id, name, desc, createdAt, updatedAt, entities, triples, predicates } = this.data
     const counts = { entities: entities.length, triples: triples.length, predicates: predicates.length }
-    return { id, name, desc: desc ?? '', createdAt, updatedAt, ...counts, file: this.file }
+    return { id, name, desc: desc ?? '', createdAt, updatedAt, ...counts, file: this.file() }
+  }
+
+  async save(now = Date.now()): Promise<TavrinKbSummary> {
+    this.data.updatedAt = now
+    await writeJsonFile(this.file(), this.data)
+    return this.summary()
   }
 
   entityById(id: string): Entity | undefined {

@@ -12,7 +12,7 @@ import { withFileLock } from '../../../../system/file-lock'
 import { isFileName } from '../../../../system/paths'
 import { ensureDir, namesIn, trimmed } from '../../../../system/util'
 import { writeJsonFile } from '../../../../system/whole-files'
-import { TavrinKb } from './base'
+import { kbFile, TavrinKb } from './base'
 import { stats } from './graph'
 import { type Input, type KbData, normKey, uid } from './records'
 
@@ -66,11 +66,10 @@ export class Tavrin {
   /** Saves once after the work. When that throws, the file stays as it was. */
   async change<Result>(reference: unknown, work: (kb: TavrinKb) => Result) {
     const id = this._idOf(reference)
-    return locked(this._fileOf(id), async () => {
+    return locked(kbFile(this.root, id), async () => {
       const kb = this._require(id)
       const result = work(kb)
-      kb.data.updatedAt = Date.now()
-      return { result, kb: await this._save(kb) }
+      return { result, kb: this._remember(await kb.save()) }
     })
   }
 
@@ -83,7 +82,8 @@ export class Tavrin {
       const now = Date.now()
       const head = { version: 1, id, name, desc: trimmed(input.desc), createdAt: now, updatedAt: now }
       index.kbs.push({ id, name, createdAt: now })
-      return this._save(new TavrinKb(this._fileOf(id), { ...head, entities: [], triples: [], predicates: [] }))
+      const kb = new TavrinKb(this.root, { ...head, entities: [], triples: [], predicates: [] })
+      return this._remember(await kb.save(now))
     })
   }
 
@@ -100,10 +100,10 @@ export class Tavrin {
 
   async remove(reference: unknown) {
     const id = this._idOf(reference)
-    const name = await locked(this._fileOf(id), async () => {
-      const { file, data } = this._require(id)
-      await rm(file, { maxRetries: 3 }).catch(() => {})
-      return data.name
+    const name = await locked(kbFile(this.root, id), async () => {
+      const kb = this._require(id)
+      await rm(kb.file(), { maxRetries: 3 }).catch(() => {})
+      return kb.name
     })
     await this._changeIndex(index => {
       index.kbs = index.kbs.filter(entry => entry.id !== id)
@@ -125,10 +125,6 @@ export class Tavrin {
     return kbs.find(({ id }) => normKey(this._summaryOf(id)?.name) === normKey(name))
   }
 
-  private _fileOf(id: string): string {
-    return join(this.root, `${id}.json`)
-  }
-
   private _require(id: string): TavrinKb {
     const kb = this._read(id)
     if (!kb) throw missing(id)
@@ -136,13 +132,13 @@ export class Tavrin {
   }
 
   private _read(id: string): TavrinKb | undefined {
-    const file = this._fileOf(id)
+    const file = kbFile(this.root, id)
     const stamp = stampOf(file)
     const text = textOf(file)
     // A file that another program holds for a moment is tried again the next time.
     if (text === undefined) return undefined
     const data = parsed<KbData>(text)
-    const kb = data && isBase(data) ? new TavrinKb(file, Object.assign(data, { id })) : undefined
+    const kb = data && isBase(data) ? new TavrinKb(this.root, Object.assign(data, { id })) : undefined
     this._summaries.set(id, { stamp, summary: kb?.summary() })
     return kb
   }
@@ -150,14 +146,13 @@ export class Tavrin {
   private _summaryOf(id: string): TavrinKbSummary | undefined {
     if (!isPlainId(id)) return undefined
     const known = this._summaries.get(id)
-    if (known?.stamp === stampOf(this._fileOf(id))) return known.summary && { ...known.summary }
+    if (known?.stamp === stampOf(kbFile(this.root, id))) return known.summary && { ...known.summary }
     return this._read(id)?.summary()
   }
 
-  private async _save(kb: TavrinKb): Promise<TavrinKbSummary> {
-    await writeJsonFile(kb.file, kb.data)
-    this._summaries.set(kb.data.id, { stamp: stampOf(kb.file), summary: kb.summary() })
-    return kb.summary()
+  private _remember(summary: TavrinKbSummary): TavrinKbSummary {
+    this._summaries.set(summary.id, { stamp: stampOf(summary.file), summary })
+    return { ...summary }
   }
 
   /** Where it is there but can't be read, the bases are found from their files. */
