@@ -80,7 +80,7 @@ export function watchCloseButtons(): void {
 }
 
 /** Asks before something that can't be undone, above the open dialog. Enter agrees, Escape doesn't. */
-export function confirmBox(question: string, agree = '确定'): Promise<boolean> {
+export function confirmBox(question: string | Markup, agree = '确定'): Promise<boolean> {
   const focused = document.activeElement
   const mask = elementOf(html`
     <div class="mask above first">

@@ -38,5 +38,6 @@ export function agentPane(pane: HTMLElement): Pane {
     commands: () => copy(commands(UI.cli, currentKb()?.name ?? say('库名')), '已复制常用命令'),
     folder: () => (UI.skillDir ? answerOf(API.openPath(UI.skillDir), '打开失败') : complain('技能目录尚未初始化')),
   })
-  return { show: () => setMarkup(pane, view()) }
+  const fillAgentPane = () => setMarkup(pane, view())
+  return { show: fillAgentPane }
 }

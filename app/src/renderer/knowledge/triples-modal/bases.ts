@@ -56,15 +56,25 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
   const formPlace = $('.tv-form-place', pane)
   const kbOf = (id: string) => UI.kbs.find(kb => kb.id === id)
 
-  function draw(): void {
-    const kb = currentKb()
-    setMarkup(
-      select,
-      kb ? html`${UI.kbs.map(option)}` : html`<option value="">${say('（还没有知识库，点右边「＋ 新建」）')}</option>`,
-    )
+  function renderKbSelect(): void {
+    const none = html`<option value="">${say('（还没有知识库，点右边「＋ 新建」）')}</option>`
+    setMarkup(select, UI.kbs.length > 0 ? html`${UI.kbs.map(option)}` : none)
     select.value = UI.kbRef
+    renderKbMeta()
+  }
+
+  function renderKbMeta(): void {
+    const kb = currentKb()
     setMarkup($('.tv-meta', choice), kb ? metaLine(kb) : html`先新建一个知识库，例如「项目A关系库」。`)
-    setMarkup($('.list', pane), kb ? html`${UI.kbs.map(row)}` : emptyNote(NO_BASES))
+  }
+
+  function renderKbList(): void {
+    setMarkup($('.list', pane), UI.kbs.length > 0 ? html`${UI.kbs.map(row)}` : emptyNote(NO_BASES))
+  }
+
+  function draw(): void {
+    renderKbSelect()
+    renderKbList()
   }
 
   function switchTo(id: string): Promise<void> {
@@ -88,7 +98,7 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
   }
 
   async function remove(kb: TavrinKbSummary | undefined, warning: string, done: string): Promise<void> {
-    if (!kb || !(await window.confirmBox(`确定删除知识库「${kb.name}」？${warning}`))) return
+    if (!kb || !(await window.confirmBox(html`<div>确定删除知识库「${verbatim(kb.name)}」？${warning}</div>`))) return
     if (!(await answerOf(API.tvRemove(kb.id)))) return
     await frame.reloadAll()
     confirmDone(done)

@@ -38,7 +38,7 @@ function propertiesIn(lines: string): Record<string, string> {
 }
 
 export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
-  const list = searchedList<EntityView>(pane, {
+  const { render: renderEntities, ...list } = searchedList<EntityView>(pane, {
     placeholder: '搜索实体：名称 / 别名 / 类型 / 属性 / 描述',
     buttons: html`${button('new', '＋ 新增实体', 'main')}${button('merge', '合并重复实体')}`,
     ask: (kbId, q) => API.tvEntities(kbId, { q, limit: 200 }),
@@ -66,14 +66,15 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
   async function remove(id: string): Promise<void> {
     const { kbRef } = UI
     const { name, degree } = list.rowOf(id)!
-    if (!(await window.confirmBox(`删除实体「${name}」？与它相关的 ${degree} 条关系也会一起删除。`))) return
+    const question = html`<div>删除实体「${verbatim(name)}」？与它相关的 ${degree} 条关系也会一起删除。</div>`
+    if (!(await window.confirmBox(question))) return
     const removed = await answerOf(API.tvEntityRemove(kbRef, id))
     if (!removed) return
     await frame.reloadAll()
     confirmDone(`已删除，连带移除 ${removed.triplesRemoved} 条关系`)
   }
 
-  async function showDetail(id: string): Promise<void> {
+  async function showEntityDetail(id: string): Promise<void> {
     const answer = await whileCurrent(API.tvEntityDetail(UI.kbRef, id))
     if (!answer) return
     if (!answer.ok) return setMarkup(list.detailPlace, emptyNote(answer.error.message))
@@ -96,10 +97,10 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
     new: () => openEntityForm(),
     edit: id => openEntityForm(list.rowOf(id)),
     remove,
-    detail: showDetail,
+    detail: showEntityDetail,
     graph: frame.showInGraph,
     fold: () => list.detailPlace.replaceChildren(),
     merge: () => openMergeWizard(frame),
   })
-  return list
+  return { reload: renderEntities, reset: list.reset }
 }

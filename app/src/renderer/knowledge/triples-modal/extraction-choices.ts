@@ -12,6 +12,9 @@ import { answerOf, complain, whileCurrent } from './state'
 /** Read once, and the user's choice stays for as long as the page does. */
 export const dictionary = { relations: [] as Relation[], enabled: [] as string[] }
 
+export const isLitRelation = (predicate: string): boolean =>
+  dictionary.relations.some(({ key, lit }) => lit && key === predicate)
+
 export const choicesView = () => html`
   ${heading('① 选文件', '（规范 / 施工方案 / 清单 / 表格，可多选：PDF、Word、Excel、txt、md、csv）')}
   <div class="row">${button('pick', '选择文件…', 'main')}${button('unpick', '清空已选')}<span class="hint grow tv-files"></span></div>
@@ -50,6 +53,10 @@ export function extractionChoices(pane: HTMLElement) {
 
   function setFiles(chosen: DocumentPreview[]): void {
     files = chosen
+    renderExtractFiles()
+  }
+
+  function renderExtractFiles(): void {
     setMarkup($('.tv-files', pane), html`${files.length > 0 ? files.map(fileNote) : '未选择文件'}`)
     const warnings = files.map(({ name, warn }) => warn && html`<div>${verbatim(name)}：${warn}</div>`)
     setMarkup($('.tv-warnings', pane), html`${warnings}`)
@@ -57,6 +64,10 @@ export function extractionChoices(pane: HTMLElement) {
 
   function enable(keys: string[]): void {
     dictionary.enabled = keys
+    renderDictChips()
+  }
+
+  function renderDictChips(): void {
     const { relations } = dictionary
     setMarkup(
       chips,
@@ -66,13 +77,13 @@ export function extractionChoices(pane: HTMLElement) {
 
   const enableAll = () => enable(dictionary.relations.map(({ key }) => key))
 
-  async function loadDictionary(): Promise<void> {
+  async function ensureDict(): Promise<void> {
     if (dictionary.relations.length > 0) return
     dictionary.relations = (await answerOf(API.tvDict(), '读取关系词典失败'))?.relations ?? []
     enableAll()
   }
 
-  async function loadModels(): Promise<void> {
+  async function ensureModels(): Promise<void> {
     const answer = await API.modelList()
     const { configs, activeId } = answer.ok ? answer.value : { configs: [], activeId: null }
     const chosen = [model.value, activeId].find(wanted => configs.some(({ id }) => id === wanted))
@@ -81,7 +92,7 @@ export function extractionChoices(pane: HTMLElement) {
     if (chosen) model.value = chosen
   }
 
-  async function pick(): Promise<void> {
+  async function pickExtractFiles(): Promise<void> {
     const picked = await whileCurrent(answerOf(API.tvExtractPick(), '选择文件失败'))
     for (const path of picked?.files ?? []) {
       const preview = await whileCurrent(API.tvExtractPreview(path))
@@ -95,12 +106,12 @@ export function extractionChoices(pane: HTMLElement) {
     const { value, checked } = event.target as HTMLInputElement
     dictionary.enabled = [...dictionary.enabled.filter(key => key !== value), ...(checked ? [value] : [])]
   })
-  onPress(pane, { pick, unpick: () => setFiles([]), all: enableAll, none: () => enable([]) })
-  setFiles([])
-  enable(dictionary.enabled)
+  onPress(pane, { pick: pickExtractFiles, unpick: () => setFiles([]), all: enableAll, none: () => enable([]) })
+  renderExtractFiles()
+  renderDictChips()
 
   return {
-    load: () => Promise.all([loadDictionary(), loadModels()]),
+    load: () => Promise.all([ensureDict(), ensureModels()]),
     forgetFiles: () => setFiles([]),
     /** Nothing while something is missing, which the user is told. */
     request() {

@@ -29,6 +29,8 @@ function progressOf({ status, phase, totalChunks, doneChunks, created, duplicate
   return `${MARKS[status]} ${phase} ${share} · 新增 ${created} 条 / 重复 ${duplicated} 条`
 }
 
+const sameKb = ({ kbId }: ExtractionJob): boolean => kbId === UI.kbRef
+
 export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
   setMarkup(
     pane,
@@ -48,12 +50,18 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
   let shown: ShownJob | undefined
   let timer: ReturnType<typeof setInterval> | undefined
 
+  function ensureExtractPolling(): void {
+    timer ??= setInterval(poll, POLL_MS)
+  }
+
   function stopPolling(): void {
     clearInterval(timer)
     timer = undefined
   }
 
-  function showJob(job?: ShownJob): void {
+  const resetExtractPane = () => renderJob(undefined)
+
+  function renderJob(job: ShownJob | undefined): void {
     shown = job
     const isRunning = job?.status === 'running'
     if (!isRunning) stopPolling()
@@ -71,10 +79,10 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
     const answer = await API.tvExtractStatus()
     const job = answer.ok && answer.value.job
     if (!job || asking !== timer) return
-    if (job.kbId !== UI.kbRef) return showJob()
-    showJob(job)
+    if (!sameKb(job)) return resetExtractPane()
+    renderJob(job)
     if (job.status === 'running') return
-    await review.render()
+    await review.renderReview()
     await frame.reloadAll()
     if (job.status === 'done') confirmDone(`抽取完成：新增 ${job.created} 条，请到下面逐条复核`)
   }
@@ -87,38 +95,46 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
     return API.tvExtractStart(request)
   }
 
+  async function startExtract(): Promise<void> {
+    const kb = neededKb('请先在上面选择知识库')
+    if (kb && shown?.status === 'running') return complain('正在抽取中，如需换模型请先点「停止」')
+    const request = kb && choices.request()
+    if (!request || !(await whileCurrent(answerOf(send({ kbId: kb.id, ...request }), '启动失败')))) return
+    renderJob({ ...NOTHING_YET, status: 'running', phase: '准备', log: ['已启动，正在读文件并分块…'] })
+    ensureExtractPolling()
+  }
+
+  async function renderExtractPane(): Promise<void> {
+    await Promise.all([choices.load(), review.renderReview()])
+    // While its tab was hidden, the log couldn't follow its end.
+    if (shown) renderJob(shown)
+  }
+
   onPress(pane, {
-    async start() {
-      const kb = neededKb('请先在上面选择知识库')
-      if (kb && shown?.status === 'running') return complain('正在抽取中，如需换模型请先点「停止」')
-      const request = kb && choices.request()
-      if (!request || !(await whileCurrent(answerOf(send({ kbId: kb.id, ...request }), '启动失败')))) return
-      showJob({ ...NOTHING_YET, status: 'running', phase: '准备', log: ['已启动，正在读文件并分块…'] })
-      timer ??= setInterval(poll, POLL_MS)
-    },
+    start: startExtract,
     async stop() {
       const stopped = await whileCurrent(answerOf(API.tvExtractStop(), '停止失败'))
       if (!stopped?.ok) return stopped?.message && complain(stopped.message)
-      showJob({ ...NOTHING_YET, ...shown, status: 'stopped', phase: '已停止' })
+      renderJob({ ...NOTHING_YET, ...shown, status: 'stopped', phase: '已停止' })
       confirmDone('已停止，可以更换模型后重新点「开始自动抽取并入库」')
-      await review.render()
+      await review.renderReview()
       return frame.reloadAll()
     },
     async forget() {
       const cleared = await answerOf(API.tvExtractClear(), '清除失败')
       if (!cleared?.ok) return cleared?.message && complain(cleared.message)
-      showJob()
+      resetExtractPane()
       return confirmDone('已清除上一次的抽取记录（库里的三元组没动）')
     },
   })
 
   return {
-    show: () => Promise.all([choices.load(), review.render()]),
+    show: renderExtractPane,
     reset() {
       choices.forgetFiles()
-      showJob()
+      resetExtractPane()
       review.forget()
-      return UI.tab === 'extract' && review.render()
+      return UI.tab === 'extract' && review.renderReview()
     },
   }
 }

@@ -43,6 +43,10 @@ export async function openTavrinModal(tab: Tab = 'kb'): Promise<void> {
 }
 
 function bringToLife(mask: HTMLElement, firstTab: Tab): void {
+  for (const [key] of TABS) {
+    $(`[data-shows=${key}]`, mask).dataset.tvtab = key
+    panelOf(mask, key).dataset.tvpane = key
+  }
   let seenChanges = UI.kbChanges
   const frame: Frame = {
     mask,
@@ -55,7 +59,7 @@ function bringToLife(mask: HTMLElement, firstTab: Tab): void {
       void graph.loadAround(entityName)
     },
   }
-  const place = (key: Tab) => panelOf(mask, key)
+  const place = (key: Tab) => $(`[data-tvpane=${key}]`, mask)
   const graph = graphPane(place('graph'))
   const panes: Record<Tab, Pane> = {
     kb: basesPane(place('kb'), frame, showData),

@@ -4,7 +4,7 @@ import { html, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
-import { button, control, onPress, pushModal, typeName } from './parts'
+import { button, control, isInFront, onPress, pushModal, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'
 
 const plain = (text: string): string => text.toLowerCase().replace(/\s/g, '')
@@ -39,7 +39,7 @@ const option = ({ id, name, type, degree }: EntityView) =>
 export async function openMergeWizard(frame: Frame): Promise<void> {
   const kb = neededKb()
   const listed = kb && (await whileCurrent(answerOf(API.tvEntities(kb.id, { limit: 1000 }))))
-  if (!listed || !frame.mask.isConnected) return
+  if (!listed || !isInFront(frame.mask)) return
   if (listed.rows.length < 2) return window.toast('实体不足 2 个，无需合并', 'info')
   const groups = likelyDuplicates(listed.rows)
   const choice = (name: string, label: string) =>

@@ -84,6 +84,9 @@ export function openForm(
   form.scrollIntoView({ block: 'nearest' })
 }
 
+/** Not once its dialog is closed, or lies below another: two quick presses would open that one twice. */
+export const isInFront = (element: HTMLElement): boolean => element.isConnected && !element.closest('[inert]')
+
 /** A dialog above the one that is open, which stays. */
 export function pushModal(dialog: Markup, { sm = false } = {}) {
   const below = $('#modal-root').lastElementChild as HTMLElement | null

@@ -1,9 +1,9 @@
 /** The extracted triples that wait for a person to approve, correct or delete them. */
-import { $ } from '../../../drawing/dom'
+import { $, pressed } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { ReviewAction, ReviewItem } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
-import { dictionary } from './extraction-choices'
+import { dictionary, isLitRelation } from './extraction-choices'
 import { arrow, button, emptyNote, field, heading, onPress, pushModal, suggestions, valuesOf } from './parts'
 import { answerOf, complain, confirmDone, currentKb, type Frame, neededKb, UI, whileCurrent } from './state'
 
@@ -44,7 +44,7 @@ export function reviewList(section: HTMLElement, frame: Frame) {
     setMarkup(list, items.length > 0 ? html`${items.map(row)}` : emptyNote(instead))
   }
 
-  async function render(): Promise<void> {
+  async function renderReview(): Promise<void> {
     const kb = currentKb()
     if (!kb) return show([], 0, '请先选择知识库')
     const answer = await whileCurrent(API.tvReviewList(kb.id, { status: 'pending' }))
@@ -54,11 +54,11 @@ export function reviewList(section: HTMLElement, frame: Frame) {
   }
 
   async function reload(): Promise<void> {
-    await render()
+    await renderReview()
     await frame.reloadAll()
   }
 
-  async function act(kbId: string, ids: string[], action: ReviewAction): Promise<boolean> {
+  async function actReview(kbId: string, ids: string[], action: ReviewAction): Promise<boolean> {
     const result = await answerOf(API.tvReviewAct(kbId, ids, action, {}), '操作失败')
     if (!result) return false
     if (result.fails.length > 0) complain(`${result.fails.length} 条操作失败：${result.fails[0].reason}`)
@@ -68,10 +68,10 @@ export function reviewList(section: HTMLElement, frame: Frame) {
 
   async function actOnAll(action: ReviewAction, question: string, done: string): Promise<void> {
     const kb = neededKb()
-    if (kb && (await window.confirmBox(question)) && (await act(kb.id, [], action))) confirmDone(done)
+    if (kb && (await window.confirmBox(question)) && (await actReview(kb.id, [], action))) confirmDone(done)
   }
 
-  function edit(id: string): void {
+  function openReviewEdit(id: string): void {
     const { kbRef } = UI
     const foot = html`<button class="btn main" form="tv-review-form">保存并标记通过</button>`
     const view = editView(items.find(item => item.id === id)!)
@@ -81,7 +81,7 @@ export function reviewList(section: HTMLElement, frame: Frame) {
       event.preventDefault()
       const { s, p, value } = valuesOf(form)
       if (!s || !p || !value) return complain('主语、关系、宾语都要填')
-      const isValue = dictionary.relations.some(({ key, lit }) => lit && key === p)
+      const isValue = isLitRelation(p)
       const patch = { s, p, o: isValue ? '' : value, lit: isValue ? value : '' }
       const result = await answerOf(API.tvReviewAct(kbRef, [id], 'update', patch), '保存失败')
       if (!result) return
@@ -93,13 +93,17 @@ export function reviewList(section: HTMLElement, frame: Frame) {
     })
   }
 
+  // Deleting doesn't ask, and by the second press of a double click the next triple has moved under the pointer.
+  list.addEventListener('click', event => {
+    if (event.detail > 1 && pressed(event).action === 'delete') event.stopPropagation()
+  })
   onPress(section, {
-    refresh: render,
-    approve: id => act(UI.kbRef, [id], 'approve'),
-    delete: id => act(UI.kbRef, [id], 'delete'),
-    edit,
+    refresh: renderReview,
+    approve: id => actReview(UI.kbRef, [id], 'approve'),
+    delete: id => actReview(UI.kbRef, [id], 'delete'),
+    edit: openReviewEdit,
     approveAll: () => actOnAll('approveAll', '把当前所有待复核的三元组都标记为「通过」？', '已全部通过'),
     clear: () => actOnAll('clear', '清理已通过 / 已删除的复核记录？（只删记录，不动知识库数据）', '已清理'),
   })
-  return { render, forget: () => show([], 0, '加载中…') }
+  return { renderReview, forget: () => show([], 0, '加载中…') }
 }

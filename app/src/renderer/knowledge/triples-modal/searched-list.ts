@@ -35,26 +35,25 @@ export function searchedList<Row extends { id: string }>(pane: HTMLElement, list
   const detailPlace = $('.tv-detail-place', pane)
   let rows: Row[] = []
 
-  async function render(query: string): Promise<void> {
+  async function render(query = search.value.trim()): Promise<void> {
     const kb = currentKb()
     // Rows that are there stay until the new ones come, and the reader keeps their place.
     if (!kb || rows.length === 0) setMarkup(list, emptyNote(kb ? '加载中…' : '请先创建/选择知识库'))
     const answer = kb && (await whileCurrent(listing.ask(kb.id, query)))
     if (!answer) return
     rows = answer.ok ? answer.value.rows : []
-    listing.onRows?.(rows)
+    if (answer.ok) listing.onRows?.(rows)
     const instead = !answer.ok ? answer.error.message : query ? listing.noMatch : listing.noRows
     setMarkup(list, rows.length > 0 ? html`${rows.map(listing.row)}` : emptyNote(instead))
   }
 
-  const reload = () => render(search.value.trim())
-  onEnter(search, reload)
-  onPress(pane, { search: reload })
+  onEnter(search, render)
+  onPress(pane, { search: () => render() })
   return {
     formPlace,
     detailPlace,
     rowOf: (id: string) => rows.find(row => row.id === id),
-    reload,
+    render,
     reset() {
       rows = []
       formPlace.replaceChildren()

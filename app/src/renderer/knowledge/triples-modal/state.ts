@@ -1,5 +1,5 @@
 /** What the dialog's panes share, and how they ask for things. */
-import type { Markup } from '../../../drawing/html'
+import { html, type Markup, verbatim } from '../../../drawing/html'
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
 import type { EntityView } from '../../../shared/knowledge/triples'
@@ -40,6 +40,10 @@ export interface Pane {
 
 export const currentKb = (): TavrinKbSummary | undefined => UI.kbs.find(({ id }) => id === UI.kbRef)
 
+/** A message about an entity or a base, whose name in it stays as it is in English mode. */
+export const keepingNames = (message: string): Markup =>
+  html`${message.split(/(?<=(?:实体|知识库|未找到|」到)「)([^」]*)/).map((part, index) => (index % 2 ? verbatim(part) : part))}`
+
 export const complain = (message: string | Markup): undefined => void window.toast(message, 'error')
 export const confirmDone = (message: string | Markup): void => window.toast(message, 'success')
 
@@ -49,7 +53,7 @@ export const neededKb = (message = '请先选择知识库') => currentKb() ?? co
 /** The answer's value. A failure is shown, and gives nothing. */
 export async function answerOf<Value>(request: Promise<IpcResult<Value>>, fallback = ''): Promise<Value | undefined> {
   const answer = await request
-  return answer.ok ? answer.value : complain(answer.error.message || fallback)
+  return answer.ok ? answer.value : complain(keepingNames(answer.error.message || fallback))
 }
 
 /** Nothing when the user has gone to another base meanwhile. */
@@ -59,14 +63,16 @@ export async function whileCurrent<Value>(request: Promise<Value>): Promise<Valu
   return kbChanges === UI.kbChanges ? value : undefined
 }
 
-/** Where the wanted base is gone, the first one takes its place. */
-export function chooseKb(wanted: string): void {
-  const id = (UI.kbs.find(kb => kb.id === wanted) ?? UI.kbs[0])?.id ?? ''
-  if (id === UI.kbRef) return
+/** Whatever the panes hold or wait for is void from now on. */
+export function chooseKb(id: string): void {
   Object.assign(UI, { kbRef: id, kbChanges: UI.kbChanges + 1, entities: [] })
 }
 
+/** Where the wanted base is gone, the first one takes its place. A failure changes nothing. */
 export async function refreshKbs(wanted?: string): Promise<void> {
-  Object.assign(UI, await answerOf(API.tvList(), '读取知识库失败'))
-  chooseKb(wanted ?? UI.kbRef)
+  const listed = await answerOf(API.tvList(), '读取知识库失败')
+  if (!listed) return
+  Object.assign(UI, listed)
+  const id = (UI.kbs.find(kb => kb.id === (wanted ?? UI.kbRef)) ?? UI.kbs[0])?.id ?? ''
+  if (id !== UI.kbRef) chooseKb(id)
 }

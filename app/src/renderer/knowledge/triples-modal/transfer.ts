@@ -34,7 +34,7 @@ export function transferPane(pane: HTMLElement, frame: Frame): Pane {
   setMarkup(pane, view())
   const tell = (message: string | Markup) => setMarkup($('.tv-outcome', pane), html`${message}`)
 
-  async function runImport(request: ReturnType<typeof API.tvImportText>, beginning: string, lines: string) {
+  async function showImport(request: ReturnType<typeof API.tvImportText>, beginning: string, lines: string) {
     const result = await whileCurrent(answerOf(request))
     if (!result) return tell('')
     const { added, entitiesAdded, skippedCount } = result
@@ -44,25 +44,27 @@ export function transferPane(pane: HTMLElement, frame: Frame): Pane {
     confirmDone('导入完成')
   }
 
+  function runImport() {
+    const kb = neededKb()
+    const text = control('text', pane).value
+    if (!kb) return
+    if (!text.trim()) return complain('请先粘贴要导入的内容')
+    tell('导入中…')
+    return showImport(
+      API.tvImportText(kb.id, { text, format: control('import', pane).value }),
+      '✅ 新增',
+      '行（格式不符）',
+    )
+  }
+
   onPress(pane, {
-    text() {
-      const kb = neededKb()
-      const text = control('text', pane).value
-      if (!kb) return
-      if (!text.trim()) return complain('请先粘贴要导入的内容')
-      tell('导入中…')
-      return runImport(
-        API.tvImportText(kb.id, { text, format: control('import', pane).value }),
-        '✅ 新增',
-        '行（格式不符）',
-      )
-    },
+    text: runImport,
     async file() {
       const kb = neededKb()
       const path = kb && (await whileCurrent(answerOf(API.tvPickFile())))
       if (!kb || !path) return
       tell('正在导入…')
-      await runImport(API.tvImportFile(kb.id, path), '✅ 导入完成：新增', '行')
+      await showImport(API.tvImportFile(kb.id, path), '✅ 导入完成：新增', '行')
     },
     async save() {
       const kb = neededKb()

@@ -22,7 +22,7 @@ async function dialog(options?: Parameters<typeof openPage>[0]) {
     press,
     submit,
     open: () => page.click('[data-page=tavrin]'),
-    tab: (key: string) => page.click(`[data-shows=${key}]`),
+    tab: (key: string) => page.click(`[data-tvtab=${key}]`),
     told: (text: string) => page.locator('.toast', { hasText: text }).waitFor(),
   }
 }
@@ -106,10 +106,30 @@ test('the graph follows wheel, drag and click, also after reopening', async () =
   await expect.poll(() => seen('.tv-neighbors').innerText()).toContain('出边 0 · 入边 0')
 })
 
+test('in English, names stay as they are, and two quick presses open one dialog', async () => {
+  const { page, open, tab, press, told, seen, services } = await dialog({ lang: 'en' })
+  await services.tavrin.create({ name: '知识库' })
+  for (const name of ['保存', '取消']) await services.tavrin.upsertEntity('知识库', { name })
+  await open()
+  await tab('entity')
+  await press('remove', '保存')
+  expect(await page.innerText('.question')).toContain('Delete the entity "保存"?')
+  await page.keyboard.press('Escape')
+  await tab('graph')
+  await seen('[name=focus]').fill('关闭')
+  await press('load')
+  await told('There is no entity "关闭"')
+  await seen('[data-do=path]').evaluate((button: HTMLElement) => [button.click(), button.click()])
+  await seen('[name=to]').selectOption({ label: '取消' })
+  await press('find')
+  await expect.poll(() => seen('.notice').innerText()).toContain('from "保存" to "取消"')
+  expect(await page.locator('#modal-root .mask').count()).toBe(2)
+})
+
 test('in English, text is extracted and reviewed, and a change of base takes nothing along', async () => {
   const items = [MARKUP, '步距'].map(s => ({ s, p: '最大限值', o: '1.8m' }))
   await using server = await startModelServer([[JSON.stringify(items)], [{ stall: true }]])
-  const { page, open, tab, press, submit, told, seen, services } = await dialog({ lang: 'en' })
+  const { page, open, tab, press, submit, told, seen, services, asked } = await dialog({ lang: 'en' })
   const { tavrin, models } = services
   await tavrin.create({ name: '知识库' })
   const other = await tavrin.create({ name: '另一个' })
@@ -128,9 +148,11 @@ test('in English, text is extracted and reviewed, and a change of base takes not
     expect(await seen('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
   }
   expect(await chineseLeft(page)).toEqual([])
+  await seen('[data-do=delete]').first().dispatchEvent('click', { detail: 2 })
   await press('edit', '步距 —')
   await submit({ value: '1.5m' })
   await told('Changed and approved')
+  expect(asked.filter(({ name }) => name === 'tvReviewAct')).toHaveLength(1)
   await tavrin.removeEntity('知识库', MARKUP)
   await press('edit')
   await submit({ value: '2m' })

@@ -37,7 +37,7 @@ const formFields = (triple?: TripleView) => html`
   )}`
 
 export function triplesPane(pane: HTMLElement, frame: Frame): Pane {
-  const list = searchedList<TripleView>(pane, {
+  const { render: renderTriples, ...list } = searchedList<TripleView>(pane, {
     placeholder: '搜索三元组：主语 / 关系 / 宾语 / 来源 / 备注',
     buttons: button('new', '＋ 新增三元组', 'main'),
     ask: (kbId, q) => API.tvTriples(kbId, { q, limit: 300 }),
@@ -78,5 +78,5 @@ export function triplesPane(pane: HTMLElement, frame: Frame): Pane {
       confirmDone('已删除')
     },
   })
-  return list
+  return { reload: renderTriples, reset: list.reset }
 }

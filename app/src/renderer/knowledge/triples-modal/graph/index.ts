@@ -47,10 +47,10 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
     setMarkup($('.tv-legend', pane), shown()?.legend ?? html`${HOW_TO}`)
   }
 
-  async function load(): Promise<void> {
+  async function loadGraph(around = focus.value.trim()): Promise<void> {
     const kb = currentKb()
     if (!kb) return tell('请先创建/选择知识库')
-    const options = { focus: focus.value.trim(), depth: Number(control('depth', pane).value), limit: 300 }
+    const options = { focus: around, depth: Number(control('depth', pane).value), limit: 300 }
     const graph = await whileCurrent(answerOf(API.tvGraph(kb.id, options)))
     if (!graph) return
     const { nodes, links } = graph
@@ -64,10 +64,11 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
 
   function loadAround(entityName: string): Promise<void> {
     focus.value = entityName
-    return load()
+    // Not by way of the field, which drops the line breaks of a name.
+    return loadGraph(entityName)
   }
 
-  async function showNeighbors(node: GraphNode): Promise<void> {
+  async function showNodeNeighbors(node: GraphNode): Promise<void> {
     tell('查询邻居…')
     const answer = await whileCurrent(API.tvNeighbors(UI.kbRef, node.id, { depth: 1 }))
     if (!answer) return
@@ -83,7 +84,7 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
     details.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
   }
 
-  async function save(kind: 'png' | 'pdf'): Promise<void> {
+  async function exportGraph(kind: 'png' | 'pdf'): Promise<void> {
     if (!shown()) return complain('先点「生成图谱」')
     const dataUrl = kind === 'pdf' ? canvas.toDataURL('image/jpeg', 0.94) : canvas.toDataURL('image/png')
     const name = `知识图谱-${currentKb()?.name ?? 'tavrin'}`
@@ -91,21 +92,21 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
     if (saved?.ok) confirmDone(html`已导出：${verbatim(saved.file)}`)
   }
 
-  bindCanvas(canvas, () => shown()?.picture, showNeighbors)
+  bindCanvas(canvas, () => shown()?.picture, showNodeNeighbors)
   // Also when its tab is shown. A canvas is only stretched, and the pointer would miss what it shows.
   new ResizeObserver(() => canvas.clientWidth > 0 && paint()).observe(canvas)
-  onEnter(focus, load)
+  onEnter(focus, loadGraph)
   onPress(pane, {
-    load,
+    load: () => loadGraph(),
     around: loadAround,
     path: () => openPathDialog(pane),
-    png: () => save('png'),
-    pdf: () => save('pdf'),
+    png: () => exportGraph('png'),
+    pdf: () => exportGraph('pdf'),
   })
-  const reload = () => UI.tab === 'graph' && load()
+  const reload = () => UI.tab === 'graph' && loadGraph()
   return {
     loadAround,
-    show: () => shown() ?? load(),
+    show: () => shown() ?? loadGraph(),
     reload,
     reset() {
       focus.value = ''

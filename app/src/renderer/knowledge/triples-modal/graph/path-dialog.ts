@@ -2,13 +2,13 @@
 import { $ } from '../../../../drawing/dom'
 import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
-import { button, control, onPress, pushModal, relationLine } from '../parts'
-import { complain, neededKb, whileCurrent } from '../state'
+import { button, control, isInFront, onPress, pushModal, relationLine } from '../parts'
+import { complain, keepingNames, neededKb, whileCurrent } from '../state'
 
 export async function openPathDialog(pane: HTMLElement): Promise<void> {
   const kb = neededKb()
   const listed = kb && (await whileCurrent(API.tvEntities(kb.id, { limit: 1000 })))
-  if (!listed || !pane.isConnected) return
+  if (!listed || !isInFront(pane)) return
   const options = (listed.ok ? listed.value.rows : []).map(
     ({ id, name }) => html`<option value="${id}">${name}</option>`,
   )
@@ -38,7 +38,7 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
       const { found, path, message } = answer.value
       setMarkup(
         output,
-        found ? html`共 ${path.length} 跳：${path.map(relationLine)}` : html`${message || '未找到路径'}`,
+        found ? html`共 ${path.length} 跳：${path.map(relationLine)}` : keepingNames(message || '未找到路径'),
       )
     },
   })

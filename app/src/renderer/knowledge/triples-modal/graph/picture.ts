@@ -36,15 +36,15 @@ export function pictureOf(
     joined.map(({ from, to }) => [from, to]),
   )
   const nodes = graph.nodes.map((node, index) => ({ ...node, ...points[index] }))
+  const links = joined.map(({ from, to, p }) => ({ from: nodes[from], to: nodes[to], p }))
+  return { nodes, links, ...fitView(canvas, nodes) }
+}
+
+function fitView(canvas: HTMLCanvasElement, nodes: Point[]): Pick<Picture, 'scale' | 'origin'> {
   const { width, height } = canvasSize(canvas)
   const span = (values: number[]) => Math.max(60, Math.max(...values) - Math.min(...values))
   const fitting = Math.min((width - 90) / span(nodes.map(({ x }) => x)), (height - 90) / span(nodes.map(({ y }) => y)))
-  return {
-    nodes,
-    links: joined.map(({ from, to, p }) => ({ from: nodes[from], to: nodes[to], p })),
-    scale: Math.max(0.25, Math.min(fitting, 1.8)),
-    origin: { x: width / 2, y: height / 2 },
-  }
+  return { scale: Math.max(0.25, Math.min(fitting, 1.8)), origin: { x: width / 2, y: height / 2 } }
 }
 
 export const toScreen = ({ scale, origin }: Picture, { x, y }: Point): Point => ({
@@ -85,7 +85,7 @@ function drawLinks(pen: CanvasRenderingContext2D, picture: Picture): void {
   Object.assign(pen, { font: `10px ${FONT}`, fillStyle: COLORS.predicate, textBaseline: 'alphabetic' })
   for (const { from, to, p } of links) {
     const { x, y } = toScreen(picture, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 })
-    pen.fillText(p.slice(0, 10), x, y - 3)
+    if (p) pen.fillText(p.slice(0, 10), x, y - 3)
   }
 }
 
