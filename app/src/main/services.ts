@@ -204,7 +204,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
       targetType === 'manager' ? submitManager(teams.context, id, text) : teams.submit(id, { text }),
     log: tagged('[bridge]'),
   })
-  const exportService = new ExportService({ run, projects })
+  const exportService = new ExportService({ runService: run, projects })
   const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })
   const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
   const flowAi = new FlowAiService({ flows, tools, getAi, log: tagged('[flow-ai]') })

@@ -38,7 +38,11 @@ def picture_order(path):
 
 
 def is_marked(run):
-    return run.text and (run.bold or str(run.font.color.rgb) not in ('None', '000000', 'FFFFFF'))
+    try:
+        return run.text and (run.bold or str(run.font.color.rgb) not in ('None', '000000', 'FFFFFF'))
+    except Exception:
+        # A value that python-docx refuses, such as the colour "red" of a web system's export.
+        return False
 
 
 def find_anchors(paragraphs, anchor_text):
@@ -106,13 +110,30 @@ def open_document(path):
             'please close it first): ' + reason(error))
 
 
+def overwrite(path, content):
+    """In place, because the script guard lets nothing be moved onto a document outside the task's folder."""
+    with open(path, 'rb') as file:
+        original = file.read()
+    try:
+        write_over(path, content)
+    except OSError:
+        # The file has kept its room on the disk, so this works on a full one too.
+        write_over(path, original)
+        raise
+
+
+def write_over(path, content):
+    with open(path, 'r+b') as file:
+        file.write(content)
+        file.truncate()
+
+
 def save(document, path):
     try:
         # Packed first: the file is touched only when all that goes into it is ready.
         packed = io.BytesIO()
         document.save(packed)
-        with open(path, 'wb') as file:
-            file.write(packed.getvalue())
+        overwrite(path, packed.getvalue())
     except Exception as error:
         raise Failure(
             'save failed - the file is being held/locked by WPS or Word, please close it first and retry: '

@@ -12,7 +12,7 @@ const { kind, path, isWhole } = workerData as { kind: string; path: string; isWh
 
 const readers: Record<string, () => string | Promise<string>> = {
   docx: async () => shorten(await readWordFile(path)),
-  workbook: () => shorten(workbookText(readWorkbook(readFileSync(path)))),
+  workbook: () => shorten(sheetText(readWorkbook(readFileSync(path)))),
   csv: readCsv,
   sheets: () => {
     const { SheetNames, Sheets } = readWorkbook(readFileSync(path))
@@ -72,14 +72,28 @@ const readWorkbook = (bytes: Buffer): WorkBook =>
 
 function readCsv(): string {
   const bytes = readFileSync(path)
-  if (bytes.includes(0)) return shorten(workbookText(readWorkbook(bytes)))
-  const text = decodeText(bytes)
+  const whole = decodeText(bytes)
+  if (whole.includes('\0')) return shorten(sheetText(readWorkbook(bytes)))
+  // A file may name its separator in a line above the table.
+  const [declaration = '', declared] = /^sep=(.)\r?\n/.exec(whole) ?? []
+  const text = whole.slice(declaration.length)
+  const FS = declared ?? separatorOf(text)
   // A first line of our own: otherwise a text that begins like another format would be taken for that.
-  const table = read(`CSV\n${text.slice(0, MAX_CHARS)}`, { ...READING, type: 'string' })
-  return workbookText(table, 1) + (text.length > MAX_CHARS ? CUT_NOTE : '')
+  const table = read(`CSV\n${text.slice(0, MAX_CHARS)}`, { ...READING, type: 'string', FS })
+  return sheetText(table, 1) + (text.length > MAX_CHARS ? CUT_NOTE : '')
 }
 
-function workbookText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
+/** The first line tells best. The library counts through the rows too, where a remark may be full of semicolons. */
+function separatorOf(text: string): string | undefined {
+  const heads = text
+    .slice(0, 4096)
+    .replace(/"[^"]*"/g, '')
+    .split(/[\r\n]/, 1)[0]
+  const count = (sign: string) => heads.split(sign).length - 1
+  return [',', '\t', ';', '|'].filter(count).sort((a, b) => count(b) - count(a))[0]
+}
+
+function sheetText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
   const sheets = SheetNames.flatMap(name => {
     // The sheet's own word on its size is no help: some programs write the largest there can be, a billion cells.
     const cells: CellObject[][] = Sheets[name]['!data'] ?? []

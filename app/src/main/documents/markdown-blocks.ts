@@ -35,7 +35,7 @@ function tableOf(lines: string[]): Block | undefined {
   const length = rows.reduce((most, cells) => Math.max(most, cells.length), 1)
   return {
     rows: rows.map((cells, row) =>
-      Array.from({ length }, (_, column) => inlineRuns(cells[column] ?? '', row === 0 ? BLACK : undefined)),
+      Array.from({ length }, (_, column) => mdInlineRuns(cells[column] ?? '', row === 0 ? BLACK : undefined)),
     ),
   }
 }
@@ -49,14 +49,14 @@ const cellsOf = (line: string): string[] =>
 
 function paragraphOf(line: string): Block {
   const heading = HEADING.exec(line)
-  if (heading) return { heading: heading[1].length, runs: inlineRuns(heading[2], BLACK) }
+  if (heading) return { heading: heading[1].length, runs: mdInlineRuns(heading[2], BLACK) }
   const text = line.trim()
   // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
   if (PICTURE_PLACE.test(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
-  return { runs: inlineRuns(text.replace(/^[-*•]\s+/, '')) }
+  return { runs: mdInlineRuns(text.replace(/^[-*•]\s+/, '')) }
 }
 
-function inlineRuns(text: string, color?: string): Run[] {
+function mdInlineRuns(text: string, color?: string): Run[] {
   // What the pattern has matched stands at the odd places.
   return text.split(EMPHASIS).flatMap((piece, index): Run | [] => {
     if (index % 2 === 0) return piece ? { text: piece, color } : []

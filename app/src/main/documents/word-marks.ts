@@ -13,18 +13,29 @@ export interface DocxMark {
   s: string[]
 }
 
-export type DocxAnnotations = { ok: true; paras: string[]; marks: DocxMark[] } | { ok: false; err: string }
+export type DocxAnnotations =
+  | {
+      ok: true
+      paras: string[]
+      marks: DocxMark[]
+      /** The marked texts as a reader sees them: word processors cut one into runs wherever its script changes. */
+      passages: string[]
+    }
+  | { ok: false; err: string }
 
 export const MAX_DOCUMENT_BYTES = 30 * 1024 * 1024
 const TIMEOUT_MS = 20_000
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024
 const REMEMBERED = 60
 
-/** Black and white mark nothing: headings and table heads have them. A merged cell is listed once for each of its parts. */
+/**
+ * Black and white mark nothing: headings and table heads have them. Nor does a value that python-docx refuses, such as
+ * the colour "red" of a web system's export. A merged cell is listed once for each of its parts.
+ */
 const READ_MARKS = `
-import json, os, sys
-def answer(**value):
-    print(json.dumps(value, ensure_ascii=False))
+import itertools, json, os, sys
+def answer(**fields):
+    print(json.dumps(fields, ensure_ascii=False))
     sys.exit()
 try:
     from docx import Document
@@ -34,10 +45,15 @@ try:
     document = Document(os.environ['P'])
 except Exception as error:
     answer(err='open:' + type(error).__name__)
-paras, marks, cells = [], [], set()
+paras, marks, passages, cells = [], [], [], set()
+def value(owner, name):
+    try:
+        return getattr(owner, name)
+    except Exception:
+        return None
 def letters(run):
-    found = [letter for letter, on in (('B', run.bold), ('I', run.italic), ('U', run.underline)) if on]
-    colour = str(run.font.color.rgb)
+    found = [name[0].upper() for name in ('bold', 'italic', 'underline') if value(run, name)]
+    colour = str(value(run.font.color, 'rgb'))
     return found if colour in ('None', '000000', 'FFFFFF') else found + ['C' + colour]
 def scan(paragraphs):
     for number, paragraph in enumerate(paragraphs, 1):
@@ -45,10 +61,11 @@ def scan(paragraphs):
         if not text.strip():
             continue
         paras.append(text)
-        for run in paragraph.runs:
-            style = letters(run)
-            if style and run.text.strip():
-                marks.append(dict(p=number, t=run.text[:200], s=style))
+        for style, runs in itertools.groupby((run for run in paragraph.runs if run.text), letters):
+            texts = [run.text for run in runs] if style else []
+            marks.extend(dict(p=number, t=each[:200], s=style) for each in texts if each.strip())
+            if ''.join(texts).strip():
+                passages.append(''.join(texts)[:200])
 scan(document.paragraphs)
 try:
     for cell in (cell for table in document.tables for row in table.rows for cell in row.cells):
@@ -57,7 +74,7 @@ try:
             scan(cell.paragraphs)
 except Exception:
     pass
-answer(paras=paras, marks=marks)
+answer(paras=paras, marks=marks, passages=passages)
 `
 
 /** Reads each state of a file once, however many ask for it. */
@@ -89,8 +106,8 @@ async function read(path: string): Promise<DocxAnnotations> {
   if (code !== 0) return failure(lastLine(stderr) || `exit ${code}`)
   if (stdout.length > MAX_OUTPUT_BYTES) return failure('文档文字过多')
   try {
-    const { err, paras, marks = [] } = JSON.parse(lastLine(stdout))
-    return err || !Array.isArray(paras) ? failure(err || 'bad-parse') : { ok: true, paras, marks }
+    const { err, paras, marks = [], passages = [] } = JSON.parse(lastLine(stdout))
+    return err || !Array.isArray(paras) ? failure(err || 'bad-parse') : { ok: true, paras, marks, passages }
   } catch {
     return failure('bad-parse')
   }

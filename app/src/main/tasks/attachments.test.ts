@@ -24,6 +24,9 @@ const GBK = Buffer.from([
 test.each([
   ['saved by a spreadsheet program in GBK', GBK, '编号\t名称\n001\t钢'],
   ['with a byte-order mark and quotes', '\uFEFFID;备注\n1;"甲\n乙"\n', 'ID\t备注\n1\t甲\n乙'],
+  ['with semicolons in its cells', '名称,说明\n甲,a;b;c;d\n', '名称\t说明\n甲\ta;b;c;d'],
+  ['that names its separator', 'sep=;\r\n单价,元;b\r\n1,5;2\r\n', '单价,元\tb\n1,5\t2'],
+  ['in UTF-16, high byte first', Buffer.from('\uFEFF编号,b\n1,2', 'utf16le').swap16(), '编号\tb\n1\t2'],
   ['that begins like a web page', '<html>,b\n1,2\n', '<html>\tb\n1\t2'],
 ])('reads a CSV file %s', async (_what, content, rows) => {
   expect(await readAttachment(file('a.CSV', content as Buffer))).toBe(`【工作表：Sheet1】\n${rows}`)

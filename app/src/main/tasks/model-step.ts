@@ -9,9 +9,9 @@ import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { buildInstruction } from './instruction'
-import { stepSceneText } from './instruction/scene-text'
+import { buildStepSceneText } from './instruction/scene-text'
 import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
-import { renderDrafts } from './main-document/drafts'
+import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import type { StepPlan } from './plans'
 import { type LiveStep, requestsOf } from './records'
@@ -75,7 +75,7 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
   if (position === 0 && task.mainFile?.mode === 'generate') {
-    const note = await renderDrafts(task.mainFile.path, context.isFileLocked)
+    const note = await finalizeGeneratedDocxMain(task.mainFile.path, context.isFileLocked)
     if (note) step.output += `\n\n${note}`
   }
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
@@ -163,7 +163,7 @@ async function stepBlocks(
       ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',
     canAct ? '' : NO_TOOLS_TEXT,
-    isShared && step.index > 0 ? await stepSceneText(step.index, outDir) : '',
+    isShared && step.index > 0 ? await buildStepSceneText(step.index, outDir) : '',
     duty.text,
     priorRounds,
     canAct ? STABILITY_TEXT : '',

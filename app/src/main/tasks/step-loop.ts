@@ -14,7 +14,7 @@ import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { probeServices } from './http-probe'
 import { runLocalCommand } from './local-commands'
-import { confirmMainFile } from './main-document'
+import { checkMainFileAfterStep } from './main-document'
 import { fileFingerprint } from './main-document/fingerprint'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
@@ -76,7 +76,9 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
     const step = await runStep(runner, round, position, plan, input)
     if (step.status !== 'done') return
     if (before && !step._neededNoModel) {
-      await confirmMainFile(runner, round, step, before).catch(error => failStep(runner.context, round, step, error))
+      await checkMainFileAfterStep(runner, round, step, before).catch(error =>
+        failStep(runner.context, round, step, error),
+      )
     }
     input = step.output
   }

@@ -26,7 +26,7 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
     ['═══\n祝您工作顺利！'],
   ])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })
-  const exporter = new ExportService({ run, projects: { current: () => null } })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const task = await finish({ message: '方案: 甲\n乙' })
   await finish({ continueTaskId: task.id })
   const { file } = await exporter.exportTask(task.id)
@@ -52,7 +52,7 @@ test('the last result becomes a Word file in the task’s folder; what can’t b
 test('courtesies go although a warning about a missing file follows them', async () => {
   await using server = await startModelServer([[`正文\n文件已保存到：${join(scratchDir(), 'a.md')}\n祝您工作顺利！`]])
   const { run, finish } = taskRunner({ baseURL: server.baseURL })
-  const exporter = new ExportService({ run, projects: { current: () => null } })
+  const exporter = new ExportService({ runService: run, projects: { current: () => null } })
   const { file } = await exporter.exportTask((await finish({})).id)
   expect(paragraphsOf(file).slice(0, 2)).toEqual(['正文', expect.stringContaining('结果核验')])
 })

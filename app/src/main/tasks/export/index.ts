@@ -9,14 +9,14 @@ import type { RunDependencies } from '../dependencies'
 import { taskWorkDir } from '../output-folders'
 
 interface ExportDependencies extends Pick<RunDependencies, 'projects'> {
-  run: { getTask(id: string): TaskDetail }
+  runService: { getTask(id: string): TaskDetail }
 }
 
 export class ExportService {
   constructor(private readonly _deps: ExportDependencies) {}
 
   async exportTask(taskId: string): Promise<{ ok: true; file: string }> {
-    const task = this._deps.run.getTask(taskId)
+    const task = this._deps.runService.getTask(taskId)
     const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
     if (!step) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
     // The model's closing lines are such even when a warning of ours follows them.

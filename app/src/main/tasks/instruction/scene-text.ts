@@ -6,7 +6,7 @@ import { scanImageAssets } from '../pictures/scan'
 const LISTED_PICTURES = 50
 const LISTED_DOCUMENTS = 15
 
-export async function stepSceneText(stepsBefore: number, outDir: string): Promise<string> {
+export async function buildStepSceneText(stepsBefore: number, outDir: string): Promise<string> {
   return [
     `【当前执行现场（重要，覆盖一切“等待用户重新开始/从头执行”的说法）】你正在执行本任务第 ${stepsBefore + 1} 步（本任务此前已完成 ${stepsBefore} 步）。` +
       '前面的步骤已由各自的 Agent 真实执行；软件逐步校验过，并在用户确认后才开始本步。' +

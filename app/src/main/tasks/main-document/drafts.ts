@@ -15,7 +15,7 @@ const draftStem = (path: string): string => `${path.replace(/\.docx$/i, '')}.内
 export const draftPath = (path: string, number: number | '' = ''): string => `${draftStem(path)}${number}.md`
 
 /** Those that exist, in the order of their numbers. */
-async function draftPaths(path: string): Promise<string[]> {
+async function docxDraftPaths(path: string): Promise<string[]> {
   const [folder, stem] = [dirname(path), basename(draftStem(path))]
   const numberOf = (name: string) => Number(/^(\d+)\.md$/i.exec(name.slice(stem.length))?.[1] ?? 0)
   const names = await readdir(folder).catch(() => [])
@@ -26,14 +26,17 @@ async function draftPaths(path: string): Promise<string[]> {
 }
 
 /** Answers a note for the user; none when there is a real Word file already. */
-export async function renderDrafts(path: string, isLocked: (path: string) => Promise<boolean>): Promise<string> {
+export async function finalizeGeneratedDocxMain(
+  path: string,
+  isLocked: (path: string) => Promise<boolean>,
+): Promise<string> {
   if (!isDocx(path) || isRealDocx(path)) return ''
   if (await isLocked(path)) {
     throw new Error(
       `${FAILED}文件正被 Word/WPS 等程序占用（${path}）。请在该程序中保存并关闭此文件，再点「🔄 续接修改」让软件重新执行第 1 步自动生成。`,
     )
   }
-  const drafts = await draftPaths(path)
+  const drafts = await docxDraftPaths(path)
   if (drafts.length === 0) throw new Error(noDrafts(path))
   const markdown = (await Promise.all(drafts.map(textOf))).join('')
   if (markdown.replace(/\s/g, '').length < MIN_CHARACTERS) {

@@ -8,7 +8,7 @@
 import type { FileFingerprint } from '../../../shared/tasks'
 import type { RunContext } from '../context'
 import type { LiveStep, LiveTask } from '../records'
-import { isOver, type Round } from '../round'
+import { isCurrent, isOver, type Round } from '../round'
 import { checkStep } from './step-check'
 
 const STOPPED_AT_CHECK = '用户在主载体文件校验后选择停止'
@@ -19,7 +19,7 @@ interface Runner {
 }
 
 /** Shows the user what a finished step has done to the document, and waits. Fails when it is no Word file any more. */
-export async function confirmMainFile(
+export async function checkMainFileAfterStep(
   { context, saveNow }: Runner,
   round: Round,
   step: LiveStep,
@@ -35,6 +35,6 @@ export async function confirmMainFile(
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
   if ((await decision) === 'continue' || isOver(round)) return
   Object.assign(task, { status: 'stopped', error: STOPPED_AT_CHECK, endedAt: Date.now() })
-  deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error: STOPPED_AT_CHECK } })
   await saveNow(task)
+  if (isCurrent(round)) deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error: STOPPED_AT_CHECK } })
 }

@@ -142,6 +142,9 @@ d.add_paragraph('')
 p = d.add_paragraph()
 p.add_run('红').font.color.rgb = RGBColor(255, 0, 0)
 p.add_run('线').underline = True
+odd = p.add_run('怪').font.color
+odd.rgb = RGBColor(1, 2, 3)
+odd._color.set(docx.oxml.ns.qn('w:val'), 'red')
 cells = d.add_table(1, 2).rows[0].cells
 merged = cells[0].merge(cells[1])
 for number in range(59): merged.paragraphs[0].add_run('格').bold = True
@@ -167,6 +170,7 @@ d.save(args[0])`
 test.each([
   ['a.docx', 'PK', /^（Word 文档，大小 2 字节/],
   ['a.DOC', 'a\0', /^（二进制文件（\.doc），大小 2 字节/],
+  ['gbk.txt', Buffer.of(0xb1, 0xe0, 0xba, 0xc5), /^编号$/],
   ['a.md', '字'.repeat(4000), /^字{3000}\n…（内容过长/],
 ])('the preview of %s', async (name, content, preview) => {
   const file = join(scratchDir(), name)

@@ -1,6 +1,7 @@
 /** What a step gets to see of the main document: its beginning, and the user's marks. */
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { decodeText } from '../../../system/util'
 import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import { isDocx } from '../word-files'
 
@@ -18,20 +19,20 @@ async function previewOf(wordMarks: WordMarks, path: string): Promise<string> {
   if (!state.isFile()) return '（不是文件）'
   if (size > MAX_DOCUMENT_BYTES)
     return `（文件过大（${Math.round(size / 2 ** 20)}MB），无法注入摘要，请先读取文件内容）`
-  if (isDocx(path)) return wordPreview(await wordMarks.of(path), size)
+  if (isDocx(path)) return formatDocxPreview(await wordMarks.of(path), size)
   const bytes = await readFile(path)
   if (bytes.includes(0)) {
     return `（二进制文件（${extname(path).toLowerCase()}），大小 ${size} 字节，无法注入文本摘要，请用文档解析技能/脚本读取，严禁转成 md 后覆盖写回主载体）`
   }
   // No character takes more than four bytes.
-  const text = bytes.toString('utf8', 0, 4 * (TEXT_CHARS + 1))
+  const text = decodeText(bytes.subarray(0, 4 * (TEXT_CHARS + 2)), true)
   return beginning(text, TEXT_CHARS, '…（内容过长，仅展示开头，请读取完整内容）')
 }
 
 const beginning = (text: string, most: number, note: string): string =>
   text.length > most ? `${text.slice(0, most).toWellFormed()}\n${note}` : text
 
-function wordPreview(read: DocxAnnotations | undefined, size: number): string {
+function formatDocxPreview(read: DocxAnnotations | undefined, size: number): string {
   if (!read?.ok) {
     return `（Word 文档，大小 ${size} 字节；本机未能自动解析其文字内容，请使用文档解析技能/脚本读取，严禁把主载体转成 md 后覆盖写回）`
   }

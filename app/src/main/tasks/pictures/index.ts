@@ -13,7 +13,7 @@ import type { HttpServiceRef } from '../dependencies'
 import { toolEventsOf } from '../events'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
-import { collectPictures, keywordOf } from './collection'
+import { deterministicImageCollect, keywordOf } from './collection'
 import { prepareInsertion } from './insertion'
 import { type PictureRole, pictureRoleOf } from './roles'
 import { pictureFolderOf, scanImageAssets } from './scan'
@@ -49,11 +49,15 @@ export async function collectWithoutModel(
   service: HttpServiceRef,
 ): Promise<string> {
   const read = task.mainFile && (await wordMarks.of(task.mainFile.path))
-  const keywords = read?.ok ? read.marks.flatMap(({ t }) => keywordOf(t) || []) : []
+  const keywords = read?.ok ? read.passages.flatMap(text => keywordOf(text) || []) : []
   if (keywords.length === 0) return ''
   step.abortController = new AbortController()
   if (isStopRequested(task, step)) step.abortController.abort()
-  return collectPictures(keywords, { service, folder: pictureFolderOf(outDir), signal: step.abortController.signal })
+  return deterministicImageCollect(keywords, {
+    service,
+    folder: pictureFolderOf(outDir),
+    signal: step.abortController.signal,
+  })
 }
 
 /** Fails when a model hasn't done the step's duty. */

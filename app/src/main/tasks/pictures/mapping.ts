@@ -6,7 +6,7 @@ const STARS = String.raw`\s*\*{0,2}\s*`
 /** Between brackets a keyword may hold what would end it elsewhere, as "1-1 剖面" does. */
 const KEYWORD = String.raw`(?:【([^】]+)】|([^*\s][^*→➜|]{1,40}?))`
 const FILE = String.raw`([^|\s][^|]{1,120}?\.(?:jpe?g|png|bmp|gif|webp|tiff?))`
-const END = String.raw`(?:，相似度\s*[\d.]+%)?[\s|｜、，,.;；]*`
+const END = String.raw`(?:，相似度\s*\S+%)?[\s|｜、，,.;；]*`
 const PAIR = new RegExp(String.raw`^${NUMBER}${STARS}${KEYWORD}${STARS}[→➜:：-]\s*${FILE}${END}$`, 'i')
 
 /** No pair is that long, and the pattern would take its time to find out. */

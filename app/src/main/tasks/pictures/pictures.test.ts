@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { randomBytes } from 'node:crypto'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Agents, documentTasks, runsInsertScript, saves } from '../../../../test/support/document-tasks'
@@ -7,14 +8,15 @@ import { serve } from '../../../../test/support/external'
 import { callTools } from '../../../../test/support/model-server'
 import { pictureService, writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
-import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 import { findPython } from '../../../system/interpreters'
-import { collectPictures, keywordOf } from './collection'
+import { deterministicImageCollect, keywordOf } from './collection'
 import { mappingText } from './mapping'
 import { pictureRoleOf } from './roles'
 import { scanImageAssets } from './scan'
 
 const MARKS = ['!在此插入图片：基坑', '下文讲 1-1 剖面', '!在此插入图片：基坑支护', '!在此插入图片：1-1 剖面（示意）']
+const SCRIPT = join(import.meta.dirname, '../../assets/insert-images.py')
 const talks = () => '图片都已办妥'
 
 /** Outside the task's folder. */
@@ -48,6 +50,19 @@ test('pictures are collected without a model and stand under their own marks, al
   expect([readdirSync(library).length, readdirSync(join(folder, '图片')).length]).toEqual([2, 2])
 })
 
+test('a mark that the word processor has cut into runs asks for one picture', async () => {
+  const { baseUrl, asked } = await pictureService({ 'QTZ80 塔吊': 11, 基坑: 22 })
+  const { through } = await documentTasks({ 图片归集: talks }, { searchAt: baseUrl })
+  const path = join(scratchDir(), '标书.docx')
+  const lines = `
+p = d.add_paragraph()
+for text in ['在此插入图片：', 'QTZ80', ' ', '塔吊', '和', '基坑']: p.add_run(text).bold = text != '和'
+d.save(args[0])`
+  withDocx(null, lines, path)
+  await through({ mainFile: { mode: 'existing', path } })
+  expect(asked).toEqual(['QTZ80 塔吊', '基坑'])
+})
+
 test('a service that fails is named, and a stop ends the wait for one that is silent', async () => {
   let isSilent = false
   let unanswered = 0
@@ -76,7 +91,9 @@ test('a silent service is given eight seconds, twice', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const search = { service: { baseUrl }, folder: scratchDir(), signal: new AbortController().signal }
-  await expect(collectPictures(['基坑'], search)).rejects.toThrow('1. 【基坑】未命中（请求超时，对方没有应答），已跳过')
+  await expect(deterministicImageCollect(['基坑'], search)).rejects.toThrow(
+    '1. 【基坑】未命中（请求超时，对方没有应答），已跳过',
+  )
 })
 
 test.each<[string, Agents, { hasPicture?: true; isLocked?: true }, string]>([
@@ -122,7 +139,6 @@ test.each<[string, string[], object | null, string[] | string]>([
   for (const number of [2, 10]) writePicture(join(folder, `图${number}.png`), number)
   if (mapping) writeFileSync(join(folder, '坏.png'), '')
   writeFileSync(join(folder, 'm.json'), JSON.stringify(mapping))
-  const script = join(import.meta.dirname, '../../assets/insert-images.py')
   const args = [
     '--word',
     document,
@@ -133,9 +149,20 @@ test.each<[string, string[], object | null, string[] | string]>([
     '--mapping',
     join(folder, 'm.json'),
   ]
-  const result = JSON.parse(execFileSync(findPython(), [script, ...args], { encoding: 'utf8' }))
+  const result = JSON.parse(execFileSync(findPython(), [SCRIPT, ...args], { encoding: 'utf8' }))
   if (Array.isArray(expected)) return expect([result.success, paragraphsOf(document)]).toEqual([true, expected])
   expect([result.error, readFileSync(document).equals(original)]).toEqual([expect.stringContaining(expected), true])
+})
+
+test('the insert script leaves the document whole when the disk has no room for the pictures', () => {
+  const folder = scratchDir()
+  const document = writeDocx(join(folder, 'a.docx'), ['!甲'])
+  const original = readFileSync(document)
+  appendFileSync(writePicture(join(folder, '1.png'), 5), randomBytes(500_000))
+  const command = [findPython(), SCRIPT, '--word', document, '--image-dir', folder]
+  const output = execFileSync('sh', ['-c', 'ulimit -f 200; exec "$@"', 'sh', ...command], { encoding: 'utf8' })
+  expect(JSON.parse(output).error).toMatch(/^save failed/)
+  expect(readFileSync(document).equals(original)).toBe(true)
 })
 
 test.each([
@@ -147,7 +174,7 @@ test.each([
 ])('the mark %s asks for "%s"', (mark, keyword) => expect(keywordOf(mark)).toBe(keyword))
 
 test('a report gives the pairs whose pictures exist, in its own order', () => {
-  const report = '一、**塔吊** → P1.PNG；\r\n2. 【2024】→ p2.jpg，相似度 90%\n3. 基坑：没有.png\n桩基：见 p1.png 一图'
+  const report = '一、**塔吊** → P1.PNG；\r\n2. 【2024】→ p2.jpg，相似度 -0.5%\n3. 基坑：没有.png\n桩基：见 p1.png 一图'
   expect(mappingText(report, ['/x/p1.png', '/x/p2.jpg'])).toBe('{"塔吊":"p1.png","2024":"p2.jpg"}')
 })
 
