@@ -6,6 +6,8 @@ export interface ExportBlock {
 }
 
 const ONLY_DECORATION = /^[\s─━═－—–=*·.。~～|｜●■◆▶➤★☆※▪▫•>》《【】『』"“”-]{2,}$/
+/** Below a table's head, with the colons that align its columns. */
+const TABLE_RULE = /^\|(?:\s*:?-+:?\s*\|)+$/
 const EDGE = '[\\s●■◆▶➤★☆※▪▫•·—–═=*|>→-]'
 /** "-5℃" and ">5 米" begin with a sign that means something. */
 const LEADING = new RegExp(`^(?:(?![->]\\d)${EDGE})+`)
@@ -46,6 +48,6 @@ function cleanLine(raw: string): string {
     // A script's output may hold any control character, and Word refuses a file with one.
     .replace(/[\u0000-\u001f\ufffe\uffff]/g, '')
     .trim()
-  if (ONLY_DECORATION.test(line)) return ''
+  if (ONLY_DECORATION.test(line) || TABLE_RULE.test(line)) return ''
   return RUNS.reduce((text, run) => text.replace(run, ' '), line.replace(LEADING, '').replace(TRAILING, '')).trim()
 }
