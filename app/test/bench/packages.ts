@@ -1,37 +1,15 @@
-/** An installer of the real application against the bare archiver, and the export of a skill of many files. */
-import { join } from 'node:path'
-import { builtFile } from '../../src/system/folders'
-import { runProcess } from '../../src/system/processes'
-import { skillText, writeFiles } from '../support/skills'
+/**
+ * An installer of the real application against the bare archiver, and the export of a skill of many files. They are
+ * measured in a process of their own: a build mostly waits, and in that pause this one would collect the hundreds of
+ * megabytes that compiling the benchmarks has left, which passes for a block and hides any growth.
+ */
+import { text } from 'node:stream/consumers'
+import { applicationFolder } from '../../src/main/distribution/packages/application-folder'
+import { startProgram } from '../support/program'
 import type { Figure } from './figures'
-import { benchServices, timeAndBlock, timeOf } from './measuring'
 
 export async function measurePackages(): Promise<Figure[]> {
-  await using services = await benchServices()
-  const { packageService, skills, folder: outDir } = services
-  const before = process.memoryUsage.rss()
-  let most = before
-  const watch = setInterval(() => {
-    most = Math.max(most, process.memoryUsage.rss())
-  }, 50)
-  const build = await timeAndBlock(() => packageService.buildPackage({ outDir, name: '平台' }))
-  clearInterval(watch)
-  const archiver = builtFile(`application/resources/tools/7za-${process.arch}.exe`)
-  const bare = await timeOf(() =>
-    runProcess(archiver, ['a', '-t7z', '-mx=5', join(outDir, 'bare.7z'), builtFile('application/*')]),
-  )
-
-  const files = Object.fromEntries(
-    Array.from({ length: 2000 }, (_, index) => [`part-${index % 20}/${index}.txt`, '字'.repeat(1000)]),
-  )
-  writeFiles(join(skills.dshSkillsDir(), 'many'), { ...files, 'SKILL.md': skillText('many') })
-  const exported = await timeAndBlock(() =>
-    packageService.exportSystemPackage({ outDir, name: '包', selection: { skillNames: ['many'] } }),
-  )
-  return [
-    { what: 'a build, against the bare archiver', value: build.time / bare, unit: '×', atMost: 1.2 },
-    { what: 'its longest block of the event loop', value: build.block, unit: 'ms', atMost: 50 },
-    { what: 'growth of the process', value: (most - before) / 1e6, unit: 'MB', atMost: 30 },
-    { what: 'longest block while 2,000 files are exported', value: exported.block, unit: 'ms', atMost: 50 },
-  ]
+  const application = await applicationFolder(new AbortController().signal)
+  const program = await startProgram('bench/packages-program.ts', [application])
+  return JSON.parse(await text(program.stdout!))
 }
