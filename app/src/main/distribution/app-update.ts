@@ -1,15 +1,19 @@
 /** Whether a newer version has been published. Nothing is downloaded, and without a network nothing fails. */
 import { cloudBase, type UpdateCheckResult } from '../../shared/distribution'
-import { isRecord } from '../../shared/json'
 import { errorText, trimmed } from '../../system/util'
 import { type CheckOptions, fetchDocument, KeptAnswer, membersOf, type NewsDependencies } from './news'
 
 const APP_VERSION = '4.14.1'
 const OFFICIAL_SITE = 'https://oltrane.example'
+const OFFICIAL_DOWNLOAD = `${OFFICIAL_SITE}/#download`
+const SITE_UPDATE_JSON = `${OFFICIAL_SITE}/update.json`
 const SERVER_UPDATE_PATH = '/api/v1/app/update'
 const CACHE_MS = 600_000
 
 export const officialSite = (): string => cloudBase(process.env.OLTRANE_SITE) || OFFICIAL_SITE
+
+/** An address of the makers' site, on the one that stands in for it. */
+const onSite = (address: string): string => officialSite() + address.slice(OFFICIAL_SITE.length)
 
 type UpdateInfo = Required<
   Pick<UpdateCheckResult, 'latest' | 'minVersion' | 'notes' | 'message' | 'url' | 'force' | 'publishedAt'>
@@ -30,13 +34,12 @@ export class AppUpdateService {
   }
 
   private async _ask(base: string): Promise<UpdateCheckResult> {
-    const site = officialSite()
-    const isPlaceholder = URL.parse(site)?.hostname.endsWith('.example')
+    const isPlaceholder = URL.parse(officialSite())?.hostname.endsWith('.example')
     const sources = [
       ['server', base && base + SERVER_UPDATE_PATH],
-      ['site', isPlaceholder ? '' : `${site}/update.json`],
+      ['site', isPlaceholder ? '' : onSite(SITE_UPDATE_JSON)],
     ] as const
-    const common = () => ({ current: APP_VERSION, url: `${site}/#download`, checkedAt: new Date().toISOString() })
+    const common = () => ({ current: APP_VERSION, url: onSite(OFFICIAL_DOWNLOAD), checkedAt: new Date().toISOString() })
     for (const [source, address] of sources) {
       const info = address && (await this._read(address))
       if (!info) continue
@@ -74,9 +77,12 @@ export function compareVersions(a: unknown, b: unknown): number {
   return 0
 }
 
+/** A list counts as one. */
+const isObject = (value: unknown): boolean => typeof value === 'object' && value !== null
+
 function parseUpdateInfo(raw: unknown): UpdateInfo | undefined {
   const outer = membersOf(raw)
-  const fields = (!outer.latest && !outer.version && [outer.data, outer.value].find(isRecord)) || outer
+  const fields = membersOf((!outer.latest && !outer.version && [outer.data, outer.value].find(isObject)) || outer)
   const first = (...names: string[]) => trimmed(names.map(name => fields[name]).find(Boolean))
   const latest = versionOf(first('latest', 'version', 'newVersion'))
   if (!/^\d/.test(latest)) return undefined

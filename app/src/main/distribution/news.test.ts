@@ -37,6 +37,7 @@ test.each([
   ['status 500', (response: ServerResponse) => response.writeHead(500).end()],
   ['a web page', (response: ServerResponse) => response.end('<html>')],
   ['a body that stalls', (response: ServerResponse) => response.write('{"latest":')],
+  ['a list in the place of the wrapped document', { data: [], newVersion: '9' }],
   ['no version', { latest: 'beta', items: 7 }],
 ])('after %s the site is asked, and there are no notices', async (_what, answer) => {
   await using cloud = await startCloudServer({

@@ -56,7 +56,15 @@ function startParams(data: Data): StartTaskParams {
   }
 }
 
-const summaryOf = (task: TaskRecord & Partial<TaskDetail>) => ({
+interface RemoteTaskSummary
+  extends Pick<
+    TaskDetail,
+    'status' | 'message' | 'round' | 'createdAt' | 'endedAt' | 'error' | 'finalText' | 'artifacts'
+  > {
+  taskId: string
+}
+
+const summaryOf = (task: TaskRecord & Partial<TaskDetail>): RemoteTaskSummary => ({
   taskId: task.id,
   status: task.status,
   message: (task.message ?? '').slice(0, 200),
@@ -68,7 +76,7 @@ const summaryOf = (task: TaskRecord & Partial<TaskDetail>) => ({
   artifacts: (task.artifacts ?? []).slice(0, 10).map(({ name, path }) => ({ name, path })),
 })
 
-function knownSummary(run: RemoteRunner, taskId: string) {
+function knownSummary(run: RemoteRunner, taskId: string): RemoteTaskSummary | null {
   try {
     return summaryOf(run.getTask(taskId))
   } catch {

@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startCloudServer } from '../../../test/support/cloud-server'
@@ -129,8 +130,9 @@ test('a relay that is down is tried after growing pauses, and there is never mor
   await until(() => status() === 'online' && cloud.sockets.size === 1)
   vi.advanceTimersByTime(600_000)
   expect(status()).toBe('online')
+  const closed = once([...cloud.sockets][0]!, 'close')
   remote.stop()
-  await until(() => cloud.sockets.size === 0)
+  expect((await closed)[0]).toBe(1000)
   vi.advanceTimersByTime(600_000)
   expect(status()).toBe('off')
 })

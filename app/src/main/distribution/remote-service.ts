@@ -13,6 +13,7 @@ import { answerCommand, newsOf, type RemoteRunner } from './remote-commands'
 const RECONNECT_MIN_MS = 5000
 const RECONNECT_MAX_MS = 30_000
 const LONGEST_ATTEMPT_MS = 30_000
+const NORMAL_CLOSURE = 1000
 
 interface RemoteDependencies {
   run: RemoteRunner
@@ -55,6 +56,8 @@ export class RemoteService {
 
   stop(): void {
     this._status = 'off'
+    // The relay is told that this is no fault of the line. Its answer isn't waited for.
+    this._socket?.close(NORMAL_CLOSURE)
     this._drop()
   }
 
@@ -101,7 +104,7 @@ export class RemoteService {
   private _greet(): void {
     try {
       const { getMachineId, getScope } = this._deps
-      const data = { machine_id: getMachineId(), account: getScope(), client_type: 'pc', hostname: hostname() }
+      const data = { machine_id: getMachineId(), account: getScope(), client_type: 'pc', hostname: hostName() }
       clearTimeout(this._timer)
       this._status = 'online'
       this._lastError = null
@@ -143,5 +146,13 @@ export class RemoteService {
     const token = this._deps.getSettings().remoteToken.toWellFormed()
     const text = errorText(error)
     return token ? text.replaceAll(encodeURIComponent(token), MASKED_KEY).replaceAll(token, MASKED_KEY) : text
+  }
+}
+
+function hostName(): string {
+  try {
+    return hostname()
+  } catch {
+    return ''
   }
 }

@@ -20,7 +20,7 @@ import {
   readManifest,
   writePackage,
 } from './package-folder'
-import { type Registries, resolveSelection } from './selection'
+import { type Registries, type ResolvedSelection, resolveSelection } from './selection'
 
 const IMPORT_MARKER = 'system-package-imported'
 
@@ -33,6 +33,10 @@ export class PackageService {
   private _lastBuild: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly _deps: PackageDependencies) {}
+
+  resolveSelection(selection?: PackageSelection): ResolvedSelection {
+    return resolveSelection(this._deps, selection)
+  }
 
   async exportSystemPackage(order: PackageOrder): Promise<{ ok: true; dir: string } & PackageCounts> {
     const { outDir, name } = checkOrder(order)
@@ -96,7 +100,7 @@ export class PackageService {
   }
 
   private async _write(folder: string, name: string, selection?: PackageSelection): Promise<PackageCounts> {
-    return countsOf(await writePackage(folder, name, resolveSelection(this._deps, selection), this._quitting.signal))
+    return countsOf(await writePackage(folder, name, this.resolveSelection(selection), this._quitting.signal))
   }
 }
 

@@ -59,9 +59,9 @@ export async function writePackage(
   return manifest
 }
 
-/** Nothing for JSON that is something else. Fails for what is no JSON. */
+/** Nothing for JSON that is something else. Fails for what is no JSON in UTF-8: its names would arrive garbled. */
 export function readManifest(file: string): PackageManifest | null {
-  const manifest = JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, ''))
+  const manifest = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(readFileSync(file)))
   return manifest?.type === PACKAGE_TYPE ? manifest : null
 }
 

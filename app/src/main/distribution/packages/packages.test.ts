@@ -1,16 +1,16 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { bareServices } from '../../../../test/support/bare-services'
 import { isRunning, pidIn } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import { skillText, writeFiles } from '../../../../test/support/skills'
+import { smallApplication } from '../../../../test/support/small-application'
 import { staff } from '../../../../test/support/teams'
 import type { PackageProgress } from '../../../shared/distribution'
 import { setupPs1Content } from './setup-scripts'
 
-const ROOT = join(import.meta.dirname, '../../../../..')
 const TYPE = 'oltrane-platform-package'
 
 function machine() {
@@ -73,7 +73,7 @@ test('of a hostile manifest only the sound entries are installed, and counted', 
   )
   writeFiles(join(folder, 'in'), {
     ...files,
-    'm.json': JSON.stringify(manifest),
+    'm.json': `\uFEFF${JSON.stringify(manifest)}`,
     'other.json': '[]',
     'broken.json': '{',
   })
@@ -86,6 +86,8 @@ test('of a hostile manifest only the sound entries are installed, and counted', 
   expect(teams.get('7')).toMatchObject({ members: [], memory: ['记住'] })
   expect(importing('other.json')).toThrow('不是有效的封装清单文件')
   expect(importing('broken.json')).toThrow('封装清单文件格式错误')
+  writeFileSync(join(folder, 'in/gbk.json'), `{"type":"${TYPE}","teams":[{"name":"\xd7\xe9"}]}`, 'latin1')
+  expect(importing('gbk.json')).toThrow('封装清单文件格式错误')
 })
 
 test('the package that came along is imported once, and a broken one is tried again', () => {
@@ -112,34 +114,18 @@ test('every quote that ends a literal of PowerShell is doubled', () => {
 describe.runIf(process.platform === 'linux')('an installer of a small application', () => {
   async function builder(archiverScript?: string) {
     const here = await maker()
-    const [application, temporary, outDir] = ['application', 'tmp', 'out'].map(name =>
-      writeFiles(join(scratchDir(), name), { '.keep': '' }),
-    ) as [string, string, string]
-    const archiver = readFileSync(join(ROOT, 'node_modules/7zip-bin/linux', process.arch, '7za'))
-    const head = readFileSync(join(ROOT, 'scripts/installer/module.sh'), 'utf8').replaceAll(
-      'ARCHIVER_LENGTH',
-      `${archiver.length}`,
-    )
-    writeFiles(application, {
-      'resources/app/build/main/index.js': '',
+    const [temporary, outDir] = [scratchDir(), scratchDir()]
+    const application = writeFiles(smallApplication(archiverScript), {
+      '.keep': '',
       'resources/system-package/old.txt': '',
       'resources/tools/x.bak.1': '',
     })
-    const programs = {
-      oltrane: '#!/bin/sh\necho "$@" > "$HOME/started"',
-      [`resources/tools/7za-${process.arch}.exe`]: archiverScript ? `#!/bin/sh\n${archiverScript}` : archiver,
-      'resources/tools/7zSD.sfx': Buffer.concat([Buffer.from(head), archiver]),
-    }
-    for (const [path, content] of Object.entries(programs)) {
-      writeFileSync(join(application, path), content)
-      chmodSync(join(application, path), 0o755)
-    }
     vi.stubEnv('OLTRANE_APP_DIR', application)
     vi.stubEnv('TMPDIR', temporary)
     const progress: PackageProgress[] = []
     const build = (name = '平台') =>
       here.packageService.buildPackage({ outDir, name, selection: here.selection }, record => progress.push(record))
-    const leftBehind = () => [temporary, outDir].flatMap(folder => readdirSync(folder)).filter(name => name !== '.keep')
+    const leftBehind = () => [temporary, outDir].flatMap(folder => readdirSync(folder))
     return { ...here, application, progress, build, leftBehind }
   }
 

@@ -13,7 +13,10 @@ export const setupBatContent = (): string =>
 /** PowerShell ends a literal at the typographic single quotes too. */
 const forPowerShell = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
 
-/** For version 5.1. Paths go to .NET, which never reads them as patterns. */
+/**
+ * For version 5.1. Paths go to .NET, which never reads them as patterns, but refuses to copy over a file that is hidden
+ * or read-only. A call that fails outside `try` only skips its statement, even a whole loop.
+ */
 export const setupPs1Content = (name: string, exe: string): string =>
   BYTE_ORDER_MARK +
   forWindows([
@@ -23,12 +26,14 @@ export const setupPs1Content = (name: string, exe: string): string =>
     `$exe = ${forPowerShell(exe)}`,
     "$destination = [IO.Path]::Combine($env:LOCALAPPDATA, 'Programs', $name)",
     '$failed = $false',
-    "foreach ($file in [IO.Directory]::GetFiles($source, '*', [IO.SearchOption]::AllDirectories)) {",
+    "try { $files = [IO.Directory]::GetFiles($source, '*', [IO.SearchOption]::AllDirectories) } catch { exit 1 }",
+    'foreach ($file in $files) {',
     '  $relative = $file.Substring($source.Length + 1)',
     "  if (@('setup.bat', 'setup.ps1', 'setup.sh') -contains $relative) { continue }",
     '  try {',
     '    $target = [IO.Path]::Combine($destination, $relative)',
     '    [void][IO.Directory]::CreateDirectory([IO.Path]::GetDirectoryName($target))',
+    '    if ([IO.File]::Exists($target)) { [IO.File]::SetAttributes($target, [IO.FileAttributes]::Normal) }',
     '    [IO.File]::Copy($file, $target, $true)',
     '  } catch { $failed = $true }',
     '}',
@@ -53,6 +58,7 @@ name=${forShell(name)}
 destination=${'$'}{XDG_DATA_HOME:-$HOME/.local/share}/Programs/$name
 program=$destination/${forShell(exe)}
 cd "$(dirname "$0")" && mkdir -p "$destination" "$HOME/Desktop" || exit 1
+chmod -R u+w "$destination"
 failed=0
 for entry in * .[!.]*; do
   case $entry in setup.bat | setup.ps1 | setup.sh) continue ;; esac
