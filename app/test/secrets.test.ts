@@ -1,5 +1,6 @@
 /** A secret in every field that takes one, each of them used against a peer that refuses it and quotes it. */
-import { statSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readdirSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { profilePatchFile } from '../src/main/connections/external/profile'
@@ -7,12 +8,14 @@ import { killTree } from '../src/system/processes'
 import { answered } from './support/answered'
 import { startApplication } from './support/application'
 import { scriptedPlugin, serve } from './support/external'
+import { fixed, toolNode } from './support/flows'
 import { freePort } from './support/free-port'
 import { callTools, startModelServer } from './support/model-server'
 import { PATIENCE_MS } from './support/patience.mts'
 import { processesOn } from './support/processes'
 import { scratchDir } from './support/scratch'
 import { secret, secretsBelow, secretsIn } from './support/secrets'
+import { ARCHIVER, smallApplication } from './support/small-application'
 import { teamInput } from './support/team-models'
 
 const LONG = { timeout: 6 * PATIENCE_MS }
@@ -33,7 +36,12 @@ test.runIf(process.platform === 'linux')(
         ? ['完成']
         : callTools(['call_http_api', { method: 'GET', path: '/a' }], ['tool_price', {}], ['mcp_local_pid', {}]),
     )
-    const application = await startApplication({ settings: { autoStartBackend: true } })
+    const withPassword = (field: string) => peer.replace('//', `//user:${secret(field)}@`)
+    const packedApplication = smallApplication()
+    const application = await startApplication({
+      settings: { autoStartBackend: true, kbRemoteSearchUrl: withPassword('searchAddress') },
+      env: { OLTRANE_APP_DIR: packedApplication },
+    })
     const { userDataDir, documents, home, page } = application
     const request: typeof application.request = application.request.bind(application)
     const named = <Item extends { name: string }>(items: Item[], name: string) =>
@@ -41,6 +49,8 @@ test.runIf(process.platform === 'linux')(
     const bearer = (field: string) => ({ Authorization: `Bearer ${secret(field)}` })
     answered(await request('projectCreate', { baseDir: documents, name: '项目' }))
 
+    answered(await request('settingsSet', { cloudServerUrl: withPassword('cloudAddress') }))
+    await Promise.all([request('appUpdateCheck'), request('noticeCheck')])
     const vectors = { vectorMode: 'openai', vectorBaseURL: peer, vectorModel: 'm', vectorApiKey: secret('vectorKey') }
     answered(await request('settingsSet', { ...vectors, cloudServerUrl: peer, remoteToken: secret('remoteToken') }))
     answered(await request('remoteStart'))
@@ -48,6 +58,11 @@ test.runIf(process.platform === 'linux')(
     writeFileSync(join(library, '规范.md'), '塔吊与脚手架的间距不得小于两米。'.repeat(9))
     answered(await request('kbCreate', { name: '规范', root: library }))
     await request('kbVectorTest')
+    await request(
+      'kbSearch',
+      '塔吊',
+      answered(await request('kbGet')).kbs.map(({ id }) => id),
+    )
 
     const talker = join(scratchDir(), 'talker.cjs')
     writeFileSync(talker, `console.error('bad key', process.env.API_KEY, process.argv.join(' ')); process.exit(1)`)
@@ -61,6 +76,7 @@ test.runIf(process.platform === 'linux')(
         env: { API_KEY: secret('pluginEnv') },
       },
       { name: 'distant', url: `${peer}/mcp?key=${secret('pluginAddress')}`, headers: bearer('pluginHeader') },
+      { name: 'locked', url: withPassword('pluginPassword') },
     ]
     for (const plugin of plugins) {
       answered(await request('externalSavePlugin', plugin))
@@ -82,13 +98,41 @@ test.runIf(process.platform === 'linux')(
     answered(await request('externalApplyPlugins'))
 
     const http = { baseUrl: peer, path: `/price?key=${secret('toolAddress')}`, headers: bearer('toolHeader') }
-    const tool = answered(await request('toolSave', { name: 'price', desc: '查价', runtime: 'http', http }))
+    const tool = answered(
+      await request('toolSave', {
+        name: 'price',
+        desc: '查价',
+        runtime: 'http',
+        http,
+        params: [{ name: 'api_key' }, { name: 'token' }],
+      }),
+    )
     await request('toolTest', { id: tool.id, params: { api_key: secret('toolParameter') } })
+    const posting = {
+      baseUrl: withPassword('toolPassword'),
+      method: 'POST' as const,
+      bodyTemplate: `{"key":"${secret('toolBody')}"}`,
+    }
+    const params = [{ name: 'api_key', default: secret('toolDefault') }]
+    const poster = answered(
+      await request('toolSave', { name: 'post', desc: '下单', runtime: 'http', http: posting, params }),
+    )
+    await request('toolTest', { id: poster.id })
     await request('toolCheckUrls')
+
+    const call = (field: string) =>
+      toolNode('a', tool.id, { inputs: [fixed('api_key', secret(field)), { param: 'token', from: 'input' }] })
+    const flow = answered(await request('flowSave', { name: '询价', nodes: [call('flowValue')] }))
+    await request('flowTest', { id: flow.id, inputs: { token: secret('flowInput') } })
+    const { skillName } = answered(await request('flowExportSkill', { id: flow.id, skillName: 'ask' }))
+    answered(await request('skillToolsSave', { skillName, nodes: [call('skillNodeValue')] }))
 
     for (const provider of ['kling', 'custom']) {
       const keys = { apiKey: secret('mediaKey'), secretKey: secret('mediaSecret') }
-      const tpl = { extraHeaders: { 'X-Key': secret('mediaHeader') } }
+      const tpl = {
+        extraHeaders: { 'X-Key': secret('mediaHeader') },
+        createUrl: `${peer}/make?key=${secret('mediaAddress')}`,
+      }
       const connection = { name: provider, provider, model: 'm', baseURL: peer, ...keys, tpl }
       const { configs } = answered(await request('videoModelSave', connection))
       await request('videoModelTest', connection)
@@ -100,6 +144,7 @@ test.runIf(process.platform === 'linux')(
       ['working', provider.baseURL, 'done'],
       ['standalone', peer, 'failed'],
       ['routed', peer, 'failed'],
+      ['locked', withPassword('modelPassword'), 'failed'],
     ]
     for (const [name, baseURL, status] of connections) {
       const connection = {
@@ -144,7 +189,7 @@ test.runIf(process.platform === 'linux')(
     answered(await request('bridgeSave', { ...channel, type: 'wecom', wecom }))
 
     const used =
-      'groupRobot mediaHeader mediaKey pluginAddress pluginHeader remoteToken routedKey serviceHeader standaloneKey teamRobot toolAddress toolHeader toolParameter vectorKey'
+      'flowInput flowValue groupRobot mediaAddress mediaHeader mediaKey pluginAddress pluginHeader remoteToken routedKey serviceHeader standaloneKey teamRobot toolAddress toolHeader toolParameter vectorKey'
     await expect.poll(() => secretsIn(heard)).toEqual(used.split(' '))
 
     answered(await request('agentPromoteSystem', { id: agent.id, newName: '系统助手' }))
@@ -152,6 +197,11 @@ test.runIf(process.platform === 'linux')(
     const selection = { agentIds: [agent.id], teamIds: [team.id] }
     const packed = answered(await request('appExportPackage', { outDir: documents, name: '包', selection }))
     expect(packed).toMatchObject({ agents: 1, teams: 1 })
+    const order = { outDir: documents, name: '平台', selection }
+    const { file, ...enclosed } = answered(await request('appBuildPackage', order))
+    expect(enclosed).toMatchObject({ agents: 1, teams: 1 })
+    execFileSync(join(packedApplication, ARCHIVER), ['x', '-t7z', `-o${join(documents, 'unpacked')}`, file])
+    expect(readdirSync(join(documents, 'unpacked/resources/system-package'))).toHaveLength(2)
     const exported = request('agentExport', named(answered(await request('agentList')), 'working').id)
     await application.choose(join(documents, '助手.agent.json'))
     expect(answered(await exported).canceled).toBe(false)
@@ -179,9 +229,14 @@ test.runIf(process.platform === 'linux')(
     const root = dirname(userDataDir)
     const manifest = join(userDataDir, 'tools', tool.id, 'tool.json')
     const profile = profilePatchFile(join(home, '.dsh'))
+    const flowSkill = [join(userDataDir, 'flow-skills', skillName), join(home, '.dsh/skills', skillName)].flatMap(
+      folder => ['SKILL.md', 'flow.json'].map(name => [relative(root, join(folder, name)), ['flowValue']]),
+    )
     const demanded = {
+      ...Object.fromEntries(flowSkill),
+      [relative(root, join(userDataDir, 'tools', poster.id, 'tool.json'))]: ['toolBody', 'toolDefault', 'toolPassword'],
       [relative(root, manifest)]: ['toolAddress', 'toolHeader'],
-      [relative(root, profile)]: ['pluginAddress', 'pluginArgument', 'pluginEnv', 'pluginHeader'],
+      [relative(root, profile)]: ['pluginAddress', 'pluginArgument', 'pluginEnv', 'pluginHeader', 'pluginPassword'],
     }
     expect(secretsBelow(root)).toEqual(demanded)
     await application.stop()
