@@ -30,7 +30,7 @@ export interface FoundSkill {
 }
 
 /** A name from outside becomes part of a path only when it names a folder and not a way to one. */
-export const isPlainName = (name: string): boolean => name !== '' && name !== '.' && !/[\\/\0]|\.\./.test(name)
+export const isPlainName = (name: string): boolean => !/^[. ]*$|[\\/\0]/.test(name)
 
 /** Fails when a folder can't be listed: what is in it then is unknown, which isn't the same as nothing. */
 export function findSkills(enabledDir: string, disabledDir: string): FoundSkill[] {

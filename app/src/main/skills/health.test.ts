@@ -20,7 +20,7 @@ from oltrane_missing.deep import thing
 `,
     'scripts/run.py':
       'import json, os\nimport oltrane_present as p\n  from helper import x\nimport own.part\nfrom . import y',
-    'scripts/helper.py': 'import win32com.client\n',
+    'scripts/helper.py': '\uFEFFimport win32com.client\n',
     'scripts/rules.json': '{}',
     'scripts/own/deep/part.py': '',
   })

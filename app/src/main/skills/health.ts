@@ -6,11 +6,11 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
 import type { SkillHealthReport } from '../../shared/skills'
-import { isFolder } from '../../system/util'
+import { decodeText, isFolder } from '../../system/util'
 import { SKILL_FILE } from './folders'
 import { parseSkillFrontmatter } from './front-matter'
 import { collectScriptFiles } from './programs'
-import { importedModules, probePythonDeps } from './python-modules'
+import { collectImportedModules, probePythonDeps } from './python-modules'
 
 const SCRIPT_IN_TEXT = /(?:\.\/)?scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe)(?!\w)|\.\/scripts?[\\/]/gi
 const FILE_IN_TEXT = /\.\/scripts?[\\/][\w.-]+\.\w+|scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe|json)(?!\w)/gi
@@ -21,7 +21,7 @@ export const mentionedScripts = (text: string): string[] => text.match(SCRIPT_IN
 export async function checkHealth(name: string, folder: string): Promise<SkillHealthReport> {
   const structure: SkillHealthReport['structure'] = []
   const hasText = existsSync(join(folder, SKILL_FILE))
-  const text = hasText ? await readFile(join(folder, SKILL_FILE), 'utf8') : ''
+  const text = hasText ? decodeText(await readFile(join(folder, SKILL_FILE))) : ''
   if (hasText) {
     const head = parseSkillFrontmatter(text)
     structure.push(
@@ -77,9 +77,9 @@ async function modulesOf(
   const brought = new Set(python.flatMap(path => moduleNames(folder, path)))
   const imported = new Set<string>()
   for (const path of python) {
-    for (const name of importedModules(await readFile(path, 'utf8'))) imported.add(name)
+    for (const name of collectImportedModules(decodeText(await readFile(path)))) imported.add(name)
   }
-  for (const name of importedModules(text)) imported.add(name)
+  for (const name of collectImportedModules(text)) imported.add(name)
   return {
     own: [...imported].filter(name => brought.has(name)),
     outside: [...imported].filter(name => !brought.has(name)),

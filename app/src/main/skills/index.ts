@@ -1,6 +1,10 @@
 /**
  * Skills: folders whose `SKILL.md` tells a model how to do one kind of job. The agent backend uses what lies in its own
  * skills folder, so a skill is disabled by moving it out of there. The registry follows whatever the folders hold.
+ *
+ * `places.ts` says where skills lie, `registry.ts` follows the folders, `records.ts` and `owners.ts` keep what those
+ * can't say. The user's skills come in by `source.ts` and `install.ts` and are then looked over by `health.ts`; shipped
+ * and packaged ones by `supply.ts`. In `development/` a model writes one.
  */
 
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
@@ -18,7 +22,7 @@ import { isSkillName } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
 import { isFileName, samePath } from '../../system/paths'
 import { replaceFile } from '../../system/storage'
-import { ensureDir, isFolder, trimmed } from '../../system/util'
+import { decodeText, ensureDir, isFolder, trimmed } from '../../system/util'
 import {
   deleteSubfolders,
   type FoundSkill,
@@ -85,14 +89,14 @@ export class SkillsService {
   list(): SkillView[] {
     this._records.ensureScope()
     const found = this._findSkills()
-    if (found) this._rebuild(found)
+    if (found) this._rebuildRegistry(found)
     const folders = found && new Map(found.map(({ name, folder }) => [name, folder]))
     const { registry, fromPackages } = this._records
     return registry
       .filter(({ name }) => folders?.has(name) ?? true)
       .map(skill => ({
         ...skill,
-        protected: this._isProtected(skill.name),
+        protected: this._isProtectedName(skill.name),
         thirdParty: fromPackages.includes(skill.name),
         localRules: scanSkillLocalRules(folders?.get(skill.name) ?? '').rules.map(rule => ({
           ...rule,
@@ -114,7 +118,7 @@ export class SkillsService {
   remove(id: string): SkillView[] {
     this._records.ensureScope()
     const { name, source } = this._findWithinReach(id)
-    if (this._isProtected(name)) throw new Error('该技能为系统技能，不可删除')
+    if (this._isProtectedName(name)) throw new Error('该技能为系统技能，不可删除')
     for (const copy of this._places.copiesOf(name)) rmSync(copy, { recursive: true, force: true })
     this._records.saveRegistry(this._records.registry.filter(skill => skill.id !== id))
     if (source === 'system') this._records.markDeleted(name)
@@ -207,7 +211,7 @@ export class SkillsService {
     if (to !== from) renameSync(folder, renamed)
     try {
       const file = join(renamed, SKILL_FILE)
-      replaceFile(file, updateFrontMatter(readFileSync(file, 'utf8'), to, newDescription))
+      replaceFile(file, updateFrontMatter(decodeText(readFileSync(file)), to, newDescription))
       if (to !== from) this._followRename(from, to)
     } catch (error) {
       if (to !== from) renameSync(renamed, folder)
@@ -252,7 +256,9 @@ export class SkillsService {
 
   async listPrograms(name: string): Promise<SkillProgramInventory> {
     const skillName = trimmed(name)
-    if (!isPlainName(skillName)) return { ok: false, error: '技能名不合法', skillName, found: false, programs: [] }
+    if (!isPlainName(skillName) || skillName.includes('..')) {
+      return { ok: false, error: '技能名不合法', skillName, found: false, programs: [] }
+    }
     const folder = this._places.folderOf(skillName)
     return folder ? takeInventory(skillName, folder, dirname(folder) === this.disabledDir()) : notFound(skillName)
   }
@@ -269,7 +275,7 @@ export class SkillsService {
   }
 
   /** Writes only what has changed. */
-  private _rebuild(found: FoundSkill[]): void {
+  private _rebuildRegistry(found: FoundSkill[]): void {
     const skills = found.map(({ name, folder, stamp, enabled }) => ({
       name,
       enabled,
@@ -322,7 +328,7 @@ export class SkillsService {
     changeOwners(this.dshSkillsDir(), owners => change(owners, this._records.scope))
   }
 
-  private _isProtected(name: string): boolean {
+  private _isProtectedName(name: string): boolean {
     return this._deps.protectedSkills.has(name) || this._records.customSystem.includes(name)
   }
 }

@@ -89,6 +89,22 @@ describe('a zip file', () => {
 })
 
 describe('a folder or a file', () => {
+  const text = `${skillText('notice', '说明')}说明`
+  const inGbk = Buffer.from(text.replaceAll('说明', '\xcb\xb5\xc3\xf7'), 'latin1')
+  test.each([
+    ['GBK', inGbk],
+    ['UTF-16', Buffer.from(`\uFEFF${text}`, 'utf16le')],
+  ])('written in %s is read as it is meant, and loses nothing when it is promoted', async (_what, content) => {
+    const { skills, reports } = skillMachine()
+    const file = join(scratchDir(), 'SKILL.md')
+    writeFileSync(file, content)
+    expect(await skills.upload({ files: [file] })).toMatchObject([{ description: '说明' }])
+    await vi.waitFor(() => expect(reports).toMatchObject([{ ok: true }]))
+    expect(skills.readSkillContent('notice')).toBe(text)
+    skills.promoteToSystemSkill({ name: 'notice', newName: 'notice' })
+    expect(skills.readSkillContent('notice')).toBe(text)
+  })
+
   test('each that cannot be installed says why, and the others are', async () => {
     const { skills, enabled } = skillMachine()
     const dir = writeFiles(scratchDir(), {

@@ -47,7 +47,9 @@ export async function installSkill(
     tellPage(context, name, source, backup)
     return { name, ok: true, error: '' }
   } catch (error) {
-    return { name, ok: false, error: (error as Error).message || '技能安装失败' }
+    const { message, code } = error as NodeJS.ErrnoException
+    // The file system's words speak of the source, not of the skill.
+    return { name: code ? basename(path) : name, ok: false, error: message || '技能安装失败' }
   } finally {
     await stage.clear()
   }

@@ -5,7 +5,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { backendHome } from '../../system/folders'
-import { ensureDir, isFolder } from '../../system/util'
+import { decodeText, ensureDir, isFolder } from '../../system/util'
 import { isPlainName, SKILL_FILE } from './folders'
 
 export interface PlacesDependencies {
@@ -68,7 +68,7 @@ export class SkillPlaces {
 
 export function readSkillFile(folder: string): string | null {
   try {
-    return readFileSync(join(folder, SKILL_FILE), 'utf8')
+    return decodeText(readFileSync(join(folder, SKILL_FILE)))
   } catch {
     return null
   }

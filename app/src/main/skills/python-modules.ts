@@ -16,7 +16,7 @@ const PROBE =
   'print(json.dumps({"v": sys.version.split()[0], "m": {n: u.find_spec(n) is not None for n in json.loads(sys.argv[1])}}))'
 
 /** Part of Python itself. What is missing here is simply looked for and found. */
-const STANDARD_MODULES = new Set(
+const PY_STDLIB = new Set(
   `abc argparse array asyncio atexit base64 bisect builtins bz2 calendar cmath cmd codecs collections colorsys concurrent
   configparser contextlib copy csv ctypes dataclasses datetime decimal difflib dis email enum errno faulthandler filecmp
   fileinput fnmatch fractions functools gc getopt getpass glob gzip hashlib heapq hmac html http imaplib importlib inspect
@@ -30,7 +30,7 @@ const STANDARD_MODULES = new Set(
 )
 
 /** Modules whose package has another name. */
-const PACKAGES = new Map(
+const PY_PACKAGE_HINTS = new Map(
   Object.entries({
     fitz: 'PyMuPDF',
     docx: 'python-docx',
@@ -55,14 +55,14 @@ const IMPORT =
   /^[ \t]*(?:import[ \t]+([A-Za-z_]\w*)(?:\.\w+)*(?:[ \t]+as[ \t]+\w+)?[ \t]*(?:[,;#\r]|$)|from[ \t]+([A-Za-z_]\w*)(?:\.\w+)*[ \t]+import\b)/gm
 
 /** Modules that a text imports, without Python's own. */
-export const importedModules = (text: string): string[] =>
+export const collectImportedModules = (text: string): string[] =>
   [...text.matchAll(IMPORT)]
     .map(([, imported, from]) => (imported ?? from)!)
-    .filter(name => !name.startsWith('_') && !STANDARD_MODULES.has(name))
+    .filter(name => !name.startsWith('_') && !PY_STDLIB.has(name))
 
 export async function probePythonDeps(modules: string[]): Promise<PythonDepsProbe> {
   const pythonPath = findPython()
-  const named = modules.map(mod => ({ mod, pip: PACKAGES.get(mod) ?? mod }))
+  const named = modules.map(mod => ({ mod, pip: PY_PACKAGE_HINTS.get(mod) ?? mod }))
   const failed = (error: string): PythonDepsProbe => ({ checked: true, pythonPath, version: '', missing: named, error })
 
   const env = { ...process.env, PYTHONIOENCODING: 'utf-8' }

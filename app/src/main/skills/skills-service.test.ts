@@ -210,6 +210,13 @@ describe('shipped skills', () => {
   })
 })
 
+test('a folder with two dots in its name is a skill like any other', () => {
+  const { skills, enabled } = skillMachine()
+  writeFiles(enabled, { 'v1..2/SKILL.md': skillText('v1') })
+  expect(skills.readSkillContent(skills.list()[0]!.name)).toBe(skillText('v1'))
+  expect(skills.getSkillDirsForNames(['v1..2', '..', '.. ', '.'])).toMatchObject([{ name: 'v1..2' }])
+})
+
 describe('promotion', () => {
   const withSkill = () => {
     const machine = skillMachine({ protectedSkills: ['core'] })

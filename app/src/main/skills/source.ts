@@ -5,7 +5,7 @@
 import { existsSync } from 'node:fs'
 import { copyFile, cp, mkdtemp, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { ensureDir } from '../../system/util'
+import { decodeText, ensureDir } from '../../system/util'
 import { extractZip, findSkillRoot } from './archive'
 import { SKILL_FILE } from './folders'
 import { claimedName, type FrontMatter, parseSkillFrontmatter } from './front-matter'
@@ -42,7 +42,7 @@ export async function openSource(path: string, stage: Stage): Promise<SkillSourc
   })
   if (status.isDirectory()) return openFolder(path, 'folder')
   if (!/\.(md|markdown|txt)$/i.test(path)) throw new Error('技能文件需为 Markdown（.md）格式')
-  return { kind: 'file', folder: dirname(path), text: await readFile(path, 'utf8') }
+  return { kind: 'file', folder: dirname(path), text: decodeText(await readFile(path)) }
 }
 
 async function openArchive(path: string, stage: Stage): Promise<SkillSource> {
@@ -64,7 +64,7 @@ async function openFolder(folder: string, kind: 'folder' | 'archive'): Promise<S
       `所选目录「${basename(folder)}」内未找到 SKILL.md。请选择「直接包含 SKILL.md 的那一层文件夹」（打开后应能看到 SKILL.md 与 skills 等子目录），不要选它的上一级或下一级。`,
     )
   }
-  return { kind, folder, text: await readFile(join(folder, SKILL_FILE), 'utf8') }
+  return { kind, folder, text: decodeText(await readFile(join(folder, SKILL_FILE))) }
 }
 
 /** A folder that can be moved to where the skill will live. */

@@ -44,7 +44,7 @@ const opening = (wantName: string): string[] => [
 ]
 
 /** For a model that writes the files itself. */
-export async function directBrief(attempt: Attempt): Promise<string> {
+export async function buildSystemPrompt(attempt: Attempt): Promise<string> {
   const { wantName, dir, continueDir } = attempt.session
   const written = continueDir ? await readPartial(dir).catch(() => '') : ''
   return [

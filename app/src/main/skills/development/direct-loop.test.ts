@@ -12,6 +12,7 @@ import { isRunning, pidIn } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import { skillDevelopment } from '../../../../test/support/skill-development'
 import { skillText, writeFiles } from '../../../../test/support/skills'
+import { slugifyName } from '.'
 
 process.env.PYTHON ||= '/usr/bin/python3'
 
@@ -131,6 +132,14 @@ test('a fresh session empties its own folder alone, and is seeded from the base 
   for (const baseSkill of ['..', '.', 'a/b'])
     await expect(start({ name: '', baseSkill })).rejects.toThrow('技能名不合法')
   expect(readdirSync(join(root, 'user', 'skill-dev'))).toEqual(['demo'])
+})
+
+test.each([
+  ['  Smart_Report  2!', 'smart-report-2'],
+  ['a/../b', 'a-b'],
+  ['图片整理！', ''],
+])('the wanted name "%s" becomes "%s"', (wanted, name) => {
+  expect(slugifyName(wanted)).toBe(name)
 })
 
 const WITH_CHILD = `

@@ -8,7 +8,7 @@ import { firstAccepted, MODES_WITH_TOOLS, wantsReasoningBack } from '../../model
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
 import { describeNetworkFailure, requestBody } from '../../model-loop/step-run'
-import { directBrief } from './brief'
+import { buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, offeredFunctions } from './executors'
 import { type Attempt, announce } from './session'
 
@@ -19,7 +19,7 @@ const RESULT_CHARS = 6000
 export async function runDirect(attempt: Attempt, userDataDir: string): Promise<void> {
   announce(attempt, '独立直连')
   const messages: ChatMessage[] = [
-    { role: 'system', content: await directBrief(attempt) },
+    { role: 'system', content: await buildSystemPrompt(attempt) },
     { role: 'user', content: `【新技能需求】\n${attempt.session.requirement}` },
   ]
   const stopTimer = setAwakeTimeout(() => attempt.session.controller?.abort(), REQUEST_TIMEOUT)

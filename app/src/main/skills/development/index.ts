@@ -30,11 +30,13 @@ interface SkillDevDependencies extends Backend {
   emit?: Emit
 }
 
-const slugifyName = (name: string): string =>
+export const slugifyName = (name: string): string =>
   name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
+
+const defaultDevRoot = (userDataDir: string): string => join(userDataDir, 'skill-dev')
 
 export class SkillDevService {
   private readonly _sessions = new Map<string, SkillDevSession>()
@@ -55,7 +57,7 @@ export class SkillDevService {
 
     const id = uuid()
     const wantName = slugifyName(asText(name)) || baseSkill
-    const usual = join(this._deps.getUserDataDir(), 'skill-dev', wantName || `auto-${id.slice(0, 8)}`)
+    const usual = join(defaultDevRoot(this._deps.getUserDataDir()), wantName || `auto-${id.slice(0, 8)}`)
     const dir = resolve(chosen || continued || usual)
     await mkdir(dir, { recursive: true })
     if (!chosen && !continued) await emptyFolder(dir)
