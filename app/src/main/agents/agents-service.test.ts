@@ -137,6 +137,12 @@ test('agents of a package find their skills by name, replace their namesakes and
   expect(list[1]).toMatchObject({ id: reader.id, modelConfigId: 'y' })
 })
 
+test('a packaged agent whose fields are of another kind can be shown and run, and keeps what we don’t know', () => {
+  const entry = { name: 'A', modelConfigId: 'm1', toolIds: null, pluginIds: 7, memoryFiles: [null], more: 1 }
+  const [agent] = machine().agents.importSystemAgents([entry as never], { nameToId: new Map() })
+  expect(agent).toMatchObject({ toolIds: [], pluginIds: [], memoryFiles: [{ name: '', text: '' }], more: 1 })
+})
+
 describe('migration', () => {
   test('an exported agent is there after the next start of another machine, its model found by name', () => {
     const home = machine()
@@ -171,6 +177,7 @@ describe('migration', () => {
     drop('syntax.JSON', '{')
     drop('other.json', '{"type":"something"}')
     drop('nameless.json', packed({ name: ' ', modelConfigId: 'm1' }))
+    drop('object.json', packed({ name: { zh: '甲' }, modelConfigId: 'm1' }))
     drop('model.json', packed({ name: 'A', modelConfigId: 'gone', modelName: 'Elsewhere' }))
     const { importedNames, failed } = agents.scanImports()
     expect(importedNames).toEqual(['Good'])
@@ -178,6 +185,7 @@ describe('migration', () => {
       'syntax.JSON': expect.stringContaining('JSON'),
       'other.json': '不是有效的 Agent 迁移包（缺少 type=quorvane-agent）',
       'nameless.json': '迁移包缺少 Agent 名称或模型配置',
+      'object.json': '迁移包缺少 Agent 名称或模型配置',
       'model.json': '模型「Elsewhere」未在本机配置，请先在【大模型设置】中配置相同模型后重试',
     })
     expect(readdirSync(imports)).not.toContain('good.json')

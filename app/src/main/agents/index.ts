@@ -1,5 +1,7 @@
 /**
  * Agents: a model connection with its skills, knowledge, tools and memory under one name. Each scope has its own.
+ * `record.ts` says what one holds and `memory-file.ts` reads its rule files. By `migration.ts` and `import-folder.ts`
+ * it moves to another machine. `workflows-service.ts` keeps the orders in which several work together.
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -175,7 +177,7 @@ export class AgentsService {
         const isNew = !known.some(other => other.digest === digest)
         if (isNew) {
           const packed = unpackAgent(bytes)
-          const stored = agents.find(agent => agent.name === String(packed.name).trim())
+          const stored = agents.find(agent => agent.name === packed.name.trim())
           const agent = this._arrived(packed, stored)
           agents = put(agents, agent, stored)
           report.importedNames.push(agent.name)

@@ -2,6 +2,7 @@
  * The file by which an agent travels to another machine.
  */
 import type { AgentInput, AgentRecord } from '../../shared/agents'
+import { decodeText } from '../../system/util'
 
 const AGENT_PACKAGE_TYPE = 'quorvane-agent'
 const MAX_FILE_NAME_CHARS = 40
@@ -9,22 +10,29 @@ const MAX_FILE_NAME_CHARS = 40
 /** An agent on its way: ids of models differ between machines, so its model's name goes along. */
 export type PackedAgent = AgentInput & { name: string; modelConfigId: string; modelName?: string }
 
+interface AgentMigrationPackage {
+  type: typeof AGENT_PACKAGE_TYPE
+  version: 1
+  agent: PackedAgent
+}
+
 export function packAgent(agent: AgentRecord, modelName: string | undefined): string {
   const { id: _id, createdAt: _createdAt, updatedAt: _updatedAt, ...fields } = agent
-  return JSON.stringify({ type: AGENT_PACKAGE_TYPE, version: 1, agent: { ...fields, modelName } }, null, 2)
+  const content: AgentMigrationPackage = { type: AGENT_PACKAGE_TYPE, version: 1, agent: { ...fields, modelName } }
+  return JSON.stringify(content, null, 2)
 }
 
 export const packageFileName = (name: string): string =>
   `${name.replace(/[\\/:*?"<>|]/g, '_').slice(0, MAX_FILE_NAME_CHARS)}.agent.json`
 
 export function unpackAgent(bytes: Buffer): PackedAgent {
-  // The decoder also takes off the mark that some editors put before the text.
-  const content = JSON.parse(new TextDecoder().decode(bytes))
+  // An editor may have saved it in another encoding.
+  const content: Partial<AgentMigrationPackage> | null = JSON.parse(decodeText(bytes))
   const agent = content?.agent
   if (content?.type !== AGENT_PACKAGE_TYPE || !agent || typeof agent !== 'object') {
     throw new Error('不是有效的 Agent 迁移包（缺少 type=quorvane-agent）')
   }
-  if (!agent.name || !String(agent.name).trim() || !agent.modelConfigId) {
+  if (typeof agent.name !== 'string' || !agent.name.trim() || !agent.modelConfigId) {
     throw new Error('迁移包缺少 Agent 名称或模型配置')
   }
   return agent

@@ -40,8 +40,10 @@ const normaliseMemoryFile = (file: AgentMemoryFile | null): AgentMemoryFile => (
   text: asText(file?.text).slice(0, MAX_MEMORY_CHARS),
 })
 
-/** A record as it was stored or packed, with the fields that it lacks. */
+/** A record as it was stored or packed. Each field that we know is there, and of its kind; others go along. */
 export function completeAgent(record: AgentInput & { id: string }): AgentRecord {
-  const defaults = normaliseAgent({ pluginId: record.pluginId })
-  return { ...defaults, system: false, createdAt: 0, updatedAt: 0, ...record }
+  const { id, system = false, createdAt = 0, updatedAt = 0 } = record
+  const known = { id, ...normaliseAgent(record), system, createdAt, updatedAt }
+  // Twice: first for the order of the fields, which a migration file shows.
+  return { ...known, ...record, ...known }
 }
