@@ -1,5 +1,5 @@
 /** The agents that there are, as the dialog lists them. */
-import type { AgentRecord } from '../../../shared/agents'
+import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import { mediaLabel } from '../../../shared/connections/media'
 import {
   bracketed,
@@ -93,7 +93,7 @@ const enabledSkillNames = ({ skillIds }: AgentRecord): string[] =>
 
 function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {
   const ids = pluginIds.length > 0 ? pluginIds : [pluginId].filter(Boolean)
-  if (ids.length === 0) return pluginPath && pluginPath !== '无' ? verbatim(pluginPath) : html`无`
+  if (ids.length === 0) return pluginPath && pluginPath !== NO_PROGRAM ? verbatim(pluginPath) : html`无`
   return state.external ? verbatim(listed(ids.map(externalLabel))) : html`${numbered('agents.bound', ids.length)}`
 }
 

@@ -68,6 +68,6 @@ const toolOption = ({ id, name, desc, params }: ToolView): Option => {
     id,
     name,
     icon: '🧰',
-    note: html`${desc && html`${verbatim(desc)}｜`}${names ? html`参数：${verbatim(names)}` : '无参数'}`,
+    note: html`${verbatim(desc)}｜参数：${names ? verbatim(names) : '无参数'}`,
   }
 }

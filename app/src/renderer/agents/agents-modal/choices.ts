@@ -1,7 +1,6 @@
 /**
  * The lists that agents and workflows are put together from. The dialog reads them anew each time it opens and shows
- * each as soon as it is there. One may be late, or fail: what an agent has
- * of its entries then stays bound.
+ * each as soon as it is there. One may be late, or fail: what an agent has of its entries then stays bound.
  */
 
 import type { IpcResult } from '../../../shared/ipc-result'

@@ -1,5 +1,5 @@
 /** The form that makes agents and changes them. */
-import type { AgentRecord } from '../../../shared/agents'
+import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import {
   $,
   API,
@@ -21,7 +21,6 @@ import { MemoryFiles } from './memory-files'
 import { ModelSelect } from './model-select'
 import { refreshAgents } from './refresh'
 
-const NO_PROGRAM = '无'
 const OUTLINED_MS = 2200
 /** Characters of the rules that fit beside a group's title. */
 const MOST_SHOWN = 100

@@ -40,7 +40,7 @@ const body = () =>
   ])
 
 export function openAgentsModal(): void {
-  new AgentsDialog('create')
+  new AgentsDialog()
 }
 
 class AgentsDialog {
@@ -49,11 +49,11 @@ class AgentsDialog {
   private readonly _form: AgentForm
   private readonly _designer: WorkflowDesigner
 
-  constructor(tab: Tab) {
+  constructor() {
     const mask = this._mask
-    this._form = new AgentForm(mask, this._choices, () => this._startAfresh('create'))
+    this._form = new AgentForm(mask, this._choices, () => this._startAfresh())
     this._designer = new WorkflowDesigner(mask, {
-      startAfresh: tab => this._startAfresh(tab),
+      startAfresh: () => this._startAfresh(),
       showForms: () => this._show('create'),
     })
     watchTabs(mask, shown => this._show(shown as Tab))
@@ -64,7 +64,7 @@ class AgentsDialog {
       if (!openAgentPromoteModal()) closeModal(mask)
     })
 
-    this._show(tab)
+    this._show('create')
     this._choices.read(list => {
       this._form.draw(list)
       this._designer.renderWfSteps()
@@ -114,15 +114,12 @@ class AgentsDialog {
     if (!answer.ok) return toast(answer.error.message, 'error')
     state.agents = answer.value
     void refreshAgents()
-    this._startAfresh('agents')
+    this._startAfresh()
   }
 
   /** With fresh lists and empty forms. Where another dialog has taken the place of this one, it stays. */
-  private _startAfresh(tab: Tab): void {
-    if (!this._mask.isConnected) return
-    const { scrollTop } = $('.dialog-body', this._mask)
-    const { _mask } = new AgentsDialog(tab)
-    if (tab !== 'create') $('.dialog-body', _mask).scrollTop = scrollTop
+  private _startAfresh(): void {
+    if (this._mask.isConnected) openAgentsModal()
   }
 }
 

@@ -101,5 +101,3 @@ function mediaModelName({ name, model, providerLabel, kind }: VideoModelConfig):
   const provider = providerLabel ? `${providerLabel.split('（')[0]}·` : ''
   return `${mediaLabel(kind)} ${name}${bracketed(provider + model)}`
 }
-
-/** What an agent with such a model makes. */

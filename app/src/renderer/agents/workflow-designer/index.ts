@@ -26,8 +26,8 @@ type Fields = Record<'name' | 'icon' | 'description' | 'memoryText' | 'memoryFil
 interface Dialog {
   /** Shows the tab that holds the designer. */
   showForms(): void
-  /** Fresh lists and empty forms, on the given tab. */
-  startAfresh(tab: 'create' | 'workflows'): void
+  /** Fresh lists and empty forms. */
+  startAfresh(): void
 }
 
 const newStep = (): WorkflowStep => ({
@@ -150,7 +150,7 @@ export class WorkflowDesigner {
     state.workflows = answer.value
     toast(this._editedId ? '多Agent编排已更新' : '多Agent编排创建成功', 'success')
     void refreshWorkflows()
-    this._dialog.startAfresh('create')
+    this._dialog.startAfresh()
   }
 
   private _problem(): string | undefined {
@@ -179,7 +179,7 @@ export class WorkflowDesigner {
     state.workflows = answer.value
     toast('编排已删除', 'success')
     void refreshWorkflows()
-    this._dialog.startAfresh('workflows')
+    this._dialog.startAfresh()
   }
 }
 
