@@ -187,6 +187,7 @@ test('in English: an improvement under the name of another skill replaces nothin
   expect(await page.innerText('#chat-messages')).not.toContain('has replaced')
   await page.click('[data-sub=process]')
   expect(await page.textContent('[data-line=text]')).toBe(said)
+  expect(await page.textContent('.skdev-log > :first-child')).toMatch(/^📁/)
   expect(await page.$eval('#process-body', body => body.scrollWidth - body.clientWidth)).toBe(0)
   expect(await chineseLeft(page)).toEqual([])
 

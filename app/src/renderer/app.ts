@@ -20,7 +20,7 @@ import {
 import { renderTaskList, watchTaskPanel } from './console/panel'
 import type { EditorOptions } from './flows/parts'
 import { openKbModal } from './knowledge/documents-modal'
-import { skillDevFunctions, watchSkillDevPanel } from './skills/development'
+import { bindSkdevResultButtons, skillDevFunctions } from './skills/development'
 import { openSkillsModal } from './skills/skills-modal'
 import { bootstrap } from './startup'
 import { openTeamsModal } from './teams/teams-modal'
@@ -80,5 +80,5 @@ watchCloseButtons()
 watchTyping()
 watchChat()
 watchTaskPanel()
-watchSkillDevPanel()
+bindSkdevResultButtons()
 document.addEventListener('DOMContentLoaded', bootstrap)

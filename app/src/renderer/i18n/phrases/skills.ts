@@ -93,6 +93,7 @@ export const skills: Phrases = [
     '是否【覆盖安装】？旧版本会自动备份到本机备份目录（技能目录旁的 skills-backup），需要时可还原。',
     'Overwrite it? The old version is kept in skills-backup, from where it can be restored.',
   ],
+  ['技能安装失败', 'The skill could not be installed'],
   ['覆盖安装失败', 'The skill could not be overwritten'],
   ['已覆盖安装（旧版本已自动备份，可恢复）', 'Overwritten (the old version is in the backups)'],
   ['确认批量上传', 'Upload these skills'],

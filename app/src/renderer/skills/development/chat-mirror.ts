@@ -1,9 +1,10 @@
 /** The session in the chat that belongs to no task. It is written whether or not that chat is on screen. */
+import type { SkillDevNews } from '../../../shared/skill-development'
 import { html, numbered, say, state, verbatim } from '../../common'
 import { addNotice, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../console/chat/log'
 import { chatKey, NO_TASK, scheduleChatFlush, scrollChatToEnd } from '../../console/chat/view'
 import type { SpokenEntry } from '../../console/records'
-import { type LogLine, lineMarkup, type SkillDevState } from './record'
+import { lineMarkup, type SkillDevState, skdevToolText } from './record'
 
 let spoken: { assistant?: SpokenEntry; reason?: SpokenEntry } = {}
 
@@ -24,7 +25,20 @@ export function mirrorRequest({ requirement, baseName, name, round, modelLabel }
   scrollChatToEnd()
 }
 
-export function mirrorPiece(kind: 'assistant' | 'reason', text: string): void {
+/** The session has taken the event into its record already. */
+export function skdevChatMirror(session: SkillDevState, { type, data }: SkillDevNews): void {
+  if (type === 'delta') mirrorPiece(data.kind === 'reasoning' ? 'reason' : 'assistant', data.text)
+  else if (type === 'status') mirrorLine(data.text)
+  else if (type === 'tool') mirrorLine(skdevToolText(data))
+  else {
+    if (type === 'done') mirrorLine(data.ok ? '✅ 技能包生成完成' : '⚠️ 生成完成但未通过校验')
+    else if (data.cancelled) mirrorLine('⏹ 生成已停止')
+    else mirrorLine(`❌ ${session.errorMsg}`, true)
+    mirrorEnd(session)
+  }
+}
+
+function mirrorPiece(kind: 'assistant' | 'reason', text: string): void {
   if (!text) return
   if (kind === 'assistant' && spoken.reason) spoken.reason.streaming = false
   let entry = spoken[kind]
@@ -37,13 +51,13 @@ export function mirrorPiece(kind: 'assistant' | 'reason', text: string): void {
   scheduleChatFlush(NO_TASK)
 }
 
-export function mirrorLine(type: LogLine['type'], text: string): void {
+function mirrorLine(text: string, isError = false): void {
   if (!text) return
-  chatProcLine(NO_TASK, html`<div class="event ${type === 'err' && 'error'}"><span>${lineMarkup(text)}</span></div>`)
+  chatProcLine(NO_TASK, html`<div class="event ${isError && 'error'}"><span>${lineMarkup(text)}</span></div>`)
 }
 
 /** The verdict takes the place of what the model has said, which the log keeps. */
-export function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
+function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
   const { assistant, reason } = spoken
   if (reason) reason.streaming = false
   const verdicts: Partial<Record<SkillDevState['status'], string>> = {

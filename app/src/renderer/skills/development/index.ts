@@ -17,8 +17,8 @@ export const skillDevFunctions = {
   stopSkillDev,
 }
 
-/** Once, when the page starts. */
-export function watchSkillDevPanel(): void {
+/** Once, when the page starts. The stop button in the head is among them. */
+export function bindSkdevResultButtons(): void {
   $('#panel-process').addEventListener('click', async event => {
     const session = shownSession()
     if (!session) return

@@ -61,14 +61,14 @@ function bindSkillDevModal(mask: HTMLElement): void {
       closeModal(mask)
       return openModelsModal()
     }
-    const [modelId, name, baseName, requirement] = ['model', 'name', 'base', 'requirement'].map(field)
+    const [modelId, name, baseSkill, requirement] = ['model', 'name', 'base', 'requirement'].map(field)
     if (!modelId) return toast('请先选择大模型', 'error')
     if (!requirement) return toast('请填写该技能的功能与要求', 'error')
     if (name && !isSkillName(name)) {
       return toast('期望技能名称仅允许小写字母/数字/连字符（如 docx-smart-formatter）；留空可由 AI 自拟', 'error', 6000)
     }
     const modelLabel = $<HTMLSelectElement>('[name=model]', mask).selectedOptions[0]!.text
-    return beginSkillDevSession({ modelId, modelLabel, name, baseName, requirement, outDir })
+    return beginSkillDevSession({ modelId, modelLabel, name, baseSkill, requirement, outDir })
   })
 }
 

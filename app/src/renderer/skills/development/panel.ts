@@ -18,8 +18,10 @@ import { drawForTask, fact, said, told } from '../../console/panel/parts'
 import { SKDEV_CARD } from './card'
 import { type LogLine, lineMarkup, type SkillDevState, skdevBadge, skdevTitle } from './record'
 
+export const skdevViewActive = (): boolean => state.processViewKind === 'skdev' && state.skdev !== null
+
 /** The session, while the panel shows it. */
-export const shownSession = (): SkillDevState | null => (state.processViewKind === 'skdev' ? state.skdev : null)
+export const shownSession = (): SkillDevState | null => (skdevViewActive() ? state.skdev : null)
 
 export function renderSkdevPanel(): void {
   renderSkdevHead()
@@ -64,7 +66,7 @@ export function skdevAddLine(
 }
 
 export function renderSkdevProcessBody(): void {
-  if (!shownSession()) return
+  if (!skdevViewActive()) return
   const body = $('#process-body')
   body.replaceChildren(elementOf(html`<div class="skdev-log"></div>`))
   flushSkdevLines()
@@ -108,12 +110,14 @@ function outcome({ status, result, errorMsg }: SkillDevState): Markup {
   if (status === 'running') {
     return html`<div class="empty">技能开发进行中：完成后将在此显示生成文件清单与「安装到技能列表」操作；可先切换到「执行过程」查看 AI 实时输出。</div>`
   }
-  if (result) return result.ok ? success(result) : invalid(result)
+  if (result) return skdevResultHtml(result)
   return html`
     <h4>${status === 'stopped' ? '⏹ 技能开发已停止' : '❌ 技能开发失败'}</h4>
     ${told(errorMsg ?? '', 'notice warn')}
     <div class="row">${AGAIN}${CLEAR}</div>`
 }
+
+const skdevResultHtml = (result: SkillDevResult): Markup => (result.ok ? success(result) : invalid(result))
 
 const success = (result: SkillDevResult): Markup => html`
   <h4>✅ 技能包生成成功！${result.hasScripts && `共 ${result.scriptCount} 个脚本，已建议安装前自检。`}</h4>

@@ -4,13 +4,13 @@ import { $, API, bracketed, closeModal, modelOf, noteSent, state, toast } from '
 import { activateTask, renderChatFor } from '../../console/chat'
 import { NO_TASK } from '../../console/chat/view'
 import { renderProcessEmpty, renderTaskList, switchPanelTab, switchSubTab } from '../../console/panel'
-import { mirrorEnd, mirrorLine, mirrorPiece, mirrorRequest, tellEnd } from './chat-mirror'
+import { mirrorRequest, skdevChatMirror, tellEnd } from './chat-mirror'
 import { autoInstallDevelopedSkill } from './install'
-import { renderSkdevHead, renderSkdevPanel, shownSession, skdevAddLine } from './panel'
+import { renderSkdevHead, renderSkdevPanel, renderSkdevProcessBody, skdevAddLine, skdevViewActive } from './panel'
 import { type LogLine, type SkillDevState, skdevToolText } from './record'
 
-type Choices = Pick<SkillDevState, 'modelId' | 'modelLabel' | 'baseName' | 'requirement'> &
-  Partial<Pick<SkillDevState, 'name' | 'outDir' | 'continueDir' | 'round'>>
+type Choices = Pick<SkillDevState, 'modelId' | 'modelLabel' | 'requirement'> &
+  Partial<Pick<SkillDevState, 'name' | 'outDir' | 'continueDir' | 'round'>> & { baseSkill: string }
 
 /** Answers whether it has started. */
 export async function beginSkillDevSession(choices: Choices): Promise<boolean> {
@@ -38,23 +38,24 @@ export async function beginSkillDevSession(choices: Choices): Promise<boolean> {
     continueDir: continueDir ?? undefined,
   }).catch((error: Error) => ({ ok: false as const, error }))
   if (!answer.ok) {
-    Object.assign(session, { status: 'error', errorMsg: answer.error.message || '启动生成失败' })
-    skdevAddLine(session, 'err', `❌ ${session.errorMsg}`)
-    afterSkdevEnds(session)
+    skdevFailLocal(session, answer.error.message || '启动生成失败')
     return false
   }
   session.sessionId = answer.value.sessionId
   session.dir = answer.value.dir
+  // The first events may have come together with the answer.
+  const early = session.lines.splice(0)
   skdevAddLine(session, 'status', `📁 输出目录：${session.dir}${outDir ? '（您指定的位置）' : ''}`)
-  skdevAddLine(
-    session,
-    'status',
-    '—— 生成会话开始：AI 构思 → 生成 SKILL.md / 脚本 → 保存到输出目录（独立直连约 1~5 分钟；后台同步视模型与后台排队而定）——',
-  )
+  skdevAddLine(session, 'status', BEGUN)
+  session.lines.push(...early)
+  renderSkdevProcessBody()
   return true
 }
 
-const newSession = (choices: Choices): SkillDevState => ({
+const BEGUN =
+  '—— 生成会话开始：AI 构思 → 生成 SKILL.md / 脚本 → 保存到输出目录（独立直连约 1~5 分钟；后台同步视模型与后台排队而定）——'
+
+const newSession = ({ baseSkill, ...choices }: Choices): SkillDevState => ({
   name: '',
   outDir: null,
   continueDir: null,
@@ -62,7 +63,8 @@ const newSession = (choices: Choices): SkillDevState => ({
   ...choices,
   sessionId: null,
   status: 'running',
-  mode: choices.baseName ? 'improve' : 'create',
+  mode: baseSkill ? 'improve' : 'create',
+  baseName: baseSkill,
   dir: choices.continueDir ?? null,
   startedAt: Date.now(),
   finishedAt: null,
@@ -77,19 +79,19 @@ export async function sendSkillDevFromChat(requirement: string): Promise<void> {
   if (!modelId) return toast('请先在工具栏选择大模型（技能开发模式）', 'error')
   const model = modelOf(modelId)
   const modelLabel = model ? model.name + bracketed(model.model) : ''
-  const baseName = $<HTMLSelectElement>('#tb-skdev-base').value.trim()
+  const baseSkill = $<HTMLSelectElement>('#tb-skdev-base').value.trim()
   const input = $<HTMLTextAreaElement>('#chat-input')
   const typed = input.value
   input.value = ''
   noteSent()
-  if (!(await beginSkillDevSession({ modelId, modelLabel, baseName, requirement }))) input.value ||= typed
+  if (!(await beginSkillDevSession({ modelId, modelLabel, baseSkill, requirement }))) input.value ||= typed
 }
 
 export async function continueSkillDev(): Promise<void> {
   if (!state.skdev) return
   const { modelId, modelLabel, name, baseName, requirement, outDir, dir, round } = state.skdev
   if (!modelId) return toast('上次会话缺少模型信息，请用「开发技能」重新发起', 'error')
-  const same = { modelId, modelLabel, name, baseName, requirement, outDir }
+  const same = { modelId, modelLabel, name, baseSkill: baseName, requirement, outDir }
   await beginSkillDevSession({ ...same, continueDir: dir, round: round + 1 })
 }
 
@@ -113,38 +115,37 @@ export async function stopSkillDev(): Promise<boolean> {
 export function onSkdevEvent(event: SkillDevNews): void {
   const session = state.skdev
   if (!session || !event) return
-  const tell = (type: LogLine['type'], text: string, inChat = text) => {
-    if (text) skdevAddLine(session, type, text)
-    mirrorLine(type, inChat)
-  }
-  if (event.type === 'status') tell('status', event.data.text)
-  else if (event.type === 'tool') tell('tool', skdevToolText(event.data))
-  else if (event.type === 'delta') {
-    const { kind = 'text', text } = event.data
-    skdevAddLine(session, 'delta', text, kind)
-    mirrorPiece(kind === 'reasoning' ? 'reason' : 'assistant', text)
-  } else if (event.type === 'done') {
-    const { ok, name, tokens } = event.data
-    Object.assign(session, { status: 'done', result: event.data, name: name || session.name, tokens })
-    if (ok) tell('status', '✅ 技能包生成完成')
-    else tell('status', '⚠️ 生成完成但未通过校验（详见右侧「执行结果」）', '⚠️ 生成完成但未通过校验')
-    afterSkdevEnds(session)
-  } else if (event.type === 'error') {
-    const { cancelled, message, tokens } = event.data
+  const { type, data } = event
+  const log = (kind: LogLine['type'], text: string) => text && skdevAddLine(session, kind, text)
+  if (type === 'status') log('status', data.text)
+  else if (type === 'tool') log('tool', skdevToolText(data))
+  else if (type === 'delta') skdevAddLine(session, 'delta', data.text, data.kind ?? 'text')
+  else if (type === 'done') {
+    Object.assign(session, { status: 'done', result: data, name: data.name || session.name, tokens: data.tokens })
+    log('status', data.ok ? '✅ 技能包生成完成' : '⚠️ 生成完成但未通过校验（详见右侧「执行结果」）')
+  } else if (type === 'error') {
+    const { cancelled, message, tokens } = data
     const errorMsg = cancelled ? '用户已停止' : message || '生成失败'
     Object.assign(session, { status: cancelled ? 'stopped' : 'error', errorMsg, tokens })
-    if (cancelled) tell('status', '⏹ 生成已停止')
-    else tell('err', `❌ ${errorMsg}`)
-    afterSkdevEnds(session)
-  }
+    if (cancelled) log('status', '⏹ 生成已停止')
+    else log('err', `❌ ${errorMsg}`)
+  } else return
+  skdevChatMirror(session, event)
+  if (type === 'done' || type === 'error') afterSkdevEnds(session)
+}
+
+/** The main process has no session that could tell of it. */
+function skdevFailLocal(session: SkillDevState, message: string): void {
+  Object.assign(session, { status: 'error', errorMsg: message })
+  skdevAddLine(session, 'err', `❌ ${message}`)
+  afterSkdevEnds(session)
 }
 
 function afterSkdevEnds(session: SkillDevState): void {
   session.finishedAt = Date.now()
   renderTaskList()
   const tellReplaced = tellEnd(session)
-  mirrorEnd(session)
-  if (shownSession()) switchSubTab('result')
+  if (skdevViewActive()) switchSubTab('result')
   renderSkdevPanel()
   const { mode, result, baseName } = session
   if (mode !== 'improve' || !result?.ok) return
@@ -170,7 +171,7 @@ export function clearSkdevRecord(): void {
     toast('技能开发正在运行：请先停止（⏹ 停止生成）再清除记录', 'warn')
     return
   }
-  if (shownSession()) {
+  if (skdevViewActive()) {
     state.processViewKind = 'task'
     switchSubTab('process')
     renderProcessEmpty('技能开发记录已清除')
