@@ -31,8 +31,11 @@ async function routedTasks(script: Script, agents: Partial<AgentRecord>[] = []) 
   }
 }
 
-test('the answer streams into the step, and its tokens are the counted ones', async () => {
-  await using tasks = await routedTasks([['第一', '章', { usage: { prompt_tokens: 900, completion_tokens: 2 } }]])
+test('the answer streams into the step, and its tokens are the counted ones where the provider counts', async () => {
+  await using tasks = await routedTasks([
+    ['第一', '章', { usage: { prompt_tokens: 900, completion_tokens: 2 } }],
+    ['无计数'],
+  ])
   const task = await tasks.finish({ message: '写标书' })
   expect(task).toMatchObject({ status: 'done', finalText: '第一章' })
   const [step] = task.steps
@@ -41,6 +44,7 @@ test('the answer streams into the step, and its tokens are the counted ones', as
     '第一',
     '章',
   ])
+  expect((await tasks.finish({ message: '再写' })).totalTokens).toMatchObject({ estimated: true })
 })
 
 test('a window that turns out small costs a part of the instruction, never the request behind it', async () => {

@@ -155,6 +155,8 @@ export class Session {
     if (type === 'assistant/chunk') {
       const { usage } = data.chunk
       if (!usage) return { type, data }
+      // Whoever hears a number takes it for the provider's own count.
+      if (usage.estimated) return undefined
       return {
         type,
         data: { chunk: { type: 'usage', usage: { inputTokens: usage.input, outputTokens: usage.output } } },
