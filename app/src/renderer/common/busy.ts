@@ -1,11 +1,13 @@
-/** A button can't be pressed again while what it started is under way. */
+/** A button shows that what it started is under way, and can't be pressed again meanwhile. */
 export async function whileBusy<Result>(button: HTMLButtonElement, work: () => Promise<Result>): Promise<Result> {
   const hadFocus = document.activeElement === button
   button.disabled = true
+  button.ariaBusy = 'true'
   try {
     return await work()
   } finally {
     button.disabled = false
+    button.ariaBusy = null
     // A disabled button loses the keyboard, which would then start from the top of the page.
     if (hadFocus && document.activeElement === document.body) button.focus()
   }

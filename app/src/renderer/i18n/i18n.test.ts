@@ -28,6 +28,16 @@ test('in Chinese nothing is replaced, in English the longest phrase wins', () =>
   expect(translateText('编排「公共资源」中的步骤 Agent 不存在或已被删除，请编辑编排')).toContain('"公共资源"')
 })
 
+test.each([
+  ['11 个节点（1 个工具、1 个分支、21 个循环）', '11 nodes (1 tool, 1 branch, 21 loops)'],
+  ['1 个 AI 节点', '1 AI node'],
+  ['第 2 个节点没选工具', 'Node 2 has no tool'],
+  ['1 tools, #2 step', '1 tools, #2 step'],
+])('English counts and numbers as English does: %s', (text, english) => {
+  setLang('en')
+  expect(translateText(text)).toBe(english)
+})
+
 test('an unknown key answers itself, an unknown language is Chinese', () => {
   expect(t('no.such.key')).toBe('no.such.key')
   setLang('fr')

@@ -5,6 +5,7 @@
  * marked `translate="no"`, which is where names, paths, requests and answers stand.
  */
 
+import { withGrammar } from './grammar'
 import { KEYS } from './keys'
 import type { Phrase } from './phrase'
 import { PHRASES } from './phrases'
@@ -56,7 +57,7 @@ export function translateText(text: string): string {
   // A message may name a file, which keeps its name.
   return text
     .split(PATH)
-    .map((part, index) => (index % 2 ? part : phrases.reduce(replace, part)))
+    .map((part, index) => (index % 2 || !CHINESE.test(part) ? part : withGrammar(phrases.reduce(replace, part))))
     .join('')
 }
 
