@@ -3,16 +3,18 @@ import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
 import { dictPrompt, isLiteralRelation, normalizePredicate, relationKeys } from './dictionary'
 
-export interface Chunk {
-  /** Of its source. */
-  name: string
-  text: string
+interface Question {
+  chunk: string
+  fileName: string
   /** Counted within the source, from 1. */
   index: number
   total: number
+  dictKeys: string[]
+  maxTriples: number
 }
 
-export const buildMessages = ({ name, text, index, total }: Chunk, dictKeys: string[], maxTriples: number) => ({
+/** A piece may begin or end in half a character, which providers refuse. */
+export const buildMessages = ({ chunk, fileName, index, total, dictKeys, maxTriples }: Question) => ({
   system: '你是严谨的工程知识抽取器。你只输出 JSON 数组，不输出任何解释文字。',
   user: `你是工程知识抽取器。仅允许使用以下关系词：
 ${dictPrompt(dictKeys)}
@@ -28,9 +30,9 @@ ${dictPrompt(dictKeys)}
 5. 本段最多输出 ${maxTriples} 条，只保留信息量最高的；确实没有可抽取内容时输出 []；
 6. 只输出 JSON 数组本身，不要 markdown 代码块、不要注释、不要前后缀。
 
-文件名：${name}（第 ${index}/${total} 段）
+文件名：${fileName}（第 ${index}/${total} 段）
 文本：
-${text.slice(0, 20_000)}`,
+${chunk.slice(0, 20_000).toWellFormed()}`,
 })
 
 /** Models put their list into a fence, between explanations, into an object, or write it line by line. */
@@ -83,9 +85,9 @@ export function normalizeTriples(items: unknown[], dictKeys: string[]) {
 
 /** Or the reason why the item gives none. */
 function rowOf(item: Record<string, unknown>, allowed: string[]): Row | string {
-  const subject = firstText(item.subject, item.s, item.主语)
+  const subject = firstPlainText(item.subject, item.s, item.主语)
   const predicate = firstText(item.predicate, item.p, item.relation, item.关系)
-  const object = firstText(item.object, item.o, item.宾语, item.value, item.lit)
+  const object = firstPlainText(item.object, item.o, item.宾语, item.value, item.lit)
   if (!subject || !object) return '主语或宾语为空'
   const p = normalizePredicate(predicate)
   if (!p) return `关系「${predicate}」不在词典`
@@ -95,6 +97,10 @@ function rowOf(item: Record<string, unknown>, allowed: string[]): Row | string {
   const isValue = isLiteralRelation(p)
   return { s, p, o: isValue ? '' : value, lit: isValue ? value : '', note: trimmed(item.note).slice(0, 200) }
 }
+
+/** A nested record, as models make of a number and its unit, has no text: it would be stored as "[object Object]". */
+const firstPlainText = (...values: unknown[]): string =>
+  firstText(...values.filter(value => [value].flat().every(part => typeof part !== 'object')))
 
 /** Without the punctuation around it. A minus before a digit is part of the number. */
 const cleaned = (text: string): string =>

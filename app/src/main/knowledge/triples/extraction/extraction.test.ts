@@ -35,6 +35,7 @@ test('items are cleaned, and dropped with a reason', () => {
     { s: '甲', p: '位于', o: '乙' },
     { s: '甲', p: '喜欢', o: '乙' },
     { s: '《》', p: '下限', o: 0 },
+    { s: '步距', p: '下限', o: { value: 1.8, unit: 'm' } },
     7,
   ]
   const { rows, dropped } = normalizeTriples(items, ['最小限值'])
@@ -43,6 +44,7 @@ test('items are cleaned, and dropped with a reason', () => {
     '关系「所在部位」本次未启用',
     '关系「喜欢」不在词典',
     '清洗后主语或宾语为空',
+    '主语或宾语为空',
   ])
 })
 
@@ -81,6 +83,13 @@ test('a PDF becomes triples and review items, after a blank reply too', async ()
   expect(server.requests[1].body.messages[1].content).toMatch(/最多输出 80 条.*立杆步距不得超过\n.*上一次没有输出内容/s)
   expect(said()).toEqual(['步距|最大限值|"1.8m"'])
   expect(queue().items).toMatchObject([{ source: 'AI抽取:libreoffice.pdf', chunk: '1/1', status: 'pending' }])
+})
+
+test('no request holds half a character, wherever the text is cut', async () => {
+  const { start, ended, server } = await extraction(() => ['[]'])
+  start({ text: `字${'😀'.repeat(7000)}` })
+  await ended()
+  expect(server.requests.map(({ body }) => body.messages[1].content.isWellFormed())).toEqual(Array(4).fill(true))
 })
 
 test('reviews during a job stay, a stop closes the request, and the next job loses nothing', async () => {

@@ -13,7 +13,7 @@ import { bounded } from '../store/records'
 import { dictInfo } from './dictionary'
 import { type ReviewPatch, ReviewQueues } from './review-queue'
 import { runJob } from './run'
-import { chunk, MAX_CHUNKS, readSource } from './sources'
+import { chunk, MAX_CHUNKS, readFile } from './sources'
 
 interface ExtractionDependencies {
   tavrin: TavrinService
@@ -49,7 +49,7 @@ export class TavrinExtractService {
   }
 
   async preview(path: string): Promise<DocumentPreview> {
-    const { text, ...source } = await readSource(path)
+    const { text, ...source } = await readFile(path)
     return { ...source, chunks: Math.min(MAX_CHUNKS, chunk(text).length), head: text.slice(0, 3000) }
   }
 

@@ -6,9 +6,9 @@ import { errorText } from '../../../../system/util'
 import type { BackendClient } from '../../../connections/backend/dsh-client'
 import { askOnce } from '../../../connections/llm-once'
 import type { TavrinService } from '..'
-import { buildMessages, type Chunk, normalizeTriples, parseTriples, type Row } from './dialogue'
+import { buildMessages, normalizeTriples, parseTriples, type Row } from './dialogue'
 import type { ReviewQueues } from './review-queue'
-import { chunk, MAX_CHUNKS, readSource } from './sources'
+import { chunk, MAX_CHUNKS, readFile } from './sources'
 
 const MOST_CALLS = 3
 const ASK_AGAIN = '\n\n（上一次没有输出内容。请只输出 JSON 数组本身：不要解释、不要思考过程、不要代码块标记。）'
@@ -25,6 +25,14 @@ export interface Run {
   reviews: ReviewQueues
   getModel(): ModelConfig | null
   dsh?: BackendClient
+}
+
+interface Chunk {
+  /** Of its source, within which it is counted too. */
+  name: string
+  text: string
+  index: number
+  total: number
 }
 
 export async function runJob(run: Run): Promise<void> {
@@ -56,7 +64,7 @@ async function readChunks({ job, files, text }: Run): Promise<Chunk[]> {
   const sources: { name: string; text: string; warn: string }[] = []
   for (const file of files) {
     try {
-      const source = await readSource(file)
+      const source = await readFile(file)
       const { name, chars, warn } = source
       sources.push(source)
       job.log.push(`读取 ${name}：${chars} 字${warn && `（${warn}）`}`)
@@ -106,8 +114,9 @@ async function extractChunk(run: Run, piece: Chunk, number: number): Promise<voi
 }
 
 async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: string; failure?: string }> {
-  const { job, dsh, signal } = run
-  const { system, user } = buildMessages(piece, run.dictKeys, run.maxTriples)
+  const { job, dsh, signal, dictKeys, maxTriples } = run
+  const { name, text, index, total } = piece
+  const { system, user } = buildMessages({ chunk: text, fileName: name, index, total, dictKeys, maxTriples })
   for (let call = 1; ; call++) {
     job.llmCalls++
     // A model that thinks first may have used up its room before it came to the answer.

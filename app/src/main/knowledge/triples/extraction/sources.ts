@@ -13,7 +13,7 @@ const NO_TEXT =
   '这份 PDF 没抽到文字，通常是扫描件（整页是图片）或使用了特殊字库。请先用「PDF 转 Markdown（OCR）」技能把它转成文字，或把文字直接粘贴到下方文本框。'
 const LITTLE_CHINESE = '抽到的中文很少，可能是扫描件或字库缺少字符映射。建议把关键文字粘贴到下方文本框再抽取。'
 
-export async function readSource(path: string) {
+export async function readFile(path: string) {
   const file = trimmed(path)
   if (!file) throw new Error('未指定文件')
   if (!existsSync(file)) throw new Error(`文件不存在：${file}`)
