@@ -1,13 +1,14 @@
 /** From a folder of documents to the instruction of a task, in the running application. */
-import { writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { EmbedClient } from '../src/main/knowledge/documents/embedding'
+import { KbIndexStore } from '../src/main/knowledge/documents/indexing/cache'
 import { findPython } from '../src/system/interpreters'
 import { answered } from './support/answered'
 import { startApplication } from './support/application'
 import { chineseLeft } from './support/chinese-left'
-import { startEmbeddingsServer } from './support/embeddings-server'
+import { serve, startEmbeddingsServer } from './support/embeddings-server'
 import { freePort } from './support/free-port'
 import { STAND_IN_MODEL, writeFiles } from './support/knowledge-bases'
 import { startModelServer } from './support/model-server'
@@ -78,6 +79,47 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
   expect(application.log()).not.toContain('sk-secret')
 })
 
+test('the sharing settings reach the next start, and a deleted base is no longer chosen', async () => {
+  await using model = await startModelServer(['好'])
+  using remote = await serve(() => [200, JSON.stringify([{ file: '远.md', text: '远处的规定', score: 1 }])])
+  const root = writeFiles(scratchDir(), { 'a.md': '# 节\n'.repeat(1001) })
+  const application = await startApplication({
+    settings: { vectorMode: 'openai' },
+    records: { 'kb:__guest__': { kbs: [{ id: 'k', name: '制度', root }] } },
+  })
+  const cacheDir = join(scratchDir(), '公共 盘')
+  await application.page.click('[data-page=kb]')
+  await application.page.fill('[name=kbCacheDir]', ` ${cacheDir} `)
+  await application.page.fill('[name=kbRemoteSearchUrl]', remote.address)
+  await application.page.fill('[name=kbMaxVectorChunks]', '500')
+  await application.page.click('text=保存共享设置')
+  await application.page.getByText('共享设置已保存').waitFor()
+  const connection = { name: 'm', provider: 'p', model: 'm', apiKey: 'k', baseURL: model.baseURL, standalone: true }
+  answered(await application.request('modelSave', connection))
+  answered(await application.request('projectCreate', { name: '项目', baseDir: application.documents }))
+  await application.stop()
+  await application.start()
+
+  const { page } = application
+  await page.click('[data-page=kb]')
+  await page.click('[data-do=rebuild]')
+  await page.locator('.kb-list [title*="切块数 1001 超过向量检索上限 1000"]').waitFor()
+  const record = new KbIndexStore(cacheDir).jsonPath(root)
+  expect(existsSync(record)).toBe(true)
+  await page.fill('.kb-search input', '规定')
+  await page.click('.kb-search .btn')
+  await page.getByText('远处的规定').waitFor()
+  await page.click('[data-do=remove]')
+  await page.click('.mask.above .main')
+  await page.getByText('知识库已删除').waitFor()
+  expect(existsSync(record)).toBe(false)
+  await page.click('.dialog [data-close]')
+  await page.click('[data-mode=manual]')
+  await page.fill('#chat-input', '你好')
+  await page.press('#chat-input', 'Enter')
+  expect(await page.getByText(/知识库检索.启用/).innerText()).toContain('知识库检索未启用')
+})
+
 // The interpreter is a shell script, which gives the service a port of its own.
 test.skipIf(process.platform === 'win32')('the local service outlives the application, in English', async () => {
   const python = join(scratchDir(), 'python')
@@ -87,7 +129,7 @@ test.skipIf(process.platform === 'win32')('the local service outlives the applic
       mode: 0o755,
     })
   useLibraries('', '-S')
-  const kbs = [{ id: 'k', name: 'Rules', root: documents(), parentExpand: true }]
+  const kbs = [{ id: 'k', name: '关键词', root: documents(), parentExpand: true }]
   const application = await startApplication({
     env: { QUORVANE_PYTHON: python, QUOR_VANE_LANG: 'en' },
     records: { 'kb:__guest__': { kbs } },
@@ -100,6 +142,7 @@ test.skipIf(process.platform === 'win32')('the local service outlives the applic
   await page.getByText('Python libraries are missing').waitFor()
   useLibraries(STAND_IN_MODEL)
   await page.click('[data-do=rebuild]')
+  await page.getByText('"关键词" rescanned: 4 chunks').waitFor()
   await page.getByText('Vectors ready: 4 × 64 dimensions').waitFor()
   await page.click('.kb-model .test')
   await page.getByText('64 dimensions, on this computer').waitFor()

@@ -3,6 +3,7 @@
  * refuses a value; what makes no sense becomes the default or the nearest value in range.
  */
 import { DEFAULT_BACKEND_PORT } from '../../shared/connections/backend'
+import { MAX_VECTOR_CHUNKS } from '../../shared/knowledge/documents'
 import type { Settings } from '../../shared/settings'
 import { clamp, trimmed } from '../../system/util'
 import { sanitizeRules } from './local-commands'
@@ -55,7 +56,7 @@ export const FIELDS: { [Key in keyof KnownSettings]: Field<KnownSettings[Key]> }
   vectorDim: { initial: 0, onSet: sent => clamp(sent, 0, 100_000, 0) },
   kbCacheDir: always('', trimmed),
   kbRemoteSearchUrl: always('', trimmed),
-  kbMaxVectorChunks: count(60_000, 1000, 1_000_000),
+  kbMaxVectorChunks: count(MAX_VECTOR_CHUNKS, 1000, 1_000_000),
   cloudServerUrl: text(),
   remoteToken: text(),
 }

@@ -2,6 +2,8 @@
 
 export const DEFAULT_TOPK = 5
 const MAX_TOPK = 50
+/** Unless the user has set another limit, a larger base is searched by keywords alone. */
+export const MAX_VECTOR_CHUNKS = 60_000
 
 /** How many hits a base gives. */
 export function clampTopK(value: unknown): number {

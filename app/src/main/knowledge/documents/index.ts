@@ -14,6 +14,7 @@ import {
   type KbInput,
   type KbStatus,
   type KnowledgeBaseOverview,
+  MAX_VECTOR_CHUNKS,
 } from '../../../shared/knowledge/documents'
 import type { Common, Log } from '../../../system/common'
 import { asText, errorText, put, tryEnsureDir } from '../../../system/util'
@@ -34,8 +35,6 @@ import { KbIndexStore } from './indexing/cache'
 import { previewFolder } from './indexing/jobs'
 import { KbInstance } from './instance'
 import { searchRemotely } from './remote-search'
-
-const MAX_VECTOR_CHUNKS = 60_000
 
 export interface KbDeps extends Common {
   cacheDir: string

@@ -28,7 +28,8 @@ interface Build {
   indexed: Promise<void>
   /** With its record saved. */
   ended: Promise<void>
-  isRestore: boolean
+  /** A restore is none, until it finds that the cache won't do. */
+  isBuilding: boolean
   isSaving: boolean
 }
 
@@ -68,7 +69,7 @@ export class KbInstance {
       indexedAt: this._index?.indexedAt ?? null,
       chunkCount,
       lastError: this._lastError,
-      indexing: this._build?.isRestore === false,
+      indexing: this._build?.isBuilding ?? false,
       cache: { ...this._cache },
       hierarchy: structuredClone(this._index?.sections.hierarchy ?? NO_HEADINGS),
       vector: {
@@ -116,7 +117,9 @@ export class KbInstance {
     const { cacheDir, embed } = this._deps
     const began = Date.now()
     const order = { root, model: embed.wantedModel(), isRestore, fingerprint: this._index?.fingerprint }
-    const { built, saved } = indexFolder(cacheDir, order)
+    const { built, saved } = indexFolder(cacheDir, order, () => {
+      this._build!.isBuilding = true
+    })
     this._lastError = null
     const indexed = built.then(
       result => {
@@ -132,7 +135,7 @@ export class KbInstance {
       if (saving.status === 'rejected' && !this._lastError) this._log(`索引缓存未保存：${errorText(saving.reason)}`)
       this._build = undefined
     })
-    this._build = { indexed, ended, isRestore, isSaving: false }
+    this._build = { indexed, ended, isBuilding: !isRestore, isSaving: false }
     return this._build
   }
 

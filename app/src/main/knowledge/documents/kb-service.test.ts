@@ -132,6 +132,25 @@ test('vectors are not saved beside the record of other texts, and a foreign lock
   expect(existsSync(store.vecPath(root))).toBe(false)
 })
 
+test('a start says that it is indexing when the cache does not do, and only then', async () => {
+  const { start, store, root } = await documentBase(numbered(2))
+  const lock = `${store.jsonPath(root)}.lock`
+  mkdirSync(store.cacheDir)
+  writeFileSync(lock, '1')
+  const first = start()
+  const building = first.restoreOrBuild()
+  await expect.poll(() => first.getConfig().kbs[0].indexing).toBe(true)
+  rmSync(lock)
+  await building
+  expect((await vectorsAre('ready', first)).indexing).toBe(false)
+
+  const next = start()
+  const restoring = next.restoreOrBuild()
+  await next.warm(ID)
+  expect(next.getConfig().kbs[0]).toMatchObject({ indexing: false, cache: { hit: true } })
+  await restoring
+})
+
 test('a folder that is away keeps its cache, and a file that could not be read is tried again', async () => {
   const { start, root, folder, endpoint } = await documentBase(numbered(1))
   const file = writeDocx(join(root, 'locked.docx'), ['限载八吨'])
@@ -169,6 +188,10 @@ test('too many chunks, a wrong dimension or a refusal leave the keywords', async
   expect(await reasonOf(start())).toBe('向量接口 HTTP 401：bad key ******')
   expect(logged.join()).not.toContain('sk-secret')
   expect(endpoint.last).toMatchObject({ url: '/v1/embeddings', headers: { authorization: 'Bearer sk-secret' } })
+  // Local servers take any word for a key.
+  endpoint.settings.vectorApiKey = 'e'
+  endpoint.script = () => [404, 'model not loaded']
+  expect(await reasonOf(start())).toBe('向量接口 HTTP 404：model not loaded')
 })
 
 test('the list refuses what is wrong without keeping any of it, and always has a base', async () => {

@@ -5,7 +5,20 @@
 
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { KnowledgeBaseOverview } from '../../../shared/knowledge/documents'
-import { $, API, confirmBox, html, modalShell, openModal, pressed, redraw, state, titled, toast } from '../../common'
+import {
+  $,
+  API,
+  confirmBox,
+  html,
+  modalShell,
+  openModal,
+  pressed,
+  redraw,
+  state,
+  titled,
+  toast,
+  verbatim,
+} from '../../common'
 import { updateKbToggleLabel } from '../../console/toolbar'
 import { updateSidebarChips } from '../../startup/side-chips'
 import { openKbForm } from './form'
@@ -51,6 +64,9 @@ export function openKbModal(): void {
 
   function show(overview: KnowledgeBaseOverview): void {
     state.kb = overview
+    // The next task would be said to search a base that is gone, while the toolbar says that it searches none.
+    state.kbIds = state.kbIds.filter(id => overview.kbs.some(kb => kb.id === id))
+    state.kbEnabled = state.kbIds.length > 0
     renderList()
     updateSidebarChips()
     updateKbToggleLabel()
@@ -62,8 +78,10 @@ export function openKbModal(): void {
   }
 
   function startVecPoll(): void {
-    poll ??= setInterval(() => (mask.isConnected ? void reload() : clearInterval(poll)), POLL_MS)
+    poll ??= setInterval(() => (mask.isConnected ? void reload() : stopVecPoll()), POLL_MS)
   }
+
+  const stopVecPoll = () => clearInterval(poll)
 
   /** Answers whether it has succeeded. */
   async function change(request: Promise<IpcResult<KnowledgeBaseOverview>>, done: string): Promise<boolean> {
@@ -73,7 +91,7 @@ export function openKbModal(): void {
     return answer.ok
   }
 
-  function openForm(id?: string): void {
+  function renderCreateForm(id?: string): void {
     const kb = state.kb?.kbs.find(other => other.id === id)
     openKbForm($('.kb-form', mask), kb, async input => {
       const isSaved = await (id
@@ -87,13 +105,14 @@ export function openKbModal(): void {
   const actions: Record<string, (id: string) => unknown> = {
     triples: () =>
       window.openTavrinModal ? window.openTavrinModal() : toast('Tavrin 界面未加载，请重启软件', 'error'),
-    new: () => openForm(),
-    edit: openForm,
+    new: () => renderCreateForm(),
+    edit: renderCreateForm,
     async rebuild(id) {
       const answer = await API.kbRebuildAll(id)
       if (!answer.ok) return toast(answer.error.message, 'error')
       await reload()
-      toast(`「${answer.value.name}」已重扫重建：${answer.value.chunkCount} 个文本块（向量后台重建中）`, 'success')
+      const { name, chunkCount } = answer.value
+      toast(html`「${verbatim(name)}」已重扫重建：${chunkCount} 个文本块（向量后台重建中）`, 'success')
       startVecPoll()
     },
     async remove(id) {

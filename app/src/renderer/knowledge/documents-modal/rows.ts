@@ -15,7 +15,7 @@ const row = (kb: KbStatus, vectorEnabled: boolean) => html`
       ${!kb.parentExpand && html`<span class="tag">父子层级关</span>`}
     </div>
     <div class="card-text" translate="no">${kb.root}</div>
-    <div>${vectorLabel(kb, vectorEnabled)}${kb.lastError && html`<span class="hint bad">｜${kb.lastError}</span>`}</div>
+    <div>${vecCompact(kb, vectorEnabled)}${kb.lastError && html`<span class="hint bad">｜${kb.lastError}</span>`}</div>
     ${kbHierarchyHtml(kb)}
     <div class="row">
       <button type="button" class="btn small" data-do="rebuild">重扫重建</button>
@@ -24,7 +24,7 @@ const row = (kb: KbStatus, vectorEnabled: boolean) => html`
     </div>
   </div>`
 
-function vectorLabel({ vector, chunkCount }: KbStatus, vectorEnabled: boolean): Markup {
+function vecCompact({ vector, chunkCount }: KbStatus, vectorEnabled: boolean): Markup {
   const { done, total } = vector.progress
   const badge = (text: string, tone = '', title = '') =>
     html`<span class="badge ${tone}" title="${title}">${text}</span>`

@@ -1,8 +1,7 @@
 /** The settings that all bases share: which model makes their vectors, and what is shared with other machines. */
+import { MAX_VECTOR_CHUNKS } from '../../../shared/knowledge/documents'
 import type { Settings } from '../../../shared/settings'
 import { $, $$, API, apiPickFolder, html, state, titled, toast, whileBusy } from '../../common'
-
-const MAX_VECTOR_CHUNKS = 60_000
 
 const entered = (section: HTMLElement, name: keyof Settings) =>
   $<HTMLInputElement>(`[name=${name}]`, section).value.trim()

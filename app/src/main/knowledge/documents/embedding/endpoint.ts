@@ -1,6 +1,7 @@
 /** An OpenAI-compatible `/embeddings` endpoint. */
 import { fetchWithKeys } from '../../../../system/fetch-with-keys'
 import { errorText } from '../../../../system/util'
+import { withoutKey } from '../../../connections/chat-models/chat-request'
 
 const TIMEOUT_MS = 120_000
 const MALFORMED = '向量接口返回格式异常（缺少 data.embedding）'
@@ -35,9 +36,7 @@ export async function askEndpoint(endpoint: Endpoint, texts: string[]): Promise<
 }
 
 async function post({ baseURL, model, apiKey }: Endpoint, input: string[]): Promise<string> {
-  // Providers quote a key that they refuse, and the message goes into the log.
-  const withoutKey = (text: string) => (apiKey ? text.replaceAll(apiKey, '******') : text)
-  const fail = (error: unknown) => Promise.reject(new Error(withoutKey(errorText(error))))
+  const fail = (error: unknown) => Promise.reject(new Error(withoutKey(errorText(error), apiKey)))
   const response = await fetchWithKeys(`${baseURL}/embeddings`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
@@ -46,7 +45,7 @@ async function post({ baseURL, model, apiKey }: Endpoint, input: string[]): Prom
   }).catch(fail)
   if (response.ok) return response.text().catch(fail)
   const body = await response.text().catch(() => '')
-  throw new Error(`向量接口 HTTP ${response.status}：${withoutKey(body).slice(0, 300)}`)
+  throw new Error(`向量接口 HTTP ${response.status}：${withoutKey(body, apiKey).slice(0, 300)}`)
 }
 
 function itemsIn(body: string): Item[] {

@@ -45,7 +45,7 @@ export class EmbedClient {
   warming = false
   private _endpointModel: string | undefined
   private _port: number
-  private _launch: { hasAnswered: boolean; hasFailed: boolean; failure: Promise<void> } | undefined
+  private _launch: { hasAnswered: boolean; hasEnded: boolean; end: Promise<void> } | undefined
 
   constructor(private readonly _options: EmbedOptions) {
     this._port = _options.port ?? DEFAULT_PORT
@@ -68,15 +68,15 @@ export class EmbedClient {
   /** Nothing when it isn't ready in time; the reason is in `lastError` then. */
   async warm({ waitMs = 0 } = {}): Promise<ServiceInfo | undefined> {
     if (this.mode() === 'openai') return this._tryEndpoint()
-    const running = await this._health(1500)
+    const running = await this.health()
     if (running) return running
-    if (!this.warming) this._start()
+    this.start()
     const launched = this._launch
     if (waitMs <= 0 || !launched) return undefined
     for (const deadline = Date.now() + waitMs; Date.now() < deadline; ) {
-      await Promise.race([sleep(POLL_MS), launched.failure])
-      if (launched.hasFailed) return undefined
-      const service = await this._health(2500)
+      await Promise.race([sleep(POLL_MS), launched.end])
+      if (launched.hasEnded) return undefined
+      const service = await this.health(2500)
       if (service) return service
     }
     this.warming = false
@@ -106,6 +106,39 @@ export class EmbedClient {
       onProgress?.(vectors.length, texts.length)
     }
     return vectors
+  }
+
+  /** A service with another model counts as none. */
+  async health(timeout = 1500): Promise<ServiceInfo | undefined> {
+    const address = readState(this._home)
+    if (!address) return undefined
+    const answer = await httpJson<ServiceInfo>({ ...address, urlPath: '/health', timeout }).catch(() => null)
+    if (answer?.ok !== true) return undefined
+    this._port = address.port
+    this.dim = answer.dim || this.dim
+    this.backend = answer.backend || this.backend
+    if (answer.model !== DEFAULT_MODEL) return undefined
+    this._noteAnswer()
+    return answer
+  }
+
+  /** One launch at a time. */
+  start(): void {
+    if (this.warming) return
+    this._launch = undefined
+    const script = resolveServiceScript({ ...this._options, home: this._home })
+    if (!script) {
+      this._fail('未找到向量服务脚本 embed_service.py（请重新安装软件）')
+      return
+    }
+    const python = resolvePython()
+    try {
+      this._watch(launch(python, script, DEFAULT_MODEL, this._port, this._home))
+      this.warming = true
+      this._options.log(`已启动常驻向量服务（${basename(python)} ${basename(script)}，模型 ${DEFAULT_MODEL}）`)
+    } catch (error) {
+      this._fail(`启动向量服务失败：${errorText(error)}`)
+    }
   }
 
   /** Answers whether a service has heard it. */
@@ -144,6 +177,8 @@ export class EmbedClient {
     } catch (error) {
       this.lastError = errorText(error)
       return undefined
+    } finally {
+      this.warming = false
     }
   }
 
@@ -151,53 +186,22 @@ export class EmbedClient {
     return this._options.home ?? homedir()
   }
 
-  /** A service with another model counts as none. */
-  private async _health(timeout: number): Promise<ServiceInfo | undefined> {
-    const address = readState(this._home)
-    if (!address) return undefined
-    const answer = await httpJson<ServiceInfo>({ ...address, urlPath: '/health', timeout }).catch(() => null)
-    if (answer?.ok !== true) return undefined
-    this._port = address.port
-    this.dim = answer.dim || this.dim
-    this.backend = answer.backend || this.backend
-    if (answer.model !== DEFAULT_MODEL) return undefined
-    this._noteAnswer()
-    return answer
-  }
-
   private _noteAnswer(): void {
     this.warming = false
     if (this._launch) this._launch.hasAnswered = true
   }
 
-  private _start(): void {
-    this._launch = undefined
-    const script = resolveServiceScript({ ...this._options, home: this._home })
-    if (!script) {
-      this._fail('未找到向量服务脚本 embed_service.py（请重新安装软件）')
-      return
-    }
-    const python = resolvePython()
-    try {
-      this._watch(launch(python, script, DEFAULT_MODEL, this._port, this._home))
-      this.warming = true
-      this._options.log(`已启动常驻向量服务（${basename(python)} ${basename(script)}，模型 ${DEFAULT_MODEL}）`)
-    } catch (error) {
-      this._fail(`启动向量服务失败：${errorText(error)}`)
-    }
-  }
-
-  private _watch(lastWords: Promise<string>): void {
-    const { promise: failure, resolve: tellFailure } = Promise.withResolvers<void>()
-    const launched = { hasAnswered: false, hasFailed: false, failure }
+  private _watch(lastWords: Promise<string | undefined>): void {
+    const { promise: end, resolve: tellEnd } = Promise.withResolvers<void>()
+    const launched = { hasAnswered: false, hasEnded: false, end }
     this._launch = launched
     void lastWords.then(async reason => {
       // It also ends when it finds that another one serves already.
-      if (launched.hasAnswered || (await this._health(2500))) return
+      if (launched.hasAnswered || (await this.health(2500))) return
       if (this._launch === launched) this.warming = false
-      launched.hasFailed = true
-      this._fail(`启动向量服务失败：${reason}`)
-      tellFailure()
+      launched.hasEnded = true
+      if (reason) this._fail(`启动向量服务失败：${reason}`)
+      tellEnd()
     })
   }
 

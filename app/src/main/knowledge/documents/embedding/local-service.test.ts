@@ -55,6 +55,17 @@ test('it ends when nobody asks', async () => {
   expect([code, String(stdout)]).toEqual([0, expect.stringContaining('已就绪')])
 })
 
+test('one that was warmed, never asked and has ended is no failure', async () => {
+  const { client, said } = await machine()
+  const embed = client()
+  await embed.warm()
+  await expect.poll(said).toContain('已就绪')
+  expect(embed.warming).toBe(true)
+  await client().shutdown()
+  await expect.poll(() => embed.warming).toBe(false)
+  expect(embed.lastError).toBe(null)
+})
+
 test('what keeps it from starting is said without waiting', async () => {
   const { client, home } = await machine()
   const reasonOf = async (embed = client()) => {

@@ -54,16 +54,32 @@ export function readState(home: string): Address | undefined {
   }
 }
 
-/** The program outlives the platform. Should it end before, the answer is the last thing that it has said. */
-export function launch(python: string, script: string, model: string, port: number, home: string): Promise<string> {
+/**
+ * The program outlives the platform. Should it end before, the answer is the last thing that it has said; or nothing,
+ * when it has served and ended in good order.
+ */
+export function launch(python: string, script: string, model: string, port: number, home: string) {
   const outputFile = join(home, LOG_FILE)
+  const announcedBefore = announcedAt(home)
   const saidBefore = statSync(outputFile, { throwIfNoEntry: false })?.size ?? 0
   const args = [script, '--model', model, '--port', String(port), '--idle-timeout', String(IDLE_SECONDS)]
   const child = startProcess(python, args, { detached: true, outputFile })
-  return new Promise(resolve => {
+  return new Promise<string | undefined>(resolve => {
     child.once('error', error => resolve(`无法运行 Python（${error.message}）`))
-    child.once('exit', (code, signal) => resolve(lastLine(outputFile, saidBefore) || `进程已退出（${code ?? signal}）`))
+    child.once('exit', (code, signal) => {
+      if (code === 0 && announcedAt(home) !== announcedBefore) resolve(undefined)
+      else resolve(lastLine(outputFile, saidBefore) || `进程已退出（${code ?? signal}）`)
+    })
   })
+}
+
+/** When a service has last left its address. */
+function announcedAt(home: string): number | undefined {
+  try {
+    return statSync(join(home, STATE_FILE)).mtimeMs
+  } catch {
+    return undefined
+  }
 }
 
 function lastLine(file: string, from: number): string {

@@ -25,10 +25,11 @@ export interface BuiltIndex {
   cache: Omit<KbCacheInfo, 'ms'>
 }
 
-/** `unsaved` is the record that the cache is to get. */
+/** `unsaved` is the record that the cache is to get. `onBuilding` tells that it takes more than restoring one. */
 export async function buildIndex(
   store: KbIndexStore,
   { root, model, isRestore, fingerprint: known }: IndexOrder,
+  onBuilding: () => void,
 ): Promise<{ built?: BuiltIndex; unsaved?: KbIndexRecord }> {
   const entries = entriesOf(root)
   const fingerprint = entries ? fingerprintOf(entries) : ''
@@ -46,6 +47,7 @@ export async function buildIndex(
   })
   if (isRestore && cached?.fingerprint === fingerprint) return hit(cached)
 
+  onBuilding()
   const reusable = cached?.chunkSize === CHUNK_SIZE && cached.overlap === CHUNK_OVERLAP ? cached : undefined
   const { files, chunks, read } = await gatherChunks(root, entries, reusable)
   if (reusable?.fingerprint === fingerprint && chunks.length === reusable.chunks.length) return hit(reusable)

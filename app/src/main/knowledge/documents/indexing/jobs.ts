@@ -10,14 +10,17 @@ export type Job =
   | { kind: 'index'; cacheDir: string; order: IndexOrder }
   | { kind: 'save vectors'; cacheDir: string; root: string; vectors: KbVectors }
 
+/** Nothing where the index in memory is still the folder's. */
+export type IndexNews = 'building' | BuiltIndex | undefined
+
 export const previewFolder = (root: string): Promise<KbFolderPreview> =>
   askWorker('kb-index', { kind: 'preview', root } satisfies Job)
 
 /** The index comes before its record is saved, which may have to wait for a lock. */
-export function indexFolder(cacheDir: string, order: IndexOrder) {
+export function indexFolder(cacheDir: string, order: IndexOrder, onBuilding: () => void) {
   const worker = startWorker('kb-index', { kind: 'index', cacheDir, order } satisfies Job)
   const built = new Promise<BuiltIndex | undefined>((resolve, reject) => {
-    worker.once('message', resolve)
+    worker.on('message', (news: IndexNews) => (news === 'building' ? onBuilding() : resolve(news)))
     worker.once('error', reject)
     worker.once('exit', () => reject(new Error('读取过程意外结束')))
   })

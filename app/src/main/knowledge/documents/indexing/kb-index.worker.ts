@@ -2,14 +2,14 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { buildIndex } from './building'
 import { KbIndexStore } from './cache'
-import type { Job } from './jobs'
+import type { IndexNews, Job } from './jobs'
 import { previewOf } from './scanning'
 
 async function work(job: Job): Promise<void> {
   if (job.kind === 'preview') return answer(previewOf(job.root))
   const store = new KbIndexStore(job.cacheDir)
   if (job.kind === 'save vectors') return answer(await store.saveVectors(job.root, job.vectors))
-  const { built, unsaved } = await buildIndex(store, job.order)
+  const { built, unsaved } = await buildIndex(store, job.order, () => answer('building' satisfies IndexNews))
   answer(built)
   if (unsaved) await store.save(unsaved)
 }
