@@ -105,6 +105,17 @@ describe('a folder or a file', () => {
     expect(skills.readSkillContent('notice')).toBe(text)
   })
 
+  test('keeps what its links lead to, inside it and beside it', async () => {
+    const { skills, enabled } = skillMachine()
+    const dir = writeFiles(scratchDir(), { 'a/SKILL.md': skillText('a'), 'shared/run.py': 'print(1)' })
+    symlinkSync(join('..', 'shared'), join(dir, 'a', 'scripts'))
+    symlinkSync('SKILL.md', join(dir, 'a', 'README.md'))
+    await skills.upload({ files: [join(dir, 'a')] })
+    rmSync(join(dir, 'a'), { recursive: true })
+    const texts = ['scripts/run.py', 'README.md'].map(file => readFileSync(join(enabled, 'a', file), 'utf8'))
+    expect(texts).toEqual(['print(1)', skillText('a')])
+  })
+
   test('each that cannot be installed says why, and the others are', async () => {
     const { skills, enabled } = skillMachine()
     const dir = writeFiles(scratchDir(), {

@@ -3,9 +3,9 @@
  * ready in a folder aside, so that the installed skills are only touched once nothing can be missing any more.
  */
 import { existsSync } from 'node:fs'
-import { copyFile, cp, mkdtemp, readFile, realpath, rm, stat } from 'node:fs/promises'
-import { basename, dirname, extname, join } from 'node:path'
-import { decodeText, ensureDir } from '../../system/util'
+import { copyFile, cp, mkdtemp, readFile, readlink, realpath, rm, stat, symlink } from 'node:fs/promises'
+import { basename, dirname, extname, join, resolve } from 'node:path'
+import { decodeText, ensureDir, isInside } from '../../system/util'
 import { extractZip, findSkillRoot } from './archive'
 import { SKILL_FILE } from './folders'
 import { claimedName, type FrontMatter, parseSkillFrontmatter } from './front-matter'
@@ -77,9 +77,21 @@ export async function stageSkill(
   if (kind === 'archive') return folder
   const copy = await stage.newFolder(name)
   // The folder itself may be a link.
-  if (kind === 'folder') await cp(await realpath(folder), copy, { recursive: true, verbatimSymlinks: true })
+  if (kind === 'folder') await copyFolder(await realpath(folder), copy)
   else await copyFile(path, join(copy, SKILL_FILE))
   return copy
+}
+
+/** Links stay links. One that leads out of the folder names its whole way, or it would lead nowhere from the copy. */
+async function copyFolder(folder: string, copy: string): Promise<void> {
+  const filter = async (from: string, to: string) => {
+    const way = await readlink(from).catch(() => '')
+    const target = resolve(dirname(from), way)
+    if (!way || isInside(folder, target)) return true
+    await symlink(target, to)
+    return false
+  }
+  await cp(folder, copy, { recursive: true, verbatimSymlinks: true, filter })
 }
 
 export function requireFrontMatter(text: string): FrontMatter {
