@@ -164,6 +164,10 @@ export class FlowsService {
     return { ok: true, skillName, dir, steps: flow.nodes.length, md }
   }
 
+  followSkillRename(from: string, to: string): void {
+    for (const { id, skillName } of this._flows.read()) if (skillName === from) this._update(id, { skillName: to })
+  }
+
   /** What a model needs in order to follow the skill that a flow was exported as. */
   toolsOfSkill(skillName: string): ToolView[] {
     const nodes = this._flows.read().flatMap(flow => (flow.skillName === skillName ? flow.nodes : []))

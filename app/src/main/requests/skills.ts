@@ -1,19 +1,32 @@
 import type { SkillDevParams } from '../../shared/skill-development'
 import type { DialogFilter } from '../../shell/contract'
+import { trimmed } from '../../system/util'
 import type { Services } from '../services'
 import type { PromotionParams, UploadParams } from '../skills'
 import { type Desktop, type PickOptions, pickPaths } from './desktop'
 
 const SKILL_FILTERS: DialogFilter[] = [{ name: '技能文件/压缩包', extensions: ['md', 'markdown', 'txt', 'zip'] }]
 
-export const skillRequests = ({ skills, skillDev }: Pick<Services, 'skills' | 'skillDev'>, desktop: Desktop) => ({
+export const skillRequests = (
+  { skills, skillDev, skillTools, flows }: Pick<Services, 'skills' | 'skillDev' | 'skillTools' | 'flows'>,
+  desktop: Desktop,
+) => ({
   skillList: () => skills.list(),
   skillSyncSystem: () => skills.syncSystemSkills(),
   skillUpload: (upload: UploadParams) => skills.upload(upload),
   skillBatchUpload: (upload: UploadParams) => skills.batchUpload(upload),
   skillToggle: (id: string) => skills.toggle(id),
   skillRemove: (id: string) => skills.remove(id),
-  skillPromoteSystem: (promotion: PromotionParams = {}) => skills.promoteToSystemSkill(promotion),
+  /** Tool nodes and flows know a skill by its name. Left behind, it would lose its tools without a word. */
+  skillPromoteSystem: (promotion: PromotionParams = {}) => {
+    const list = skills.promoteToSystemSkill(promotion)
+    const [from, to] = [trimmed(promotion.name), trimmed(promotion.newName)]
+    if (from !== to) {
+      skillTools.followRename(from, to)
+      flows.followSkillRename(from, to)
+    }
+    return list
+  },
   skillUpdateRemark: (id: string, remark: string) => skills.updateRemark(id, remark),
   skillPrograms: (name: string) => skills.listPrograms(name),
 

@@ -74,6 +74,15 @@ export class SkillToolsService {
     this._configs.change(() => [])
   }
 
+  /** What a removed skill has left under the new name gives way. */
+  followRename(from: string, to: string): void {
+    const moved = this._find(from)
+    if (!moved) return
+    const others = (configs: readonly SkillToolConfig[]) =>
+      configs.filter(({ skillName }) => skillName !== from && skillName !== to)
+    this._configs.change(configs => [...others(configs), { ...moved, skillName: to }])
+  }
+
   describe(name: string): string {
     return instructionFor(this.read(name).nodes, id => this._deps.tools.get(id))
   }
