@@ -60,6 +60,14 @@ test('a window that turns out small costs a part of the instruction, never the r
   )
 })
 
+test('a step that uses up its tool rounds fails for that reason, and keeps what it has to say', async () => {
+  vi.stubEnv('DSH_AUTO_RESUME_MAX', '0')
+  await using tasks = await routedTasks(() => callTools(['save_file', { path: 'a.txt', content: '甲' }]))
+  const task = await tasks.finish({ message: '写标书' })
+  expect(task).toMatchObject({ status: 'failed', error: expect.stringMatching(/^本步工具调用达到单步上限（30 次）/) })
+  expect(task.steps[0]!.output).toContain('共执行 30 次工具操作')
+})
+
 test('a stop ends the request to the model', async () => {
   await using tasks = await routedTasks([['写到', { stall: true }]])
   const { id } = tasks.run.startTask({ mode: 'manual', message: '写标书' })

@@ -3,7 +3,7 @@
  * loop, with the same functions and the same guard.
  */
 
-import type { BackendEvent } from '../main/connections/backend/session-history'
+import type { BackendEvent, TurnEndReason } from '../main/connections/backend/session-history'
 import type { ModelName } from '../main/connections/chat-models/harness'
 import { REQUEST_LABEL, requestIn } from '../main/guard/skill-gate'
 import { runModel } from '../main/model-loop'
@@ -95,7 +95,7 @@ export class Session {
   }
 
   /** Answers how the turn ended. */
-  private async _run(text: string): Promise<{ kind: string; error?: { message: string } }> {
+  private async _run(text: string): Promise<TurnEndReason> {
     this._tell({ type: 'user/message', data: { message: { role: 'user', content: [{ type: 'text', text }] } } })
     this._turn = new AbortController()
     const { signal } = this._turn
@@ -132,7 +132,7 @@ export class Session {
         type: 'assistant/message',
         data: { message: { role: 'assistant', content: [{ type: 'text', text: output }] } },
       })
-      return { kind: roundLimitHit ? 'limit' : 'completed' }
+      return roundLimitHit ? { kind: 'limit', roundLimitHit } : { kind: 'completed' }
     } catch (error) {
       if (error instanceof CancelledError) return { kind: 'cancelled' }
       return { kind: 'error', error: { message: errorText(error) } }

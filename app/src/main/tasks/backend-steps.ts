@@ -6,7 +6,13 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { StepEvent } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
 import type { BackendFrame } from '../connections/backend/dsh-client'
-import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from '../connections/backend/session-history'
+import {
+  type BackendEvent,
+  historyOf,
+  lastReply,
+  SESSION_LOST,
+  type TurnEndReason,
+} from '../connections/backend/session-history'
 import { backendPrompt } from '../guard/skill-gate'
 import { estimatedTokens } from '../model-loop/budget'
 import { CancelledError } from '../model-loop/cancelled'
@@ -152,9 +158,13 @@ export class BackendSteps {
 
   private _endTurn(sessionId: string, { data }: BackendEvent): void {
     const waiter = this._release(sessionId)
-    const failure = failureOf(data?.reason ?? {})
-    if (failure) waiter?.reject(failure)
-    else waiter?.resolve()
+    if (!waiter) return
+    const reason: TurnEndReason = data?.reason ?? {}
+    // Such a step fails further on, as one on a standalone model does: with its output, and the limit as the reason.
+    if (reason.roundLimitHit) waiter.step._roundLimitHit = true
+    const failure = !reason.roundLimitHit && failureOf(reason)
+    if (failure) waiter.reject(failure)
+    else waiter.resolve()
   }
 
   private async _finalOutput(sessionId: string): Promise<string> {
@@ -167,7 +177,7 @@ function refuseWhenStopped(task: LiveTask, step: LiveStep): void {
 }
 
 /** What the reason of a turn's end means for the step; nothing when it succeeded. */
-function failureOf({ kind, error }: { kind?: string; error?: { message?: string } }): Error | undefined {
+function failureOf({ kind, error }: TurnEndReason): Error | undefined {
   switch (kind) {
     case 'error':
       return new Error(`Agent 执行失败：${error ? error.message || JSON.stringify(error) : '后台没有给出原因'}`)

@@ -7,6 +7,13 @@ export interface BackendEvent {
   data?: any
 }
 
+export interface TurnEndReason {
+  kind?: string
+  error?: { message?: string }
+  /** Our own backend says so when its limit was that of the tool rounds. */
+  roundLimitHit?: boolean
+}
+
 interface SessionHistory {
   events?: { event?: BackendEvent }[]
   /** The backend doesn't know the session any more, so nothing will come of it. */
