@@ -2,7 +2,7 @@
  * Carries out what the model calls, one call after the other, and writes the real results into the conversation.
  */
 import { readToolResult } from '../../shared/tool-results'
-import { errorText } from '../../system/util'
+import { errorText, truncate } from '../../system/util'
 import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'
 import { CancelledError, untilStopped } from './cancelled'
@@ -13,6 +13,9 @@ import type { CallResult, StepFunctions } from './work'
 
 const MAX_SAME_FAILURES = 3
 const PROGRESS_MS = 5000
+
+/** In characters, for each member of a result. More than a script's output ever is. */
+const LONGEST_RECORDED = 50_000
 
 const CUT_CALL: CallResult = {
   success: false,
@@ -44,6 +47,15 @@ function withArguments(call: ToolCall, { __salvaged, ...args }: ToolArguments): 
   return { ...call, function: { ...call.function, arguments: JSON.stringify(args) } }
 }
 
+/** A step's events are saved again and again and sent to the page, and an interface may answer with megabytes. */
+function forTheRecord(result: CallResult): CallResult {
+  const members = Object.entries(result).map(([name, value]) => {
+    const text = typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
+    return [name, text.length > LONGEST_RECORDED ? truncate(text, LONGEST_RECORDED) : value]
+  })
+  return Object.fromEntries(members)
+}
+
 export class ToolCalls {
   readonly results: ToolResult[] = []
   private readonly _failures = new Map<string, number>()
@@ -63,7 +75,7 @@ export class ToolCalls {
     run.push('tool/call', { name, arguments: args })
     // What arrived of a text is worth saving; half a command isn't worth running.
     const result = isCut && salvaged && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
-    run.push('tool/result', result)
+    run.push('tool/result', forTheRecord(result))
     this._writeBack(call.id, name, result)
     this._stopRepetition(name, args, result)
   }

@@ -241,6 +241,22 @@ test('a step that inserts pictures runs the prepared script only', async () => {
   expect(inserted).toMatchObject({ success: true, stdout: expect.stringContaining('ok') })
 })
 
+test('of a result of megabytes the step records only the beginning', async () => {
+  const tool = { id: 't', name: '查价', fnName: 'tool_price', enabled: true }
+  const tools = {
+    buildSchema: () => ({ type: 'function', function: { name: 'tool_price', description: '', parameters: {} } }),
+    invoke: async () => ({ success: true, result: { price: 4200 }, raw: { rows: '钢'.repeat(3_000_000) } }),
+  }
+  await using step = await stepWithTools([callTools(['tool_price', {}]), '完成'], {
+    deps: { tools: tools as never },
+    inputs: { tools: { ...FILES, boundTools: [tool as never] } },
+  })
+  await step.run()
+  const { data } = step.step.events.find(({ type }) => type === 'tool/result')!
+  expect(data).toMatchObject({ success: true, result: { price: 4200 } })
+  expect(JSON.stringify(data).length).toBeLessThan(60_000)
+})
+
 test('custom tools are offered with their own description; a stop doesn’t wait for them', async () => {
   const tool = { id: 't', name: '算量', fnName: 'tool_sum', enabled: true }
   const invoked: unknown[] = []
