@@ -12,7 +12,7 @@ test('times are local, padded, and empty without a time stamp', () => {
 test.each([
   ['no connection', null, ''],
   ['a name that says the model', { name: '主力 glm-4.7', model: 'glm-4.7' }, '主力 glm-4.7'],
-  ['a name that spells it differently', { name: 'GLM 4.7', model: 'glm-4.7' }, 'GLM 4.7'],
+  ['a name that spells it differently', { name: 'GLM 4.7', model: 'glm-4.7' }, 'GLM 4.7（glm-4.7）'],
   ['a name of its own', { name: '主力', model: 'glm-4.7' }, '主力（glm-4.7）'],
   ['no name', { name: '', model: 'glm-4.7' }, 'glm-4.7'],
 ])('displayModelName: %s', (_what, connection, shown) => {

@@ -37,11 +37,8 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
   if (!connection) return ''
   const { name, model } = connection
   if (!name) return model
-  return spelledAlike(name).includes(spelledAlike(model)) ? name : name + bracketed(model)
+  return name.includes(model) ? name : name + bracketed(model)
 }
-
-/** "GLM 4.7" says "glm-4.7". */
-const spelledAlike = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, '')
 
 const WITHOUT_MODEL = '本地直呼 · 0 token'
 

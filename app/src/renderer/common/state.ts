@@ -80,6 +80,7 @@ export interface PageState {
   chatLog: Record<string, ChatEntry[]>
   /** Events of tasks that the page doesn't know yet. */
   chatBuffered: Record<string, TaskEvent[]>
+  listRenderTimer: ReturnType<typeof setTimeout> | null
   reasonOpen: boolean
   taskManage: boolean
   taskSel: Record<string, true>
@@ -147,6 +148,7 @@ export const state: PageState = {
   liveStepEls: {},
   chatLog: {},
   chatBuffered: {},
+  listRenderTimer: null,
   reasonOpen: true,
   taskManage: false,
   taskSel: {},

@@ -5,6 +5,7 @@
 import type { AskEvent } from '../../shared/tasks'
 import {
   $,
+  $$,
   API,
   beforeNextPaint,
   followEnd,
@@ -16,7 +17,7 @@ import {
   verbatim,
   whileBusy,
 } from '../common'
-import { isTaskRunning, requestOf } from './chat/running'
+import { isUnderWay, requestOf } from './chat/running'
 import { activateTask } from './chat/shown-task'
 import type { AskRecord } from './records'
 
@@ -67,10 +68,13 @@ export function renderAskPanel(): void {
 }
 
 const targetLine = (id: string) =>
-  html`（问的是：${verbatim(requestOf(id).slice(0, 30) || id.slice(0, 8))}${isTaskRunning(id) ? ' · 运行中' : ' · 已结束'}）`
+  html`（问的是：${verbatim(requestOf(id).slice(0, 30) || id.slice(0, 8))}${isUnderWay(id) ? ' · 运行中' : ' · 已结束'}）`
+
+/** Those are the page's words, not the user's. */
+const isReadyMade = (question: string) => $$('[data-ask-q]').some(({ dataset }) => dataset.askQ === question)
 
 const answerView = ({ q }: AskRecord) => html`
-  <strong class="ask-question" translate="no">❓ ${q}</strong>
+  <strong class="ask-question">❓ ${isReadyMade(q) ? q : verbatim(q)}</strong>
   <div class="ask-head hint"></div>
   <details class="fold" ${state.reasonOpen && 'open'} hidden>
     <summary>🧠 回答过程中的思考（<span class="count"></span> 字）</summary>
@@ -93,6 +97,7 @@ export function flushAskAnswer(taskId: string | null): void {
 }
 
 const flushShown = () => flushAskAnswer(state.currentTaskId)
+const scheduleAskFlush = () => beforeNextPaint(flushShown)
 
 export function onAskEvent(event: AskEvent): void {
   const { taskId, started, delta = '', reasoningDelta = '', done } = event
@@ -109,7 +114,7 @@ export function onAskEvent(event: AskEvent): void {
   if (taskId !== state.currentTaskId) {
     if (done) toast(html`问进展已有回答（任务：${verbatim(requestOf(taskId).slice(0, 20))}）`, 'info', 6000)
   } else if (started || done) renderAskPanel()
-  else beforeNextPaint(flushShown)
+  else scheduleAskFlush()
 }
 
 export async function askSubmit(text: string): Promise<void> {

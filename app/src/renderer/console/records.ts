@@ -61,8 +61,8 @@ export interface TaskLiveModel {
   steps: (LiveStep | undefined)[]
   /** How far a picture or video is. */
   progress?: string
-  /** The chat tells how the latest round has ended. A stopped task sends its end twice. */
-  endTold?: boolean
+  /** The end of the latest round has arrived. A stopped task sends it twice. */
+  ended?: boolean
 }
 
 /** The latest question about a task's progress. */

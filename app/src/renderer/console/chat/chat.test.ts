@@ -338,7 +338,9 @@ test('a stop whose end is never told frees the page; once continued, the task is
   await stop.waitFor()
   await page.waitForTimeout(1700)
   expect(await stop.innerText()).toBe('停止')
-  expect(await chat.innerText()).toMatch(/乙[\s\S]*任务已停止 ⏹[\s\S]*续接修改 · 第 2 轮[\s\S]*丙/)
+  expect(await chat.innerText()).toMatch(
+    /正在停止任务…（乙）[\s\S]*正在停止任务…\n[\s\S]*任务已停止 ⏹[\s\S]*续接修改 · 第 2 轮[\s\S]*丙/,
+  )
 })
 
 test('what the runner refuses costs neither the files nor the task to be continued', async () => {
@@ -360,4 +362,27 @@ test('what the runner refuses costs neither the files nor the task to be continu
   expect(asked.findLast(({ name }) => name === 'taskStart')?.args).toMatchObject([
     { message: '改短一点', continueTaskId: 'old', attachments: [{ name: '招标.docx', path: '/data/招标.docx' }] },
   ])
+})
+
+test('a task that is continued twice at once keeps the spinner of the request that was taken', async () => {
+  const bothSent = Promise.withResolvers<void>()
+  const taskStart = async ({ message }: { message: string }) => {
+    if (message === '甲') return bothSent.promise.then(() => ({ id: 'old' }))
+    bothSent.resolve()
+    throw new Error('该任务正在执行中')
+  }
+  const { page, send, chat } = await openChat({ tasks: [summaryOf('old')], answers: { taskStart } })
+  await page.click('.task[data-id=old] [data-do=continue]')
+  await send('甲')
+  await send('乙')
+  await chat.getByText('任务提交失败').waitFor()
+  expect(await chat.locator('.pending:not(.over)').count()).toBe(1)
+})
+
+test("asked about, a running task that this window has not begun isn't called ended", async () => {
+  const { page } = await openChat({ tasks: [summaryOf('team', { status: 'running' })] })
+  await page.click('.task [data-do=ask]')
+  expect(await page.innerText('#ask-target')).toBe('（问的是：任务 team · 运行中）')
+  await pushAll(page, [{ taskId: 'team', taskEnd: { status: 'done', error: '' } }])
+  expect(await page.innerText('#ask-target')).toBe('（问的是：任务 team · 已结束）')
 })

@@ -38,7 +38,8 @@ export async function chosenParams(): Promise<Choice | null> {
       6000,
     )
   }
-  return { ...common, ...steps, mainFile: { ...state.mainFile } }
+  const { mode, name, path } = state.mainFile
+  return { ...common, ...steps, mainFile: mode === 'generate' ? { mode, name } : { mode, name, path } }
 }
 
 function chosenAgents(): Choice | null {

@@ -15,7 +15,10 @@ export function updateContBar(): void {
   const task = getOpenTask()
   const bar = $('#cont-bar')
   bar.hidden = !task
-  if (!task) return
+  if (!task) {
+    bar.replaceChildren()
+    return
+  }
   redraw(
     bar,
     html`

@@ -12,7 +12,7 @@ export interface PaintedEntry {
 /** A little more than the style sheet lets it take. */
 const ARRIVAL_MS = 300
 
-export function paintEntry(entry: ChatEntry): PaintedEntry {
+export function renderChatEntry(entry: ChatEntry): PaintedEntry {
   switch (entry.kind) {
     case 'user':
     case 'assistant':

@@ -10,10 +10,10 @@ import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRen
 import { dropStepConfirms, showStepConfirmModal } from '../step-confirm'
 import { addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, taskLive } from './live-model'
-import { addNotice, chatLogOf, endPending } from './log'
+import { addChatSystem, chatLogOf, endPending } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
 import { inParagraphs } from './paragraphs'
-import { isStopAsked, markTaskEnded, requestOf } from './running'
+import { markTaskEnded, requestOf } from './running'
 
 const CHAT_BUF_MAX = 400
 const LIST_DELAY_MS = 1000
@@ -32,14 +32,14 @@ export function onTaskEvent(given: TaskEvent): void {
   const event = inParagraphs(given)
   applyLiveEvent(event)
   const { mainFileInfo, stepStart, stepEnd, stepKbHits, kbRoot, stepFileCheck, taskStopping, taskEnd } = event
-  if (mainFileInfo) addNotice(id, aboutMainFile(mainFileInfo))
+  if (mainFileInfo) addChatSystem(id, aboutMainFile(mainFileInfo))
   if (stepStart) openAnswer(id, stepIndex)
   if (event.event) addStepEvent(id, stepIndex, event.event)
   if (stepEnd) closeAnswer(id, stepIndex, stepEnd)
   const hits = aboutHits(stepKbHits, kbRoot)
-  if (hits) addNotice(id, hits)
+  if (hits) addChatSystem(id, hits)
   if (stepFileCheck) {
-    addNotice(id, aboutFileCheck(stepFileCheck))
+    addChatSystem(id, aboutFileCheck(stepFileCheck))
     showStepConfirmModal(id, stepFileCheck)
   }
   renderLiveProcess(event)
@@ -49,7 +49,7 @@ export function onTaskEvent(given: TaskEvent): void {
   }
   if (taskStopping) {
     endPending(id)
-    if (!isStopAsked(id)) addNotice(id, '正在停止任务…')
+    addChatSystem(id, '正在停止任务…')
     dropStepConfirms(id)
     markTaskEnded(id, 'stopped')
   }
@@ -87,27 +87,26 @@ export function replayEvents(id: string): void {
   held.forEach(onTaskEvent)
 }
 
+/** For listed tasks only: one that is being sent gets its events once its panel is set up. */
 export function flushBufferedEvents(): void {
-  for (const id of Object.keys(state.chatBuffered)) if (isKnownTask(id)) replayEvents(id)
+  for (const id of Object.keys(state.chatBuffered)) if (state.tasks.some(task => task.id === id)) replayEvents(id)
 }
 
 function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']>): void {
   const live = taskLive(id)
-  const isShown = state.currentTaskId === id
-  const isNews = !live.endTold
-  if (isNews) {
-    live.endTold = true
-    markTaskEnded(id, status)
-    dropStepConfirms(id)
-    endPending(id)
-    for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
-    const news = ENDS[status] ?? `任务失败 ❌ ${error}`
-    addNotice(id, news)
-    if (!isShown && !isBehindGroupChat(id)) tellEnd(id, status, news)
-  }
-  // At once: a second end would overtake the first one's answer.
-  if (isShown && isNews) switchPanelTab('process')
-  if (isShown) void loadTaskDetail(id)
+  const isFirstEnd = !live.ended
+  live.ended = true
+  markTaskEnded(id, status)
+  dropStepConfirms(id)
+  endPending(id)
+  for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
+  const news = ENDS[status] ?? `任务失败 ❌ ${error}`
+  addChatSystem(id, news)
+  if (state.currentTaskId === id) {
+    // At once: a second end would overtake the first one's answer.
+    if (isFirstEnd) switchPanelTab('process')
+    void loadTaskDetail(id)
+  } else if (!isBehindGroupChat(id)) tellEnd(id, status, news)
   void refreshTaskList()
 }
 

@@ -21,7 +21,7 @@ export function applyLiveEvent({ taskId, stepIndex = -1, mainFileInfo, stepStart
   if (stepStart) {
     const index = Math.max(stepIndex, 0)
     live.steps[index] = newStep(stepStart, index)
-    live.endTold = false
+    live.ended = false
   }
   const step = stepIndex >= 0 ? live.steps[stepIndex] : live.steps.at(-1)
   if (!step) return
@@ -48,7 +48,7 @@ function newStep(start: NonNullable<TaskEvent['stepStart']>, index: number): Liv
     input: '',
     output: '',
     error: '',
-    tokens: { input: 0, output: 0, total: 0, estimated: false },
+    tokens: { input: 0, output: 0, total: 0, estimated: true },
   }
 }
 

@@ -24,7 +24,7 @@ export function chatPush<Entry extends ChatEntry>(key: string, entry: Entry, bef
   return entry
 }
 
-export const addNotice = (key: string, text: string | Markup) => chatPush(key, { kind: 'system', text })
+export const addChatSystem = (key: string, text: string | Markup) => chatPush(key, { kind: 'system', text })
 
 /** Lines that follow each other stand in one block. */
 export function chatProcLine(key: string, line: Markup): void {

@@ -12,7 +12,7 @@ import { replayEvents } from './intake'
 import { taskLive } from './live-model'
 import { chatPush } from './log'
 import { markTaskRunning } from './running'
-import { chatKey, scheduleChatFlush, scrollChatToEnd } from './view'
+import { chatKey, scheduleChatFlush, scrollChatBottom } from './view'
 
 type Patch = Omit<VideoTaskPatch, 'taskId' | 'stepIndex'>
 
@@ -46,7 +46,7 @@ export async function sendVideoGenTask(
   chatPush(key, { kind: 'user', text: message, meta: __i18n.t('chat.me') })
   const text: string = `⏳ ${kindText}任务已提交，生成中…`
   const line = chatPush(key, { kind: 'system', text, meta: html`${meta} · ${verbatim(agent.name)}` })
-  scrollChatToEnd()
+  scrollChatBottom()
 
   const names = { modelLabel: agent.name, agentName: agent.name }
   const { release, ...task } = await register({
@@ -86,7 +86,7 @@ async function register(start: VideoTaskStart) {
   const answer = await API.taskVideoStart(start)
   if (!answer.ok) return { folder: currentProjectDir(), signal: stop.signal, patch() {}, release() {} }
   const { id: taskId, stepIndex, projectDir } = answer.value
-  taskLive(taskId).endTold = false
+  taskLive(taskId).ended = false
   markTaskRunning(taskId)
   replayEvents(taskId)
   void refreshTaskList()

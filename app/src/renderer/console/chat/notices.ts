@@ -1,6 +1,6 @@
 /** What the chat says about a task's main document and about what its knowledge bases gave. */
 import type { MainDocumentRef, StepFileCheck, StepKbHit } from '../../../shared/tasks'
-import { doerOf, html, type Markup, verbatim } from '../../common'
+import { doerOf, html, type Markup, numbered, verbatim } from '../../common'
 
 export const aboutMainFile = ({ mode, name, path }: MainDocumentRef): Markup =>
   mode === 'generate'
@@ -13,7 +13,7 @@ export function aboutFileCheck({ stepNo, agentName, name, status, before, after 
     已修改: `✅ 已修改（大小 ${before?.size ?? 0} → ${after?.size ?? 0} 字节）`,
     未修改: '⚠️ 未修改（若本步不修改主载体则属正常；如需手工标注请先保存并关闭文件再继续）',
   }
-  return html`【主载体文件校验】${stepNo && `第${stepNo}步`}${agentName && html`（${verbatim(doerOf(agentName))}）`}${verbatim(name)}：${results[status] ?? results.未修改}`
+  return html`【主载体文件校验】${stepNo && numbered('task.checked', stepNo)}${agentName && html`（${verbatim(doerOf(agentName))}）`}${verbatim(name)}：${results[status] ?? results.未修改}`
 }
 
 /** Nothing when the step has searched no knowledge base. */
@@ -26,7 +26,7 @@ export function aboutHits(found: StepKbHit[] = [], folders = ''): Markup | null 
 }
 
 function aboutHit({ file, score, scoreType, vecScore, headingPath, text, parent }: StepKbHit, index: number): Markup {
-  const value = scoreType === '向量相似度' && vecScore ? vecScore : score
+  const value = scoreType === '向量相似度' ? (vecScore ?? score) : score
   const place = headingPath?.length ? ` @${headingPath.join('/')}` : ''
   return html`
 ${index + 1}. ${verbatim(file)}（${scoreType || '相关度'} ${value}）${verbatim(place + (text ? `：${excerpt(text, 90)}` : ''))}${

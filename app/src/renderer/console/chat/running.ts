@@ -4,13 +4,18 @@ import { $, callPage, say, state } from '../../common'
 import { scheduleTaskListRender } from '../panel'
 import { taskLive } from './live-model'
 
-/** The user has pressed the stop button, and the chat says so. */
+/** Tasks whose stop button is busy. */
 const stopAsked = new Set<string>()
-export const isStopAsked = (id: string): boolean => stopAsked.has(id)
 
 export const isTaskRunning = (id: string | null): boolean => id !== null && Object.hasOwn(state.runningIds, id)
 export const runningTaskIds = (): string[] => Object.keys(state.runningIds)
 export const anyTaskRunning = (): boolean => runningTaskIds().length > 0
+
+/** Also true of tasks that this window hasn't begun: a team's, the phone's, those from before a reload. */
+export function isUnderWay(id: string): boolean {
+  if (isTaskRunning(id)) return true
+  return !state.tasksLive[id]?.ended && state.tasks.some(task => task.id === id && task.status === 'running')
+}
 
 /** What the user asked for in a task; empty when the list doesn't know it. */
 export const requestOf = (id: string): string => state.tasks.find(task => task.id === id)?.message ?? ''

@@ -6,17 +6,18 @@
 import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
 import { $, API, callPage, currentProjectDir, html, noteSent, state, toast, verbatim, wasJustSent } from '../../common'
 import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
+import type { NoticeEntry } from '../records'
 import { chosenParams, mediaAgent } from './choice'
 import { warnOfClashes } from './clashes'
 import { clearOpenTask, getOpenTask } from './continuation'
 import { replayEvents } from './intake'
 import { taskLive } from './live-model'
-import { addNotice, chatLogOf, chatPush, endPending } from './log'
+import { addChatSystem, chatLogOf, chatPush, endPending } from './log'
 import { sendVideoGenTask } from './media-run'
 import { anyTaskRunning, markTaskRunning } from './running'
 import { activateTask } from './shown-task'
 import { submitHint } from './submit-hint'
-import { scrollChatToEnd } from './view'
+import { scrollChatBottom } from './view'
 
 export async function sendTask(): Promise<void> {
   const input = $<HTMLTextAreaElement>('#chat-input')
@@ -41,19 +42,20 @@ export async function sendTask(): Promise<void> {
 async function start(params: StartTaskParams, target: TaskSummary | null): Promise<void> {
   warnOfClashes(params.mainFile)
   const key = target?.id ?? newDraftKey()
-  writeDraft(key, params, target)
+  const pending = writeDraft(key, params, target)
   if (!target && state.running) {
     toast('新任务已提交：界面将切换到新任务，原任务继续在后台并行执行（可在右侧任务卡片随时切回查看）', 'info', 7000)
   }
   activateTask(key, { draft: true })
-  scrollChatToEnd()
+  scrollChatBottom()
   showSubmitted(params.mode)
 
   const answer = await API.taskStart(params)
   if (!answer.ok) {
     const { message } = answer.error
-    endPending(key)
-    addNotice(key, `任务提交失败：${message}`)
+    // Its own spinner alone: an earlier request may have continued the same task.
+    pending.over = true
+    addChatSystem(key, `任务提交失败：${message}`)
     // The right panel still says that the task is about to begin.
     if (MODES[params.mode ?? ''] && state.currentTaskId === key) target ? activateTask(key) : renderProcessEmpty()
     return toast(`任务提交失败：${message}`, 'error', 6000)
@@ -69,22 +71,23 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
 
 const newDraftKey = () => `__draft_${Date.now()}_${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`
 
-function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | null): void {
+/** Answers the entry with the spinner. */
+function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | null): NoticeEntry {
   if (target) {
-    taskLive(key).endTold = false
+    taskLive(key).ended = false
     const request = verbatim(target.message.slice(0, 36))
-    addNotice(
+    addChatSystem(
       key,
       html`🔄 续接修改 · 第 ${roundsOf(target) + 1} 轮：将在「${request}」上一轮结果基础上继续完善。本次不新建任务条目，过程与结果在上轮基础上累计展示`,
     )
   }
   chatPush(key, { kind: 'user', text: params.message, meta: __i18n.t('chat.me') })
-  addNotice(key, submitHint(params))
+  addChatSystem(key, submitHint(params))
   const hint = '任务执行中，请耐心等待…模型生成通常需要 30 秒~3 分钟，过程进度将在下方实时滚动。'
   const others = anyTaskRunning()
     ? '（可继续输入新要求点【发送】新建任务并行执行；也可点「❓ 问进展」随时询问本任务情况）'
     : ''
-  chatPush(key, { kind: 'pending', text: hint + others })
+  return chatPush(key, { kind: 'pending', text: hint + others })
 }
 
 /** The draft's chat becomes the task's, which may hold events already when the task list was faster than the answer. */
@@ -97,7 +100,7 @@ function adoptDraft(key: string, id: string): void {
   }
   const live = taskLive(id)
   live.projectDir ||= currentProjectDir()
-  if (live.endTold) endPending(id)
+  if (live.ended) endPending(id)
   else markTaskRunning(id)
 }
 

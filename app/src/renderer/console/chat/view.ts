@@ -4,8 +4,8 @@
  */
 import { $, beforeNextPaint, elementOf, followEnd, html, placeChildren, scrollToEnd, state } from '../../common'
 import type { ChatEntry } from '../records'
-import { type PaintedEntry, paintEntry } from './entry'
-import { isTaskRunning } from './running'
+import { type PaintedEntry, renderChatEntry } from './entry'
+import { isUnderWay } from './running'
 
 /** The log that is shown while no task is. */
 export const NO_TASK = '__misc__'
@@ -36,7 +36,7 @@ export function flushChatPaint(): void {
   const isOther = log !== shownLog
   shownLog = log
   followEnd(area, () => {
-    painted = new Map(log.map(entry => [entry, painted.get(entry) ?? paintEntry(entry)]))
+    painted = new Map(log.map(entry => [entry, painted.get(entry) ?? renderChatEntry(entry)]))
     if (log.length === 0) tip ??= emptyTip(shownKey)
     placeChildren(area, log.length > 0 ? [...painted.values()].map(({ element }) => element) : [tip!])
     const isBehind = [...painted.values()].map(entry => entry.update()).includes(true)
@@ -52,7 +52,7 @@ export function watchChat(): void {
 }
 
 /** Whoever sends something wants to see it. */
-export function scrollChatToEnd(): void {
+export function scrollChatBottom(): void {
   flushChatPaint()
   scrollToEnd($('#chat-messages'))
 }
@@ -70,8 +70,7 @@ function emptyTip(key: string | null): HTMLElement {
 }
 
 function tipAbout(key: string): string {
-  const isRunning = isTaskRunning(key) || state.tasks.some(({ id, status }) => id === key && status === 'running')
-  return isRunning
+  return isUnderWay(key)
     ? '该任务正在执行中（本窗口刚打开或未收到历史对话），过程与进度请看右侧「执行过程」'
     : '该任务为历史任务：对话内容未在本窗口保留，完整过程与结果见右侧面板'
 }

@@ -28,9 +28,10 @@ export async function loadTaskDetail(taskId: string, switchTab = false): Promise
   const request = ++latestRequest
   const shownBefore = state.currentTaskId
   const task = await requestTask(taskId)
-  // The user may have gone to another task meanwhile, or continued this one.
+  // The user may have gone to another task meanwhile, or continued or deleted this one.
   const isLate = request !== latestRequest || state.currentTaskId !== shownBefore || taskId in state.runningIds
-  if (!task || isLate) return
+  if (isLate) return
+  if (typeof task === 'string') return toast(task || '任务详情读取失败', 'error')
   if (switchTab) switchPanelTab('process')
   state.currentTask = task
   state.currentTaskId = task.id
@@ -44,17 +45,15 @@ export async function loadTaskDetail(taskId: string, switchTab = false): Promise
   })
 }
 
-async function requestTask(taskId: string): Promise<TaskDetail | null> {
-  let problem = ''
+/** The task, or why it can't be had. */
+async function requestTask(taskId: string): Promise<TaskDetail | string> {
   try {
     const answer = await API.taskGet(taskId)
-    if (answer.ok) return answer.value
-    problem = answer.error.message
+    return answer.ok ? answer.value : answer.error.message
   } catch (error) {
     reportUiError('任务详情读取', error)
+    return ''
   }
-  toast(problem || '任务详情读取失败', 'error')
-  return null
 }
 
 function renderTaskDetail(task: TaskDetail): void {

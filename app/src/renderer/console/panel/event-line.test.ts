@@ -13,7 +13,7 @@ test.each([
   ['turn/end', { reason: { kind: 'error', error: { code: 5 } } }, '■ 回合结束（error）：{"code":5}'],
   ['tool/call', { name: 'save_file', arguments: { path: 'a' } }, '🔧 调用工具：save_file {"path":"a"}'],
   ['tool/call', { call: { name: 'bash', arguments: 'ls' } }, '🔧 调用工具：bash ls'],
-  ['tool/call', { name: 'x', arguments: 'y'.repeat(999) }, `🔧 调用工具：x ${'y'.repeat(218)}`],
+  ['tool/call', { name: 'x', arguments: 'y'.repeat(999) }, `🔧 调用工具：x ${'y'.repeat(220)}`],
   ['tool/progress', {}, '⏳ 工具 执行中…已等待 0s（插件/软件在处理，请勿关闭窗口）'],
   ['tool/result', { name: 'bash', ok: true, output: '完成' }, '📦 工具返回：bash 完成'],
   ['tool/result', { name: 'bash', ok: false, output: '拒绝' }, '📦 工具返回：bash （失败） 拒绝'],

@@ -67,8 +67,8 @@ function ending(what: string, reason: Data): EventLine {
 }
 
 function toolCall({ name, arguments: args, call }: Data): EventLine {
-  const called = `${textOf(name || call?.name)} ${textOf(args ?? call?.arguments)}`
-  return line('call', '🔧 调用工具：', said(called, 220))
+  const given = textOf(args ?? call?.arguments).slice(0, 220)
+  return line('call', '🔧 调用工具：', said(`${textOf(name || call?.name)} ${given}`))
 }
 
 function toolResult(data: Data): EventLine {

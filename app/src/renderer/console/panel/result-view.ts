@@ -1,3 +1,4 @@
+/** The result of a stored task: what each round has answered, the files that it left, and their export. */
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
 import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy } from '../../common'
 import { strOf } from './figures'

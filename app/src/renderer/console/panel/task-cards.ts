@@ -27,7 +27,7 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
   const finished = isFinished(task)
   const selectable = managing && finished
   return html`
-    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'}" data-id="${task.id}">
+    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" data-id="${task.id}">
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
         <button type="button" class="task-open bare clamp" translate="no">${strOf(task.message).slice(0, 50)}</button>

@@ -138,3 +138,32 @@ test('one task at a time is continued, and a deleted one no longer is', async ()
   await page.click('[role=alertdialog] .main')
   await bar.waitFor({ state: 'hidden' })
 })
+
+test('a running task that is deleted is not said to be missing, though its end asks for its details', async () => {
+  let tasks = [summaryOf('a', { status: 'running' })]
+  const [deleted, refused] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const { page, push } = await openPage({
+    answers: {
+      taskList: () => tasks,
+      taskGet: async () => {
+        await deleted.promise
+        setImmediate(refused.resolve)
+        throw new Error('任务不存在')
+      },
+      taskStop: () =>
+        push('task', { taskId: 'a', taskEnd: { status: 'stopped', error: '' } }).then(() => ({ ok: true })),
+      taskDelete: () => {
+        tasks = []
+        return { ok: true }
+      },
+    },
+  })
+  await page.click('.task-open')
+  await page.click('.task [data-do=delete]')
+  await page.getByRole('button', { name: '删除', exact: true }).click()
+  await page.locator('.toast', { hasText: '任务已删除' }).waitFor()
+  deleted.resolve()
+  await refused.promise
+  await page.click('[data-tab=tasks]')
+  expect(await page.locator('.toast.error').count()).toBe(0)
+})

@@ -20,8 +20,6 @@ import { isFinished, manageBar, taskCard } from './task-cards'
 
 const REDRAW_MS = 350
 
-let pending: ReturnType<typeof setTimeout> | undefined
-
 const finishedTasks = (): TaskSummary[] => state.tasks.filter(isFinished)
 const selectedIds = (): string[] => finishedTasks().flatMap(({ id }) => (state.taskSel[id] ? id : []))
 
@@ -64,9 +62,8 @@ function manage(managing: boolean): void {
 
 /** For whatever comes often: the list is drawn at most once in a while. */
 export function scheduleTaskListRender(): void {
-  if (pending) return
-  pending = setTimeout(() => {
-    pending = undefined
+  state.listRenderTimer ??= setTimeout(() => {
+    state.listRenderTimer = null
     renderTaskList()
   }, REDRAW_MS)
 }

@@ -92,7 +92,7 @@ test('each mode sends what it shows', async () => {
   await page.click('.dialog .main')
   expect(await page.innerText('#tb-mainfile')).toBe('主载体文件：由第一Agent生成｜标书.DOCX')
   await send()
-  const mainFile = { mode: 'generate', name: '标书.DOCX', path: '' }
+  const mainFile = { mode: 'generate', name: '标书.DOCX' }
   await expect
     .poll(() => started.at(-1))
     .toMatchObject({ mode: 'multi', agentIds: ['1', '2'], mainFile, kbEnabled: false, kbIds: [] })
@@ -208,4 +208,20 @@ test.each([
   await send()
   await expect.poll(() => started.length).toBe(2)
   expect(await page.locator('.toast.warn').allInnerTexts()).toEqual(warnings.map(text => expect.stringContaining(text)))
+})
+
+test('several agents: a service found missing before the start is answered stays in the panel', async () => {
+  const externalStatus = { name: '图库', baseUrl: 'http://x', reachable: false, autoStarted: false, startMessage: '' }
+  const taskStart = async () => {
+    await push('task', { taskId: 't', stepIndex: -1, externalStatus })
+    return summaryOf('t')
+  }
+  const { page, push, send } = await openToolbar({ taskStart })
+  await page.click('[data-mode=multi]')
+  await page.selectOption('#tb-agent-multi', '1')
+  await page.click('#tb-mainfile')
+  await page.click('.dialog .main')
+  await send()
+  await page.locator('#btn-stop').waitFor()
+  expect(await page.innerText('#process-body')).toContain('HTTP 服务「图库」（http://x）未探测到服务')
 })

@@ -10,6 +10,19 @@ export const taskExtras: Phrases = [
     '不会打断任务：软件用一个独立通道读取该任务的实时进度（当前步骤/推理片段/工具调用/已用时）来回答你。',
     'The task is not disturbed: a separate call reads its step, reasoning, tool calls and time, and answers you.',
   ],
+  ['现在进行到哪一步了？正在做什么？', 'Which step has it reached? What is it doing?'],
+  [
+    '为什么这么久没有新动静了？是在正常生成还是卡住了？请给出判断依据。',
+    'Why has nothing happened for so long? Is it working or stuck, and how can you tell?',
+  ],
+  [
+    '任务当前在等什么？（例如等待模型、等待脚本执行、等待我确认弹窗）',
+    'What is the task waiting for? (The model, a script or my confirmation, for instance.)',
+  ],
+  [
+    '按目前的进度，还剩哪些步骤没做？预计还要多久？请结合已用时间与工具调用情况说明。',
+    'Which steps are left, and how long will they take, judging by the time and the tool calls so far?',
+  ],
   ['适合问“现在到哪一步了”“为什么没动静”“在等什么”。', 'Ask where it stands, why it is silent, or what it waits for.'],
   ['（当前未选中任务）', '(no task chosen)'],
   ['（问的是：', '(about: '],

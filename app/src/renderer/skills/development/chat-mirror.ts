@@ -1,8 +1,8 @@
 /** The session in the chat that belongs to no task. It is written whether or not that chat is on screen. */
 import type { SkillDevNews } from '../../../shared/skill-development'
 import { html, numbered, say, state, verbatim } from '../../common'
-import { addNotice, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../console/chat/log'
-import { chatKey, NO_TASK, scheduleChatFlush, scrollChatToEnd } from '../../console/chat/view'
+import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../console/chat/log'
+import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../console/chat/view'
 import type { SpokenEntry } from '../../console/records'
 import { lineMarkup, type SkillDevState, skdevToolText } from './record'
 
@@ -18,11 +18,11 @@ export function mirrorRequest({ requirement, baseName, name, round, modelLabel }
     round > 1 && numbered('skdev.round.request', round),
   ]
   chatPush(NO_TASK, { kind: 'user', text: lines.filter(Boolean).join('\n'), meta: __i18n.t('chat.me') })
-  addNotice(
+  addChatSystem(
     NO_TASK,
     html`🧪 技能开发已提交（模型：${verbatim(modelLabel)}${round > 1 && numbered('skdev.round.notice', round)}）。AI 构思与输出将实时显示，右侧「任务列表 → 🧪 技能开发」可随时查看执行过程与结果；生成期间可自由操作其它窗口。`,
   )
-  scrollChatToEnd()
+  scrollChatBottom()
 }
 
 /** The session has taken the event into its record already. */
@@ -69,13 +69,13 @@ function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
   const text = say(verdicts[status] ?? `❌ ${errorMsg || '技能开发失败'}`)
   if (assistant) Object.assign(assistant, { text, streaming: false, truncated: false })
   scheduleChatFlush(NO_TASK)
-  if (state.currentTaskId === null) scrollChatToEnd()
+  if (state.currentTaskId === null) scrollChatBottom()
 }
 
 /** Into whichever chat is on screen. Answers a function that makes it say that the base skill has been replaced. */
 export function tellEnd(session: SkillDevState): () => void {
   const key = chatKey()
-  const notice = addNotice(key, endMessage(session))
+  const notice = addChatSystem(key, endMessage(session))
   return () => {
     notice.text = replaced(session)
     scheduleChatFlush(key)
