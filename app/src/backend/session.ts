@@ -18,7 +18,7 @@ import type { StepFunction } from '../main/model-loop/work'
 import type { ModelConfig } from '../shared/connections/chat-models'
 import { DEFAULT_CONTEXT_WINDOW } from '../shared/connections/providers'
 import type { StepEvent } from '../shared/tasks'
-import { readToolResult } from '../shared/tool-results'
+import { readToolResult } from '../shared/tasks/tool-results'
 import { errorText, estimateTokens, truncate } from '../system/util'
 
 /** In characters. */

@@ -1,3 +1,4 @@
+/** How the type of the page's `quorAPI` follows from the main process' handlers. */
 import type { EventName, PushedEvents } from './events'
 import type { IpcResult } from './ipc-result'
 

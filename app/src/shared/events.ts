@@ -5,11 +5,11 @@
 
 import type { BackendStatus } from './connections/backend'
 import type { PackageProgress } from './distribution'
-import type { ManagerStateEvent } from './managers'
-import type { SkillDevEvent } from './skill-development'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
+import type { SkillDevEvent } from './skills/development'
 import type { AskEvent, TaskEvent } from './tasks'
 import type { TeamLiveEvent, TeamMessage, TeamStateEvent } from './teams'
+import type { ManagerStateEvent } from './teams/managers'
 
 type Nothing = Record<string, never>
 

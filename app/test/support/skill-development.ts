@@ -4,7 +4,7 @@ import { expect, onTestFinished, vi } from 'vitest'
 import { SkillDevService } from '../../src/main/skills/development'
 import type { Backend } from '../../src/main/skills/development/backend-loop'
 import type { ModelConfig } from '../../src/shared/connections/chat-models'
-import type { SkillDevData, SkillDevEvent, SkillDevNews, SkillDevParams } from '../../src/shared/skill-development'
+import type { SkillDevData, SkillDevEvent, SkillDevNews, SkillDevParams } from '../../src/shared/skills/development'
 import { skillMachine } from './skills'
 
 export function skillDevelopment(model: Partial<ModelConfig>, backend: Backend = {}) {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { memoryCommon } from '../../../test/support/memory-common'
 import { scratchDir } from '../../../test/support/scratch'
-import type { WorkflowInput, WorkflowStep } from '../../shared/workflows'
+import type { WorkflowInput, WorkflowStep } from '../../shared/agents/workflows'
 import { WorkflowsService } from './workflows-service'
 
 const agentStep: WorkflowStep = { type: 'agent', agentId: 'not-on-this-machine' }

@@ -7,7 +7,7 @@ import type {
   WorkflowRecord,
   WorkflowStep,
   WorkflowSummary,
-} from '../../shared/workflows'
+} from '../../shared/agents/workflows'
 import type { Common } from '../../system/common'
 import { asText, decodeText, iconOf, put, readBeginning, trimmed, uuid } from '../../system/util'
 

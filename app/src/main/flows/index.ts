@@ -7,7 +7,6 @@
  */
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { FlowRunResult } from '../../shared/flow-runs'
 import {
   countKinds,
   type FlowDefinition,
@@ -19,7 +18,8 @@ import {
   kindOf,
   TOOL_GONE,
 } from '../../shared/flows'
-import type { ProjectRecord } from '../../shared/projects'
+import type { FlowRunResult } from '../../shared/flows/runs'
+import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { ensureDir, errorText, put, randomHex } from '../../system/util'

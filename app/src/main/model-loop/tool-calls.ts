@@ -1,7 +1,7 @@
 /**
  * Carries out what the model calls, one call after the other, and writes the real results into the conversation.
  */
-import { readToolResult } from '../../shared/tool-results'
+import { readToolResult } from '../../shared/tasks/tool-results'
 import { errorText, truncate } from '../../system/util'
 import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'

@@ -1,4 +1,4 @@
-import type { SkillDevParams } from '../../shared/skill-development'
+import type { SkillDevParams } from '../../shared/skills/development'
 import type { DialogFilter } from '../../shell/contract'
 import { trimmed } from '../../system/util'
 import type { Services } from '../services'

@@ -3,7 +3,7 @@
  * One list serves every scope. Forgetting a project never touches its folder.
  */
 import { join, resolve } from 'node:path'
-import type { ProjectList, ProjectRecord } from '../../shared/projects'
+import type { ProjectList, ProjectRecord } from '../../shared/settings/projects'
 import type { Common } from '../../system/common'
 import { isFileName } from '../../system/paths'
 import { ensureDir, isFolder, uuid } from '../../system/util'

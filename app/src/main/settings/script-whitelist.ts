@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { extname, isAbsolute } from 'node:path'
-import type { WhitelistAuditLine } from '../../shared/script-guard'
+import type { WhitelistAuditLine } from '../../shared/guard'
 import type { ScriptWhitelistEntry, ScriptWhitelistView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../../system/interpreters'
 import { asText, trimmed } from '../../system/util'

@@ -1,13 +1,13 @@
 /** What the task runner asks of the other services. */
 
 import type { AgentRecord } from '../../shared/agents'
+import type { WorkflowRecord } from '../../shared/agents/workflows'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { KbHit } from '../../shared/knowledge/documents'
-import type { ProjectRecord } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
+import type { ProjectRecord } from '../../shared/settings/projects'
 import type { SkillRecord } from '../../shared/skills'
 import type { ToolRecord } from '../../shared/tools'
-import type { WorkflowRecord } from '../../shared/workflows'
 import type { Common, Emit, Log } from '../../system/common'
 import type { BackendClient } from '../connections/backend/dsh-client'
 import type { McpSettings } from '../connections/external/mcp/channel'

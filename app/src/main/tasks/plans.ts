@@ -1,7 +1,7 @@
 /** Who does what: a request for a task, turned into the steps of one round. */
 import type { AgentRecord } from '../../shared/agents'
+import type { WorkflowMemoryFile, WorkflowRecord, WorkflowStep } from '../../shared/agents/workflows'
 import type { StartTaskParams } from '../../shared/tasks'
-import type { WorkflowMemoryFile, WorkflowRecord, WorkflowStep } from '../../shared/workflows'
 import type { RunDependencies } from './dependencies'
 
 /** What all steps of a workflow are told. */

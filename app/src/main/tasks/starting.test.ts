@@ -5,8 +5,8 @@ import { memoryCommon } from '../../../test/support/memory-common'
 import { startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
+import type { WorkflowRecord } from '../../shared/agents/workflows'
 import type { StartTaskParams } from '../../shared/tasks'
-import type { WorkflowRecord } from '../../shared/workflows'
 
 const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
 const workflow = {

@@ -2,7 +2,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { TaskDetail, TaskSummary } from '../../shared/tasks'
-import { readToolResult } from '../../shared/tool-results'
+import { readToolResult } from '../../shared/tasks/tool-results'
 import { pathKey } from '../../system/paths'
 import { truncate } from '../../system/util'
 import type { LiveTask } from './records'

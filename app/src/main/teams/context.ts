@@ -1,7 +1,7 @@
 /** What the modules beside `TeamsService` work with. */
 
-import type { ManagerGroupRecord } from '../../shared/managers'
 import type { TeamRecord } from '../../shared/teams'
+import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import type { Log } from '../../system/common'
 import type { TeamDependencies } from './dependencies'
 import type { ManagerState } from './managers/state'

@@ -2,7 +2,6 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import { isRecord, listOf } from '../../shared/json'
-import type { ManagerGroupRecord } from '../../shared/managers'
 import {
   DEFAULT_POLICY,
   type MemberInput,
@@ -14,6 +13,7 @@ import {
   type TeamPolicy,
   type TeamRecord,
 } from '../../shared/teams'
+import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import { asText, randomHex, trimmed, uuid } from '../../system/util'
 import { MAX_ROLE_RULES_CHARS, readRulesFile } from './attachments'
 import type { TeamDependencies } from './dependencies'

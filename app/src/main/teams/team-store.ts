@@ -1,8 +1,8 @@
 /** One scope's teams and management groups are one document. It is written first; memory changes afterwards. */
 
 import { listOf } from '../../shared/json'
-import type { ManagerGroupRecord } from '../../shared/managers'
 import type { TeamRecord } from '../../shared/teams'
+import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import type { Common } from '../../system/common'
 import { asText, put } from '../../system/util'
 import type { TeamContext } from './context'

@@ -5,19 +5,19 @@
  */
 
 import type { AgentRecord } from '../../shared/agents'
+import type { WorkflowSummary } from '../../shared/agents/workflows'
 import type { BackendStatus } from '../../shared/connections/backend'
 import type { ModelConfig, ModelList } from '../../shared/connections/chat-models'
 import type { ExternalResources } from '../../shared/connections/external'
 import type { VideoModelList } from '../../shared/connections/media'
 import type { PackageProgress } from '../../shared/distribution'
 import type { KnowledgeBaseOverview } from '../../shared/knowledge/documents'
-import type { ManagerDetail, ManagerSummary } from '../../shared/managers'
-import type { ProjectList } from '../../shared/projects'
 import type { Settings } from '../../shared/settings'
+import type { ProjectList } from '../../shared/settings/projects'
 import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, StepFileCheck, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
-import type { WorkflowSummary } from '../../shared/workflows'
+import type { ManagerDetail, ManagerSummary } from '../../shared/teams/managers'
 import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
 import type { SkillDevState } from '../skills/development/record'
 

@@ -1,5 +1,5 @@
 /** The list of flows in the tools dialog, and the box in which a model plans one from a description. */
-import type { FlowPlan } from '../../shared/flow-runs'
+import type { FlowPlan } from '../../shared/flows/runs'
 import { $, API, answerOf, confirmBox, html, pressed, setMarkup, toast, whileBusy, whileReading } from '../common'
 import { setSkills } from '../skills/skills-modal/list'
 import { flowRow, NO_FLOWS } from './flow-list'

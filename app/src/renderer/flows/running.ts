@@ -1,7 +1,7 @@
 /** A test run, as the canvas and the test bench start it. */
 import { $$ } from '../../drawing/dom'
 import { html, type Markup, setMarkup } from '../../drawing/html'
-import type { FlowRunResult } from '../../shared/flow-runs'
+import type { FlowRunResult } from '../../shared/flows/runs'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
 import { whileReading } from '../common/busy'

@@ -1,6 +1,6 @@
 /** What a run did, step by step. */
 import { html, type Markup, verbatim } from '../../drawing/html'
-import { beginningOf, type FlowRunResult, type FlowTraceStep, SHOWN_CHARS } from '../../shared/flow-runs'
+import { beginningOf, type FlowRunResult, type FlowTraceStep, SHOWN_CHARS } from '../../shared/flows/runs'
 import { code, ICON, joined, shownText, stepName } from './parts'
 
 /** A result may hold megabytes, of which only the beginning is shown: the rest isn't even written. */

@@ -1,5 +1,5 @@
 /** What the script guard wrote down: which scripts ran, what it kept them from, and who was let through. */
-import type { GuardRecord, ScriptGuardAuditLine } from '../../shared/script-guard'
+import type { GuardRecord, ScriptGuardAuditLine } from '../../shared/guard'
 import { API, bracketed, html, listed, type Markup, setMarkup } from '../common'
 import { shortPath } from './script-lists'
 

@@ -1,6 +1,6 @@
 /** The projects dialog: makes folders for results and picks the current one. */
 import type { IpcResult } from '../../shared/ipc-result'
-import type { ProjectList } from '../../shared/projects'
+import type { ProjectList } from '../../shared/settings/projects'
 import {
   $,
   API,

@@ -1,6 +1,6 @@
 /** Where the events that the main process pushes go. */
 
-import type { SkillDevEvent } from '../../shared/skill-development'
+import type { SkillDevEvent } from '../../shared/skills/development'
 import { API, state, toast } from '../common'
 import { flushAskAnswer, onAskEvent } from '../console/ask-panel'
 import { flushChatPaint, onTaskEvent } from '../console/chat'

@@ -1,7 +1,7 @@
 /** The teams and management groups that there are. */
 
-import type { ManagerSummary } from '../../shared/managers'
 import type { TeamSummary } from '../../shared/teams'
+import type { ManagerSummary } from '../../shared/teams/managers'
 import { html, type Markup, say, state, verbatim } from '../common'
 
 const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [

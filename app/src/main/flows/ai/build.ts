@@ -1,5 +1,5 @@
 /** A model's reply, made into a graph that can be drawn and saved. Only a reply without any node is refused. */
-import type { BuiltPlan } from '../../../shared/flow-runs'
+
 import {
   entryOf,
   type FlowEdge,
@@ -12,6 +12,7 @@ import {
   PORTS,
   sameLink,
 } from '../../../shared/flows'
+import type { BuiltPlan } from '../../../shared/flows/runs'
 import { inputNames, namesMadeBy } from '../inputs'
 import { cutTo, entriesOf, type Fields, textOf } from '../text'
 import { claimId } from '../validation'

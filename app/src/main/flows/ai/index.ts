@@ -2,8 +2,9 @@
  * A model draws a flow from a description, or corrects one that fails. `prompts.ts` tells it how; `build.ts` makes a
  * graph of whatever it answers, and `corrections.ts` keeps of a repair only what was really changed.
  */
-import type { FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flow-runs'
+
 import type { FlowValues, FlowView } from '../../../shared/flows'
+import type { FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flows/runs'
 import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { errorText, truncate } from '../../../system/util'

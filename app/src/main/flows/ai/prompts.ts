@@ -1,6 +1,7 @@
 /** What a model is told when it plans or repairs a flow. */
-import type { FlowRunResult, FlowTraceStep, ToolCatalogEntry } from '../../../shared/flow-runs'
+
 import { type FlowNode, type FlowParamBinding, type FlowRecord, OPS } from '../../../shared/flows'
+import type { FlowRunResult, FlowTraceStep, ToolCatalogEntry } from '../../../shared/flows/runs'
 import { truncate } from '../../../system/util'
 import { type Fields, textOf } from '../text'
 

@@ -1,5 +1,5 @@
 /** The nodes of a model's reply, made into nodes of a flow. What is missing is filled in, and the user is asked. */
-import type { PlanNotices } from '../../../shared/flow-runs'
+
 import {
   type BranchNode,
   type FlowNode,
@@ -20,6 +20,7 @@ import {
   VARS_PER_NODE,
   type VarsNode,
 } from '../../../shared/flows'
+import type { PlanNotices } from '../../../shared/flows/runs'
 import { isRecord } from '../../../shared/json'
 import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'

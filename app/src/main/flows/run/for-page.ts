@@ -1,4 +1,4 @@
-import { beginningOf, type FlowRunResult, SHOWN_CHARS } from '../../../shared/flow-runs'
+import { beginningOf, type FlowRunResult, SHOWN_CHARS } from '../../../shared/flows/runs'
 
 const WHOLE_CHARS = 500_000
 

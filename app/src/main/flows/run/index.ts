@@ -1,6 +1,7 @@
 /** Runs a flow for real. `walk.ts` finds the way; the nodes that call a tool or a model have a file each. */
-import type { FlowRunResult } from '../../../shared/flow-runs'
+
 import type { FlowRecord, FlowValues } from '../../../shared/flows'
+import type { FlowRunResult } from '../../../shared/flows/runs'
 import { errorText } from '../../../system/util'
 import { type Failure, noValues, type RunContext, type RunMeans, type RunState } from './state'
 import { execute } from './walk'

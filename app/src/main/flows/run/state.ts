@@ -1,6 +1,7 @@
 /** What one run knows. Runs share nothing of it. */
-import type { FlowTraceStep } from '../../../shared/flow-runs'
+
 import type { FlowNode, FlowRecord, FlowValues } from '../../../shared/flows'
+import type { FlowTraceStep } from '../../../shared/flows/runs'
 import type { ToolsService } from '../../tools'
 import type { ToolAiService } from '../../tools/ai'
 import type { TemplateContext } from '../templates'

@@ -9,7 +9,7 @@ import {
   type ScriptToolsResult,
   type SkillToolConfig,
   type SkillToolView,
-} from '../../../shared/skill-tools'
+} from '../../../shared/flows/skill-tools'
 import type { Common, Log } from '../../../system/common'
 import { put, trimmed } from '../../../system/util'
 import type { SkillsService } from '../../skills'

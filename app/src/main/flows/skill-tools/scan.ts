@@ -1,5 +1,5 @@
 /** The web addresses in a skill's text, and a guess which of them are interfaces. */
-import type { ScannedUrl } from '../../../shared/skill-tools'
+import type { ScannedUrl } from '../../../shared/flows/skill-tools'
 
 const MAX_SCAN = 20
 

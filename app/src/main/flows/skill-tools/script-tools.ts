@@ -1,5 +1,5 @@
 /** Tools made of a skill's scripts: the code that runs any script of any skill, fixed to one of them. */
-import { isToolWorthy, piecesOf, type ScriptToolsResult, withoutExtension } from '../../../shared/skill-tools'
+import { isToolWorthy, piecesOf, type ScriptToolsResult, withoutExtension } from '../../../shared/flows/skill-tools'
 import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import type { ToolsService } from '../../tools'

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { addScript, connectModel, fixed, flowServices, toolNode } from '../../../../test/support/flows'
 import { callTools } from '../../../../test/support/model-server'
 import { skillText, writeFiles } from '../../../../test/support/skills'
-import { isToolWorthy } from '../../../shared/skill-tools'
+import { isToolWorthy } from '../../../shared/flows/skill-tools'
 import { scanText } from './scan'
 
 type Services = ReturnType<typeof flowServices>

@@ -1,7 +1,7 @@
 /** The guard's files of one JSON object a line: the audit log, and what the watchdog records during one run. */
 import { appendFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { GuardRecord, ScriptGuardAuditLine } from '../../../shared/script-guard'
+import type { GuardRecord, ScriptGuardAuditLine } from '../../../shared/guard'
 import { temporaryGuardDir } from './guard-folder'
 
 const AUDIT_FILE = 'script-guard-audit.log'

@@ -1,5 +1,5 @@
 /** What a watched script did or was kept from, told to the model and the user. */
-import type { GuardRecord } from '../../../shared/script-guard'
+import type { GuardRecord } from '../../../shared/guard'
 
 const NAMED = 6
 

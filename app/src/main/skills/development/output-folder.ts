@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { cp, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SkillDevFile, SkillDevResult, SkillDevTokens } from '../../../shared/skill-development'
+import type { SkillDevFile, SkillDevResult, SkillDevTokens } from '../../../shared/skills/development'
 import { isInside } from '../../../system/util'
 import { SKILL_FILE } from '../folders'
 import { type FrontMatter, parseSkillFrontmatter } from '../front-matter'

@@ -1,6 +1,6 @@
 /** A session's record, and what one of its attempts is given. */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import type { SkillDevData } from '../../../shared/skill-development'
+import type { SkillDevData } from '../../../shared/skills/development'
 
 export interface SkillDevSession {
   id: string

@@ -1,6 +1,6 @@
 /** Where a task stands at this moment, as a text for a model to explain. */
 import type { StepEvent } from '../../../shared/tasks'
-import { readToolResult } from '../../../shared/tool-results'
+import { readToolResult } from '../../../shared/tasks/tool-results'
 import { streamedText, toolEventsOf } from '../events'
 import type { LiveStep, LiveTask } from '../records'
 import { extractArtifacts } from '../task-views'

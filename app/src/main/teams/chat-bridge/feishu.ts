@@ -1,6 +1,7 @@
 /** Feishu proves itself by the Verification Token in its body. Events that it has encrypted show none, and are refused. */
-import type { FeishuCredentials } from '../../../shared/chat-bridge'
+
 import { recordIn } from '../../../shared/json'
+import type { FeishuCredentials } from '../../../shared/teams/chat-bridge'
 import { asText } from '../../../system/util'
 import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
 

@@ -3,6 +3,7 @@
  * service's file knows how it proves itself and where its text stands. This one keeps the channels.
  */
 import type { Server } from 'node:http'
+import { listOf } from '../../../shared/json'
 import {
   BRIDGE_PORT,
   type BridgeChannel,
@@ -10,8 +11,7 @@ import {
   type BridgeList,
   type BridgeTarget,
   SECRET_MASK,
-} from '../../../shared/chat-bridge'
-import { listOf } from '../../../shared/json'
+} from '../../../shared/teams/chat-bridge'
 import type { Common, Log } from '../../../system/common'
 import { asText, errorText, put, trimmed, truncate, uuid } from '../../../system/util'
 import { startCallbackServer } from './server'

@@ -1,6 +1,6 @@
 /** Where the callbacks arrive. Whoever can't prove who they are learns nothing, not even whether a channel exists. */
 import { createServer, type Server } from 'node:http'
-import type { BridgeChannel } from '../../../shared/chat-bridge'
+import type { BridgeChannel } from '../../../shared/teams/chat-bridge'
 import type { Log } from '../../../system/common'
 import { errorText } from '../../../system/util'
 import { readFeishu } from './feishu'

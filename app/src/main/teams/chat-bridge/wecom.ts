@@ -1,7 +1,7 @@
 /** WeCom signs each callback with the channel's Token and encrypts it with its EncodingAESKey. */
 import { createDecipheriv, hash } from 'node:crypto'
-import type { WecomCredentials } from '../../../shared/chat-bridge'
 import { recordIn } from '../../../shared/json'
+import type { WecomCredentials } from '../../../shared/teams/chat-bridge'
 import { asText } from '../../../system/util'
 import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
 

@@ -1,8 +1,8 @@
 /** The manager's one model call: which team is to do what. */
 
 import { isRecord } from '../../../shared/json'
-import type { ManagerGroupRecord } from '../../../shared/managers'
 import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
+import type { ManagerGroupRecord } from '../../../shared/teams/managers'
 import { truncate } from '../../../system/util'
 import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'

@@ -1,5 +1,5 @@
 /** A goal's way through a management group: analysed, confirmed where it was split, and handed to the teams. */
-import type { ManagerHistoryEntry } from '../../../shared/managers'
+import type { ManagerHistoryEntry } from '../../../shared/teams/managers'
 import { errorText, randomHex, trimmed, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { MAX_HISTORY } from '../records'

@@ -3,7 +3,7 @@ import { management, splitOver } from '../../../../test/support/management'
 import { type Answer, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
-import { managerRequests } from '../../requests/managers'
+import { managerRequests } from '../../requests/teams/managers'
 
 async function group(answers: Record<string, Answer>) {
   const work = await teamAtWork({ plan: planOf('甲'), 甲: ['写好了'], ...answers })

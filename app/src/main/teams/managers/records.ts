@@ -1,6 +1,7 @@
 /** Management groups as they are stored with the teams, and as the page gets them. */
 
 import { listOf } from '../../../shared/json'
+import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
 import type {
   ManagerDetail,
   ManagerGroupRecord,
@@ -8,8 +9,7 @@ import type {
   ManagerInput,
   ManagerSummary,
   ManagerTeamConfirm,
-} from '../../../shared/managers'
-import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
+} from '../../../shared/teams/managers'
 import { asText, errorText, put, trimmed, uuid } from '../../../system/util'
 import { chatHistory } from '../chat-logs'
 import type { TeamContext } from '../context'

@@ -1,5 +1,5 @@
 /** The workflow designer, a part of the agents dialog: steps that run one after another, and a memory that they share. */
-import type { WorkflowStep, WorkflowSummary } from '../../../shared/workflows'
+import type { WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
 import {
   $,
   API,

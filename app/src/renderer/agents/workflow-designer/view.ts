@@ -1,5 +1,5 @@
 /** What the workflow designer shows: its fields, the steps in their order, and the stored workflows. */
-import type { WorkflowStep, WorkflowSummary } from '../../../shared/workflows'
+import type { WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
 import {
   displayModelName,
   enabledSkills,

@@ -1,6 +1,6 @@
 /** One line for each process event worth showing: in the chat, in the views of a task, and in its copied text. */
 import type { StepEvent } from '../../../shared/tasks'
-import { readToolResult } from '../../../shared/tool-results'
+import { readToolResult } from '../../../shared/tasks/tool-results'
 import { fmtTime, html, type Markup, verbatim } from '../../common'
 
 type Look = 'info' | 'error' | 'call' | 'result' | 'meta' | 'plain'

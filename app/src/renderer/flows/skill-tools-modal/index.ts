@@ -1,6 +1,6 @@
 /** The tools that one skill must call in order. Above them stand the skill's own scripts, which can become tools. */
 import type { ToolNode } from '../../../shared/flows'
-import { MAX_NODES, type ScannedUrl } from '../../../shared/skill-tools'
+import { MAX_NODES, type ScannedUrl } from '../../../shared/flows/skill-tools'
 import type { SkillProgramInventory } from '../../../shared/skills'
 import type { ToolView } from '../../../shared/tools'
 import {

@@ -1,5 +1,5 @@
 /** The scripts that a skill brings along, and making tools of them. */
-import { isToolWorthy, piecesOf, type ScriptToolsResult } from '../../../shared/skill-tools'
+import { isToolWorthy, piecesOf, type ScriptToolsResult } from '../../../shared/flows/skill-tools'
 import type { SkillProgram, SkillProgramInventory } from '../../../shared/skills'
 import { API, confirmBox, html, type Markup, say, toast, whileReading } from '../../common'
 import { answerOrReason, button } from '../parts'

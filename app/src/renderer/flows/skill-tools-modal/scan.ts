@@ -1,5 +1,5 @@
 /** The addresses in a skill's text, and making a tool of one that answers like an interface. */
-import type { ScannedUrl } from '../../../shared/skill-tools'
+import type { ScannedUrl } from '../../../shared/flows/skill-tools'
 import { TOOL_NAME_MAX } from '../../../shared/tools'
 import { API, answerOf, confirmBox, html, type Markup, toast, verbatim } from '../../common'
 import { button } from '../parts'

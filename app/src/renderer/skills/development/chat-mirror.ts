@@ -1,5 +1,5 @@
 /** The session in the chat that belongs to no task. It is written whether or not that chat is on screen. */
-import type { SkillDevNews } from '../../../shared/skill-development'
+import type { SkillDevNews } from '../../../shared/skills/development'
 import { html, numbered, say, state, verbatim } from '../../common'
 import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../console/chat/log'
 import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../console/chat/view'

@@ -1,5 +1,5 @@
 /** What a session has written becomes a skill as any uploaded folder does. */
-import type { SkillDevResult } from '../../../shared/skill-development'
+import type { SkillDevResult } from '../../../shared/skills/development'
 import { API, confirmBox, toast } from '../../common'
 import { returnToSkills } from '../skills-modal'
 import { setSkills } from '../skills-modal/list'

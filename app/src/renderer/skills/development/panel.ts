@@ -1,5 +1,5 @@
 /** The session in the right panel: its head, its log and its result. */
-import type { SkillDevResult } from '../../../shared/skill-development'
+import type { SkillDevResult } from '../../../shared/skills/development'
 import {
   $,
   beforeNextPaint,

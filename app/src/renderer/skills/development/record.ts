@@ -1,7 +1,7 @@
 /** What the page keeps of the one session in which a model writes a skill, and how that reads. */
 
 import { html, type Markup, verbatim } from '../../../drawing/html'
-import type { SkillDevResult, SkillDevTokens } from '../../../shared/skill-development'
+import type { SkillDevResult, SkillDevTokens } from '../../../shared/skills/development'
 
 export interface LogLine {
   type: 'status' | 'delta' | 'tool' | 'err'

@@ -1,5 +1,5 @@
 /** The life of the page's session: its start, its events, its end. */
-import type { SkillDevNews } from '../../../shared/skill-development'
+import type { SkillDevNews } from '../../../shared/skills/development'
 import { $, API, bracketed, closeModal, modelOf, noteSent, state, toast } from '../../common'
 import { activateTask, renderChatFor } from '../../console/chat'
 import { NO_TASK } from '../../console/chat/view'

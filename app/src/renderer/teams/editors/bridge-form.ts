@@ -6,7 +6,7 @@ import {
   type BridgeTarget,
   type BridgeType,
   SECRET_MASK,
-} from '../../../shared/chat-bridge'
+} from '../../../shared/teams/chat-bridge'
 import { $, $$, API, html, type Markup, say, setMarkup, titled, toast, verbatim } from '../../common'
 import { controlOf } from './fields'
 

@@ -1,5 +1,5 @@
 /** A management group: its manager, its teams, its robot and its channel. */
-import type { ManagerDetail } from '../../../shared/managers'
+import type { ManagerDetail } from '../../../shared/teams/managers'
 import {
   $,
   $$,

@@ -1,5 +1,5 @@
 /** Everything of a management group's view but its messages. What is being typed into it stays. */
-import type { ManagerDetail, ManagerTeamConfirm } from '../../../shared/managers'
+import type { ManagerDetail, ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { $, html, type Markup, redraw, redrawList, say, state, verbatim } from '../../common'
 import { historyRow, memberRow, ownerRow } from '../group-chat'
 

@@ -3,8 +3,8 @@
  * view it owns no data, and follows the pushed events also while it is minimised.
  */
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { ManagerDetail, ManagerStateEvent } from '../../../shared/managers'
 import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
+import type { ManagerDetail, ManagerStateEvent } from '../../../shared/teams/managers'
 import { $, API, confirmBox, html, pressed, setMarkup, state, toast, verbatim } from '../../common'
 import {
   appendMessage,

@@ -1,3 +1,5 @@
+/** Agents: a model connection with its skills, knowledge, tools and memory under one name. */
+
 export interface AgentMemoryFile {
   name: string
   text: string

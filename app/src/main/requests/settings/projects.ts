@@ -1,4 +1,4 @@
-import type { Services } from '../services'
+import type { Services } from '../../services'
 
 export const projectRequests = ({ projects }: Pick<Services, 'projects'>) => ({
   projectList: () => projects.list(),

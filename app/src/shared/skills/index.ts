@@ -1,4 +1,6 @@
-import type { LocalRuleCandidate } from './settings'
+/** Skills as the registry lists them, and what an install or an update reports. */
+
+import type { LocalRuleCandidate } from '../settings'
 
 export const isSkillName = (name: string): boolean => /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)
 

@@ -1,5 +1,5 @@
 /** Management groups: a manager above the project managers of several teams. */
-import type { AwaitedKind, NotifyInput, NotifySetting, PmInput, TeamPmConfig } from './teams'
+import type { AwaitedKind, NotifyInput, NotifySetting, PmInput, TeamPmConfig } from '.'
 
 export interface ManagerHistoryEntry {
   id: string

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { memoryCommon } from '../../../test/support/memory-common'
-import { scratchDir } from '../../../test/support/scratch'
-import type { AppWindow, SaveDialog } from '../../shell/contract'
-import { AgentsService } from '../agents'
-import { agentRequests } from './agents'
+import { memoryCommon } from '../../../../test/support/memory-common'
+import { scratchDir } from '../../../../test/support/scratch'
+import type { AppWindow, SaveDialog } from '../../../shell/contract'
+import { AgentsService } from '../../agents'
+import { agentRequests } from '.'
 
 test('an agent is written to the file that the user chooses, and to none when the dialog is cancelled', async () => {
   const agents = new AgentsService({

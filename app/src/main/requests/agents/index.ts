@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
-import type { AgentInput } from '../../shared/agents'
-import type { Services } from '../services'
-import type { Desktop } from './desktop'
+import type { AgentInput } from '../../../shared/agents'
+import type { Services } from '../../services'
+import type { Desktop } from '../desktop'
 
 export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pick<Desktop, 'getWin'>) => ({
   agentList: () => agents.list(),

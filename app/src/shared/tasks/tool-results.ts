@@ -2,7 +2,7 @@
  * What a tool answered. The agent backend tells it as `name`, `ok` and `output`; the platform's own tools each tell it
  * in the way that suits the model.
  */
-import type { StepEvent } from './tasks'
+import type { StepEvent } from '.'
 
 export interface ToolResult {
   /** Empty where the result doesn't say. */

@@ -1,5 +1,5 @@
 /** What comes of running, planning and repairing a flow. */
-import type { FlowGraph, FlowValues, FlowView, LoopNode, NodeKind } from './flows'
+import type { FlowGraph, FlowValues, FlowView, LoopNode, NodeKind } from '.'
 
 export interface FlowTraceStep {
   nodeId: string

@@ -1,8 +1,15 @@
-import type { BridgeInput } from '../../shared/chat-bridge'
-import type { MemberInput, NotifyInput, PmEditorInput, PolicyInput, PresetInput, TeamInput } from '../../shared/teams'
-import type { Services } from '../services'
-import type { Decision, Goal } from '../teams/rounds/round'
-import type { Promotion } from '../teams/system-teams'
+import type {
+  MemberInput,
+  NotifyInput,
+  PmEditorInput,
+  PolicyInput,
+  PresetInput,
+  TeamInput,
+} from '../../../shared/teams'
+import type { BridgeInput } from '../../../shared/teams/chat-bridge'
+import type { Services } from '../../services'
+import type { Decision, Goal } from '../../teams/rounds/round'
+import type { Promotion } from '../../teams/system-teams'
 
 type ForTeam<Rest = unknown> = Partial<{ teamId: string } & Rest>
 

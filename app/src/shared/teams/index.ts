@@ -1,5 +1,5 @@
 /** Teams of agents and their chats. */
-import type { TokenUsage } from './tasks'
+import type { TokenUsage } from '../tasks'
 
 export interface TeamPmConfig {
   name: string

@@ -1,5 +1,5 @@
 /** The tools that a skill must call in order, and the tools that are made of its scripts and addresses. */
-import type { ToolNode } from './flows'
+import type { ToolNode } from '.'
 
 export const MAX_NODES = 20
 

@@ -1,7 +1,7 @@
-import type { ManagerInput } from '../../shared/managers'
-import type { Services } from '../services'
-import { authorizeManagerTeamConfirms, confirmManagerTeamPlan } from '../teams/managers/confirmations'
-import { confirmManagerPlan, submitManager } from '../teams/managers/dispatch'
+import type { ManagerInput } from '../../../shared/teams/managers'
+import type { Services } from '../../services'
+import { authorizeManagerTeamConfirms, confirmManagerTeamPlan } from '../../teams/managers/confirmations'
+import { confirmManagerPlan, submitManager } from '../../teams/managers/dispatch'
 import {
   addManagerPmTeam,
   getManager,
@@ -11,8 +11,8 @@ import {
   removeManager,
   removeManagerPmTeam,
   saveManager,
-} from '../teams/managers/records'
-import type { Decision } from '../teams/rounds/round'
+} from '../../teams/managers/records'
+import type { Decision } from '../../teams/rounds/round'
 
 type ForGroup<Rest = unknown> = Partial<{ managerId: string } & Rest>
 type ForItsTeam<Rest = unknown> = ForGroup<{ teamId: string } & Rest>

@@ -1,5 +1,5 @@
-import type { WorkflowInput } from '../../shared/workflows'
-import type { Services } from '../services'
+import type { WorkflowInput } from '../../../shared/agents/workflows'
+import type { Services } from '../../services'
 
 export const workflowRequests = ({ workflows }: Pick<Services, 'workflows'>) => ({
   workflowList: () => workflows.list(),

@@ -1,12 +1,12 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
-import type { ScriptGuardAuditLine } from '../../shared/script-guard'
-import type { Settings } from '../../shared/settings'
-import { clamp } from '../../system/util'
-import { auditLogPath, readGuardRecords } from '../guard/script-guard'
-import type { Services } from '../services'
-import type { ListAnswer } from '../settings/lists'
-import type { RuleInput } from '../settings/local-commands'
+import type { ScriptGuardAuditLine } from '../../../shared/guard'
+import type { Settings } from '../../../shared/settings'
+import { clamp } from '../../../system/util'
+import { auditLogPath, readGuardRecords } from '../../guard/script-guard'
+import type { Services } from '../../services'
+import type { ListAnswer } from '../../settings/lists'
+import type { RuleInput } from '../../settings/local-commands'
 
 const IMAGE_TYPES = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico']
 const MAX_IMAGE_BYTES = 3 * 1024 * 1024
