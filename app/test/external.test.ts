@@ -134,7 +134,7 @@ test('the backend offers the plug-ins that were written into its profile', async
   expect(resultsIn(await finish())).toMatchObject([{ result: 'own:好' }])
 
   await page.getByRole('switch', { name: 'own' }).uncheck()
-  await page.locator('.tag', { hasText: '禁用' }).waitFor()
+  await page.locator('.badge', { hasText: '禁用' }).waitFor()
   await apply(1)
   expect(JSON.stringify((await finish()).body.tools)).not.toContain('mcp_own')
 

@@ -1,6 +1,5 @@
 /** How times, names and connections read. */
 
-import { html, type Markup } from '../../drawing/html'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { say } from './say'
 import { state } from './state'
@@ -15,12 +14,6 @@ const WITHOUT_AGENT = ['手动模式', '手动组合', '本地直呼（未调用
 
 /** Who does a step: an agent by its own name, or the platform's words for a step without one. */
 export const doerOf = (name: string): string => (WITHOUT_AGENT.includes(name) ? say(name) : name)
-
-/** A title or label. What explains it in brackets steps back behind it. */
-export function titled(text: string): Markup {
-  const [, title, explanation] = /^(.+?)( ?[（(].*[)）])$/s.exec(say(text)) ?? ['', text]
-  return html`${title}${explanation && html`<small>${explanation}</small>`}`
-}
 
 /** A text with numbers in it, in the interface language: no phrase tells a first step from a first round. */
 export const numbered = (key: string, ...counts: (number | string)[]): string =>

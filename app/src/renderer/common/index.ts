@@ -16,7 +16,6 @@ export {
   listed,
   numbered,
   shortened,
-  titled,
 } from './format'
 export { showText } from './growing-text'
 export { closeModal, confirmBox, modalShell, openModal } from './modal'
@@ -28,5 +27,6 @@ export { placeChildren, redraw, redrawList } from './redraw'
 export { say } from './say'
 export { currentProjectDir, enabledSkills, modelOf, state } from './state'
 export { panelOf, showTab, tabs, watchTabs } from './tabs'
+export { titled } from './titled'
 export { toast } from './toast'
 export { noteSent, wasJustSent } from './twice'

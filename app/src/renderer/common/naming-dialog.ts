@@ -4,8 +4,8 @@ import { $ } from '../../drawing/dom'
 import { html, type Markup } from '../../drawing/html'
 import type { IpcResult } from '../../shared/ipc-result'
 import { whileReading } from './busy'
-import { titled } from './format'
 import { closeModal, modalShell, openModal } from './modal'
+import { titled } from './titled'
 import { toast } from './toast'
 
 const MOST_SHOWN = 40

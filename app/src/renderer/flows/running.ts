@@ -24,7 +24,7 @@ export async function showRun(
   request: { id: string; inputs: Record<string, string> },
   { start, output, waiting }: { start: HTMLButtonElement; output: HTMLElement; waiting: string },
 ): Promise<FlowRunResult | undefined> {
-  setMarkup(output, html`<div class="hint">${waiting}</div>`)
+  setMarkup(output, html`<div class="hint busy">${waiting}</div>`)
   const answer = await whileReading(start, '执行中…', () => answerOrReason(API.flowTest(request)))
   setMarkup(
     output,

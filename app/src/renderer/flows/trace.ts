@@ -20,7 +20,7 @@ function headEnd({ kind, ms, picked, rounds = 0, collect, collectedCount = 0, mo
     )
   }
   if (kind === 'loop') {
-    return html`跑了 <b>${rounds}</b> ${__i18n.getLang() === 'en' ? 'rounds' : '轮'}${collect && html`，结果收集到 ${code(collect)}（${collectedCount} 条）`}${time}`
+    return html`跑了 <b>${rounds}</b> ${__i18n.getLang() !== 'en' ? '轮' : rounds === 1 ? 'round' : 'rounds'}${collect && html`，结果收集到 ${code(collect)}（${collectedCount} 条）`}${time}`
   }
   return kind !== 'vars' && html`${model && `（${model}）`}${time}`
 }

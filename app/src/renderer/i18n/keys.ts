@@ -219,6 +219,12 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'settings.rule.pattern.ph': ['录屏\\s*(\\d{1,3})\\s*秒', 'record (\\d{1,3}) seconds'],
   'settings.rule.note.ph': ['例如：录屏技能推荐的规则', 'e.g. recommended by the screen recorder'],
 
+  'tools.offered': [
+    '共 {n} 个工具，勾选后点「导入选中」（已导入过的会标出来）',
+    'Tools offered: {n}. Tick some and press "Import ticked"; those imported before are marked.',
+  ],
+  'external.enabled': ['启用', 'Enabled'],
+  'external.disabled': ['禁用', 'Disabled'],
   'external.endpoints.ph': [
     '如：GET /api/search?q=关键词&top_k=数量 检索；POST /api/export 导出',
     'e.g. GET /api/search?q=words&top_k=count searches; POST /api/export exports',

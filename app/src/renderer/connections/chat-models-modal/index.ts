@@ -148,7 +148,7 @@ class ModelForm {
     const input = this._entered()
     const { name, provider, model } = input
     if (!provider || !model) return toast('请填写供应商与模型名称', 'error')
-    this._showResult('测试中…')
+    this._showResult('测试中…', 'busy')
     const tested = await API.modelTest(input)
     if (!tested.ok || !tested.value.ok) {
       const reason = tested.ok ? !tested.value.ok && tested.value.error : tested.error.message

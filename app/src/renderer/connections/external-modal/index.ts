@@ -13,6 +13,7 @@ import {
   apiPickFile,
   bracketed,
   confirmBox,
+  elementOf,
   html,
   type Markup,
   modalShell,
@@ -26,7 +27,7 @@ import {
   whileReading,
 } from '../../common'
 import { refreshBackend } from '../../startup/backend-badge'
-import { body } from './view'
+import { body, stateBadge } from './view'
 
 export async function openExternalModal(): Promise<void> {
   const answer = await API.externalGet()
@@ -135,7 +136,7 @@ async function switchPlugin(box: HTMLInputElement): Promise<void> {
   const answer = await API.externalSavePlugin({ ...plugin, enabled })
   if (answer.ok) {
     state.external = answer.value
-    $('.tag', row).textContent = enabled ? '启用' : '禁用'
+    $('.badge', row).replaceWith(elementOf(stateBadge(enabled)))
   } else {
     box.checked = plugin.enabled
     toast(answer.error.message, 'error')

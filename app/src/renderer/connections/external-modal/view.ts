@@ -18,14 +18,14 @@ const START = html`<button type="button" class="btn small" data-do="start">▶�
 
 const card = (
   { id, name }: { id: string; name: string },
-  tag: string,
+  badge: Markup | '',
   details: Markup,
   control: Markup,
 ): Markup => html`
   <div class="card" data-id="${id}">
     <div class="card-title">
       <span class="clamp" translate="no">${name}</span>
-      ${tag && html`<span class="tag">${tag}</span>`}
+      ${badge}
     </div>
     <div class="row">
       <span class="card-text path grow">${details}</span>
@@ -67,11 +67,14 @@ const pluginSection = (plugins: McpPlugin[], isClient: boolean): Markup => html`
     ${list(plugins.map(pluginRow), '暂无插件')}
   </section>`
 
+export const stateBadge = (enabled: boolean): Markup =>
+  html`<span class="badge ${enabled && 'good'}">${__i18n.t(enabled ? 'external.enabled' : 'external.disabled')}</span>`
+
 function pluginRow(plugin: McpPlugin): Markup {
   const { name, transport, command, args, url, enabled } = plugin
   return card(
     plugin,
-    enabled ? '启用' : '禁用',
+    stateBadge(enabled),
     verbatim(transport === 'stdio' ? [command, ...args].join(' ') : url),
     html`<input type="checkbox" role="switch" class="switch" aria-label="${name}" ${enabled && 'checked'}>`,
   )

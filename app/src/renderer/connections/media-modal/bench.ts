@@ -1,7 +1,7 @@
 /** The bench, on which a connection is tried. A run goes on when its dialog is closed, and still leaves its file. */
 import type { VideoModelConfig } from '../../../shared/connections/media'
 import { $, API, currentProjectDir, elementOf, html, pressed, say, setMarkup, toast, verbatim } from '../../common'
-import { generate } from '../generation'
+import { type Ending, generate } from '../generation'
 
 const PICTURE_HINT = html`🖼️ 该模型是<b>生图</b>模型（文生图 / 图生图），生成后返回图片。`
 const VIDEO_HINT = html`🎬 该模型是<b>生视频</b>模型（文生视频 / 图生视频），生成后返回视频地址。`
@@ -37,6 +37,7 @@ async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Pro
   if (!config) return toast('请先连接并选择一个模型', 'warn')
   if (!prompt) return toast('请输入描述（提示词）', 'warn')
   status.textContent = '提交任务中…'
+  status.classList.add('busy')
   const ending = await generate(
     { modelConfigId: config.id, prompt, imageUrl },
     {
@@ -44,6 +45,12 @@ async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Pro
       onStatus: state => setMarkup(status, html`生成中（${state}）…`),
     },
   )
+  await showEnding(ending, status, result, config)
+  status.classList.remove('busy')
+  result.scrollIntoView({ block: 'nearest' })
+}
+
+async function showEnding(ending: Ending, status: HTMLElement, result: HTMLElement, config: VideoModelConfig) {
   if (ending.kind === 'stopped') return
   status.textContent = { made: '✅ 生成完成', failed: '❌ 生成失败', error: '' }[ending.kind]
   if (ending.kind !== 'made') return setMarkup(result, html`<p class="notice bad">❌ ${ending.message}</p>`)

@@ -100,6 +100,7 @@ export class ConnectionForm {
         html`<button type="button" class="btn small" data-do="take" data-id="${id}" translate="no">${kind === 'image' ? '🖼️' : '🎬'} ${id}</button>`,
     )
     setMarkup(list, html`<span class="hint">找到 ${models.length} 个可用模型（点击填入）：</span>${buttons}`)
+    list.scrollIntoView({ block: 'nearest' })
   }
 
   private async _test(): Promise<void> {

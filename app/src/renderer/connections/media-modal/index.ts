@@ -1,5 +1,5 @@
 /** The dialog of picture and video models: the stored connections, a form for a new one, and a bench to try them. */
-import { $, API, confirmBox, html, modalShell, openModal, pressed, state, toast } from '../../common'
+import { $, API, confirmBox, html, modalShell, openModal, pressed, state, titled, toast } from '../../common'
 import { wireBench } from './bench'
 import { ConnectionForm } from './form'
 import { body } from './view'
@@ -14,7 +14,7 @@ export async function openVideoModelsModal(replaced?: HTMLElement): Promise<void
   const view = answer.value
   state.videoModels = view
   if (replaced && !replaced.isConnected) return
-  const mask = openModal(modalShell(TITLE, body(view), FOOT), { lg: true })
+  const mask = openModal(modalShell(titled(TITLE), body(view), FOOT), { lg: true })
   const redraw = () => void openVideoModelsModal(mask)
 
   new ConnectionForm($('form', mask), view.providers, redraw).applyProvider()

@@ -1,12 +1,12 @@
 /** What the dialog of picture and video models shows. Fields of the template bear the names of its members. */
 import { mediaLabel, type VideoModelConfig, type VideoModelsView } from '../../../shared/connections/media'
-import { bracketed, html, type Markup, say, titled, verbatim } from '../../common'
+import { bracketed, html, type Markup, say, titled } from '../../common'
 
 const VM_TPL_PLACEHOLDERS =
   '{{model}} {{prompt}} {{imageUrl}} {{imageB64}} {{imageBase64}} {{images}} {{videos}} {{content}} {{durationNum}} {{durationStr}} {{size}} {{aspect}} {{n}} {{extra}}'
 
 const input = (id: string, name: string, hint: string, type = 'text') =>
-  html`<input id="vm-${id}" name="${name}" type="${type}" class="input" placeholder="${say(hint)}">`
+  html`<input id="vm-${id}" name="${name}" type="${type}" class="input" placeholder="${say(hint)}" title="${say(hint)}">`
 
 const field = (label: string, control: Markup) =>
   html`<label class="field"><span>${titled(label)}</span>${control}</label>`
@@ -15,18 +15,22 @@ const area = (id: string, name: string, hint: string) =>
   html`<textarea id="vm-${id}" name="${name}" class="code" rows="3" placeholder="${hint}"></textarea>`
 
 export const body = (view: VideoModelsView): Markup => html`
-  <strong>已连接的模型</strong>
-  <div class="list" id="vm-list">
-    ${view.configs.length === 0 && html`<div class="empty">尚未连接模型。先在下面选一个服务商，填密钥，点「保存」即可。</div>`}
-    ${view.configs.map(row)}
-  </div>
+  <section class="section">
+    <h3>已连接的模型</h3>
+    <div class="list" id="vm-list">
+      ${view.configs.length === 0 && html`<div class="empty">尚未连接模型。先在下面选一个服务商，填密钥，点「保存」即可。</div>`}
+      ${view.configs.map(row)}
+    </div>
+  </section>
   ${form(view)}
   ${bench(view)}`
 
 const row = ({ id, name, kind, providerLabel, model, baseURL, apiKey, secretKey }: VideoModelConfig) => html`
   <div class="card" data-id="${id}">
     <div class="card-title">
-      <span class="clamp">${mediaLabel(kind)} ${verbatim(name)} <span class="hint">· ${providerLabel}</span></span>
+      <span class="tag">${mediaLabel(kind)}</span>
+      <span class="clamp" translate="no">${name}</span>
+      <small>· ${providerLabel}</small>
     </div>
     <div class="row">
       <span class="card-text clamp grow" translate="no">${model}｜${baseURL}｜Key: ${apiKey}${secretKey && `｜SK: ${secretKey}`}</span>
@@ -36,11 +40,11 @@ const row = ({ id, name, kind, providerLabel, model, baseURL, apiKey, secretKey 
 
 const form = ({ providers, authModes }: VideoModelsView) => html`
   <form class="section" novalidate autocomplete="off">
-    ${field(
-      '➕ 新增模型连接',
-      html`<select id="vm-provider" name="provider">${providers.map(({ id, label }) => html`<option value="${id}">${label}</option>`)}</select>`,
-    )}
-    <p class="hint" id="vm-cred-hint"></p>
+    <h3><label for="vm-provider">➕ 新增模型连接</label></h3>
+    <div class="list">
+      <select id="vm-provider" name="provider" class="input">${providers.map(({ id, label }) => html`<option value="${id}">${label}</option>`)}</select>
+      <p class="hint" id="vm-cred-hint"></p>
+    </div>
     <div class="pair">
       ${field('名称（自己认得就行）', input('name', 'name', ''))}
       ${field(
@@ -73,7 +77,7 @@ const form = ({ providers, authModes }: VideoModelsView) => html`
         ${input('aspect', 'aspect', '画幅（如 16:9、1280:720）')}
       </div>
     </div>
-    <div class="row">
+    <div class="row form-end">
       <button type="button" id="vm-fetch" class="btn"
         title="${say('用当前 API-Key 拉取火山方舟里你账号可用的模型 ID（带确切后缀），再选就不会 404')}">🔎 拉取可用模型</button>
       <button type="button" id="vm-test" class="btn">🔌 测试连接</button>

@@ -1,5 +1,5 @@
 /** What the panel beside the canvas shows: a guide, the selected link, or the fields of the selected node. */
-import { $$ } from '../../../drawing/dom'
+import { $, $$ } from '../../../drawing/dom'
 import { html, type Markup, verbatim } from '../../../drawing/html'
 import {
   type BranchNode,
@@ -19,6 +19,7 @@ import {
 } from '../../../shared/flows'
 import { redraw } from '../../common/redraw'
 import { say } from '../../common/say'
+import { titled } from '../../common/titled'
 import { button, type Choice, choiceField, ICON, said, shownText, textField } from '../parts'
 import { type Draft, PORT_TEXT, titleOf } from './draft'
 
@@ -32,7 +33,8 @@ const GUIDE = html`
   </ol>
   <div class="hint">节点里可以写<code>{{变量名}}</code>取值（来自用户输入、变量组装、循环里的 item/index、或 {{last}} 上一步结果）。</div>`
 
-const field = (label: string, control: Markup) => html`<label class="field"><span>${label}</span>${control}</label>`
+const field = (label: string, control: Markup) =>
+  html`<label class="field"><span>${titled(label)}</span>${control}</label>`
 const group = (label: string | Markup, rows: Markup) => html`<div class="field"><span>${label}</span>${rows}</div>`
 const hint = (text: string) => html`<div class="hint">${text}</div>`
 
@@ -50,7 +52,7 @@ const contentField = (name: string, value: unknown, placeholder: string) =>
     : textField(name, value, placeholder)
 
 const removeButton = (index: number) =>
-  html`<button type="button" class="btn-icon" data-do="remove-row" value="${index}">✕</button>`
+  html`<button type="button" class="btn-icon" data-do="remove-row" value="${index}" title="${say('删除')}">✕</button>`
 
 const onErrorField = (label: string, { onError }: FlowNode, stop: string, goOn: string) =>
   field(label, choiceField('onError', onError, said(['stop', stop], ['continue', goOn])))
@@ -94,7 +96,9 @@ function paramRows(node: ToolNode, draft: Draft): Markup {
 
 function toolFields(node: ToolNode, draft: Draft): Markup {
   const { toolId, store } = node
-  const tools = draft.tools.map(({ id, name, fnName }): Choice => [id, `${name}（${fnName || id}）`])
+  const tools = draft.tools.map(
+    ({ id, name, fnName }): Choice => [id, `${name}${say('（')}${fnName || id}${say('）')}`],
+  )
   if (!draft.toolOf(node)) {
     const text = tools.length === 0 ? '（还没有可用工具）' : toolId ? '（原来的工具已删除或不可用）' : '（请选择工具）'
     tools.unshift(...said([toolId, text]))
@@ -236,6 +240,7 @@ function sideHtml(draft: Draft): Markup {
 }
 
 export function renderSide(panel: HTMLElement, draft: Draft): void {
+  if ($('[data-id]', panel)?.dataset.id !== (draft.selectedNode?.id ?? '')) panel.scrollTop = 0
   redraw(panel, sideHtml(draft))
   // A text area that was typed in keeps its text, also when a row has gone and it now stands for the next one.
   for (const area of $$<HTMLTextAreaElement>('textarea', panel)) {

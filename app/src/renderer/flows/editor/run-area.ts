@@ -36,7 +36,7 @@ const repairBlockHtml = (draft: Draft): Markup => html`
       <div class="hint"><b>跑不通？</b>可以让 AI 看失败原因、自己把编排改对再重跑（改完会直接存成这份编排，最多试 2 轮）：</div>
       <div class="row">
         ${modelOptions(draft)}
-        ${button('repair', '🩹 AI 修复测试')}
+        ${button('repair', '🩹 AI 修复测试', '')}
         <span class="hint grow" role="status"></span>
       </div>
     </div>`
@@ -65,7 +65,7 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
     else if (result) bindRepair(output.appendChild(elementOf(repairBlockHtml(draft))), inputs)
     // The area is low, and the verdict is what is looked for.
-    if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 44
+    if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 49
   }
 
   function bindRepair(offer: HTMLElement, lastInputs: Record<string, string>): void {

@@ -29,17 +29,19 @@ import { newStep, settle, stepsHtml, takeField } from './steps'
 const body = (inventory?: SkillProgramInventory) => html`
   <div class="hint">这里有两件事，别混了：上半部分是「这个技能自带的程序」（技能目录里的脚本，默认由模型用 run_script 跑；想让某个脚本单独变成正式的平台工具，点它右边「存成工具」）；下半部分才是「工具节点」——把平台工具列表里的工具按顺序挂到这个技能上，让它执行时必须真的调用。技能正文（SKILL.md）一个字都不改。</div>
   ${inventory && programsPanel(inventory)}
-  <div class="row">
-    ${button('scan', '🔍 扫描技能正文里的接口地址')}
-    ${button('convert-all', '🔧 把技能脚本转成平台工具')}
-    ${button('add', '➕ 添加一个工具节点')}
-    ${button('preview', '👀 看执行时会怎么要求模型')}
-    ${button('tools', '🔧 去工具列表建工具')}
-  </div>
-  <div class="skill-tools-note"></div>
-  <div class="hint">参数来源四种：用户输入＝现场给值 · 固定值＝写死 · 上一步结果＝取前一工具返回的字段 · 文件路径＝本机文件（鼠标停在下拉项上有详细说明）</div>
-  <div class="list skill-scan"></div>
-  <div class="list skill-steps"></div>`
+  <section class="section">
+    <div class="row">
+      ${button('scan', '🔍 扫描技能正文里的接口地址', '')}
+      ${button('convert-all', '🔧 把技能脚本转成平台工具', '')}
+      ${button('add', '➕ 添加一个工具节点', '')}
+      ${button('preview', '👀 看执行时会怎么要求模型', '')}
+      ${button('tools', '🔧 去工具列表建工具', '')}
+    </div>
+    <div class="skill-tools-note"></div>
+    <div class="hint">参数来源四种：用户输入＝现场给值 · 固定值＝写死 · 上一步结果＝取前一工具返回的字段 · 文件路径＝本机文件（鼠标停在下拉项上有详细说明）</div>
+    <div class="list skill-scan"></div>
+    <div class="list skill-steps"></div>
+  </section>`
 
 const foot = () =>
   html`${button('clear', '清空节点', 'danger')}${button('cancel', '取消', 'push')}${button('save', '保存工具节点', 'main')}`
@@ -115,10 +117,9 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
     scan: async (_, button) => {
       const answer = await whileReading(button, '扫描中…', () => answerOf(API.skillToolsScan(skillName), '扫描失败'))
       found = answer.ok ? answer.value.found : []
-      setMarkup(
-        $('.skill-scan', mask),
-        answer.ok ? scanArea(found) : html`<div class="hint warn">${answer.message}</div>`,
-      )
+      const area = $('.skill-scan', mask)
+      setMarkup(area, answer.ok ? scanArea(found) : html`<div class="hint warn">${answer.message}</div>`)
+      area.scrollIntoView({ block: 'nearest' })
       if (!answer.ok || found.length > 0) return
       toast(
         '扫描完成：技能正文里没有 http 接口地址 —— 这个技能不是「接口型」，扫描对它没有作用（不影响使用）',

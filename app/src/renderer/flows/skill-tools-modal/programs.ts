@@ -1,7 +1,7 @@
 /** The scripts that a skill brings along, and making tools of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult } from '../../../shared/flows/skill-tools'
 import type { SkillProgram, SkillProgramInventory } from '../../../shared/skills'
-import { API, confirmBox, html, type Markup, say, toast, whileReading } from '../../common'
+import { API, confirmBox, html, type Markup, say, toast, verbatim, whileReading } from '../../common'
 import { answerOrReason, button } from '../parts'
 
 const sizeOf = (bytes: number) =>
@@ -23,10 +23,9 @@ function offerFor(rel: string): Markup {
 }
 
 const programRow = ({ rel, bytes, inScripts }: SkillProgram) => html`
-  <div class="row" data-id="${rel}">
-    <span class="path" translate="no">${rel}</span>
-    ${!inScripts && html`<span class="tag">技能根目录</span>`}
-    <span class="push">${sizeOf(bytes)}</span>
+  <div data-id="${rel}">
+    <span class="path">${verbatim(rel)} ${!inScripts && html`<span class="tag">技能根目录</span>`}</span>
+    <span>${sizeOf(bytes)}</span>
     ${offerFor(rel)}
   </div>`
 

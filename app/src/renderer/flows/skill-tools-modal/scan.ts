@@ -19,7 +19,7 @@ const entry = ({ url, kind, covered, line, text }: ScannedUrl, index: number) =>
     </div>
     <div class="card-text">正文第 ${line} 行：${verbatim(text)}</div>
     <div class="row">
-      ${button('copy', '📋 复制链接', 'small', '复制这个链接（粘贴到浏览器或发给同事）')}
+      ${button('copy', '📋 复制链接', 'small push', '复制这个链接（粘贴到浏览器或发给同事）')}
       ${kind !== 'doc' && button('make-tool', '➕ 变成工具', 'small', '先真访问一次，能打开才建工具')}
     </div>
   </div>`

@@ -2,7 +2,7 @@
 import { type FlowParamBinding, TOOL_GONE, type ToolNode } from '../../../shared/flows'
 import type { ToolView } from '../../../shared/tools'
 import { html, type Markup, say, verbatim } from '../../common'
-import { button, type Choice, choiceField, said, shownText, stepName, textField, writeField } from '../parts'
+import { type Choice, choiceField, said, shownText, stepName, textField, writeField } from '../parts'
 
 const SOURCES: Choice[] = [
   [
@@ -73,6 +73,9 @@ function sourceFields(way: string, { from, value, inputName, nodeId, path }: Flo
     ${textField(`${way}.path`, path, '取哪个字段，如 data.price（留空=整个结果）')}`
 }
 
+const sign = (action: string, text: string, hover: string) =>
+  html`<button type="button" class="btn-icon" data-do="${action}" title="${say(hover)}">${text}</button>`
+
 function block(node: ToolNode, index: number, tools: readonly ToolView[], earlier: Choice[]): Markup {
   const tool = tools.find(({ id }) => id === node.toolId)
   const choices = [...said(['', '（请选择工具）']), ...tools.map(({ id, name }): Choice => [id, name])]
@@ -80,23 +83,21 @@ function block(node: ToolNode, index: number, tools: readonly ToolView[], earlie
     const input = node.inputs[place]!
     return html`
       <div class="flow-param">
-        <span translate="no">${name}${required && html`<span class="hint warn">*</span>`}</span>
+        <span class="path" translate="no">${name}${required && html`<span class="hint warn">*</span>`}</span>
         <div class="flow-row">${choiceField(`inputs.${place}.from`, input.from, said(...SOURCES))}${sourceFields(`inputs.${place}`, input, earlier)}</div>
         ${desc && html`<div class="hint" translate="no">${desc}</div>`}
       </div>`
   })
   return html`
     <div class="card skill-step" data-id="${node.id}">
-      <div class="stack">
-        <div class="row">
-          <b>${stepName('第 # 步', index)}</b>
-          ${choiceField('toolId', node.toolId, choices)}
-          ${tool && html`<span class="hint">函数名 ${verbatim(tool.fnName)}</span>`}
-        </div>
-        <div class="list">${rows.length > 0 ? rows : html`<div class="hint">这个工具没有参数，会直接被调用。</div>`}</div>
-        <label class="row hint">这一步失败时：${choiceField('onError', node.onError, said(['stop', '停下来（推荐）'], ['continue', '跳过它，继续下一步']))}</label>
+      <div class="row">
+        <b>${stepName('第 # 步', index)}</b>
+        ${choiceField('toolId', node.toolId, choices)}
+        <span class="hint grow">${tool && html`函数名 ${verbatim(tool.fnName)}`}</span>
+        <span>${sign('up', '↑', '上移')}${sign('down', '↓', '下移')}${sign('remove', '✕', '删除')}</span>
       </div>
-      <div class="list">${button('up', '↑', 'small', '上移')}${button('down', '↓', 'small', '下移')}${button('remove', '✕')}</div>
+      <div class="list">${rows.length > 0 ? rows : html`<div class="hint">这个工具没有参数，会直接被调用。</div>`}</div>
+      <label class="row hint">这一步失败时：${choiceField('onError', node.onError, said(['stop', '停下来（推荐）'], ['continue', '跳过它，继续下一步']))}</label>
     </div>`
 }
 

@@ -13,7 +13,7 @@ export const chatModels: Phrases = [
   ],
   ['配置名称', 'Name'],
   ['连接方式', 'Connection'],
-  ['独立直连（官方接口，与后台无关）', 'Direct (calls the provider, without the backend)'],
+  ['独立直连（官方接口，与后台无关）', 'Direct (without the backend)'],
   ['独立直连（官方接口，密钥存本机）', 'Direct (calls the provider, key stays here)'],
   ['后台同步（写入平台后台）', 'Through the backend (written into its settings)'],
   ['快速预设（可选：自动填好接口地址与模型）…', 'Choose a preset (fills in address and model)…'],

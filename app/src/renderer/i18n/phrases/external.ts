@@ -23,7 +23,6 @@ export const external: Phrases = [
     'Test the connection first (it tells how many tools there are), then save. An empty name is made from the address, and a URL alone means HTTP. For models of the managed backend, also press "Write to backend and restart"; the client edition and standalone models reach plug-ins directly. Plug-ins written in Python need Python 3.10 or later.',
   ],
   ['暂无插件', 'No plug-in yet'],
-  ['禁用', 'Disabled'],
   ['插件已保存：', 'Plug-in saved: '],
   ['连接成功：', 'Connected: '],
   [' 个工具（', ' tools ('],

@@ -55,7 +55,7 @@ export const failures: Phrases = [
   ['请选择至少一个 Agent', 'Pick at least one agent'],
   ['多Agent编排不存在或已被删除，请重新创建', 'The workflow does not exist any more. Please create it anew.'],
   ['编排未包含任何执行步骤', 'The workflow has no steps'],
-  ['编排「', 'In the workflow "'],
+  ['编排「', 'In "'],
   [
     '」中的步骤 Agent 不存在或已被删除，请编辑编排',
     '", the agent of a step does not exist any more. Please edit the workflow.',

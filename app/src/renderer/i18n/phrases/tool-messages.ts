@@ -78,7 +78,7 @@ export const toolMessages: Phrases = [
   ['回复没传完，连接就中断了', 'the connection broke before the reply was complete'],
   [
     'MCP 工具调用通道未就绪（请在【其他接口】确认该 MCP 插件测试连接通过后重试）',
-    'Plug-ins can\'t be called yet (test the plug-in under "Other interfaces", then try again)',
+    'Plug-ins can\'t be called yet (test the plug-in under "External Services", then try again)',
   ],
   ['MCP 工具调用失败', "The plug-in's tool failed"],
 

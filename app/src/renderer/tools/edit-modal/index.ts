@@ -57,7 +57,7 @@ export async function openToolEditModal(id: string, backToList: () => void): Pro
     id,
     stored,
     code: code?.ok ? code.value : '',
-    skeleton: skeleton.ok ? skeleton.value : '',
+    skeleton: skeleton.ok ? say(skeleton.value) : '',
     backToList,
   })
 }

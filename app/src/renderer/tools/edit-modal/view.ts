@@ -1,5 +1,5 @@
 import { DESC_MAX, HTTP_METHODS, TOOL_NAME_MAX, type ToolDraft, type ToolView } from '../../../shared/tools'
-import { html, listed, type Markup, say, state, verbatim } from '../../common'
+import { html, listed, type Markup, say, state, titled, verbatim } from '../../common'
 import { lines, modelOptions } from '../parts'
 
 const option = (value: string, label: string, chosen: string | undefined) =>
@@ -19,7 +19,7 @@ const aiBox = () => html`
 // The text of a box is set afterwards: markup would lose a line break at its beginning.
 const codeRow = () => html`
   <div class="stack" data-runtime="node">
-    <label class="field"><span>业务函数代码（必须导出 run 函数；params 是参数对象，ctx.workDir 是任务输出目录）</span>
+    <label class="field"><span>${titled('业务函数代码（必须导出 run 函数；params 是参数对象，ctx.workDir 是任务输出目录）')}</span>
       <textarea name="code" class="code" rows="14" spellcheck="false" wrap="off"></textarea>
     </label>
     <div class="row">
@@ -33,13 +33,13 @@ const httpBox = (http: ToolView['http'] | undefined) => html`
     <label class="field"><span>接口基地址</span>
       <input name="baseUrl" value="${http?.baseUrl}" placeholder="http://127.0.0.1:8000" spellcheck="false">
     </label>
-    <div class="field"><span>方法与路径（路径里可用 {参数名} 占位）</span>
+    <div class="field"><span>${titled('方法与路径（路径里可用 {参数名} 占位）')}</span>
       <div class="tool-route">
         <select name="method" aria-label="${say('方法')}">${HTTP_METHODS.map(method => option(method, method, http?.method))}</select>
         <input name="path" value="${http?.path ?? '/'}" placeholder="/api/price?name={keyword}" spellcheck="false" aria-label="${say('路径')}">
       </div>
     </div>
-    <label class="field"><span>返回结果取哪一层（可留空；填 data.items 表示只把该字段作为结果）</span>
+    <label class="field"><span>${titled('返回结果取哪一层（可留空；填 data.items 表示只把该字段作为结果）')}</span>
       <input name="resultPath" value="${http?.resultPath}" placeholder="${say('留空=用整个返回；也可填 data.items')}" spellcheck="false">
     </label>
   </div>`
@@ -57,7 +57,7 @@ export const body = (tool: ToolView | null): Markup => html`
   <label class="field"><span>工具名称</span>
     <input name="name" maxlength="${TOOL_NAME_MAX}" value="${tool?.name}" placeholder="${say('例如：查询物资指导价')}">
   </label>
-  <label class="field"><span>工具说明（大模型靠它决定何时调用）</span>
+  <label class="field"><span>${titled('工具说明（大模型靠它决定何时调用）')}</span>
     <textarea name="desc" rows="3" maxlength="${DESC_MAX}"
       placeholder="${say('例如：按材料名称与地区查询本企业内部物资指导价，返回单价与供应商')}">${tool?.desc}</textarea>
   </label>

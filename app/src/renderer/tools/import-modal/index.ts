@@ -101,7 +101,7 @@ class ImportDialog {
     if (!text) return toast('请先粘贴 OpenAPI/Swagger 文档内容', 'warn')
     const area = $('.operations', this._mask)
     const serviceUrl = this._entered('service')
-    setMarkup(area, html`<div class="hint">解析中…</div>`)
+    setMarkup(area, html`<div class="hint busy">解析中…</div>`)
     const answer = await answerOf(API.toolParseOpenApi(text), '解析失败')
     if (answer.ok) {
       const { baseUrl, ops } = answer.value

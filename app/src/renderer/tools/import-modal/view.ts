@@ -1,7 +1,7 @@
 import type { ExternalResources, McpToolListing } from '../../../shared/connections/external'
 import { isRecord } from '../../../shared/json'
 import type { OpenApiListing } from '../../../shared/tools'
-import { bracketed, html, type Markup, say, tabs, verbatim } from '../../common'
+import { bracketed, html, type Markup, numbered, say, tabs, titled, verbatim } from '../../common'
 import { lines, paramsText } from '../parts'
 
 const DOCUMENT_EXAMPLE = '{ "openapi": "3.0.0", "servers": [{ "url": "http://127.0.0.1:8000" }], "paths": { … } }'
@@ -10,14 +10,13 @@ const definitionExample = () => `{
   "name": "query_price",
   "description": "${say('按材料名称查询物资指导价')}",
   "parameters": {
-    "type": "object",
-    "properties": { "keyword": { "type": "string" } },
+    "type": "object", "properties": { "keyword": { "type": "string" } },
     "required": ["keyword"]
   }
 }`
 
 const importButton = (action: string, label: string) =>
-  html`<div class="row"><button type="button" class="btn main" data-do="${action}">${label}</button></div>`
+  html`<div class="form-end"><button type="button" class="btn main" data-do="${action}">${label}</button></div>`
 
 function pluginPanel({ plugins }: ExternalResources): Markup {
   const offered = plugins.filter(({ enabled }) => enabled !== false)
@@ -30,13 +29,13 @@ function pluginPanel({ plugins }: ExternalResources): Markup {
         <select name="plugin" translate="no">${offered.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select>
         <button type="button" class="btn" data-do="read">读取工具清单</button>
       </div>
+      <span class="hint">读取会真实连接该插件（沿用「其他接口」里登记的命令/地址）。</span>
     </label>
-    <div class="hint">读取会真实连接该插件（沿用「其他接口」里登记的命令/地址）。</div>
     <div class="stack plugin-tools"></div>`
 }
 
 const documentPanel = ({ httpServices }: ExternalResources) => html`
-  <label class="field"><span>OpenAPI / Swagger 文档（粘贴 swagger.json / openapi.json 的全部内容）</span>
+  <label class="field"><span>${titled('OpenAPI / Swagger 文档（粘贴 swagger.json / openapi.json 的全部内容）')}</span>
     <textarea name="document" class="code" rows="6" spellcheck="false" placeholder="${DOCUMENT_EXAMPLE}"></textarea>
   </label>
   <label class="field"><span>或从已登记的 HTTP 服务读取地址</span>
@@ -51,7 +50,7 @@ const documentPanel = ({ httpServices }: ExternalResources) => html`
   <div class="stack operations"></div>`
 
 const definitionPanel = () => html`
-  <label class="field"><span>工具定义 JSON（OpenAI function 格式：name / description / parameters）</span>
+  <label class="field"><span>${titled('工具定义 JSON（OpenAI function 格式：name / description / parameters）')}</span>
     <textarea name="definition" class="code" rows="8" spellcheck="false" placeholder="${definitionExample()}"></textarea>
   </label>
   <div class="hint">导入后工具状态是「未启用 + 待补实现」：点「✏️ 编辑」补上业务函数代码，或把实现方式改成 HTTP 接口，保存并启用后 Agent 才能调用。</div>
@@ -88,11 +87,11 @@ function pluginTool({ name, description, schema }: McpToolListing['tools'][numbe
 
 export const pluginTools = ({ tools }: McpToolListing, imported: readonly string[]): Markup =>
   tools.length === 0
-    ? html`<div class="hint">该插件没有返回任何工具。</div>`
+    ? html`<div class="empty">该插件没有返回任何工具。</div>`
     : html`
-      <div class="hint">共 ${tools.length} 个工具，勾选后点「导入选中」（已导入过的会标出来）</div>
+      <div class="hint">${numbered('tools.offered', tools.length)}</div>
       <div class="list">${tools.map(tool => pluginTool(tool, imported.includes(tool.name)))}</div>
-      <div class="form-end">${importButton('ticked', '导入选中')}</div>`
+      ${importButton('ticked', '导入选中')}`
 
 export const operations = ({ baseUrl, ops }: OpenApiListing): Markup => html`
   <label class="field"><span>接口基地址</span>

@@ -63,7 +63,7 @@ class TestBench {
     const fixRound = account ? this._fixRound : 0
     setMarkup(
       output,
-      html`${account}<div class="hint">${lines(account && '正在用同样的参数自动重测…', '真实执行中，请稍候…')}</div>`,
+      html`${account}<div class="hint">${lines(account && '正在用同样的参数自动重测…', html`<span class="hint busy">真实执行中，请稍候…</span>`)}</div>`,
     )
     const button = $<HTMLButtonElement>('[data-do=run]', this._mask)
     // Its usual text is not read from it: the run after a repair may begin during another one.
@@ -102,8 +102,10 @@ class TestBench {
     this._modelId = modelId
     const tell = (...parts: Parameters<typeof lines>) => {
       // Another run may have taken the panel away while the model thought.
-      if (panel.isConnected) setMarkup($('.tool-message', panel), lines(...parts))
-      else toast(lines(...parts), 'warn', 8000)
+      if (!panel.isConnected) return toast(lines(...parts), 'warn', 8000)
+      const message = $('.tool-message', panel)
+      setMarkup(message, lines(...parts))
+      message.scrollIntoView({ block: 'nearest' })
     }
     tell(why, '🤖 正在把「代码 + 这次的运行结果」交给模型，让它找出问题并改代码…（大约 20~60 秒，别关窗口）')
     const answer = await whileReading($('[data-do=repair]', panel), 'AI 修复中…', () =>

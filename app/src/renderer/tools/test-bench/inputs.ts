@@ -27,7 +27,7 @@ export function inputs(params: readonly ToolParam[]): Markup {
   return html`${params.map(
     param => html`
       <div class="tool-input" data-id="${param.name}">
-        <div>${verbatim(param.name)} <span class="hint">${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(param.desc)}`}</span></div>
+        <div>${verbatim(param.name)} <small>${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(param.desc)}`}</small></div>
         ${control(param)}
       </div>`,
   )}`

@@ -1,5 +1,5 @@
 import type { ToolParam, ToolRepair, ToolTestResult } from '../../../shared/tools'
-import { html, type Markup, say, verbatim } from '../../common'
+import { html, type Markup, say, titled, verbatim } from '../../common'
 import { lines } from '../parts'
 import { inputs } from './inputs'
 import type { Verdict } from './verdict'
@@ -89,7 +89,7 @@ export function outcome(run: ToolTestResult, verdict: Verdict, fixRound: number)
       ${error && html`<div class="hint bad">执行报错：${error}</div>`}
       ${items.length > 0 && headed('结果速读', lines(...items))}
       ${kind !== 'success' && [kind === 'markup' ? MARKUP_ADVICE : ADVICE, repairPanel()]}
-      ${box('返回结果（真实内容，可复制）', 8, preview)}
+      ${box(titled('返回结果（真实内容，可复制）'), 8, preview)}
       ${logs && box('工具日志', 4, logs)}
       ${stderr && box(html`<span class="hint bad">错误输出</span>`, 4, stderr)}
     </div>`

@@ -4,11 +4,11 @@ import { flowsPanel } from '../../flows/flow-list'
 import { paramsText } from '../parts'
 
 const button = (action: string, label: string, hover = '', kind = '') =>
-  html`<button type="button" class="btn small ${kind}" data-do="${action}" title="${say(hover)}">${label}</button>`
+  html`<button type="button" class="btn ${kind}" data-do="${action}" title="${say(hover)}">${label}</button>`
 
 const toolsPanel = () => html`
   <div class="row">
-    ${button('new', '➕ 新建工具', '', 'main')}
+    ${button('new', '➕ 新建工具', '', 'main plus')}
     ${button('import', '📥 导入外部工具', '把已登记 MCP 插件的工具、或 OpenAPI 文档里的接口，直接导入成平台工具')}
     ${button('check', '🔎 检查接口连通性', '逐个真访问一次接口地址，看哪个打不开（文档页、404、需要登录都会被标出来）')}
     ${button('clean', '🧹 清掉不可用的导入工具', '先自动体检，再一键把打不开的导入工具移入回收（删错可在工具目录 trash 里找回）')}
@@ -44,22 +44,20 @@ function sourceTag({ source, kind }: ToolView): Markup {
 
 export const row = (tool: ToolView): Markup => html`
   <div class="card" data-id="${tool.id}">
-    <div>
-      <div class="card-title">
-        ${verbatim(tool.name)}
-        ${sourceTag(tool)}
-        <span class="tag">${labelOf(tool)}</span>
-        <span class="badge ${tool.enabled && 'good'}">${tool.enabled ? '已启用' : '已禁用'}</span>
-        ${!tool.exists && warning('实现文件缺失', '实现文件被删除了，这个工具暂时不能用')}
-        ${tool.needsImpl && warning('待补实现', '只导入了声明，还没实现：点「✏️ 编辑」补上业务函数代码，或把实现方式改成 HTTP 接口，保存并启用后才能被 Agent 调用')}
-      </div>
-      <div class="card-text" translate="no">${tool.desc}</div>
-      <div class="card-text detail">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</div>
+    <div class="card-title">
+      ${verbatim(tool.name)}
+      ${sourceTag(tool)}
+      <span class="tag">${labelOf(tool)}</span>
+      <span class="badge ${tool.enabled && 'good'}">${tool.enabled ? '已启用' : '已禁用'}</span>
+      ${!tool.exists && warning('实现文件缺失', '实现文件被删除了，这个工具暂时不能用')}
+      ${tool.needsImpl && warning('待补实现', '只导入了声明，还没实现：点「✏️ 编辑」补上业务函数代码，或把实现方式改成 HTTP 接口，保存并启用后才能被 Agent 调用')}
     </div>
+    <div class="card-text" translate="no">${tool.desc}</div>
     <div class="row">
-      ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）')}
-      ${button('edit', '✏️ 编辑')}
+      <span class="card-text grow">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</span>
+      ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）', 'small')}
+      ${button('edit', '✏️ 编辑', '', 'small')}
       <input type="checkbox" class="switch" data-do="switch" title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
-      ${button('remove', '删除', '', 'danger')}
+      ${button('remove', '删除', '', 'small danger')}
     </div>
   </div>`
