@@ -38,8 +38,7 @@ function skillIn(folder: string): Skill | undefined {
 export function skillsText(skills: Skill[]): string {
   if (skills.length === 0) return ''
   const lines = skills.map(({ name, description }) => `- ${name}：${truncate(description, 120)}`)
-  const text = lines.join('\n')
-  const shown = text.length > LISTED_CHARS ? `${text.slice(0, LISTED_CHARS)}…` : text
+  const shown = truncate(lines.join('\n'), LISTED_CHARS)
   return `【本机技能】需要用到某项技能时，先用 read_skill 读取它的说明，再按说明执行。共 ${skills.length} 项：\n${shown}`
 }
 

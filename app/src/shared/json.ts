@@ -3,6 +3,12 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** An empty record for anything else. */
+export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
+
+/** An empty list for anything else. */
+export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
 /** A copy of a list; an empty one for anything else. */
 export const listOf = <Item>(value: readonly Item[] | null | undefined): Item[] =>
   Array.isArray(value) ? [...value] : []
@@ -17,7 +23,10 @@ export function parseJson(text: string): unknown {
 }
 
 /** An empty one for a text that holds no record. */
-export function recordIn(text: string): Record<string, unknown> {
+export const recordIn = (text: string): Record<string, unknown> => fieldsOf(parseJson(text))
+
+/** The object or list that a text holds, or nothing. */
+export function parseObject(text: string): object | undefined {
   const value = parseJson(text)
-  return isRecord(value) ? value : {}
+  return value !== null && typeof value === 'object' ? value : undefined
 }

@@ -200,8 +200,6 @@ export interface ToolCheckRow extends Omit<UrlProbeResult, 'finalUrl' | 'content
   url: string
 }
 
-export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address)
-
 /** With its placeholders as they stand. */
 export const addressOf = ({ baseUrl, path }: Pick<HttpBinding, 'baseUrl' | 'path'>): string =>
   baseUrl.replace(/\/+$/, '') + (path.startsWith('/') ? path : `/${path}`)

@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { builtFile } from '../system/folders'
 import { killTree, treesEnded } from '../system/processes'
+import { waitAtMost } from '../system/util'
 import { Connection, type Session } from './connection'
 import { findBrowser } from './find-browser'
 
@@ -179,7 +180,7 @@ function firstPage(connection: Connection): Promise<AttachedTarget> {
 
 async function close(child: ChildProcess, connection: Connection, ended: Promise<unknown>): Promise<void> {
   connection.tell('Browser.close')
-  await Promise.race([ended, wait(END_MS, undefined, { ref: false })])
+  await waitAtMost(END_MS, ended)
   killTree(child.pid)
   await Promise.all([ended, treesEnded()])
 }

@@ -4,6 +4,7 @@ import { access, mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import nodePath, { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { statOf } from '../system/lenient-files'
 import { isFileName } from '../system/paths'
 import type { FolderEntry, FolderView, OverlayRequests, Place, TypedPath } from './overlay-protocol'
 
@@ -16,7 +17,7 @@ let recentFolder = ''
 
 export async function rememberChoice([path]: string[]): Promise<void> {
   if (!path) return
-  const found = await stat(path).catch(() => undefined)
+  const found = await statOf(path)
   recentFolder = found?.isDirectory() ? path : dirname(path)
 }
 
@@ -71,7 +72,7 @@ export const fileRequests = {
     const path = join(dirname(typed), fileName + ending)
     const parent = await stat(dirname(path)).catch(explain(dirname(path)))
     if (!parent.isDirectory()) throw new Error(`不是文件夹：${dirname(path)}`)
-    const present = await stat(path).catch(() => undefined)
+    const present = await statOf(path)
     if (present?.isDirectory()) throw new Error(`已有同名的文件夹：${path}`)
     return { path, exists: present !== undefined }
   },
@@ -98,7 +99,7 @@ function fits(name: string, extensions: string[] | null): boolean {
 
 async function describe(path: string, extensions: string[] | null): Promise<FolderEntry | undefined> {
   // A link that leads nowhere, or a file that has just gone, isn't there to choose.
-  const found = await stat(path).catch(() => undefined)
+  const found = await statOf(path)
   if (!found || (!found.isDirectory() && !fits(path, extensions))) return undefined
   return { name: basename(path), path, isFolder: found.isDirectory(), size: found.size, modified: found.mtimeMs }
 }

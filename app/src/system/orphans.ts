@@ -13,8 +13,9 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { utimes } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
+import { namesInSync } from './lenient-files'
 import { killTree, runProcess } from './processes'
-import { ensureDir, namesIn, uuid } from './util'
+import { ensureDir, uuid } from './util'
 
 interface Known {
   pid: number
@@ -74,7 +75,7 @@ export function noteRunning(userDataDir: string, child: ChildProcess): void {
 
 /** Ends the noted scripts whose owner is gone, with all that they have started. Never fails. */
 export async function endOrphans(userDataDir: string): Promise<void> {
-  for (const name of namesIn(folderOf(userDataDir))) {
+  for (const name of namesInSync(folderOf(userDataDir))) {
     const file = join(folderOf(userDataDir), name)
     try {
       const { script, owner, mark }: { script: Known; owner: Known; mark?: string } = JSON.parse(
@@ -121,14 +122,14 @@ async function leftBy({ pid, began }: Known): Promise<{ pid: number; at: number 
   }
   if (!String(began).startsWith(bootId())) return []
   const bootedAt = Date.now() - uptime() * 1000
-  return namesIn('/proc').flatMap(name => {
+  return namesInSync('/proc').flatMap(name => {
     const found = /^\d+$/.test(name) ? linuxProcess(Number(name)) : undefined
     return found?.session === pid ? [{ pid: Number(name), at: bootedAt + found.ticks * MS_PER_TICK }] : []
   })
 }
 
 function bearersOf(mark: string): number[] {
-  return namesIn('/proc')
+  return namesInSync('/proc')
     .map(Number)
     .filter(pid => {
       try {

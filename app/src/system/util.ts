@@ -1,17 +1,6 @@
 /** Small helpers that services of every kind share. */
 import { randomUUID } from 'node:crypto'
-import {
-  closeSync,
-  fstatSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readlinkSync,
-  readSync,
-  realpathSync,
-  statSync,
-} from 'node:fs'
+import { closeSync, fstatSync, lstatSync, mkdirSync, openSync, readlinkSync, readSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isBelow } from './paths'
@@ -44,23 +33,6 @@ function linkTarget(path: string): string | undefined {
     return lstatSync(path).isSymbolicLink() ? readlinkSync(path) : undefined
   } catch {
     return undefined
-  }
-}
-
-export const isFolder = (path: string): boolean => {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
-}
-
-/** What a folder holds; nothing when it can't be read. */
-export function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
   }
 }
 
@@ -139,6 +111,16 @@ export const randomHex = (digits: number): string => uuid().replaceAll('-', '').
 
 export const sleep = (ms: number): Promise<void> => wait(ms)
 
+/** Waits for the work, but no longer than this. The waiting alone keeps no process alive. */
+export const waitAtMost = (ms: number, work: Promise<unknown>): Promise<unknown> =>
+  Promise.race([work, wait(ms, undefined, { ref: false })])
+
+/** Day and time by the user's clock, for a file's name: "20250131", the separator, "093000". */
+export function localStamp(time: Date, separator: string): string {
+  const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000)
+  return local.toISOString().slice(0, 19).replace(/[-:]/g, '').replace('T', separator)
+}
+
 export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
 export function truncate(text: string | null | undefined, max = 200): string {
@@ -150,12 +132,11 @@ export function truncate(text: string | null | undefined, max = 200): string {
 export const asText = (value: unknown): string => String(value ?? '')
 export const trimmed = (value: unknown): string => asText(value).trim()
 
-/** A sign or two to stand before a name; never half a character, which would show as a question mark. */
-export const iconOf = (text: string): string =>
-  text
-    .trim()
-    .slice(0, 4)
-    .replace(/[\uD800-\uDBFF]$/, '')
+/** The beginning of a text, but never half a character, which would show as a question mark. */
+export const cutWhole = (text: string, max: number): string => text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')
+
+/** A sign or two to stand before a name. */
+export const iconOf = (text: string): string => cutWhole(text.trim(), 4)
 
 /** What went wrong, as a person can use it: `fetch` says "fetch failed" and keeps the reason to itself. */
 export function errorText(error: unknown): string {

@@ -2,14 +2,13 @@
  * What an agent's record holds, whatever came in: from the page, from another machine, from an older version.
  */
 import { type AgentInput, type AgentMemoryFile, type AgentRecord, NO_PROGRAM } from '../../shared/agents'
+import { listOf } from '../../shared/json'
 import { asText, iconOf, trimmed } from '../../system/util'
 
 export const MAX_MEMORY_CHARS = 50_000
 const MAX_MEMORY_FILES = 20
 
 type AgentFields = Omit<AgentRecord, 'id' | 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
-
-const asList = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
 
 export function normaliseAgent(input: AgentInput): AgentFields {
   const pluginId = trimmed(input.pluginId)
@@ -19,15 +18,15 @@ export function normaliseAgent(input: AgentInput): AgentFields {
     description: trimmed(input.description),
     modelConfigId: asText(input.modelConfigId),
     modelKind: input.modelKind === 'image' || input.modelKind === 'video' ? input.modelKind : 'chat',
-    skillIds: [...asList(input.skillIds)],
-    kbIds: asList(input.kbIds).map(asText),
-    tvKbIds: asList(input.tvKbIds).map(asText),
+    skillIds: listOf(input.skillIds),
+    kbIds: listOf(input.kbIds).map(asText),
+    tvKbIds: listOf(input.tvKbIds).map(asText),
     pluginId,
     pluginIds: boundIds(input.pluginIds, pluginId),
     pluginPath: trimmed(input.pluginPath) || NO_PROGRAM,
-    toolIds: asList(input.toolIds).map(trimmed).filter(Boolean),
+    toolIds: listOf(input.toolIds).map(trimmed).filter(Boolean),
     memoryRules: trimmed(input.memoryRules).slice(0, MAX_MEMORY_CHARS),
-    memoryFiles: asList(input.memoryFiles).slice(0, MAX_MEMORY_FILES).map(normaliseMemoryFile),
+    memoryFiles: listOf(input.memoryFiles).slice(0, MAX_MEMORY_FILES).map(normaliseMemoryFile),
   }
 }
 

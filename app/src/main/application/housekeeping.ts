@@ -2,9 +2,10 @@
  * Once per start, old backups at the top of the user's data folder are deleted, and the log is told what the folder
  * holds. Nothing else is ever deleted, and no error here matters to anybody.
  */
-import { readdir, rm, stat } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import type { Log } from '../../system/common'
+import { entriesIn, statOf } from '../../system/lenient-files'
 
 const DAY_MS = 86_400_000
 const MAX_DEPTH = 3
@@ -60,7 +61,7 @@ async function cleanExpiredBackups(folder: string, { days, maxFiles }: CleanUpOp
   const limit = positive(maxFiles, 200)
   const names: string[] = []
   let bytes = 0
-  for (const entry of await entriesOf(folder)) {
+  for (const entry of await entriesIn(folder)) {
     if (names.length >= limit) break
     if (!entry.isFile() || !isBackupFile(entry.name)) continue
     try {
@@ -87,19 +88,14 @@ async function reportUsage(folder: string, top = 6): Promise<Usage> {
 }
 
 async function collectFiles(folder: string, depth: number, found: (path: string, size: number) => void): Promise<void> {
-  for (const entry of await entriesOf(folder)) {
+  for (const entry of await entriesIn(folder)) {
     const path = join(folder, entry.name)
     if (entry.isDirectory() && depth < MAX_DEPTH) await collectFiles(path, depth + 1, found)
     if (!entry.isFile()) continue
-    const size = await stat(path).then(
-      stats => stats.size,
-      () => undefined,
-    )
+    const size = (await statOf(path))?.size
     if (size !== undefined) found(path, size)
   }
 }
-
-const entriesOf = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => [])
 
 const positive = (value: number | undefined, otherwise: number): number => (value && value > 0 ? value : otherwise)
 

@@ -1,4 +1,6 @@
 /** The one window: what it shows, and what happens when its page wants to leave or hangs. */
+
+import { isWebAddress } from '../../shared/addresses'
 import { openEmptyWindow, openExternal, openWindow } from '../../shell'
 import type { AppWindow, EmptyWindow, WindowOptions } from '../../shell/contract'
 import type { Log } from '../../system/common'
@@ -62,7 +64,7 @@ export async function createWindow({ log, ...options }: MainWindowOptions): Prom
     minWidth: 1100,
     minHeight: 700,
     onLeave: address => {
-      if (!/^https?:\/\//i.test(address)) return
+      if (!isWebAddress(address)) return
       openExternal(address).catch(error => log(`[main] 无法打开网址: ${error.message}`))
     },
     onLoaded: () => {

@@ -6,7 +6,8 @@ import { copyFileSync, existsSync, readdirSync, renameSync, rmSync, writeFileSyn
 import { basename, join, resolve } from 'node:path'
 import type { Log } from '../../system/common'
 import { applicationDataRoot, defaultUserDataDir } from '../../system/folders'
-import { ensureDir, namesIn } from '../../system/util'
+import { namesInSync } from '../../system/lenient-files'
+import { ensureDir } from '../../system/util'
 
 const LEGACY_NAMES = ['Ostraven', 'QuorvaneAgent', 'quor-vane-agent']
 const MARKER_PREFIX = '.migrated-to-'
@@ -75,9 +76,11 @@ export function migrateUserData(
   }
 }
 
-const hasData = (folder: string): boolean => namesIn(folder).some(name => name === KEY_FILE || name.endsWith('.enc'))
+const hasData = (folder: string): boolean =>
+  namesInSync(folder).some(name => name === KEY_FILE || name.endsWith('.enc'))
 
-const findMarker = (folder: string): string | undefined => namesIn(folder).find(name => name.startsWith(MARKER_PREFIX))
+const findMarker = (folder: string): string | undefined =>
+  namesInSync(folder).find(name => name.startsWith(MARKER_PREFIX))
 
 /** Answers how many files were copied: none at all without the key, because nobody could read the records. */
 function copyRecords(source: string, currentDir: string, log: Log): number {

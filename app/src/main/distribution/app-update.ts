@@ -1,7 +1,8 @@
 /** Whether a newer version has been published. Nothing is downloaded, and without a network nothing fails. */
 import { cloudBase, type UpdateCheckResult } from '../../shared/distribution'
+import { fieldsOf } from '../../shared/json'
 import { errorText, trimmed } from '../../system/util'
-import { type CheckOptions, fetchDocument, KeptAnswer, membersOf, type NewsDependencies } from './news'
+import { type CheckOptions, fetchDocument, KeptAnswer, type NewsDependencies } from './news'
 
 const APP_VERSION = '4.14.1'
 const OFFICIAL_SITE = 'https://oltrane.example'
@@ -81,8 +82,8 @@ export function compareVersions(a: unknown, b: unknown): number {
 const isObject = (value: unknown): boolean => typeof value === 'object' && value !== null
 
 function parseUpdateInfo(raw: unknown): UpdateInfo | undefined {
-  const outer = membersOf(raw)
-  const fields = membersOf((!outer.latest && !outer.version && [outer.data, outer.value].find(isObject)) || outer)
+  const outer = fieldsOf(raw)
+  const fields = fieldsOf((!outer.latest && !outer.version && [outer.data, outer.value].find(isObject)) || outer)
   const first = (...names: string[]) => trimmed(names.map(name => fields[name]).find(Boolean))
   const latest = versionOf(first('latest', 'version', 'newVersion'))
   if (!/^\d/.test(latest)) return undefined

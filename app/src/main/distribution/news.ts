@@ -1,5 +1,4 @@
 /** What the two readers of the makers' news share. News are hints: nobody waits long for them, or asks twice. */
-import { isRecord } from '../../shared/json'
 import type { Log } from '../../system/common'
 
 const TIMEOUT_MS = 5000
@@ -39,6 +38,3 @@ export class KeptAnswer<Answer extends { cached?: true }> {
     return answer
   }
 }
-
-/** The members of whatever a document holds in the place of an object. */
-export const membersOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})

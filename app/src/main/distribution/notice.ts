@@ -1,7 +1,8 @@
 /** The makers' official notices. Their service says which are current, so a wrong clock here hides none. */
 import { cloudBase, type NoticeCheckResult, type NoticeItem } from '../../shared/distribution'
+import { fieldsOf } from '../../shared/json'
 import { asText, errorText } from '../../system/util'
-import { type CheckOptions, fetchDocument, KeptAnswer, membersOf, type NewsDependencies } from './news'
+import { type CheckOptions, fetchDocument, KeptAnswer, type NewsDependencies } from './news'
 
 const NOTICE_PATH = '/api/v1/app/notice'
 const CACHE_MS = 60_000
@@ -35,12 +36,12 @@ export class NoticeService {
 }
 
 function parseNotice(document: unknown): NoticeItem[] {
-  const { items } = membersOf(document)
+  const { items } = fieldsOf(document)
   return Array.isArray(items) ? items.flatMap(item => parseOne(item) ?? []).slice(0, MAX_ITEMS) : []
 }
 
 function parseOne(raw: unknown): NoticeItem | undefined {
-  const fields = membersOf(raw)
+  const fields = fieldsOf(raw)
   const title = beginningOf(fields.title, 200)
   const content = beginningOf(fields.content, MAX_TEXT)
   const image = safeUrl(fields.image)

@@ -3,11 +3,11 @@ import { hostname } from 'node:os'
 import WebSocket from 'ws'
 import { MASKED_KEY } from '../../shared/connections/providers'
 import { cloudBase, type RemoteStatus } from '../../shared/distribution'
+import { fieldsOf } from '../../shared/json'
 import type { Settings } from '../../shared/settings'
 import type { TaskEvent } from '../../shared/tasks'
 import type { Log } from '../../system/common'
 import { errorText } from '../../system/util'
-import { membersOf } from './news'
 import { answerCommand, newsOf, type RemoteRunner } from './remote-commands'
 
 const RECONNECT_MIN_MS = 5000
@@ -117,8 +117,8 @@ export class RemoteService {
 
   private _receive(frame: string): void {
     try {
-      const { type, data, reply_id } = membersOf(JSON.parse(frame))
-      const answer = answerCommand(this._deps.run, type, membersOf(data))
+      const { type, data, reply_id } = fieldsOf(JSON.parse(frame))
+      const answer = answerCommand(this._deps.run, type, fieldsOf(data))
       if (answer) this.send({ type: 'client:reply', reply_id, data: answer })
       else if (type === 'server:ping') this.send({ type: 'client:pong', data: { ts: Date.now() } })
     } catch (error) {

@@ -1,6 +1,6 @@
 /** The text of a Word file and what somebody has marked in it by hand, as python-docx reads them. */
-import { stat } from 'node:fs/promises'
 import { findPython } from '../../system/interpreters'
+import { statOf } from '../../system/lenient-files'
 import { runProcess } from '../../system/processes'
 import { errorText } from '../../system/util'
 
@@ -83,7 +83,7 @@ export class WordMarks {
 
   /** Nothing for files that are missing, empty, too large or no .docx. */
   async of(path: string): Promise<DocxAnnotations | undefined> {
-    const state = /\.docx$/i.test(path) ? await stat(path).catch(() => undefined) : undefined
+    const state = /\.docx$/i.test(path) ? await statOf(path) : undefined
     if (!state || state.size <= 2 || state.size > MAX_DOCUMENT_BYTES) return undefined
     const key = `${path}|${state.size}|${state.mtimeMs}`
     const reading = this._read.get(key) ?? read(path).catch(error => failure(errorText(error)))

@@ -1,8 +1,8 @@
 /** What branches and loops decide by. Most values are texts from a user or a model, and are read as people mean them. */
 import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
-import { isRecord } from '../../shared/json'
+import { fieldsOf, isRecord } from '../../shared/json'
 import { fillTpl, type TemplateContext } from './templates'
-import { cutTo, fieldsOf, textOf } from './text'
+import { cutTo, textOf } from './text'
 
 const NO_WORDS = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
 

@@ -19,6 +19,7 @@ import {
   TOOL_GONE,
 } from '../../shared/flows'
 import type { FlowRunResult } from '../../shared/flows/runs'
+import { fieldsOf } from '../../shared/json'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
@@ -31,7 +32,7 @@ import { runFlow } from './run'
 import type { Ai, RunContext } from './run/state'
 import { ScopedRegistry } from './scoped-registry'
 import { skillTextOf, slugAscii } from './skill-text'
-import { fieldsOf, textOf } from './text'
+import { textOf } from './text'
 import { type ValidFlow, validate } from './validation'
 
 interface FlowsDependencies extends Common {

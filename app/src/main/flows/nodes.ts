@@ -21,8 +21,9 @@ import {
   type ToolNode,
   VARS_PER_NODE,
 } from '../../shared/flows'
+import { fieldsOf } from '../../shared/json'
 import type { ToolRecord } from '../../shared/tools'
-import { cutTo, entriesOf, type Fields, fieldsOf, numberOf, textOf } from './text'
+import { cutTo, entriesOf, type Fields, numberOf, textOf } from './text'
 
 export type FindTool = (id: string) => Pick<ToolRecord, 'name' | 'params'> | null | undefined
 

@@ -1,5 +1,5 @@
 /** Values of unknown shape, from the page, a tool or a model, as texts and lists. Nothing here throws. */
-import { isRecord } from '../../shared/json'
+import { fieldsOf } from '../../shared/json'
 
 export type Fields = Record<string, unknown>
 
@@ -8,8 +8,6 @@ export const textOf = (value: unknown): string =>
   typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
 
 export const cutTo = (value: unknown, max: number): string => textOf(value).trim().slice(0, max)
-
-export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 
 /** An entry that is no object counts as an empty one. */
 export const entriesOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.map(fieldsOf) : [])

@@ -3,6 +3,7 @@
  * stream, however the network cuts the bytes.
  */
 
+import { parseObject } from '../../shared/json'
 import { uuid } from '../../system/util'
 import { readContent } from '../connections/chat-models/content'
 
@@ -191,15 +192,5 @@ class Collector {
     if (fn?.name && fn.name !== call.name) call.name += fn.name
     const args = fn?.arguments ?? ''
     call.arguments += typeof args === 'string' ? args : JSON.stringify(args)
-  }
-}
-
-/** The object or list that a text holds, or nothing. */
-export function parseObject(text: string): object | undefined {
-  try {
-    const value = JSON.parse(text)
-    return value !== null && typeof value === 'object' ? value : undefined
-  } catch {
-    return undefined
   }
 }

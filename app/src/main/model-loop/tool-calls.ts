@@ -1,12 +1,14 @@
 /**
  * Carries out what the model calls, one call after the other, and writes the real results into the conversation.
  */
+
+import { parseObject } from '../../shared/json'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { errorText, truncate } from '../../system/util'
 import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'
 import { CancelledError, untilStopped } from './cancelled'
-import { parseObject, type ToolCall } from './chat-stream'
+import type { ToolCall } from './chat-stream'
 import type { ToolMessage, ToolResult } from './messages'
 import type { StepRun } from './step-run'
 import type { CallResult, StepFunctions } from './work'

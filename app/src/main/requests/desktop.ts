@@ -1,4 +1,6 @@
 /** What requests use of the desktop: dialogs in the window, and things opened outside it. */
+
+import { isWebAddress } from '../../shared/addresses'
 import type { AppWindow, DialogFilter, OpenDialog, OpenExternal, OpenPath } from '../../shell/contract'
 import { trimmed } from '../../system/util'
 
@@ -49,7 +51,7 @@ export const desktopRequests = (desktop: Desktop) => ({
   },
   openExternal: async (address: string) => {
     const url = trimmed(address)
-    if (!/^https?:\/\//i.test(url)) throw new Error('仅支持打开 http/https 链接')
+    if (!isWebAddress(url)) throw new Error('仅支持打开 http/https 链接')
     await desktop.openExternal(url)
     return true
   },

@@ -5,8 +5,9 @@
 import { join, resolve } from 'node:path'
 import type { ProjectList, ProjectRecord } from '../../shared/settings/projects'
 import type { Common } from '../../system/common'
+import { isFolder } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
-import { ensureDir, isFolder, uuid } from '../../system/util'
+import { ensureDir, uuid } from '../../system/util'
 
 export class ProjectsService {
   private _list: ProjectList

@@ -3,11 +3,12 @@
  */
 import { isUtf8 } from 'node:buffer'
 import { createWriteStream, existsSync } from 'node:fs'
-import { cp, mkdir, readdir } from 'node:fs/promises'
+import { cp, mkdir } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import * as yauzl from 'yauzl'
+import { entriesIn } from '../../system/lenient-files'
 import { isInside } from '../../system/util'
 import { SKILL_FILE } from './folders'
 
@@ -102,7 +103,7 @@ export async function findSkillRoot(folder: string): Promise<string> {
   const queue = [folder]
   for (const next of queue) {
     if (existsSync(join(next, SKILL_FILE))) return next
-    const entries = await readdir(next, { withFileTypes: true }).catch(() => [])
+    const entries = await entriesIn(next)
     queue.push(...entries.filter(entry => entry.isDirectory()).map(entry => join(next, entry.name)))
   }
   throw new Error(`压缩包内未找到 ${SKILL_FILE}`)

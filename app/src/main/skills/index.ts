@@ -20,9 +20,10 @@ import type {
 } from '../../shared/skills'
 import { isSkillName } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
+import { isFolder } from '../../system/lenient-files'
 import { isFileName, samePath } from '../../system/paths'
 import { replaceFile } from '../../system/storage'
-import { decodeText, ensureDir, isFolder, trimmed } from '../../system/util'
+import { decodeText, ensureDir, trimmed } from '../../system/util'
 import {
   deleteSubfolders,
   type FoundSkill,

@@ -3,8 +3,9 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
 import type { LocalRuleCandidate } from '../../shared/settings'
 import { isScript } from '../../system/interpreters'
+import { namesInSync } from '../../system/lenient-files'
 import { nameKey } from '../../system/paths'
-import { asText, decodeText, namesIn, trimmed } from '../../system/util'
+import { asText, decodeText, trimmed } from '../../system/util'
 import { type RuleInput, toCommand } from '../settings/local-commands'
 import { PRESET_FOLDER, PRESET_RULES } from './local-command-presets'
 
@@ -44,7 +45,7 @@ function manifestRules(skillDir: string): RuleInput[] {
 function presetsOf(skillDir: string) {
   const folder = join(skillDir, PRESET_FOLDER)
   if (!existsSync(folder)) return []
-  const scripts = new Set(namesIn(folder).map(name => nameKey(`${PRESET_FOLDER}/${name}`)))
+  const scripts = new Set(namesInSync(folder).map(name => nameKey(`${PRESET_FOLDER}/${name}`)))
   return PRESET_RULES.filter(({ matchScript }) => scripts.has(nameKey(matchScript)))
 }
 

@@ -5,7 +5,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { backendHome } from '../../system/folders'
-import { decodeText, ensureDir, isFolder } from '../../system/util'
+import { isFolder } from '../../system/lenient-files'
+import { decodeText, ensureDir } from '../../system/util'
 import { isPlainName, SKILL_FILE } from './folders'
 
 export interface PlacesDependencies {

@@ -2,10 +2,10 @@
  * The scripts and files that a skill's folder holds.
  */
 import { existsSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { extname, join, relative } from 'node:path'
 import type { SkillProgram, SkillProgramInventory } from '../../shared/skills'
-import { isFolder } from '../../system/util'
+import { entriesIn, isFolder } from '../../system/lenient-files'
 import { SKIPPED_NAMES } from './folders'
 
 const SCRIPT = /\.(py|ps1|bat|cmd|js|sh)$/i
@@ -17,7 +17,7 @@ export const collectScriptFiles = async (folder: string): Promise<string[]> =>
 /** A folder that is missing or can't be read holds nothing. */
 async function filesBelow(folder: string, skip: (name: string) => boolean): Promise<string[]> {
   const found: string[] = []
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await entriesIn(folder)) {
     if (skip(entry.name)) continue
     const path = join(folder, entry.name)
     if (entry.isDirectory()) found.push(...(await filesBelow(path, skip)))

@@ -1,7 +1,7 @@
 /** The scripts of a skill that a model is told of. */
-import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isScript } from '../../system/interpreters'
+import { entriesInSync } from '../../system/lenient-files'
 
 const MAX_SCRIPTS = 12
 const SCRIPT_FOLDERS = ['scripts', 'bin']
@@ -10,7 +10,7 @@ const SCRIPT_FOLDERS = ['scripts', 'bin']
 export function listSkillScripts(skillHome: string): string[] {
   const found: string[] = []
   const walk = (folder: string) => {
-    for (const entry of entriesOf(folder)) {
+    for (const entry of entriesInSync(folder) ?? []) {
       if (found.length === MAX_SCRIPTS) return
       if (entry.name.startsWith('.')) continue
       const path = join(folder, entry.name)
@@ -21,12 +21,4 @@ export function listSkillScripts(skillHome: string): string[] {
   }
   walk(skillHome)
   return found
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return []
-  }
 }

@@ -2,9 +2,10 @@
  * A look into a folder after a delivery: videos and sound files that nobody has mentioned, and recordings of the screen
  * that were put there. It only reports, and never changes a file.
  */
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { backendHome } from '../../system/folders'
+import { namesIn, statOf } from '../../system/lenient-files'
 import { isBelow } from '../../system/paths'
 import { clamp, errorText } from '../../system/util'
 import { SCREEN_RECORDER } from '../guard/known-skills'
@@ -73,15 +74,13 @@ export async function checkDeliverables(options: DeliverOptions): Promise<Delive
 export const hasFindings = ({ unexpected, recorderHits }: DeliverReport): boolean =>
   unexpected.length > 0 || recorderHits.length > 0
 
-const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
-const statusOf = (path: string) => stat(path).catch(() => undefined)
 const megabytes = (size = 0): number => Math.round((10 * size) / 1_048_576) / 10
 
 async function listRecentMedia(dir: string, sinceMs: number): Promise<MediaEntry[]> {
   const entries: MediaEntry[] = []
   for (const name of await namesIn(dir)) {
     const path = join(dir, name)
-    const status = MEDIA_RE.test(name) && !/^[_.-]/.test(name) ? await statusOf(path) : undefined
+    const status = MEDIA_RE.test(name) && !/^[_.-]/.test(name) ? await statOf(path) : undefined
     if (status?.isFile() && status.mtimeMs + SLACK_MS >= sinceMs) {
       entries.push({ name, path, mb: megabytes(status.size), mtime: status.mtimeMs })
     }
@@ -105,7 +104,7 @@ async function findRecorderDeliveries(dir: string, sinceMs: number, sessionsRoot
     const at = String(state.created_at ?? '')
     // A time that can't be read is before nothing.
     if (Date.parse(at.replace(' ', 'T')) < sinceMs - SLACK_MS) continue
-    const mb = megabytes((await statusOf(path))?.size)
+    const mb = megabytes((await statOf(path))?.size)
     entries.push({ name: basename(path), path, mb, at, seconds: Number(state.duration) || 0, session })
   }
   return entries

@@ -1,7 +1,8 @@
 /** Lists the files below a folder without holding up other work. What can't be read is passed over. */
 import type { Dirent } from 'node:fs'
-import { readdir, realpath, stat } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { entriesIn, statOf } from '../../system/lenient-files'
 
 export interface FoundFile {
   path: string
@@ -26,7 +27,7 @@ export async function walkFiles(root: string, walk: Walk): Promise<FoundFile[]> 
   const linkedFolders = new Set([await realpath(root).catch(() => root)])
 
   const readFolder = async (folder: string, depth: number): Promise<void> => {
-    const listed = await readdir(folder, { withFileTypes: true }).catch(() => [])
+    const listed = await entriesIn(folder)
     const entries = listed.filter(({ name }) => !walk.skip.includes(name))
     const folders: string[] = []
     for (let start = 0; start < entries.length; start += GROUP_SIZE) {
@@ -42,7 +43,7 @@ export async function walkFiles(root: string, walk: Walk): Promise<FoundFile[]> 
     const path = join(folder, entry.name)
     if (entry.isDirectory()) return [path]
     if (entry.isSymbolicLink() && !walk.followLinks) return []
-    const state = await stat(path).catch(() => undefined)
+    const state = await statOf(path)
     if (state?.isFile()) found.push({ path, size: state.size, mtimeMs: state.mtimeMs })
     if (!state?.isDirectory()) return []
     const target = await realpath(path).catch(() => path)

@@ -2,7 +2,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { freeFolderPath } from '../../system/free-names'
-import { tryEnsureDir } from '../../system/util'
+import { cutWhole, localStamp, tryEnsureDir } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveTask } from './records'
 
@@ -26,10 +26,5 @@ export function safeFolderName(request: string, now = new Date()): string {
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
-    .slice(0, 40)
-    // The cut may have gone through an emoji.
-    .replace(/[\uD800-\uDBFF]$/, '')
-  const two = (value: number) => String(value).padStart(2, '0')
-  const date = `${now.getFullYear()}${two(now.getMonth() + 1)}${two(now.getDate())}`
-  return `${text || '任务'}_${date}_${two(now.getHours())}${two(now.getMinutes())}${two(now.getSeconds())}`
+  return `${cutWhole(text, 40) || '任务'}_${localStamp(now, '_')}`
 }

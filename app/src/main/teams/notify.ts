@@ -5,7 +5,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import { recordIn } from '../../shared/json'
 import type { NotifyInput, NotifySetting } from '../../shared/teams'
-import { asText, trimmed, truncate } from '../../system/util'
+import { asText, cutWhole, trimmed, truncate } from '../../system/util'
 
 const MAX_TEXT_CHARS = 4000
 const WECOM_MAX_BYTES = 2048
@@ -59,8 +59,7 @@ export class NotifyService {
 }
 
 function bodyOf(type: string | undefined, whole: string): object {
-  const text =
-    whole.length > MAX_TEXT_CHARS ? `${whole.slice(0, MAX_TEXT_CHARS).replace(/[\uD800-\uDBFF]$/, '')}…` : whole
+  const text = whole.length > MAX_TEXT_CHARS ? `${cutWhole(whole, MAX_TEXT_CHARS)}…` : whole
   return isFeishu(type)
     ? { msg_type: 'text', content: { text } }
     : { msgtype: 'text', text: { content: forWecom(text) } }

@@ -3,8 +3,8 @@ import { appendFileSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { isRecord, parseJson } from '../../shared/json'
 import type { ToolAuditEntry } from '../../shared/tools'
+import { textInFile } from '../../system/lenient-files'
 import { ensureDir } from '../../system/util'
-import { textOf } from './folder'
 
 const AUDIT_MAX_BYTES = 2 * 1024 * 1024
 
@@ -29,6 +29,6 @@ export function appendAudit(file: string, entry: NewAuditEntry): void {
 
 /** The newest first. */
 export function readAudit(file: string, limit: number): ToolAuditEntry[] {
-  const lines = textOf(file).split(/\r?\n/).filter(Boolean)
+  const lines = textInFile(file).split(/\r?\n/).filter(Boolean)
   return lines.slice(-Math.max(1, limit)).map(parseJson).filter(isRecord).reverse() as ToolAuditEntry[]
 }

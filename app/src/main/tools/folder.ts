@@ -1,10 +1,11 @@
 /** A tool's folder: its code with the last versions of it, further files, and `tool.json`, which people may edit. */
-import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRecord, parseJson } from '../../shared/json'
 import type { ToolDefinition, ToolRecord } from '../../shared/tools'
+import { namesInSync, textInFile } from '../../system/lenient-files'
 import { replaceFile } from '../../system/storage'
-import { asText, decodeText, ensureDir, namesIn } from '../../system/util'
+import { asText, decodeText, ensureDir, localStamp } from '../../system/util'
 import { DEFAULT_ENTRY, httpOf, paramOf } from './validation'
 
 const MANIFEST = 'tool.json'
@@ -28,18 +29,9 @@ const FILE_FIELDS = [
   'enabled',
 ] as const
 
-/** Empty when it can't be read. */
-export function textOf(file: string, decode: (bytes: Buffer) => string = String): string {
-  try {
-    return decode(readFileSync(file))
-  } catch {
-    return ''
-  }
-}
-
 export function withManifest(stored: ToolRecord, folder: string): ToolRecord {
   // Editors on Windows put a byte-order mark in front, or save in GBK.
-  const manifest = parseJson(textOf(join(folder, MANIFEST), decodeText))
+  const manifest = parseJson(textInFile(join(folder, MANIFEST), decodeText))
   const edited = isRecord(manifest) ? FILE_FIELDS.filter(key => key in manifest).map(key => [key, manifest[key]]) : []
   const tool: ToolRecord = { ...stored, ...Object.fromEntries(edited) }
   // No rule is held against what was written by hand, but everybody may rely on the kind of each value.
@@ -62,18 +54,16 @@ export const writeManifest = (tool: ToolRecord, folder: string): void =>
   replaceFile(join(ensureDir(folder), MANIFEST), JSON.stringify(tool, null, 2), 0o600)
 
 export function writeCode(folder: string, entry: string, code: string): void {
-  const present = textOf(join(folder, entry))
+  const present = textInFile(join(folder, entry))
   if (present && present !== code) backUp(folder, entry)
   writeFileSync(join(folder, entry), code)
 }
 
 function backUp(folder: string, entry: string): void {
-  const now = new Date()
-  const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
-  const stamp = local.toISOString().slice(0, 19).replace(/[-:]/g, '').replace('T', '-')
+  const stamp = localStamp(new Date(), '-')
   try {
     copyFileSync(join(folder, entry), join(folder, `${entry}.bak-${stamp}`))
-    const backups = namesIn(folder).filter(name => name.startsWith(`${entry}.bak-`) && /\d{8}-\d{6}$/.test(name))
+    const backups = namesInSync(folder).filter(name => name.startsWith(`${entry}.bak-`) && /\d{8}-\d{6}$/.test(name))
     for (const name of backups.sort().slice(0, -BACKUPS_KEPT)) rmSync(join(folder, name))
   } catch {
     // The new code is saved all the same.

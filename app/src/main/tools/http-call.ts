@@ -1,8 +1,9 @@
 /** An HTTP tool is one request. No redirect is followed, so its headers reach no address but its own. */
 import { request as requestHttp } from 'node:http'
 import { request as requestHttps } from 'node:https'
+import { isWebAddress } from '../../shared/addresses'
 import { parseJson } from '../../shared/json'
-import { isWebAddress, type ToolInvokeResult, type ToolRecord, type ToolValues } from '../../shared/tools'
+import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
 import { errorText } from '../../system/util'
 import { beginningOf, cut, failure, STOPPED, secondsOf } from './call'
 import { requestOf } from './http-request'

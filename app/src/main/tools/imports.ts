@@ -1,13 +1,8 @@
 /** The definitions of tools that come from elsewhere: from a plug-in, from a document, or as a bare declaration. */
+
+import { isWebAddress } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
-import {
-  DESC_MAX,
-  isWebAddress,
-  TOOL_NAME_MAX,
-  type ToolDefinition,
-  type ToolParam,
-  type ToolRecord,
-} from '../../shared/tools'
+import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition, type ToolParam, type ToolRecord } from '../../shared/tools'
 import { asText, trimmed } from '../../system/util'
 import { readPasted, schemaToParams } from './outside-params'
 import { STUB_MARK } from './records'

@@ -19,11 +19,12 @@ import type {
   ToolView,
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
+import { textInFile } from '../../system/lenient-files'
 import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
 import { appendAudit, maskSecrets, type NewAuditEntry, readAudit } from './audit'
 import { failure, type InvokeContext } from './call'
 import { buildSchema, describeForAgent } from './descriptions'
-import { moveToTrash, textOf, withManifest, writeCode, writeFiles, writeManifest } from './folder'
+import { moveToTrash, withManifest, writeCode, writeFiles, writeManifest } from './folder'
 import { callHttp } from './http-call'
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
 import { callMcp, type McpInvoke } from './mcp-call'
@@ -83,7 +84,7 @@ export class ToolsService {
 
   readCode(id: string): string {
     const entryPath = this.get(id)?.entryPath
-    return entryPath ? textOf(entryPath) : ''
+    return entryPath ? textInFile(entryPath) : ''
   }
 
   template(): string {

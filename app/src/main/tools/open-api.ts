@@ -1,14 +1,14 @@
 /** The operations of an OpenAPI 3 or Swagger 2 document. References into it are followed; nothing is fetched. */
-import { isRecord } from '../../shared/json'
+import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
 import { asText } from '../../system/util'
 import { follow, type Schema } from '../connections/external/mcp/schema'
-import { freeParamName, listIn, normalizeType, readPasted, recordIn, sanitizeParamName } from './outside-params'
+import { freeParamName, normalizeType, readPasted, sanitizeParamName } from './outside-params'
 
 type Candidate = Pick<ToolParam, 'type' | 'desc' | 'required'> & { orig: string }
 
 export function parseOpenApi(text: unknown): OpenApiListing {
-  const document = recordIn(readPasted(text))
+  const document = fieldsOf(readPasted(text))
   if (!isRecord(document.paths)) {
     throw new Error('这不是 OpenAPI/Swagger 文档（缺少 paths 字段）。可以只粘贴 swagger.json / openapi.json 的完整内容')
   }
@@ -20,7 +20,7 @@ export function parseOpenApi(text: unknown): OpenApiListing {
 }
 
 function baseUrlOf({ servers, host, schemes, basePath }: Schema): string {
-  const { url } = recordIn(listIn(servers)[0])
+  const { url } = fieldsOf(listIn(servers)[0])
   if (url) return asText(url)
   return host ? `${listIn(schemes)[0] || 'http'}://${host}${asText(basePath)}` : ''
 }
@@ -30,8 +30,8 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
     const operation = item[method.toLowerCase()]
     if (!isRecord(operation)) return []
     const { summary, operationId, description, parameters, requestBody } = operation
-    const content = recordIn(resolved(document, requestBody).content)
-    const body = recordIn(content['application/json'] ?? Object.values(content)[0])
+    const content = fieldsOf(resolved(document, requestBody).content)
+    const body = fieldsOf(content['application/json'] ?? Object.values(content)[0])
     return {
       method,
       path,
@@ -47,10 +47,10 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
 /** What a node stands for. A reference that leads nowhere, or round in a circle, stands for nothing. */
 function resolved(document: Schema, node: unknown): Schema {
   const seen = new Set<string>()
-  let { $ref, ...known } = recordIn(node)
+  let { $ref, ...known } = fieldsOf(node)
   while (typeof $ref === 'string' && $ref.startsWith('#') && !seen.has($ref)) {
     seen.add($ref)
-    const { $ref: next, ...target } = recordIn(follow(document, $ref))
+    const { $ref: next, ...target } = fieldsOf(follow(document, $ref))
     known = { ...target, ...known }
     $ref = next
   }
@@ -76,7 +76,7 @@ function propertiesOf(document: Schema, schema: unknown): Candidate[] {
   const parts = partsOf(document, schema)
   const required = parts.flatMap(part => listIn(part.required))
   return parts
-    .flatMap(part => Object.entries(recordIn(part.properties)))
+    .flatMap(part => Object.entries(fieldsOf(part.properties)))
     .map(([key, value]) => {
       const { type, properties, description } = Object.assign({}, ...partsOf(document, value).reverse())
       return candidate(key, type ?? (properties && 'object'), description, required.includes(key))

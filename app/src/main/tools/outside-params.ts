@@ -1,12 +1,9 @@
 /** Parameters as others declare them, turned into a tool's own. */
-import { isRecord } from '../../shared/json'
+import { fieldsOf, listIn } from '../../shared/json'
 import { PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
 import { asText } from '../../system/util'
 
 const NAME_MAX = 40
-
-export const recordIn = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
-export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 /** Of several types the first counts. */
 export function normalizeType(type: unknown): ParamType {
@@ -35,10 +32,10 @@ export function freeParamName(raw: string, params: readonly ToolParam[]): string
 }
 
 export function schemaToParams(schema: unknown): ToolParam[] {
-  const { properties, required } = recordIn(schema)
+  const { properties, required } = fieldsOf(schema)
   const params: ToolParam[] = []
-  for (const [key, value] of Object.entries(recordIn(properties)).slice(0, PARAMS_MAX)) {
-    const property = recordIn(value)
+  for (const [key, value] of Object.entries(fieldsOf(properties)).slice(0, PARAMS_MAX)) {
+    const property = fieldsOf(value)
     params.push({
       name: freeParamName(key, params),
       orig: key,

@@ -12,11 +12,11 @@ import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tool
 import type { Log } from '../../system/common'
 import { assetsDir, backendHome } from '../../system/folders'
 import { findPython } from '../../system/interpreters'
+import { textInFile } from '../../system/lenient-files'
 import { watchScript } from '../../system/orphans'
 import { runProcess } from '../../system/processes'
 import { asText, errorText, sleep } from '../../system/util'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
-import { textOf } from './folder'
 import { timeoutOf } from './validation'
 
 const RESULT_MARK = '__TOOL_RESULT__'
@@ -71,7 +71,7 @@ function turnToStart(): Promise<void> {
 
 function layRunner({ toolsRoot, log }: ScriptSurroundings): void {
   const lay = (name: string, text: string) => {
-    if (textOf(join(toolsRoot, name)) !== text) writeFileSync(join(toolsRoot, name), text)
+    if (textInFile(join(toolsRoot, name)) !== text) writeFileSync(join(toolsRoot, name), text)
   }
   try {
     lay(RUNNER, readFileSync(join(assetsDir(), 'tool-runner.js'), 'utf8'))

@@ -1,12 +1,12 @@
 /** What a definition has to be before it is saved. The first rule that it breaks is thrown. */
 import { Script } from 'node:vm'
+import { isWebAddress } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
 import {
   DESC_MAX,
   HTTP_METHODS,
   type HttpBinding,
   type HttpMethod,
-  isWebAddress,
   type McpBinding,
   PARAM_TYPES,
   PARAMS_MAX,

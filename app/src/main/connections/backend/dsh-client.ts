@@ -4,6 +4,7 @@
  */
 
 import WebSocket from 'ws'
+import { parseJson } from '../../../shared/json'
 import { errorText, uuid } from '../../../system/util'
 import { secretHeaders } from './secret'
 
@@ -182,10 +183,4 @@ function resultOf(body: string): unknown {
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever the backend sent
-function parse(text: string): any {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
+const parse = (text: string): any => parseJson(text)

@@ -6,7 +6,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
-import { errorText } from '../../../system/util'
+import { errorText, waitAtMost } from '../../../system/util'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 
@@ -94,7 +94,7 @@ export async function inBackendSession<Result>(
   } finally {
     const tell = (method: string) => dsh.rpc(method, { sessionId }).catch(() => {})
     const ended = tell('session.cancel').then(() => tell('session.dispose'))
-    await Promise.race([ended, new Promise(resolve => setTimeout(resolve, CLEAN_UP_MS).unref())])
+    await waitAtMost(CLEAN_UP_MS, ended)
   }
 }
 

@@ -6,6 +6,7 @@
  * all three is in `model-loop/external-functions.ts`.
  */
 import { existsSync } from 'node:fs'
+import { isWebAddress } from '../../../shared/addresses'
 import type { BackendStatus } from '../../../shared/connections/backend'
 import {
   type AppStartResult,
@@ -20,7 +21,7 @@ import {
   splitArguments,
   transportFor,
 } from '../../../shared/connections/external'
-import { isRecord } from '../../../shared/json'
+import { fieldsOf } from '../../../shared/json'
 import type { Settings } from '../../../shared/settings'
 import type { Common } from '../../../system/common'
 import { backendHome } from '../../../system/folders'
@@ -148,7 +149,7 @@ export class ExternalService {
     if (!name || !address) throw new Error('服务名称与地址不能为空')
     return this._put('httpServices', input.id, {
       name,
-      baseUrl: /^https?:\/\//i.test(address) ? address : `http://${address}`,
+      baseUrl: isWebAddress(address) ? address : `http://${address}`,
       headers: textsOf(input.headers),
       endpoints: trimmed(input.endpoints),
       description: trimmed(input.description),
@@ -221,4 +222,4 @@ function connectionOf(input: Partial<McpPlugin>) {
 }
 
 const textsOf = (map: unknown): Record<string, string> =>
-  Object.fromEntries(Object.entries(isRecord(map) ? map : {}).map(([name, value]) => [name, asText(value)]))
+  Object.fromEntries(Object.entries(fieldsOf(map)).map(([name, value]) => [name, asText(value)]))

@@ -1,5 +1,6 @@
 /** Reads an adapter template: addresses, headers and bodies out of it, and a vendor's answers by it. Nothing is sent here. */
 import { createHmac } from 'node:crypto'
+import { isWebAddress } from '../../../shared/addresses'
 import type { AdapterTemplate, MediaKind, VideoModelConfig } from '../../../shared/connections/media'
 import { asText, trimmed } from '../../../system/util'
 import { presetOfConfig } from './presets'
@@ -107,8 +108,6 @@ export function textAt(answer: unknown, ...paths: (string | undefined)[]): strin
 /** The values are ready pieces of JSON, and what they hold is never looked at again. */
 export const renderTokens = (template: string, values: Record<string, string>): string =>
   template.replace(/\{\{(\w+)\}\}/g, (placeholder, name) => (Object.hasOwn(values, name) ? values[name] : placeholder))
-
-export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text)
 
 export function resolveUrl(baseURL: string, address: string | undefined, { id = '', model = '' } = {}): string {
   const base = trimmed(baseURL).replace(/\/+$/, '')

@@ -29,7 +29,7 @@ export const isRefusedKey = ({ status }: VendorAnswer): boolean => status === 40
 
 export const originOf = (baseURL: string): string => URL.parse(baseURL)?.origin ?? baseURL.split('/api/v3')[0]
 
-const listOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(trimmed).filter(Boolean) : [])
+const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.map(trimmed).filter(Boolean) : [])
 
 export async function submit(config: VideoModelConfig, input: VideoSubmitInput): Promise<VideoSubmitResult> {
   const prompt = trimmed(input.prompt)
@@ -37,13 +37,13 @@ export async function submit(config: VideoModelConfig, input: VideoSubmitInput):
   const preset = presetOfConfig(config)
   const isArkPicture = config.kind === 'image' && preset.id === 'ark'
   const references = new References()
-  const images = listOf(listOf(input.images).length > 0 ? input.images : [input.imageUrl])
+  const images = textsIn(textsIn(input.images).length > 0 ? input.images : [input.imageUrl])
   const wish: Wish = {
     ...overlaid(preset.params, config.params, input),
     model: config.model,
     prompt,
     images: await references.add(images, 'image'),
-    videos: isArkPicture ? [] : await references.add(listOf(input.videos), 'video'),
+    videos: isArkPicture ? [] : await references.add(textsIn(input.videos), 'video'),
   }
   return (isArkPicture ? submitArkPicture : submitByTemplate)(config, wish, references)
 }

@@ -1,5 +1,6 @@
 /** A connection as it is stored, out of what a form has sent. */
 
+import { isWebAddress } from '../../../shared/addresses'
 import type {
   AdapterTemplate,
   GenerationParams,
@@ -8,7 +9,7 @@ import type {
 } from '../../../shared/connections/media'
 import { MASKED_KEY } from '../../../shared/connections/providers'
 import { asText, errorText, trimmed, truncate, uuid } from '../../../system/util'
-import { buildHeaders, detectKind, isWebAddress, renderTokens, resolveTpl, resolveUrl } from './adapter'
+import { buildHeaders, detectKind, renderTokens, resolveTpl, resolveUrl } from './adapter'
 import { getPreset } from './presets'
 import { placeholderValues } from './request-body'
 

@@ -3,11 +3,11 @@
  * stands for each in the text, and the file is streamed into its place while the body is sent.
  */
 import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import { isWebAddress } from '../../../shared/addresses'
 import type { GenerationParams, MediaKind } from '../../../shared/connections/media'
+import { statOf } from '../../../system/lenient-files'
 import { asText, trimmed, uuid } from '../../../system/util'
-import { isWebAddress } from './adapter'
 import { MAX_REFERENCE_BYTES } from './limits'
 
 const MEDIA_TYPES: Record<MediaKind, Record<string, string>> = {
@@ -52,7 +52,7 @@ export class References {
 
   private async _mediaRef(path: string, kind: MediaKind): Promise<string> {
     if (isWebAddress(path) || /^data:/i.test(path)) return path
-    const status = await stat(path).catch(() => undefined)
+    const status = await statOf(path)
     if (!status?.isFile()) throw new Error(`参考文件无效：${path}（请上传本地文件，或填写公网 http/https 地址）`)
     if (status.size > MAX_REFERENCE_BYTES) {
       throw new Error(`参考文件过大（${(status.size / 2 ** 20).toFixed(1)}MB，超过 80MB 上限）：${basename(path)}`)

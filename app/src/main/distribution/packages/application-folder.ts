@@ -1,8 +1,9 @@
 /** The folder that an installer installs: this copy's own, or in a checkout one that is laid out for it. */
-import { copyFile, mkdir, readdir } from 'node:fs/promises'
+import { copyFile, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { builtFile, installedDir, resolveAppPath } from '../../../system/folders'
+import { entriesIn } from '../../../system/lenient-files'
 import { runProcess } from '../../../system/processes'
 
 export const APP_EXE_NAME = process.platform === 'win32' ? 'Oltrane.exe' : 'oltrane'
@@ -39,7 +40,7 @@ export async function listApplication(
   below = '',
   found = { folders: [] as string[], files: [] as string[] },
 ) {
-  for (const entry of await readdir(join(root, below), { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await entriesIn(join(root, below))) {
     if (isLeftOut(entry.name)) continue
     const path = join(below, entry.name)
     found[entry.isDirectory() ? 'folders' : 'files'].push(path)

@@ -9,8 +9,9 @@ import type { PackageCounts, PackageOrder, PackageProgress, PackageSelection } f
 import type { Settings } from '../../../shared/settings'
 import type { Common, Log } from '../../../system/common'
 import { resourcesDir } from '../../../system/folders'
+import { isFolder } from '../../../system/lenient-files'
 import { isFileName } from '../../../system/paths'
-import { errorText, isFolder, trimmed } from '../../../system/util'
+import { errorText, trimmed } from '../../../system/util'
 import { buildInstaller } from './installer'
 import {
   countsOf,

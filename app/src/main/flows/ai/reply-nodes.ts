@@ -21,10 +21,10 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import type { PlanNotices } from '../../../shared/flows/runs'
-import { isRecord } from '../../../shared/json'
+import { fieldsOf, isRecord } from '../../../shared/json'
 import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
-import { cutTo, entriesOf, type Fields, fieldsOf, textOf } from '../text'
+import { cutTo, entriesOf, type Fields, textOf } from '../text'
 import { type FoundTool, matchParam } from './matching'
 
 const KIND_ALIAS: Record<NodeKind, string> = {

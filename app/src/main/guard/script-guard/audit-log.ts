@@ -1,7 +1,9 @@
 /** The guard's files of one JSON object a line: the audit log, and what the watchdog records during one run. */
-import { appendFileSync, readFileSync, rmSync } from 'node:fs'
+import { appendFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GuardRecord, ScriptGuardAuditLine } from '../../../shared/guard'
+import { parseObject } from '../../../shared/json'
+import { textInFile } from '../../../system/lenient-files'
 import { temporaryGuardDir } from './guard-folder'
 
 const AUDIT_FILE = 'script-guard-audit.log'
@@ -31,20 +33,12 @@ export function appendAuditLog(file: string, line: WithoutTime<ScriptGuardAuditL
 /** The objects of a record file or of the audit log; broken lines are left out, a missing file has none. */
 export function readGuardRecords<Line extends object = GuardRecord>(file: string): Line[] {
   if (!file) return []
-  let text: string
-  try {
-    text = readFileSync(file, 'utf8')
-  } catch {
-    return []
-  }
-  return text.split('\n').flatMap(line => {
-    try {
-      const record: unknown = JSON.parse(line.trim())
-      return typeof record === 'object' && record !== null ? [record as Line] : []
-    } catch {
-      return []
-    }
-  })
+  return textInFile(file)
+    .split('\n')
+    .flatMap(line => {
+      const record = parseObject(line.trim())
+      return record ? [record as Line] : []
+    })
 }
 
 export function resetGuardLog(file: string): void {

@@ -6,6 +6,7 @@ import { lstatSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { assetsDir } from '../../../system/folders'
+import { textInFile } from '../../../system/lenient-files'
 
 const PY_GUARD_FILE = 'sitecustomize.py'
 
@@ -21,7 +22,7 @@ export function ensurePyGuard(folder = process.env.QV_GUARD_DIR || temporaryGuar
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   refuseForeignFolder(folder)
   const file = join(folder, PY_GUARD_FILE)
-  if (source !== textOf(file)) {
+  if (source !== textInFile(file)) {
     // Scripts that start at this moment read the file, so it is never seen half written.
     const draft = `${file}.${process.pid}`
     writeFileSync(draft, source)
@@ -35,14 +36,6 @@ function refuseForeignFolder(folder: string): void {
   const own = process.getuid?.()
   const { uid, mode } = lstatSync(folder)
   if (own !== undefined && (uid !== own || (mode & 0o002) !== 0)) throw new Error(`目录不属于当前用户：${folder}`)
-}
-
-function textOf(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return ''
-  }
 }
 
 interface GuardedRun {

@@ -1,9 +1,9 @@
 /** The bases as they are stored, and what is asked of a name or a folder. */
-import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { clampTopK, DEFAULT_TOPK, type KbInput } from '../../../shared/knowledge/documents'
 import { getLang } from '../../../system/edition'
+import { statOf } from '../../../system/lenient-files'
 import { randomHex, trimmed } from '../../../system/util'
 import { platformName } from '../../model-loop/platform'
 
@@ -52,7 +52,7 @@ export const isSameFolder = (one: string, other: string): boolean => one.toLower
 /** The absolute path. */
 export async function requireFolder(path: string, missing = '目录不存在'): Promise<string> {
   const folder = resolve(path.trim())
-  const found = await stat(folder).catch(() => undefined)
+  const found = await statOf(folder)
   if (!found) throw new Error(`${missing}：${folder}`)
   if (!found.isDirectory()) throw new Error('知识库路径必须是文件夹')
   return folder

@@ -1,7 +1,7 @@
 /** One base in memory: its index, its vectors, and the one build and the one vector pass that may be under way. */
-import { readdir } from 'node:fs/promises'
 import type { KbCacheInfo, KbHit, KbStatus, KbVectorState } from '../../../shared/knowledge/documents'
 import type { Log } from '../../../system/common'
+import { namesIn } from '../../../system/lenient-files'
 import { errorText } from '../../../system/util'
 import type { KbConfig } from './configs'
 import { DEFAULT_DIM, type EmbedClient } from './embedding'
@@ -102,7 +102,7 @@ export class KbInstance {
 
   /** The default folder often is, and that is no reason to start a thread for every search. */
   private async _isStillEmpty(): Promise<boolean> {
-    return this._index !== undefined && (await readdir(this.config.root).catch(() => [])).length === 0
+    return this._index !== undefined && (await namesIn(this.config.root)).length === 0
   }
 
   private _restore() {

@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import nodePath, { type PlatformPath } from 'node:path'
-import { namesIn } from '../../../system/util'
+import { namesInSync } from '../../../system/lenient-files'
 
 const INVISIBLE = '\u200B-\u200F\u202A-\u202E\u2060-\u2064\uFEFF\u180E'
 const UNUSUAL_BLANKS = '\u00A0\u1680\u2000-\u200A\u202F\u205F\u3000'
@@ -35,7 +35,7 @@ export function pathMismatchHint(file: string, folder: string, path: PlatformPat
 /** The name of the folder's entry that the given name means, or the given name when there is none. */
 function matchExistingChild(folder: string, name: string): string {
   const key = canonName(name)
-  return namesIn(folder).find(entry => canonName(entry) === key) ?? name
+  return namesInSync(folder).find(entry => canonName(entry) === key) ?? name
 }
 
 /**
@@ -73,7 +73,7 @@ export function fuzzyExistingPath(file: string): string {
       if (found) return found
     }
     const key = canonName(name)
-    for (const entry of namesIn(place)) {
+    for (const entry of namesInSync(place)) {
       if (entry === name || canonName(entry) !== key) continue
       const found = search(nodePath.join(place, entry), depth + 1)
       if (found) return found

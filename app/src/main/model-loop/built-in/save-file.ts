@@ -4,6 +4,7 @@
  */
 import { appendFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { statOf } from '../../../system/lenient-files'
 import { isFileName, isLocalAbsolute } from '../../../system/paths'
 import { isInside } from '../../../system/util'
 import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
@@ -89,7 +90,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
   try {
     refuseSpecialNames(relative(resolve(outputDir), path))
     await mkdir(dirname(path), { recursive: true })
-    const existing = await stat(path).catch(() => undefined)
+    const existing = await statOf(path)
     // A pipe or a device would swallow the text, or wait for a reader for ever.
     if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
     const appended = writing.append && existing !== undefined

@@ -1,7 +1,8 @@
 /** What a model is told about writing a skill. */
-import { readdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getLang } from '../../../system/edition'
+import { namesIn } from '../../../system/lenient-files'
 import { workAtLine } from '../../model-loop/platform'
 import { SKILL_FILE } from '../folders'
 import { hasSkillFile } from './output-folder'
@@ -75,7 +76,7 @@ async function readPartial(dir: string): Promise<string> {
     const text = await readFile(join(dir, SKILL_FILE), 'utf8')
     pieces.push(`【SKILL.md（已写出，共 ${text.length} 字符）】\n${text.slice(0, SHOWN_OF_TEXT)}`)
   }
-  for (const name of await readdir(join(dir, 'scripts')).catch(() => [])) {
+  for (const name of await namesIn(join(dir, 'scripts'))) {
     if (!/\.py$/i.test(name)) continue
     const text = await readFile(join(dir, 'scripts', name), 'utf8').catch(() => null)
     if (text !== null) pieces.push(`【scripts/${name}（已写出）】\n${text.slice(0, SHOWN_OF_SCRIPT)}`)

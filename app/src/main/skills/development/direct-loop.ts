@@ -1,9 +1,10 @@
 /** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import { parseObject } from '../../../shared/json'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import { readAnswer } from '../../model-loop/answer'
-import { type ChatAnswer, parseObject, type Usage } from '../../model-loop/chat-stream'
+import type { ChatAnswer, Usage } from '../../model-loop/chat-stream'
 import { firstAccepted, MODES_WITH_TOOLS, wantsReasoningBack } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'

@@ -5,12 +5,12 @@
  */
 import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { SkillDevNews, SkillDevParams } from '../../../shared/skills/development'
 import type { Emit } from '../../../system/common'
 import { isFileName } from '../../../system/paths'
-import { asText, errorText, trimmed, uuid } from '../../../system/util'
+import { asText, errorText, trimmed, uuid, waitAtMost } from '../../../system/util'
 import { SESSION_LOST } from '../../connections/backend/session-history'
 import { withoutKey } from '../../connections/chat-models/chat-request'
 import type { SkillsService } from '..'
@@ -116,7 +116,7 @@ export class SkillDevService {
     this._isDisposed = true
     for (const id of this._sessions.keys()) this.stop(id)
     this._sessions.clear()
-    await Promise.race([Promise.all(this._runs), wait(QUIT_WAIT_MS, undefined, { ref: false })])
+    await waitAtMost(QUIT_WAIT_MS, Promise.all(this._runs))
   }
 
   private _usableModel(id: string): ModelConfig {

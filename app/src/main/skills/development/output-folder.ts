@@ -1,8 +1,9 @@
 /** The folder that a session writes into: making it ready, and what it holds afterwards. */
 import { existsSync } from 'node:fs'
-import { cp, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SkillDevFile, SkillDevResult, SkillDevTokens } from '../../../shared/skills/development'
+import { entriesIn, namesIn, statOf } from '../../../system/lenient-files'
 import { isInside } from '../../../system/util'
 import { SKILL_FILE } from '../folders'
 import { type FrontMatter, parseSkillFrontmatter } from '../front-matter'
@@ -16,7 +17,7 @@ export async function emptyFolder(dir: string): Promise<void> {
 export async function seedBaseSkillFiles(base: string, dir: string): Promise<void> {
   // Copies in the place of links: what the model changes must not reach the installed skill.
   const options = { recursive: true, dereference: true, filter: (_from: string, to: string) => isInside(dir, to) }
-  for (const name of await readdir(base).catch(() => [])) {
+  for (const name of await namesIn(base)) {
     if (name !== SKILL_FILE) await cp(join(base, name), join(dir, name), options).catch(() => {})
   }
 }
@@ -26,11 +27,11 @@ const UNLISTED = ['__pycache__', '.git']
 export async function listFilesRecursive(dir: string): Promise<SkillDevFile[]> {
   const files: SkillDevFile[] = []
   const walk = async (prefix: string) => {
-    for (const entry of await readdir(join(dir, prefix), { withFileTypes: true }).catch(() => [])) {
+    for (const entry of await entriesIn(join(dir, prefix))) {
       if (UNLISTED.includes(entry.name)) continue
       const path = prefix + entry.name
       if (entry.isDirectory()) await walk(`${path}/`)
-      else files.push({ path, size: (await stat(join(dir, path)).catch(() => undefined))?.size ?? 0 })
+      else files.push({ path, size: (await statOf(join(dir, path)))?.size ?? 0 })
     }
   }
   await walk('')

@@ -3,6 +3,7 @@
 import { join } from 'node:path'
 import type { TaskDetail } from '../../../shared/tasks'
 import { replaceFileLater } from '../../../system/storage'
+import { cutWhole } from '../../../system/util'
 import { askWorker } from '../../../system/workers'
 import { splitAtWarnings } from '../claimed-files'
 import type { RunDependencies } from '../dependencies'
@@ -29,11 +30,7 @@ export class ExportService {
 }
 
 function exportName(request: string): string {
-  const title = request
-    .slice(0, 20)
-    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
-    // The cut may have gone through an emoji.
-    .replace(/[\uD800-\uDBFF]$/, '')
+  const title = cutWhole(request, 20).replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
   const stamp = new Date().toISOString().replace(/[:T]/g, '-').slice(0, 19)
   return `导出_${title || '任务成果'}_${stamp}.docx`
 }

@@ -1,6 +1,6 @@
 /** What earlier steps have really left behind. A later step that isn't told invents it, or wants to start all over. */
-import { readdir, stat } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
+import { namesIn, statOf } from '../../../system/lenient-files'
 import { scanImageAssets } from '../pictures/scan'
 
 const LISTED_PICTURES = 50
@@ -34,10 +34,10 @@ async function picturesIn(outDir: string): Promise<string> {
 }
 
 async function documentsIn(outDir: string): Promise<string> {
-  const names = await readdir(outDir).catch(() => [])
+  const names = await namesIn(outDir)
   const documents = names.filter(name => /\.(?:docx?|md)$/i.test(name) && !name.startsWith('~$'))
   const lines = documents.slice(0, LISTED_DOCUMENTS).map(async name => {
-    const state = await stat(join(outDir, name)).catch(() => undefined)
+    const state = await statOf(join(outDir, name))
     return `  - ${name}${state ? `（${state.size} 字节）` : ''}`
   })
   return lines.length > 0 ? ['【项目目录顶层已有文档】', ...(await Promise.all(lines))].join('\n') : ''

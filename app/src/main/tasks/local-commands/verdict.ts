@@ -1,7 +1,8 @@
 /** What a local command's run has come to, and the texts that tell the user. */
+
+import { parseObject } from '../../../shared/json'
 import type { RoundArtifact } from '../../../shared/tasks'
 import type { ScriptRunResult } from '../../model-loop/built-in'
-import { parseObject } from '../../model-loop/chat-stream'
 import type { LocalCommandMatch } from './matching'
 
 interface LocalVerdict {

@@ -1,6 +1,7 @@
 /** A document that is to be generated: models write Markdown drafts beside it, and we make the Word file of them. */
-import { readdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { namesIn } from '../../../system/lenient-files'
 import { decodeText, errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
@@ -18,7 +19,7 @@ export const draftPath = (path: string, number: number | '' = ''): string => `${
 async function docxDraftPaths(path: string): Promise<string[]> {
   const [folder, stem] = [dirname(path), basename(draftStem(path))]
   const numberOf = (name: string) => Number(/^(\d+)\.md$/i.exec(name.slice(stem.length))?.[1] ?? 0)
-  const names = await readdir(folder).catch(() => [])
+  const names = await namesIn(folder)
   return names
     .filter(name => name.startsWith(stem) && /\.md$/i.test(name) && !name.startsWith('~$'))
     .sort((a, b) => numberOf(a) - numberOf(b) || a.localeCompare(b, 'zh'))

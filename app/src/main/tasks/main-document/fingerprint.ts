@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import type { FileFingerprint } from '../../../shared/tasks'
+import { statOf } from '../../../system/lenient-files'
 
 export async function fileFingerprint(path: string): Promise<FileFingerprint> {
-  const state = await stat(path).catch(() => undefined)
+  const state = await statOf(path)
   if (!state) return { exists: false, size: 0, mtime: 0, hash: '' }
   return { exists: true, size: state.size, mtime: state.mtimeMs, hash: await hashOf(path).catch(() => 'unreadable') }
 }

@@ -1,9 +1,10 @@
 /** The user hands over a file with marks, which becomes the main document. Whatever it replaces is kept. */
 import { existsSync } from 'node:fs'
-import { lstat, readFile, rename, stat } from 'node:fs/promises'
+import { lstat, readFile, rename } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { AttachAnswer, AttachedMainFile } from '../../../shared/tasks'
 import { freeFilePath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, samePath } from '../../../system/paths'
 import { errorText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
@@ -40,7 +41,7 @@ export async function attachMainFile(
 
 async function replace(task: LiveTask, folder: string, chosen: string): Promise<Omit<AttachedMainFile, 'marksText'>> {
   if (!isLocalAbsolute(chosen)) throw new Error('请选择有效的本地文件（如 Word 文档 .docx）')
-  const state = await stat(chosen).catch(() => undefined)
+  const state = await statOf(chosen)
   if (!state) throw new Error(`所选文件不存在：${chosen}`)
   if (!state.isFile()) throw new Error('所选不是文件')
   if (state.size > MAX_DOCUMENT_BYTES) throw new Error('文件过大（超过 30MB），不适合作为主载体')

@@ -5,8 +5,9 @@ import { join, win32 } from 'node:path'
 import { answerText } from '../../../system/answer-text'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
+import { namesInSync } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
-import { asText, errorText, namesIn, tryEnsureDir } from '../../../system/util'
+import { asText, cutWhole, errorText, tryEnsureDir } from '../../../system/util'
 import { CancelledError } from '../../model-loop/cancelled'
 import type { HttpServiceRef } from '../dependencies'
 
@@ -28,12 +29,11 @@ interface Hit {
 /** What a mark asks for; empty when it says nothing. */
 export function keywordOf(mark: string): string {
   const text = mark.trim()
-  return (/(?:插入图片|插入图(?!片)|此处插图)\s*[:：]?\s*(.+)/.exec(text)?.[1] ?? text)
+  const subject = (/(?:插入图片|插入图(?!片)|此处插图)\s*[:：]?\s*(.+)/.exec(text)?.[1] ?? text)
     .replace(/[（(【[][^）)】\]]*[）)】\]]/g, '')
     .replace(/[:：。，,、;；\s]+$/, '')
     .trim()
-    .slice(0, 30)
-    .replace(/[\uD800-\uDBFF]$/, '')
+  return cutWhole(subject, 30)
 }
 
 /** Answers the report, whose lines tell the inserting step which picture belongs where. Fails without any picture. */
@@ -64,7 +64,7 @@ export async function deterministicImageCollect(keywords: string[], search: Sear
 /** What earlier rounds have collected. */
 const numberedPictures = (folder: string): Map<number, string> =>
   new Map(
-    namesIn(folder).flatMap(name => {
+    namesInSync(folder).flatMap(name => {
       const number = /^图(\d+)_/.exec(name)?.[1]
       return number ? [[Number(number), name] as const] : []
     }),

@@ -1,6 +1,6 @@
 /** The pictures that really lie in a task's folder, down to two levels below it. */
-import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { entriesIn } from '../../../system/lenient-files'
 
 interface ImageAssetScan {
   /** The folder with the pictures that are meant; the scanned one when there are none. */
@@ -31,7 +31,7 @@ export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
 }
 
 async function pictureFolders(dir: string, levelsBelow: number): Promise<PictureFolder[]> {
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const entries = await entriesIn(dir)
   const files = entries.filter(entry => !entry.isDirectory() && isImageFileName(entry.name)).map(({ name }) => name)
   const found = files.length > 0 ? [{ dir, files }] : []
   for (const entry of levelsBelow > 0 ? entries : []) {

@@ -1,6 +1,7 @@
 /** After a delivery: drafts leave the round's folder, and the user is told of recordings that nobody asked for. */
-import { readdir, unlink } from 'node:fs/promises'
+import { unlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { entriesIn } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { checkDeliverables, describeReport, hasFindings, recorderSessionsRoot } from '../../tasks/deliverables'
@@ -19,7 +20,7 @@ export async function cleanupProcessFiles(context: TeamContext, round: TeamRound
   const delivered = [...delivery.files, ...round.assignments.flatMap(({ artifacts }) => artifacts)]
   const paths = [...delivered.map(({ path }) => path), delivery.finalFile, round._pmFirstFile, round._contractFile]
   const kept = new Set(paths.map(path => pathKey(path ?? '')))
-  const entries = await readdir(round.outDir, { withFileTypes: true }).catch(() => [])
+  const entries = await entriesIn(round.outDir)
   const drafts = entries
     .filter(entry => entry.isFile() && isDraft(entry.name))
     .map(({ name }) => join(round.outDir, name))

@@ -1,6 +1,6 @@
 /** Which Word files go into a merge that no model makes. */
-import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { namesIn, statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { type FoundFile, walkFiles } from '../../tasks/folder-walk'
 import { isDocx } from '../../tasks/word-files'
@@ -38,9 +38,9 @@ async function wordFilesIn(folder: string, maxDepth: number): Promise<FoundFile[
 
 async function recentFolders(parent: string): Promise<string[]> {
   const folders: { path: string; mtimeMs: number }[] = []
-  for (const name of await readdir(parent).catch(() => [])) {
+  for (const name of await namesIn(parent)) {
     const path = join(parent, name)
-    const status = await stat(path).catch(() => undefined)
+    const status = await statOf(path)
     if (status?.isDirectory() && Date.now() - status.mtimeMs <= RECENT_MS)
       folders.push({ path, mtimeMs: status.mtimeMs })
   }

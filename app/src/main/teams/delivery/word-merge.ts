@@ -2,12 +2,13 @@
  * When no model has merged a round's results, its Word files are joined as they are: by Python, with their pictures and
  * tables, and where that fails by their texts alone.
  */
-import { readFile, rm, stat } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isRecord, parseJson } from '../../../shared/json'
 import { assetsDir } from '../../../system/folders'
 import { freeFilePath } from '../../../system/free-names'
 import { findPython } from '../../../system/interpreters'
+import { statOf } from '../../../system/lenient-files'
 import { runProcess } from '../../../system/processes'
 import { errorText, truncate } from '../../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../../system/whole-files'
@@ -89,7 +90,7 @@ export async function mergeDocxFiles(files: readonly string[], out: string, sign
     const output = (await runProcess(findPython(), [script, input, '1'], options)).stdout.toString().trim()
     const answer = parseJson(output.split('\n').at(-1)!)
     if (!isRecord(answer)) throw new Error(`python 合并输出无法解析：${truncate(output, 200)}`)
-    const size = (await stat(out).catch(() => undefined))?.size ?? 0
+    const size = (await statOf(out))?.size ?? 0
     if (!answer.ok || size <= EMPTY_BYTES || !isRealDocx(out))
       throw new Error(textOf(answer.err) || 'python 合并未产出文件')
     return textOf(answer.mode)

@@ -1,7 +1,7 @@
 /** One member writes a contract, the project manager reviews it, the user locks it, and all others must follow it. */
-import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { TeamPolicy } from '../../../shared/teams'
+import { entriesIn } from '../../../system/lenient-files'
 import { nameKey } from '../../../system/paths'
 import { randomHex, truncate } from '../../../system/util'
 import { extractJsonObject, textOf } from '../calls/json-reply'
@@ -130,7 +130,7 @@ async function runContractMember(
 }
 
 async function filesIn(folder: string): Promise<TeamFile[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const entries = await entriesIn(folder)
   return entries.filter(entry => entry.isFile()).map(({ name }) => ({ name, path: join(folder, name) }))
 }
 

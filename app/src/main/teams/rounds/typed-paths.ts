@@ -1,7 +1,7 @@
 /** Files and folders whose paths the user has typed into a message become its attachments. */
-import { readdir, stat } from 'node:fs/promises'
 import nodePath, { basename, join, type PlatformPath } from 'node:path'
 import type { Attachment } from '../../../shared/tasks'
+import { entriesIn, statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, pathKey } from '../../../system/paths'
 
 const REST = `[^\\s，。；;"'（）()【】]+`
@@ -22,7 +22,7 @@ export async function collectLocalFiles(text: string, given: readonly Attachment
   const known = new Set(given.map(({ path }) => pathKey(path)))
   const found: Attachment[] = []
   for (const typed of pathsTypedIn(text)) {
-    const status = await stat(typed).catch(() => undefined)
+    const status = await statOf(typed)
     for (const path of status?.isDirectory() ? await documentsIn(typed) : status?.isFile() ? [typed] : []) {
       if (!known.has(pathKey(path))) found.push({ name: basename(path), path })
       known.add(pathKey(path))
@@ -33,7 +33,7 @@ export async function collectLocalFiles(text: string, given: readonly Attachment
 
 /** The folder may be a whole drive, so the walk ends as soon as it has enough. */
 async function documentsIn(folder: string, depth = 0, found: string[] = []): Promise<string[]> {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await entriesIn(folder)) {
     if (found.length === MAX_FILES_OF_A_FOLDER) break
     if (entry.isDirectory() && depth < MAX_DEPTH) await documentsIn(join(folder, entry.name), depth + 1, found)
     else if (entry.isFile() && DOCUMENT.test(entry.name)) found.push(join(folder, entry.name))

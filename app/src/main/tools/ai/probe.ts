@@ -1,6 +1,7 @@
 /** Whether an address can serve as an interface. It is asked by GET alone, which changes nothing. */
 import type { IncomingMessage } from 'node:http'
-import { addressOf, isWebAddress, type ToolCheckRow, type ToolRecord, type UrlProbeResult } from '../../../shared/tools'
+import { isWebAddress } from '../../../shared/addresses'
+import { addressOf, type ToolCheckRow, type ToolRecord, type UrlProbeResult } from '../../../shared/tools'
 import { trimmed } from '../../../system/util'
 import { clientFor } from '../http-call'
 

@@ -1,7 +1,8 @@
 /** Reading what a model wrote, which is seldom quite what it was asked for. */
 import { compileFunction } from 'node:vm'
-import { isRecord, parseJson } from '../../../shared/json'
+import { fieldsOf, isRecord, parseJson } from '../../../shared/json'
 import type { ParamType, ToolParam } from '../../../shared/tools'
+import { JSON_FENCE, outermostBraces } from '../../../system/model-replies'
 import { asText, errorText, trimmed } from '../../../system/util'
 
 /** The reply itself where it is one object; else the first object of its first fenced block, or of its text. */
@@ -9,23 +10,12 @@ export function extractJson(reply: string | null | undefined): Record<string, un
   const text = trimmed(reply)
   const whole = parseJson(text)
   if (isRecord(whole)) return whole
-  const found = parseJson(firstObjectIn(/```(?:json)?(.*?)```/is.exec(text)?.[1] ?? text))
+  const found = parseJson(firstObjectIn(JSON_FENCE.exec(text)?.[1] ?? text))
   return isRecord(found) ? found : null
 }
 
-function firstObjectIn(text: string): string {
-  const start = text.indexOf('{')
-  let depth = 0
-  let inString = false
-  for (let at = start; start >= 0 && at < text.length; at++) {
-    const character = text[at]
-    if (character === '"') inString = !inString
-    else if (inString) at += character === '\\' ? 1 : 0
-    else if (character === '{') depth++
-    else if (character === '}' && --depth === 0) return text.slice(start, at + 1)
-  }
-  return ''
-}
+/** Quotation marks in the prose before it don't count. */
+const firstObjectIn = (text: string): string => outermostBraces(text.slice(text.indexOf('{')))[0] ?? ''
 
 const TYPE_WORDS: [ParamType, string[]][] = [
   ['number', ['int', 'integer', 'long', 'float', 'double', 'num', 'number']],
@@ -49,7 +39,7 @@ export function readParams(
   more: (entry: Record<string, unknown>, name: string) => Partial<ToolParam>,
 ): ToolParam[] {
   const params = (Array.isArray(given) ? given.slice(0, 30) : []).map((value, index): ToolParam => {
-    const entry = isRecord(value) ? value : {}
+    const entry = fieldsOf(value)
     const name = normParamName(entry.name || entry.param, index)
     const desc = trimmed(entry.desc || entry.description).slice(0, 120)
     return { name, type: normType(entry.type), required: Boolean(entry.required), desc, ...more(entry, name) }

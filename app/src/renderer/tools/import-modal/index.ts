@@ -1,6 +1,8 @@
 /** Makes tools of what the user has already: a plug-in's tools, an operation of a document, or a bare declaration. */
+
+import { isWebAddress } from '../../../shared/addresses'
 import type { McpToolListing } from '../../../shared/connections/external'
-import { isWebAddress, type OpenApiOperation, TOOL_NAME_MAX } from '../../../shared/tools'
+import { type OpenApiOperation, TOOL_NAME_MAX } from '../../../shared/tools'
 import {
   $,
   $$,

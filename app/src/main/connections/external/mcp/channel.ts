@@ -1,5 +1,6 @@
 /** What the client and its two transports agree on. */
 import type { McpPlugin } from '../../../../shared/connections/external'
+import { parseJson } from '../../../../shared/json'
 
 /** How a server is reached. Every transport but "streamable-http" means a process of ours. */
 export type McpSettings = Partial<Omit<McpPlugin, 'id' | 'enabled' | 'createdAt'>>
@@ -30,13 +31,8 @@ export const CLOSED = 'MCP 连接已关闭'
 export const encode = (message: Message): string => JSON.stringify({ jsonrpc: '2.0', ...message })
 
 /** Nothing for what is no message. */
-export function decode(text: string): Message | undefined {
-  try {
-    return text.startsWith('{') ? JSON.parse(text) : undefined
-  } catch {
-    return undefined
-  }
-}
+export const decode = (text: string): Message | undefined =>
+  text.startsWith('{') ? (parseJson(text) as Message | undefined) : undefined
 
 /** Servers number their own requests, so an id alone doesn't make an answer. */
 export const isAnswer = (message: Message): boolean => message.method === undefined

@@ -1,6 +1,6 @@
 /** Speaks to one MCP server: the handshake, its list of tools, and calls. It never connects a second time. */
 
-import { isRecord } from '../../../../shared/json'
+import { fieldsOf, isRecord } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
 import { asText } from '../../../../system/util'
 import { maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
@@ -78,7 +78,7 @@ export class McpClient {
 
   async callTool(name: string, args: unknown): Promise<McpToolResult> {
     await this.start()
-    const answer = await this._request('tools/call', { name, arguments: isRecord(args) ? args : {} }, CALL_TIMEOUT)
+    const answer = await this._request('tools/call', { name, arguments: fieldsOf(args) }, CALL_TIMEOUT)
     // Some servers wrap it twice.
     const raw = member(answer, 'result') ?? answer ?? {}
     return { success: member(raw, 'isError') !== true, text: resultToText(raw), raw }

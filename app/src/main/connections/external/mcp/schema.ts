@@ -1,5 +1,5 @@
 /** Makes what a server says about its tools acceptable to the providers of chat models. */
-import { isRecord } from '../../../../shared/json'
+import { fieldsOf, isRecord } from '../../../../shared/json'
 
 export type Schema = Record<string, unknown>
 
@@ -22,7 +22,7 @@ export const sanitize = (text = ''): string =>
     .slice(0, 24) || 'plugin'
 
 export function sanitizeSchema(schema: unknown): Schema {
-  const root = isRecord(schema) ? schema : {}
+  const root = fieldsOf(schema)
   return clean(writeOutReferences(root), 0) as Schema
 }
 

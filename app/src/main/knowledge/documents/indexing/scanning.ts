@@ -1,8 +1,9 @@
 /** Which files of a folder take part, and their texts. This runs in the indexing thread, which may wait for the disk. */
 import { createHash } from 'node:crypto'
-import { type Dirent, readdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
+import { entriesInSync } from '../../../../system/lenient-files'
 import { decodeText, readBeginning } from '../../../../system/util'
 import type { WordFileReader } from '../../../documents/document-text'
 
@@ -19,17 +20,9 @@ export interface FileEntry {
 
 const extensionOf = (file: string) => extname(file).toLowerCase()
 
-function listing(folder: string): Dirent[] | undefined {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return undefined
-  }
-}
-
 /** Relative paths, or nothing when the folder itself can't be listed. No link is followed, so none leads outside. */
 function collectFiles(root: string, below = ''): string[] | undefined {
-  return listing(join(root, below))?.flatMap(entry => {
+  return entriesInSync(join(root, below))?.flatMap(entry => {
     const rel = join(below, entry.name)
     if (entry.isDirectory()) return SKIPPED_FOLDERS.includes(entry.name) ? [] : (collectFiles(root, rel) ?? [])
     return entry.isFile() && SUPPORTED_EXT.includes(extensionOf(rel)) ? [rel] : []

@@ -1,4 +1,6 @@
 /** What a model is asked about one piece of text, and what is taken from its reply. */
+
+import { JSON_FENCE } from '../../../../system/model-replies'
 import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
 import { dictPrompt, isLiteralRelation, normalizePredicate, relationKeys } from './dictionary'
@@ -38,7 +40,7 @@ ${chunk.slice(0, 20_000).toWellFormed()}`,
 /** Models put their list into a fence, between explanations, into an object, or write it line by line. */
 export function parseTriples(raw: string): unknown[] {
   const reply = raw.trim()
-  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(reply)?.[1] ?? ''
+  const fenced = JSON_FENCE.exec(reply)?.[1] ?? ''
   const bracketed = reply.slice(reply.indexOf('['), reply.lastIndexOf(']') + 1)
   const byLines = () =>
     reply.split('\n').flatMap(line => {

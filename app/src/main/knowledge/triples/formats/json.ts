@@ -1,4 +1,6 @@
 /** Triples as JSON: our own export, and the lists of nodes and links that other programs write. */
+
+import { listIn } from '../../../../shared/json'
 import { errorText, trimmed } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
 import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
@@ -13,12 +15,10 @@ function end(element: unknown, ...names: string[]): unknown {
   return typeof value === 'object' && !Array.isArray(value) ? undefined : value
 }
 
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 export function importJson(kb: TavrinKb, text: string): ImportResult {
   const whole = parse(text)
   const run = new ImportRun(kb)
-  for (const element of asList(member(whole, 'entities', 'nodes'))) {
+  for (const element of listIn(member(whole, 'entities', 'nodes'))) {
     const name = trimmed(member(element, 'name', 'label', 'id'))
     if (!name) continue
     kb.upsertEntity({
@@ -29,7 +29,7 @@ export function importJson(kb: TavrinKb, text: string): ImportResult {
       props: member(element, 'props', 'properties'),
     })
   }
-  for (const element of asList(Array.isArray(whole) ? whole : member(whole, 'triples', 'links', 'rels', 'relations'))) {
+  for (const element of listIn(Array.isArray(whole) ? whole : member(whole, 'triples', 'links', 'rels', 'relations'))) {
     const s = end(element, 's', 'source', 'from', 'subject', 'start')
     if (!trimmed(s)) {
       run.skip('缺少主语')

@@ -9,8 +9,9 @@ import { basename, join, resolve } from 'node:path'
 import { parseJson } from '../../../../shared/json'
 import type { TavrinKbSummary } from '../../../../shared/knowledge/documents'
 import { withFileLock } from '../../../../system/file-lock'
+import { namesInSync } from '../../../../system/lenient-files'
 import { isFileName } from '../../../../system/paths'
-import { ensureDir, namesIn, trimmed } from '../../../../system/util'
+import { ensureDir, trimmed } from '../../../../system/util'
 import { writeJsonFile } from '../../../../system/whole-files'
 import { kbFile, TavrinKb } from './base'
 import { stats } from './graph'
@@ -160,7 +161,7 @@ export class Tavrin {
     if (!stampOf(this.indexFile)) return { index: { version: 1, kbs: [] }, isDamaged: false }
     const index = parsed<Index>(textOf(this.indexFile) ?? '')
     if (Array.isArray(index?.kbs)) return { index: { ...index, kbs: index.kbs.filter(Boolean) }, isDamaged: false }
-    const kbs = namesIn(this.root)
+    const kbs = namesInSync(this.root)
       .flatMap(name => (name.endsWith('.json') && this._summaryOf(basename(name, '.json'))) || [])
       .sort(byAge)
       .map(({ id, name, createdAt }) => ({ id, name, createdAt }))
