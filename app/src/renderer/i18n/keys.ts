@@ -17,6 +17,11 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'team.worked': ['已执行', 'Working for'],
   'team.worked.share': ['（约占总超时 {n}%）', ' (about {n}% of its time-out)'],
   'team.step': ['第 {n} 步', 'Step {n}'],
+  'team.tokens': ['{n}≈ token', '≈{n} tokens'],
+  'team.tokens.none': ['0 token', '0 tokens'],
+  'team.promote.kind': ['系统多Agent团队', 'system team'],
+  'group.teams': ['｜管理 {n} 个多Agent群', ' | Teams: {n}'],
+  'group.dispatched': ['派发 {n} 个多Agent群', 'Teams: {n}'],
   'team.entry': ['调用 {n} 个主业务Agent｜模型 {n} 次', 'Members: {n} | Model calls: {n}'],
   'team.entry.tokens': ['｜{n} token', ' | {n} tokens'],
   'team.earlier': [

@@ -18,6 +18,8 @@ export const WORDS: Record<string, string> = {
   修改后: 'After',
   // As a phrase its end would pass for a path.
   '向量模型名（embedding 模型，走 /embeddings）': 'Model name (an embedding model, asked at /embeddings)',
+  项目经理Agent: 'Project manager',
+  管理者Agent: 'Manager',
   校验结果: 'Result',
   不存在: 'Not there',
 
@@ -69,4 +71,5 @@ export const WORDS: Record<string, string> = {
   全屏: 'Full screen',
   最小化: 'Minimise',
   产品介绍: 'About this product',
+  'Oltrane（Oltrane）': 'Oltrane',
 }

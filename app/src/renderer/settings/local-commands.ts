@@ -35,7 +35,7 @@ export const localCommandsSection = () => html`
       </label>
       <label class="field"><span>备注</span><input name="note" data-i18n-ph="settings.rule.note.ph"></label>
     </div>
-    <div class="list"><p class="notice">正在读取本地直呼规则…</p></div>
+    <div class="list"><p class="empty">正在读取本地直呼规则…</p></div>
   </section>`
 
 function stateOf({ exists, changed, enabled }: LocalCommandView): [text: string, color: string] {
@@ -51,7 +51,7 @@ function card(rule: LocalCommandView) {
   const { id, name, sourceSkill, pattern, script, argsTemplate, timeoutMs, note, enabled } = rule
   return html`
     <div class="card" data-id="${id}">
-      <div>
+      <div class="path">
         <strong>${ruleName(name)}</strong><span class="hint ${color}"> ｜ ${text}</span>
         ${sourceSkill && html`<span class="hint"> ｜ 来自技能：<span translate="no">${sourceSkill}</span></span>`}
       </div>

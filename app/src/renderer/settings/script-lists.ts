@@ -27,7 +27,7 @@ export function showList<Entry>(view: ListView<Entry>, answer: IpcResult<Entry[]
   const { element, unreadable, whenEmpty, card, keyOf } = view
   if (answer.ok) view.entries = answer.value
   const notice = answer.ok
-    ? view.entries.length === 0 && html`<p class="notice">${whenEmpty}</p>`
+    ? view.entries.length === 0 && html`<p class="empty">${whenEmpty}</p>`
     : html`<p class="notice bad">${unreadable}${answer.error.message}</p>`
   // Cards that stay keep the keyboard.
   redrawList(element, notice ? [['', notice]] : view.entries.map(entry => [keyOf(entry), card(entry)] as const))

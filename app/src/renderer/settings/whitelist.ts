@@ -20,7 +20,7 @@ export const whitelistSection = () => html`
       <span>${titled('备注（选填，便于日后识别）')}</span>
       <input id="whitelist-note" data-i18n-ph="settings.whitelist.note.ph">
     </label>
-    <div class="list"><p class="notice">正在读取白名单…</p></div>
+    <div class="list"><p class="empty">正在读取白名单…</p></div>
     <label class="check"><input type="checkbox" data-audit><span>${titled('查看最近的拦截/放行留痕（审计日志）')}</span></label>
     <div class="notice audit" hidden></div>
   </section>`

@@ -17,7 +17,7 @@ export function openTeamPromoteModal(): void {
     return
   }
   const hint = html`
-    ${__i18n.t('agents.promote.from')}<strong>已创建的多Agent团队</strong> 中选择一个设为<strong>系统多Agent团队</strong>。设为后该团队不可删除，只能修改与更新。<br>
+    ${__i18n.t('agents.promote.from')}<strong>已创建的多Agent团队</strong> 中选择一个设为<strong>${__i18n.t('team.promote.kind')}</strong>。设为后该团队不可删除，只能修改与更新。<br>
     可修改团队名称与描述（默认原团队名称/描述）。`
   openNamingDialog({
     ...TEAM_NAMING,

@@ -2,7 +2,8 @@
 
 import type { TeamSummary } from '../../shared/teams'
 import type { ManagerSummary } from '../../shared/teams/managers'
-import { html, type Markup, say, state, verbatim } from '../common'
+import { html, type Markup, numbered, say, state, verbatim } from '../common'
+import { clippedName } from './clipped-name'
 
 const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [
   ['🎯 系统通用性创建', team => !team.system && team.origin === 'preset'],
@@ -30,12 +31,12 @@ function teamRow(team: TeamSummary): Markup {
   return html`
     <div class="card team-row" data-id="${id}">
       <div class="row">
-        <span class="card-title clip">${verbatim(name)}</span>
+        <span class="card-title">${clippedName(name)}</span>
         ${system && html`<span class="tag">系统团队</span>`}
         ${origin === 'preset' && html`<span class="tag">系统通用</span>`}
         <span class="badge ${look}">${standing}</span>
       </div>
-      <p class="card-text clamp">👑 项目经理：${verbatim(pmName || '—')}｜👥 主业务Agent ${memberCount} 个｜并发 ${policy.maxParallel}${policy.inspect === false && '｜巡检关'}</p>
+      <p class="card-text">👑 项目经理：${clippedName(pmName || '—')}｜👥 主业务Agent ${memberCount} 个｜并发 ${policy.maxParallel}${policy.inspect === false && '｜巡检关'}</p>
       ${lastRound && html`<p class="card-text">最近一轮：${verbatim(lastRound.summary)}（${isUnderWay ? '进行中' : lastRound.status}）</p>`}
       <div class="row">
         ${button('enter', '进入群聊', 'main')}
@@ -50,8 +51,8 @@ function teamRow(team: TeamSummary): Markup {
 
 const managerRow = ({ id, name, managerName, pmTeamCount }: ManagerSummary): Markup => html`
   <div class="card team-row" data-id="${id}">
-    <span class="card-title clip">🕹️ ${verbatim(name)}</span>
-    <p class="card-text clamp">管理者：${verbatim(managerName)}｜管理 ${pmTeamCount} 个多Agent群</p>
+    <span class="card-title">🕹️ ${clippedName(name)}</span>
+    <p class="card-text">管理者：${clippedName(managerName)}${numbered('group.teams', pmTeamCount)}</p>
     <div class="row">
       ${button('enterGroup', '进入管理群聊', 'main')}
       ${button('editGroup', '编辑')}

@@ -27,8 +27,8 @@ import { builtTeams } from './team-rows'
 import { closeTeamView, openTeamView } from './team-view'
 
 const offer = (action: string, hint: string, button: string, hindrance = '') => html`
-  <p class="hint">${hint}</p>
-  <div class="row">
+  <div class="team-offer">
+    <p>${hint}</p>
     <button type="button" class="btn main" data-do="${action}" title="${say(hindrance)}"
       ${hindrance !== '' && 'disabled'}>${button}</button>
   </div>`

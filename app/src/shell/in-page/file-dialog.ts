@@ -168,6 +168,7 @@ function createBrowser({ root, texts, translate, requests }: ShellWindow, option
 
   async function go(path: string, typedBefore = pathField.value): Promise<void> {
     const question = ++asked
+    list.element.ariaBusy = 'true'
     try {
       const view = await requests.listFolder(path, filter()?.extensions ?? null)
       // A slow folder never replaces the one that was opened after it.
@@ -185,6 +186,7 @@ function createBrowser({ root, texts, translate, requests }: ShellWindow, option
     } catch (error) {
       if (question === asked) complain(error)
     }
+    if (question === asked) list.element.ariaBusy = null
   }
 
   async function goUp(): Promise<void> {

@@ -1,7 +1,7 @@
 /** The look of the menu bar, the boxes and the file dialogs: that of the page, in the shell's own words. */
 export const STYLES = `
 :host {
-  --ink: #1b2333; --ink-soft: #545f73; --ink-faint: #667085;
+  --ink: #1b2333; --ink-soft: #545f73; --ink-faint: #616b80;
   --ground: #f3f5f9; --paper: #fff; --hover: #eef1f6; --line: #e4e8ef; --line-strong: #cbd2de; --line-field: #8a94a6;
   --accent: #2f5bd3; --accent-strong: #244bb5; --accent-soft: #eaf0fd;
   --warn: #8f5a00; --warn-soft: #fdf2d9; --bad: #bf332c; --bad-soft: #fcecea;
@@ -31,6 +31,8 @@ select {
   background: var(--paper) url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='10' height='6' fill='none' stroke='%23545f73' stroke-width='1.6' stroke-linecap='round' stroke-linejoin='round'%3E%3Cpath d='M1 1l4 4 4-4'/%3E%3C/svg%3E") right 11px center no-repeat;
 }
 :focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
+input:focus, select:focus { border-color: var(--accent); outline: 0; box-shadow: 0 0 0 3px rgb(47 91 211 / 0.18); }
+::placeholder { color: var(--ink-faint); }
 ::-webkit-scrollbar { width: 10px; }
 ::-webkit-scrollbar-thumb { border: 2px solid transparent; border-radius: 99px; background: var(--line-strong) padding-box; }
 ::-webkit-scrollbar-thumb:hover { background-color: var(--line-field); }
@@ -72,6 +74,7 @@ svg { width: 18px; height: 18px; fill: none; stroke: var(--ink-soft); stroke-wid
 .place:hover { background: #e3e8f1; }
 .place.on { color: var(--accent); background: var(--accent-soft); }
 .files { overflow-y: auto; padding: 6px 8px; user-select: none; }
+.files[aria-busy] { opacity: 0.4; cursor: progress; transition: opacity 0.2s 0.3s; }
 .files:focus-visible { outline-offset: -2px; }
 .file { display: grid; grid-template-columns: 18px minmax(0, 1fr) 124px 64px; align-items: center; gap: 8px; height: 30px; padding: 0 8px; border-radius: 5px; color: var(--ink-faint); font-size: 12px; content-visibility: auto; contain-intrinsic-height: 30px; }
 .file:hover { background: var(--hover); }
@@ -82,7 +85,7 @@ svg { width: 18px; height: 18px; fill: none; stroke: var(--ink-soft); stroke-wid
 .empty { margin: 48px 0; color: var(--ink-faint); text-align: center; }
 .name-row { padding-top: 12px; border-top: 1px solid var(--line); }
 .name-row + footer { border-top: 0; padding-top: 0; }
-.status { flex: 1; overflow: hidden; color: var(--ink-soft); font-size: 13px; text-overflow: ellipsis; }
+.status { flex: 1; overflow: hidden; color: var(--ink-soft); font-size: 13px; text-overflow: ellipsis; word-break: keep-all; }
 .status.bad { color: var(--bad); }
 .filter-field { max-width: 200px; }
 

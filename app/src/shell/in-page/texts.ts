@@ -55,7 +55,7 @@ const ENGLISH: Texts = {
   notTheseFiles: 'Please choose a file',
   replaceTitle: 'Replace file',
   replace: 'Replace',
-  replaceQuestion: name => `“${name}” already exists. Replace it?`,
+  replaceQuestion: name => `"${name}" already exists. Replace it?`,
   replaceDetail: 'What it holds now will be lost.',
   recent: 'Recent',
   home: 'Home',

@@ -65,7 +65,7 @@ export const managers: Phrases = [
   ['关闭管理群聊', "Close the group's chat"],
   [
     '给管理者 Agent 发总目标/任务，例如：技术标编制团队做××、视频制作团队做××……（Enter 发送，Shift+Enter 换行）',
-    'Give the manager a goal, or say which team does what (Enter sends, Shift+Enter breaks the line)',
+    'Give the manager a goal, or say which team does what (Enter sends, Shift+Enter starts a line)',
   ],
   ['请输入要派发给管理者 Agent 的目标', 'Type a goal for the manager'],
   ['加载管理群失败：', "The group couldn't be loaded: "],
@@ -74,7 +74,6 @@ export const managers: Phrases = [
   ['确定把该多Agent群项目经理移出本管理群？', 'Remove this team from the group?'],
   ['暂无项目经理Agent（点「＋ 添加」加入）', 'No teams yet'],
   ['正在执行', 'Running'],
-  ['派发 ', 'Sent to '],
   ['删除这条任务清单记录', 'Delete this entry'],
   ['暂无任务清单', 'No goals yet'],
   [

@@ -2,7 +2,7 @@
 import type { Phrases } from '../phrase'
 
 export const teams: Phrases = [
-  ['🫂 多Agent团队', '🫂 Teams of agents'],
+  ['🫂 多Agent团队', '🫂 Multi-agent teams'],
   ['🎯 系统类通用团队 · 一键创建', '🎯 A team from a scenario'],
   ['🎯 系统类通用团队', '🎯 Scenarios'],
   ['➕ 自定义创建多Agent团队', '➕ Put a team together'],
@@ -49,8 +49,6 @@ export const teams: Phrases = [
     "Edit the project manager's name, model, skills, rules, memory and plug-ins",
   ],
   ['管理者：', 'Manager: '],
-  ['｜管理 ', ' | Manages '],
-  [' 个多Agent群', ' teams'],
   ['群已启用', 'The team is active again'],
   ['群已删除', 'The team is deleted'],
   ['管理群已删除', 'The management group is deleted'],
@@ -83,7 +81,7 @@ export const teams: Phrases = [
     "e.g. You manage this project. Split the user's task, give each part to the right member, watch the direction, review the result and report truthfully.",
   ],
   ['未选择（.md / .markdown / .txt）', 'No file (.md, .markdown, .txt)'],
-  ['选择 MD', 'Choose a file'],
+  ['选择 MD', 'Choose file'],
   ['选择角色规则文件（必须 MD 格式）', 'Choose a Markdown file of rules'],
   ['选择角色规则 MD', 'Choose a Markdown file of rules'],
   ['已读取角色规则：', 'Rules read from '],
@@ -216,6 +214,7 @@ export const teams: Phrases = [
     '企业微信：填 CorpID / AgentId / Token / EncodingAESKey，再用内网穿透把公网地址转发到本软件本地端口。',
     'WeCom: type CorpID, AgentId, Token and EncodingAESKey, and run a tunnel from a public address to the local port.',
   ],
+  ['Verification Token（可空）', 'Verification Token'],
   ['（可空）', ' (optional)'],
   ['Token（回调校验）', 'Token (signs the callbacks)'],
   ['回调地址：', 'Callback address: '],

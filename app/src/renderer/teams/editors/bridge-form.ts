@@ -37,16 +37,16 @@ export async function channelOf({ targetType, targetId }: BridgeTarget): Promise
 }
 
 export const bridgeSection = (label: string, channel: BridgeChannel | undefined): Markup => html`
-  <div class="field">
+  <div class="section field phone-field">
     <label for="bridge-type">${titled(label)}</label>
     <select id="bridge-type" name="bridgeType">
       <option value="">— 不启用 —</option>
       ${Object.entries(SERVICES).map(([type, { option }]) => html`<option value="${type}" ${type === channel?.type && 'selected'}>${option}</option>`)}
     </select>
     <div class="bridge-fields stack"></div>
-    <div class="with-button">
+    <div class="row">
       <button type="button" class="btn test-bridge">🔌 测试接入</button>
-      <span class="hint bridge-result" role="status"></span>
+      <span class="hint grow bridge-result" role="status"></span>
     </div>
   </div>`
 
@@ -62,8 +62,11 @@ function bridgeFieldsHtml(
         <div class="pair">
           ${Object.entries(fields).map(
             ([key, placeholder]) => html`
-              <input name="${key}" type="${key === 'appSecret' ? 'password' : 'text'}" value="${(service === 'feishu' ? feishu : wecom)[key] ?? ''}"
-                placeholder="${say(placeholder)}" aria-label="${say(placeholder)}" autocomplete="off" spellcheck="false">`,
+              <label class="field">
+                <span>${placeholder.split('（')[0]}</span>
+                <input name="${key}" type="${key === 'appSecret' ? 'password' : 'text'}" value="${(service === 'feishu' ? feishu : wecom)[key] ?? ''}"
+                  placeholder="${say(placeholder)}" autocomplete="off" spellcheck="false">
+              </label>`,
           )}
         </div>
       </div>`,
@@ -72,7 +75,7 @@ function bridgeFieldsHtml(
 }
 
 const callbackLine = (type: string, id: string): Markup => html`
-  <span class="hint callback">回调地址：${verbatim(`http://127.0.0.1:${BRIDGE_PORT}/bridge/${id}`)}（需经内网穿透转发）${
+  <span class="hint">回调地址：${verbatim(`http://127.0.0.1:${BRIDGE_PORT}/bridge/${id}`)}（需经内网穿透转发）${
     type === 'feishu' && '；请在飞书选择「将事件发送至开发者服务器」，必须填写 Verification Token，不要启用 Encrypt Key'
   }</span>`
 

@@ -9,12 +9,13 @@ import {
   html,
   modalShell,
   openModal,
+  say,
   state,
   titled,
   toast,
-  verbatim,
   whileBusy,
 } from '../../common'
+import { clippedName } from '../clipped-name'
 import { readLists } from '../lists'
 import { bridgeSection, channelOf, wireBridgeSection } from './bridge-form'
 import { field, modelSelect, resourceBoxes, skillBoxes, textBox, textInput, typedIn } from './fields'
@@ -33,7 +34,7 @@ const teamBoxes = (group: ManagerDetail | undefined) => html`
         ({ id, name, pmName }) => html`
           <label class="check">
             <input type="checkbox" ${group?.pmTeams.some(({ teamId }) => teamId === id) && 'checked'}>
-            <span class="clamp">${verbatim(name)}（项目经理：${verbatim(pmName)}）</span>
+            <span>${clippedName(name)}（项目经理：${clippedName(pmName)}）</span>
           </label>`,
       )}
     </div>
@@ -56,10 +57,10 @@ export async function openManagerCreateModal(managerId?: string): Promise<void> 
   )
   const mask = openModal(
     modalShell(
-      group ? html`编辑项目经理Agent管理群「${verbatim(group.name)}」` : '🕹️ 创建项目经理Agent管理群',
+      group ? html`编辑项目经理Agent管理群「${clippedName(group.name)}」` : '🕹️ 创建项目经理Agent管理群',
       html`
         ${field('管理群名称', textInput('name', group?.name, '例如：视频制作总协调群'))}
-        ${field('管理者 Agent 名称', textInput('managerName', group?.manager.name ?? '管理者Agent', '例如：管理者Agent'))}
+        ${field('管理者 Agent 名称', textInput('managerName', group?.manager.name ?? say('管理者Agent'), '例如：管理者Agent'))}
         ${field('大模型选择', modelSelect(group?.manager.modelConfigId))}
         ${skills.markup}
         ${resources.markup}

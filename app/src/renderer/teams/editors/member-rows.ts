@@ -11,7 +11,7 @@ export const memberRows = (): Markup => html`
 const row = ({ id, agentId, duty, tasks }: MemberInput): Markup => html`
   <div class="card member-row" data-member="${id ?? ''}">
     <div class="row">
-      <span class="card-title">主业务Agent <span class="position"></span></span>
+      <b>主业务Agent <span class="position"></span></b>
       <button type="button" class="btn small danger push">删除</button>
     </div>
     ${field('选择主业务Agent（在【Agent 项】已创建的 Agent 中选择）', select('agentId', state.agents, agentId, '— 选择主业务Agent —', '⚠️ 尚无 Agent'))}

@@ -1,6 +1,7 @@
 /** A team's project manager, with the team's memory, robot and channel. Members and policy stay as they are. */
 import type { Choices } from '../../agents/agents-modal/choices'
-import { $, API, callPage, closeModal, html, modalShell, openModal, toast, verbatim, whileBusy } from '../../common'
+import { $, API, callPage, closeModal, html, modalShell, openModal, toast, whileBusy } from '../../common'
+import { clippedName } from '../clipped-name'
 import { bridgeSection, channelOf, wireBridgeSection } from './bridge-form'
 import { controlOf, field, modelSelect, resourceBoxes, skillBoxes, textBox, textInput, typedIn } from './fields'
 import { memoryButton, rulesFileRow, wireMemory, wireRules } from './files'
@@ -15,7 +16,7 @@ export async function openPmEditorModal(teamId: string, choices: Choices): Promi
   const resources = resourceBoxes(choices, pm, '还没有配置外部资源，请先到「其他接口」登记。')
   const mask = openModal(
     modalShell(
-      html`👑 编辑项目经理 Agent「${verbatim(name)}」`,
+      html`👑 编辑项目经理 Agent「${clippedName(name)}」`,
       html`
         ${field('项目经理 Agent 名称', textInput('pmName', pm.name))}
         ${field('大模型选择', modelSelect(pm.modelConfigId))}

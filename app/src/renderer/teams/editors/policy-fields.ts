@@ -1,6 +1,6 @@
 /** How a team's rounds run. The service, not the page, keeps the numbers within their bounds. */
 import { DEFAULT_POLICY, type PolicyInput, type TeamPolicy } from '../../../shared/teams'
-import { html, type Markup } from '../../common'
+import { html, type Markup, titled } from '../../common'
 import { controlOf, field, modelEntries, select, typedIn } from './fields'
 
 const MINUTE = 60_000
@@ -33,7 +33,7 @@ const isOn = (policy: TeamPolicy, key: (typeof SWITCHES)[number][0]): boolean =>
   DEFAULT_POLICY[key] ? policy[key] !== false : Boolean(policy[key])
 
 export const policyFields = (policy: TeamPolicy = DEFAULT_POLICY): Markup => html`
-  <div class="pair policy-numbers">
+  <div class="pair">
     ${NUMBERS.map(({ key, label, min, max, unit, hint }) =>
       field(
         label,
@@ -42,7 +42,7 @@ export const policyFields = (policy: TeamPolicy = DEFAULT_POLICY): Markup => htm
       ),
     )}
   </div>
-  ${SWITCHES.map(([key, label]) => html`<label class="check"><input type="checkbox" name="${key}" ${isOn(policy, key) && 'checked'}><span>${label}</span></label>`)}
+  ${SWITCHES.map(([key, label]) => html`<label class="check"><input type="checkbox" name="${key}" ${isOn(policy, key) && 'checked'}><span>${titled(label)}</span></label>`)}
   ${field(
     '预审小模型（用小模型更省算力，空 = 用项目经理模型）',
     select('preReviewModelConfigId', modelEntries(), policy.preReviewModelConfigId, '— 用项目经理模型 —'),

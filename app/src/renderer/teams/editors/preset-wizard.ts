@@ -34,7 +34,7 @@ const form = ({ icon, name, contractFileName, roles }: TeamPresetView) => html`
   <h3>${icon} ${name} · 角色名册（${roles.length} 个角色）</h3>
   <p class="hint">锁定契约文件：<b>${verbatim(contractFileName)}</b>（由「${roles.find(role => role.contract)?.name ?? '契约产出Agent'}」产出并锁定）</p>
   ${field('团队名称', textInput('name', say(name)))}
-  ${field('项目经理 Agent 名称', textInput('pmName', '项目经理Agent'))}
+  ${field('项目经理 Agent 名称', textInput('pmName', say('项目经理Agent')))}
   ${field('项目经理模型', modelSelect(state.models.activeId, NO_MODEL_YET))}
   <p class="hint">给各角色映射已创建的 Agent（<b>契约产出角色必填</b>，其余按需；未映射的角色建群后可再加）：</p>
   ${roles.map(({ key, name, contract, duty }) =>
@@ -44,7 +44,7 @@ const form = ({ icon, name, contractFileName, roles }: TeamPresetView) => html`
       duty,
     ),
   )}
-  <div class="row"><button type="button" class="btn main save">💾 按此模板创建团队</button></div>`
+  <div class="form-end"><button type="button" class="btn main save">💾 按此模板创建团队</button></div>`
 
 export async function openPresetTeamWizard(): Promise<void> {
   const answer = await API.teamPresets()

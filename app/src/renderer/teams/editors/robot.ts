@@ -10,7 +10,7 @@ const ROBOTS = [
 ]
 
 export const robotField = (label: string, setting: NotifySetting | null | undefined, hint?: string): Markup => html`
-  <div class="field">
+  <div class="section field phone-field">
     <label for="notify-type">${titled(label)}</label>
     <select id="notify-type" name="notifyType">
       ${ROBOTS.map(([type, text]) => html`<option value="${type}" ${type === setting?.type && 'selected'}>${text}</option>`)}

@@ -11,12 +11,14 @@ import {
   modalShell,
   modelOf,
   openModal,
+  say,
   state,
   titled,
   toast,
   verbatim,
   whileBusy,
 } from '../../common'
+import { clippedName } from '../clipped-name'
 import { refreshTeams } from '../lists'
 import { openTeamView } from '../team-view'
 import { field, modelSelect, NO_MODEL_YET, skillBoxes, textBox, textInput, typedIn } from './fields'
@@ -28,10 +30,10 @@ const RULES_EXAMPLE =
   '例如：你是本项目的项目经理，负责把用户任务拆解为子任务并派发给合适的主业务Agent，全程巡检方向是否正确，最终统一复核交付并如实汇报，不夸大成果……'
 
 const body = (team: TeamDetail | undefined, skills: Markup) => html`
-  ${field('1️⃣ 多Agent群团队名称', textInput('name', team?.name, '例如：招标文件编制项目群'))}
+  <div class="first-step">${field('1️⃣ 多Agent群团队名称', textInput('name', team?.name, '例如：招标文件编制项目群'))}</div>
   <section class="section">
     <h3>${titled('👑 2️⃣ 项目经理 Agent（群主：派发任务 / 过程巡检 / 最终复核）')}</h3>
-    ${field('项目经理 Agent 名称', textInput('pmName', team?.pm.name ?? '项目经理Agent', '例如：项目经理Agent'))}
+    ${field('项目经理 Agent 名称', textInput('pmName', team?.pm.name ?? say('项目经理Agent'), '例如：项目经理Agent'))}
     ${field('模型选择（项目经理拆解/巡检/复核均使用该模型）', modelSelect(modelOf(team?.pm.modelConfigId)?.id ?? state.models.activeId, NO_MODEL_YET))}
     ${skills}
     ${field('角色定义规则（可直接填写，或上传 MD 格式的角色规则附件）', textBox('roleRules', 4, team?.pm.roleRules, RULES_EXAMPLE))}
@@ -48,20 +50,20 @@ const body = (team: TeamDetail | undefined, skills: Markup) => html`
   <section class="section">
     <h3>${titled('⚙️ 4️⃣ 高级选项（可后改）')}</h3>
     ${policyFields(team?.policy)}
-  </section>
-  <div class="row">
-    <button type="button" class="btn main save">💾 整体保存并创建该多Agent群团队</button>
-    <button type="button" class="btn" data-close>取消</button>
-  </div>
-  <p class="hint">💡 保存后会自动进入该群的群聊界面；在群里给项目经理派发任务即可开始。</p>`
+  </section>`
+
+const foot = html`
+  <button type="button" class="btn main save">💾 整体保存并创建该多Agent群团队</button>
+  <button type="button" class="btn" data-close>取消</button>
+  <p class="hint grow wizard-next">💡 保存后会自动进入该群的群聊界面；在群里给项目经理派发任务即可开始。</p>`
 
 export async function openTeamCreateModal(teamId: string | undefined, choices: Choices): Promise<void> {
   const stored = teamId ? await API.teamGet(teamId) : undefined
   if (stored && !stored.ok) return toast(stored.error.message, 'error')
   const team = stored?.value
   const skills = skillBoxes(choices, team?.pm.skillIds, '技能选择（勾选已安装可用技能，项目经理调用时可使用）')
-  const title = team ? html`编辑多Agent群团队「${verbatim(team.name)}」` : '创建多Agent群团队'
-  const mask = openModal(modalShell(title, body(team, skills.markup)), { lg: true })
+  const title = team ? html`编辑多Agent群团队「${clippedName(team.name)}」` : '创建多Agent群团队'
+  const mask = openModal(modalShell(title, body(team, skills.markup), foot), { lg: true })
   const skillIds = skills.wire(mask)
   const members = wireMembers(mask, team?.members ?? [])
   const rules = wireRules(mask, {

@@ -74,7 +74,7 @@ export function closeChat(view: HTMLElement): void {
 export function minimizeChat(view: HTMLElement, label: string, onPress: () => void): void {
   removeChip(view)
   view.hidden = true
-  const chip = elementOf(html`<button type="button" class="btn main" data-view="${view.id}">${label}</button>`)
+  const chip = elementOf(html`<button type="button" class="btn on" data-view="${view.id}">${label}</button>`)
   chip.addEventListener('click', onPress)
   $('#view-chips').append(chip)
   chip.focus()

@@ -1,6 +1,7 @@
 /** One message of a group's chat. Its text and its names are never translated, and never become markup. */
 import type { TeamMessage } from '../../../shared/teams'
 import { fmtTime, html, type Markup, numbered, say, verbatim } from '../../common'
+import { clippedName } from '../clipped-name'
 
 const TEAM_FOLD_CHARS = 2000
 
@@ -34,8 +35,8 @@ export const clipStr = (text: string, length: number): string => text.slice(-len
 export const messageKey = ({ id, seq }: TeamMessage): string => String(id || seq)
 
 function senderOf({ from }: TeamMessage): Markup {
-  if (from?.role === 'pm') return html`👑 ${from.name ? verbatim(from.name) : '项目经理Agent'}（群主）`
-  if (from?.role === 'member') return html`👥 ${from.name ? verbatim(from.name) : '主业务Agent'}`
+  if (from?.role === 'pm') return html`👑 ${from.name ? clippedName(from.name) : '项目经理Agent'}（群主）`
+  if (from?.role === 'member') return html`👥 ${from.name ? clippedName(from.name) : '主业务Agent'}`
   return html`${from?.role === 'user' ? '🙋 我' : 'ℹ️ 系统'}`
 }
 
@@ -45,16 +46,16 @@ export function teamMsgHtml(message: TeamMessage, deletable: boolean): Markup {
   const { icon, label, tone } = teamKindMeta(message.kind)
   const isFolded = text.length > TEAM_FOLD_CHARS
   const isDirected = typeof to === 'object' && to !== null && (to.role as string) !== 'group'
-  const total = meta?.tokens?.total
+  const total = meta?.tokens?.total ?? 0
   const files = meta?.files ?? []
   return html`
     <article class="group-message" data-id="${messageKey(message)}" data-role="${from?.role}">
       <header>
         <b class="sender">${senderOf(message)}</b>
         <span class="kind ${tone}">${icon} ${label}</span>
-        ${isDirected && html`<span class="chip">📩 定向 @${verbatim(to.name || to.id)}</span>`}
-        ${meta?.zeroToken && html`<span class="chip">0 token</span>`}
-        ${Boolean(total) && html`<span class="chip">${total}≈ token</span>`}
+        ${isDirected && html`<span class="chip">📩 定向 @${clippedName(to.name || to.id)}</span>`}
+        ${meta?.zeroToken && html`<span class="chip">${__i18n.t('team.tokens.none')}</span>`}
+        ${total > 0 && html`<span class="chip">${numbered('team.tokens', total)}</span>`}
         <time class="push">${fmtTime(ts)}</time>
         ${
           deletable &&

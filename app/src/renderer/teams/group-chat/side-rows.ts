@@ -5,7 +5,7 @@ const removeButton = (action: string, tooltip: string): Markup =>
   html`<button type="button" class="btn-icon" data-do="${action}" title="${say(tooltip)}">✕</button>`
 
 export const ownerRow = (name: string, mark?: Markup | false): Markup => html`
-  <li class="side-row"><div class="side-name"><span class="clip">👑 ${verbatim(name)}</span>${mark}<span class="tag">群主</span></div></li>`
+  <li class="side-row"><div class="side-name"><span class="clip" title="${name}">👑 ${verbatim(name)}</span>${mark}<span class="tag">群主</span></div></li>`
 
 interface Member {
   id: string
@@ -17,7 +17,7 @@ interface Member {
 
 export const memberRow = ({ id, name, mark, below, removeTooltip }: Member): Markup => html`
   <li class="side-row" data-id="${id}">
-    <div><div class="side-name"><span class="clip">👥 ${verbatim(name)}</span>${mark}</div>${below}</div>
+    <div><div class="side-name"><span class="clip" title="${name}">👥 ${verbatim(name)}</span>${mark}</div>${below}</div>
     ${removeButton('remove-member', removeTooltip)}
   </li>`
 
@@ -31,13 +31,19 @@ interface Entry {
   removeTooltip: string
 }
 
+const STANDINGS: Record<string, [tone: string, label?: string]> = {
+  done: ['good', '完成'],
+  failed: ['bad', '失败'],
+  running: ['busy'],
+}
+
 export function historyRow({ id, userText, status, otherLabel, figures, removeTooltip }: Entry): Markup {
-  const [tone, label] = status === 'done' ? ['good', '完成'] : status === 'failed' ? ['bad', '失败'] : ['', otherLabel]
+  const [tone, label = otherLabel] = STANDINGS[status] ?? []
   return html`
     <li class="side-row" data-id="${id}">
       <div>
         <p class="clamp" translate="no" title="${userText}">${userText}</p>
-        <p class="side-note"><span class="badge ${tone}">${label}</span> ${figures}</p>
+        <p class="side-note row"><span class="badge ${tone}">${label}</span> <span>${figures}</span></p>
       </div>
       ${removeButton('remove-entry', removeTooltip)}
     </li>`

@@ -1,6 +1,7 @@
 /** Everything of a management group's view but its messages. What is being typed into it stays. */
 import type { ManagerDetail, ManagerTeamConfirm } from '../../../shared/teams/managers'
-import { $, html, type Markup, redraw, redrawList, say, state, verbatim } from '../../common'
+import { $, html, type Markup, numbered, redraw, redrawList, say, state, verbatim } from '../../common'
+import { clippedName } from '../clipped-name'
 import { historyRow, memberRow, ownerRow } from '../group-chat'
 
 export const partOfView = (selector: string): HTMLElement => $(`#manager-view ${selector}`)
@@ -36,7 +37,7 @@ function renderManagerTasks({ history }: ManagerDetail): void {
     historyRow({
       ...entry,
       otherLabel: '正在执行',
-      figures: `派发 ${entry.dispatchedCount ?? 0} 个多Agent群`,
+      figures: numbered('group.dispatched', entry.dispatchedCount ?? 0),
       removeTooltip: '删除这条任务清单记录',
     }),
   )
@@ -80,7 +81,7 @@ function renderManagerTeamConfirms({ pendingTeamConfirms: waiting }: ManagerDeta
 
 const card = ({ teamId, teamName, kind, text }: ManagerTeamConfirm): Markup => html`
   <div class="group-confirm" data-id="${teamId}">
-    <h3>👥 多Agent群「${verbatim(teamName)}」的项目经理已给出${kind === 'memory' ? '记忆规则' : '执行方案'}，等待你确认</h3>
+    <h3>👥 多Agent群「${clippedName(teamName)}」的项目经理已给出${kind === 'memory' ? '记忆规则' : '执行方案'}，等待你确认</h3>
     <div class="relayed" translate="no" tabindex="0">${text}</div>
     ${answers('team', '（可选）调整意见')}
   </div>`

@@ -20,6 +20,7 @@ import {
   toast,
   verbatim,
 } from '../../common'
+import { clippedName } from '../clipped-name'
 import { md2html } from '../group-chat'
 import { refreshTeam } from './header'
 import { reloadMessages } from './messages'
@@ -105,7 +106,7 @@ export async function showTeamInfo(teamId: string): Promise<void> {
   const answer = await API.teamGet(teamId)
   if (teamId !== state.teamViewId) return
   if (!answer.ok) return toast(answer.error.message, 'error')
-  const title = html`📋 群「${verbatim(answer.value.name)}」成员与规则`
+  const title = html`📋 群「${clippedName(answer.value.name)}」成员与规则`
   openModal(modalShell(title, infoOf(answer.value), CLOSE), { lg: true })
 }
 
@@ -123,7 +124,7 @@ function infoOf({ pm, memory, members, policy, busTools }: TeamDetail): Markup {
   ]
   return html`
     <div class="stack">
-      <p>👑 项目经理：${verbatim(pm.name)}（模型 ${verbatim(model)}）</p>
+      <p class="path">👑 项目经理：${verbatim(pm.name)}（模型 ${verbatim(model)}）</p>
       <section class="section">
         <h3>角色规则</h3>
         ${textOr(pm.roleRules, '未填写角色规则（使用默认准则：省 token / 效率 / 质量 + 永久记忆）')}

@@ -44,6 +44,7 @@ export function renderTeamHeader(team: TeamDetail): void {
   state.teamViewTeam = team
   redraw(partOfView('.group-name'), html`<span class="clip">🫂 ${verbatim(team.name)}</span>${badgeOf(team)}`)
   partOfView('[data-do=dissolve]').hidden = team.system
+  partOfView('.team-live').classList.toggle('at-rest', !team.running)
   renderTeamMembers(team)
   renderTeamTasks(team)
   renderTeamConfirmBar(team)

@@ -1,6 +1,7 @@
 /** What one of the team's models is writing now: the one that was heard last. */
 import type { TeamLiveEvent } from '../../../shared/teams'
 import { beforeNextPaint, doerOf, html, numbered, redraw, scrollToEnd, state, verbatim } from '../../common'
+import { clippedName } from '../clipped-name'
 import { clipStr, md2html } from '../group-chat'
 import { partOfView } from './parts'
 
@@ -26,8 +27,8 @@ function paint(): void {
     partOfView('.team-live'),
     html`
       <header>
-        <b>👁 实时过程 · ${role === 'pm' ? '👑 项目经理' : '👥'} ${verbatim(memberName)} ${how}</b>
-        <span class="push">${numbered('team.step', stepIndex + 1)}${stepLabel && html`：${verbatim(doerOf(stepLabel))}`}</span>
+        <b>👁 实时过程 · ${role === 'pm' ? '👑 项目经理' : '👥'} ${clippedName(memberName)} <span class="how">${how}</span></b>
+        <span class="side-note clip">${numbered('team.step', stepIndex + 1)}${stepLabel && html`：${verbatim(doerOf(stepLabel))}`}</span>
       </header>
       ${reasoning && html`<div class="thoughts">🧠 思考过程：<span translate="no">${md2html(clipStr(reasoning, REASONING_TAIL))}</span></div>`}
       ${text ? html`<p translate="no">${md2html(clipStr(text, TEXT_TAIL))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,

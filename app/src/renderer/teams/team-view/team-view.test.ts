@@ -163,6 +163,26 @@ test('the ends of a team’s tasks are toasts only while no chat tells of them, 
   expect(await page.$eval('.team-live', box => box.scrollHeight - box.scrollTop - box.clientHeight)).toBeLessThan(2)
 })
 
+test('a step that was stopped is no longer shown as being written, and long names push nothing aside', async () => {
+  const { page, push, pushState, teamId, services } = await openChat()
+  const name = 'W'.repeat(200)
+  const from = { role: 'member', name } as const
+  await push(
+    'teamMessage',
+    post(services.teams.context, { teamId, from, to: { id: 'u', name }, kind: 'ack', text: '' }),
+  )
+  await pushState('running')
+  const live = { teamId, memberId: 'm', memberName: name, taskId: 't', stepIndex: 0, stepLabel: name, reasoning: '' }
+  await push('teamLive', { ...live, role: 'member', text: '写到一半', local: false, done: false })
+  await page.getByText('● 生成中…').waitFor()
+  for (const box of ['.group-messages', '.team-live'])
+    expect(await page.$eval(box, ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  expect((await page.locator('.team-live header').boundingBox())?.height).toBeLessThan(120)
+  await pushState('stopped')
+  await page.getByText('● 生成中…').waitFor({ state: 'hidden' })
+  expect(await page.innerText('.team-live')).toContain('写到一半')
+})
+
 test('in English, messages and names stay and the rest is translated', async () => {
   const { page, push, pushState, teamId } = await openChat({ lang: 'en' })
   await pushState('awaiting_confirm', ['哪一版？'])
