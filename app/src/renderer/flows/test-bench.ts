@@ -23,7 +23,9 @@ export async function openTest(id: string): Promise<void> {
   const mask = window.openModal(window.modalShell(html`🧪 测试编排：${verbatim(name)}`, body, foot))
   const start = $<HTMLButtonElement>('[data-do=run]', mask)
   const waiting = '正在跑，请稍候…（有 AI 节点/接口慢的时候要几十秒）'
-  start.addEventListener('click', () =>
-    showRun({ id, inputs: typedInputs(mask) }, { start, output: $('.flow-output', mask), waiting }),
-  )
+  const output = $('.flow-output', mask)
+  start.addEventListener('click', async () => {
+    await showRun({ id, inputs: typedInputs(mask) }, { start, output, waiting })
+    output.firstElementChild?.scrollIntoView({ block: 'nearest' })
+  })
 }

@@ -1,9 +1,11 @@
 /** What phrases can't know, because a number stands between them: that one is no plural, and where an ordinal goes. */
 
 const COUNTED =
-  'branch|character|chunk|entity|entry|event|file|line|link|loop|member|model|node|operation|parameter|point|relation|round|rule|script|skill|source|step|team|thing|time|tool|triple|variable'
+  'address|branch|character|chunk|entity|entry|event|file|line|link|loop|member|model|node|operation|parameter|point|relation|round|rule|script|skill|source|step|team|thing|time|tool|triple|variable'
 
-const SINGULARS = new Map(COUNTED.split('|').map(noun => [`${noun.replace(/y$/, 'ie').replace(/ch$/, 'che')}s`, noun]))
+const SINGULARS = new Map(
+  COUNTED.split('|').map(noun => [`${noun.replace(/y$/, 'ie').replace(/(ch|s)$/, '$1e')}s`, noun]),
+)
 
 /** Not before "are", which would have to change too. */
 const ONE_OF = /(?<![\w.,#/-])(1 +(?:(?:AI|new|system|tool|unusable) )?)([a-z]+s)\b(?! are)/g

@@ -30,6 +30,7 @@ test('in Chinese nothing is replaced, in English the longest phrase wins', () =>
 
 test.each([
   ['11 个节点（1 个工具、1 个分支、21 个循环）', '11 nodes (1 tool, 1 branch, 21 loops)'],
+  ['扫到 1 个地址（只是列出来，不会改技能正文）。', "Found 1 address (the skill's text is not changed)."],
   ['1 个 AI 节点', '1 AI node'],
   ['第 2 个节点没选工具', 'Node 2 has no tool'],
   ['1 tools, #2 step', '1 tools, #2 step'],

@@ -64,7 +64,11 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     const result = await showRun({ id, inputs }, { start, output, waiting })
     if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
     else if (result) bindRepair(output.appendChild(elementOf(repairBlockHtml(draft))), inputs)
-    // The area is low, and the verdict is what is looked for.
+    showVerdict()
+  }
+
+  /** The area is low, and the verdict is what is looked for. The row of inputs stays in sight above it. */
+  function showVerdict(): void {
     if (output.isConnected) area.scrollTop += output.getBoundingClientRect().top - area.getBoundingClientRect().top - 49
   }
 
@@ -91,7 +95,8 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     const { ok, note, result, history = [] } = answer.value
     if (ok) {
       window.toast(`✅ ${note || 'AI 已修好并跑通'}`, 'success', 6000)
-      return setMarkup(output, resultHtml({ ...result, summary: result.summary || '跑通了' }))
+      setMarkup(output, resultHtml({ ...result, summary: result.summary || '跑通了' }))
+      return showVerdict()
     }
     tell(note || 'AI 改了但还没跑通，需要你手动看一下')
     if (history.length > 0)

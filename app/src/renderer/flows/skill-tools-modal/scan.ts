@@ -13,7 +13,7 @@ const NOTHING_FOUND = html`
 const entry = ({ url, kind, covered, line, text }: ScannedUrl, index: number) => html`
   <div class="card" data-id="${index}">
     <div class="card-title">
-      <span class="path" translate="no">${index + 1}. ${url}</span>
+      <span class="path" translate="no">${index + 1}.&nbsp;${url}</span>
       <span class="tag ${kind !== 'api' && 'warn'}">${KIND_TEXT[kind]}</span>
       ${covered && html`<span class="tag">已由工具节点覆盖</span>`}
     </div>

@@ -60,7 +60,7 @@ class ImportDialog {
   private async _read(button: HTMLButtonElement): Promise<void> {
     const area = $('.plugin-tools', this._mask)
     const pluginId = this._entered('plugin')
-    setMarkup(area, html`<div class="hint">正在连接插件并读取工具清单…</div>`)
+    setMarkup(area, html`<div class="hint busy">正在连接插件并读取工具清单…</div>`)
     const [listing, known] = await whileReading(button, '读取中…', () =>
       Promise.all([answerOf(API.toolMcpTools(pluginId), '读取失败'), answerOf(API.toolList(), '')]),
     )
