@@ -1,6 +1,9 @@
 /**
  * The agent backend that comes with the platform, for machines that have no other: `web --port 3210`. It answers with
  * the OpenAI-compatible endpoints that the platform applied to it, and works in the folder of each session.
+ *
+ * `server.ts` takes requests and `methods.ts` answers them, from `settings.ts` and `sessions.ts`. A `session.ts` runs
+ * the platform's own model loop, with `skills.ts` and `plugins.ts` among its functions.
  */
 
 import { parseArgs } from 'node:util'

@@ -7,7 +7,7 @@ import { parseSkillFrontmatter } from '../main/skills/front-matter'
 import { listSkillScripts } from '../main/skills/scripts'
 import { errorText, isInside, readTextFileSafe, truncate } from '../system/util'
 
-export interface Skill {
+interface Skill {
   name: string
   description: string
   folder: string

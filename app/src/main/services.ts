@@ -43,7 +43,7 @@ import { NotifyService } from './teams/notify'
 import { ToolsService } from './tools'
 import { ToolAiService } from './tools/ai'
 
-export interface Surroundings {
+interface Surroundings {
   userDataDir: string
   log: Log
   emit: Emit
@@ -53,21 +53,12 @@ export interface Surroundings {
 export function createServices({ userDataDir, secretProtector, log, emit }: Surroundings) {
   const store = new SecureStore(userDataDir)
   const scope = { name: GUEST_SCOPE }
-  const common: Common = {
-    storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
-    storeWrite: (protector, name, record) => store.write(protector, name, record),
-    storeWriteLater: (protector, name, record) => store.writeLater(protector, name, record),
-    storeRemove: name => store.remove(name),
-    secretProtector,
-    getScope: () => scope.name,
-  }
-  const tagged =
-    (tag: string): Log =>
-    message =>
-      log(`${tag} ${message}`)
+  const common = commonOver(store, secretProtector, () => scope.name)
+  const tagged = (tag: string) => (message: string) => log(`${tag} ${message}`)
   const getUserDataDir = () => userDataDir
   const getAppPath = () => join(resolveAppPath(), 'app')
 
+  // The settings, the agent backend, and the makers' news.
   const settings = new SettingsService({ ...common, getUserDataDir })
   const getSettings = () => settings.getRaw()
   const backend = new BackendManager({
@@ -85,6 +76,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const getServerBase = () => getSettings().cloudServerUrl
   const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })
   const notice = new NoticeService({ getServerBase, log: tagged('[notice]') })
+
+  // What agents know, and where they write.
   const embed = new EmbedClient({
     resourcesPath: resourcesDir(),
     appRoot: getAppPath(),
@@ -108,6 +101,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getSettings,
     log: tagged('[tavrin]'),
   })
+
+  // What agents work with.
   const skills = new SkillsService({
     ...common,
     getSettings,
@@ -126,23 +121,12 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const models = new ModelsService({ ...common, dsh, getEdition })
   // Built further down, and asked for only when a flow needs a model.
   const getAi = () => toolAi
-  const flows = new FlowsService({
-    ...common,
-    tools,
-    skills,
-    getAi,
-    projects,
-    getUserDataDir,
-    log: tagged('[flows]'),
-  })
+  const flows = new FlowsService({ ...common, tools, skills, getAi, projects, getUserDataDir, log: tagged('[flows]') })
   const videoModels = new VideoModelsService(common)
   const skillTools = new SkillToolsService({ ...common, tools, skills, flows, log: tagged('[skill-tools]') })
-  const tavrinExtract = new TavrinExtractService({
-    tavrin,
-    models,
-    dsh,
-    log: tagged('[tavrin-extract]'),
-  })
+  const tavrinExtract = new TavrinExtractService({ tavrin, models, dsh, log: tagged('[tavrin-extract]') })
+
+  // Agents, and who puts them to work.
   const notify = new NotifyService()
   const agents = new AgentsService({
     ...common,
@@ -190,6 +174,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log: tagged('[teams]'),
   })
   taskEvents.follow('[teams] onTaskEvent', event => teams.onTaskEvent(event))
+
+  // Other ways in and out.
   const remote = new RemoteService({
     run,
     getSettings,
@@ -205,6 +191,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log: tagged('[bridge]'),
   })
   const exportService = new ExportService({ runService: run, projects })
+
+  // Models that make skills, tools and flows; and packages for other machines.
   const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })
   const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
   const flowAi = new FlowAiService({ flows, tools, getAi, log: tagged('[flow-ai]') })
@@ -214,37 +202,46 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     userDataDir,
     log,
     emit,
-    scope,
     store,
-    external,
+    scope,
     settings,
     backend,
     dsh,
-    kb,
-    tavrin,
-    tavrinExtract,
-    projects,
-    skills,
-    models,
-    videoModels,
-    agents,
-    workflows,
-    tools,
-    toolAi,
-    flows,
-    flowAi,
-    skillTools,
-    run,
-    skillDev,
-    remote,
-    notify,
-    teams,
-    chatBridge,
-    exportService,
-    packageService,
     appUpdate,
     notice,
+    kb,
+    projects,
+    tavrin,
+    skills,
+    tools,
+    models,
+    flows,
+    videoModels,
+    skillTools,
+    tavrinExtract,
+    notify,
+    agents,
+    external,
+    workflows,
+    run,
+    teams,
+    remote,
+    chatBridge,
+    exportService,
+    skillDev,
+    toolAi,
+    flowAi,
+    packageService,
   }
 }
 
 export type Services = ReturnType<typeof createServices>
+
+const commonOver = (store: SecureStore, secretProtector: () => SecretProtector, getScope: () => string): Common => ({
+  storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
+  storeWrite: (protector, name, record) => store.write(protector, name, record),
+  storeWriteLater: (protector, name, record) => store.writeLater(protector, name, record),
+  storeRemove: name => store.remove(name),
+  secretProtector,
+  getScope,
+})

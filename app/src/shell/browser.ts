@@ -11,7 +11,7 @@ import { waitAtMost } from '../system/util'
 import { Connection, type Session } from './connection'
 import { findBrowser } from './find-browser'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   profileDir: string
   title: string
   width: number

@@ -111,7 +111,7 @@ function foldersThenNames() {
 }
 
 /** Windows puts copied paths in quotes, file managers elsewhere copy them as addresses. */
-export function pathsIn(text: string): string[] {
+function pathsIn(text: string): string[] {
   const quoted = [...text.matchAll(/"([^"]+)"/g)].map(([, path]) => path!)
   const paths = quoted.length > 0 ? quoted : text.split(/[\r\n]+/)
   return paths

@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { resourcesDir } from './folders'
 import { decodeText } from './util'
 
-export type Edition = 'full' | 'client'
-export type Lang = 'zh' | 'en'
+type Edition = 'full' | 'client'
+type Lang = 'zh' | 'en'
 
 /** Asked afresh at every call, so that a changed file or variable counts at once. */
 function choose<T extends string>(variable: string, member: string, values: readonly T[]): T {

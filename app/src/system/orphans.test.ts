@@ -1,20 +1,27 @@
-import { spawnSync } from 'node:child_process'
+import { type ChildProcess, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
 import { asOnWindows } from '../../test/support/windows'
-import { endOrphans, noteRunning, watchScript } from './orphans'
+import { endOrphans, watchScript } from './orphans'
 import { killTree, startProcess, treesEnded } from './processes'
+
+/** Leaves only the note that every system has: Linux's own, by the mark, would find the script first. */
+function noteById(data: string, child: ChildProcess): void {
+  const { env, onStart } = watchScript(data)
+  onStart(child)
+  rmSync(join(data, 'running-scripts', `${env.OLTRANE_SCRIPT}.json`), { force: true })
+}
 
 test('neither the script of an owner who runs is ended, nor a stranger who has got a noted id', async () => {
   const data = scratchDir()
   const folder = join(data, 'running-scripts')
   const child = startProcess('sleep', ['600'])
   onTestFinished(() => killTree(child.pid))
-  noteRunning(data, child)
+  noteById(data, child)
   await endOrphans(data)
   const file = join(folder, readdirSync(folder)[0])
   const { script, owner } = JSON.parse(readFileSync(file, 'utf8'))
@@ -40,7 +47,7 @@ test.each([
   const helper = `trap 'echo > ${heard}; exit' TERM; printf $$ > ${pidFile}; while :; do sleep 0.05; done`
   const child = startProcess('sh', ['-c', 'sh -c "$0" >/dev/null 2>&1 & wait', helper])
   onTestFinished(() => killTree(child.pid))
-  noteRunning(data, child)
+  noteById(data, child)
   const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0])
   const { script, owner } = JSON.parse(readFileSync(file, 'utf8'))
   const left = await pidIn(pidFile)

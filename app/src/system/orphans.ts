@@ -57,7 +57,7 @@ export function watchScript(userDataDir: string): { env: NodeJS.ProcessEnv; onSt
 }
 
 /** Until it ends. What it leaves running then is a service, and stays. */
-export function noteRunning(userDataDir: string, child: ChildProcess): void {
+function noteRunning(userDataDir: string, child: ChildProcess): void {
   if (!child.pid) return
   try {
     const note = { script: known(child.pid, Date.now()), owner: ourselves() }

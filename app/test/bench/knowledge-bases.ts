@@ -80,7 +80,7 @@ class InstantModel extends EmbedClient {
   }
 }
 
-export function startService(folder: string, vectorEnabled: boolean): KbService {
+function startService(folder: string, vectorEnabled: boolean): KbService {
   const log = () => {}
   const embed = new InstantModel({ appRoot: folder, getVectorConfig: () => ({}), log })
   const places = { cacheDir: join(folder, 'cache'), defaultRoot: join(folder, 'documents') }

@@ -28,7 +28,7 @@ export class BackendRefusal extends Error {
   }
 }
 
-export interface BackendRequest {
+interface BackendRequest {
   method: string
   // biome-ignore lint/suspicious/noExplicitAny: each method has a payload of its own
   payload: any

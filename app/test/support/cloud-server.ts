@@ -10,7 +10,7 @@ import { WebSocketServer } from 'ws'
 /** A JSON document, or whatever a function makes of the response. */
 type Answer = object | ((response: ServerResponse) => unknown)
 
-export interface Frame {
+interface Frame {
   type: string
   reply_id?: unknown
   // biome-ignore lint/suspicious/noExplicitAny: each type has data of its own

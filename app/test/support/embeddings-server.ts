@@ -11,7 +11,7 @@ export interface Item {
 }
 
 /** Answers other items, or a status and a body, whenever it likes. */
-export type Script = (items: Item[], texts: string[]) => Item[] | [number, string] | Promise<Item[]>
+type Script = (items: Item[], texts: string[]) => Item[] | [number, string] | Promise<Item[]>
 
 /** What the stand-in for the local model makes of a text, too. */
 function embeddingOf(text: string): number[] {

@@ -59,5 +59,11 @@ export function externalService(deps: Partial<ConstructorParameters<typeof Exter
   const status = { status: 'running', port: 0, error: '', mode: 'managed', startedAt: null } as const
   const dshHome = scratchDir()
   const backendManager = { statusInfo: () => status, restart: async () => status }
-  return new ExternalService({ ...memoryCommon(), getSettings: () => ({ dshHome }), backendManager, ...deps })
+  return new ExternalService({
+    ...memoryCommon(),
+    getSettings: () => ({ dshHome }),
+    backendManager,
+    onPluginRemoved: () => {},
+    ...deps,
+  })
 }

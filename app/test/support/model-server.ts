@@ -35,7 +35,7 @@ export type Piece =
   | { cut: true }
 
 /** A plain string streams its characters one by one. */
-export type Pieces = Iterable<Piece> | AsyncIterable<Piece>
+type Pieces = Iterable<Piece> | AsyncIterable<Piece>
 
 interface Delivery {
   /** Cuts the bytes into chunks of this length, wherever that falls. By itself each piece is a chunk. */
@@ -51,7 +51,7 @@ export type Reply =
   | ({ body: string; status?: number } & Delivery)
   | { status: number; error: string }
 
-export interface ChatMessage {
+interface ChatMessage {
   role: string
   // biome-ignore lint/suspicious/noExplicitAny: a text, or a list of parts
   content: any

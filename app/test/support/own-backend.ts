@@ -33,5 +33,12 @@ export async function startOwnBackend(settings: Partial<Settings> = {}) {
   })
   const status = await manager.start()
   if (status.status !== 'running') throw new Error(status.error)
-  return { manager, dsh, models: new ModelsService({ ...memoryCommon(), dsh }), folder, home, userDataDir }
+  return {
+    manager,
+    dsh,
+    models: new ModelsService({ ...memoryCommon(), dsh, getEdition: () => 'dev' }),
+    folder,
+    home,
+    userDataDir,
+  }
 }

@@ -28,7 +28,7 @@ export interface ApplicationOptions {
   launcher?: string
 }
 
-export type Opened = { address: string } | { path: string }
+type Opened = { address: string } | { path: string }
 
 export class RunningApplication {
   /** The user's home folder; it holds the agent backend's home and the documents. */

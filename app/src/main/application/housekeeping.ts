@@ -15,7 +15,7 @@ interface FileSize {
   size: number
 }
 
-export interface Usage {
+interface Usage {
   total: number
   largest: FileSize[]
 }

@@ -1,3 +1,4 @@
+/** The box behind the menu entry that says what the product is. */
 import type { AppWindow } from '../../shell/contract'
 import type { Log } from '../../system/common'
 import { PLATFORM_NAME, PLATFORM_NAME_EN } from '../model-loop/platform'

@@ -89,6 +89,7 @@ test('the settings of the old folder are there at the first start', () => {
       storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
       storeWrite: (protector, name, record) => store.write(protector, name, record),
       secretProtector,
+      getUserDataDir: resolveUserDataDir,
     })
   }
   expect(settings().get().appTitle).toBe('旧标题')

@@ -13,7 +13,7 @@ import { zhipuErrorHint } from './chat-models/hints'
 const DEFAULT_TIMEOUT_MS = 180_000
 const DEFAULT_MAX_TOKENS = 2000
 
-export interface Question {
+interface Question {
   modelConfig: ModelConfig | null
   system?: string
   user?: string
@@ -26,7 +26,7 @@ export interface Question {
   signal?: AbortSignal
 }
 
-export interface Reply {
+interface Reply {
   text: string
   usage: Record<string, unknown> | null
   mode: 'direct' | 'harness'

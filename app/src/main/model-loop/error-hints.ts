@@ -44,7 +44,7 @@ function innerMessage(body: string): string {
   }
 }
 
-export interface Refusal {
+interface Refusal {
   status: number
   body: string
   baseURL: string

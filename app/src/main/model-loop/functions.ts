@@ -13,7 +13,7 @@ import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from
 /** Where files go and scripts run, and on whose behalf. */
 type Workplace = Omit<ScriptCall, 'args' | 'viaLocalCommand'>
 
-export interface Offer {
+interface Offer {
   /** Whether `save_file` and `run_script` are offered. They work either way. */
   files: boolean
   /** Confines work that inserts pictures to one script. */

@@ -1,6 +1,6 @@
 /**
- * Everything that the page can ask of the main process. Each service has a group of handlers in a file beside this
- * one.
+ * Everything that the page can ask of the main process. Each subject has its handlers in a file or folder of its name
+ * beside this one; `desktop.ts` has those that only need the window.
  */
 
 import type { ApiOf } from '../../shared/api'

@@ -1,6 +1,9 @@
 /**
  * The settings of this machine: one record for every scope. Other services read it whole, the page gets a copy without
  * secrets.
+ *
+ * `fields.ts` knows each setting; the two lists of scripts have their rules in `local-commands.ts` and
+ * `script-whitelist.ts`. `projects-service.ts` keeps a record of its own: the folders that work is written into.
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -18,7 +21,7 @@ import { addEntry, reconfirmEntry, removeEntry, toggleEntry, viewEntry, type Whi
 const SECRETS = ['vectorApiKey', 'remoteToken'] as const
 
 interface SettingsDependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
-  getUserDataDir?: () => string
+  getUserDataDir(): string
 }
 
 export class SettingsService {
@@ -26,7 +29,7 @@ export class SettingsService {
   private _settings: Settings
 
   constructor(private readonly _deps: SettingsDependencies) {
-    this.getUserDataDir = _deps.getUserDataDir ?? (() => '')
+    this.getUserDataDir = _deps.getUserDataDir
     this._settings = withBranding(shaped(_deps.storeRead(_deps.secretProtector(), 'settings', {})))
   }
 

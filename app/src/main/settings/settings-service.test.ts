@@ -71,6 +71,7 @@ test('settings that could not be written are not in force', () => {
   const common = memoryCommon()
   const settings = new SettingsService({
     ...common,
+    getUserDataDir: scratchDir,
     storeWrite: () => {
       throw new Error('disk full')
     },

@@ -3,7 +3,7 @@
 export { $, $$, pressed } from '../../drawing/dom'
 export { elementOf, esc, html, type Markup, sameMarkup, setMarkup, verbatim } from '../../drawing/html'
 export { fmtDate, fmtTime } from '../../drawing/times'
-export { type Answer, answerOf } from './answers'
+export { answerOf } from './answers'
 export { API } from './api'
 export { onSubmit, whileBusy, whileReading } from './busy'
 export { reportUiError, safeRender } from './errors'

@@ -4,7 +4,7 @@
  */
 import type { StepEvent } from '.'
 
-export interface ToolResult {
+interface ToolResult {
   /** Empty where the result doesn't say. */
   name: string
   failed: boolean

@@ -1,6 +1,6 @@
 /** The window's end of the way to the main process: requests with their answers, and events. */
 
-export interface Channel {
+interface Channel {
   request(name: string, args: unknown[]): Promise<unknown>
   /** Answers a function that ends this one subscription. */
   on(event: string, handler: (payload: unknown) => void): () => void

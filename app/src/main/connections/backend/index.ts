@@ -1,6 +1,9 @@
 /**
  * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. Failures are
  * told in the status, never thrown.
+ *
+ * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` lets us into our own. Everybody
+ * speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
  */
 import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'

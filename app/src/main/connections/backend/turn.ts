@@ -24,7 +24,7 @@ interface TurnTexts {
   toolCalled?: string
 }
 
-export interface Turn {
+interface Turn {
   dsh: BackendClient
   model: Pick<ModelConfig, 'provider' | 'model'>
   prompt: string

@@ -1,6 +1,9 @@
 /**
  * Chat-model connections, and which of them is active. A standalone one is called by the platform itself; the others
  * are written into the agent backend, which calls them, and whose own models join the list.
+ *
+ * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`;
+ * `connection-test.ts` makes one for the dialog, and `hints.ts` says what its failure means.
  */
 import { isDeepStrictEqual } from 'node:util'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'
@@ -36,7 +39,7 @@ interface ModelsRecord extends ModelList {
 
 interface Dependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
   dsh: BackendClient
-  getEdition?: () => string
+  getEdition(): string
 }
 
 type Connection = Required<Omit<ModelInput, 'id' | 'contextWindow'>>
@@ -187,11 +190,7 @@ export class ModelsService {
   }
 
   private _isClient(): boolean {
-    try {
-      return this._deps.getEdition?.() === 'client'
-    } catch {
-      return false
-    }
+    return this._deps.getEdition() === 'client'
   }
 
   private _visible(): ModelConfig[] {

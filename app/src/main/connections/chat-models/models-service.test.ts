@@ -134,7 +134,7 @@ test('an update that the disk refuses changes nothing in memory either', async (
   store.storeWrite = () => {
     throw new Error('磁盘已满')
   }
-  const full = new ModelsService({ ...store, dsh: new DshClient(() => 1) })
+  const full = new ModelsService({ ...store, dsh: new DshClient(() => 1), getEdition: () => 'dev' })
   await expect(full.save({ ...standalone, name: '新' })).rejects.toThrow('磁盘已满')
   await expect(full.remove(before.activeId!)).rejects.toThrow('磁盘已满')
   expect(full.list()).toEqual(before)

@@ -34,7 +34,7 @@ import { ServiceProcesses } from './service-processes'
 interface ExternalDependencies extends Common {
   getSettings(): Partial<Settings>
   backendManager: { statusInfo(): BackendStatus; restart(): Promise<BackendStatus> }
-  onPluginRemoved?(id: string): void
+  onPluginRemoved(id: string): void
   /** Tests have less patience with a service that doesn't come up. */
   serviceWaitMs?: number
 }
@@ -108,7 +108,7 @@ export class ExternalService {
 
   removePlugin(id: string): ExternalResources {
     this._remove('plugins', id)
-    this._deps.onPluginRemoved?.(id)
+    this._deps.onPluginRemoved(id)
     return this.get()
   }
 

@@ -2,7 +2,7 @@
 import type { AdapterTemplate, VendorPreset, VideoModelConfig } from '../../../shared/connections/media'
 import { SUGGESTED_MODELS } from './suggested-models'
 
-export interface Preset extends VendorPreset {
+interface Preset extends VendorPreset {
   /** A request that costs nothing, and tells whether a key is taken. */
   testUrl: string
 }

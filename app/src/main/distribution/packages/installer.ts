@@ -14,7 +14,7 @@ const CODE_ARCHIVE = 'app/build/main/index.js'
 
 type Brand = Pick<Settings, 'appTitle' | 'appBrand'>
 
-export interface Build {
+interface Build {
   outDir: string
   name: string
   brand: Brand

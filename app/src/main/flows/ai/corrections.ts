@@ -11,7 +11,7 @@ import { matchParam } from './matching'
 import { argumentText, nodeForAi, SHOWN_FIELDS } from './prompts'
 import { argsOf } from './reply-nodes'
 
-export interface Correction {
+interface Correction {
   /** The nodes of the reply, and the graph that was built from them in the same order. */
   given: Fields[]
   built: FlowGraph

@@ -1,3 +1,4 @@
+/** A node that asks a model: its prompt with the values filled in, and the reply as text or JSON. */
 import type { ModelNode } from '../../../shared/flows'
 import { parseJson } from '../../../shared/json'
 import { errorText } from '../../../system/util'

@@ -4,7 +4,7 @@
  * it kept scripts from and what trusted ones did.
  */
 export { appendAuditLog, auditLogPath, readGuardRecords, resetGuardLog } from './audit-log'
-export { findWhitelistEntry, normalizePathKey, sha256File } from './fingerprint'
+export { normalizePathKey, sha256File } from './fingerprint'
 export { buildGuardEnv, ensurePyGuard } from './guard-folder'
 export { evaluateScriptPolicy, type ScriptPolicyDecision } from './policy'
 export { describeGuardRecords } from './report'

@@ -18,7 +18,7 @@ const MAX_PARENT_CHARS = 2000
 const ENTRIES_IN_A_TURN = 200_000
 const PRODUCTS_IN_A_TURN = 400_000
 
-export interface Search {
+interface Search {
   query: string
   count: number
   root: string

@@ -13,7 +13,7 @@ import type { ToolArguments, ToolContext } from './context'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { pathMismatchHint, repairOutputPath } from './path-repair'
 
-export interface SaveFileResult {
+interface SaveFileResult {
   success: boolean
   message: string
   path?: string

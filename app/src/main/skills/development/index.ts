@@ -27,7 +27,7 @@ interface SkillDevDependencies extends Backend {
   models: { get(id: string): ModelConfig | null | undefined }
   skills: Pick<SkillsService, 'readSkillContent' | 'getSkillDirsForNames'>
   getUserDataDir(): string
-  emit?: Emit
+  emit: Emit
 }
 
 export const slugifyName = (name: string): string =>
@@ -176,7 +176,7 @@ export class SkillDevService {
   private _pusherOf({ id }: SkillDevSession): Push {
     return (type, data) => {
       try {
-        this._deps.emit?.('skillDevelopment', {
+        this._deps.emit('skillDevelopment', {
           sessionId: id,
           event: { type, data, time: Date.now() } as SkillDevNews,
         })

@@ -1,5 +1,7 @@
 /**
  * The instruction of a step: who the model is, what it can use, and which rules bind it.
+ *
+ * This file puts the blocks in their order. Each file beside it words those of one topic.
  */
 import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import type { ModelConfig } from '../../../shared/connections/chat-models'

@@ -1,3 +1,4 @@
+/** What tells whether a step has changed a file. */
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import type { FileFingerprint } from '../../../shared/tasks'

@@ -13,7 +13,7 @@ import type { HttpServiceRef } from '../dependencies'
 
 const ANSWER_MS = 8000
 
-export interface Search {
+interface Search {
   service: Pick<HttpServiceRef, 'baseUrl' | 'headers' | 'startCommand'>
   /** Where the pictures go. */
   folder: string

@@ -12,7 +12,7 @@ import type {
 } from '../../../shared/teams'
 import { randomHex } from '../../../system/util'
 
-export type Tokens = Omit<TokenUsage, 'estimated'>
+type Tokens = Omit<TokenUsage, 'estimated'>
 
 export interface TeamFile {
   path: string

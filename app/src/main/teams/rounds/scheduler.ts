@@ -6,7 +6,7 @@ import type { TeamAssignment } from './round'
 
 type Scheduled = Pick<TeamAssignment, 'memberId' | 'dependsOn' | 'status'>
 
-export interface Schedule<Assignment extends Scheduled> {
+interface Schedule<Assignment extends Scheduled> {
   assignments: readonly Assignment[]
   maxParallel: number
   /** Without it nobody waits for another member, and nobody is skipped. */

@@ -13,12 +13,12 @@ export const LOG_FILE = '.torlin_service.log'
 const SCRIPT = 'embed_service.py'
 const IDLE_SECONDS = 3600
 
-export interface Address {
+interface Address {
   host?: string
   port: number
 }
 
-export interface Places {
+interface Places {
   resourcesPath?: string
   appRoot: string
   home: string

@@ -13,7 +13,7 @@ import { chunk, MAX_CHUNKS, readFile } from './sources'
 const MOST_CALLS = 3
 const ASK_AGAIN = '\n\n（上一次没有输出内容。请只输出 JSON 数组本身：不要解释、不要思考过程、不要代码块标记。）'
 
-export interface Run {
+interface Run {
   job: ExtractionJob
   files: string[]
   text: string
