@@ -7,7 +7,12 @@ import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
 import { loadModels } from './connections/chat-models-modal'
-import { openAskPanel, renderAskPanel } from './console/ask-panel'
+import type { EditorOptions } from './flows/parts'
+import { openKbModal } from './knowledge/documents-modal'
+import { bindSkdevResultButtons, skillDevFunctions } from './skills/development'
+import { openSkillsModal } from './skills/skills-modal'
+import { bootstrap } from './startup'
+import { openAskPanel, renderAskPanel } from './tasks/ask-panel'
 import {
   activateTask,
   clearTaskPanelIfCurrent,
@@ -16,13 +21,8 @@ import {
   syncRunUI,
   updateContBar,
   watchChat,
-} from './console/chat'
-import { renderTaskList, watchTaskPanel } from './console/panel'
-import type { EditorOptions } from './flows/parts'
-import { openKbModal } from './knowledge/documents-modal'
-import { bindSkdevResultButtons, skillDevFunctions } from './skills/development'
-import { openSkillsModal } from './skills/skills-modal'
-import { bootstrap } from './startup'
+} from './tasks/chat'
+import { renderTaskList, watchTaskPanel } from './tasks/panel'
 import { openTeamsModal } from './teams/teams-modal'
 import { openToolsModal } from './tools/tools-modal'
 

@@ -18,8 +18,8 @@ import type { SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, StepFileCheck, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
 import type { ManagerDetail, ManagerSummary } from '../../shared/teams/managers'
-import type { AskRecord, ChatEntry, TaskLiveModel } from '../console/records'
 import type { SkillDevState } from '../skills/development/record'
+import type { AskRecord, ChatEntry, TaskLiveModel } from '../tasks/records'
 
 export type ChatMode = 'single' | 'multi' | 'workflow' | 'manual' | 'skdev'
 

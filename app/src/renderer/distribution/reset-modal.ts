@@ -1,7 +1,7 @@
 /** Back to a fresh installation's skills, agents and teams, and as much else as the user ticks. */
 import { $, $$, API, closeModal, html, modalShell, openModal, state, toast, whileReading } from '../common'
-import { forgetTask } from '../console/panel/task-actions'
 import { refreshAll } from '../startup/refresh'
+import { forgetTask } from '../tasks/panel/task-actions'
 import { closeManagerView } from '../teams/manager-view'
 import { closeTeamView } from '../teams/team-view'
 

@@ -1,10 +1,10 @@
 /** Brings the page to life, once its document is there. */
 
 import { $, state } from '../common'
-import { endLostMediaRuns } from '../console/chat/media-run'
-import { showAwaitedConfirms } from '../console/step-confirm'
-import { updateKbToggleLabel } from '../console/toolbar'
 import { showNews } from '../distribution/news'
+import { endLostMediaRuns } from '../tasks/chat/media-run'
+import { showAwaitedConfirms } from '../tasks/step-confirm'
+import { updateKbToggleLabel } from '../tasks/toolbar'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
 import { subscribeToEvents } from './events'

@@ -4,9 +4,9 @@ import type { IpcResult } from '../../shared/ipc-result'
 import { $, API, safeRender, state } from '../common'
 import type { PageState } from '../common/state'
 import { loadModels } from '../connections/chat-models-modal'
-import { renderTaskList } from '../console/panel'
-import { renderToolbarSelects, updateKbToggleLabel } from '../console/toolbar'
 import { applyBranding } from '../settings/branding'
+import { renderTaskList } from '../tasks/panel'
+import { renderToolbarSelects, updateKbToggleLabel } from '../tasks/toolbar'
 import { updateSidebarChips } from './side-chips'
 
 export async function refreshAll(): Promise<void> {

@@ -1,5 +1,5 @@
 import { API, state } from '../../common'
-import { renderToolbarSelects } from '../../console/toolbar'
+import { renderToolbarSelects } from '../../tasks/toolbar'
 
 /** Reads the workflows anew, for everything that shows them. */
 export async function refreshWorkflows(): Promise<void> {

@@ -20,7 +20,7 @@ import {
   wasJustSent,
   whileBusy,
 } from '../../common'
-import { renderToolbarSelects } from '../../console/toolbar'
+import { renderToolbarSelects } from '../../tasks/toolbar'
 import { presetsFor } from './presets'
 import { body, rows } from './view'
 

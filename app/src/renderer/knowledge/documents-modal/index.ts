@@ -19,8 +19,8 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { updateKbToggleLabel } from '../../console/toolbar'
 import { updateSidebarChips } from '../../startup/side-chips'
+import { updateKbToggleLabel } from '../../tasks/toolbar'
 import { openKbForm } from './form'
 import { kbRows } from './rows'
 import { searchSection, watchSearch } from './search'

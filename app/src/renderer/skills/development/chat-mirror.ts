@@ -1,9 +1,9 @@
 /** The session in the chat that belongs to no task. It is written whether or not that chat is on screen. */
 import type { SkillDevNews } from '../../../shared/skills/development'
 import { html, numbered, say, state, verbatim } from '../../common'
-import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../console/chat/log'
-import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../console/chat/view'
-import type { SpokenEntry } from '../../console/records'
+import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../tasks/chat/log'
+import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../tasks/chat/view'
+import type { SpokenEntry } from '../../tasks/records'
 import { lineMarkup, type SkillDevState, skdevToolText } from './record'
 
 let spoken: { assistant?: SpokenEntry; reason?: SpokenEntry } = {}

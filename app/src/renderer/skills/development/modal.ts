@@ -20,7 +20,7 @@ import {
   verbatim,
 } from '../../common'
 import { openModelsModal } from '../../connections/chat-models-modal'
-import { runningTaskIds } from '../../console/chat/running'
+import { runningTaskIds } from '../../tasks/chat/running'
 import type { SkillDevState } from './record'
 import { beginSkillDevSession } from './session'
 

@@ -14,7 +14,7 @@ import {
   state,
   verbatim,
 } from '../../common'
-import { drawForTask, fact, said, told } from '../../console/panel/parts'
+import { drawForTask, fact, said, told } from '../../tasks/panel/parts'
 import { SKDEV_CARD } from './card'
 import { type LogLine, lineMarkup, type SkillDevState, skdevBadge, skdevTitle } from './record'
 

@@ -1,9 +1,9 @@
 /** The life of the page's session: its start, its events, its end. */
 import type { SkillDevNews } from '../../../shared/skills/development'
 import { $, API, bracketed, closeModal, modelOf, noteSent, state, toast } from '../../common'
-import { activateTask, renderChatFor } from '../../console/chat'
-import { NO_TASK } from '../../console/chat/view'
-import { renderProcessEmpty, renderTaskList, switchPanelTab, switchSubTab } from '../../console/panel'
+import { activateTask, renderChatFor } from '../../tasks/chat'
+import { NO_TASK } from '../../tasks/chat/view'
+import { renderProcessEmpty, renderTaskList, switchPanelTab, switchSubTab } from '../../tasks/panel'
 import { mirrorRequest, skdevChatMirror, tellEnd } from './chat-mirror'
 import { autoInstallDevelopedSkill } from './install'
 import { renderSkdevHead, renderSkdevPanel, renderSkdevProcessBody, skdevAddLine, skdevViewActive } from './panel'

@@ -4,7 +4,7 @@ import type { LocalRuleCandidate } from '../../../shared/settings'
 import type { SkillView } from '../../../shared/skills'
 import { $, beforeNextPaint, html, type Markup, redrawList, say, state } from '../../common'
 import type { Keyed } from '../../common/redraw'
-import { renderToolbarSelects } from '../../console/toolbar'
+import { renderToolbarSelects } from '../../tasks/toolbar'
 
 /** Hundreds at once would hold the window up. */
 const NEW_ROWS_A_FRAME = 20
