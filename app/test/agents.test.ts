@@ -96,7 +96,7 @@ test('an exported agent is there after the next start of another computer, with 
   await there.page.click('[data-page=agents]')
   await there.page.click('[data-shows=agents]')
   const row = there.page.locator('[data-panel=agents] .card')
-  expect(await row.innerText()).toMatch(/🤖 写手\/一号[\s\S]*模型：主力（m）/)
+  expect(await row.innerText()).toMatch(/🤖\s写手\/一号[\s\S]*模型：主力（m）/)
   await row.getByRole('button', { name: '编辑' }).click()
   expect(await there.page.inputValue('[name=memoryRules]')).toBe('宋体小四')
 })

@@ -258,6 +258,9 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     'Tokens (empty = 128K; give the true value for local and small models, e.g. 37120, 32768, 131072)',
   ],
 
+  'kb.folder': ['知识库目录', 'Folder'],
+  'triples.hops': ['共 {n} 跳：', 'Hops: {n}'],
+
   'agents.name.ph': ['例如：招标文件解析Agent', 'e.g. Tender reader'],
   'agents.icon.ph': ['如 🏗️ / 📝（留空用默认 🤖）', 'e.g. 🏗️ or 📝 (empty: 🤖)'],
   'agents.description.ph': [
@@ -280,6 +283,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'items.agents': ['系统Agent', 'System agents'],
   'package.skills': ['自定义系统技能', 'Your system skills'],
   'package.agents': ['系统 Agent', 'System agents'],
+  'agents.skills.more': [' 等 {n} 个', ', … ({n} in all)'],
   'agents.promote.from': ['从', 'Choose one of '],
   'agents.export.title': [
     '导出 .agent.json 迁移包，拷贝到其他电脑指定目录后自动导入',

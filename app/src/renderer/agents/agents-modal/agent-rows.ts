@@ -53,12 +53,12 @@ export function systemAgents(): Markup {
 const row = (agent: AgentRecord, defaultIcon: string, details: Markup, buttons: Markup): Markup => html`
   <div class="card with-actions" data-id="${agent.id}">
     <div class="card-title">
-      <span class="clamp" translate="no">${agent.icon || defaultIcon} ${agent.name}</span>
+      <span class="clamp" translate="no">${agent.icon || defaultIcon}&nbsp;${agent.name}</span>
       ${agent.system && html`<span class="tag">系统Agent</span>`}
     </div>
-    <div class="row">${buttons}</div>
     <p class="card-text clamp">${details}</p>
     ${agent.description && html`<p class="hint clamp" translate="no">${agent.description}</p>`}
+    <div class="row">${buttons}</div>
   </div>`
 
 function createdDetails(agent: AgentRecord, choices: Choices): Markup {
@@ -66,7 +66,7 @@ function createdDetails(agent: AgentRecord, choices: Choices): Markup {
   const { toolIds, tvKbIds } = agent
   return html`
     ${modelPart(agent)}｜技能：${skills.length > 0 ? verbatim(listed(skills.slice(0, MOST_SKILLS))) : '无'}${
-      skills.length > MOST_SKILLS && ` 等 ${skills.length} 个`
+      skills.length > MOST_SKILLS && numbered('agents.skills.more', skills.length)
     }｜插件：${resources(agent)}${
       toolIds.length > 0 && html`｜工具：${bound(toolIds, choices.isComplete('tools') && choices.tools, deleted)}`
     }${

@@ -197,7 +197,7 @@ test('an agent becomes a system agent under a free name, and is then listed as o
   await expect.poll(toast).toBe('✅ 已保存为系统Agent')
   await page.click('text=⭐ 系统Agent')
   expect(await page.innerText('[data-panel=system] .card')).toMatch(
-    /⭐ 会议纪要\s+系统Agent[\s\S]*模型：主力｜技能：无/,
+    /⭐\s会议纪要\s+系统Agent[\s\S]*模型：主力｜技能：无/,
   )
   expect(services.agents.list()).toMatchObject([{ name: '甲' }, { name: '会议纪要', system: true }])
 

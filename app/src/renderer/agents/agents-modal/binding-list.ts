@@ -77,7 +77,7 @@ export class BindingList {
         ({ id, name, icon, note }) => html`
           <label class="check" data-id="${id}">
             <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
-            <span class="clamp">${icon} ${verbatim(name)} ${note && html`<span class="hint">${note}</span>`}</span>
+            <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${note && html`<span class="hint">${note}</span>`}</span>
           </label>`,
       )}`
   }

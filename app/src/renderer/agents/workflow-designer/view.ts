@@ -142,15 +142,15 @@ export const workflowRows = (): Markup => html`
     workflow => html`
       <div class="card with-actions" data-id="${workflow.id}">
         <div class="card-title">
-          <span class="clamp" translate="no">${workflow.icon || '🔀'} ${workflow.name}</span>
+          <span class="clamp" translate="no">${workflow.icon || '🔀'}&nbsp;${workflow.name}</span>
           <span class="tag">${numbered('task.steps', workflow.steps.length)}</span>
         </div>
+        <p class="card-text clamp">${workflow.steps.map((step, index) => [index > 0 && ' → ', workflowStepLabel(step, index)])}</p>
+        <p class="hint clamp">${memoryLine(workflow)}</p>
         <div class="row">
           <button type="button" class="btn small" data-do="edit">编辑</button>
           <button type="button" class="btn small danger" data-do="remove">删除</button>
         </div>
-        <p class="card-text clamp">${workflow.steps.map((step, index) => [index > 0 && ' → ', workflowStepLabel(step, index)])}</p>
-        <p class="hint clamp">${memoryLine(workflow)}</p>
       </div>`,
   )}`
 

@@ -113,7 +113,7 @@ test('a memory file stays through an edit, is replaced by a new one and goes whe
   await page.click('[data-page=agents]')
   await page.click('[data-shows=workflows]')
   expect(await page.innerText('[data-panel=workflows] .card')).toMatch(
-    /🔀 流程[\s\S]*1 步[\s\S]*1\. （Agent 已删除）[\s\S]*📄 记忆\.md/,
+    /🔀\s流程[\s\S]*1 步[\s\S]*1\. （Agent 已删除）[\s\S]*📄 记忆\.md/,
   )
   await press(page, '编辑')
   expect(await saved()).toEqual({ name: '记忆.md', content: '旧' })

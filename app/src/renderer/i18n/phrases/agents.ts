@@ -33,16 +33,16 @@ export const agents: Phrases = [
 
   ['未选择', 'None'],
   ['技能', 'Skills'],
-  ['技能选择（勾选已安装可用技能）', 'Skills that it may use'],
+  ['技能选择（勾选已安装可用技能）', 'Skills (those that it may use)'],
   ['暂无可用技能', 'No skill is enabled'],
   [
     '绑定本地知识库（可选，多选；Agent 执行时优先用这些库检索，不选则跟随聊天区全局选择）',
-    'Knowledge bases (optional). The agent searches these; without any it follows the choice in the chat.',
+    'Knowledge bases (optional; without any the agent follows the choice in the chat)',
   ],
   ['尚无知识库（可到「本地知识库」先创建）', 'No knowledge base yet. You can create one in Knowledge Base.'],
   [
     '绑定三元组知识库（Tavrin，可选，多选；勾了本 Agent 就能直接查/写这些关系库，0 token 全本地，不需要外部数据库）',
-    'Triple knowledge bases (Tavrin, optional). The agent reads and writes them on this computer, without tokens.',
+    'Triple knowledge bases (optional; the agent reads and writes them on this computer, without tokens)',
   ],
   [
     '尚无三元组知识库（可点左侧菜单「🕸️ 三元组知识库」先建一个，或在「本地知识库」弹窗里打开 Tavrin 新建）',
@@ -53,7 +53,7 @@ export const agents: Phrases = [
   ['接口、软件与工具', 'Services, programs and tools'],
   [
     '绑定外部接口 / 插件（可多选：既能调 MCP 插件，也能启动本地软件，执行过程逐条可见）',
-    'Services, programs and plug-ins. The process shows each call.',
+    'Services, programs and plug-ins (optional; the process shows each call)',
   ],
   ['🌐 HTTP 服务连接（本机 API 服务）', '🌐 HTTP services'],
   ['🖥️ 本地软件调用', '🖥️ Local programs'],
@@ -68,7 +68,7 @@ export const agents: Phrases = [
   ],
   [
     '绑定工具（Tool，可选多选：你开发的业务函数 / 导入的外部工具，执行时模型会真实调用它）',
-    'Tools (optional): functions of your own or imported ones, which the model calls',
+    'Tools (optional; your own or imported functions, which the model calls)',
   ],
   ['参数：', 'Parameters: '],
   ['无参数', 'No parameters'],
@@ -83,7 +83,7 @@ export const agents: Phrases = [
   ['手动软件路径（可选，未在上方下拉绑定时生效）', 'Path of a program (optional, when none is chosen above)'],
   ['选择程序', 'Choose program'],
   ['选择本地软件程序', 'Choose a program'],
-  ['记忆规则（可选，直接填写；Agent 执行时会记住这些规则）', 'Rules (optional). The agent keeps to them.'],
+  ['记忆规则（可选，直接填写；Agent 执行时会记住这些规则）', 'Rules (optional; the agent keeps to them)'],
   [
     '独立记忆文件（可选，上传一个或多个 md/txt/docx/doc 规则文件，Agent 会记住其内容）',
     'Files with rules (optional: md, txt, docx or doc)',
@@ -178,7 +178,7 @@ export const agents: Phrases = [
   ['编排名称', 'Name'],
   ['编排图标（可选，emoji 或单字）', 'Icon (optional, an emoji or a letter)'],
   ['编排描述（选填）', 'Description (optional)'],
-  ['执行步骤（按顺序串行执行；可上移/下移调整先后）', 'Steps, in the order in which they run'],
+  ['执行步骤（按顺序串行执行；可上移/下移调整先后）', 'Steps (in the order in which they run)'],
   ['暂无步骤，点击“＋ 添加步骤”开始设计执行顺序', 'No step yet. "+ Add step" adds the first.'],
   ['＋ 添加步骤', '+ Add step'],
   ['步骤类型', 'Kind of step'],

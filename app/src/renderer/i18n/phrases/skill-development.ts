@@ -50,7 +50,7 @@ export const skillDevelopment: Phrases = [
   ],
   ['生成位置', 'Where it is written'],
   ['生成位置：', 'Folder: '],
-  ['默认：软件的技能开发目录（自动创建技能子文件夹）', "Default: a new folder in the application's own"],
+  ['默认：软件的技能开发目录（自动创建技能子文件夹）', "Default: a new folder in the application's data"],
   ['📂 选择其他位置…', '📂 Choose another…'],
   ['恢复默认', 'Back to the default'],
   [
@@ -165,7 +165,7 @@ export const skillDevelopment: Phrases = [
   ],
   ['✅ 技能包生成成功！共 ', '✅ The skill is ready! '],
   ['✅ 技能包生成成功！', '✅ The skill is ready!'],
-  [' 个脚本，已建议安装前自检。', ' scripts; check them before you install.'],
+  [' 个脚本，已建议安装前自检。', ' scripts to check before you install.'],
   ['生成目录：', 'Folder: '],
   ['（目录为空）', '(the folder is empty)'],
   ['⚠️ 生成未通过校验', '⚠️ The skill is not valid'],
@@ -265,5 +265,5 @@ export const skillDevelopment: Phrases = [
     '」不一致（安装将以生成文件的 frontmatter name 为准）。',
     '" as you wished. It is installed under the model\'s name.',
   ],
-  [' 轮：请求 ', ': asking '],
+  [' 轮：请求 ', ' round: asking '],
 ]

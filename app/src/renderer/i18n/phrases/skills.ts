@@ -181,7 +181,7 @@ export const skills: Phrases = [
     'The front matter is invalid (name or description is missing, or the name breaks the rule)',
   ],
   ['scripts 目录存在（共 ', 'The scripts folder is there ('],
-  [' 个脚本/资源文件）', ' scripts and resources)'],
+  [' 个脚本/资源文件）', ' files in it)'],
   ['未用 scripts 目录，但技能包内含 ', 'There is no scripts folder, but the skill holds '],
   [' 个脚本文件', ' scripts'],
   [

@@ -4,7 +4,7 @@
  */
 
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { KnowledgeBaseOverview } from '../../../shared/knowledge/documents'
+import type { KbStatus, KnowledgeBaseOverview } from '../../../shared/knowledge/documents'
 import {
   $,
   API,
@@ -30,7 +30,7 @@ const POLL_MS = 2500
 
 const body = () => html`
   <div class="notice stack">
-    <div class="with-button">
+    <div class="row">
       <b class="grow">🕸️ Tavrin 轻量化私有维基 · 三元组知识库</b>
       <button type="button" class="btn main small" data-do="triples">打开 Tavrin 三元组库</button>
     </div>
@@ -47,7 +47,7 @@ const body = () => html`
     <div class="row">
       <label class="check grow">
         <input type="checkbox" name="vectorEnabled" ${state.kb?.vectorEnabled !== false && 'checked'}>
-        <span>启用向量语义检索（同义/换问法也能检索到）</span>
+        <span>${titled('启用向量语义检索（同义/换问法也能检索到）')}</span>
       </label>
       <button type="button" class="btn" data-do="warm">预热 / 继续构建向量</button>
     </div>
@@ -60,7 +60,11 @@ export function openKbModal(): void {
   const mask = openModal(modalShell('本地知识库（多知识库）', body(), foot), { lg: true })
   let poll: ReturnType<typeof setInterval> | undefined
 
-  const renderList = () => redraw($('.kb-list', mask), kbRows(state.kb?.kbs ?? [], state.kb?.vectorEnabled !== false))
+  /** Not left to their buttons, which each poll draws anew. */
+  const rebuilding = new Set<string>()
+
+  const renderList = () =>
+    redraw($('.kb-list', mask), kbRows(state.kb?.kbs ?? [], state.kb?.vectorEnabled !== false, rebuilding))
 
   function show(overview: KnowledgeBaseOverview): void {
     state.kb = overview
@@ -108,7 +112,11 @@ export function openKbModal(): void {
     new: () => renderCreateForm(),
     edit: renderCreateForm,
     async rebuild(id) {
+      rebuilding.add(id)
+      renderList()
       const answer = await API.kbRebuildAll(id)
+      rebuilding.delete(id)
+      renderList()
       if (!answer.ok) return toast(answer.error.message, 'error')
       await reload()
       const { name, chunkCount } = answer.value
@@ -143,5 +151,8 @@ export function openKbModal(): void {
   watchSearch($('.kb-search', mask))
   renderList()
   // What the page has heard at its start is from before the indexes were restored: every base would seem empty.
-  if (state.kb?.kbs.some(({ indexedAt }) => indexedAt === null)) void reload()
+  // And vectors that were being made when it last asked may long be ready.
+  const mayBeStale = ({ indexedAt, vector }: KbStatus) =>
+    indexedAt === null || ['warming', 'building'].includes(vector.state)
+  if (state.kb?.kbs.some(mayBeStale)) void reload()
 }

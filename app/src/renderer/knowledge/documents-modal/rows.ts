@@ -5,20 +5,22 @@ import { html, listed, type Markup, say, state, verbatim } from '../../common'
 const CN_LEVEL = ['一', '二', '三', '四', '五', '六']
 const TITLES_SHOWN = 6
 
-export const kbRows = (kbs: KbStatus[], vectorEnabled: boolean): Markup =>
-  kbs.length > 0 ? html`${kbs.map(kb => row(kb, vectorEnabled))}` : html`<div class="empty">尚未创建知识库</div>`
+export const kbRows = (kbs: KbStatus[], vectorEnabled: boolean, rebuilding: ReadonlySet<string>): Markup =>
+  kbs.length > 0
+    ? html`${kbs.map(kb => row(kb, vectorEnabled, rebuilding.has(kb.id)))}`
+    : html`<div class="empty">尚未创建知识库</div>`
 
-const row = (kb: KbStatus, vectorEnabled: boolean) => html`
-  <div class="card" data-id="${kb.id}">
+const row = (kb: KbStatus, vectorEnabled: boolean, isRebuilding: boolean) => html`
+  <div class="card with-actions" data-id="${kb.id}">
     <div class="card-title">
-      ${verbatim(`📚 ${kb.name}`)}<span class="tag">${kb.chunkCount} 块</span><span class="tag">TOPK ${kb.topK}</span>
+      ${verbatim(`📚\u00a0${kb.name}`)}<span class="tag">${kb.chunkCount} 块</span><span class="tag">TOPK ${kb.topK}</span>
       ${!kb.parentExpand && html`<span class="tag">父子层级关</span>`}
     </div>
     <div class="card-text" translate="no">${kb.root}</div>
     <div>${vecCompact(kb, vectorEnabled)}${kb.lastError && html`<span class="hint bad">｜${kb.lastError}</span>`}</div>
     ${kbHierarchyHtml(kb)}
     <div class="row">
-      <button type="button" class="btn small" data-do="rebuild">重扫重建</button>
+      <button type="button" class="btn small" data-do="rebuild" ${isRebuilding && html`aria-busy="true"`}>重扫重建</button>
       <button type="button" class="btn small" data-do="edit">编辑</button>
       <button type="button" class="btn small danger" data-do="remove">删除</button>
     </div>

@@ -31,7 +31,7 @@ export function watchSearch(section: HTMLElement): void {
 const hitCards = (hits: KbHit[]) =>
   hits.length > 0
     ? html`${hits.map(hitCard)}`
-    : html`<div class="hint">无命中（请确认已建立索引，或更换问题关键词）</div>`
+    : html`<div class="empty">无命中（请确认已建立索引，或更换问题关键词）</div>`
 
 const chainOf = (path: string[] | undefined, heading = '') => (Array.isArray(path) && path.join(' / ')) || heading
 

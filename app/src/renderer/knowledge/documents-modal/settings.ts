@@ -65,7 +65,7 @@ export function watchModel(section: HTMLElement): void {
   }
 
   async function test(): Promise<void> {
-    say('正在测试向量接口…')
+    say('正在测试向量接口…', 'busy')
     const failure = await saveSettings(chosen())
     if (failure) return say(failure, 'bad')
     const answer = await API.kbVectorTest()

@@ -3,6 +3,7 @@
 import { html, setMarkup } from '../../../drawing/html'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
+import { titled } from '../../common/titled'
 import { button, copy, heading, onPress } from './parts'
 import { answerOf, complain, currentKb, type Pane, UI } from './state'
 
@@ -20,17 +21,20 @@ const commands = (script: string, kb: string, more: string[] = []): string =>
     .join('\n')
 
 const code = (text: string) => html`<pre class="notice tv-code" translate="no">${text}</pre>`
-const place = (caption: string, path: string) => html`<div class="field"><span>${caption}</span>${code(path)}</div>`
+const place = (caption: string, path: string) =>
+  html`<div class="field"><span>${titled(caption)}</span>${code(path)}</div>`
 
 const view = () => html`
-  ${heading('Agent / 开发者调用方式', '（本地执行、0 token、不联网）')}
-  <div class="hint">软件启动时已自动把命令行脚本和技能说明放进技能目录，任何 Agent 选中「tavrin」技能后即可直接查/写本知识库。</div>
-  ${place('① 数据目录', UI.root)}
-  ${place('② 调用脚本（Agent 用 run_script 执行它）', UI.cli)}
-  ${place('③ 技能目录（Agent 从这里读到用法说明）', UI.skillDir)}
-  <div class="row">${button('path', '复制脚本路径')}${button('commands', '复制常用命令')}${button('folder', '打开技能目录')}</div>
-  <div class="hint">常用命令示例（把「库名」换成上面的知识库名称）：</div>
-  ${code(commands(say('<脚本路径>'), say('库名'), [`import --kb ${say('库名')} --file D:\\data\\triples.csv`]))}`
+  <section class="section">
+    ${heading('Agent / 开发者调用方式', '（本地执行、0 token、不联网）')}
+    <div class="hint">软件启动时已自动把命令行脚本和技能说明放进技能目录，任何 Agent 选中「tavrin」技能后即可直接查/写本知识库。</div>
+    ${place('① 数据目录', UI.root)}
+    ${place('② 调用脚本（Agent 用 run_script 执行它）', UI.cli)}
+    ${place('③ 技能目录（Agent 从这里读到用法说明）', UI.skillDir)}
+    <div class="row">${button('path', '复制脚本路径')}${button('commands', '复制常用命令')}${button('folder', '打开技能目录')}</div>
+    <div class="hint">常用命令示例（把「库名」换成上面的知识库名称）：</div>
+    ${code(commands(say('<脚本路径>'), say('库名'), [`import --kb ${say('库名')} --file D:\\data\\triples.csv`]))}
+  </section>`
 
 export function agentPane(pane: HTMLElement): Pane {
   onPress(pane, {

@@ -2,15 +2,17 @@
 
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
+import { fmtDate } from '../../../drawing/times'
 import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
+import { titled } from '../../common/titled'
 import { button, control, emptyNote, field, onPress, openForm } from './parts'
 import { answerOf, chooseKb, complain, confirmDone, currentKb, type Frame, neededKb, type Pane, UI } from './state'
 
 export const kbChoice = () => html`
   <div class="field tv-choice">
-    <label for="tv-kb">当前知识库（可建 1 个或多个；全部保存在本机，不依赖任何外部数据库服务）</label>
+    <label for="tv-kb">${titled('当前知识库（可建 1 个或多个；全部保存在本机，不依赖任何外部数据库服务）')}</label>
     <div class="with-button">
       <select id="tv-kb" name="kb" translate="no"></select>
       ${button('new', '＋ 新建')}${button('rename', '重命名')}${button('remove', '删除', 'danger')}
@@ -18,7 +20,7 @@ export const kbChoice = () => html`
     <div class="hint clip tv-meta"></div>
   </div>`
 
-const timeOf = (time: number) => verbatim(new Date(time || Date.now()).toLocaleString())
+const timeOf = (time: number) => fmtDate(time || Date.now())
 
 const option = ({ id, name, entities, triples }: TavrinKbSummary) =>
   html`<option value="${id}">${name}${say(`（${entities} 实体 / ${triples} 关系）`)}</option>`
@@ -27,8 +29,8 @@ const metaLine = ({ desc, updatedAt, file }: TavrinKbSummary) =>
   html`${desc && verbatim(`${desc} · `)}更新于 ${timeOf(updatedAt)} · 文件 ${verbatim(file)}`
 
 const row = ({ id, name, desc, entities, triples, createdAt, updatedAt, file }: TavrinKbSummary) => html`
-  <div class="card tv-row ${id === UI.kbRef && 'on'}" data-id="${id}">
-    <div class="card-title">🗂️ ${verbatim(name)}<span class="tag">${entities} 实体</span><span class="tag">${triples} 关系</span></div>
+  <div class="card with-actions ${id === UI.kbRef && 'on'}" data-id="${id}">
+    <div class="card-title">${verbatim(`🗂️\u00a0${name}`)}<span class="tag">${entities} 实体</span><span class="tag">${triples} 关系</span></div>
     <div class="card-text">${desc ? verbatim(desc) : '无描述'} · ${timeOf(updatedAt || createdAt)}</div>
     <div class="card-text" translate="no">${file}</div>
     <div class="row">
@@ -47,7 +49,7 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
       <div class="list"></div>
       <div class="tv-form-place"></div>
       <div class="notice stack">
-        <div class="with-button"><span class="grow">数据目录：${verbatim(UI.root)}</span>${button('folder', '打开目录', 'small')}</div>
+        <div class="row"><span class="grow">数据目录：${verbatim(UI.root)}</span>${button('folder', '打开目录', 'small')}</div>
         <div>每个知识库就是一个 <b>JSON 文件</b>：可直接复制给别人、放到内网共享盘做多机共享，或打包备份。</div>
       </div>`,
   )

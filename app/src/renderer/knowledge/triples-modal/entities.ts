@@ -2,6 +2,7 @@
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { titled } from '../../common/titled'
 import { openMergeWizard } from './merge-wizard'
 import { button, emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'
 import { searchedList } from './searched-list'
@@ -12,8 +13,8 @@ const text = (line: string) => line && html`<div class="card-text" translate="no
 const pairs = (props: Record<string, string> = {}, sign: string) => Object.entries(props).map(pair => pair.join(sign))
 
 const row = (entity: EntityView) => html`
-  <div class="card tv-row" data-id="${entity.id}">
-    <div class="card-title">🔹 ${entityHead(entity)}
+  <div class="card with-actions" data-id="${entity.id}">
+    <div class="card-title">${entityHead(entity, '🔹\u00a0')}
       ${entity.aliases.length > 0 && html`<span class="chip">别名：${verbatim(entity.aliases.join('、'))}</span>`}
     </div>
     ${text(entity.desc)}${text(pairs(entity.props, ': ').join('｜'))}
@@ -26,7 +27,7 @@ const formFields = (entity?: EntityView) => html`
     ${field('type', '类型（自由填写，用于图谱着色）', entity?.type, '例如 人 / 单位 / 设备 / 工序 / 规范')}
   </div>
   ${field('aliases', '别名（多个用逗号分隔，避免重复建实体）', entity?.aliases.join(','), '例如 张工,老张')}
-  <label class="field"><span>属性（每行一条：属性名=值）</span>
+  <label class="field"><span>${titled('属性（每行一条：属性名=值）')}</span>
     <textarea name="props" rows="3">${pairs(entity?.props, '=').join('\n')}</textarea>
   </label>
   ${field('desc', '描述', entity?.desc, '一句话说明')}`
@@ -86,7 +87,7 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
           <div class="card-title">${entityHead(entity)}</div>
           ${text(entity.desc)}
           <div class="hint">出边 ${out.length} 条 / 入边 ${incoming.length} 条</div>
-          <div class="tv-scrolling">${[...out, ...incoming].map(relationLine)}</div>
+          <div class="scrolling">${[...out, ...incoming].map(relationLine)}</div>
           <div class="row">${button('graph', '在谱图中查看', 'small')}${button('fold', '收起', 'small')}</div>
         </div>`,
     )

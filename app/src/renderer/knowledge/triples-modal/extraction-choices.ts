@@ -16,24 +16,32 @@ export const isLitRelation = (predicate: string): boolean =>
   dictionary.relations.some(({ key, lit }) => lit && key === predicate)
 
 export const choicesView = () => html`
-  ${heading('① 选文件', '（规范 / 施工方案 / 清单 / 表格，可多选：PDF、Word、Excel、txt、md、csv）')}
-  <div class="row">${button('pick', '选择文件…', 'main')}${button('unpick', '清空已选')}<span class="hint grow tv-files"></span></div>
-  <div class="hint warn tv-warnings"></div>
-  ${heading('② 选模型 + 启用关系', '（模型只能从勾选的关系里取词，不会自造关系）')}
-  <div class="row">
-    <select class="input grow" name="model" translate="no" aria-label="${say('模型')}"></select>
-    <label class="row">每段最多
-      <input class="input tv-number" name="most" type="number" value="30" min="5" max="80" title="${say('每段最多抽取条数')}">
-    </label>
-    ${button('all', '全选')}${button('none', '全不选')}
-  </div>
-  <div class="row tv-relations"></div>
-  ${heading('③ 也可以直接粘贴文字', '（扫描件、老 .doc、图片型 PDF 走这里最稳）')}
-  <textarea class="input" name="text" rows="5" placeholder="${say('把规范条文或方案段落粘贴到这里，与上面的文件可以一起用')}"></textarea>`
+  <section class="section">
+    ${heading('① 选文件', '（规范 / 施工方案 / 清单 / 表格，可多选：PDF、Word、Excel、txt、md、csv）')}
+    <div class="row">${button('pick', '选择文件…', 'main')}${button('unpick', '清空已选')}<span class="hint grow tv-files"></span></div>
+    <div class="hint warn tv-warnings"></div>
+  </section>
+  <section class="section">
+    ${heading('② 选模型 + 启用关系', '（模型只能从勾选的关系里取词，不会自造关系）')}
+    <div class="row">
+      <select class="input grow" name="model" translate="no" aria-label="${say('模型')}"></select>
+      <label class="row">每段最多
+        <input class="input tv-number" name="most" type="number" value="30" min="5" max="80" title="${say('每段最多抽取条数')}">
+      </label>
+      ${button('all', '全选')}${button('none', '全不选')}
+    </div>
+    <div class="row tv-relations"></div>
+  </section>
+  <section class="section">
+    ${heading('③ 也可以直接粘贴文字', '（扫描件、老 .doc、图片型 PDF 走这里最稳）')}
+    <textarea class="input" name="text" rows="5" placeholder="${say('把规范条文或方案段落粘贴到这里，与上面的文件可以一起用')}"></textarea>
+  </section>`
 
+/** Triples keep the Chinese word, so English mode shows its meaning beside it. */
 const chip = ({ key, desc, lit }: Relation) => html`
   <label class="chip check" title="${say(desc)}">
-    <input type="checkbox" value="${key}" ${dictionary.enabled.includes(key) && 'checked'}><span>${verbatim(key)}${lit && '（值）'}</span>
+    <input type="checkbox" value="${key}" ${dictionary.enabled.includes(key) && 'checked'}>
+    <span>${verbatim(key)}${say(key) !== key && ` ${say(key)}`}${lit && '（值）'}</span>
   </label>`
 
 function modelOption({ id, name, model, fromHarness, keyConfigured, apiKey }: ModelConfig) {

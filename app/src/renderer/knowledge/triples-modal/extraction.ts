@@ -36,9 +36,9 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
     pane,
     html`
       ${choicesView()}
-      <div class="row">
+      <div class="row form-end">
         ${button('start', '开始自动抽取并入库', 'main')}${button('stop', '停止')}${button('forget', '清除记录')}
-        <span class="hint tv-phase" role="status"></span>
+        <span class="hint grow tv-phase" role="status"></span>
       </div>
       <pre class="notice tv-code tv-log">${DESCRIPTION}</pre>
       <div class="section tv-review">${reviewView()}</div>`,
@@ -66,7 +66,10 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
     const isRunning = job?.status === 'running'
     if (!isRunning) stopPolling()
     const log = $('.tv-log', pane)
-    $('.tv-phase', pane).textContent = job ? progressOf(job) : ''
+    const phase = $('.tv-phase', pane)
+    phase.textContent = job ? progressOf(job) : ''
+    phase.classList.toggle('busy', isRunning)
+    phase.classList.toggle('bad', job?.status === 'error')
     log.textContent = job ? job.log.join('\n') : DESCRIPTION
     log.scrollTop = log.scrollHeight
     buttonFor('start').disabled = isRunning

@@ -4,6 +4,7 @@ import { html, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
+import { titled } from '../../common/titled'
 import { button, control, isInFront, onPress, pushModal, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'
 
@@ -28,8 +29,8 @@ function likelyDuplicates(entities: EntityView[]): EntityView[][] {
 }
 
 const groupRow = (group: EntityView[], index: number) => html`
-  <div class="card tv-row" data-id="${index}">
-    <div class="card-text" translate="no">${group.map(({ name }) => name).join(' ⇄ ')}</div>
+  <div class="card with-actions" data-id="${index}">
+    <div class="path" translate="no">${group.map(({ name }) => name).join(' ⇄ ')}</div>
     <div class="row">${button('use', '用它', 'small')}</div>
   </div>`
 
@@ -43,10 +44,12 @@ export async function openMergeWizard(frame: Frame): Promise<void> {
   if (listed.rows.length < 2) return window.toast('实体不足 2 个，无需合并', 'info')
   const groups = likelyDuplicates(listed.rows)
   const choice = (name: string, label: string) =>
-    html`<label class="field"><span>${label}</span><select name="${name}" translate="no">${listed.rows.map(option)}</select></label>`
+    html`<label class="field"><span>${titled(label)}</span><select name="${name}" translate="no">${listed.rows.map(option)}</select></label>`
   const found = html`
-    <div>系统发现 ${groups.length} 组疑似重复（点一下直接填入下方）</div>
-    <div class="list tv-scrolling">${groups.map(groupRow)}</div>`
+    <div class="field">
+      <span>${titled(`系统发现 ${groups.length} 组疑似重复（点一下直接填入下方）`)}</span>
+      <div class="list scrolling">${groups.map(groupRow)}</div>
+    </div>`
   const body = html`
     <div class="hint">把「重复/写错的那个实体」合并进「正确的实体」：原来指向重复实体的所有关系会自动改指到正确实体，重复实体变成一个别名，不会丢数据。</div>
     ${groups.length > 0 ? found : html`<div class="hint">没有自动发现疑似重复，可手动从下面选择。</div>`}

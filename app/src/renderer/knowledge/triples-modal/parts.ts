@@ -3,6 +3,7 @@
 import { $, pressed } from '../../../drawing/dom'
 import { elementOf, html, type Markup, verbatim } from '../../../drawing/html'
 import { say } from '../../common/say'
+import { titled } from '../../common/titled'
 import { complain, confirmDone } from './state'
 
 const TYPE_COLORS =
@@ -17,8 +18,8 @@ export function colorOf(type: string): string {
 
 export const typeName = (type: string): string => type || say('未分类')
 
-export const entityHead = ({ name, type, degree }: { name: string; type: string; degree: number }) => html`
-  <b translate="no">${name}</b>
+export const entityHead = ({ name, type, degree }: { name: string; type: string; degree: number }, icon = '') => html`
+  <span translate="no">${icon}${name}</span>
   <span class="tag tv-type" style="--type: ${colorOf(type)}" translate="no">${typeName(type)}</span>
   <span class="chip">${degree} 条关系</span>`
 
@@ -30,13 +31,13 @@ export const relationLine = ({ sName, p, oText }: { sName: string; p: string; oT
 export const emptyNote = (text: string) => html`<div class="empty">${text}</div>`
 
 export const heading = (title: string, explanation: string | Markup = '') =>
-  html`<div><b>${title}</b> <span class="hint">${explanation}</span></div>`
+  html`<h3>${title} <small>${explanation}</small></h3>`
 
 export const button = (action: string, caption: string, kind = '') =>
   html`<button type="button" class="btn ${kind}" data-do="${action}">${caption}</button>`
 
 export const field = (name: string, label: string, value = '', placeholder = '', list = '') => html`
-  <label class="field"><span>${label}</span>
+  <label class="field"><span>${titled(label)}</span>
     <input name="${name}" value="${value}" placeholder="${say(placeholder)}" list="${list}" autocomplete="off">
   </label>`
 
@@ -49,11 +50,18 @@ export const control = (name: string, root: ParentNode) => $<HTMLInputElement>(`
 export const valuesOf = (form: HTMLFormElement): Record<string, string> =>
   Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]))
 
-/** Gives each `data-do` below the root its work, which is told the `data-id` around the button. */
+/** Gives each `data-do` below the root its work, which is told the `data-id` around the button and shows on it. */
 export function onPress(root: HTMLElement, actions: Record<string, (id: string) => unknown>): void {
-  root.addEventListener('click', event => {
+  root.addEventListener('click', async event => {
     const { action = '', id = '' } = pressed(event)
-    return actions[action]?.(id)
+    if (!actions[action]) return
+    const button = event.target as Element
+    button.ariaBusy = 'true'
+    try {
+      await actions[action](id)
+    } finally {
+      button.ariaBusy = null
+    }
   })
 }
 
@@ -70,9 +78,9 @@ export function openForm(
   caption = '保存',
 ): void {
   const form = elementOf<HTMLFormElement>(html`
-    <form class="notice stack tv-form">${fields}
+    <form class="card tv-form"><div class="stack">${fields}
       <div class="row"><button class="btn main">${caption}</button>${button('cancel', '取消')}</div>
-    </form>`)
+    </div></form>`)
   const close = () => form.remove()
   onPress(form, { cancel: close })
   form.addEventListener('submit', event => {

@@ -13,8 +13,8 @@ export const reviewView = () => html`
   <div class="list"></div>`
 
 const row = ({ id, s, p, o, lit, source, file, chunk, snippet }: ReviewItem) => html`
-  <div class="card tv-row" data-id="${id}">
-    <div class="card-title">${verbatim(s)} ${arrow(p)} ${verbatim(lit || o)}${lit && html`<span class="chip">文字值</span>`}</div>
+  <div class="card with-actions" data-id="${id}">
+    <div class="card-title">${verbatim(s)} ${arrow(p)} ${verbatim(lit || o)}${lit && html`<span class="tag">文字值</span>`}</div>
     <div class="card-text">来源：${verbatim(`${source} · ${file}`)}<span> 第 ${chunk || '-'} 段</span>${snippet && html`<br>原文：${verbatim(snippet)}`}</div>
     <div class="row">
       ${button('approve', '✓ 通过', 'small main')}${button('edit', '✎ 修改', 'small')}${button('delete', '✕ 删除', 'small danger')}

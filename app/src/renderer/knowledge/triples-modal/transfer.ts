@@ -22,13 +22,17 @@ const formats = (name: string, captions: Record<string, string>) => html`
   </select>`
 
 const view = () => html`
-  ${heading('批量导入', '（CSV/TSV 三列：主语,关系,宾语；也支持 JSON / TTL / 纯文本「A -关系-> B」）')}
-  <div class="row">${formats('import', IMPORTS)}${button('file', '从文件导入…')}${button('text', '导入下面的内容', 'main')}</div>
-  <textarea class="input tv-code" name="text" rows="7" placeholder="${say('主语,关系,宾语\n张三,负责,项目A\n塔吊1号,位于,3号楼')}"></textarea>
-  <div class="hint tv-outcome" role="status"></div>
-  ${heading('导出')}
-  <div class="row">${formats('export', EXPORTS)}${button('save', '导出为文件…')}${button('copy', '复制到剪贴板')}</div>
-  <div class="hint">Neo4j 双表可分别导出后，在 Neo4j 桌面版用「CSV 导入」直接成图。</div>`
+  <section class="section">
+    ${heading('批量导入', '（CSV/TSV 三列：主语,关系,宾语；也支持 JSON / TTL / 纯文本「A -关系-> B」）')}
+    <div class="row">${formats('import', IMPORTS)}${button('file', '从文件导入…')}${button('text', '导入下面的内容', 'main')}</div>
+    <textarea class="input tv-code" name="text" rows="7" placeholder="${say('主语,关系,宾语\n张三,负责,项目A\n塔吊1号,位于,3号楼')}"></textarea>
+    <div class="hint tv-outcome" role="status"></div>
+  </section>
+  <section class="section">
+    ${heading('导出')}
+    <div class="row">${formats('export', EXPORTS)}${button('save', '导出为文件…')}${button('copy', '复制到剪贴板')}</div>
+    <div class="hint">Neo4j 双表可分别导出后，在 Neo4j 桌面版用「CSV 导入」直接成图。</div>
+  </section>`
 
 export function transferPane(pane: HTMLElement, frame: Frame): Pane {
   setMarkup(pane, view())
@@ -39,7 +43,7 @@ export function transferPane(pane: HTMLElement, frame: Frame): Pane {
     if (!result) return tell('')
     const { added, entitiesAdded, skippedCount } = result
     const skipped = skippedCount > 0 && `，跳过 ${skippedCount} ${lines}`
-    tell(html`${beginning} <b>${added}</b> 条关系，新建 <b>${entitiesAdded}</b> 个实体${skipped}`)
+    tell(html`${beginning} <b>${added} 条关系</b>，新建 <b>${entitiesAdded} 个实体</b>${skipped}`)
     await frame.reloadAll()
     confirmDone('导入完成')
   }

@@ -4,12 +4,13 @@ import { html, verbatim } from '../../../drawing/html'
 import type { TripleView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
+import { titled } from '../../common/titled'
 import { arrow, button, field, onPress, openForm, suggestions } from './parts'
 import { searchedList } from './searched-list'
 import { answerOf, confirmDone, type Frame, neededKb, type Pane, UI } from './state'
 
 const row = ({ id, sName, p, o, oText, source, note }: TripleView) => html`
-  <div class="card tv-row" data-id="${id}">
+  <div class="card with-actions" data-id="${id}">
     <div class="card-title">${verbatim(sName)} ${arrow(p)} ${verbatim(oText)}
       ${!o && html`<span class="tag">文字值</span>`}
       ${source && html`<span class="chip">来源：${verbatim(source)}</span>`}
@@ -25,7 +26,7 @@ const formFields = (triple?: TripleView) => html`
     ${field('o', '宾语（实体名）', triple?.oName, '例如 项目A', 'tv-entities')}
     ${field('lit', '文字值（宾语留空时用，例如「南侧」「2026-01-01」）', triple?.lit)}
   </div>
-  <div class="field"><span>来源 / 备注（可选）</span>
+  <div class="field"><span>${titled('来源 / 备注（可选）')}</span>
     <div class="pair">
       <input name="source" value="${triple?.source}" placeholder="${say('会议纪要 / 施工日志')}">
       <input name="note" value="${triple?.note}" placeholder="${say('备注')}">

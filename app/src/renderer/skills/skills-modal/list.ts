@@ -46,7 +46,7 @@ function row(skill: SkillView, say: Say): Markup {
   const { id, name, description, remark, enabled, localRules } = skill
   const source = skill.protected ? '系统技能' : skill.source === 'system' ? '系统默认' : '用户上传'
   return html`
-    <article class="card skill" data-id="${id}">
+    <article class="card with-actions skill" data-id="${id}">
       <div class="card-title">
         <span translate="no">${name}</span>
         <span class="tag">${say(source)}</span>
@@ -54,11 +54,10 @@ function row(skill: SkillView, say: Say): Markup {
         <span class="badge ${enabled && 'good'}">${say(enabled ? '已启用' : '已禁用')}</span>
         ${localRules.length > 0 && localBadge(localRules, say)}
       </div>
-      <div class="card-text" translate="no">${description}</div>
+      <div class="card-text clamp" translate="no" title="${description}">${description}</div>
       ${remark && html`<div class="card-text">${say('备注：')}<span translate="no">${remark}</span></div>`}
       <div class="row">
         <input type="checkbox" class="switch" data-do="toggle" title="${say('启用/禁用')}" ${enabled && 'checked'}>
-        <span class="grow"></span>
         ${
           enabled &&
           localRules.length > 0 &&

@@ -42,6 +42,8 @@ const body = (rules: LocalRuleCandidate[]) => html`
   <div class="list">${rules.map(row)}</div>
   <p class="hint">启用后也可在【系统设置】→「本地直呼命令」里查看 / 停用 / 删除这些规则。</p>`
 
+const code = (text: string) => html`<code translate="no">${text}</code>`
+
 function row(rule: LocalRuleCandidate) {
   const { name, origin, pattern, script, argsTemplate, timeoutMs, note } = rule
   const isEnabled = isRuleEnabled(rule)
@@ -53,9 +55,9 @@ function row(rule: LocalRuleCandidate) {
         <span class="tag">${origin === 'manifest' ? '技能自带声明' : '软件内置推荐'}</span>
         ${isEnabled && html`<span class="badge good">已启用</span>`}
       </div>
-      <div class="card-text">触发说法（正则）：${verbatim(pattern)}</div>
+      <div class="card-text">触发说法（正则）：${code(pattern)}</div>
       <div class="card-text">执行脚本：${verbatim(script)}</div>
-      <div class="card-text">参数模板：${verbatim(JSON.stringify(argsTemplate ?? []))} ｜ 超时 ${seconds} 秒</div>
+      <div class="card-text">参数模板：${code(JSON.stringify(argsTemplate ?? []))} ｜ 超时 ${seconds} 秒</div>
       ${note && html`<div class="card-text">${ruleNote(note)}</div>`}
     </div>`
 }

@@ -74,9 +74,9 @@ export async function uploadBatch(back: (from: HTMLElement) => void): Promise<vo
 
 const confirmation = (files: string[]) => html`
   <p>将一次性上传 ${files.length} 个技能：</p>
-  <div class="list scrolling" tabindex="0" translate="no">${files.map(
+  <div class="list scrolling notice" tabindex="0" translate="no">${files.map(
     (file, index) =>
-      html`<div class="path"><div>${index + 1}. 📄 ${fileName(file)}</div><div class="faint">${file}</div></div>`,
+      html`<div><b class="path">${index + 1}.&nbsp;📄&nbsp;${fileName(file)}</b><div class="faint">${file}</div></div>`,
   )}</div>
   <label class="check"><input type="checkbox" name="overwrite">覆盖安装同名技能（旧版自动备份到 skills-backup）</label>
   <p class="hint">存在同名技能且未勾选覆盖时，该技能会跳过并计入「失败」。</p>`

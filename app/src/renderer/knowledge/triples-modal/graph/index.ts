@@ -26,24 +26,27 @@ const view = () => html`
     </select>
     ${button('load', '生成图谱', 'main')}${button('path', '路径推理')}${button('png', '导出 PNG')}${button('pdf', '导出 PDF')}
   </div>
-  <div class="tv-graph"><canvas></canvas><div class="tv-legend">${HOW_TO}</div></div>
-  <div class="notice stack tv-scrolling tv-neighbors">${BEGIN}</div>`
+  <div class="tv-graph blank"><canvas></canvas><div class="tv-legend">${HOW_TO}</div></div>
+  <div class="notice stack scrolling tv-neighbors">${BEGIN}</div>`
 
 function legendOf(nodes: { type: string }[], linkCount: number): Markup {
   const types = [...new Set(nodes.map(({ type }) => type || ''))].slice(0, 8)
-  const entry = (type: string) => html`<span class="tv-dot" style="--type: ${colorOf(type)}">${typeName(type)}</span>`
+  const entry = (type: string) =>
+    html`<span class="tv-dot clip" style="--type: ${colorOf(type)}">${typeName(type)}</span>`
   return html`<div>${nodes.length} 个实体 · ${linkCount} 条关系</div><div class="row" translate="no">${types.map(entry)}</div>`
 }
 
 export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: string): Promise<void> } {
   setMarkup(pane, view())
   const canvas = $<HTMLCanvasElement>('canvas', pane)
+  const board = $('.tv-graph', pane)
   const focus = control('focus', pane)
   const details = $('.tv-neighbors', pane)
   const tell = (content: string | Markup) => setMarkup(details, html`${content}`)
 
   function paint(): void {
     draw(canvas, shown()?.picture)
+    board.classList.toggle('blank', !shown())
     setMarkup($('.tv-legend', pane), shown()?.legend ?? html`${HOW_TO}`)
   }
 
@@ -62,10 +65,16 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
     paint()
   }
 
+  /** In a low window half of the canvas is out of sight, and the wheel above it zooms instead of scrolling. */
+  async function loadIntoSight(around?: string): Promise<void> {
+    await loadGraph(around)
+    if (shown()) board.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
+  }
+
   function loadAround(entityName: string): Promise<void> {
     focus.value = entityName
     // Not by way of the field, which drops the line breaks of a name.
-    return loadGraph(entityName)
+    return loadIntoSight(entityName)
   }
 
   async function showNodeNeighbors(node: GraphNode): Promise<void> {
@@ -95,9 +104,9 @@ export function graphPane(pane: HTMLElement): Pane & { loadAround(entityName: st
   bindCanvas(canvas, () => shown()?.picture, showNodeNeighbors)
   // Also when its tab is shown. A canvas is only stretched, and the pointer would miss what it shows.
   new ResizeObserver(() => canvas.clientWidth > 0 && paint()).observe(canvas)
-  onEnter(focus, loadGraph)
+  onEnter(focus, loadIntoSight)
   onPress(pane, {
-    load: () => loadGraph(),
+    load: () => loadIntoSight(),
     around: loadAround,
     path: () => openPathDialog(pane),
     png: () => exportGraph('png'),

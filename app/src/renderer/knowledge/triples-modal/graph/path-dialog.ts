@@ -2,8 +2,11 @@
 import { $ } from '../../../../drawing/dom'
 import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
+import { titled } from '../../../common/titled'
 import { button, control, isInFront, onPress, pushModal, relationLine } from '../parts'
 import { complain, keepingNames, neededKb, whileCurrent } from '../state'
+
+const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n}', String(count))
 
 export async function openPathDialog(pane: HTMLElement): Promise<void> {
   const kb = neededKb()
@@ -24,7 +27,7 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
     <div class="notice" role="status" hidden></div>`
   const foot = html`${button('close', '关闭')}${button('find', '开始推理', 'main')}`
   const { mask, close } = pushModal(
-    window.modalShell('🧭 路径推理（谁和谁有什么关系链）', body, foot, { noClose: true }),
+    window.modalShell(titled('🧭 路径推理（谁和谁有什么关系链）'), body, foot, { noClose: true }),
   )
   const output = $('.notice', mask)
   onPress(mask, {
@@ -38,7 +41,7 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
       const { found, path, message } = answer.value
       setMarkup(
         output,
-        found ? html`共 ${path.length} 跳：${path.map(relationLine)}` : keepingNames(message || '未找到路径'),
+        found ? html`${hopCount(path.length)}${path.map(relationLine)}` : keepingNames(message || '未找到路径'),
       )
     },
   })

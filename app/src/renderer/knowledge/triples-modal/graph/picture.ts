@@ -102,5 +102,9 @@ function drawNode(pen: CanvasRenderingContext2D, picture: Picture, node: GraphNo
   pen.stroke()
   if (picture.scale < 0.5 && !isChosen) return
   Object.assign(pen, { font: `${isChosen ? 'bold ' : ''}12px ${FONT}`, fillStyle: COLORS.name, textBaseline: 'top' })
-  pen.fillText(node.name.slice(0, 12), x, y + radius + 3)
+  // A rim in the colour of the ground keeps the name readable above lines and their words.
+  Object.assign(pen, { strokeStyle: COLORS.ground, lineWidth: 3, lineJoin: 'round' })
+  const label = [node.name.slice(0, 12), x, y + radius + 3] as const
+  pen.strokeText(...label)
+  pen.fillText(...label)
 }
