@@ -107,8 +107,11 @@ export class RunService {
   updateVideoTask(id: string, patch: VideoTaskPatch): TaskDetail {
     const task = this._find(id)
     this._store.loadDetail(task)
-    for (const news of patchMediaTask(task, patch)) this._emit(task, news)
-    this._store.saveSoon(task)
+    const news = patchMediaTask(task, patch)
+    // How it has ended, and where the result that the vendor charges for is to be had, must outlast a kill.
+    if (patch.status || patch.output) this._store.trySave(task)
+    else this._store.saveSoon(task)
+    for (const event of news) this._emit(task, event)
     return taskDetail(task)
   }
 
@@ -129,8 +132,8 @@ export class RunService {
       endUnfinished(step, 'stopped', step.localExec ? STOPPED_BY_USER : CANCELLED_MESSAGE)
     }
     Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER, endedAt: Date.now() })
-    this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
     await this._save(task)
+    if (task.round === round) this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
     return { ok: true }
   }
 

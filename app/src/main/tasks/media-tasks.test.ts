@@ -27,3 +27,17 @@ test('a late patch changes neither a stopped step, nor the round that runs, nor 
   await finish({})
   expect(taskRunner({ common }).run.getTask(id)).toMatchObject({ status: 'failed', steps: [{ status: 'failed' }] })
 })
+
+test.each([
+  [
+    'the number under which the vendor has it',
+    { output: '任务号 7' },
+    { status: 'failed', steps: [{ output: '任务号 7' }] },
+  ],
+  ['its end', { status: 'done' as const, resultPath: '/a.mp4' }, { status: 'done', resultPath: '/a.mp4' }],
+])('a kill right after a run has reported %s takes nothing back', (_what, patch, kept) => {
+  const { run, common } = taskRunner()
+  const { id: taskId } = run.stored(run.startVideoTask({ message: '夜景' }))
+  run.updateVideoTask(taskId, { taskId, ...patch })
+  expect(taskRunner({ common }).run.getTask(taskId)).toMatchObject(kept)
+})

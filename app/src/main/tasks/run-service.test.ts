@@ -151,6 +151,7 @@ test('a task that runs when the application is closed ends its request, and is f
 test.each([
   ['done', '成果', { finalText: '成果' }],
   ['failed', { status: 401, error: 'invalid api key' }, { error: expect.stringContaining('HTTP 401') }],
+  ['stopped', ['写到一半', { stall: true as const }], {}],
 ])('a kill in the moment in which a task is told to be %s takes nothing back', async (status, reply, kept) => {
   await using server = await startModelServer([reply])
   const common = memoryCommon()
@@ -161,7 +162,12 @@ test.each([
     for (const [name, record] of common.records) disk.records.set(name, record)
     afterKill.resolve(disk)
   }
-  const { id } = taskRunner({ ...server, common, deps: { emit } }).run.startTask({ mode: 'manual', message: '写' })
+  const killed = taskRunner({ ...server, common, deps: { emit } }).run
+  const { id } = killed.startTask({ mode: 'manual', message: '写' })
+  if (status === 'stopped') {
+    await expect.poll(() => server.requests).toHaveLength(1)
+    await killed.stopTask(id)
+  }
   const { run } = taskRunner({ common: await afterKill.promise })
   expect(run.getTask(id)).toMatchObject({ status, endedAt: expect.any(Number), steps: [{ status }], ...kept })
 })
