@@ -15,6 +15,10 @@ import { sha1 } from './scanning'
 export const CACHE_VERSION = 2
 const LONGEST_READ = 2 ** 30
 
+/** A quit or a kill in the middle of a save leaves its lock, which must not keep the next start from saving. */
+const locked = <Result>(file: string, work: () => Promise<Result>): Promise<Result> =>
+  withFileLock(file, work, { namesMachine: true })
+
 interface CachedRecord extends ReadRecord {
   /** Tells the file that was read from one that has replaced it. */
   fileIdentity: string
@@ -61,7 +65,7 @@ export class KbIndexStore {
   async save(record: KbIndexRecord): Promise<void> {
     const file = this.jsonPath(record.root)
     await mkdir(this.cacheDir, { recursive: true })
-    await withFileLock(file, () => writeRecord(file, record))
+    await locked(file, () => writeRecord(file, record))
   }
 
   /**
@@ -79,7 +83,7 @@ export class KbIndexStore {
       await writeVectorMeta(recordFile, record, { model, dim, mtimes, doneAt: Date.now(), count: record.chunks.length })
       return true
     }
-    return withFileLock(vectorFile, () => withFileLock(recordFile, replace))
+    return locked(vectorFile, () => locked(recordFile, replace))
   }
 
   async remove(root: string): Promise<void> {
