@@ -18,6 +18,9 @@ export async function writeWholeFile(file: string, content: FileContent, mode?: 
 export const writeJsonFile = (file: string, value: unknown): Promise<void> =>
   writeWholeFile(file, JSON.stringify(value, null, 2))
 
+/** Whether a file is one that `writeWholeFile` has begun. */
+export const isUnfinishedWrite = (name: string): boolean => /\.\d+\.\d{13}\.tmp$/.test(name)
+
 /** What a killed writer had begun. Only for one who knows that nobody is writing this file. */
 export async function removeUnfinishedWrites(file: string): Promise<void> {
   const beginning = `${basename(file)}.`

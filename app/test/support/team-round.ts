@@ -1,4 +1,5 @@
 /** A team of 甲, 乙, 丙 and 丁 on the real services, with the scripted server as every model. */
+import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { quitSteps, runQuitSteps } from '../../src/main/application/quit'
@@ -64,6 +65,12 @@ export async function teamAtWork(answers: Record<string, Answer> = {}, policy: P
       await awaiting()
       services.teams.confirmPlan(id, { accept, feedback })
       await new Promise(resolve => setImmediate(resolve))
+    },
+    /** The teams that a start would find, were the application killed now. */
+    afterKill() {
+      const copy = scratchDir()
+      cpSync(join(folder, 'data'), copy, { recursive: true, filter: path => !path.endsWith('.tmp') })
+      return bareServices(copy).teams
     },
     async restart(): Promise<void> {
       await quit()

@@ -175,7 +175,11 @@ def merge(files, out, may_compose):
 def main(input_file, flag="1"):
     with open(input_file, encoding="utf-8") as opened:
         wanted = json.load(opened)
-    mode, error = merge([file for file in wanted["files"] if os.path.isfile(file)], wanted["out"], flag != "0")
+    # Half a document must never stand under the deliverable's name. The application knows this one, and clears it away.
+    unfinished = os.path.join(os.path.dirname(wanted["out"]), "_dsh_merge_output.tmp")
+    mode, error = merge([file for file in wanted["files"] if os.path.isfile(file)], unfinished, flag != "0")
+    if mode:
+        os.replace(unfinished, wanted["out"])
     print(json.dumps({"ok": bool(mode), "mode": mode, "err": error}))
 
 

@@ -22,6 +22,7 @@ import { teamOf } from '../rounds/home'
 import type { TeamRound } from '../rounds/round'
 import { fileOf, stemOf, targetDocName } from './file-names'
 import type { FinalDelivery } from './final-text'
+import { MERGE_FILES, MERGE_INPUT, MERGE_SCRIPT } from './leftovers'
 import { readArtifactText, renderDocxBuffer } from './texts'
 import { collectDocxCandidates } from './word-candidates'
 
@@ -81,8 +82,8 @@ const mergedText = (reason: string, path: string, sources: readonly FoundFile[],
 
 /** Answers the way that the script has taken. Nothing may be at `out` yet, and after a failure nothing is. */
 export async function mergeDocxFiles(files: readonly string[], out: string, signal?: AbortSignal): Promise<string> {
-  const script = join(dirname(out), '_dsh_merge_docx.py')
-  const input = join(dirname(out), '_dsh_merge_input.json')
+  const script = join(dirname(out), MERGE_SCRIPT)
+  const input = join(dirname(out), MERGE_INPUT)
   const remove = (path: string) => rm(path, { force: true }).catch(() => {})
   try {
     await writeScript(script, input, { out, files })
@@ -98,7 +99,7 @@ export async function mergeDocxFiles(files: readonly string[], out: string, sign
     await remove(out)
     throw error
   } finally {
-    await Promise.all([script, input].map(remove))
+    await Promise.all(MERGE_FILES.map(name => remove(join(dirname(out), name))))
   }
 }
 

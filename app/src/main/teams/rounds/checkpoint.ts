@@ -2,9 +2,11 @@
 import { hasEnded, isActive } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
+import { removeLeftovers } from '../delivery/leftovers'
 import { systemSays } from './chat'
 import { isAtHome } from './home'
 import { isCurrent, newRound, type RoundCheckpoint, type TeamRound } from './round'
+import { hasRow, writeOwedRows } from './rows'
 
 const recordName = (scope: string, teamId: string): string => `teamround:${scope}:${teamId}`
 
@@ -35,10 +37,17 @@ function serializeRound(round: TeamRound): RoundCheckpoint {
 /** What the last run has left unfinished waits for the user to resume it or give it up. */
 export function recoverRounds(context: TeamContext): void {
   const { deps, log, scope } = context
+  writeOwedRows(context)
   for (const team of context.teams.filter(({ id }) => !context.rounds.has(id))) {
     try {
       const stored = deps.storeRead<RoundCheckpoint | null>(deps.secretProtector(), recordName(scope, team.id), null)
       if (!stored?.id || hasEnded(stored)) continue
+      // The kill came between its row and the clearing of this record.
+      if (hasRow(team, stored)) {
+        deps.storeWrite(deps.secretProtector(), recordName(scope, team.id), null)
+        continue
+      }
+      void removeLeftovers(stored.outDir)
       const known = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
       const round = newRound(team, scope, { ...known, teamId: team.id, status: 'interrupted', stopped: false })
       context.rounds.set(team.id, round)

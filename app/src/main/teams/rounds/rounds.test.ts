@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
@@ -164,6 +164,36 @@ test('a round that was stopped just before the quit has its row', async () => {
   team.services().teams.stopRound(team.id)
   await team.restart()
   expect(team.get()).toMatchObject({ round: null, history: [{ status: 'stopped' }] })
+})
+
+test('a kill right after a stop leaves the round its one row, and its folder nothing of the merge', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  const { folder } = team.askedOf('甲')[0]!
+  for (const name of ['_dsh_merge_docx.py', '说明.docx.77.1790000000000.tmp', '甲.tmp'])
+    writeFileSync(join(folder, name), '')
+  team.services().teams.stopRound(team.id)
+  const restarted = team.afterKill()
+  expect(restarted.get(team.id)).toMatchObject({ round: null, history: [{ status: 'stopped', userText: GOAL }] })
+  expect(restarted.history(team.id).at(-1)?.text).toBe('本轮已由用户手动停止')
+  await expect.poll(() => readdirSync(folder)).toEqual(['甲.tmp'])
+
+  // A row that the user has removed doesn't come back.
+  team.services().teams.removeRound(team.id, (await team.ended()).id)
+  expect(team.afterKill().get(team.id).history).toEqual([])
+})
+
+test('a kill right after a delivery leaves a finished round, not one to resume', async () => {
+  const team = await teamAtWork({ plan: planOf('甲') })
+  const restarted = Promise.withResolvers<ReturnType<typeof team.afterKill>>()
+  const { context } = team.services().teams
+  context.log = line => line.startsWith('[deliver-check]') && restarted.resolve(team.afterKill())
+  const { finalFile } = await team.run(GOAL)
+  expect((await restarted.promise).get(team.id)).toMatchObject({
+    round: null,
+    history: [{ status: 'done', finalFile }],
+  })
 })
 
 test('what the user has said, and how a round has ended, is stored before any timer', async () => {

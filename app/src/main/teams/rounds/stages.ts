@@ -1,6 +1,7 @@
 /** A confirmed plan, carried out stage by stage. A resumed round passes over what it has finished. */
 import type { TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
+import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { cleanupProcessFiles, postDeliverCheck } from '../delivery/clean-up'
 import { pmMergeFinal } from '../delivery/final-merge'
@@ -13,6 +14,7 @@ import { teamOf } from './home'
 import { runAssignment } from './member-run'
 import { pmRunFirst } from './pm-first'
 import { memberName, memberOf, newAssignment, type TeamAssignment, type TeamPlan, type TeamRound } from './round'
+import { oweRow } from './rows'
 import { runAssignmentsScheduled } from './scheduler'
 
 /** Leaves the round in the status that it ends with. */
@@ -117,5 +119,8 @@ async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
   await cleanupProcessFiles(context, round, delivery)
   pmSays(context, round, 'final', delivery.text, { generated: 'model', files: delivery.files })
   if (!round.stopped) round.status = delivery.ok ? 'done' : 'failed'
+  // The delivery has been told, and the look through its folder may take a while.
+  oweRow(context, round)
+  flushLog(context, round.teamId)
   await postDeliverCheck(context, round, delivery)
 }

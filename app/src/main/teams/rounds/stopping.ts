@@ -1,6 +1,7 @@
 /** Stopping only asks: it marks the round and ends what the round waits for. The round then ends by itself. */
 import { hasEnded, isActive } from '../../../shared/teams'
 import { stopTeamTask } from '../calls/team-task'
+import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { pmTells, showState, systemSays } from './chat'
 import { clearRound } from './checkpoint'
@@ -8,6 +9,7 @@ import { CANCELLED, decide } from './decisions'
 import { endRound } from './ending'
 import { teamOf } from './home'
 import { memberName, type TeamRound } from './round'
+import { oweRow } from './rows'
 
 const NO_ROUND = '本群当前没有正在执行的任务轮'
 
@@ -29,12 +31,14 @@ export function stopRoundInternal(context: TeamContext, teamId: string, notice: 
   round.stopped = true
   round.status = 'stopped'
   decide(round, CANCELLED)
-  // At once: its end may take a while, and a restart must not offer to resume it.
+  // At once: its end may take a while, and a restart must neither forget it nor offer to resume it.
+  oweRow(context, round)
   clearRound(context, round)
   for (const taskId of [...round.pmTaskIds, ...[...round._checks, ...round.assignments].map(({ taskId }) => taskId)]) {
     void stopTeamTask(context, taskId)
   }
   systemSays(context, round, notice, {}, 'stop')
+  flushLog(context, teamId)
   showState(context, round)
 }
 

@@ -1,0 +1,82 @@
+/**
+ * A round's row in its team's task list. Between the moment in which a round is over and the one in which it has tidied
+ * up, minutes may pass, and its checkpoint may be the next round's by then. So the row is noted as owed, and what a kill
+ * leaves owed is written at the next start.
+ */
+import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
+import { errorText, truncate } from '../../../system/util'
+import type { TeamContext } from '../context'
+import { removeLeftovers } from '../delivery/leftovers'
+import { MAX_HISTORY } from '../records'
+import { changeTeam, findTeam } from '../team-store'
+import { isAtHome } from './home'
+import type { RoundCheckpoint, TeamRound } from './round'
+
+interface OwedRow {
+  teamId: string
+  outDir: string
+  entry: TeamHistoryEntry
+}
+
+/** It follows from the round's, so that no round gets two rows. */
+const rowId = ({ id }: RoundCheckpoint): string => id.replace(/^r_/, 'h_')
+
+export const hasRow = ({ history }: TeamRecord, round: RoundCheckpoint): boolean =>
+  history.some(({ id }) => id === rowId(round))
+
+export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
+  id: rowId(round),
+  userText: truncate(round.userText, 120),
+  status: round.status,
+  memberCount: round.assignments.length,
+  pmCalls: round.pmCalls,
+  tokens: round.totalTokens || round.pmTokens.total,
+  finalFile: round._finalFile,
+  at: Date.now(),
+})
+
+export const withRow = ({ history }: TeamRecord, entry: TeamHistoryEntry): Partial<TeamRecord> => ({
+  history: [entry, ...history.filter(({ id }) => id !== entry.id)].slice(0, MAX_HISTORY),
+  lastRound: { at: entry.at, status: entry.status, summary: truncate(entry.userText, 60) },
+})
+
+export function oweRow(context: TeamContext, round: TeamRound): void {
+  if (round._recorded || !isAtHome(context, round)) return
+  const { scope, teamId, outDir } = round
+  const others = owedRows(context, scope).filter(({ entry }) => entry.id !== rowId(round))
+  saveOwedRows(context, scope, [...others, { teamId, outDir, entry: historyEntryOf(round) }])
+}
+
+export function forgetOwedRow(context: TeamContext, round: TeamRound): void {
+  const owed = owedRows(context, round.scope)
+  const others = owed.filter(({ entry }) => entry.id !== rowId(round))
+  if (others.length < owed.length) saveOwedRows(context, round.scope, others)
+}
+
+export function writeOwedRows(context: TeamContext): void {
+  const owed = owedRows(context, context.scope)
+  if (owed.length === 0) return
+  try {
+    for (const { teamId, outDir, entry } of owed) {
+      const team = findTeam(context, teamId)
+      if (team && !team.history.some(({ id }) => id === entry.id)) changeTeam(context, teamId, withRow(team, entry))
+      void removeLeftovers(outDir)
+    }
+    saveOwedRows(context, context.scope, [])
+  } catch (error) {
+    context.log(`任务清单保存失败: ${errorText(error)}`)
+  }
+}
+
+const recordName = (scope: string): string => `teamrows:${scope}`
+
+const owedRows = ({ deps }: TeamContext, scope: string): OwedRow[] =>
+  deps.storeRead<OwedRow[]>(deps.secretProtector(), recordName(scope), [])
+
+function saveOwedRows({ deps, log }: TeamContext, scope: string, rows: OwedRow[]): void {
+  try {
+    deps.storeWrite(deps.secretProtector(), recordName(scope), rows)
+  } catch (error) {
+    log(`任务清单保存失败: ${errorText(error)}`)
+  }
+}
