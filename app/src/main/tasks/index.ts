@@ -132,8 +132,9 @@ export class RunService {
       endUnfinished(step, 'stopped', step.localExec ? STOPPED_BY_USER : CANCELLED_MESSAGE)
     }
     Object.assign(task, { status: 'stopped', error: STOPPED_BY_USER, endedAt: Date.now() })
-    await this._save(task)
-    if (task.round === round) this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
+    // In one go with its telling: whoever continues the task must have heard of this end first.
+    this._storeOf(task.username).trySave(task)
+    this._emit(task, { taskEnd: { status: 'stopped', error: STOPPED_BY_USER } })
     return { ok: true }
   }
 

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -10,6 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { unitVectorOf } from '../../../../test/support/embeddings-server'
@@ -130,6 +132,18 @@ test('vectors are not saved beside the record of other texts, and a foreign lock
   rmSync(vectorLock)
   await vectorsAre('ready', slow)
   expect(existsSync(store.vecPath(root))).toBe(false)
+})
+
+test('a save that a kill has cut off doesn’t hold up the next, which clears it away', async () => {
+  const { start, store, root } = await documentBase(numbered(2))
+  const { pid } = spawnSync(process.execPath, ['-v'])
+  const [lock, half] = [`${store.jsonPath(root)}.lock`, `${store.jsonPath(root)}.${pid}.1790000000000.tmp`]
+  mkdirSync(store.cacheDir)
+  writeFileSync(lock, `${pid}@${hostname()}`)
+  writeFileSync(half, '{')
+  await start().restoreOrBuild()
+  await expect.poll(() => store.load(root)).toBeDefined()
+  expect(existsSync(half)).toBe(false)
 })
 
 test('a start says that it is indexing when the cache does not do, and only then', async () => {
