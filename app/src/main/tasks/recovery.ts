@@ -29,3 +29,15 @@ export function recoverInterrupted(task: LiveTask): void {
   task.endedAt ??= Date.now()
   sumUp(task)
 }
+
+/** A task that has ended in the list, whose details were written a moment before its end and never again. */
+export function endStepsLeftRunning(task: LiveTask): void {
+  const left = task.steps.filter(({ status }) => status === 'running')
+  if (left.length === 0) return
+  for (const step of left) {
+    if (task.status === 'stopped') endUnfinished(step, 'stopped', CANCELLED_MESSAGE)
+    else endUnfinished(step, 'failed', task.error)
+    step.endedAt = task.endedAt
+  }
+  sumUp(task)
+}

@@ -172,6 +172,22 @@ test.each([
   expect(run.getTask(id)).toMatchObject({ status, endedAt: expect.any(Number), steps: [{ status }], ...kept })
 })
 
+test('a kill between the list and the details of a stopped task leaves no step running', async () => {
+  await using server = await startModelServer([['写到一半', { stall: true }]])
+  const { run, common, eventsOf } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '写' })
+  await expect.poll(() => textOf(eventsOf(id).map(({ event }) => event))).toBe('写到一半')
+  run.flushSave()
+  const details = [...common.records].filter(([name]) => name.startsWith('taskdetail'))
+  await run.stopTask(id)
+  const disk = memoryCommon()
+  for (const [name, record] of [...common.records, ...details]) disk.records.set(name, record)
+  expect(taskRunner({ common: disk }).run.getTask(id)).toMatchObject({
+    status: 'stopped',
+    steps: [{ status: 'stopped', output: '写到一半' }],
+  })
+})
+
 test('only a model’s refusal is explained by its window, not a folder that has such a word in its name', async () => {
   await using server = await startModelServer(() => ({ status: 400, error: 'context too long' }))
   const agents = [{ id: 'a', name: '图片插入', modelConfigId: 'm1', description: '' }]

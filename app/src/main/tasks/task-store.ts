@@ -9,7 +9,7 @@ import { type Common, type Emit, GUEST_SCOPE, type Log } from '../../system/comm
 import { errorText } from '../../system/util'
 import { SAVE_DEBOUNCE_MS } from './limits'
 import { isUnfinished, type LiveTask } from './records'
-import { recoverInterrupted } from './recovery'
+import { endStepsLeftRunning, recoverInterrupted } from './recovery'
 import { beyondLimit, newestFirst, outsideRetention, trimFinishedSteps } from './retention'
 import { archiveOf, type Detail, detailOf, fromList, type ListEntry, listEntry, restore, unload } from './stored-forms'
 
@@ -59,6 +59,7 @@ export class TaskStore {
     this._unloadOlder()
     const detail = this._readDetail(task)
     if (detail) restore(task, detail)
+    if (!isUnfinished(task)) endStepsLeftRunning(task)
   }
 
   /** Saves a little later, together with whatever changes until then. */
