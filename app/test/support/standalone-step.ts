@@ -7,12 +7,9 @@ import { runStandaloneStep, type StandaloneStep } from '../../src/main/tasks/sta
 import type { StepTools } from '../../src/main/tasks/step-tools'
 import type { ModelConfig } from '../../src/shared/connections/chat-models'
 import { uuid } from '../../src/system/util'
-import { NO_RESOURCES } from './external'
-import { NO_DOCUMENT_BASES } from './knowledge-bases'
+import { idleNeighbours } from './idle-neighbours'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
-import { emptyRegistry } from './tools'
-import { NO_TRIPLE_BASES } from './triples'
 
 export const NO_TOOLS: StepTools = {
   http: null,
@@ -46,14 +43,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     agents: { get: missing },
     workflows: { get: missing },
     getUserDataDir: () => userDataDir,
-    log: () => {},
-    external: NO_RESOURCES,
-    tools: emptyRegistry(),
-    kb: NO_DOCUMENT_BASES,
-    flows: { toolsOfSkill: () => [] },
-    skillTools: { describe: () => '', read: () => ({ nodes: [] }) },
-    tavrin: NO_TRIPLE_BASES,
-    getSettings: () => ({}),
+    ...idleNeighbours(),
     emit: () => {},
     ...deps,
   })

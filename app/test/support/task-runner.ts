@@ -8,12 +8,9 @@ import type { RunDependencies } from '../../src/main/tasks/dependencies'
 import type { AgentRecord } from '../../src/shared/agents'
 import type { ModelConfig } from '../../src/shared/connections/chat-models'
 import type { StartTaskParams, TaskDetail, TaskEvent } from '../../src/shared/tasks'
-import { NO_RESOURCES } from './external'
-import { NO_DOCUMENT_BASES } from './knowledge-bases'
+import { idleNeighbours } from './idle-neighbours'
 import { type MemoryCommon, memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
-import { emptyRegistry } from './tools'
-import { NO_TRIPLE_BASES } from './triples'
 
 interface TaskRunner {
   run: RunService
@@ -66,14 +63,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     agents: { get: id => (agents.find(agent => agent.id === id) as AgentRecord) ?? null },
     workflows: { get: () => null },
     getUserDataDir: () => userDataDir,
-    log: () => {},
-    external: NO_RESOURCES,
-    tools: emptyRegistry(),
-    kb: NO_DOCUMENT_BASES,
-    flows: { toolsOfSkill: () => [] },
-    skillTools: { describe: () => '', read: () => ({ nodes: [] }) },
-    tavrin: NO_TRIPLE_BASES,
-    getSettings: () => ({}),
+    ...idleNeighbours(),
     emit: (_event, payload) => {
       events.push(payload as TaskEvent)
       news.emit('news')

@@ -2,7 +2,8 @@ import type { SkillDevParams } from '../../shared/skills/development'
 import type { DialogFilter } from '../../shell/contract'
 import { trimmed } from '../../system/util'
 import type { Services } from '../services'
-import type { PromotionParams, UploadParams } from '../skills'
+import type { UploadParams } from '../skills'
+import type { PromotionParams } from '../skills/promotion'
 import { type Desktop, type PickOptions, pickPaths } from './desktop'
 
 const SKILL_FILTERS: DialogFilter[] = [{ name: '技能文件/压缩包', extensions: ['md', 'markdown', 'txt', 'zip'] }]

@@ -4,10 +4,11 @@
  *
  * `places.ts` says where skills lie, `registry.ts` follows the folders, `records.ts` and `owners.ts` keep what those
  * can't say. The user's skills come in by `source.ts` and `install.ts` and are then looked over by `health.ts`; shipped
- * and packaged ones by `supply.ts`. In `development/` a model writes one.
+ * and packaged ones by `supply.ts`. `promotion.ts` makes a system skill of one. In `development/` a model
+ * writes one.
  */
 
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type {
   SkillBatchResult,
@@ -18,12 +19,10 @@ import type {
   SkillSyncResult,
   SkillView,
 } from '../../shared/skills'
-import { isSkillName } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
 import { isFolder } from '../../system/lenient-files'
-import { isFileName, samePath } from '../../system/paths'
-import { replaceFile } from '../../system/storage'
-import { decodeText, ensureDir, trimmed } from '../../system/util'
+import { isFileName } from '../../system/paths'
+import { ensureDir, trimmed } from '../../system/util'
 import {
   deleteSubfolders,
   type FoundSkill,
@@ -33,12 +32,13 @@ import {
   moveFolder,
   SKILL_FILE,
 } from './folders'
-import { parseSkillFrontmatter, updateFrontMatter } from './front-matter'
+import { parseSkillFrontmatter } from './front-matter'
 import { type InstallContext, installSkill } from './install'
 import { scanSkillLocalRules } from './local-rules'
 import { changeOwners, type Owners } from './owners'
 import { type PlacesDependencies, readSkillFile, SkillPlaces } from './places'
 import { notFound, takeInventory } from './programs'
+import { type PromotionParams, promote } from './promotion'
 import { SkillRecords } from './records'
 import { rebuildRegistry } from './registry'
 import { importPackaged, syncShipped } from './supply'
@@ -54,12 +54,6 @@ interface SkillsDependencies extends Common, PlacesDependencies {
 export interface UploadParams {
   files?: string[]
   overwrite?: boolean
-}
-
-export interface PromotionParams {
-  name?: string
-  newName?: string
-  newDescription?: string
 }
 
 export class SkillsService {
@@ -192,34 +186,9 @@ export class SkillsService {
   }
 
   /** Makes one of the user's skills a system skill, which can't be removed. */
-  promoteToSystemSkill({ name = '', newName = '', newDescription = '' }: PromotionParams = {}): SkillView[] {
+  promoteToSystemSkill(params: PromotionParams = {}): SkillView[] {
     this._records.ensureScope()
-    const from = name.trim()
-    const to = newName.trim()
-    if (!from) throw new Error('请选择要设为系统技能的技能')
-    if (!to) throw new Error('技能名称不能为空')
-    if (!isSkillName(to)) throw new Error('技能名称仅允许小写字母/数字/连字符（如 my-skill）')
-    if (this._deps.protectedSkills.has(from)) {
-      throw new Error('系统内置技能不可改名（仅用户上传/创建的技能可设为自定义系统技能）')
-    }
-    const folder = this._places.folderOf(from)
-    const others = this._places.copiesOf(to).filter(copy => !samePath(copy, folder ?? ''))
-    if (to !== from && others.length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
-    if (!folder) throw new Error('技能不存在或已被删除')
-
-    const renamed = join(dirname(folder), to)
-    // The folder first: when a program holds it open, nothing has changed yet.
-    if (to !== from) renameSync(folder, renamed)
-    try {
-      const file = join(renamed, SKILL_FILE)
-      replaceFile(file, updateFrontMatter(decodeText(readFileSync(file)), to, newDescription))
-      if (to !== from) this._followRename(from, to)
-    } catch (error) {
-      if (to !== from) renameSync(renamed, folder)
-      throw error
-    }
-    const system = this._records.customSystem.filter(other => other !== from && other !== to)
-    this._records.saveCustomSystem([...system, to])
+    promote(this._install, this._deps.protectedSkills, params)
     return this.list()
   }
 
@@ -312,17 +281,6 @@ export class SkillsService {
     const description = parseSkillFrontmatter(text)?.description ?? null
     this._descriptions.set(folder, { stamp, description })
     return description
-  }
-
-  /** Under another name it is still the same skill, so its agents keep it. */
-  private _followRename(from: string, to: string): void {
-    const others = this._records.registry.filter(({ name }) => name !== to)
-    this._records.saveRegistry(others.map(skill => (skill.name === from ? { ...skill, name: to } : skill)))
-    this._changeOwners(owners => {
-      const owner = owners.get(from)
-      if (owner) owners.set(to, owner)
-      owners.delete(from)
-    })
   }
 
   private _changeOwners(change: (owners: Owners, scope: string) => void): void {

@@ -6,6 +6,7 @@ export { fmtDate, fmtTime } from '../../drawing/times'
 export { answerOf } from './answers'
 export { API } from './api'
 export { onSubmit, whileBusy, whileReading } from './busy'
+export { copyText } from './clipboard'
 export { reportUiError, safeRender } from './errors'
 export {
   bracketed,

@@ -61,6 +61,8 @@ async function usableTools(): Promise<ToolView[] | undefined> {
   return answer.ok ? answer.value.filter(({ enabled, needsImpl }) => enabled && !needsImpl) : undefined
 }
 
+type Actions = Record<string, (id: string, button: HTMLButtonElement) => unknown>
+
 export async function openSkillToolsModal(skillName: string): Promise<void> {
   const loaded = await unlessMovedOn(
     Promise.all([
@@ -74,7 +76,6 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
   const nodes: ToolNode[] = loaded[1].ok ? loaded[1].value.nodes : []
   const inventory = loaded[2].ok ? loaded[2].value : undefined
   const programs = inventory?.programs ?? []
-  let found: ScannedUrl[] = []
   const mask = openModal(modalShell(html`技能「${verbatim(skillName)}」· 工具节点`, body(inventory), foot()), {
     lg: true,
   })
@@ -91,29 +92,50 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
     draw()
   }
 
-  function move(id: string, by: number): void {
-    const index = nodes.findIndex(node => node.id === id)
-    if (nodes[index + by]) nodes.splice(index + by, 0, ...nodes.splice(index, 1))
-    draw()
-  }
-
-  async function store(errorMs: number): Promise<boolean> {
-    const open = nodes.findIndex(({ toolId }) => !toolId)
-    const answer = open < 0 ? await answerOf(API.skillToolsSave({ skillName, nodes }), '保存失败') : undefined
-    if (!answer) toast(`第 ${open + 1} 步还没选工具`, 'warn')
-    else if (!answer.ok) toast(answer.message, 'error', errorMs)
-    return Boolean(answer?.ok)
-  }
-
   function leaveFor(dialog: 'openSkillsModal' | 'openToolsModal'): void {
     if (!mask.isConnected) return
     closeModal(mask)
     callPage(dialog)
   }
 
-  const actions: Record<string, (id: string, button: HTMLButtonElement) => unknown> = {
+  const actions: Actions = {
     convert: (rel, button) => whileBusy(button, () => convert(skillName, [rel], reloadTools)),
     'convert-all': (_, button) => convertAll(skillName, programs, button, reloadTools),
+    ...scanActions(skillName, mask, reloadTools),
+    ...orderActions(nodes, draw),
+    add: () => {
+      if (nodes.length >= MAX_NODES) return toast(`一个技能最多 ${MAX_NODES} 个工具节点`, 'warn')
+      if (tools.length === 0) return toast(noToolsText(programs.length), 'warn', 11_000)
+      nodes.push(newStep())
+      draw()
+      steps.lastElementChild?.scrollIntoView({ block: 'nearest' })
+    },
+    preview: async () => (await store(skillName, nodes, 8000)) && showInstruction(skillName, mask),
+    tools: () => leaveFor('openToolsModal'),
+    cancel: () => leaveFor('openSkillsModal'),
+    clear: () => clearNodes(skillName, mask),
+    save: async (_, button) => {
+      if (!(await whileReading(button, '保存中…', () => store(skillName, nodes, 9000)))) return
+      toast(`✅ 技能「${skillName}」已保存 ${nodes.length} 个工具节点：执行时会按顺序真实调用`, 'success', 8000)
+      leaveFor('openSkillsModal')
+    },
+  }
+  mask.addEventListener('click', event => {
+    const { action = '', id = '' } = pressed(event)
+    return actions[action]?.(id, event.target as HTMLButtonElement)
+  })
+  steps.addEventListener('input', event => {
+    const field = event.target as HTMLInputElement
+    takeField(nodes.find(({ id }) => id === pressed(event).id)!, field)
+    if (field.matches('select')) draw()
+  })
+  draw()
+}
+
+/** Looking for addresses in the skill's text, and what can be done with each that was found. */
+function scanActions(skillName: string, mask: HTMLElement, reloadTools: () => Promise<void>): Actions {
+  let found: ScannedUrl[] = []
+  return {
     scan: async (_, button) => {
       const answer = await whileReading(button, '扫描中…', () => answerOf(API.skillToolsScan(skillName), '扫描失败'))
       found = answer.ok ? answer.value.found : []
@@ -130,42 +152,31 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
     copy: index => copyAddress(found[Number(index)]!),
     'make-tool': (index, button) =>
       whileBusy(button, () => makeTool(skillName, found[Number(index)]!, mask, reloadTools)),
-    add: () => {
-      if (nodes.length >= MAX_NODES) return toast(`一个技能最多 ${MAX_NODES} 个工具节点`, 'warn')
-      if (tools.length === 0) return toast(noToolsText(programs.length), 'warn', 11_000)
-      nodes.push(newStep())
-      draw()
-      steps.lastElementChild?.scrollIntoView({ block: 'nearest' })
-    },
-    up: id => move(id, -1),
-    down: id => move(id, 1),
+  }
+}
+
+function orderActions(nodes: ToolNode[], draw: () => void): Actions {
+  const indexOf = (id: string) => nodes.findIndex(node => node.id === id)
+  const move = (index: number, by: number) => {
+    if (nodes[index + by]) nodes.splice(index + by, 0, ...nodes.splice(index, 1))
+    draw()
+  }
+  return {
+    up: id => move(indexOf(id), -1),
+    down: id => move(indexOf(id), 1),
     remove: id => {
-      nodes.splice(
-        nodes.findIndex(node => node.id === id),
-        1,
-      )
+      nodes.splice(indexOf(id), 1)
       draw()
-    },
-    preview: async () => (await store(8000)) && showInstruction(skillName, mask),
-    tools: () => leaveFor('openToolsModal'),
-    cancel: () => leaveFor('openSkillsModal'),
-    clear: () => clearNodes(skillName, mask),
-    save: async (_, button) => {
-      if (!(await whileReading(button, '保存中…', () => store(9000)))) return
-      toast(`✅ 技能「${skillName}」已保存 ${nodes.length} 个工具节点：执行时会按顺序真实调用`, 'success', 8000)
-      leaveFor('openSkillsModal')
     },
   }
-  mask.addEventListener('click', event => {
-    const { action = '', id = '' } = pressed(event)
-    return actions[action]?.(id, event.target as HTMLButtonElement)
-  })
-  steps.addEventListener('input', event => {
-    const field = event.target as HTMLInputElement
-    takeField(nodes.find(({ id }) => id === pressed(event).id)!, field)
-    if (field.matches('select')) draw()
-  })
-  draw()
+}
+
+async function store(skillName: string, nodes: ToolNode[], errorMs: number): Promise<boolean> {
+  const open = nodes.findIndex(({ toolId }) => !toolId)
+  const answer = open < 0 ? await answerOf(API.skillToolsSave({ skillName, nodes }), '保存失败') : undefined
+  if (!answer) toast(`第 ${open + 1} 步还没选工具`, 'warn')
+  else if (!answer.ok) toast(answer.message, 'error', errorMs)
+  return Boolean(answer?.ok)
 }
 
 async function showInstruction(skillName: string, from: HTMLElement): Promise<void> {

@@ -1,4 +1,4 @@
-import { API, html, modalShell, openModal, pressed, state, toast } from '../../common'
+import { API, copyText, html, modalShell, openModal, pressed, state, toast } from '../../common'
 
 export function openSkillMarket(): void {
   const address = state.settings?.skillMarketUrl?.trim()
@@ -21,10 +21,7 @@ export function openSkillMarket(): void {
       const answer = await API.openExternal(address)
       if (!answer.ok) toast(answer.error.message, 'error')
     } else if (action === 'copy') {
-      await navigator.clipboard.writeText(address).then(
-        () => toast('网址已复制', 'success'),
-        () => toast('复制失败', 'error'),
-      )
+      await copyText(address, '网址已复制')
     }
   })
 }

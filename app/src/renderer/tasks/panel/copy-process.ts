@@ -1,17 +1,12 @@
 /** The process of the task on screen as plain text, in the interface language. */
 import type { TaskDetail, TaskStep } from '../../../shared/tasks'
-import { displayModelLabel, doerOf, fmtDate, say, state, toast } from '../../common'
+import { copyText, displayModelLabel, doerOf, fmtDate, say, state, toast } from '../../common'
 import { eventText } from './event-line'
 import { eventsOf, modeText, strOf, tokenSentence } from './figures'
 
 export async function copyProcessText(): Promise<void> {
   if (!state.currentTask) return toast('请先选择任务', 'error')
-  try {
-    await navigator.clipboard.writeText(processText(state.currentTask))
-    toast('过程文本已复制', 'success')
-  } catch {
-    toast('复制失败', 'error')
-  }
+  await copyText(processText(state.currentTask), '过程文本已复制')
 }
 
 const processText = (task: TaskDetail): string =>

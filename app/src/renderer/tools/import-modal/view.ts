@@ -1,5 +1,5 @@
 import type { ExternalResources, McpToolListing } from '../../../shared/connections/external'
-import { isRecord } from '../../../shared/json'
+import { fieldsOf } from '../../../shared/json'
 import type { OpenApiListing } from '../../../shared/tools'
 import { bracketed, html, type Markup, numbered, say, tabs, titled, verbatim } from '../../common'
 import { lines, paramsText } from '../parts'
@@ -71,7 +71,7 @@ export const body = (resources: ExternalResources): Markup => html`
 
 function pluginTool({ name, description, schema }: McpToolListing['tools'][number], isImported: boolean): Markup {
   const { properties, required } = schema ?? {}
-  const params = Object.keys(isRecord(properties) ? properties : {}).map(key => ({
+  const params = Object.keys(fieldsOf(properties)).map(key => ({
     name: key,
     required: Array.isArray(required) && required.includes(key),
   }))

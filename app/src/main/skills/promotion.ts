@@ -1,0 +1,63 @@
+/** One of the user's skills becomes a system skill, perhaps under another name. */
+import { readFileSync, renameSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { isSkillName } from '../../shared/skills'
+import { samePath } from '../../system/paths'
+import { replaceFile } from '../../system/storage'
+import { decodeText } from '../../system/util'
+import { SKILL_FILE } from './folders'
+import { updateFrontMatter } from './front-matter'
+import type { InstallContext } from './install'
+import { changeOwners } from './owners'
+
+type Stock = Pick<InstallContext, 'places' | 'records'>
+
+export interface PromotionParams {
+  name?: string
+  newName?: string
+  newDescription?: string
+}
+
+export function promote(
+  { places, records }: Stock,
+  protectedSkills: ReadonlySet<string>,
+  { name = '', newName = '', newDescription = '' }: PromotionParams,
+): void {
+  const from = name.trim()
+  const to = newName.trim()
+  if (!from) throw new Error('请选择要设为系统技能的技能')
+  if (!to) throw new Error('技能名称不能为空')
+  if (!isSkillName(to)) throw new Error('技能名称仅允许小写字母/数字/连字符（如 my-skill）')
+  if (protectedSkills.has(from)) {
+    throw new Error('系统内置技能不可改名（仅用户上传/创建的技能可设为自定义系统技能）')
+  }
+  const folder = places.folderOf(from)
+  const others = places.copiesOf(to).filter(copy => !samePath(copy, folder ?? ''))
+  if (to !== from && others.length > 0) throw new Error(`技能名「${to}」已存在，请更换`)
+  if (!folder) throw new Error('技能不存在或已被删除')
+
+  const renamed = join(dirname(folder), to)
+  // The folder first: when a program holds it open, nothing has changed yet.
+  if (to !== from) renameSync(folder, renamed)
+  try {
+    const file = join(renamed, SKILL_FILE)
+    replaceFile(file, updateFrontMatter(decodeText(readFileSync(file)), to, newDescription))
+    if (to !== from) followRename({ places, records }, from, to)
+  } catch (error) {
+    if (to !== from) renameSync(renamed, folder)
+    throw error
+  }
+  const system = records.customSystem.filter(other => other !== from && other !== to)
+  records.saveCustomSystem([...system, to])
+}
+
+/** Under another name it is still the same skill, so its agents keep it. */
+function followRename({ places, records }: Stock, from: string, to: string): void {
+  const others = records.registry.filter(({ name }) => name !== to)
+  records.saveRegistry(others.map(skill => (skill.name === from ? { ...skill, name: to } : skill)))
+  changeOwners(places.enabledDir(), owners => {
+    const owner = owners.get(from)
+    if (owner) owners.set(to, owner)
+    owners.delete(from)
+  })
+}
