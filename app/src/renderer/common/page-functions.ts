@@ -1,6 +1,6 @@
 /** What is called by name, because importing it would close a circle. All else is imported. */
 
-export interface PageFunctions {
+interface PageFunctions {
   /** With the skills that the page knows. */
   openSkillsModal(): unknown
   openToolsModal(): unknown

@@ -2,7 +2,7 @@
 import { $, $$ } from '../../drawing/dom'
 import { html, type Markup } from '../../drawing/html'
 
-export interface Tab {
+interface Tab {
   id: string
   label: string | Markup
   panel: Markup

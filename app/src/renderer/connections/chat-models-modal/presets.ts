@@ -1,7 +1,7 @@
 /** Connections to well-known providers. The standalone ones need only the key. */
 import { PROVIDER_ADDRESSES } from '../../../shared/connections/providers'
 
-export interface Preset {
+interface Preset {
   key: string
   label: string
   name: string

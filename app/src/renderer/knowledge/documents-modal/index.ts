@@ -55,9 +55,8 @@ const body = () => html`
   </section>
   ${modelSection()}${sharingSection()}${searchSection()}`
 
-export function openKbModal(): void {
-  const foot = html`<button type="button" class="btn danger" data-do="reset">恢复软件默认目录</button>`
-  const mask = openModal(modalShell('本地知识库（多知识库）', body(), foot), { lg: true })
+/** The list of bases, kept up with every change and, while vectors are made, by asking. */
+function liveList(mask: HTMLElement) {
   let poll: ReturnType<typeof setInterval> | undefined
 
   /** Not left to their buttons, which each poll draws anew. */
@@ -94,6 +93,14 @@ export function openKbModal(): void {
     toast(answer.ok ? done : answer.error.message, answer.ok ? 'success' : 'error')
     return answer.ok
   }
+
+  return { rebuilding, renderList, reload, startVecPoll, change }
+}
+
+export function openKbModal(): void {
+  const foot = html`<button type="button" class="btn danger" data-do="reset">恢复软件默认目录</button>`
+  const mask = openModal(modalShell('本地知识库（多知识库）', body(), foot), { lg: true })
+  const { rebuilding, renderList, reload, startVecPoll, change } = liveList(mask)
 
   function renderCreateForm(id?: string): void {
     const kb = state.kb?.kbs.find(other => other.id === id)

@@ -1,6 +1,6 @@
 /** Tries a question on all bases, and shows what a task would be given. */
 import type { KbHit } from '../../../shared/knowledge/documents'
-import { $, API, html, say, setMarkup, state, titled, toast, verbatim, whileBusy } from '../../common'
+import { $, API, html, say, setMarkup, shortened, state, titled, toast, verbatim, whileBusy } from '../../common'
 
 const PARENT_CHARS_SHOWN = 160
 
@@ -51,6 +51,6 @@ function hitCard({ kbName, file, text, heading, headingPath, parent, score, scor
 }
 
 function parentLine({ heading, path, text }: NonNullable<KbHit['parent']>) {
-  const beginning = text.length > PARENT_CHARS_SHOWN ? `${text.slice(0, PARENT_CHARS_SHOWN)}…` : text
+  const beginning = shortened(text, PARENT_CHARS_SHOWN)
   return html`<div class="card-text">↳ 父层范围（不占名额）：${verbatim(`${chainOf(path, heading)} —— ${beginning}`)}</div>`
 }

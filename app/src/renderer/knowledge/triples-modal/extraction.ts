@@ -31,20 +31,41 @@ function progressOf({ status, phase, totalChunks, doneChunks, created, duplicate
 
 const sameKb = ({ kbId }: ExtractionJob): boolean => kbId === UI.kbRef
 
+const view = () => html`
+  ${choicesView()}
+  <div class="row form-end">
+    ${button('start', '开始自动抽取并入库', 'main')}${button('stop', '停止')}${button('forget', '清除记录')}
+    <span class="hint grow tv-phase" role="status"></span>
+  </div>
+  <pre class="notice tv-code tv-log">${DESCRIPTION}</pre>
+  <div class="section tv-review">${reviewView()}</div>`
+
+const buttonFor = (action: string, pane: HTMLElement) => $<HTMLButtonElement>(`[data-do=${action}]`, pane)
+
+function paintJob(pane: HTMLElement, job: ShownJob | undefined): void {
+  const isRunning = job?.status === 'running'
+  const log = $('.tv-log', pane)
+  const phase = $('.tv-phase', pane)
+  phase.textContent = job ? progressOf(job) : ''
+  phase.classList.toggle('busy', isRunning)
+  phase.classList.toggle('bad', job?.status === 'error')
+  log.textContent = job ? job.log.join('\n') : DESCRIPTION
+  log.scrollTop = log.scrollHeight
+  buttonFor('start', pane).disabled = isRunning
+  buttonFor('stop', pane).disabled = !isRunning
+}
+
+async function send(request: Parameters<typeof API.tvExtractStart>[0]) {
+  const answer = await API.tvExtractStart(request)
+  if (answer.ok || !/已有.{0,6}抽取任务/.test(answer.error.message)) return answer
+  // One of another base, or of an earlier opening, which the user can no longer see or stop.
+  await API.tvExtractStop()
+  return API.tvExtractStart(request)
+}
+
 export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
-  setMarkup(
-    pane,
-    html`
-      ${choicesView()}
-      <div class="row form-end">
-        ${button('start', '开始自动抽取并入库', 'main')}${button('stop', '停止')}${button('forget', '清除记录')}
-        <span class="hint grow tv-phase" role="status"></span>
-      </div>
-      <pre class="notice tv-code tv-log">${DESCRIPTION}</pre>
-      <div class="section tv-review">${reviewView()}</div>`,
-  )
-  const buttonFor = (action: string) => $<HTMLButtonElement>(`[data-do=${action}]`, pane)
-  buttonFor('forget').title = say('清掉上一次的抽取记录（不动已经入库的三元组）')
+  setMarkup(pane, view())
+  buttonFor('forget', pane).title = say('清掉上一次的抽取记录（不动已经入库的三元组）')
   const choices = extractionChoices(pane)
   const review = reviewList($('.tv-review', pane), frame)
   let shown: ShownJob | undefined
@@ -63,17 +84,8 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
 
   function renderJob(job: ShownJob | undefined): void {
     shown = job
-    const isRunning = job?.status === 'running'
-    if (!isRunning) stopPolling()
-    const log = $('.tv-log', pane)
-    const phase = $('.tv-phase', pane)
-    phase.textContent = job ? progressOf(job) : ''
-    phase.classList.toggle('busy', isRunning)
-    phase.classList.toggle('bad', job?.status === 'error')
-    log.textContent = job ? job.log.join('\n') : DESCRIPTION
-    log.scrollTop = log.scrollHeight
-    buttonFor('start').disabled = isRunning
-    buttonFor('stop').disabled = !isRunning
+    if (job?.status !== 'running') stopPolling()
+    paintJob(pane, job)
   }
 
   async function poll(): Promise<void> {
@@ -88,14 +100,6 @@ export function extractionPane(pane: HTMLElement, frame: Frame): Pane {
     await review.renderReview()
     await frame.reloadAll()
     if (job.status === 'done') confirmDone(`抽取完成：新增 ${job.created} 条，请到下面逐条复核`)
-  }
-
-  async function send(request: Parameters<typeof API.tvExtractStart>[0]) {
-    const answer = await API.tvExtractStart(request)
-    if (answer.ok || !/已有.{0,6}抽取任务/.test(answer.error.message)) return answer
-    // One of another base, or of an earlier opening, which the user can no longer see or stop.
-    await API.tvExtractStop()
-    return API.tvExtractStart(request)
   }
 
   async function startExtract(): Promise<void> {

@@ -2,7 +2,7 @@
 import type { LocalExecMark, TaskMode, TaskStatus, TaskStep, TokenUsage } from '../../../shared/tasks'
 
 /** A step or a whole task. */
-export interface Counted {
+interface Counted {
   tokens?: Partial<TokenUsage>
   totalTokens?: Partial<TokenUsage>
   localExec?: LocalExecMark

@@ -7,7 +7,7 @@ import type { Choices } from '../../agents/agents-modal/choices'
 import { externalGroups } from '../../agents/agents-modal/external'
 import { $, displayModelName, html, type Markup, say, state, titled } from '../../common'
 
-export type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
+type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
 export const controlOf = <Element extends Control = HTMLInputElement>(root: HTMLElement, name: string) =>
   $<Element>(`[name=${name}]`, root)
