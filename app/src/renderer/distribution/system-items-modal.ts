@@ -33,12 +33,10 @@ const section = (title: string, action: string, rows: Row[], whenEmpty: string):
     <div class="list">
       ${rows.map(
         ({ id, name, description, tag }) => html`
-          <div class="card system-item" data-id="${id}">
-            <div>
-              <p class="card-title clamp">${verbatim(name)} ${tag && html`<span class="tag">${tag}</span>`}</p>
-              <p class="card-text clamp">${verbatim(description ?? '')}</p>
-            </div>
-            ${tag !== BUILT_IN && html`<button type="button" class="btn small" data-do="${action}">修改名称/描述</button>`}
+          <div class="card with-actions" data-id="${id}">
+            <p class="card-title">${verbatim(name)} ${tag && html`<span class="tag">${tag}</span>`}</p>
+            <p class="card-text clamp">${verbatim(description ?? '')}</p>
+            <div class="row">${tag !== BUILT_IN && html`<button type="button" class="btn small" data-do="${action}">修改名称/描述</button>`}</div>
           </div>`,
       )}
     </div>

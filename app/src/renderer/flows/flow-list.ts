@@ -46,7 +46,7 @@ export const flowRow = (flow: FlowView): Markup => html`
     <div class="card-text">${flow.desc ? verbatim(flow.desc) : '（没写说明）'}</div>
     <div class="card-text">顺序：${orderOf(flow)}｜已运行 ${Number(flow.runs) || 0} 次</div>
     <div class="row">
-      ${button('test', '🧪 测试', 'small push')}
+      ${button('test', '🧪 测试', 'small')}
       ${button('edit', '✏️ 画布编辑')}
       ${button('export', '📦 封装成技能')}
       ${button('remove', '删除', 'small danger')}

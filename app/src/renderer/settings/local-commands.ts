@@ -50,7 +50,7 @@ function card(rule: LocalCommandView) {
   const [text, color] = stateOf(rule)
   const { id, name, sourceSkill, pattern, script, argsTemplate, timeoutMs, note, enabled } = rule
   return html`
-    <div class="card" data-id="${id}">
+    <div class="card with-actions" data-id="${id}">
       <div class="path">
         <strong>${ruleName(name)}</strong><span class="hint ${color}"> ｜ ${text}</span>
         ${sourceSkill && html`<span class="hint"> ｜ 来自技能：<span translate="no">${sourceSkill}</span></span>`}

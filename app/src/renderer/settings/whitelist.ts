@@ -35,7 +35,7 @@ function card(entry: ScriptWhitelistView) {
   const { path, note, sha256, enabled } = entry
   const [text, color] = stateOf(entry)
   return html`
-    <div class="card" data-id="${path}">
+    <div class="card with-actions" data-id="${path}">
       <div class="card-title" translate="no">
         ${fileName(path)}<span class="card-text" title="${path}">${shortPath(path)}</span>
       </div>

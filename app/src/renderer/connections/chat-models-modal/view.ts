@@ -89,13 +89,13 @@ function row(config: ModelConfig, isActive: boolean): Markup {
   ]
   const address = [provider, model, baseURL].filter(Boolean).join(' / ')
   return html`
-    <div class="card link ${isActive && 'on'}" data-id="${id}">
+    <div class="card link with-actions ${isActive && 'on'}" data-id="${id}">
       <div class="card-title">
         <button type="button" class="bare clamp cover" aria-pressed="${String(isActive)}" translate="no">${name}</button>
         ${tags.map(tag => tag && html`<span class="tag">${tag}</span>`)}
       </div>
+      <div class="card-text clamp" translate="no" title="${address}">${address} / Key: ${apiKey}</div>
       <div class="row">
-        <span class="card-text clamp grow" translate="no" title="${address}">${address} / Key: ${apiKey}</span>
         <button type="button" class="btn small" data-do="edit">编辑</button>
         <button type="button" class="btn small danger" data-do="remove">删除</button>
       </div>

@@ -22,13 +22,13 @@ const card = (
   details: Markup,
   control: Markup,
 ): Markup => html`
-  <div class="card" data-id="${id}">
+  <div class="card with-actions" data-id="${id}">
     <div class="card-title">
       <span class="clamp" translate="no">${name}</span>
       ${badge}
     </div>
+    <div class="card-text path">${details}</div>
     <div class="row">
-      <span class="card-text path grow">${details}</span>
       ${control}
       <button type="button" class="btn small danger" data-do="remove">删除</button>
     </div>

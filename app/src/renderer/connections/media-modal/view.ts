@@ -26,14 +26,14 @@ export const body = (view: VideoModelsView): Markup => html`
   ${bench(view)}`
 
 const row = ({ id, name, kind, providerLabel, model, baseURL, apiKey, secretKey }: VideoModelConfig) => html`
-  <div class="card" data-id="${id}">
+  <div class="card with-actions" data-id="${id}">
     <div class="card-title">
       <span class="tag">${mediaLabel(kind)}</span>
       <span class="clamp" translate="no">${name}</span>
       <small>· ${providerLabel}</small>
     </div>
+    <div class="card-text clamp" translate="no">${model}｜${baseURL}｜Key: ${apiKey}${secretKey && `｜SK: ${secretKey}`}</div>
     <div class="row">
-      <span class="card-text clamp grow" translate="no">${model}｜${baseURL}｜Key: ${apiKey}${secretKey && `｜SK: ${secretKey}`}</span>
       <button type="button" class="btn small danger" data-do="remove">删除</button>
     </div>
   </div>`

@@ -43,7 +43,7 @@ function sourceTag({ source, kind }: ToolView): Markup {
 }
 
 export const row = (tool: ToolView): Markup => html`
-  <div class="card" data-id="${tool.id}">
+  <div class="card with-actions with-switch" data-id="${tool.id}">
     <div class="card-title">
       ${verbatim(tool.name)}
       ${sourceTag(tool)}
@@ -53,8 +53,8 @@ export const row = (tool: ToolView): Markup => html`
       ${tool.needsImpl && warning('待补实现', '只导入了声明，还没实现：点「✏️ 编辑」补上业务函数代码，或把实现方式改成 HTTP 接口，保存并启用后才能被 Agent 调用')}
     </div>
     <div class="card-text" translate="no">${tool.desc}</div>
+    <div class="card-text">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</div>
     <div class="row">
-      <span class="card-text grow">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</span>
       ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）', 'small')}
       ${button('edit', '✏️ 编辑', '', 'small')}
       <input type="checkbox" class="switch" data-do="switch" title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
