@@ -9,7 +9,13 @@ import { type Desktop, type PickOptions, pickPaths } from './desktop'
 const SKILL_FILTERS: DialogFilter[] = [{ name: '技能文件/压缩包', extensions: ['md', 'markdown', 'txt', 'zip'] }]
 
 export const skillRequests = (
-  { skills, skillDev, skillTools, flows }: Pick<Services, 'skills' | 'skillDev' | 'skillTools' | 'flows'>,
+  {
+    skills,
+    skillDev,
+    skillTools,
+    flows,
+    settings,
+  }: Pick<Services, 'skills' | 'skillDev' | 'skillTools' | 'flows' | 'settings'>,
   desktop: Desktop,
 ) => ({
   skillList: () => skills.list(),
@@ -18,13 +24,14 @@ export const skillRequests = (
   skillBatchUpload: (upload: UploadParams) => skills.batchUpload(upload),
   skillToggle: (id: string) => skills.toggle(id),
   skillRemove: (id: string) => skills.remove(id),
-  /** Tool nodes and flows know a skill by its name. Left behind, it would lose its tools without a word. */
+  /** Tools, flows and local commands know a skill by its name. Left behind, they would stop working without a word. */
   skillPromoteSystem: (promotion: PromotionParams = {}) => {
     const list = skills.promoteToSystemSkill(promotion)
     const [from, to] = [trimmed(promotion.name), trimmed(promotion.newName)]
     if (from !== to) {
       skillTools.followRename(from, to)
       flows.followSkillRename(from, to)
+      settings.followSkillRename(from, to, [skills.dshSkillsDir(), skills.disabledDir()])
     }
     return list
   },

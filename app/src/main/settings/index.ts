@@ -6,11 +6,12 @@
  * `script-whitelist.ts`. `projects-service.ts` keeps a record of its own: the folders that work is written into.
  */
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { MASKED_KEY } from '../../shared/connections/providers'
 import type { LocalCommandView, ScriptWhitelistEntry, ScriptWhitelistView, Settings } from '../../shared/settings'
 import type { Common } from '../../system/common'
 import { resourcesDir } from '../../system/folders'
+import { isBelow } from '../../system/paths'
 import { decodeText, trimmed } from '../../system/util'
 import { appendAuditLog, auditLogPath } from '../guard/script-guard'
 import { FIELDS, type KnownSettings, SETTING_NAMES } from './fields'
@@ -105,6 +106,24 @@ export class SettingsService {
 
   scriptWhitelistReconfirm(path: string): ListAnswer<ScriptWhitelistView> {
     return this._changeWhitelist(entries => reconfirmEntry(entries, path))
+  }
+
+  /** Both lists know scripts by their paths. Fingerprints stay, so nothing is allowed that wasn't before. */
+  followSkillRename(from: string, to: string, skillsFolders: readonly string[]): void {
+    const moved = (path: string) => {
+      const folder = skillsFolders.find(each => isBelow(join(each, from), path))
+      return folder ? join(folder, to, relative(join(folder, from), path)) : path
+    }
+    const { localCommands, scriptWhitelist } = this._settings
+    this.set({
+      localCommands: localCommands.map(rule => ({
+        ...rule,
+        script: moved(rule.script),
+        cwd: moved(rule.cwd),
+        sourceSkill: rule.sourceSkill === from ? to : rule.sourceSkill,
+      })),
+      scriptWhitelist: scriptWhitelist.map(entry => ({ ...entry, path: moved(entry.path) })),
+    })
   }
 
   private _setRules(localCommands: Settings['localCommands']): ListAnswer<LocalCommandView> {

@@ -19,7 +19,7 @@ import { ScopedRegistry } from '../scoped-registry'
 import { entriesOf, textOf } from '../text'
 import { instructionFor } from './instruction'
 import { scanText } from './scan'
-import { createToolsForScripts } from './script-tools'
+import { createToolsForScripts, moveScriptTools } from './script-tools'
 
 interface SkillToolsDependencies extends Common {
   tools: Pick<ToolsService, 'get' | 'list' | 'install' | 'readCode'>
@@ -76,6 +76,7 @@ export class SkillToolsService {
 
   /** What a removed skill has left under the new name gives way. */
   followRename(from: string, to: string): void {
+    moveScriptTools(this._deps.tools, from, to, this._deps.log)
     const moved = this._find(from)
     if (!moved) return
     const others = (configs: readonly SkillToolConfig[]) =>

@@ -1,9 +1,13 @@
 /** Tools made of a skill's scripts: the code that runs any script of any skill, fixed to one of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult, withoutExtension } from '../../../shared/flows/skill-tools'
+import { parseJson } from '../../../shared/json'
 import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition } from '../../../shared/tools'
-import { errorText } from '../../../system/util'
+import type { Log } from '../../../system/common'
+import { asText, errorText } from '../../../system/util'
 import type { ToolsService } from '../../tools'
 import { skillScriptRunnerCode } from '../../tools/presets'
+
+type ScriptTools = Pick<ToolsService, 'list' | 'install' | 'readCode'>
 
 const PARAMS = [
   ['args', '命令行参数，如 --data data\\parsed_data.json --out 报告.docx（不确定就先传 --help；数组也可）'],
@@ -21,6 +25,8 @@ function toolNameFor(skillName: string, rel: string): string {
 
 /** By this line a later conversion knows the tool again. */
 const fixingLine = (skill: string, script: string) => `const fixed = ${JSON.stringify({ skill, script })}`
+
+const FIXED_SCRIPT = /^\s*const fixed = \{"skill":.*,"script":(".*")\}$/m
 
 const recordFor = (skillName: string, rel: string, name: string): ToolDefinition => ({
   name,
@@ -57,9 +63,30 @@ function freeName(wanted: string, taken: ReadonlySet<string>): string {
   return name
 }
 
+/** Ids and function names stay, so that whoever is bound to these tools keeps them. So does what the user has edited. */
+export function moveScriptTools(tools: ScriptTools, from: string, to: string, log: Log): void {
+  for (const tool of tools.list().filter(({ source }) => source === 'skill-script')) {
+    const code = tools.readCode(tool.id)
+    const rel = asText(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
+    if (!code.includes(fixingLine(from, rel))) continue
+    const taken = new Set(tools.list().flatMap(({ id, name }) => (id === tool.id ? [] : name)))
+    const moved = {
+      ...tool,
+      name: tool.name === toolNameFor(from, rel) ? freeName(toolNameFor(to, rel), taken) : tool.name,
+      desc: tool.desc.replace(`「${from}」`, `「${to}」`).slice(0, DESC_MAX),
+      code: code.replace(fixingLine(from, rel), () => fixingLine(to, rel)),
+    }
+    try {
+      tools.install(moved, { id: tool.id })
+    } catch (error) {
+      log(`工具「${tool.name}」仍指向技能「${from}」：${errorText(error)}`)
+    }
+  }
+}
+
 /** Without paths, every script that is worth a tool. */
 export function createToolsForScripts(
-  tools: Pick<ToolsService, 'list' | 'install' | 'readCode'>,
+  tools: ScriptTools,
   skillName: string,
   programs: readonly { rel: string }[],
   paths: readonly string[],
