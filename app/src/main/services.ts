@@ -164,6 +164,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   })
   const teams = new TeamsService({
     ...common,
+    backendManager: backend,
     agents,
     models,
     run,

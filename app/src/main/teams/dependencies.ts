@@ -10,6 +10,7 @@ export interface TeamDependencies extends Common {
   agents: { get(id: string): AgentRecord | null }
   models: { get(id: string): ModelConfig | null }
   run: Pick<RunService, 'startTask' | 'stopTask' | 'getTask' | 'deleteTask'>
+  backendManager: { readonly status: string }
   projects: RunDependencies['projects']
   skills: { dshSkillsDir(): string }
   notify: Pick<NotifyService, 'send'>

@@ -165,7 +165,14 @@ test('system teams travel with local skill ids and without a robot, and stay', (
 test('a pending chat stays in its scope, and follows its team from the guest', () => {
   const { services, input } = office()
   let scope = '__guest__'
-  const teams = new TeamsService({ ...services, ...memoryCommon(), getScope: () => scope, emit() {}, log() {} })
+  const teams = new TeamsService({
+    ...services,
+    backendManager: services.backend,
+    ...memoryCommon(),
+    getScope: () => scope,
+    emit() {},
+    log() {},
+  })
   const { id } = teams.save(input)
   post(teams.context, { teamId: id, text: '一' })
   scope = 'user'

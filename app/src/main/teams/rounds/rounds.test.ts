@@ -157,6 +157,25 @@ test('after a quit, what was done stays done; a plan that was sent back is not r
   expect(team.get().round).toBeNull()
 })
 
+test('an interrupted round is kept while a model that it still needs waits for the backend', async () => {
+  const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: ({ turn }) => (turn ? ['写好了'] : STALLS) })
+  await team.say(GOAL)
+  await team.hasAsked('乙')
+  await team.restart()
+  const { agents, models } = team.services()
+  const direct = models.list().configs[0]!
+  await models.save({ name: '后台', provider: 'routed', model: 'r', apiKey: 'sk-routed', baseURL: team.baseURL })
+  const routed = models.list().configs.find(({ standalone }) => !standalone)!
+  const use = (agent: string, { id }: { id: string }) =>
+    agents.save({ ...agents.list().find(({ name }) => name === agent)!, modelConfigId: id })
+  for (const name of '甲乙丙') use(name, routed)
+  await expect(team.say('继续')).rejects.toThrow('中断的任务仍保留')
+  expect(team.get().round?.status).toBe('interrupted')
+  use('乙', direct)
+  await team.say('继续')
+  expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 2 })
+})
+
 test('a round that was stopped just before the quit has its row', async () => {
   const team = await teamAtWork({ 甲: STALLS })
   await team.say(GOAL)

@@ -48,6 +48,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   if (current && isActive(current)) return adjust(context, current, goal, onTaken)
   if (current?.status === 'interrupted') {
     if (!forceNew && isResumeIntent(text)) {
+      requireBackend(context, team, current)
       onTaken?.(current.id)
       resumeInterrupted(context, current)
       return { roundId: current.id, status: 'resuming', resume: true }
@@ -82,6 +83,23 @@ function workingTeam(context: TeamContext, teamId: string): TeamRecord {
   const team = requireTeam(context, teamId)
   if (team.status === 'dissolved') throw new Error('该群已解散，请先重新启用后再派发任务')
   return team
+}
+
+/**
+ * A round is resumed just after a start, when the backend may not be up yet. Every routed task would be refused, and
+ * the failed round would take its contract and its finished work with it.
+ */
+function requireBackend({ deps }: TeamContext, { pm, members }: TeamRecord, { assignments }: TeamRound): void {
+  if (deps.backendManager.status === 'running') return
+  const isDone = (id: string) => {
+    const own = assignments.filter(({ memberId }) => memberId === id)
+    return assignments.length > 0 && own.every(({ status }) => status === 'done')
+  }
+  const working = members.filter(({ id }) => !isDone(id)).map(({ agentId }) => deps.agents.get(agentId))
+  const models = [pm, ...working].flatMap(each => deps.models.get(each?.modelConfigId ?? '') ?? [])
+  if (models.some(({ standalone }) => !standalone)) {
+    throw new Error('平台后台未运行，暂时无法继续。中断的任务仍保留，请等后台启动后再继续')
+  }
 }
 
 /** With the row of a round that is over and still tidying up. */

@@ -44,6 +44,10 @@ export const failures: Phrases = [
   ['磁盘为只读', 'the disk is read-only'],
 
   // Starting a task
+  [
+    '平台后台未运行，暂时无法继续。中断的任务仍保留，请等后台启动后再继续',
+    'The backend does not run yet. The interrupted task is kept: resume it once the backend has started',
+  ],
   ['平台后台未运行，无法执行任务', 'The backend does not run, so this task cannot start'],
   ['要续接的任务不存在（可能已被删除）', 'The task to continue does not exist. Perhaps it was deleted.'],
   [
