@@ -1,25 +1,28 @@
 /** The lists that the dialogs of teams are drawn from. One that can't be had stays as it was. */
 import type { TeamSummary } from '../../shared/teams'
 import { Choices } from '../agents/agents-modal/choices'
-import { API, state } from '../common'
+import { API, answerOf, state } from '../common'
 
 export async function refreshTeams(): Promise<TeamSummary[]> {
-  const answer = await API.teamList()
+  const answer = await answerOf(API.teamList(), '')
   if (answer.ok) state.teams = answer.value
   return state.teams
 }
 
+/** Never fails: when a request can't even be sent, the dialog opens with what the page knows. */
 export async function readLists(): Promise<Choices> {
   const choices = new Choices()
-  const [agents, managers] = await Promise.all([
-    API.agentList(),
-    API.managerList(),
-    refreshTeams(),
-    choices.load(state, 'models', API.modelList()),
-    choices.load(state, 'skills', API.skillList()),
-    choices.load(state, 'external', API.externalGet()),
-  ])
+  const asked = [API.agentList(), API.managerList(), API.modelList(), API.skillList(), API.externalGet()] as const
+  const [answers] = await Promise.all([Promise.all(asked).catch(() => undefined), refreshTeams()])
+  if (!answers) return choices
+  const [agents, managers] = answers
+  const [, , models, skills, external] = asked
   if (agents.ok) state.agents = agents.value
   if (managers.ok) state.managers = managers.value
+  await Promise.all([
+    choices.load(state, 'models', models),
+    choices.load(state, 'skills', skills),
+    choices.load(state, 'external', external),
+  ])
   return choices
 }

@@ -120,3 +120,13 @@ test('each scenario makes a team from the page, but not without its contract’s
   await page.locator('[data-do=editPm]').last().click()
   await page.waitForSelector('[name=pmName]')
 })
+
+test('the dialog opens although one of its lists can’t even be asked for', async () => {
+  const { page, services } = await openPage()
+  services.teams.save(staff(services).input)
+  await page.evaluate(() => {
+    quorAPI.agentList = () => Promise.reject(new Error('gone'))
+  })
+  await openTeams(page)
+  await page.waitForSelector('.team-row')
+})
