@@ -16,12 +16,12 @@ const plainText = (value: unknown): string => (Array.isArray(value) ? value.map(
 
 function numOf(value: unknown): number {
   if (typeof value === 'number') return value
-  const number = Number(
-    plainText(value)
-      .trim()
-      .replace(/[%％]$/, ''),
-  )
-  return Number.isFinite(number) ? number : Number.NaN
+  const text = plainText(value)
+    .trim()
+    .replace(/[%％]$/, '')
+  const number = Number(text)
+  // To anybody but JavaScript, "0b11" and "0o7" are codes.
+  return Number.isFinite(number) && !/^0[bo]/i.test(text) ? number : Number.NaN
 }
 
 type Operand = number | bigint | string

@@ -24,6 +24,7 @@ import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { ensureDir, errorText, put, randomHex } from '../../system/util'
+import { writeJsonFile } from '../../system/whole-files'
 import { projectRootDir } from '../tasks/output-folders'
 import type { ToolsService } from '../tools'
 import type { NewAuditEntry } from '../tools/audit'
@@ -155,9 +156,7 @@ export class FlowsService {
     const dir = ensureDir(join(getUserDataDir(), 'flow-skills', skillName))
     const md = skillTextOf(flow, skillName, toolId => tools.get(toolId)?.fnName)
     await writeFile(join(dir, 'SKILL.md'), md)
-    await writeFile(join(dir, 'flow.json'), JSON.stringify(flow, null, 2)).catch(error =>
-      log(`写 flow.json 失败：${errorText(error)}`),
-    )
+    await writeJsonFile(join(dir, 'flow.json'), flow).catch(error => log(`写 flow.json 失败：${errorText(error)}`))
     await skills.installFromDir(dir, true)
     this._update(id, { skillName, updatedAt: Date.now() })
     this.audit({ kind: 'flow-export-skill', flowId: id, name: flow.name, skill: skillName })

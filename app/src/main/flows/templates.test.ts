@@ -29,6 +29,7 @@ test('a long run of blanks after two braces is no hard work', () => {
 test.each([
   ['9', '<', '10', true],
   ['85％', '==', '85.0', true],
+  ['0B11', '==', '3', false],
   ['abc', '<', 'abd', true],
   ['110101199003071234', '==', '110101199003071235', false],
   ['110101199003071234', '<', '110101199003071235', true],

@@ -1,11 +1,12 @@
 /** A package is a folder: its manifest, and `skills` with a folder for each. */
 import { existsSync, readFileSync } from 'node:fs'
-import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { cp, mkdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { AgentRecord } from '../../../shared/agents'
 import type { PackageCounts } from '../../../shared/distribution'
 import { listOf } from '../../../shared/json'
 import type { ExportedTeam } from '../../../shared/teams'
+import { writeJsonFile } from '../../../system/whole-files'
 import { SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
 import { isPlainFolderName, type Registries, type ResolvedSelection } from './selection'
 
@@ -55,7 +56,7 @@ export async function writePackage(
     agents,
     teams,
   }
-  await writeFile(join(folder, MANIFEST_FILE), JSON.stringify(manifest, null, 2))
+  await writeJsonFile(join(folder, MANIFEST_FILE), manifest)
   return manifest
 }
 

@@ -1,6 +1,7 @@
 /** The skill folder through which agents reach the bases: the tool, where its data lies, and how to use it. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { replaceFile } from '../../../system/storage'
 import { ensureDir } from '../../../system/util'
 import { usageText } from './usage-text'
 
@@ -25,7 +26,8 @@ export function layBridge({ root, skillDir, cli, rootFile, sources }: Bridge): v
     const [copy, bytes] = [join(skillDir, basename(source)), readFileSync(source)]
     if (!holds(copy, bytes)) writeFileSync(copy, bytes)
   }
-  writeFileSync(rootFile, pointerTo(root))
+  // A run of the tool that met half of it would fall back on another data folder.
+  replaceFile(rootFile, pointerTo(root))
   // Once it is there, it belongs to whoever edits it.
   const usage = join(skillDir, 'SKILL.md')
   if (!existsSync(usage)) writeFileSync(usage, usageText(root, cli))
