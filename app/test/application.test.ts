@@ -1,7 +1,8 @@
 import { once } from 'node:events'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { connect } from './support/running-application'
@@ -96,6 +97,18 @@ test('a page that hangs brings a box of its own, from which it is loaded again',
   await loaded
   expect(await application.request('editionGet')).toMatchObject({ ok: true })
   expect(application.log()).toContain('[main] 用户选择重新加载界面')
+})
+
+test("what fails in the page's own scripts is told and logged with its words and its place; no file can be read", async () => {
+  const { page, userDataDir } = await startApplication()
+  // The browser may keep errors of scripts from files to itself, which it never does with those of a test's own code.
+  await page.evaluate(`setTimeout(openModal, 0, null, { onMount: 5 })`)
+  await page.getByText('界面内部异常（已记录日志）：onMount is not a function').waitFor()
+  await page.evaluate(`document.querySelector('#chat-input').remove(); document.querySelector('#btn-send').click()`)
+  const log = join(userDataDir, 'ui-error.log')
+  await expect.poll(() => readFileSync(log, 'utf8')).toMatch(/界面异常（异步操作）：[^]*at sendTask/)
+
+  await expect(page.evaluate(async file => (await fetch(file)).text(), pathToFileURL(log).href)).rejects.toThrow()
 })
 
 test('it works on when the terminal that started it is gone', async () => {

@@ -60,6 +60,9 @@ const SWITCHES = [
   '--disable-breakpad',
   `--disable-features=${UNUSED_FEATURES}`,
   '--password-store=basic',
+  // Otherwise the page's own scripts count as foreign: it hears "Script error." of their errors, and nothing of their
+  // rejected promises. Its content policy keeps it from reading files, and no other document gets into the window.
+  '--allow-file-access-from-files',
   // The page works on while its window is covered or minimised.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',

@@ -13,22 +13,22 @@ const shown = new Set<string>()
 /** Never throws, whatever is missing. */
 export function reportUiError(place: string, error: unknown): void {
   const { message, stack } = describe(error)
-  console.error(`[ui-error] ${place}: ${message}\n${stack}`)
+  attempt(() => console.error(`[ui-error] ${place}: ${message}\n${stack}`))
   if (logged < MOST_LOGGED) {
     logged++
-    try {
-      API.uiLog({ level: 'error', msg: `界面异常（${place}）：${message}`, stack }).catch(() => {})
-    } catch {
-      // No bridge: the console has it.
-    }
+    attempt(() => API.uiLog({ level: 'error', msg: `界面异常（${place}）：${message}`, stack }).catch(() => {}))
   }
   const key = `${place}|${message}`
   if (shown.has(key)) return
   shown.add(key)
+  attempt(() => toast(`界面内部异常（已记录日志）：${message}`, 'error', 8000))
+}
+
+function attempt(tell: () => unknown): void {
   try {
-    toast(`界面内部异常（已记录日志）：${message}`, 'error', 8000)
+    tell()
   } catch {
-    // No document any more.
+    // This way of telling it is broken too; the others remain.
   }
 }
 
@@ -48,7 +48,7 @@ export function safeRender<Result>(place: string, render: () => Result, selector
     reportUiError(place, error)
     const region = selector && $(selector)
     const hint = html`<div class="hint bad">该区域渲染出现异常（已记录日志）：${describe(error).message}</div>`
-    if (region) setMarkup(region, hint)
+    if (region) attempt(() => setMarkup(region, hint))
     return null
   }
 }
