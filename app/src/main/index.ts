@@ -11,6 +11,7 @@ import { createLog } from '../system/log'
 import { setupAppMenu } from './application/application-menu'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
+import { enterScope } from './application/scope'
 import { showStartFailure } from './application/start-failure'
 import {
   runStartupWork,
@@ -96,6 +97,7 @@ function initServices() {
   runStartupWork(services, log)
   const requests = registerIpc(createRequests(services, { getWin: () => mainWindow, openExternal, openPath }))
   scheduleKnowledgeBases(services, log)
+  enterScope(services, log)
   return { services, requests, autoStart: wantsBackend(services, log) }
 }
 

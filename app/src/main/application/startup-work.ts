@@ -8,7 +8,6 @@ import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
 import type { Services } from '../services'
 import { runStartupHousekeeping } from './housekeeping'
-import { enterScope } from './scope'
 
 /** The window comes first, not a burst of child processes. */
 const BACKEND_DELAY_MS = 2000
@@ -25,7 +24,6 @@ export function runStartupWork(services: Services, log: Log): void {
   openTripleStore(tavrin, log)
   syncSkills(skills, log)
   packageService.autoImportSystemPackage(log)
-  enterScope(services, log)
 }
 
 /** With that the agents' tool is in the skills folder. No base is read yet: a large one would hold up the window. */

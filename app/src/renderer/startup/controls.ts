@@ -13,7 +13,7 @@ import { openProjectModal } from '../settings/projects-modal'
 import { openSkillDevModal } from '../skills/development/modal'
 import { renderSkdevProcessBody, renderSkdevResultBody } from '../skills/development/panel'
 import { refreshSkillsAndOpen } from '../skills/skills-modal'
-import { askSubmit, openAskPanel, renderAskPanel, stopAnswer } from '../tasks/ask-panel'
+import { askSubmit, focusQuestion, openAskPanel, renderAskPanel, stopAnswer } from '../tasks/ask-panel'
 import { clearChat, newTaskIntent, sendTask, stopTask } from '../tasks/chat'
 import { openExportModal } from '../tasks/export-modal'
 import { copyProcessText, switchPanelTab, switchSubTab } from '../tasks/panel'
@@ -94,7 +94,7 @@ function wireAskPanel(): void {
   onClick('#btn-ask', () => {
     state.askOpen = !state.askOpen
     renderAskPanel()
-    if (state.askOpen) setTimeout(() => input.focus(), 60)
+    if (state.askOpen) focusQuestion()
   })
   onClick('#btn-ask-close', () => {
     state.askOpen = false

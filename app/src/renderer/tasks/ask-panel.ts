@@ -21,6 +21,8 @@ import { isUnderWay, requestOf } from './chat/running'
 import { activateTask } from './chat/shown-task'
 import type { AskRecord } from './records'
 
+const FOCUS_DELAY_MS = 60
+
 const STATUS_TEXTS: Partial<Record<AskRecord['status'], string>> = {
   running: '⏳ 正在回答…',
   error: '❌ 回答失败',
@@ -144,7 +146,11 @@ export function openAskPanel(taskId: string | null, question = ''): void {
   const input = $<HTMLInputElement>('#ask-input')
   input.value = question
   if (question) void askSubmit(question)
-  else input.focus()
+  else focusQuestion()
+}
+
+export function focusQuestion(): void {
+  setTimeout(() => $('#ask-input').focus(), FOCUS_DELAY_MS)
 }
 
 export async function stopAnswer(): Promise<void> {

@@ -25,7 +25,7 @@ export const managerRequests = ({ teams }: Pick<Services, 'teams'>) => ({
   managerSubmit: ({ managerId, text }: ForGroup<{ text: string }> = {}) =>
     submitManager(teams.context, managerId, text),
   managerConfirmPlan: (input: ForGroup<Decision> = {}) => confirmManagerPlan(teams.context, input.managerId, input),
-  managerAddPmTeam: ({ managerId, teamId }: ForItsTeam = {}) => addManagerPmTeam(teams.context, managerId, teamId),
+  managerAddPmTeam: (input: ForItsTeam = {}) => addManagerPmTeam(teams.context, input.managerId, input),
   managerRemovePmTeam: ({ managerId, teamId }: ForItsTeam = {}) =>
     removeManagerPmTeam(teams.context, managerId, teamId),
   managerRemoveRound: ({ managerId, historyId }: ForGroup<{ historyId: string }> = {}) =>

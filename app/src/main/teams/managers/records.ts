@@ -103,7 +103,11 @@ export function removeManager(context: TeamContext, groupId: unknown): { removed
   return { removed: true, id: group.id }
 }
 
-export function addManagerPmTeam(context: TeamContext, groupId: unknown, teamId: unknown): ManagerDetail {
+export function addManagerPmTeam(
+  context: TeamContext,
+  groupId: unknown,
+  { teamId }: { teamId?: unknown },
+): ManagerDetail {
   const group = requireManager(context, groupId)
   const { id, name, pm } = requireTeam(context, teamId)
   if (group.pmTeams.some(entry => entry.teamId === id)) throw new Error('该多Agent群项目经理已在本管理群')
