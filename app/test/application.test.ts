@@ -106,7 +106,7 @@ test("what fails in the page's own scripts is told and logged with its words and
   await page.getByText('界面内部异常（已记录日志）：onMount is not a function').waitFor()
   await page.evaluate(`document.querySelector('#chat-input').remove(); document.querySelector('#btn-send').click()`)
   const log = join(userDataDir, 'ui-error.log')
-  await expect.poll(() => readFileSync(log, 'utf8')).toMatch(/界面异常（异步操作）：[^]*at sendTask/)
+  await expect.poll(() => readFileSync(log, 'utf8')).toMatch(/界面异常（异步操作）：.*at sendTask/s)
 
   await expect(page.evaluate(async file => (await fetch(file)).text(), pathToFileURL(log).href)).rejects.toThrow()
 })
