@@ -1,6 +1,7 @@
 /** How times, names and connections read. */
 
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { mediaLabel } from '../../shared/connections/media'
 import { say } from './say'
 import { state } from './state'
 
@@ -33,11 +34,14 @@ export function displayModelName(connection?: Pick<ModelConfig, 'name' | 'model'
   return name.includes(model) ? name : name + bracketed(model)
 }
 
-const WITHOUT_MODEL = '本地直呼 · 0 token'
+const WITHOUT_MODEL = ['本地直呼 · 0 token', mediaLabel('image'), mediaLabel('video')]
 
 /** Steps name their model behind the connection, also where the connection's name says it already. */
 export function displayModelLabel(label: string): string {
-  if (label === WITHOUT_MODEL) return say(label)
+  if (WITHOUT_MODEL.includes(label)) return say(label)
   const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
   return name && model ? displayModelName({ name, model }) : label
 }
+
+/** A step's output is a model's words, but for the sentence that tells where a picture or video lies. */
+export const displayOutput = (output: string): string => output.replace(/^已生成并下载到本地：/, say)

@@ -12,6 +12,7 @@ export {
   bracketed,
   displayModelLabel,
   displayModelName,
+  displayOutput,
   doerOf,
   fileName,
   listed,

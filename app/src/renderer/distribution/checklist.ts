@@ -35,7 +35,7 @@ export function systemSelectionHTML(): Markup {
       'skillNames',
       __i18n.t('package.skills'),
       skills.map(({ name, description }) =>
-        row(name, name, description && verbatim([...description].slice(0, 30).join(''))),
+        row(name, name, description && verbatim(description.replace(/^(.{30}).+/su, '$1…'))),
       ),
     )}
     ${group(

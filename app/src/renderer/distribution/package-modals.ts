@@ -70,6 +70,8 @@ function typedOrder(mask: HTMLElement, outDir: string, whenUnnamed: string): Pac
   const name = $<HTMLInputElement>('#package-name', mask).value.trim()
   if (outDir && name) return { outDir, name, selection: collectSystemSelection(mask) }
   toast(outDir ? whenUnnamed : '请选择输出路径', 'error')
+  // Long lists push both out of sight.
+  $(outDir ? '#package-name' : '.choose', mask).focus()
   return undefined
 }
 
@@ -137,8 +139,8 @@ async function exportPackage(mask: HTMLElement, button: HTMLButtonElement, outDi
 
 export function openImportPackageModal(): void {
   const body = html`
-    <p class="hint">选择他人发来的封装目录里的<b translate="no">「封装清单.json」</b>，将其中的系统技能 / 系统Agent / 系统团队导入本机（标记为系统项，不可删除/解散）。</p>
-    ${pathField('封装清单文件', '选择 封装清单.json', '选择文件')}`
+    <p class="hint">选择他人发来的封装目录里的<b>「${verbatim('封装清单.json')}」</b>，将其中的系统技能 / 系统Agent / 系统团队导入本机（标记为系统项，不可删除/解散）。</p>
+    ${pathField('封装清单文件', '选择 封装清单.json', __i18n.t('package.choose'))}`
   const choose = () => apiPickFile('选择封装清单文件', [{ name: '封装清单', extensions: ['json'] }])
   openDialog({ title: '导入封装包', body, button: '导入', choose, onPress: importPackage })
 }

@@ -29,8 +29,8 @@ const BUILT_IN = '内置'
 const section = (title: string, action: string, rows: Row[], whenEmpty: string): Markup => html`
   <section class="section">
     <h3>${title}（${rows.length}）</h3>
-    ${rows.length === 0 && html`<p class="empty">${whenEmpty}</p>`}
     <div class="list">
+      ${rows.length === 0 && html`<p class="empty">${whenEmpty}</p>`}
       ${rows.map(
         ({ id, name, description, tag }) => html`
           <div class="card with-actions" data-id="${id}">

@@ -144,9 +144,10 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   ],
   'tasks.hint': [
     '发送即新建任务；多个任务可同时执行，进度各自独立，卡片上的「⏹ 停止」只停该任务。已结束的任务可用「🔄 续接修改」选为下一轮目标（「➕ 创建新任务」取消选择），也可一次删除多个。',
-    'Each message starts a new task. Tasks run side by side, and ⏹ Stop ends one alone. With 🔄 Continue your next message goes on with a finished task, until you press ➕ New Task.',
+    'Each message starts a new task. Tasks run side by side, and ⏹\u00a0Stop ends just one. With 🔄\u00a0Continue your next message goes on with a finished task, until you press ➕\u00a0New\u00a0Task.',
   ],
   'tasks.empty': ['暂无任务', 'No tasks yet'],
+  'task.tokens': ['Token', 'Tokens'],
   'task.request': ['任务', 'Request'],
   // {n} is a number.
   'task.round': ['第 {n} 轮', 'Round {n}'],
@@ -185,6 +186,8 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     'Your next message continues this task. Press to take that back; it will then start a new task.',
   ],
   'task.export.title': ['仅已完成任务可导出', 'Only completed tasks can be exported'],
+  'result.empty': ['暂无执行结果', 'No result yet'],
+  'workflow.steps': ['共 {n} 步串行', 'Steps: {n}'],
   'process.empty': ['暂无执行过程', 'No process yet'],
 
   'ask.open.title': [
@@ -197,11 +200,11 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'ask.close.title': ['收起问进展面板', 'Close this panel'],
   'ask.step': ['📈 现在到哪一步了', '📈 Where is it now'],
   'ask.silent': ['⏳ 为什么没动静了', '⏳ Why is it silent'],
-  'ask.waits': ['❔ 在等什么', '❔ What does it wait for'],
+  'ask.waits': ['❔ 在等什么', '❔ What is it waiting for'],
   'ask.left': ['🧭 还剩多少没做', '🧭 What is left'],
   'ask.ph': [
     '也可以直接问：例如“刚才那一步为什么失败了？”“现在在写哪个文件？”（Enter 提问）',
-    'Or ask yourself, e.g. "Why did that step fail?" (Enter to ask)',
+    'Or type a question, e.g. "Why did that step fail?"',
   ],
   'ask.send': ['提问', 'Ask'],
 
@@ -277,6 +280,7 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
     'Makes one of your agents a system agent, which can be changed but not deleted',
   ],
   'package.counts': ['系统技能 {n} 个、系统Agent {n} 个、系统团队 {n} 个', 'skills: {n}, agents: {n}, teams: {n}'],
+  'package.choose': ['选择文件', 'Choose a file'],
   'package.own': ['自定义', 'your own '],
   'package.packs': ['把', 'Packs '],
   'items.skills': ['系统技能', 'System skills'],

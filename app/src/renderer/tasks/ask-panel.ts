@@ -11,6 +11,7 @@ import {
   followEnd,
   html,
   setMarkup,
+  shortened,
   showText,
   state,
   toast,
@@ -62,6 +63,7 @@ export function renderAskPanel(): void {
   const { status, model, error } = record
   const head = $('#ask-answer .ask-head')
   head.classList.toggle('bad', status === 'error')
+  head.classList.toggle('busy', isRunning)
   setMarkup(
     head,
     html`${STATUS_TEXTS[status] ?? '✅ 回答完成'}${model && html`｜${verbatim(model)}`}${error && `｜${error}`}`,
@@ -70,7 +72,7 @@ export function renderAskPanel(): void {
 }
 
 const targetLine = (id: string) =>
-  html`（问的是：${verbatim(requestOf(id).slice(0, 30) || id.slice(0, 8))}${isUnderWay(id) ? ' · 运行中' : ' · 已结束'}）`
+  html`（问的是：${verbatim(shortened(requestOf(id), 30) || id.slice(0, 8))}${isUnderWay(id) ? ' · 运行中' : ' · 已结束'}）`
 
 /** Those are the page's words, not the user's. */
 const isReadyMade = (question: string) => $$('[data-ask-q]').some(({ dataset }) => dataset.askQ === question)
@@ -114,7 +116,7 @@ export function onAskEvent(event: AskEvent): void {
     record.a = event.text || record.a
   }
   if (taskId !== state.currentTaskId) {
-    if (done) toast(html`问进展已有回答（任务：${verbatim(requestOf(taskId).slice(0, 20))}）`, 'info', 6000)
+    if (done) toast(html`问进展已有回答（任务：${verbatim(shortened(requestOf(taskId), 20))}）`, 'info', 6000)
   } else if (started || done) renderAskPanel()
   else scheduleAskFlush()
 }

@@ -10,6 +10,7 @@ import {
   modalShell,
   openModal,
   pressed,
+  shortened,
   state,
   toast,
   verbatim,
@@ -49,7 +50,7 @@ const body = (tasks: readonly TaskSummary[]) => html`
 const card = (task: TaskSummary) => html`
   <button type="button" class="card link" data-id="${task.id}">
     <span class="card-title">
-      <span class="clip" translate="no">${task.message.slice(0, 40)}</span>
+      <span class="clip" translate="no">${shortened(task.message, 40)}</span>
       <span class="badge good push">已完成</span>
     </span>
     <span class="card-text">${fmtDate(task.createdAt)}｜${modeOf(task)}｜${task.stepCount} 步｜Token ${tokText(task)}</span>

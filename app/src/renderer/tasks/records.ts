@@ -26,6 +26,8 @@ export interface NoticeEntry {
   text: string | Markup
   /** Whose notice it is. */
   meta?: string | Markup
+  /** It tells of work that is going on. */
+  working?: boolean
   /** What it waited for is there, or won't come. */
   over?: boolean
 }

@@ -13,6 +13,7 @@ import {
   openModal,
   pressed,
   setMarkup,
+  shortened,
   state,
   toast,
   verbatim,
@@ -23,7 +24,7 @@ type Attached = Extract<AttachAnswer, { ok: true }>
 const ATTACH = '📎 我已完成标注，选择标注后的文件作为主载体…'
 
 export const taskLabel = (taskId: string, length: number): Markup =>
-  verbatim(state.tasks.find(({ id }) => id === taskId)?.message.slice(0, length) || taskId.slice(0, 8))
+  verbatim(shortened(state.tasks.find(({ id }) => id === taskId)?.message ?? '', length) || taskId.slice(0, 8))
 
 /** Answers a function that opens the dialog as it stands, as often as another one has taken its place. */
 export function confirmDialog(
@@ -41,6 +42,7 @@ export function confirmDialog(
     setMarkup($('.attached', mask), attached ? attachedFile(attached) : html``)
     const button = $<HTMLButtonElement>('[data-do=attach]', mask)
     button.disabled = isAttaching
+    button.ariaBusy = isAttaching ? 'true' : null
     button.textContent = isAttaching ? '⏳ 正在识别标注并切换主载体…' : attachText
   }
 
@@ -63,7 +65,10 @@ export function confirmDialog(
   return () => {
     mask = openModal(modalShell('', body(taskId, check), foot(), { noClose: true }), { sm: true, noClose: true })
     const label = stepLabel(check)
-    setMarkup($('#dialog-title', mask), html`主载体文件校验${label && html`｜${label}`}<small>（步骤确认）</small>`)
+    setMarkup(
+      $('#dialog-title', mask),
+      html`主载体文件校验${label && html`｜${label}`}<small class="confirm-note">（步骤确认）</small>`,
+    )
     draw()
     $('.dialog-foot', mask).addEventListener('click', event => {
       const action = pressed(event).action
@@ -119,7 +124,7 @@ function facts(check: StepFileCheck, attached: Attached | undefined): Markup {
   const sizeOf = (file?: { exists: boolean; size: number }) => (file?.exists ? `${file.size} 字节` : '不存在')
   return html`
     <dt>文件</dt><dd translate="no">${name}</dd>
-    <dt>路径</dt><dd translate="no">${path}</dd>
+    <dt>路径</dt><dd class="faint" translate="no">${path}</dd>
     <dt>修改前</dt><dd>${sizeOf(check.before)}</dd>
     <dt>修改后</dt><dd>${sizeOf(attached ? { exists: true, size: attached.bytes } : check.after)}</dd>
     <dt>校验结果</dt><dd>${check.changed ? '✅ 已真实修改' : '⚠️ 未修改'}</dd>`

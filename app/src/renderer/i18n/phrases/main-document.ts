@@ -69,7 +69,7 @@ export const mainDocument: Phrases = [
   ['选择你在 Word 中标注并保存的文件（将作为主载体）', 'The file that you have marked and saved'],
   ['Word / Markdown 文档', 'Word and Markdown'],
   ['⏳ 正在识别标注并切换主载体…', '⏳ Reading your marks…'],
-  ['📎 已切换 ✓（如需换其它文件可再次选择）', '📎 Taken over ✓ (choose another file…)'],
+  ['📎 已切换 ✓（如需换其它文件可再次选择）', '📎 Your file is in use ✓ (choose another…)'],
   ['切换失败，请重试', 'The file could not be taken over. Try again.'],
   ['已识别标注版主载体，确认后点「继续下一步」', 'Your file is the main file now. Check the marks, then go on.'],
   ['主载体已切换为你标注后的文件：', 'The main file is now '],

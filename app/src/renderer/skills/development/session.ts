@@ -175,7 +175,6 @@ export function clearSkdevRecord(): void {
     state.processViewKind = 'task'
     switchSubTab('process')
     renderProcessEmpty('技能开发记录已清除')
-    $('#result-body').replaceChildren()
   }
   state.skdev = null
   renderTaskList()

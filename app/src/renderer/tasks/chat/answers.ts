@@ -1,6 +1,15 @@
 /** A step in the chat: what it answers, what its model thinks, and what it does. */
 import type { StepEvent, TaskEvent } from '../../../shared/tasks'
-import { bracketed, displayModelLabel, doerOf, html, type Markup, numbered, verbatim } from '../../common'
+import {
+  bracketed,
+  displayModelLabel,
+  displayOutput,
+  doerOf,
+  html,
+  type Markup,
+  numbered,
+  verbatim,
+} from '../../common'
 import { chunkOf } from '../chunks'
 import { renderEventLine } from '../panel'
 import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
@@ -45,6 +54,11 @@ function addText(id: string, stepIndex: number, text: string): void {
   scheduleChatFlush(id)
 }
 
+/** Above the answer: below it, they would push its growing end out of sight. */
+export function addHits(id: string, stepIndex: number, hits: Markup): void {
+  chatPush(id, { kind: 'system', text: hits }, entryOf(id, 'assistant', stepIndex))
+}
+
 /** What a step thinks stands above what it answers. */
 function addReasoning(id: string, stepIndex: number, text: string): void {
   const answer = entryOf(id, 'assistant', stepIndex)
@@ -65,7 +79,7 @@ export function closeAnswer(id: string, stepIndex: number, end: NonNullable<Task
   const answer = entryOf(id, 'assistant', stepIndex)
   if (!answer) return
   const { status, error = '' } = end
-  const output = (end.output ?? '').trimStart()
+  const output = displayOutput(end.output ?? '').trimStart()
   if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, failed: true }
   else if (status === 'stopped') answer.ending = { text: '【已停止】' }
   else if (output.length > answer.text.length) answer.text = output

@@ -1,6 +1,6 @@
 /** Tasks that run side by side may write into the same files. The user is warned, and decides. */
 import type { StartTaskParams } from '../../../shared/tasks'
-import { currentProjectDir, html, state, toast, verbatim } from '../../common'
+import { currentProjectDir, html, shortened, state, toast, verbatim } from '../../common'
 import type { TaskLiveModel } from '../records'
 import { requestOf, runningTaskIds } from './running'
 
@@ -28,7 +28,7 @@ export function warnOfClashes(mainFile: StartTaskParams['mainFile']): void {
   }
 }
 
-const requestStart = ({ id }: TaskLiveModel) => verbatim(requestOf(id).slice(0, 20))
+const requestStart = ({ id }: TaskLiveModel) => verbatim(shortened(requestOf(id), 20))
 
 const isSameDocument = (
   { mode, name, path }: NonNullable<StartTaskParams['mainFile']>,

@@ -1,6 +1,6 @@
 /** The finished task that the next message continues, named in a line above the input. */
 import type { TaskSummary } from '../../../shared/tasks'
-import { $, html, redraw, say, state, verbatim } from '../../common'
+import { $, html, redraw, say, shortened, state, verbatim } from '../../common'
 import { cancelContinuation, isFinished, renderTaskList, roundsOf } from '../panel'
 
 /** Nothing once the task is gone or runs again. */
@@ -22,7 +22,7 @@ export function updateContBar(): void {
   redraw(
     bar,
     html`
-      <span class="clip">🔄 下一次输入将作为「${verbatim(task.message.slice(0, 34))}」第 ${roundsOf(task) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
+      <span class="clip">🔄 下一次输入将作为「${verbatim(shortened(task.message, 34))}」第 ${roundsOf(task) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
       <button type="button" class="btn small" title="${say('取消续接后，下一次发送将新建一个任务执行并显示在任务列表')}">✖ 取消续接</button>`,
   )
   $('button', bar).onclick = () => {

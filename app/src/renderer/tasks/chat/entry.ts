@@ -33,7 +33,7 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
     <div class="message ${entry.kind}">
       <span class="avatar" aria-hidden="true">${entry.kind === 'user' ? '👤' : '🤖'}</span>
       <div class="bubble">
-        <div class="speaker"><span>${entry.meta}</span><span class="working">正在执行…</span></div>
+        <div class="speaker"><span class="clip">${entry.meta}</span><span class="working">正在执行…</span></div>
         <div class="hint" hidden>…（前部内容过长已省略）</div>
         <div class="said" translate="no"></div>
         <div class="ending" hidden></div>
@@ -122,14 +122,18 @@ function paintPending(entry: NoticeEntry): PaintedEntry {
 function paintNotice(entry: NoticeEntry): PaintedEntry {
   let { text } = entry
   const element = elementOf(html`
-    <div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><div>${
+    <div class="notice-line"><span class="avatar" aria-hidden="true">ℹ</span><span class="spinner" hidden></span><div>${
       entry.meta && html`<div class="faint">${entry.meta}</div>`
     }<div class="notice-text">${text}</div></div></div>`)
+  const sign = $('.avatar', element)
+  const spinner = $('.spinner', element)
   return {
     element,
     update() {
       if (text !== entry.text) setMarkup($('.notice-text', element), html`${entry.text}`)
       text = entry.text
+      sign.hidden = entry.working === true
+      spinner.hidden = !entry.working
     },
   }
 }

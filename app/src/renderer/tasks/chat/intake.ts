@@ -4,11 +4,11 @@
  */
 
 import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
-import { $, html, state, toast, verbatim } from '../../common'
+import { $, html, shortened, state, toast, verbatim } from '../../common'
 import { chunkOf, withPiece } from '../chunks'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender, switchPanelTab } from '../panel'
 import { dropStepConfirms, showStepConfirmModal } from '../step-confirm'
-import { addStepEvent, closeAnswer, openAnswer } from './answers'
+import { addHits, addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, taskLive } from './live-model'
 import { addChatSystem, chatLogOf, endPending } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
@@ -37,7 +37,7 @@ export function onTaskEvent(given: TaskEvent): void {
   if (event.event) addStepEvent(id, stepIndex, event.event)
   if (stepEnd) closeAnswer(id, stepIndex, stepEnd)
   const hits = aboutHits(stepKbHits, kbRoot)
-  if (hits) addChatSystem(id, hits)
+  if (hits) addHits(id, stepIndex, hits)
   if (stepFileCheck) {
     addChatSystem(id, aboutFileCheck(stepFileCheck))
     showStepConfirmModal(id, stepFileCheck)
@@ -117,7 +117,7 @@ const isBehindGroupChat = (id: string): boolean =>
 const ENDS: Partial<Record<TaskStatus, string>> = { done: '任务完成 ✅', stopped: '任务已停止 ⏹' }
 
 function tellEnd(id: string, status: TaskStatus, news: string): void {
-  const request = verbatim(requestOf(id).slice(0, 22) || id.slice(0, 8))
+  const request = verbatim(shortened(requestOf(id), 22) || id.slice(0, 8))
   const message = html`${news}｜任务：${request}（当前界面正在查看其它任务，可点右上「并行任务」徽标或任务列表切回查看）`
   toast(message, status === 'done' ? 'success' : 'warn', 9000)
 }

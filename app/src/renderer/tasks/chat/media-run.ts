@@ -7,6 +7,7 @@ import type { VideoTaskPatch, VideoTaskStart } from '../../../shared/connections
 import { $, API, currentProjectDir, html, noteSent, state, verbatim } from '../../common'
 import { generate, whereToFetch } from '../../connections/generation'
 import { refreshTaskList } from '../panel'
+import type { NoticeEntry } from '../records'
 import { REFERENCE_ENDINGS, renderAttachmentBar } from '../toolbar/files'
 import { replayEvents } from './intake'
 import { taskLive } from './live-model'
@@ -44,8 +45,13 @@ export async function sendVideoGenTask(
   if (images.length > 0) chatPush(key, { kind: 'system', text: `🖼️ 已使用 ${images.length} 张参考图`, meta })
   if (videos.length > 0) chatPush(key, { kind: 'system', text: `🎬 已使用 ${videos.length} 段参考视频`, meta })
   chatPush(key, { kind: 'user', text: message, meta: __i18n.t('chat.me') })
-  const text: string = `⏳ ${kindText}任务已提交，生成中…`
-  const line = chatPush(key, { kind: 'system', text, meta: html`${meta} · ${verbatim(agent.name)}` })
+  const text = `⏳ ${kindText}任务已提交，生成中…`
+  const line = chatPush<NoticeEntry>(key, {
+    kind: 'system',
+    text,
+    working: true,
+    meta: html`${meta} · ${verbatim(agent.name)}`,
+  })
   scrollChatBottom()
 
   const names = { modelLabel: agent.name, agentName: agent.name }
@@ -65,9 +71,12 @@ export async function sendVideoGenTask(
     await carryOut({ agent, kindText, show, ...task }, { prompt: message, images, videos })
   } catch (error) {
     const { message } = error as Error
-    show(`❌ 生成异常：${message}`)
-    task.patch({ status: 'failed', error: message, output: line.text })
+    const output = `❌ 生成异常：${message}`
+    show(output)
+    task.patch({ status: 'failed', error: message, output })
   } finally {
+    line.working = false
+    scheduleChatFlush(key)
     release()
   }
 }

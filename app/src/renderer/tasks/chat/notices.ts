@@ -1,6 +1,6 @@
 /** What the chat says about a task's main document and about what its knowledge bases gave. */
 import type { MainDocumentRef, StepFileCheck, StepKbHit } from '../../../shared/tasks'
-import { doerOf, html, type Markup, numbered, verbatim } from '../../common'
+import { doerOf, html, type Markup, numbered, state, verbatim } from '../../common'
 
 export const aboutMainFile = ({ mode, name, path }: MainDocumentRef): Markup =>
   mode === 'generate'
@@ -13,14 +13,14 @@ export function aboutFileCheck({ stepNo, agentName, name, status, before, after 
     已修改: `✅ 已修改（大小 ${before?.size ?? 0} → ${after?.size ?? 0} 字节）`,
     未修改: '⚠️ 未修改（若本步不修改主载体则属正常；如需手工标注请先保存并关闭文件再继续）',
   }
-  return html`【主载体文件校验】${stepNo && numbered('task.checked', stepNo)}${agentName && html`（${verbatim(doerOf(agentName))}）`}${verbatim(name)}：${results[status] ?? results.未修改}`
+  return html`【主载体文件校验】${stepNo && numbered('task.checked', stepNo)}${agentName && html`（${verbatim(doerOf(agentName))}）`}${state.lang === 'en' && ' – '}${verbatim(name)}：${results[status] ?? results.未修改}`
 }
 
 /** Nothing when the step has searched no knowledge base. */
 export function aboutHits(found: StepKbHit[] = [], folders = ''): Markup | null {
   const hits = found.filter(({ file }) => file)
   if (hits.length > 0) {
-    return html`📚 知识库先回片段${folders && html`（本机知识库目录：${verbatim(folders)}）`}（${hits.length} 段，答案正在生成…）${hits.map(aboutHit)}`
+    return html`📚 知识库先回片段${folders && html`（本机知识库目录：${verbatim(folders)}）`}（${hits.length} 段，答案正在生成…）<div class="found-passages">${hits.map(aboutHit)}</div>`
   }
   return folders ? html`📚 本机知识库目录：${verbatim(folders)} —— 本次检索未命中相关片段（未改用其它目录）` : null
 }
@@ -28,12 +28,11 @@ export function aboutHits(found: StepKbHit[] = [], folders = ''): Markup | null 
 function aboutHit({ file, score, scoreType, vecScore, headingPath, text, parent }: StepKbHit, index: number): Markup {
   const value = scoreType === '向量相似度' ? (vecScore ?? score) : score
   const place = headingPath?.length ? ` @${headingPath.join('/')}` : ''
-  return html`
-${index + 1}. ${verbatim(file)}（${scoreType || '相关度'} ${value}）${verbatim(place + (text ? `：${excerpt(text, 90)}` : ''))}${
+  const found = text && html`：${verbatim(excerpt(text, 90))}`
+  const section =
     parent?.text &&
-    html`
-   ↳ 父层：${verbatim(`${parent.path?.join('/') || parent.heading}：${excerpt(parent.text, 60)}`)}`
-  }`
+    html`\n   ↳ 父层：${verbatim(parent.path?.join('/') || parent.heading)}：${verbatim(excerpt(parent.text, 60))}`
+  return html`<div>${index + 1}. ${verbatim(file)}（${scoreType || '相关度'} ${value}）${verbatim(place)}${found}${section}</div>`
 }
 
 const excerpt = (text: string, most: number) => `${text.replace(/\s+/g, ' ').slice(0, most)}…`

@@ -1,6 +1,6 @@
 /** Which tasks run, as far as this window knows, and the badge and buttons that depend on it. */
 import type { TaskStatus } from '../../../shared/tasks'
-import { $, callPage, say, state } from '../../common'
+import { $, callPage, say, shortened, state } from '../../common'
 import { scheduleTaskListRender } from '../panel'
 import { taskLive } from './live-model'
 
@@ -63,7 +63,7 @@ function tooltip(ids: string[]): string {
     say('正在并行执行的任务：'),
     ...ids.map(id => {
       const shown = id === state.currentTaskId ? say('（当前查看）') : ''
-      return `· ${requestOf(id).slice(0, 40) || id}${shown}`
+      return `· ${shortened(requestOf(id), 40) || id}${shown}`
     }),
     '',
     say('提示：可继续输入新要求并点【发送】并行新建任务；停止某个任务请在右侧任务卡片点「⏹ 停止」'),

@@ -4,7 +4,19 @@
  */
 
 import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
-import { $, API, callPage, currentProjectDir, html, noteSent, state, toast, verbatim, wasJustSent } from '../../common'
+import {
+  $,
+  API,
+  callPage,
+  currentProjectDir,
+  html,
+  noteSent,
+  shortened,
+  state,
+  toast,
+  verbatim,
+  wasJustSent,
+} from '../../common'
 import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
 import type { NoticeEntry } from '../records'
 import { chosenParams, mediaAgent } from './choice'
@@ -75,7 +87,7 @@ const newDraftKey = () => `__draft_${Date.now()}_${Math.random().toString(36).sl
 function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | null): NoticeEntry {
   if (target) {
     taskLive(key).ended = false
-    const request = verbatim(target.message.slice(0, 36))
+    const request = verbatim(shortened(target.message, 36))
     addChatSystem(
       key,
       html`🔄 续接修改 · 第 ${roundsOf(target) + 1} 轮：将在「${request}」上一轮结果基础上继续完善。本次不新建任务条目，过程与结果在上轮基础上累计展示`,

@@ -1,5 +1,5 @@
 /** Which task is on screen: its chat in the middle, and in the right panel what is known of it. */
-import { $, state, toast } from '../../common'
+import { state, toast } from '../../common'
 import {
   loadTaskDetail,
   renderProcessEmpty,
@@ -38,7 +38,6 @@ function showNoTask(panelText: string): void {
   state.liveTask = null
   switchSubTab('process')
   renderProcessEmpty(panelText)
-  $('#result-body').replaceChildren()
   renderChatFor(null)
   syncRunUI()
 }

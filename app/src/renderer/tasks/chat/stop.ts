@@ -1,4 +1,4 @@
-import { API, html, state, toast, verbatim } from '../../common'
+import { API, html, shortened, state, toast, verbatim } from '../../common'
 import { addChatSystem, endPending } from './log'
 import { isTaskRunning, markStopAsked, markTaskEnded, requestOf } from './running'
 import { chatKey } from './view'
@@ -12,7 +12,7 @@ export async function stopTask(id: string | null = state.currentTaskId): Promise
   if (!isTaskRunning(id)) return toast('该任务当前不在运行中', 'warn')
   const since = state.runningIds[id]
   markStopAsked(id, true)
-  addChatSystem(chatKey(), html`正在停止任务…（${verbatim(requestOf(id).slice(0, 24))}）`)
+  addChatSystem(chatKey(), html`正在停止任务…（${verbatim(shortened(requestOf(id), 24))}）`)
   const answer = await API.taskStop(id)
   if (!answer.ok) {
     markStopAsked(id, false)

@@ -11,6 +11,7 @@ import {
   numbered,
   reportUiError,
   safeRender,
+  shortened,
   state,
   toast,
   verbatim,
@@ -70,13 +71,13 @@ function renderTaskDetail(task: TaskDetail): void {
 }
 
 const head = (task: TaskDetail): Markup => html`
-  <h3 class="clamp" translate="no">${strOf(task.message).slice(0, 60)}</h3>
+  <h3 class="clamp" translate="no">${shortened(strOf(task.message), 60)}</h3>
   <div class="facts">
     ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
     ${fact('模式', html`${modeText(task.mode)}${task.workflowName && verbatim(task.workflowName)}`)}
     ${fact('时间', fmtDate(task.createdAt))}
     ${task.round > 1 && fact('轮次', `${numbered('task.rounds', task.round)} · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
-    ${fact('Token', tokenSentence(task))}
+    ${fact(__i18n.t('task.tokens'), tokenSentence(task))}
     ${task.error && fact('错误', told(task.error, 'bad'))}
   </div>`
 

@@ -13,7 +13,9 @@ import {
   type Markup,
   numbered,
   redraw,
+  scrollToEnd,
   setMarkup,
+  shortened,
   showText,
   state,
   verbatim,
@@ -44,7 +46,7 @@ export function renderProcessFromModel(taskId: string): void {
   live?.steps.forEach((_step, index) => {
     paintStep(live, index)
   })
-  body.scrollTop = body.scrollHeight
+  scrollToEnd(body)
 }
 
 /** Takes every task event, after the live model has it. */
@@ -58,7 +60,7 @@ export function renderLiveProcess({ taskId, stepIndex = -1, externalStatus, step
   if (externalStatus) showService(externalStatus)
   else if (stepFileCheck) {
     paintMarked()
-    state.liveStepEls[taskId]?.[index]?.append(...fileCheck(stepFileCheck))
+    followEnd($('#process-body'), () => state.liveStepEls[taskId]?.[index]?.append(...fileCheck(stepFileCheck)))
   } else beforeNextPaint(paintMarked)
 }
 
@@ -83,10 +85,10 @@ function paintMarked(): void {
 function headOf(taskId: string, live: TaskLiveModel | undefined): Markup {
   const request = state.tasks.find(({ id }) => id === taskId)?.message ?? ''
   return html`
-    <h3 class="clamp" translate="no">${request.slice(0, 60) || html`<span translate="yes">（任务执行中）</span>`}</h3>
+    <h3 class="clamp" translate="no">${shortened(request, 60) || html`<span translate="yes">（任务执行中）</span>`}</h3>
     <div class="facts">
       ${fact('状态', html`${statusBadge('running')} <span class="faint">实时过程（事件直达，仅显示已收到的部分）</span>`)}
-      ${live?.mainFileName && fact('主载体', verbatim(`${live.mainFileName}｜${live.mainFilePath}`))}
+      ${live?.mainFileName && fact('主载体', html`<div class="clamp" title="${live.mainFilePath}">${verbatim(live.mainFileName)}｜${verbatim(live.mainFilePath)}</div>`)}
     </div>`
 }
 
@@ -154,7 +156,7 @@ function fileCheck({ name, changed, stepNo, agentName, tip }: StepFileCheck): HT
   const look = changed ? 'good' : 'warn'
   return [
     elementOf(fact(html`主载体文件校验${step}`, html`<span class="hint ${look}">${found}</span>`)),
-    ...(tip ? [elementOf(fact('提示', told(tip, changed ? 'hint' : 'hint warn')))] : []),
+    ...(tip ? [elementOf(passage('提示', told(tip, changed ? 'hint' : 'hint warn')))] : []),
   ]
 }
 

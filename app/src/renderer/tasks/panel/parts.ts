@@ -38,7 +38,7 @@ export const continuationMark = (taskId: string): Markup => html`
     >✓ 已选为续接目标（下一次发送将续接本任务）</span>`
 
 export const stepHead = (title: Markup, modelLabel: string, tokens: string): Markup => html`
-  <strong>${title}</strong><span class="faint">${verbatim(displayModelLabel(modelLabel))}｜Token ${tokens}</span>`
+  <strong>${title}</strong><span class="faint">${verbatim(displayModelLabel(modelLabel))}｜<span class="token-count">${__i18n.t('task.tokens')} ${tokens}</span></span>`
 
 interface Drawing {
   taskId: string

@@ -22,4 +22,5 @@ function showChoice(selector: string, member: string, choice: string): void {
 export function renderProcessEmpty(text = '暂无执行过程'): void {
   $('#process-head').replaceChildren()
   setMarkup($('#process-body'), html`<div class="empty">${text}</div>`)
+  setMarkup($('#result-body'), html`<div class="empty">${__i18n.t('result.empty')}</div>`)
 }

@@ -1,7 +1,7 @@
 /** What the task list's buttons do to tasks. */
 import type { IpcResult } from '../../../shared/ipc-result'
 import type { TaskSummary } from '../../../shared/tasks'
-import { API, callPage, confirmBox, html, numbered, state, toast, verbatim } from '../../common'
+import { API, callPage, confirmBox, html, numbered, shortened, state, toast, verbatim } from '../../common'
 import { isFinished, roundsOf } from './task-cards'
 
 /** The runner answers a refusal as a value. */
@@ -79,7 +79,7 @@ export function toggleContinuation(id: string): void {
     return
   }
   state.contTaskId = id
-  const title = verbatim(task.message.slice(0, 20))
+  const title = verbatim(shortened(task.message, 20))
   const next = roundsOf(task) + 1
   toast(
     html`已选「${title}」为续接目标：下一次发送将作为该任务第 ${next} 轮继续完善（不新建任务条目）。不选择时发送将新建任务`,

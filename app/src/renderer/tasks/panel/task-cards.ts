@@ -1,6 +1,6 @@
 /** How the task list looks: the bar above it, and a card for each task. */
 import type { TaskSummary } from '../../../shared/tasks'
-import { fmtDate, html, type Markup, numbered } from '../../common'
+import { fmtDate, html, type Markup, numbered, shortened } from '../../common'
 import { isTerminalStatus, statusColor, strOf, taskStatusText, tokText } from './figures'
 
 interface CardMarks {
@@ -30,7 +30,7 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
     <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" data-id="${task.id}">
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
-        <button type="button" class="task-open bare clamp" translate="no">${strOf(task.message).slice(0, 50)}</button>
+        <button type="button" class="task-open bare clamp" translate="no">${shortened(strOf(task.message), 50)}</button>
         ${
           roundsOf(task) > 1 &&
           html`<span class="tag" title="${numbered('task.rounds.title', roundsOf(task))}"
@@ -60,7 +60,7 @@ function factsOf(task: TaskSummary, { parallel, liveSteps, progress }: CardMarks
       ${!finished && progress && html`<span class="clip">⏳ ${progress}</span>`}
       <span>${fmtDate(task.createdAt)}</span>
       <span>${numbered('task.steps', task.stepCount)}</span>
-      <span>Token ${tokText(task)}</span>
+      <span>${__i18n.t('task.tokens')} ${tokText(task)}</span>
     </div>`
 }
 

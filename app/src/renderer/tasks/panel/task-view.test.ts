@@ -110,11 +110,12 @@ test('whatever a task holds shows as text, and is copied as it is', async () => 
 /** Sends a request from the chat; its events are the test's to push. */
 async function startTask(): Promise<PageWindow & { send(event: Partial<TaskEvent>): Promise<void> }> {
   const connection = { id: 'm', name: 'glm', provider: 'glm', model: 'glm', standalone: true }
+  const ids = ['a', 'b']
   const window = await openTasks([detailOf('a', { status: 'running', message: '写标书' })], {
     answers: {
       modelList: () => ({ configs: [connection], activeId: 'm' }),
       modelSyncHarness: () => ({ configs: [connection], activeId: 'm' }),
-      taskStart: () => ({ id: 'a' }),
+      taskStart: () => ({ id: ids.shift() }),
     },
   })
   await window.page.click('[data-mode=manual]')
@@ -149,6 +150,33 @@ test('a running task grows live, and leaves its reader in place', async () => {
   await send({ stepEnd: { status: 'failed', error: '接口断开' } })
   await expect.poll(() => card.locator('.said.bad').innerText()).toBe('接口断开')
   expect(await card.innerText()).toMatch(/步骤 1｜写手｜失败/)
+})
+
+test('panel and chat follow a new task, whatever was read before and however much the knowledge bases gave', async () => {
+  const { page, send } = await startTask()
+  const body = page.locator('#process-body')
+  for (let stepIndex = 0; stepIndex < 3; stepIndex++) {
+    await send({ stepIndex, stepStart: { agentName: '写手', modelLabel: 'glm' } })
+    await send({ stepIndex, event: text('第一章\n'.repeat(60)) })
+  }
+  await expect.poll(() => body.evaluate(box => box.scrollTop)).toBeGreaterThan(0)
+  await body.evaluate(box => {
+    box.scrollTop = 0
+    return new Promise(scrolled => box.addEventListener('scroll', scrolled))
+  })
+  await page.fill('#chat-input', '再写一份')
+  await page.click('#btn-send')
+  await body.getByText('等待执行').waitFor()
+
+  const hit = { file: '规范.md', text: '立杆间距', score: 1, headingPath: [], parent: null }
+  const sendNext = (event: Partial<TaskEvent>) => send({ taskId: 'b', ...event })
+  await sendNext({ stepStart: { agentName: '写手', modelLabel: 'glm' } })
+  await sendNext({ stepKbHits: Array(20).fill(hit) })
+  await sendNext({ event: reasoning('先看附件。\n'.repeat(60)) })
+  await sendNext({ event: text('第一章\n'.repeat(60)) })
+  await sendNext({ stepEnd: { status: 'done', output: '第一章\n'.repeat(60) } })
+  await expect.poll(() => page.innerText('#chat-messages')).toMatch(/20\. 规范\.md[\s\S]*第一章/)
+  await expect.poll(() => body.evaluate(box => box.scrollTop)).toBeGreaterThan(0)
 })
 
 test('a running task that is shown again has all that came meanwhile', async () => {

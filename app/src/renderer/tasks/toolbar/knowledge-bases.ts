@@ -19,7 +19,7 @@ export function openKbSelectModal() {
         ({ id, name, root }) => html`
           <label class="check">
             <input type="checkbox" value="${id}" ${state.kbIds.includes(id) && 'checked'}>
-            <span translate="no">📚 ${name}<br><small class="hint">${root}</small></span>
+            <span class="grow path" translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span>
           </label>`,
       )}`,
       html`

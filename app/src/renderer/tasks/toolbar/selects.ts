@@ -75,6 +75,7 @@ export function applyModeUI(): void {
   renderMainFileBtn()
   const [modeText, agent, model] = CHIPS[mode]()
   setMarkup($('#mode-chip'), html`${modeText}`)
+  $('#mode-chip').hidden = modeText === agent
   setMarkup($('#agent-chip'), html`${agent}`)
   setMarkup($('#model-chip'), html`${model}`)
 }
@@ -94,7 +95,7 @@ const CHIPS: Record<ChatMode, () => Chips> = {
   workflow() {
     const workflow = state.workflows.find(({ id }) => id === select('tb-workflow').value)
     if (!workflow) return ['编排', '编排：未选择', '模型：按步骤绑定']
-    return ['编排', html`编排：${verbatim(workflow.name)}`, `共 ${workflow.steps.length} 步串行`]
+    return ['编排', html`编排：${verbatim(workflow.name)}`, numbered('workflow.steps', workflow.steps.length)]
   },
   manual: () => ['手动模式', '手动模式', aboutModel(select('tb-model').value)],
   skdev() {

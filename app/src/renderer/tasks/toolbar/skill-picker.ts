@@ -24,7 +24,7 @@ export function openSkillPicker(): void {
           ({ id, name, description }) => html`
             <label class="check">
               <input type="checkbox" value="${id}" ${state.manualSkillIds.includes(id) && 'checked'}>
-              <span translate="no">${name}<br><small class="hint">${description}</small></span>
+              <span class="grow path" translate="no">${name} <small class="clamp" title="${description}">${description}</small></span>
             </label>`,
         )}`,
       html`
