@@ -121,12 +121,12 @@ export class TeamsService {
     if (!input.id) {
       const team = newTeam(fields, input)
       saveTeams(context, { teams: [...context.teams, team] })
-      emitState(context, team.id)
       return this.get(team.id)
     }
     const stored = findTeam(context, input.id)
     if (!stored) throw new Error('要编辑的群不存在（可能已被删除）')
-    return this._change(stored, { ...fields, description: trimmed(input.description ?? stored.description) })
+    changeTeam(context, stored.id, { ...fields, description: trimmed(input.description ?? stored.description) })
+    return this.get(stored.id)
   }
 
   getTeamPresets(): TeamPresetView[] {
