@@ -14,6 +14,7 @@ import {
   verbatim,
 } from '../common'
 import { setSkills } from '../skills/skills-modal/list'
+import { promoteSkill } from '../skills/skills-modal/promote'
 import { refreshTeams } from '../teams/lists'
 import { TEAM_NAMING } from '../teams/promote'
 
@@ -88,7 +89,7 @@ function openSysSkillEditModal(name: string): unknown {
     title: '修改系统技能',
     items: [skill],
     labels: { name: '技能名称（小写字母/数字/连字符）', description: '技能描述', unnamed: '请输入技能名称' },
-    save: ({ newName, newDescription }) => API.skillPromoteSystem({ name, newName, newDescription }),
+    save: ({ newName, newDescription }) => promoteSkill({ name, newName, newDescription }),
     onSaved: setSkills,
   })
 }

@@ -2,6 +2,14 @@
 import { API, html, openNamingDialog, state, toast } from '../../common'
 import { setSkills } from './list'
 
+/** Local commands move with a skill that gets another name, and its row shows which of them are enabled. */
+export async function promoteSkill(promotion: Parameters<typeof API.skillPromoteSystem>[0]) {
+  const answer = await API.skillPromoteSystem(promotion)
+  const rules = await API.localCommands()
+  if (rules.ok && state.settings) state.settings.localCommands = rules.value
+  return answer
+}
+
 export function openSkillPromoteModal(goBack: () => void): void {
   const candidates = state.skills.filter(skill => skill.source === 'user' && !skill.protected)
   if (candidates.length === 0) {
@@ -17,7 +25,7 @@ export function openSkillPromoteModal(goBack: () => void): void {
     items: candidates.map(({ name, description }) => ({ id: name, name, description })),
     labels: { name: '技能名称（仅小写字母 / 数字 / 连字符）', description: '技能描述', unnamed: '请输入技能名称' },
     button: '保存为系统技能',
-    save: ({ id, ...change }) => API.skillPromoteSystem({ name: id, ...change }),
+    save: ({ id, ...change }) => promoteSkill({ name: id, ...change }),
     news: '✅ 已保存为系统技能',
     onSaved: setSkills,
     goBack,
