@@ -1,6 +1,10 @@
 /** What the frame says of the project, the knowledge bases and the phone's link. */
+import { isMakingVectors } from '../../shared/knowledge/documents'
 import { $, API, bracketed, html, setMarkup, state } from '../common'
 import { currentProject } from '../common/state'
+
+const VECTORS_MS = 5000
+let nextVectorLook: ReturnType<typeof setTimeout> | undefined
 
 export function updateSidebarChips(): void {
   const project = currentProject()
@@ -12,13 +16,22 @@ export function updateSidebarChips(): void {
   const kbChip = $('#kb-chip')
   kbChip.textContent = kbs.length ? `知识库：${kbs.length} 个${vectorState()}` : '知识库：未配置'
   kbChip.title = kbs.map(({ name, root }) => name + bracketed(root)).join('\n')
+  if (kbs.some(isMakingVectors)) nextVectorLook ??= setTimeout(lookAtVectors, VECTORS_MS)
+}
+
+/** Nobody tells the page when vectors are ready or have failed: it asks for as long as some are being made. */
+async function lookAtVectors(): Promise<void> {
+  const answer = await API.kbGet()
+  if (answer.ok) state.kb = answer.value
+  nextVectorLook = undefined
+  updateSidebarChips()
 }
 
 function vectorState(): string {
   const { kbs, vectorEnabled } = state.kb!
   if (!vectorEnabled) return ' · 关键词'
   if (kbs.every(({ vector }) => vector.ready)) return ' · 向量'
-  return kbs.some(({ vector }) => ['warming', 'building'].includes(vector.state)) ? ' · 向量预热中' : ''
+  return kbs.some(isMakingVectors) ? ' · 向量预热中' : ''
 }
 
 const PHONE_STATES: Record<string, [text: string, color: string]> = {

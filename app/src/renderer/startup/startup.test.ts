@@ -80,6 +80,14 @@ test.each([
   await expect.poll(() => page.innerText('#kb-chip')).toBe(text)
 })
 
+test('the knowledge-base chip stops telling of vectors once they have failed', async () => {
+  let kbs = [base('a', 'warming')]
+  const { page } = await openPage({ answers: { kbGet: () => ({ kbs, vectorEnabled: true, defaultRoot: '' }) } })
+  await expect.poll(() => page.innerText('#kb-chip')).toContain('向量预热中')
+  kbs = [base('a', 'failed')]
+  await expect.poll(() => page.innerText('#kb-chip')).toBe('知识库：1 个')
+})
+
 const HOSTILE = `<img src=x onerror="document.title='hacked'">'"&amp;${'长'.repeat(10_000)}`
 
 test('names, paths and messages of any content show as text and stay in their place', async () => {

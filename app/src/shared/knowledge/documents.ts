@@ -98,3 +98,5 @@ export interface TavrinKbSummary {
   predicates: number
   file: string
 }
+
+export const isMakingVectors = ({ vector }: KbStatus): boolean => ['warming', 'building'].includes(vector.state)

@@ -4,7 +4,7 @@
  */
 
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { KbStatus, KnowledgeBaseOverview } from '../../../shared/knowledge/documents'
+import { isMakingVectors, type KnowledgeBaseOverview } from '../../../shared/knowledge/documents'
 import {
   $,
   API,
@@ -158,8 +158,6 @@ export function openKbModal(): void {
   watchSearch($('.kb-search', mask))
   renderList()
   // What the page has heard at its start is from before the indexes were restored: every base would seem empty.
-  // And vectors that were being made when it last asked may long be ready.
-  const mayBeStale = ({ indexedAt, vector }: KbStatus) =>
-    indexedAt === null || ['warming', 'building'].includes(vector.state)
-  if (state.kb?.kbs.some(mayBeStale)) void reload()
+  if (state.kb?.kbs.some(kb => kb.indexedAt === null || isMakingVectors(kb))) void reload()
+  if (state.kb?.kbs.some(isMakingVectors)) startVecPoll()
 }

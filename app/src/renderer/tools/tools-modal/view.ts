@@ -43,7 +43,7 @@ function sourceTag({ source, kind }: ToolView): Markup {
 }
 
 export const row = (tool: ToolView): Markup => html`
-  <div class="card with-actions with-switch" data-id="${tool.id}">
+  <div class="card with-actions" data-id="${tool.id}">
     <div class="card-title">
       ${verbatim(tool.name)}
       ${sourceTag(tool)}
