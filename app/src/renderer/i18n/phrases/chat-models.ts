@@ -115,4 +115,5 @@ export const chatModels: Phrases = [
   ['；通义千问 → ', '; Qwen → '],
   ['；Kimi → ', '; Kimi → '],
   ['（提示：', '(Hint: '],
+  [' 不可路由（provider: ', " can't be reached through the backend (provider: "],
 ]

@@ -36,4 +36,5 @@ export const desktop: Phrases = [
     '如您在使用本开发平台过程中，对平台架构有优化建议，欢迎向我们反馈，我们将持续迭代产品功能、完善配套服务。',
     'If you see how the platform could be better, please tell us. We keep improving it and the services around it.',
   ],
+  ['软件正在退出', 'The application is quitting'],
 ]

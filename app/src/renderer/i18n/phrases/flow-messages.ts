@@ -141,4 +141,13 @@ export const flowMessages: Phrases = [
   ['模型给的工具名对不上工具库：', "The model named tools that don't exist: "],
   [' 轮改完仍然失败：', ' round still failed: '],
   [' 轮改完存不进去：', ' round could not be saved: '],
+  ['节点不存在', "The node doesn't exist"],
+  [
+    '自动生成编排需要大模型：请先到「🔌 大模型设置」里配置一个模型',
+    'Planning a flow needs a model. Connect one under "LLM Settings"',
+  ],
+  [
+    'AI 修复编排需要大模型：请先到「🔌 大模型设置」里配置一个模型',
+    'Repairing a flow needs a model. Connect one under "LLM Settings"',
+  ],
 ]

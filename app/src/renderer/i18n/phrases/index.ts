@@ -23,6 +23,7 @@ import { news } from './news'
 import { packages } from './packages'
 import { presetRules } from './preset-rules'
 import { projects } from './projects'
+import { refusals } from './refusals'
 import { settings } from './settings'
 import { skillDevelopment } from './skill-development'
 import { skillTools } from './skill-tools'
@@ -58,6 +59,7 @@ export const PHRASES: Phrases = [
   ...packages,
   ...presetRules,
   ...projects,
+  ...refusals,
   ...settings,
   ...skills,
   ...skillDevelopment,

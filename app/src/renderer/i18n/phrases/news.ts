@@ -21,4 +21,5 @@ export const news: Phrases = [
   ['云服务与手机远程控制', 'Cloud service and control from a phone'],
   ['云服务地址', 'Address of the cloud service'],
   ['远程控制凭证', 'Credential for remote control'],
+  ['连接超时', 'The connection timed out'],
 ]

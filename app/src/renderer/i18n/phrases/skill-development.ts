@@ -266,4 +266,5 @@ export const skillDevelopment: Phrases = [
     '" as you wished. It is installed under the model\'s name.',
   ],
   [' 轮：请求 ', ' round: asking '],
+  ['平台后台客户端不可用，无法执行技能开发。', "The backend isn't available, so no skill can be developed."],
 ]

@@ -106,4 +106,17 @@ export const taskExtras: Phrases = [
     ' 结束（脚本自身报错），但输出目录里检测到本步新产物 —— 说明脚本可能已经完成了大部分工作，请先核对下面这些文件，再决定是否重跑：',
     ', but it has left files and may have done most of its work. Look at them before you run it again:',
   ],
+  ['脚本返回失败', 'the script has failed'],
+  ['本地脚本执行异常：', 'The script ran into an error: '],
+  ['启动脚本失败：', 'The script could not be started: '],
+  ['脚本执行超时（', 'The script ran out of time ('],
+  [
+    ' 秒），已强制结束整棵进程树（含其启动的子进程），防止残留进程拖慢电脑',
+    ' s) and was ended, with all that it had started',
+  ],
+  ['B，新建）', 'B, new)'],
+  ['B，更新）', 'B, changed)'],
+  ['  · …另有 ', '  · …further files: '],
+  ['该问答已结束', 'This answer has ended already'],
+  ['：请求失败', ': the request failed'],
 ]

@@ -168,4 +168,12 @@ export const taskPanel: Phrases = [
   ['导出该任务为 docx 文件', 'Export as a Word file'],
   ['导出（仅已完成任务可导出）', 'Export'],
   ['已导出：', 'Exported: '],
+  ['（追加 ', ' (appended: '],
+  ['（正文里的路径已自动纠正 ', ' (paths corrected in the text: '],
+  [
+    ' 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）',
+    '; the model had their blanks or case wrong)',
+  ],
+  ['进程正常', 'running'],
+  ['进程已退出，请到「其他接口」检查路径/授权', 'it has ended; check its path and licence under "External Services"'],
 ]
