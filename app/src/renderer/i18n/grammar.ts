@@ -1,7 +1,7 @@
 /** What phrases can't know, because a number stands between them: that one is no plural, and where an ordinal goes. */
 
 const COUNTED =
-  'address|branch|character|chunk|entity|entry|event|file|group|hop|line|link|loop|member|model|node|operation|parameter|piece|point|relation|round|rule|script|skill|source|step|team|thing|time|tool|triple|variable'
+  'address|branch|call|character|chunk|draft|entity|entry|event|file|group|hop|line|link|loop|member|minute|model|node|operation|parameter|piece|point|recording|redo|relation|round|rule|script|skill|source|step|team|thing|time|token|tool|triple|variable'
 
 const SINGULARS = new Map(
   COUNTED.split('|').map(noun => [`${noun.replace(/y$/, 'ie').replace(/(ch|s)$/, '$1e')}s`, noun]),

@@ -256,17 +256,20 @@ test('an interrupted round is given up by any other message, and a deleted team�
   expect([teams.list(), teams.context.bus.history(team.id)]).toEqual([[], []])
 })
 
-test('a goal that is held back runs as it was when the user says so', async () => {
-  const team = await teamAtWork({ preReview: json({ ok: false, problem: '页数不合理' }) }, { preReview: true })
-  const attachments = [{ name: '要求.txt', path: join(team.folder, '要求.txt') }]
-  writeFileSync(attachments[0]!.path, '附件里的要求')
-  expect(await team.say('同时写，然后改')).toMatchObject({ feedback: expect.stringContaining('逻辑可能冲突') })
-  expect(await team.say('写九万页', { attachments })).toEqual({ preReview: true, feedback: '页数不合理' })
-  expect(team.get().round).toBeNull()
-  expect(await team.run('按原要求执行')).toMatchObject({ status: 'done', userText: '写九万页' })
-  expect(team.askedOf('preReview')).toHaveLength(1)
-  expect(team.askedOf('甲')[0]!.text).toContain('附件里的要求')
-})
+test.each(['按原要求执行', '"Run as is"'])(
+  'a goal that is held back runs as it was when the user says %s',
+  async words => {
+    const team = await teamAtWork({ preReview: json({ ok: false, problem: '页数不合理' }) }, { preReview: true })
+    const attachments = [{ name: '要求.txt', path: join(team.folder, '要求.txt') }]
+    writeFileSync(attachments[0]!.path, '附件里的要求')
+    expect(await team.say('同时写，然后改')).toMatchObject({ feedback: expect.stringContaining('逻辑可能冲突') })
+    expect(await team.say('写九万页', { attachments })).toEqual({ preReview: true, feedback: '页数不合理' })
+    expect(team.get().round).toBeNull()
+    expect(await team.run(words)).toMatchObject({ status: 'done', userText: '写九万页' })
+    expect(team.askedOf('preReview')).toHaveLength(1)
+    expect(team.askedOf('甲')[0]!.text).toContain('附件里的要求')
+  },
+)
 
 test('a silent pre-review lets the goal pass after two minutes, and a silent member runs out of time', async () => {
   const team = await teamAtWork(

@@ -29,8 +29,8 @@ type SubmitAnswer =
   | { roundId: string; status: 'resuming'; resume: true }
   | { preReview: true; feedback: string }
 
-/** The pre-review's notice promises these words, and people copy them with their brackets. */
-const AS_IT_WAS = /^[「“"]?按原要求执行[」”"]?[。.！!]?$/
+/** The pre-review's notice promises these words, in either language, and people copy them with their brackets. */
+const AS_IT_WAS = /^[「“"]?(?:按原要求执行|run as is)[」”"]?[。.！!]?$/i
 
 /** Answers when the pre-review is over. The round goes on by itself. */
 export async function submit(context: TeamContext, teamId: string, message: Submission): Promise<SubmitAnswer> {

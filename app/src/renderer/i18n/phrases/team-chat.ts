@@ -1,4 +1,4 @@
-/** A team's chat with its dialogs, and what its rounds refuse. The messages themselves stay as they were written. */
+/** A team's chat with its dialogs, and what its rounds refuse. */
 import type { Phrases } from '../phrase'
 
 export const teamChat: Phrases = [

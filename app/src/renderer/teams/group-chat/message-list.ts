@@ -12,7 +12,7 @@ import {
   scrollToEnd,
   setMarkup,
 } from '../../common'
-import { md2html, messageKey, teamMsgHtml } from './message'
+import { md2html, messageKey, shownText, teamMsgHtml } from './message'
 
 interface Drawing {
   whenEmpty: string
@@ -57,7 +57,7 @@ export function watchMessages(chat: HTMLElement, held: () => readonly TeamMessag
     const message = action === 'unfold' && held().find(each => messageKey(each) === id)
     if (!message) return
     const bubble = button.closest('article')!
-    setMarkup($('.text', bubble), md2html(message.text))
+    setMarkup($('.text', bubble), md2html(shownText(message)))
     $('.folded', bubble).remove()
   })
 }

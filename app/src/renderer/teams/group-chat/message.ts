@@ -1,4 +1,4 @@
-/** One message of a group's chat. Its text and its names are never translated, and never become markup. */
+/** One message of a group's chat. Only the platform's own words in it are translated, and nothing becomes markup. */
 import type { TeamMessage } from '../../../shared/teams'
 import { fmtTime, html, type Markup, numbered, say, verbatim } from '../../common'
 import { clippedName } from '../clipped-name'
@@ -34,6 +34,8 @@ export const clipStr = (text: string, length: number): string => text.slice(-len
 /** Very old messages have no id. */
 export const messageKey = ({ id, seq }: TeamMessage): string => String(id || seq)
 
+export const shownText = (message: TeamMessage): string => (message.text ? __i18n.translateMessage(message) : '')
+
 function senderOf({ from }: TeamMessage): Markup {
   if (from?.role === 'pm') return html`👑 ${from.name ? clippedName(from.name) : '项目经理Agent'}（群主）`
   if (from?.role === 'member') return html`👥 ${from.name ? clippedName(from.name) : '主业务Agent'}`
@@ -42,7 +44,7 @@ function senderOf({ from }: TeamMessage): Markup {
 
 export function teamMsgHtml(message: TeamMessage, deletable: boolean): Markup {
   const { from, to, meta, ts } = message
-  const text = message.text ?? ''
+  const text = shownText(message)
   const { icon, label, tone } = teamKindMeta(message.kind)
   const isFolded = text.length > TEAM_FOLD_CHARS
   const isDirected = typeof to === 'object' && to !== null && (to.role as string) !== 'group'

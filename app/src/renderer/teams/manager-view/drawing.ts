@@ -82,6 +82,6 @@ function renderManagerTeamConfirms({ pendingTeamConfirms: waiting }: ManagerDeta
 const card = ({ teamId, teamName, kind, text }: ManagerTeamConfirm): Markup => html`
   <div class="group-confirm" data-id="${teamId}">
     <h3>👥 多Agent群「${clippedName(teamName)}」的项目经理已给出${kind === 'memory' ? '记忆规则' : '执行方案'}，等待你确认</h3>
-    <div class="relayed" translate="no" tabindex="0">${text}</div>
+    <div class="relayed" translate="no" tabindex="0">${__i18n.translateMessage({ teamId, kind: 'plan', text })}</div>
     ${answers('team', '（可选）调整意见')}
   </div>`

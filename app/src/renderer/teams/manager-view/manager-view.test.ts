@@ -5,6 +5,13 @@ import { openPage } from '../../../../test/support/page-window'
 import { agentInput, planOf, startTeamModels, TEAM_CONNECTION } from '../../../../test/support/team-models'
 import { quitSteps, runQuitSteps } from '../../../main/application/quit'
 
+/** The lines that hold Chinese besides the test's names, the scripted models' words and the files' names. */
+const platformChinese = (text: string): string[] =>
+  text
+    .replace(/总目标|分三路|分头写|写甲章|写好了|都写完了|最终交付汇总|[甲一二三做外]/g, '')
+    .split('\n')
+    .filter(line => /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/.test(line))
+
 test('a group is made in its editor, and takes a goal from its split to its end, in English', async () => {
   await using models = await startTeamModels({ manager: splitOver('一二三'), plan: planOf('甲'), 甲: ['写好了'] })
   const saved: { targetId: string }[] = []
@@ -55,6 +62,7 @@ test('a group is made in its editor, and takes a goal from its split to its end,
   await expect.poll(() => cards.count()).toBe(3)
   await expectEnglish()
   expect(await view.locator('.group-chat').evaluate(chat => chat.scrollWidth - chat.clientWidth)).toBe(0)
+  const card = await cards.first().locator('.relayed').innerText()
   await cards.nth(1).locator('input').fill('用蓝色')
   await cards.first().locator('[data-do=accept-team]').click()
   await expect.poll(() => cards.count()).toBe(2)
@@ -72,6 +80,15 @@ test('a group is made in its editor, and takes a goal from its split to its end,
   await view.locator('.group-tasks .badge.good').waitFor()
   expect(models.askedOf('甲').some(({ text }) => text.includes('用蓝色'))).toBe(true)
   expect(await view.locator('i, .text b').count()).toBe(0)
-  expect(await page.textContent('#team-view .group-messages')).not.toContain('均已反馈')
   await expectEnglish()
+
+  // Messages are left out above: the platform's words in them are English, and those of users and models are not.
+  const said = async (chat: string) => (await page.locator(`${chat} .group-message .text`).allTextContents()).join('\n')
+  await expect.poll(() => said('#team-view')).toContain('Round over')
+  const [ofGroup, ofTeam] = [await said('#manager-view'), await said('#team-view')]
+  expect(ofTeam).not.toContain('Every team has reported back')
+  expect(ofGroup).toContain('Every team has reported back')
+  expect(ofGroup).toContain('<i>总目标')
+  expect(ofTeam).toContain('@甲 Your assignment: 写甲章')
+  expect(platformChinese(`${card}\n${ofGroup}\n${ofTeam}`)).toEqual([])
 })

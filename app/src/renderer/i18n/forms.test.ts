@@ -1,0 +1,58 @@
+import { afterEach, expect, test } from 'vitest'
+import type { MessageKind } from '../../shared/teams'
+import { translateMessage, translateRemarks } from './forms'
+import { managerMessages } from './phrases/manager-messages'
+import { reasons } from './phrases/reasons'
+import { remarks } from './phrases/remarks'
+import { roundEndings } from './phrases/round-endings'
+import { roundMessages } from './phrases/round-messages'
+import { setLang } from './translate'
+
+afterEach(() => setLang('zh'))
+
+test('the English of every form is free of Chinese, and names only holes that there are', () => {
+  const messages = [roundMessages, roundEndings, managerMessages].flatMap(byKind => Object.values(byKind).flat())
+  const wrong = [...messages, ...reasons, ...remarks].filter(([chinese, english]) => {
+    const holes = chinese.match(/\{\w+\}/g)?.length ?? 0
+    const places = [...english.matchAll(/\{(\d)\}/g)].map(([, place]) => Number(place))
+    return /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/.test(english) || places.some(place => place > holes)
+  })
+  expect(wrong).toEqual([])
+})
+
+test.each<[MessageKind, string, string]>([
+  ['task', '修改意见：取消', '修改意见：取消'],
+  [
+    'assign',
+    '@保存 请执行：删除，1 files {2} $&\r\n取消\n备注：确定',
+    '@保存 Your assignment: 删除，1 files {2} $&\r\n取消\nNote: 确定',
+  ],
+  [
+    'deliver',
+    '成果汇报：保存\n备注：取消\n\n📎 产出文件：a.md、删除.md',
+    'Result: 保存\n备注：取消\n\n📎 Files: a.md, 删除.md',
+  ],
+  ['inspect', '答：保存\n已用 3秒。', 'Answer: 保存\n已用 3秒。'],
+  ['system', '契约已达纠偏上限（1 次），本轮停止。', 'The contract has reached the limit of 1 redo. The round stops.'],
+  [
+    'error',
+    '本轮编排失败：项目经理任务拆解未正常完成（failed：文件夹不存在：D:\\保存）',
+    "The round failed: The project manager's planning didn't finish (failed: The folder does not exist: D:\\保存)",
+  ],
+  [
+    'error',
+    '本轮编排失败：项目经理拆解出的子任务没有一条能对应到本群主业务Agent。原始输出：保存\n取消',
+    "The round failed: None of the plan's assignments names a member of this team. The project manager's answer: 保存\n取消",
+  ],
+])('in a message only the platform’s words are translated: %s', (kind, text, english) => {
+  expect(translateMessage({ teamId: 't', kind, text })).toBe(text)
+  setLang('en')
+  expect(translateMessage({ teamId: 't', kind, text })).toBe(english)
+})
+
+test('a remark is found between a model’s lines, but not inside one', () => {
+  setLang('en')
+  expect(translateRemarks('保存\n\n【软件自动续接 1/3】因网络/连接中断。\n它说（模型未输出文本）\n')).toBe(
+    '保存\n\n[Auto-resume 1/3] The connection broke.\n它说（模型未输出文本）\n',
+  )
+})

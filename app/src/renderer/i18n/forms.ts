@@ -1,0 +1,106 @@
+/**
+ * Texts in which the platform's words stand among those of users and models: a team's chat, a step's output. Phrases
+ * would reach into both, so here only whole lines count, by their form, and whatever has no known form stays as it is.
+ */
+
+import { MANAGER_CHAT, type TeamMessage } from '../../shared/teams'
+import { withGrammar } from './grammar'
+import type { Form, Forms } from './phrase'
+import { managerMessages } from './phrases/manager-messages'
+import { reasons } from './phrases/reasons'
+import { remarks } from './phrases/remarks'
+import { roundEndings } from './phrases/round-endings'
+import { roundMessages } from './phrases/round-messages'
+import { getLang, translateText } from './translate'
+
+/** Only the forms that a message of its kind can have are looked for. */
+export function translateMessage({ teamId, kind, text }: Pick<TeamMessage, 'teamId' | 'kind' | 'text'>): string {
+  if (getLang() !== 'en') return text
+  const own = teamId.startsWith(MANAGER_CHAT) ? managerMessages : roundEndings
+  const forms = [own, roundMessages].flatMap(byKind => (Object.hasOwn(byKind, kind) ? byKind[kind]! : []))
+  return byForms(text, kind === 'task' ? forms : [...forms, ...remarks])
+}
+
+/** What a model has written, with the platform's remarks in it. */
+export const translateRemarks = (text: string): string => (getLang() === 'en' ? byForms(text, remarks) : text)
+
+function ownWords(text: string): string {
+  const known = byForms(text, reasons)
+  return known === text ? translateText(text) : known
+}
+
+const asItIs = (text: string): string => text
+
+const HOLES: Record<string, [pattern: string, show: (text: string) => string]> = {
+  n: ['-?[\\d.]+', asItIs],
+  name: ['.*?', asItIs],
+  names: [
+    '.*?',
+    text =>
+      text
+        .replace(/[「」]/g, '"')
+        .replaceAll('、', ', ')
+        .replaceAll('；', '; '),
+  ],
+  text: ['[^]*?', asItIs],
+  rest: ['[^]*', asItIs],
+  output: ['.*?', translateRemarks],
+  word: ['.*?', ownWords],
+  why: ['[^]*', ownWords],
+}
+
+interface Matcher {
+  /** Its longest fixed part: most texts are done with by looking for that. */
+  mark: string
+  pattern: RegExp
+  holes: string[]
+  english: string
+}
+
+const matchers = new Map<Form, Matcher>()
+
+function matcherOf(form: Form): Matcher {
+  if (!matchers.has(form)) {
+    const parts = form[0].split(/\{(\w+)\}/)
+    const source = parts.map((part, index) =>
+      index % 2 ? `(${HOLES[part]![0]})` : part.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'),
+    )
+    matchers.set(form, {
+      mark: parts.filter((_, index) => index % 2 === 0).sort((one, other) => other.length - one.length)[0]!,
+      pattern: new RegExp(`${source.join('')}$`, 'my'),
+      holes: parts.filter((_, index) => index % 2),
+      english: form[1],
+    })
+  }
+  return matchers.get(form)!
+}
+
+function byForms(text: string, forms: Forms): string {
+  const possible = forms.map(matcherOf).filter(({ mark }) => text.includes(mark))
+  if (possible.length === 0) return text
+  const lines: string[] = []
+  for (let start = 0; start <= text.length; ) {
+    const [shown, length] = lineAt(text, start, possible)
+    // With the line break behind it.
+    lines.push(shown, text.charAt(start + length))
+    start += length + 1
+  }
+  return lines.join('')
+}
+
+function lineAt(text: string, start: number, possible: readonly Matcher[]): [shown: string, length: number] {
+  for (const matcher of possible) {
+    matcher.pattern.lastIndex = start
+    const [whole, ...values] = matcher.pattern.exec(text) ?? []
+    if (whole) return [filled(matcher, values), whole.length]
+  }
+  const end = text.indexOf('\n', start)
+  const line = text.slice(start, end < 0 ? undefined : end)
+  return [line, line.length]
+}
+
+/** The numbers go in first: grammar must see them, and nothing of the user's. */
+function filled({ holes, english }: Matcher, values: string[]): string {
+  const counted = english.replace(/\{(\d)\}/g, (hole, place) => (holes[place - 1] === 'n' ? values[place - 1]! : hole))
+  return withGrammar(counted).replace(/\{(\d)\}/g, (_, place) => HOLES[holes[place - 1]!]![1](values[place - 1]!))
+}

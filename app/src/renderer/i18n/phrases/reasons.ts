@@ -1,0 +1,56 @@
+/** What stands in the holes `{why}` and `{word}` of other forms. Any other reason is left to the phrases. */
+import type { Forms } from '../phrase'
+
+export const reasons: Forms = [
+  ['本轮执行异常中止：{why}', 'the round broke off: {1}'],
+  ['本轮被停止，未进入模型最终汇总', 'the round was stopped before that'],
+  ['最终汇总模型调用失败：{why}', 'the call failed: {1}'],
+  [
+    '项目经理{word}未正常完成（timeout）｜提示：多为后台/模型接口无响应或该步输入过大，可拆小任务、换更快的模型，或检查后台是否正常',
+    "The project manager's {1} timed out. Most often the model doesn't answer, or the input is too large: split the task, choose a faster model or check the backend",
+  ],
+  ['项目经理{word}未正常完成（{name}：{why}）', "The project manager's {1} didn't finish ({2}: {3})"],
+  ['项目经理{word}未正常完成（{name}）', "The project manager's {1} didn't finish ({2})"],
+  ['任务拆解', 'planning'],
+  ['任务拆解重试', 'second try at planning'],
+  ['需求分类', 'reading of your request'],
+  ['前置独立产出', 'groundwork'],
+  ['契约复核', 'review of the contract'],
+  ['过程调整评估', 'assessment'],
+  ['汇总复核', 'merge and review'],
+  [
+    '项目经理拆解结果无法解析为有效 JSON（已重试一次仍失败，多为项目经理模型输出格式异常或输出被截断，建议在「多Agent团队」里给项目经理换一个更稳的模型，或把任务描述拆小一点）。原始输出：{rest}',
+    "The project manager's plan is no valid JSON, even at the second try. Most often its answer is malformed or cut off: give it a more reliable model, or make the task smaller. Its answer: {1}",
+  ],
+  [
+    '项目经理拆解出的子任务没有一条能对应到本群主业务Agent。原始输出：{rest}',
+    "None of the plan's assignments names a member of this team. The project manager's answer: {1}",
+  ],
+  ['管理者拆解结果无法解析。原始输出：{rest}', "The manager's answer can't be read: {1}"],
+  [
+    '{why}｜原因：所选模型在本机不存在（已删除，或来自其它电脑），启动后台不能解决。请先在【大模型设置】连接模型，再到【Agent 项】里为「{name}」重新选择模型',
+    `{1} | The chosen model isn't on this computer (it was deleted, or comes from another one), and starting the backend won't help. Connect a model under "LLM Settings", then choose it for "{2}" under "Agents"`,
+  ],
+  [
+    '{why}｜原因：所选模型在本机不存在（已删除，或来自其它电脑），启动后台不能解决。请先在【大模型设置】连接模型，再到「多Agent团队」里为本群重新选择模型',
+    `{1} | The chosen model isn't on this computer (it was deleted, or comes from another one), and starting the backend won't help. Connect a model under "LLM Settings", then choose it for this team under "Multi-Agent Team"`,
+  ],
+  ['纯文字合并失败：{why}', 'The texts could not be joined: {1}'],
+  ['该多Agent群不存在', "The team doesn't exist"],
+  ['已切换用户', 'The user has changed'],
+  ['未知原因', 'reason unknown'],
+  ['未知', 'unknown'],
+
+  [
+    '因单次请求达到 20 分钟上限被中断（已自动保存已生成部分）',
+    'A request reached its limit of 20 minutes (what was written is kept)',
+  ],
+  ['因单次输出达到长度上限被截断', 'The answer was cut off at its length limit'],
+  ['因输出被模型/后台终止', 'The model or the backend ended the answer'],
+  ['因会话被后台终止', 'The backend ended the session'],
+  ['因模型接口长时间无响应', 'The model was silent for too long'],
+  ['因网络/连接中断', 'The connection broke'],
+  ['因本步工具调用达到单轮上限（{n} 次）', 'The step reached its limit of {1} rounds of tool calls'],
+  ['如再次超时会继续自动续接，最多还可续接 {n} 次', 'it can be resumed {1} times more'],
+  ['本次为最后一次自动续接', 'this is the last automatic resume'],
+]

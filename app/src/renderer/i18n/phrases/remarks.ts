@@ -1,0 +1,169 @@
+/** Lines that the platform adds to what a model has written, or writes in a model's place. */
+import type { Forms } from '../phrase'
+
+const resuming: Forms = [
+  ['【软件自动续接 {n}/{n}】{word}。', '[Auto-resume {1}/{2}] {3}.'],
+  [
+    '软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 {n} 次，已生成约 {n} 字，正在从中断处接着做（{word}）。',
+    'The step goes on by itself from where it broke off, after {1} tool calls and about {2} characters ({3}).',
+  ],
+  [
+    '软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 {n} 次，正在从中断处接着做（{word}）。',
+    'The step goes on by itself from where it broke off, after {1} tool calls ({2}).',
+  ],
+  ['如需中止：直接点击界面上的「停止」按钮即可立即停止。', 'To end it, press "Stop".'],
+  [
+    '（说明：本次执行中途因超时/中断被软件自动续接 {n} 次后完成，无需人工点击续接。）',
+    '(This run was interrupted, and finished after being resumed automatically {1} times.)',
+  ],
+  [
+    '（↑ 以上为超时中断前已生成的部分内容，可在此基础上「🔄 续接修改」继续）',
+    '(↑ This is what was written before the time ran out. You can continue the task from here.)',
+  ],
+]
+
+const limits: Forms = [
+  [
+    '（接口提示上下文超限：已自动识别该模型真实窗口为 {n} token，本步已按其重算预算、折叠 {n} 条较早的工具结果，正在重试…）',
+    "(The request was too long: the model's window is {1} tokens. Trying again within it, with earlier tool results folded: {2}…)",
+  ],
+  [
+    '（接口提示上下文超限：已自动识别该模型真实窗口为 {n} token，本步已按其重算预算，正在重试…）',
+    "(The request was too long: the model's window is {1} tokens. Trying again within it…)",
+  ],
+  [
+    '（上下文已接近该模型窗口上限：已折叠 {n} 条较早的工具结果以腾出空间，最近的结果仍然保留）',
+    "(The model's window is nearly full. Earlier tool results folded to make room: {1}. The latest ones stay.)",
+  ],
+  [
+    '（⚠️ 任务执行到第 {n} 轮工具调用（共执行 {n} 次工具操作）时达到单步工具调用次数上限（{n} 次），任务可能尚未全部完成。已生成/处理到哪一步、中间产物位于哪个目录，请查看上方过程记录；本步已判定失败（见红字错误），可点击「🔄 续接修改」让本步继续完成剩余工作，或把任务拆成更小的步骤后重试。）',
+    '(⚠️ The step reached its limit of {3} rounds of tool calls, after {2} operations, and counts as failed. The process above shows how far it got and where its files are. Continue the task to finish it, or split it into smaller steps.)',
+  ],
+  [
+    '（⚠️ 生成到第 {n} 轮工具调用（共执行 {n} 次文件/脚本操作）时达到轮次上限，技能可能未完整生成，请查看上方过程记录后重试。）',
+    '(⚠️ The limit of {1} rounds of tool calls was reached after {2} operations, so the skill may be incomplete. Look at the process above, then try again.)',
+  ],
+  ['（模型最后说明：{rest}）', "(The model's last words: {1})"],
+  ['（模型未输出文本）', '(The model wrote no text)'],
+  ['（无文字说明，见产出文件）', '(no text; see the files)'],
+]
+
+const checks: Forms = [
+  [
+    '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行（常见原因：外部软件服务未启动、接口调用失败，或模型编造了结果）：',
+    "⚠️ These files don't exist, so the task may not really have been done (most often a service wasn't running, a call failed, or the model made the result up):",
+  ],
+  [
+    '检测到工作目录内存在同名文件（文件可能实际已生成，但模型报告的路径有误）：',
+    'The working folder holds files of the same names (the model may only have given wrong paths):',
+  ],
+  [
+    '（提示：本次使用的是独立直连模型。若技能要求生成文件，模型应通过软件提供的 save_file / run_script 工具真实执行；以上文件仍不存在，说明工具调用失败或模型未真正执行，请重新运行任务或检查技能脚本路径是否正确、本机是否安装了技能所需运行环境（如 Python）。）',
+    "(A standalone model makes files with save_file and run_script. Either those calls failed or it never made them. Run the task again, or check the paths of the skill's scripts and that what it needs, such as Python, is installed.)",
+  ],
+  [
+    '（提示：任务使用了技能。若技能需要调用本地脚本/软件生成文件，请确认：① 技能上传时是否包含了 scripts 等脚本文件（仅上传 SKILL.md 不会包含脚本）；② 技能说明中引用的脚本路径在本机是否存在；③ 输出目录是否在软件允许写入的范围内。）',
+    '(The task used a skill. If it makes files with scripts, check that ① they were uploaded with it (SKILL.md alone holds none), ② the paths that it names exist on this computer, and ③ the output folder may be written to.)',
+  ],
+  [
+    '⚠️⚠️ 伪 Word 文件警告（重要）：以下 .docx 文件【不是】真正的 Word 文档——其内容实为纯文本/Markdown（很可能是用 save_file 直接把文本存成了 .docx 扩展名）。用户用 Word 打开会提示“文件格式与扩展名不匹配”，无法在其中加粗/标蓝并按格式保存，后续步骤也无法读取用户标注：',
+    "⚠️⚠️ These .docx files are NOT Word documents, but plain text saved under that ending. Word will complain about them, marks can't be saved in them, and later steps can't read any:",
+  ],
+  [
+    '正确的 Word 文档由软件自动生成或由技能脚本真实生成并写入段落与样式。请重新生成真正的 .docx（若这是第 1 步要生成的主载体，请把正文写成 Markdown 草稿，软件会自动转换为真正的 Word）；若只是内容文本，请改存为 .md 并在汇报中如实说明，不要继续冒充 Word 文件。',
+    "Real Word documents are made by the application or by a skill's script. Have the file made again (for a main file, step 1 writes a Markdown draft, which is converted), or saved as .md if only its text matters.",
+  ],
+  [
+    '⚠️ 交付前检查：本轮期间【录屏技能】往本任务文件夹里自动交付了 {n} 个录屏文件，它不是本任务的交付物：',
+    "⚠️ During this round the screen recorder put {1} recordings into the task's folder. The task didn't ask for that:",
+  ],
+  ['  · {name}（{n} MB，录制 {n} 秒）', '  · {1} ({2} MB, {3} s)'],
+  ['  · {name}（{n} MB）', '  · {1} ({2} MB)'],
+  [
+    '  这些文件是录屏技能录下的电脑画面，不是成片的一部分，可直接删除，不影响任何成果文件。',
+    '  Such recordings show your screen and are no part of the result. You can delete them.',
+  ],
+  [
+    '⚠️ 交付前检查：本任务文件夹里有 {n} 个视频/音频文件没有出现在交付说明里：',
+    "⚠️ The task's folder holds {1} files of video or audio that the delivery doesn't mention:",
+  ],
+  [
+    '⚠️ 交付前检查：本任务文件夹里有 {n} 个视频/音频文件没有出现在交付说明里（下列只列最近 {n} 个）：',
+    "⚠️ The task's folder holds {1} files of video or audio that the delivery doesn't mention. The newest {2}:",
+  ],
+  [
+    '  如果其中有不是你要求的产物，可直接删除；成果文件不会因此受影响（本检查只提示，不删除任何文件）。',
+    "  You can delete any that you didn't ask for. This check deletes nothing itself.",
+  ],
+]
+
+const withoutModel: Forms = [
+  ['【本地直呼执行结果】未调用模型，恒为 0 token。', 'Result of a local command (no model was asked, 0 tokens).'],
+  ['（本地脚本已被用户停止）', '(You stopped the script)'],
+  [
+    '（注意：脚本进程退出码 {word}，但脚本自报执行成功（ok=true，{text}）；已按完成记录，请核对下方产物与脚本输出）',
+    '(The exit code is {1}, but the script reports success: {2}. It counts as done; check its files and output below.)',
+  ],
+  [
+    '（注意：脚本进程退出码 {word}，但脚本自报执行成功（ok=true）；已按完成记录，请核对下方产物与脚本输出）',
+    '(The exit code is {1}, but the script reports success. It counts as done; check its files and output below.)',
+  ],
+  [
+    '（注意：本步脚本以退出码 {word} 结束（脚本自身报错），但输出目录里检测到本步新产物 —— 说明脚本可能已经完成了大部分工作，请先核对下面这些文件，再决定是否重跑：',
+    '(The script failed with exit code {1}, but left new files, so it may have done most of its work. Check them before you run it again:',
+  ],
+  // Together, because each of these lines alone might be a model's.
+  [
+    '规则：{name}\n脚本：{name}\n参数：{name}\n退出码：{word}（成功=是）',
+    'Rule: {1}\nScript: {2}\nArguments: {3}\nExit code: {4} (succeeded)',
+  ],
+  [
+    '规则：{name}\n脚本：{name}\n参数：{name}\n退出码：{word}（成功=否）',
+    'Rule: {1}\nScript: {2}\nArguments: {3}\nExit code: {4} (failed)',
+  ],
+  ['结构化结果：{{name}', 'Reported: {{1}'],
+  ['脚本输出（末尾 4000 字符）：', 'Output (the last 4000 characters):'],
+  ['错误输出（末尾 2000 字符）：', 'Error output (the last 2000 characters):'],
+  ['本步在输出目录内产出/更新的文件（{n} 个）：', 'This step made or changed {1} files:'],
+  ['  · …另有 {n} 个', '  · …and {1} more'],
+  [
+    '脚本红线检查：模式={name}，被拦截动作 {n} 条，白名单放行 {n} 条。',
+    'Script guard: mode {1}, {2} operations blocked, {3} allowed by the whitelist.',
+  ],
+  ['已生成并下载到本地：{name}', 'Generated and downloaded: {1}'],
+  [
+    '【系统已自动生成主载体 Word 文档】软件已把草稿文件（{names}）自动转换为真正的 Word 主载体：{name}（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。',
+    'The draft ({1}) was converted into the main Word file: {2}. The following steps work on that file.',
+  ],
+  [
+    '【图片检索落盘已完成（软件确定性执行，未走模型慢速工具循环）】',
+    'The pictures were collected by the application, without a model.',
+  ],
+  [
+    '本步从主载体标注清单提取 {n} 处图片需求（逐条 GET /api/search top_k=1），图片目录「{name}」当前共就绪 {n} 张：',
+    'Pictures that the marks in the main file ask for: {1}. Ready in "{2}": {3}.',
+  ],
+  [
+    '（检测到图片目录已有 图1_…图{n}_ 共 {n} 张，视为已完成并跳过，本次从第 {n} 处标注继续）',
+    '(The folder already holds the pictures up to number {2}. Going on from mark {3}.)',
+  ],
+  [
+    '（下一步图片插入将按 图1_原名、图2_原名… 的顺序插到主载体对应标注位置下方）',
+    '(The next step inserts them below their marks, in the order of their numbers.)',
+  ],
+]
+
+/** Descriptions that are stored with a tool, where its author gave none. */
+const ofTools: Forms = [
+  ['调用外部 MCP 插件「未命名插件」的工具 {name}（{rest}）', 'Calls the tool {1} of an MCP plug-in ({2})'],
+  ['调用外部 MCP 插件「{name}」的工具 {name}（{rest}）', 'Calls the tool {2} of the MCP plug-in "{1}" ({3})'],
+  ['调用外部 MCP 插件「{name}」的工具 {name}', 'Calls the tool {2} of the MCP plug-in "{1}"'],
+  [
+    '（代码里用到、但 AI 没在参数表里声明，已自动补上，请补说明）',
+    "(Added because the code uses it, though the AI didn't declare it. Please describe it.)",
+  ],
+  ['模型直接给了代码（没按 JSON 格式返回）', 'The model gave only code, without an explanation'],
+  ['已按这次的问题重写了出错的部分', 'The part that failed was rewritten'],
+]
+
+export const remarks: Forms = [...resuming, ...limits, ...checks, ...withoutModel, ...ofTools]

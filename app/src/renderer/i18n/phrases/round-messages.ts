@@ -1,0 +1,215 @@
+/** What the platform writes into a team's chat, from a goal's pre-review to the members' results. */
+import type { MessageForms } from '../phrase'
+
+export const roundMessages: MessageForms = {
+  // What the buttons above the input send.
+  task: [
+    ['请开始执行，先出任务执行报告给我确认。', 'Please begin, and show me your plan first.'],
+    ['请汇报当前各主业务Agent的进展。', "Please report each member's progress."],
+    ['请停止本轮执行。', 'Please stop this round.'],
+  ],
+  preReview: [
+    [
+      '🧪 正在预审你的任务（先本地硬规则 0 token 判断，再做小模型语义预检）…',
+      '🧪 Checking your task: first by fixed rules (0 tokens), then with a model…',
+    ],
+    ['⚠️ 任务预审发现问题，先跟你确认后再执行：', '⚠️ The pre-review found a problem. Nothing runs until it is settled:'],
+    [
+      '任务要求过短，请补充具体要做什么、要交付什么。',
+      'The task is too short. Say what is to be done and what is to be delivered.',
+    ],
+    [
+      '任务里同时出现「并行」与「先后/串行」的要求，逻辑可能冲突。请明确：哪些步骤可以并行、哪些步骤有先后依赖。',
+      'The task asks for work both in parallel and in sequence. Say which steps can run side by side and which must wait for others.',
+    ],
+    [
+      '请修改任务要求后重新发送；若确认无误，可点【新建】或直接说明「按原要求执行」。',
+      'Change the task and send it again. If it is right as it stands, press "New" or reply "run as is".',
+    ],
+    [
+      '✅ 任务预审通过，已交给项目经理开始拆解执行。',
+      '✅ The task has passed the pre-review. The project manager takes over.',
+    ],
+  ],
+  ack: [
+    [
+      '收到。这是「新建任务」，我直接做任务分析拆解（不再判断上一轮）。',
+      "Got it. This is a new task, so I'll plan it without regard to the last round.",
+    ],
+    [
+      '收到。我按「对上一轮成果的修改/跟进」来处理（不再判断是否新需求）；如需全新任务请点【新建】。',
+      `Got it. I'll treat this as a follow-up to the last round, if there was one. For a fresh task, press "New".`,
+    ],
+    [
+      '收到「继续执行」。我已识别上次中断的任务，将按之前锁定的契约从中断处继续（已完成的部分不重做）。',
+      "Got it. I'll resume the interrupted task as agreed. Finished work won't be redone.",
+    ],
+    ['收到，开始执行。过程节点我会实时上报到群里。', "Got it, starting now. I'll report my progress here."],
+    ['我的理解（请项目经理核对）：{rest}', 'My understanding (for the project manager to check): {1}'],
+    [
+      '收到过程调整要求，我评估后跟进（不会中断整轮）。',
+      "Got your change. I'll assess it and follow up while the round goes on.",
+    ],
+    ['✅ 契约已锁定，其余业务Agent 开始按契约执行。', '✅ The contract is locked. The other members now work to it.'],
+    [
+      '✅ 契约已锁定，其余业务Agent 开始按契约执行。（已采纳你的答复：{rest}）',
+      '✅ The contract is locked. The other members now work to it, with your answer: {1}',
+    ],
+  ],
+  plan: [
+    ['【任务执行报告】', 'Plan of work'],
+    ['计划调用 {n} 个主业务Agent，执行先后顺序：', '{1} members will work, in this order:'],
+    [
+      '【需要你确认的不明确项（确认前不会执行相关 Agent）】',
+      'Questions for you (no member starts until they are answered)',
+    ],
+    ['【执行依赖关系】', 'Dependencies'],
+    ['{n}. {name} —— 🔗 串联（依赖：{names} 的成果）', '{1}. {2} — 🔗 in sequence (builds on {3})'],
+    ['{n}. {name} —— 🔗 串联（其成果被后续成员依赖）', '{1}. {2} — 🔗 in sequence (others build on it)'],
+    ['{n}. {name} —— ⚡ 并联（独立，可并行）', '{1}. {2} — ⚡ in parallel (independent)'],
+    ['{n}. {name} —— {name}（预计 {name}）', '{1}. {2} — {3} (estimate: {4})'],
+    ['{n}. {name} —— {name}', '{1}. {2} — {3}'],
+    ['请确认是否按此计划执行。', 'Please confirm this plan.'],
+    [
+      '建议把这条记入本群项目经理的永久记忆（只记方法，不记文件路径）：\n{rest}',
+      "I suggest adding this to the project manager's permanent memory (methods only, no file paths):\n{1}",
+    ],
+    [
+      '📋 前置成果已完成，请审核确认后再进入编制阶段：',
+      '📋 The groundwork is done. Please review and confirm it before the members begin:',
+    ],
+    ['📎 前置文件：{name}', '📎 Groundwork file: {1}'],
+    [
+      '📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：',
+      '📄 The contract is ready for your review. Once you approve it, the other members follow it strictly:',
+    ],
+    ['契约已完成', 'The contract is written.'],
+    ['📎 契约文件：{name}', '📎 Contract file: {1}'],
+  ],
+  assign: [
+    ['✅ 计划已确认，开始执行。分工：{names}。', '✅ The plan is confirmed and work begins: {1}.'],
+    [
+      '@{name} 请先执行：独立产出锁定契约文件「{name}」（详细实施方案：大纲/内容/分工/验收标准），供其余业务Agent 严格照此执行。',
+      '@{1} First, please write the contract "{2}" on your own: a detailed plan with outline, content, division of work and acceptance criteria, for the other members to follow strictly.',
+    ],
+    ['@{name} 请先执行：{text}', '@{1} First, please do this: {2}'],
+    ['@{name} 请执行：{text}', '@{1} Your assignment: {2}'],
+    ['交付要求：{name}', 'Deliverables: {1}'],
+    ['备注：{rest}', 'Note: {1}'],
+  ],
+  progress: [
+    [
+      '🧠 正在分析任务、拆解子任务并制定执行计划（结合永久记忆里的经验优先指导）…',
+      '🧠 Analysing the task and drawing up a plan, guided by the permanent memory…',
+    ],
+    ['已收到你的调整意见，我重新制定执行计划…', "Got your feedback. I'm drawing up a new plan…"],
+    [
+      '🔨 我先独立完成前置任务：{rest}（此步不派发主业务Agent，预计需几分钟，请稍候）',
+      "🔨 I'll do the groundwork myself first: {1} (no member is involved; this may take a few minutes)",
+    ],
+    [
+      '已收到前置成果的调整意见，将把它带入后续编制要求。',
+      "Got your feedback on the groundwork. I'll pass it on to the members.",
+    ],
+    [
+      '🔒 先由 @{name} 独立产出锁定契约「{name}」（详细实施方案），此步不派发其它业务Agent。',
+      '🔒 First @{1} writes the contract "{2}", a detailed plan of work. The other members wait.',
+    ],
+    [
+      '▶ {name} 开始第 {n} 步：本地直呼（未调用模型）（本地直呼 · 0 token）',
+      '▶ {1} starts step {2}: local command (0 tokens)',
+    ],
+    ['▶ {name} 开始第 {n} 步：{name}（本地直呼 · 0 token）', '▶ {1} starts step {2}: {3} (local command · 0 tokens)'],
+    ['▶ {name} 开始第 {n} 步：{name}', '▶ {1} starts step {2}: {3}'],
+    ['⏸ {name} 的执行正在停止…', '⏸ {1} is stopping…'],
+    ['✔ {name} 第 {n} 步完成：{output}', '✔ {1} finished step {2}: {3}'],
+    ['✔ {name} 第 {n} 步完成', '✔ {1} finished step {2}'],
+    ['✘ {name} 第 {n} 步失败：{why}', '✘ {1} failed at step {2}: {3}'],
+    ['✘ {name} 第 {n} 步失败', '✘ {1} failed at step {2}'],
+    [
+      '🔍 所有主业务Agent已收工，正在做「统一检查 + 汇总 + 最终复核」（合并为一次调用，加速回复）…',
+      '🔍 All members have finished. Checking, merging and reviewing their results in one go…',
+    ],
+  ],
+  deliver: [
+    ['成果汇报：{output}', 'Result: {1}'],
+    ['成果汇报（本地直呼 · 0 token）：{output}', 'Result (local command · 0 tokens): {1}'],
+    ['📎 产出文件：{names} 等', '📎 Files: {1} and more'],
+    ['📎 产出文件：{names}', '📎 Files: {1}'],
+  ],
+  inspect: [
+    ['答：（已按上一轮任务情况回复）', 'Answer: (based on the last round)'],
+    ['答：{rest}', 'Answer: {1}'],
+    ['当前进展（实时，未调模型）：', 'Progress right now (no model was asked):'],
+    ['· {name}：{name}｜任务：{text}', '· {1}: {2} | Task: {3}'],
+    ['（尚无已派发的子任务）', '(Nothing has been assigned yet)'],
+    ['已用 {n}分{n}秒。', 'Elapsed: {1} min {2} s.'],
+    ['已用 {n}秒。', 'Elapsed: {1} s.'],
+    ['过程调整：已收到并纳入跟进。', 'Change: noted, and it will be followed up.'],
+    ['过程调整：{rest}', 'Change: {1}'],
+  ],
+  revise: [
+    [
+      '@{name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n{rest}',
+      "@{1} Your work needs a correction.\nRevise your last version as follows; don't start over:\n{2}",
+    ],
+    [
+      '@{name} 契约未通过审核，请按意见修改后重新生成：\n请按修改意见重新生成契约',
+      '@{1} The contract was not approved. Please write it again.',
+    ],
+    [
+      '@{name} 契约未通过审核，请按意见修改后重新生成：\n{rest}',
+      '@{1} The contract was not approved. Please revise it as follows:\n{2}',
+    ],
+  ],
+  system: [
+    [
+      '本轮启动｜并发 {n} 个主业务Agent｜本群模型调用：项目经理 1 次拆解 + 若干次巡检/复核/汇总；主业务 Agent 执行按其自身配置计费（命中「本地直呼」的步骤仍为 0 token）。',
+      'Round started | Up to {1} members at a time | The project manager makes one model call to plan and a few to check, review and merge. Members use their own models; local commands cost 0 tokens.',
+    ],
+    [
+      '⏱️ 检测到长任务（大篇幅/图文表/图件），已自动把单个成员超时放宽到 120 分钟。',
+      "⏱️ This is a long task (many pages, figures or drawings), so each member's time limit is raised to 120 minutes.",
+    ],
+    [
+      '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」或点【新建】则重新开始。',
+      '⚠️ The last task was interrupted. Reply "continue" to resume it where it stopped, or press "New" to start afresh.',
+    ],
+    [
+      '🔄 正按上次锁定的契约从中断处继续执行剩余步骤（已完成部分不重做）…',
+      "🔄 Resuming the remaining steps as agreed. Finished work won't be redone…",
+    ],
+    [
+      '🔄 上次任务中断于计划阶段，重新分析拆解…',
+      '🔄 The last task was interrupted during planning. Planning it again…',
+    ],
+    ['已放弃上次中断的任务。', 'The interrupted task was given up.'],
+    ['已放弃上次中断的任务，按本次新要求处理。', 'The interrupted task was given up in favour of your new request.'],
+    ['已忽略这条记忆调整。', 'The rule was not added to the memory.'],
+    ['✅ 已记入永久记忆：{rest}', '✅ Added to the permanent memory: {1}'],
+    [
+      '⚠️ 已提示「{name}」其复述疑似跑偏（把禁止项当成要执行的动作），并在其任务里强化了禁止项。',
+      '⚠️ "{1}" seems to have taken something forbidden for part of the task. It was warned, and its task now stresses what is forbidden.',
+    ],
+    [
+      '⚠️ 主业务Agent「{name}」同时在其它群执行任务（{names}），可能影响效率；我会据此协调本群后续派发，并把冲突反馈给相关项目经理。',
+      `⚠️ "{1}" is also at work in other teams ({2}), which may slow it down. I'll allow for that here and tell their project managers.`,
+    ],
+    [
+      '⚠️ 检测到依赖关系异常（可能引用了未派发的成员），已自动忽略依赖、按并行执行剩余任务。',
+      "⚠️ The plan's dependencies can't be met (one may name a member without an assignment). The remaining tasks run in parallel.",
+    ],
+    [
+      '⏭️ @{name} 的前置成员未成功完成，已跳过其执行（避免在缺失成果上继续出错）。项目经理将在最终复核中如实说明该项。',
+      '⏭️ @{1} was skipped, because a member that it builds on has not finished. The final review will say so.',
+    ],
+    [
+      '@{name} 已达本轮纠偏上限（{n} 次），不再重启其进程；项目经理将在最终复核中如实说明该项。',
+      "@{1} has reached this round's limit of {2} redos and won't be restarted. The final review will say so.",
+    ],
+    [
+      '（群消息过多：最早的消息已自动裁剪，仅保留最近 {n} 条；任务过程与结果仍完整保存在右侧任务列表）',
+      '(The oldest messages were removed; the chat keeps the newest {1}. The task list still holds every process and result.)',
+    ],
+  ],
+}
