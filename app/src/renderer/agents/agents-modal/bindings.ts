@@ -68,6 +68,6 @@ const toolOption = ({ id, name, desc, params }: ToolView): Option => {
     id,
     name,
     icon: '🧰',
-    note: html`${verbatim(desc)}｜参数：${names ? verbatim(names) : '无参数'}`,
+    note: html`${verbatim(__i18n.translateRemarks(desc))}｜参数：${names ? verbatim(names) : '无参数'}`,
   }
 }

@@ -85,7 +85,7 @@ function block(node: ToolNode, index: number, tools: readonly ToolView[], earlie
       <div class="flow-param">
         <span class="path" translate="no">${name}${required && html`<span class="hint warn">*</span>`}</span>
         <div class="flow-row">${choiceField(`inputs.${place}.from`, input.from, said(...SOURCES))}${sourceFields(`inputs.${place}`, input, earlier)}</div>
-        ${desc && html`<div class="hint" translate="no">${desc}</div>`}
+        ${desc && html`<div class="hint" translate="no">${__i18n.translateRemarks(desc)}</div>`}
       </div>`
   })
   return html`

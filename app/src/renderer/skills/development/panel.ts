@@ -82,7 +82,7 @@ function flushSkdevLines(): void {
     for (let index = Math.max(0, log.childElementCount - 1); index < session.lines.length; index++) {
       const line = session.lines[index]!
       const element = (log.children[index] as HTMLElement | undefined) ?? log.appendChild(lineElement(line))
-      if (line.type === 'delta') showText(element, line.text)
+      if (line.type === 'delta') showText(element, __i18n.translateRemarks(line.text))
     }
   })
 }

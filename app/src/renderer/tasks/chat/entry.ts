@@ -28,6 +28,8 @@ export function renderChatEntry(entry: ChatEntry): PaintedEntry {
   }
 }
 
+const textOf = ({ kind, text }: SpokenEntry): string => (kind === 'user' ? text : __i18n.translateRemarks(text))
+
 function paintMessage(entry: SpokenEntry): PaintedEntry {
   const element = elementOf(html`
     <div class="message ${entry.kind}">
@@ -43,12 +45,13 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
   const cut = $('.hint', element)
   const said = $('.said', element)
   const end = $('.ending', element)
-  const flow = textFlow(entry.text.length)
+  const flow = textFlow(textOf(entry).length)
   let toldEnding: SpokenEntry['ending']
   return {
     element,
     update() {
-      const { text, streaming, truncated, ending } = entry
+      const { streaming, truncated, ending } = entry
+      const text = textOf(entry)
       const shown = flow(text, streaming === true)
       const isBehind = shown < text.length
       const isWriting = streaming === true || isBehind

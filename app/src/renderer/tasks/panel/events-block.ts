@@ -48,7 +48,7 @@ export function renderEventsHtml(events: readonly StepEvent[]): Markup {
 
 function streamBlock({ stream, text, time }: Exclude<EventBlock, { line: Markup }>): Markup {
   const most = stream === 'text-delta' ? EVENT_TEXT_KEEP : EVENT_REASON_KEEP
-  const end = html`${text.length > most && '…（前文已省略）'}${said(text.slice(-most))}`
+  const end = html`${text.length > most && '…（前文已省略）'}${said(__i18n.translateRemarks(text.slice(-most)))}`
   if (stream === 'text-delta') {
     const label = `✍ 正文（${text.length} 字，合并显示）：`
     return html`<div class="event plain"><time>${fmtTime(time)}</time><div>${label}${end}</div></div>`

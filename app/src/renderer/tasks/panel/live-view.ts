@@ -121,7 +121,8 @@ function showStep(card: HTMLElement, step: LiveStep, index: number): void {
   redraw(head!, headOfStep(step, index))
   card.dataset.status = step.status
   const boxes = [reasoning, text, output, error].map(part => $('.said', part))
-  const texts = [step.reasoning, step.text.slice(-TEXT_SHOWN), step.output.slice(0, OUTPUT_SHOWN), step.error]
+  const written = [step.text.slice(-TEXT_SHOWN), step.output.slice(0, OUTPUT_SHOWN)].map(__i18n.translateRemarks)
+  const texts = [step.reasoning, ...written, step.error]
   followEnd([...boxes.slice(0, 2), events!], () => {
     boxes.forEach((box, place) => {
       box.parentElement!.hidden = !texts[place]

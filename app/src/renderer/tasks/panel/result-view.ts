@@ -72,7 +72,7 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
 
 const resultText = (result: RoundResult): Markup =>
   'output' in result
-    ? said(displayOutput(result.output))
+    ? said(__i18n.translateRemarks(displayOutput(result.output)))
     : html`<div class="hint">（${result.note}${result.reason}）</div>`
 
 const folder = (path: string): Markup =>

@@ -115,7 +115,7 @@ class TestBench {
     const repair = answer.value
     if (!repair.changed) {
       return tell(
-        html`🤖 模型看了一遍，认为代码不用改：${verbatim(repair.why)}`,
+        html`🤖 模型看了一遍，认为代码不用改：${verbatim(__i18n.translateRemarks(repair.why))}`,
         '如果结果仍不是你想要的，请点这个工具的【✏️ 编辑】，把期望的结果写清楚，再用「AI 生成」。',
       )
     }

@@ -17,7 +17,7 @@ function control({ name, type, desc, default: preset = '' }: ToolParam): Markup 
     <button type="button" class="btn" data-do="file" title="${say('在电脑上选择这个文件')}">📄 选文件</button>`
   return html`
     <div class="with-button">
-      <input class="input" data-value ${type === 'number' && html`type="number" step="any"`} value="${text}" aria-label="${name}" placeholder="${desc}">
+      <input class="input" data-value ${type === 'number' && html`type="number" step="any"`} value="${text}" aria-label="${name}" placeholder="${__i18n.translateRemarks(desc)}">
       ${type === 'string' && PATH_LIKE.test(`${name} ${desc}`) && pickers}
     </div>`
 }
@@ -27,7 +27,7 @@ export function inputs(params: readonly ToolParam[]): Markup {
   return html`${params.map(
     param => html`
       <div class="tool-input" data-id="${param.name}">
-        <div>${verbatim(param.name)} <small>${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(param.desc)}`}</small></div>
+        <div>${verbatim(param.name)} <small>${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(__i18n.translateRemarks(param.desc))}`}</small></div>
         ${control(param)}
       </div>`,
   )}`

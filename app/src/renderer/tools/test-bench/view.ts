@@ -99,6 +99,6 @@ export const repairAccount = ({ model, rootCause, why }: ToolRepair, fixRound: n
   <div class="notice">${lines(
     html`✅ 第 ${fixRound} 次修复完成并已自动保存${model && html`（${verbatim(model)}）`}`,
     rootCause && html`问题原因：${verbatim(rootCause)}`,
-    why && html`改了什么：${verbatim(why)}`,
+    why && html`改了什么：${verbatim(__i18n.translateRemarks(why))}`,
     '旧代码已备份在工具目录里（文件名 main.js.bak-日期时间），想退回随时能找回。',
   )}</div>`

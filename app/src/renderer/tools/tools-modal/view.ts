@@ -52,7 +52,7 @@ export const row = (tool: ToolView): Markup => html`
       ${!tool.exists && warning('实现文件缺失', '实现文件被删除了，这个工具暂时不能用')}
       ${tool.needsImpl && warning('待补实现', '只导入了声明，还没实现：点「✏️ 编辑」补上业务函数代码，或把实现方式改成 HTTP 接口，保存并启用后才能被 Agent 调用')}
     </div>
-    <div class="card-text" translate="no">${tool.desc}</div>
+    <div class="card-text" translate="no">${__i18n.translateRemarks(tool.desc)}</div>
     <div class="card-text">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</div>
     <div class="row">
       ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）', 'small')}
