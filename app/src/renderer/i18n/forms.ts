@@ -34,14 +34,8 @@ const asItIs = (text: string): string => text
 const HOLES: Record<string, [pattern: string, show: (text: string) => string]> = {
   n: ['-?[\\d.]+', asItIs],
   name: ['.*?', asItIs],
-  names: [
-    '.*?',
-    text =>
-      text
-        .replace(/[「」]/g, '"')
-        .replaceAll('、', ', ')
-        .replaceAll('；', '; '),
-  ],
+  names: ['.*?', text => text.replace(/[「」]/g, '"').replaceAll('、', ', ')],
+  teams: ['.*?', text => text.replace(/（[^（]*?）(?=、|$)/g, '').replaceAll('、', ', ')],
   text: ['[^]*?', asItIs],
   rest: ['[^]*', asItIs],
   output: ['.*?', translateRemarks],

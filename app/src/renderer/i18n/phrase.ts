@@ -11,6 +11,7 @@ export type Phrases = readonly Phrase[]
  * - `{n}` is a number.
  * - `{name}`, `{names}`, `{text}` and `{rest}` are somebody else's words, and stay: within the line, a list, over as
  *   few lines as will do, over as many as there are.
+ * - `{teams}` lists teams, each with a member in brackets. Only the teams are shown.
  * - `{output}` is the first line of an answer, which may be a remark of the platform's.
  * - `{word}` and `{why}` are the platform's own, and are translated: within the line, over as many as there are.
  */

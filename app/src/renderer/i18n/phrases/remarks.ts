@@ -166,4 +166,11 @@ const ofTools: Forms = [
   ['已按这次的问题重写了出错的部分', 'The part that failed was rewritten'],
 ]
 
-export const remarks: Forms = [...resuming, ...limits, ...checks, ...withoutModel, ...ofTools]
+/** What a round adds to its goal, which the task list shows. */
+const ofGoals: Forms = [
+  ['【用户确认时的补充答复】{text}', 'Your answer: {1}'],
+  ['【用户补充调整】请重新规划', 'Sent back for a new plan'],
+  ['【用户补充调整】{text}', 'Your change: {1}'],
+]
+
+export const remarks: Forms = [...ofGoals, ...resuming, ...limits, ...checks, ...withoutModel, ...ofTools]

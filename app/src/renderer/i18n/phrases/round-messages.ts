@@ -192,7 +192,7 @@ export const roundMessages: MessageForms = {
       '⚠️ "{1}" seems to have taken something forbidden for part of the task. It was warned, and its task now stresses what is forbidden.',
     ],
     [
-      '⚠️ 主业务Agent「{name}」同时在其它群执行任务（{names}），可能影响效率；我会据此协调本群后续派发，并把冲突反馈给相关项目经理。',
+      '⚠️ 主业务Agent「{name}」同时在其它群执行任务（{teams}），可能影响效率；我会据此协调本群后续派发，并把冲突反馈给相关项目经理。',
       `⚠️ "{1}" is also at work in other teams ({2}), which may slow it down. I'll allow for that here and tell their project managers.`,
     ],
     [

@@ -39,10 +39,11 @@ const STANDINGS: Record<string, [tone: string, label?: string]> = {
 
 export function historyRow({ id, userText, status, otherLabel, figures, removeTooltip }: Entry): Markup {
   const [tone, label = otherLabel] = STANDINGS[status] ?? []
+  const goal = __i18n.translateRemarks(userText)
   return html`
     <li class="side-row" data-id="${id}">
       <div>
-        <p class="clamp" translate="no" title="${userText}">${userText}</p>
+        <p class="clamp" translate="no" title="${goal}">${goal}</p>
         <p class="side-note row"><span class="badge ${tone}">${label}</span> <span>${figures}</span></p>
       </div>
       ${removeButton('remove-entry', removeTooltip)}
