@@ -16,14 +16,14 @@ export function updateSidebarChips(): void {
   const kbChip = $('#kb-chip')
   kbChip.textContent = kbs.length ? `知识库：${kbs.length} 个${vectorState()}` : '知识库：未配置'
   kbChip.title = kbs.map(({ name, root }) => name + bracketed(root)).join('\n')
-  if (kbs.some(isMakingVectors)) nextVectorLook ??= setTimeout(lookAtVectors, VECTORS_MS)
+  clearTimeout(nextVectorLook)
+  if (kbs.some(isMakingVectors)) nextVectorLook = setTimeout(lookAtVectors, VECTORS_MS)
 }
 
 /** Nobody tells the page when vectors are ready or have failed: it asks for as long as some are being made. */
 async function lookAtVectors(): Promise<void> {
   const answer = await API.kbGet()
   if (answer.ok) state.kb = answer.value
-  nextVectorLook = undefined
   updateSidebarChips()
 }
 
