@@ -23,7 +23,7 @@ function paint(tooltip: string): void {
   const { text, color, canConnect } = lookOf(state.backend)
   const badge = $('#backend-badge')
   badge.textContent = text
-  badge.className = `badge push ${color} ${canConnect ? 'can-connect' : ''}`
+  badge.className = `badge ${color} ${canConnect ? 'can-connect' : ''}`
   badge.title = say(tooltip)
 }
 

@@ -50,10 +50,12 @@ export interface ManagerDetail extends ManagerGroupRecord {
   /** A split waits for the user. */
   pendingPlan: boolean
   pendingTeamConfirms: ManagerTeamConfirm[]
+  /** The entries that are stored as running, but that a restart has cut off from their teams. */
+  cutGoals: string[]
 }
 
 export interface ManagerStateEvent
-  extends Pick<ManagerDetail, 'name' | 'pendingPlan' | 'pmTeams' | 'history' | 'pendingTeamConfirms'> {
+  extends Pick<ManagerDetail, 'name' | 'pendingPlan' | 'pmTeams' | 'history' | 'pendingTeamConfirms' | 'cutGoals'> {
   managerId: string
   managerName: string
 }

@@ -28,6 +28,7 @@ export function submitManager(context: TeamContext, groupId: unknown, goal: unkn
     plan: '',
     at: Date.now(),
   }
+  context.managerGoals.add(entry.id)
   changeManager(context, group, { history: [entry, ...group.history].slice(0, MAX_HISTORY) })
   const { user, manager } = voicesOf(context, group.id)
   user('task', text, { generated: 'user' })

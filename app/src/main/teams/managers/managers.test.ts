@@ -53,6 +53,19 @@ test('a split waits, its teams ask and report, and the robot hears all but the u
   expect(heard()).not.toContain('】我：')
 })
 
+test('a goal that a restart has cut off is told apart from one that is running', async () => {
+  const { send, splitWaits, get, managerId, restart, services } = await group({ manager: splitOver('一二') })
+  send()
+  await splitWaits()
+  expect(get().cutGoals).toEqual([])
+  await restart()
+  const ask = managerRequests(services())
+  ask.managerSubmit({ managerId, text: '新目标' })
+  const { history, cutGoals } = ask.managerGet(managerId)
+  expect(history.map(({ status }) => status)).toEqual(['running', 'running'])
+  expect(cutGoals).toEqual([history[1]!.id])
+})
+
 test('sent back, a split is analysed again and dispatched unasked; a second failure ends the goal', async () => {
   const { ask, send, splitWaits, cards, endsAs, managerId, askedOf, answers, services } = await group({
     manager: splitOver('一二'),

@@ -46,6 +46,9 @@ export function getManager(context: TeamContext, groupId: unknown): ManagerDetai
     ...group,
     pendingPlan: context.managerPending.has(group.id),
     pendingTeamConfirms: managerPendingTeamConfirms(context, group.id),
+    cutGoals: group.history
+      .filter(({ id, status }) => status === 'running' && !context.managerGoals.has(id))
+      .map(({ id }) => id),
   })
 }
 
@@ -54,7 +57,7 @@ export const managerHistory = (context: TeamContext, groupId: unknown, limit?: n
 
 export function emitManagerState(context: TeamContext, managerId: string): void {
   if (!findManager(context, managerId)) return
-  const { name, manager, pendingPlan, pmTeams, history, pendingTeamConfirms } = getManager(context, managerId)
+  const { name, manager, pendingPlan, pmTeams, history, pendingTeamConfirms, cutGoals } = getManager(context, managerId)
   context.deps.emit('managerState', {
     managerId,
     name,
@@ -63,6 +66,7 @@ export function emitManagerState(context: TeamContext, managerId: string): void 
     pmTeams,
     history,
     pendingTeamConfirms,
+    cutGoals,
   })
 }
 

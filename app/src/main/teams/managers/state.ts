@@ -27,6 +27,8 @@ export interface ManagerDispatchRound {
 }
 
 export interface ManagerState {
+  /** The entries of the goals that were given since the start. */
+  managerGoals: Set<string>
   /** By group. */
   managerPending: Map<string, ManagerPendingPlan>
   /** By team round: the group that it reports to. */
@@ -38,6 +40,7 @@ export interface ManagerState {
 }
 
 export const createManagerState = (): ManagerState => ({
+  managerGoals: new Set(),
   managerPending: new Map(),
   managerDispatch: new Map(),
   managerRound: new Map(),

@@ -74,6 +74,7 @@ export const managers: Phrases = [
   ['确定把该多Agent群项目经理移出本管理群？', 'Remove this team from the group?'],
   ['暂无项目经理Agent（点「＋ 添加」加入）', 'No teams yet'],
   ['正在执行', 'Running'],
+  ['已被重启中断', 'Cut by a restart'],
   ['删除这条任务清单记录', 'Delete this entry'],
   ['暂无任务清单', 'No goals yet'],
   [

@@ -25,7 +25,7 @@ interface Entry {
   id: string
   userText: string
   status: string
-  /** For a status that is neither done nor failed. */
+  /** For a status that has no label of its own. */
   otherLabel: string
   figures: string
   removeTooltip: string
@@ -35,6 +35,7 @@ const STANDINGS: Record<string, [tone: string, label?: string]> = {
   done: ['good', '完成'],
   failed: ['bad', '失败'],
   running: ['busy'],
+  cut: ['', '已被重启中断'],
 }
 
 export function historyRow({ id, userText, status, otherLabel, figures, removeTooltip }: Entry): Markup {

@@ -32,10 +32,11 @@ function renderManagerMembers({ manager, pmTeams }: ManagerDetail): void {
   )
 }
 
-function renderManagerTasks({ history }: ManagerDetail): void {
+function renderManagerTasks({ history, cutGoals }: ManagerDetail): void {
   const rows = history.map(entry =>
     historyRow({
       ...entry,
+      status: cutGoals.includes(entry.id) ? 'cut' : entry.status,
       otherLabel: '正在执行',
       figures: numbered('group.dispatched', entry.dispatchedCount ?? 0),
       removeTooltip: '删除这条任务清单记录',
