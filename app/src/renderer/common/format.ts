@@ -42,6 +42,3 @@ export function displayModelLabel(label: string): string {
   const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
   return name && model ? displayModelName({ name, model }) : label
 }
-
-/** A step's output is a model's words, but for the sentence that tells where a picture or video lies. */
-export const displayOutput = (output: string): string => output.replace(/^已生成并下载到本地：/, say)

@@ -12,7 +12,6 @@ export {
   bracketed,
   displayModelLabel,
   displayModelName,
-  displayOutput,
   doerOf,
   fileName,
   listed,

@@ -121,7 +121,6 @@ export const chat: Phrases = [
   ['【执行失败】', 'Failed: '],
   ['【已停止】', 'Stopped'],
   ['（无输出）', '(no output)'],
-  ['已生成并下载到本地：', 'Made and downloaded: '],
   ['任务完成 ✅', 'Task done ✅'],
   ['任务已停止 ⏹', 'Task stopped ⏹'],
   ['任务失败 ❌ ', 'Task failed ❌ '],

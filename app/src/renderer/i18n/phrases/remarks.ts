@@ -130,7 +130,7 @@ const withoutModel: Forms = [
     '脚本红线检查：模式={name}，被拦截动作 {n} 条，白名单放行 {n} 条。',
     'Script guard: mode {1}, {2} operations blocked, {3} allowed by the whitelist.',
   ],
-  ['已生成并下载到本地：{name}', 'Generated and downloaded: {1}'],
+  ['已生成并下载到本地：{name}', 'Made and downloaded: {1}'],
   [
     '【系统已自动生成主载体 Word 文档】软件已把草稿文件（{names}）自动转换为真正的 Word 主载体：{name}（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。',
     'The draft ({1}) was converted into the main Word file: {2}. The following steps work on that file.',
@@ -168,9 +168,9 @@ const ofTools: Forms = [
 
 /** What a round adds to its goal, which the task list shows. */
 const ofGoals: Forms = [
-  ['【用户确认时的补充答复】{text}', 'Your answer: {1}'],
-  ['【用户补充调整】请重新规划', 'Sent back for a new plan'],
-  ['【用户补充调整】{text}', 'Your change: {1}'],
+  ['【用户确认时的补充答复】{text}', '[Your answer] {1}'],
+  ['【用户补充调整】请重新规划', '[Sent back for a new plan]'],
+  ['【用户补充调整】{text}', '[Your change] {1}'],
 ]
 
 export const remarks: Forms = [...ofGoals, ...resuming, ...limits, ...checks, ...withoutModel, ...ofTools]

@@ -24,7 +24,7 @@ export const roundMessages: MessageForms = {
     ],
     [
       '请修改任务要求后重新发送；若确认无误，可点【新建】或直接说明「按原要求执行」。',
-      'Change the task and send it again. If it is right as it stands, press "New" or reply "run as is".',
+      'Change the task and send it again. If it is right as it stands, reply "run as is".',
     ],
     [
       '✅ 任务预审通过，已交给项目经理开始拆解执行。',
@@ -124,6 +124,8 @@ export const roundMessages: MessageForms = {
     ['⏸ {name} 的执行正在停止…', '⏸ {1} is stopping…'],
     ['✔ {name} 第 {n} 步完成：{output}', '✔ {1} finished step {2}: {3}'],
     ['✔ {name} 第 {n} 步完成', '✔ {1} finished step {2}'],
+    // Half a reason can't be translated, and the next message gives all of it.
+    ['✘ {name} 第 {n} 步失败：{rest}…', '✘ {1} failed at step {2}'],
     ['✘ {name} 第 {n} 步失败：{why}', '✘ {1} failed at step {2}: {3}'],
     ['✘ {name} 第 {n} 步失败', '✘ {1} failed at step {2}'],
     [

@@ -1,15 +1,6 @@
 /** A step in the chat: what it answers, what its model thinks, and what it does. */
 import type { StepEvent, TaskEvent } from '../../../shared/tasks'
-import {
-  bracketed,
-  displayModelLabel,
-  displayOutput,
-  doerOf,
-  html,
-  type Markup,
-  numbered,
-  verbatim,
-} from '../../common'
+import { bracketed, displayModelLabel, doerOf, html, type Markup, numbered, verbatim } from '../../common'
 import { chunkOf } from '../chunks'
 import { renderEventLine } from '../panel'
 import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
@@ -79,7 +70,7 @@ export function closeAnswer(id: string, stepIndex: number, end: NonNullable<Task
   const answer = entryOf(id, 'assistant', stepIndex)
   if (!answer) return
   const { status, error = '' } = end
-  const output = displayOutput(end.output ?? '').trimStart()
+  const output = (end.output ?? '').trimStart()
   if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, failed: true }
   else if (status === 'stopped') answer.ending = { text: '【已停止】' }
   else if (output.length > answer.text.length) answer.text = output

@@ -31,7 +31,7 @@ function paint(): void {
         <span class="side-note clip">${numbered('team.step', stepIndex + 1)}${stepLabel && html`：${verbatim(doerOf(stepLabel))}`}</span>
       </header>
       ${reasoning && html`<div class="thoughts">🧠 思考过程：<span translate="no">${md2html(clipStr(reasoning, REASONING_TAIL))}</span></div>`}
-      ${text ? html`<p translate="no">${md2html(clipStr(text, TEXT_TAIL))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,
+      ${text ? html`<p translate="no">${md2html(__i18n.translateRemarks(clipStr(text, TEXT_TAIL)))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,
   )
   showLiveEnd()
 }
