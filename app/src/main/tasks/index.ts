@@ -6,6 +6,20 @@
  * of the `local-commands/`, or step by step through `model-step.ts`, with its `instruction/`, `pictures/` and
  * `main-document/`. `round-artifacts.ts` finds the round's files, `task-store.ts` keeps the records. `progress/` and
  * `export/` only read a task.
+ *
+ * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
+ * is still ending: the new one waits for it, and a loop whose round is no longer the task's changes neither status nor
+ * result (`round.ts`).
+ *
+ * A task with a main document waits for the user after each step; it is saved first, because the wait may outlast the
+ * application. Models never write the Word file of a new document: they write Markdown, and `documents/` renders it.
+ * Whatever is bold or coloured by itself counts as a mark of the user's, so our own formatting goes into styles. Steps
+ * that collect or insert pictures are judged by the disk, not by their words.
+ *
+ * `TaskStore` holds one scope's tasks: a small list, and a record with the details of each, read when somebody opens
+ * it. Only what changed is written, beside the event loop (`storeWriteLater`); what a user saves is written before it
+ * is answered. A step that ends early keeps as its output what it had streamed, because most of its events go soon
+ * after.
  */
 
 import type { McpToolListing } from '../../shared/connections/external'

@@ -11,6 +11,10 @@
  *
  * `managers/` spreads one goal over several teams; requests call its functions with the service's `context`.
  * `chat-bridge/` takes goals from a phone.
+ *
+ * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
+ * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A
+ * management group gives each team its sub-goal as the user would, and hears back from the round that took it.
  */
 
 import type { TaskEvent } from '../../shared/tasks'

@@ -6,6 +6,10 @@
  * and gets a folder (`folder.ts`), whose `tool.json` wins over the store at the next load. `imports.ts` and
  * `open-api.ts` make definitions of what others wrote, `descriptions.ts` tells models about tools, and in `ai/` a model
  * drafts and repairs them.
+ *
+ * `invoke` never fails, counts the call and leaves a line in `tools-audit.log`. A script runs in a process of its own
+ * with the user's rights, and the script guard doesn't judge it: code from a model is only compiled until the user has
+ * saved it or asked for its repair.
  */
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'

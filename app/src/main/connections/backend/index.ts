@@ -4,6 +4,9 @@
  *
  * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` lets us into our own. Everybody
  * speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
+ *
+ * It ends only a backend that it has started. Events that were sent while the socket was down are lost, so whoever
+ * waits for the end of a turn reads the session's history each time the socket opens (`subscribeMux` says when).
  */
 import type { ChildProcess } from 'node:child_process'
 import { homedir } from 'node:os'

@@ -4,6 +4,12 @@
  *
  * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`;
  * `connection-test.ts` makes one for the dialog, and `hints.ts` says what its failure means.
+ *
+ * The backend is told only what it hasn't heard yet, one thing at a time: whatever is told there may become its default
+ * model, which must not be taken for a choice of the user's.
+ *
+ * A key goes to its own provider only: each has a credential to itself, and an address on another host wants its key
+ * typed again.
  */
 import { isDeepStrictEqual } from 'node:util'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'

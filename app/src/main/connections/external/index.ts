@@ -4,6 +4,11 @@
  * `mcp/` speaks to plug-ins: a client over two transports, and the sessions that steps share. `profile.ts` tells the
  * agent backend about them. `programs.ts` and `service-processes.ts` start the other two kinds. What a model can do with
  * all three is in `model-loop/external-functions.ts`.
+ *
+ * MCP plug-ins run once in each process that uses them. The runner's steps share one connection for each, looked up by
+ * id at every use, so a plug-in that was changed or has died is connected anew. The backend knows only what was last
+ * written into its profile, and has servers of its own. Both end theirs at the quit; the user's programs and HTTP
+ * services go on.
  */
 import { existsSync } from 'node:fs'
 import { isWebAddress } from '../../../shared/addresses'

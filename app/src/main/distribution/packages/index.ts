@@ -1,6 +1,10 @@
 /**
  * System skills, agents and teams on their way to other machines: as a folder (`package-folder.ts`), or with the whole
- * platform as one file (`installer.ts`). `scripts/application.mjs` and `scripts/installer/` make what that one packs.
+ * platform as one file (`installer.ts`).
+ *
+ * A package is a folder of skills with a manifest of agents and teams. An installer is a small self-extractor of our
+ * own (`scripts/installer/`), 7-Zip's archiver, and an archive of the application folder that `scripts/application.mjs`
+ * lays out. An installed copy carries those tools, so it can build an installer without a checkout.
  */
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'

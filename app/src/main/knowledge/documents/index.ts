@@ -5,6 +5,12 @@
  * `KbService` keeps the scope's list (`configs.ts`) and searches across it. Each base is a `KbInstance`, which has its
  * index made in a thread (`indexing/`), its vectors by `vector-pass.ts` over the client in `embedding/`, and is
  * searched by `search.ts`.
+ *
+ * The thread reads the folder and the cache and hands the index over as a few typed arrays; the main thread only searches
+ * them. Vectors carry a stamp of the texts that they were made from, and are used, copied or saved only where that
+ * matches, because several machines may write one cache folder. The local embedding service
+ * (`app/extra-resources/torlin`) is the one program that outlives the application on purpose: its model is slow to
+ * load, and it ends after an idle hour.
  */
 import { isAbsolute, relative } from 'node:path'
 import {

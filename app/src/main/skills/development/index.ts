@@ -1,7 +1,10 @@
 /**
  * Skill development: a model writes a new skill into a folder, or a better version of an installed one. A session makes
  * up to four attempts, each by `direct-loop.ts` or `backend-loop.ts`, and ends with what `output-folder.ts` finds.
- * Installing the result is another request.
+ *
+ * A model that develops a skill writes into a folder of the session's, never into an installed skill; the page installs
+ * the result as it uploads any folder. It has a small loop of its own, whose scripts run outside the guard. Through the
+ * backend the files travel in the reply: a session without a folder has no functions for files there.
  */
 import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'

@@ -1,4 +1,9 @@
-/** The agents dialog: the one place where agents and workflows are made and kept. */
+/**
+ * The agents dialog: the one place where agents and workflows are made and kept.
+ *
+ * It opens with what the page knows and reads its lists anew meanwhile. Saving drops a binding only when its list has
+ * arrived without the entry. A list that fails or is late takes nothing away.
+ */
 import type { AgentRecord } from '../../../shared/agents'
 import {
   $,
