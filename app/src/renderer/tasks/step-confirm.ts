@@ -38,7 +38,7 @@ function open(taskId: string, check: StepFileCheck): void {
   state.confirmPendingTask = taskId
   const show = confirmDialog(taskId, check, action => {
     close()
-    void API.taskConfirmStep({ taskId, action })
+    void tell(taskId, action)
   })
   // The menu may open another dialog in its place. When that one closes, the question is still open.
   const root = $('#modal-root')
@@ -47,6 +47,12 @@ function open(taskId: string, check: StepFileCheck): void {
   })
   shown = { mask: show(), watcher }
   watcher.observe(root, { childList: true })
+}
+
+async function tell(taskId: string, action: string): Promise<void> {
+  const answer = await API.taskConfirmStep({ taskId, action })
+  // A task that has waited for half an hour has gone on by itself, and is stopped like any that runs.
+  if (action === 'stop' && !(answer.ok && answer.value.ok)) await API.taskStop(taskId)
 }
 
 function close(): void {

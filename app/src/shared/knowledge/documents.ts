@@ -1,4 +1,4 @@
-/** The knowledge bases as the page knows them. */
+/** The document knowledge bases as the page knows them. */
 
 export const DEFAULT_TOPK = 5
 const MAX_TOPK = 50
@@ -84,19 +84,6 @@ export interface KnowledgeBaseOverview {
   kbs: KbStatus[]
   vectorEnabled: boolean
   defaultRoot: string
-}
-
-/** One that holds entities and their relations. */
-export interface TavrinKbSummary {
-  id: string
-  name: string
-  desc: string
-  createdAt: number
-  updatedAt: number
-  entities: number
-  triples: number
-  predicates: number
-  file: string
 }
 
 export const isMakingVectors = ({ vector }: KbStatus): boolean => ['warming', 'building'].includes(vector.state)

@@ -1,5 +1,17 @@
 /** What the triple knowledge bases hand out: to the page, and through their command-line tool to agents. */
 
+export interface TavrinKbSummary {
+  id: string
+  name: string
+  desc: string
+  createdAt: number
+  updatedAt: number
+  entities: number
+  triples: number
+  predicates: number
+  file: string
+}
+
 export interface EntityView {
   id: string
   name: string

@@ -1,6 +1,6 @@
 /** What an agent can be bound to, a list of boxes for each kind. */
 
-import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
+import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
 import type { ToolView } from '../../../shared/tools'
 import { enabledSkills, html, listed, state, verbatim } from '../../common'
 import type { Choices, ListName, Option, OptionGroup } from './choices'

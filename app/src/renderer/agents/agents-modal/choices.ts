@@ -4,7 +4,7 @@
  */
 
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
+import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
 import type { ToolView } from '../../../shared/tools'
 import type { Markup } from '../../common'
 import { API, state } from '../../common'

@@ -3,7 +3,7 @@
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import { fmtDate } from '../../../drawing/times'
-import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
+import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'

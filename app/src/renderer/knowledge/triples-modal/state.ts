@@ -1,8 +1,7 @@
 /** What the dialog's panes share, and how they ask for things. */
 import { html, type Markup, verbatim } from '../../../drawing/html'
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { TavrinKbSummary } from '../../../shared/knowledge/documents'
-import type { EntityView } from '../../../shared/knowledge/triples'
+import type { EntityView, TavrinKbSummary } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 
 export type Tab = 'kb' | 'entity' | 'triple' | 'graph' | 'extract' | 'io' | 'agent'

@@ -1,7 +1,6 @@
 /** One opened base. It is changed in memory and lives for one operation; `Tavrin.change` saves it, under the lock. */
 import { join } from 'node:path'
-import type { TavrinKbSummary } from '../../../../shared/knowledge/documents'
-import type { EntityView, TripleView } from '../../../../shared/knowledge/triples'
+import type { EntityView, TavrinKbSummary, TripleView } from '../../../../shared/knowledge/triples'
 import { trimmed } from '../../../../system/util'
 import { writeJsonFile } from '../../../../system/whole-files'
 import { DuplicateLookup, degreeMap, EntityLookup, sayingOf } from './lookups'
