@@ -1,4 +1,6 @@
 #!/bin/sh
 resources=$(dirname "$(readlink -f -- "$0")")/resources
 cd "$HOME" || exit 1
+# Many systems have Python only under its numbered name.
+[ -n "$PYTHON" ] || command -v python >/dev/null || export PYTHON=python3
 exec "$resources/runtime/node" "$resources/app/build/main/index.js" "$@"
