@@ -102,7 +102,7 @@ export const taskPanel: Phrases = [
   ['检测到未运行，已按登记配置自动启动并连接成功（', ' was not running. It has been started and answers ('],
   ['），Agent 将真实调用其接口获取数据', '), so agents get their data from it'],
   ['已探测可达，Agent 将真实调用其接口获取数据', ' answers, so agents get their data from it'],
-  ['自动启动未就绪：', ' was started but does not answer: '],
+  ['自动启动未就绪：', ' was started but is not ready: '],
   ['服务未响应', 'no answer'],
   [
     '未探测到服务，Agent 将无法调用其接口；请点击「其他接口 → HTTP 服务 → ▶️ 启动」按钮，或先在登记中填写启动命令以便任务自动拉起服务',
