@@ -333,6 +333,10 @@ export const failures: Phrases = [
     '" has no key and cannot be called directly. Add the key in the model settings, or choose another model',
   ],
   ['模型调用失败：', 'The call of the model failed: '],
+  [
+    'HTTP 401 通常表示密钥未被识别，请检查该模型密钥是否完整、无空格',
+    'HTTP 401 usually means that the key was not recognised. Check that it is whole and has no blanks',
+  ],
   ['触发限流，请降低并发或稍后重试', 'The rate limit is reached. Run less at once, or try again later'],
   ['模型返回内容无法解析为 JSON：', 'The answer of the model is no JSON: '],
   [
