@@ -98,6 +98,6 @@ const mediaOptions = (): ModelOption[] =>
   }))
 
 function mediaModelName({ name, model, providerLabel, kind }: VideoModelConfig): string {
-  const provider = providerLabel ? `${providerLabel.split('（')[0]}·` : ''
-  return `${mediaLabel(kind)} ${name}${bracketed(provider + model)}`
+  const provider = providerLabel ? `${say(providerLabel).split(/（| \(/)[0]}·` : ''
+  return `${say(mediaLabel(kind))} ${name}${bracketed(provider + model)}`
 }
