@@ -25,6 +25,36 @@ function documents(): string {
   return root
 }
 
+test('a reopened dialog and the sidebar follow vectors that are being made', async () => {
+  using endpoint = await startEmbeddingsServer()
+  const application = await startApplication({ settings: endpoint.settings })
+  const { page } = application
+  const createHeld = async (name: string) => {
+    const { promise: held, resolve } = Promise.withResolvers<void>()
+    endpoint.script = items => held.then(() => items)
+    await page.click('text=＋ 新建知识库')
+    await page.fill('.kb-form [name=name]', name)
+    await page.fill('.kb-form [name=root]', documents())
+    await page.click('text=创建并建立索引')
+    await page.locator('.kb-list .card', { hasText: name }).getByText('编码中').waitFor()
+    await page.click('.dialog-head [data-close]')
+    return resolve
+  }
+  await page.click('[data-page=kb]')
+  const finishFirst = await createHeld('甲库')
+  await page.click('[data-page=kb]')
+  // Its first look at the service is over, so only asking again can bring the news.
+  await application.request('kbGet')
+  await page.getByText('编码中').first().waitFor()
+  finishFirst()
+  await page.locator('.kb-list .card', { hasText: '甲库' }).getByText('向量就绪').waitFor()
+
+  const finishSecond = await createHeld('乙库')
+  expect(await page.innerText('#kb-chip')).toContain('向量预热中')
+  finishSecond()
+  await expect.poll(() => page.innerText('#kb-chip')).not.toContain('向量预热中')
+})
+
 test('a folder becomes a base in the dialog, and a task draws on it', async () => {
   using endpoint = await startEmbeddingsServer()
   await using model = await startModelServer(['八吨'])

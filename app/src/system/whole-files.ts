@@ -3,6 +3,9 @@ import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { type FileContent, replaceFileLater } from './storage'
 
+/** What stands behind a file's name until it is whole. */
+const UNFINISHED = /\.\d+\.\d{13}\.tmp$/
+
 let lastTime = 0
 
 /** Makes the folder too. When it fails, the file is as it was. */
@@ -19,13 +22,12 @@ export const writeJsonFile = (file: string, value: unknown): Promise<void> =>
   writeWholeFile(file, JSON.stringify(value, null, 2))
 
 /** Whether a file is one that `writeWholeFile` has begun. */
-export const isUnfinishedWrite = (name: string): boolean => /\.\d+\.\d{13}\.tmp$/.test(name)
+export const isUnfinishedWrite = (name: string): boolean => UNFINISHED.test(name)
 
 /** What a killed writer had begun. Only for one who knows that nobody is writing this file. */
 export async function removeUnfinishedWrites(file: string): Promise<void> {
-  const beginning = `${basename(file)}.`
   for (const name of await readdir(dirname(file))) {
-    const isUnfinished = name.startsWith(beginning) && /^\d+\.\d+\.tmp$/.test(name.slice(beginning.length))
+    const isUnfinished = isUnfinishedWrite(name) && name.replace(UNFINISHED, '') === basename(file)
     if (isUnfinished) await rm(join(dirname(file), name), { force: true })
   }
 }

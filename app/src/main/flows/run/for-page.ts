@@ -1,3 +1,4 @@
+/** A run's result as it is sent to the page. */
 import { beginningOf, type FlowRunResult, SHOWN_CHARS } from '../../../shared/flows/runs'
 
 const WHOLE_CHARS = 500_000

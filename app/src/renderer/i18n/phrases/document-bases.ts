@@ -1,3 +1,4 @@
+/** The document knowledge bases: their dialog, and what their services say. */
 import type { Phrases } from '../phrase'
 
 export const documentBases: Phrases = [

@@ -1,3 +1,4 @@
+/** What the flows' services say. The dialogs' own texts are in `flows.ts`. */
 import type { Phrases } from '../phrase'
 
 export const flowMessages: Phrases = [

@@ -1,3 +1,4 @@
+/** The dialogs of flows. What their services say is in `flow-messages.ts`. */
 import type { Phrases } from '../phrase'
 
 export const flows: Phrases = [

@@ -1,3 +1,4 @@
+/** A skill's development: its dialog, its view and its log. */
 import type { Phrases } from '../phrase'
 
 export const skillDevelopment: Phrases = [

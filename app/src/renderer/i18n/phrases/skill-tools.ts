@@ -1,3 +1,4 @@
+/** The dialog of a skill's tool nodes, and what its service says. */
 import type { Phrases } from '../phrase'
 
 export const skillTools: Phrases = [

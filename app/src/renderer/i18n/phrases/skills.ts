@@ -1,3 +1,4 @@
+/** The skills dialog, and those that open from it. */
 import type { Phrases } from '../phrase'
 
 export const skills: Phrases = [

@@ -1,5 +1,5 @@
 /** Each base with the state of its index and its vectors. */
-import type { KbStatus } from '../../../shared/knowledge/documents'
+import { isMakingVectors, type KbStatus } from '../../../shared/knowledge/documents'
 import { html, listed, type Markup, say, state, verbatim } from '../../common'
 
 const CN_LEVEL = ['一', '二', '三', '四', '五', '六']
@@ -26,13 +26,14 @@ const row = (kb: KbStatus, vectorEnabled: boolean, isRebuilding: boolean) => htm
     </div>
   </div>`
 
-function vecCompact({ vector, chunkCount }: KbStatus, vectorEnabled: boolean): Markup {
+function vecCompact(kb: KbStatus, vectorEnabled: boolean): Markup {
+  const { vector, chunkCount } = kb
   const { done, total } = vector.progress
   const badge = (text: string, tone = '', title = '') =>
     html`<span class="badge ${tone}" title="${title}">${text}</span>`
   if (!vectorEnabled) return badge('关键词')
   if (vector.state === 'ready') return badge(`向量就绪 ${total || chunkCount}块×${vector.dim}维`, 'good')
-  if (vector.state === 'warming' || vector.state === 'building') return badge(`编码中 ${done}/${total}`, 'busy')
+  if (isMakingVectors(kb)) return badge(`编码中 ${done}/${total}`, 'busy')
   if (vector.state === 'failed') return badge('向量不可用', 'bad', say(vector.error ?? ''))
   return badge('待构建向量')
 }

@@ -1,3 +1,4 @@
+/** The dialog that leads to the skill market, whose address is a setting. */
 import { API, copyText, html, modalShell, openModal, pressed, state, toast } from '../../common'
 
 export function openSkillMarket(): void {

@@ -1,3 +1,4 @@
+/** The markup of the dialog in which a tool is made or changed. */
 import { DESC_MAX, HTTP_METHODS, TOOL_NAME_MAX, type ToolDraft, type ToolView } from '../../../shared/tools'
 import { html, listed, type Markup, say, state, titled, verbatim } from '../../common'
 import { lines, modelOptions } from '../parts'

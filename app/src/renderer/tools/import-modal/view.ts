@@ -1,3 +1,4 @@
+/** The markup of the import dialog: a tab for each source of tools. */
 import type { ExternalResources, McpToolListing } from '../../../shared/connections/external'
 import { fieldsOf } from '../../../shared/json'
 import type { OpenApiListing } from '../../../shared/tools'

@@ -1,3 +1,4 @@
+/** The markup of the tools dialog, and a tool's row in it. */
 import type { ToolView } from '../../../shared/tools'
 import { html, type Markup, say, tabs, verbatim } from '../../common'
 import { flowsPanel } from '../../flows/flow-list'
