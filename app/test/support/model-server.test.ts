@@ -22,7 +22,10 @@ test('cuts the bytes where it is told to, and keeps the request', async () => {
 
 test('joins the pieces of tool calls when one JSON value is wanted', async () => {
   const pieces = callTools(['save_file', { path: 'a.txt' }], ['run_script', { script: '/b.py', args: ['1'] }])
-  await using server = await startModelServer([pieces, { status: 429, error: 'slow down' }])
+  await using server = await startModelServer([
+    pieces,
+    { status: 429, error: 'slow down', code: 'rate_limit_exceeded', retryAfter: 2 },
+  ])
   const { choices } = (await (await post(server.baseURL, {})).json()) as {
     choices: { message: { tool_calls: { function: { name: string; arguments: string } }[] } }[]
   }
@@ -31,7 +34,8 @@ test('joins the pieces of tool calls when one JSON value is wanted', async () =>
     ['run_script', { script: '/b.py', args: ['1'] }],
   ])
   const refused = await post(server.baseURL, {})
-  expect([refused.status, await refused.text()]).toEqual([429, '{"error":{"message":"slow down"}}'])
+  expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '2'])
+  expect(await refused.json()).toEqual({ error: { message: 'slow down', code: 'rate_limit_exceeded' } })
 })
 
 test('breaks the connection, and notices when the client does', async () => {

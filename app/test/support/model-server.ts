@@ -13,7 +13,13 @@
  */
 
 import { once } from 'node:events'
-import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type ServerResponse,
+} from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -49,7 +55,18 @@ export type Reply =
   /** With `whole`, one JSON value although a stream was asked for; a request without `stream` always gets that. */
   | ({ pieces: Pieces; whole?: boolean } & Delivery)
   | ({ body: string; status?: number } & Delivery)
-  | { status: number; error: string }
+  | Refusal
+
+/** As vendors write it: `type` and `code` name the kind of fault, `param` the parameter that isn't taken. */
+interface Refusal {
+  status: number
+  error: string
+  type?: string
+  code?: string
+  param?: string
+  /** In seconds; vendors send it with a 429 or 503. */
+  retryAfter?: number
+}
 
 interface ChatMessage {
   role: string
@@ -144,8 +161,9 @@ export function callTools(...wanted: [name: string, args: object | string][]): P
 
 async function answer(wire: Wire, { body }: ModelRequest, reply: Reply): Promise<void> {
   if (typeof reply === 'object' && 'error' in reply) {
-    wire.begin('application/json', reply)
-    await wire.send(JSON.stringify({ error: { message: reply.error } }))
+    const { status, error: message, retryAfter, ...kind } = reply
+    wire.begin('application/json', { status }, retryAfter === undefined ? {} : { 'retry-after': String(retryAfter) })
+    await wire.send(JSON.stringify({ error: { message, ...kind } }))
   } else if (typeof reply === 'object' && 'body' in reply) {
     wire.begin(reply.body.startsWith('{') ? 'application/json' : 'text/event-stream', reply)
     await wire.send(reply.body)
@@ -225,9 +243,9 @@ class Wire {
     return this._response.destroyed
   }
 
-  begin(type: string, delivery: Delivery & { status?: number }): void {
+  begin(type: string, delivery: Delivery & { status?: number }, headers: OutgoingHttpHeaders = {}): void {
     this._delivery = delivery
-    this._response.writeHead(delivery.status ?? 200, { 'content-type': type })
+    this._response.writeHead(delivery.status ?? 200, { 'content-type': type, ...headers })
   }
 
   async send(text: string): Promise<void> {
