@@ -7,8 +7,9 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentImportReport, AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { type Common, GUEST_SCOPE } from '../../system/common'
+import type { Common } from '../../system/common'
 import { backendHome } from '../../system/folders'
+import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { errorText, put, trimmed, uuid } from '../../system/util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
@@ -21,34 +22,27 @@ interface AgentsDependencies extends Common {
   listModels(): Pick<ModelConfig, 'id' | 'name'>[]
 }
 
-interface AgentsStore {
-  agents?: AgentRecord[]
-}
-
-const recordName = (scope: string): string => `agents:${scope}`
 const STUCK_IMPORTS = 'agent-imports-stuck'
 
 export class AgentsService {
-  private _scope: string
-  private _agents: AgentRecord[]
+  private readonly _stored: ScopedRecord<AgentRecord[]>
 
   constructor(private readonly _deps: AgentsDependencies) {
-    this._scope = _deps.getScope()
-    this._agents = this._load()
+    this._stored = new ScopedRecord(_deps, 'agents', {
+      ...listForm('agents', completeAgent),
+      nameBeforeScopes: 'agents',
+    })
   }
 
   list(): AgentRecord[] {
-    this._ensureScope()
     return structuredClone(this._agents)
   }
 
   get(id: string): AgentRecord | null {
-    this._ensureScope()
     return structuredClone(this._agents.find(agent => agent.id === id) ?? null)
   }
 
   save(input: AgentInput): AgentRecord[] {
-    this._ensureScope()
     const fields = normaliseAgent(input)
     if (!fields.name) throw new Error('Agent 名称不能为空')
     if (!fields.modelConfigId) throw new Error('请选择模型（仅已连通模型可选）')
@@ -73,7 +67,6 @@ export class AgentsService {
     newName?: string
     newDescription?: string
   }): AgentRecord[] {
-    this._ensureScope()
     const stored = this._find(id)
     const name = trimmed(newName)
     if (!name) throw new Error('Agent 名称不能为空')
@@ -85,7 +78,6 @@ export class AgentsService {
   }
 
   remove(id: string): AgentRecord[] {
-    this._ensureScope()
     const stored = this._find(id)
     if (stored.system) throw new Error('该 Agent 为系统 Agent，不可删除')
     return this._write(this._agents.filter(agent => agent !== stored))
@@ -97,7 +89,6 @@ export class AgentsService {
 
   /** Agents of a package name their skills; the names become the ids that the skills have on this machine. */
   importSystemAgents(entries: AgentInput[], { nameToId }: { nameToId: ReadonlyMap<string, string> }): AgentRecord[] {
-    this._ensureScope()
     let agents = this._agents
     for (const entry of Array.isArray(entries) ? entries : []) {
       if (!entry?.name || !entry.modelConfigId) continue
@@ -120,20 +111,12 @@ export class AgentsService {
   }
 
   reset(): AgentRecord[] {
-    this._ensureScope()
     return this._write([])
   }
 
   /** Moves the guest's agents into a scope that has none yet. */
   mergeFromGuest(): boolean {
-    this._ensureScope()
-    if (this._scope === GUEST_SCOPE || this._read(recordName(this._scope)).agents?.length) return false
-    const guest = this._read(recordName(GUEST_SCOPE))
-    if (!guest.agents?.length) return false
-    this._store(recordName(this._scope), guest)
-    this._store(recordName(GUEST_SCOPE), { agents: [] })
-    this._agents = this._load()
-    return true
+    return this._stored.takeOverFromGuest()
   }
 
   readMemoryFile(filePath: string): Promise<AgentMemoryFile> {
@@ -145,7 +128,6 @@ export class AgentsService {
   }
 
   exportPackage(id: string): string {
-    this._ensureScope()
     const agent = this._find(id)
     return packAgent(agent, this._deps.getModelById(agent.modelConfigId)?.name)
   }
@@ -156,15 +138,13 @@ export class AgentsService {
 
   /** Registers the migration files that the user put into the import folder, and moves them aside. */
   scanImports(): AgentImportReport {
-    this._ensureScope()
     const dir = this.importDir()
     const report: AgentImportReport = { imported: 0, importedNames: [], failed: [], dir }
     if (!existsSync(dir)) return report
     prepareDoneFolder(dir)
 
-    const known = this._deps.storeRead<{ files: StuckFile[] }>(this._deps.secretProtector(), STUCK_IMPORTS, {
-      files: [],
-    }).files
+    const { storeRead, storeWrite, secretProtector } = this._deps
+    const known = storeRead(secretProtector(), STUCK_IMPORTS, { files: [] as StuckFile[] }).files
     const fail = (file: string, error: unknown) => report.failed.push({ file, error: errorText(error) })
     const stuck: StuckFile[] = []
     const done: (StuckFile & { isNew: boolean })[] = []
@@ -202,7 +182,7 @@ export class AgentsService {
         if (isNew) fail(file, error)
       }
     }
-    if (JSON.stringify(stuck) !== JSON.stringify(known)) this._store(STUCK_IMPORTS, { files: stuck })
+    if (JSON.stringify(stuck) !== JSON.stringify(known)) storeWrite(secretProtector(), STUCK_IMPORTS, { files: stuck })
     return report
   }
 
@@ -232,31 +212,12 @@ export class AgentsService {
     return agent
   }
 
-  private _ensureScope(): void {
-    const scope = this._deps.getScope()
-    if (scope === this._scope) return
-    this._scope = scope
-    this._agents = this._load()
-  }
-
-  private _load(): AgentRecord[] {
-    let record = this._read(recordName(this._scope))
-    // Written by versions that had no scopes yet.
-    if (this._scope === GUEST_SCOPE && !record.agents) record = this._read('agents')
-    return Array.isArray(record.agents) ? record.agents.map(completeAgent) : []
-  }
-
-  private _read(name: string): AgentsStore {
-    return this._deps.storeRead<AgentsStore>(this._deps.secretProtector(), name, {})
-  }
-
-  private _store(name: string, record: unknown): void {
-    this._deps.storeWrite(this._deps.secretProtector(), name, record)
+  private get _agents(): AgentRecord[] {
+    return this._stored.value
   }
 
   private _write(agents: AgentRecord[]): AgentRecord[] {
-    this._store(recordName(this._scope), { agents })
-    this._agents = agents
+    this._stored.save(agents)
     return this.list()
   }
 }

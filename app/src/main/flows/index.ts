@@ -26,6 +26,7 @@ import { fieldsOf } from '../../shared/json'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
+import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, randomHex } from '../../system/util'
 import { writeJsonFile } from '../../system/whole-files'
 import { projectRootDir } from '../tasks/output-folders'
@@ -34,7 +35,6 @@ import type { NewAuditEntry } from '../tools/audit'
 import { inputNames } from './inputs'
 import { runFlow } from './run'
 import type { Ai, RunContext } from './run/state'
-import { ScopedRegistry } from './scoped-registry'
 import { skillTextOf, slugAscii } from './skill-text'
 import { textOf } from './text'
 import { type ValidFlow, validate } from './validation'
@@ -51,16 +51,15 @@ interface FlowsDependencies extends Common {
 export class FlowsService {
   readonly inputNames = inputNames
 
-  private readonly _flows: ScopedRegistry<FlowRecord>
+  private readonly _flows: ScopedRecord<readonly FlowRecord[]>
 
   constructor(private readonly _deps: FlowsDependencies) {
-    this._flows = new ScopedRegistry(_deps, 'flows')
+    this._flows = new ScopedRecord(_deps, 'flows', listForm('registry'))
   }
 
   /** The newest first. */
   list(): FlowView[] {
-    return this._flows
-      .read()
+    return this._flows.value
       .map(flow => this._view(flow))
       .sort((one, other) => (other.createdAt || 0) - (one.createdAt || 0))
   }
@@ -90,7 +89,7 @@ export class FlowsService {
       createdAt: old?.createdAt || now,
       updatedAt: now,
     }
-    this._flows.change(flows => put(flows, flow, old))
+    this._flows.save(put(this._flows.value, flow, old))
     const { name, nodes, edges } = flow
     const kind = old ? 'flow-update' : 'flow-install'
     this.audit({ kind, flowId: flow.id, name, nodes: nodes.length, edges: edges.length })
@@ -103,7 +102,7 @@ export class FlowsService {
 
   remove(id: string): { ok: true; id: string; name: string } {
     const { name } = this.existing(id)
-    this._flows.change(flows => flows.filter(flow => flow.id !== id))
+    this._flows.save(this._flows.value.filter(flow => flow.id !== id))
     this.audit({ kind: 'flow-remove', flowId: id, name })
     return { ok: true, id, name }
   }
@@ -118,7 +117,7 @@ export class FlowsService {
   }
 
   reset(): void {
-    this._flows.change(() => [])
+    this._flows.save([])
   }
 
   /** Never throws. */
@@ -131,7 +130,7 @@ export class FlowsService {
     const { ok, ms, trace, soft, error } = result
     const counted = (each: FlowRecord) => ({ ...each, runs: (each.runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok })
     this._flows
-      .changeLater(flows => flows.map(each => (each.id === id ? counted(each) : each)))
+      .saveLater(this._flows.value.map(each => (each.id === id ? counted(each) : each)))
       .catch(problem => log(`保存运行次数失败：${errorText(problem)}`))
     this.audit({
       kind: 'flow',
@@ -168,12 +167,12 @@ export class FlowsService {
   }
 
   followSkillRename(from: string, to: string): void {
-    for (const { id, skillName } of this._flows.read()) if (skillName === from) this._update(id, { skillName: to })
+    for (const { id, skillName } of this._flows.value) if (skillName === from) this._update(id, { skillName: to })
   }
 
   /** What a model needs in order to follow the skill that a flow was exported as. */
   toolsOfSkill(skillName: string): ToolView[] {
-    const nodes = this._flows.read().flatMap(flow => (flow.skillName === skillName ? flow.nodes : []))
+    const nodes = this._flows.value.flatMap(flow => (flow.skillName === skillName ? flow.nodes : []))
     return this._deps.tools.resolveBound(
       nodes.flatMap(node => (node.kind === 'tool' && !node.disabled ? node.toolId : [])),
     )
@@ -202,13 +201,13 @@ export class FlowsService {
   }
 
   private _find(id: string | undefined): FlowRecord | undefined {
-    return this._flows.read().find(flow => flow.id === id)
+    return this._flows.value.find(flow => flow.id === id)
   }
 
   /** Looks the flow up anew: it may have been saved or removed while somebody waited. */
   private _update(id: string, changes: Partial<FlowRecord>): void {
     const old = this._find(id)
-    if (old) this._flows.change(flows => put(flows, { ...old, ...changes }, old))
+    if (old) this._flows.save(put(this._flows.value, { ...old, ...changes }, old))
   }
 
   private _view(stored: FlowRecord): FlowView {

@@ -11,11 +11,11 @@ import {
   type SkillToolView,
 } from '../../../shared/flows/skill-tools'
 import type { Common, Log } from '../../../system/common'
+import { listForm, ScopedRecord } from '../../../system/scoped-record'
 import { put, trimmed } from '../../../system/util'
 import type { SkillsService } from '../../skills'
 import type { ToolsService } from '../../tools'
 import type { FlowsService } from '..'
-import { ScopedRegistry } from '../scoped-registry'
 import { entriesOf, textOf } from '../text'
 import { instructionFor } from './instruction'
 import { scanText } from './scan'
@@ -29,16 +29,15 @@ interface SkillToolsDependencies extends Common {
 }
 
 export class SkillToolsService {
-  private readonly _configs: ScopedRegistry<SkillToolConfig>
+  private readonly _configs: ScopedRecord<readonly SkillToolConfig[]>
 
   constructor(private readonly _deps: SkillToolsDependencies) {
-    this._configs = new ScopedRegistry(_deps, 'skill-tools')
+    this._configs = new ScopedRecord(_deps, 'skill-tools', listForm('registry'))
   }
 
   /** The latest saved first. */
   list(): SkillToolView[] {
-    return this._configs
-      .read()
+    return this._configs.value
       .map(({ skillName }) => this.read(skillName))
       .sort((one, other) => other.updatedAt - one.updatedAt)
   }
@@ -58,7 +57,7 @@ export class SkillToolsService {
     const valid = wanted.length > 0 ? this._deps.flows.validate({ name: '技能', nodes: wanted }).nodes : []
     const nodes = valid.filter(node => node.kind === 'tool')
     if (nodes.length < valid.length) throw new Error('技能上只能挂工具节点')
-    this._configs.change(configs => put(configs, { skillName, nodes, updatedAt: Date.now() }, this._find(skillName)))
+    this._configs.save(put(this._configs.value, { skillName, nodes, updatedAt: Date.now() }, this._find(skillName)))
     this._deps.log(`技能「${skillName}」工具节点已保存：${nodes.length} 个`)
     return this.read(skillName)
   }
@@ -66,12 +65,12 @@ export class SkillToolsService {
   clear(name: string): { ok: true; skillName: string } {
     const skillName = trimmed(name)
     const old = this._find(skillName)
-    if (old) this._configs.change(configs => configs.filter(config => config !== old))
+    if (old) this._configs.save(this._configs.value.filter(config => config !== old))
     return { ok: true, skillName }
   }
 
   reset(): void {
-    this._configs.change(() => [])
+    this._configs.save([])
   }
 
   /** What a removed skill has left under the new name gives way. */
@@ -79,9 +78,8 @@ export class SkillToolsService {
     moveScriptTools(this._deps.tools, from, to, this._deps.log)
     const moved = this._find(from)
     if (!moved) return
-    const others = (configs: readonly SkillToolConfig[]) =>
-      configs.filter(({ skillName }) => skillName !== from && skillName !== to)
-    this._configs.change(configs => [...others(configs), { ...moved, skillName: to }])
+    const others = this._configs.value.filter(({ skillName }) => skillName !== from && skillName !== to)
+    this._configs.save([...others, { ...moved, skillName: to }])
   }
 
   describe(name: string): string {
@@ -113,7 +111,7 @@ export class SkillToolsService {
   }
 
   private _find(skillName: string): SkillToolConfig | undefined {
-    return this._configs.read().find(config => config.skillName === skillName)
+    return this._configs.value.find(config => config.skillName === skillName)
   }
 
   private _textOf(skillName: string): string | null {

@@ -1,0 +1,86 @@
+/**
+ * A record that each scope has one of. It is read at the first use, and again when the scope has changed, so that
+ * whoever works with it needn't think of the scope.
+ */
+import { isDeepStrictEqual } from 'node:util'
+import { listOf } from '../shared/json'
+import { type Common, GUEST_SCOPE } from './common'
+
+interface RecordForm<Value> {
+  /** What the value is made of. Any version may have stored it; for what isn't stored, it is an empty object. */
+  open(stored: object): Value
+  stored(value: Value): object
+  /** What versions without scopes called the record. It is the guest's until that one has its own. */
+  nameBeforeScopes?: string
+}
+
+export class ScopedRecord<Value> {
+  private _loaded: { scope: string; value: Value } | undefined
+
+  /** The record of a scope is stored as `name:scope`. */
+  constructor(
+    private readonly _common: Common,
+    private readonly _name: string,
+    private readonly _form: RecordForm<Value>,
+  ) {}
+
+  get value(): Value {
+    return this._present().value
+  }
+
+  /** When the disk refuses, the value stays as it was. */
+  save(value: Value): void {
+    const scope = this._common.getScope()
+    this._write(scope, value)
+    this._loaded = { scope, value }
+  }
+
+  /** For what nobody waits for: the value changes at once, and the disk is waited for beside the event loop. */
+  saveLater(value: Value): Promise<void> {
+    const scope = this._common.getScope()
+    this._loaded = { scope, value }
+    const { storeWriteLater, secretProtector } = this._common
+    return storeWriteLater(secretProtector(), this._nameFor(scope), this._form.stored(value))
+  }
+
+  /** Moves the guest's value into a scope that has none yet. Answers whether it did. */
+  takeOverFromGuest(adapted = (value: Value, _scope: string): Value => value): boolean {
+    const { scope, value } = this._present()
+    const empty = this._form.open({})
+    if (scope === GUEST_SCOPE || !isDeepStrictEqual(value, empty)) return false
+    const guest = this._read(GUEST_SCOPE)
+    if (isDeepStrictEqual(guest, empty)) return false
+    this.save(adapted(guest, scope))
+    this._write(GUEST_SCOPE, empty)
+    return true
+  }
+
+  private _present(): { scope: string; value: Value } {
+    const scope = this._common.getScope()
+    if (this._loaded?.scope !== scope) this._loaded = { scope, value: this._read(scope) }
+    return this._loaded
+  }
+
+  private _read(scope: string): Value {
+    const { storeRead, secretProtector } = this._common
+    const read = (name: string) => storeRead<object | null>(secretProtector(), name, null)
+    const { nameBeforeScopes } = this._form
+    const older = () => (scope === GUEST_SCOPE && nameBeforeScopes ? read(nameBeforeScopes) : null)
+    return this._form.open(read(this._nameFor(scope)) ?? older() ?? {})
+  }
+
+  private _write(scope: string, value: Value): void {
+    const { storeWrite, secretProtector } = this._common
+    storeWrite(secretProtector(), this._nameFor(scope), this._form.stored(value))
+  }
+
+  private _nameFor(scope: string): string {
+    return `${this._name}:${scope}`
+  }
+}
+
+/** Most records hold one list, under a name of its own. */
+export const listForm = <Entry>(key: string, complete = (entry: Entry): Entry => entry): RecordForm<Entry[]> => ({
+  open: (stored: Record<string, Entry[] | undefined>) => listOf(stored[key]).map(entry => complete(entry)),
+  stored: value => ({ [key]: value }),
+})
