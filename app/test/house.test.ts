@@ -1,13 +1,16 @@
-/** Imports run one way only. The order stands at the top of ARCHITECTURE.md, and is read from there. */
+/**
+ * Imports run one way only. The order of the main process stands at the top of ARCHITECTURE.md and that of the teams'
+ * folders at the top of their `index.ts`, and both are read from there.
+ */
 import { globSync, readFileSync } from 'node:fs'
 import { dirname, join, relative, sep } from 'node:path'
 import { expect, test } from 'vitest'
 
 const SOURCE = join(import.meta.dirname, '../src')
 
-/** Each folder's line in the drawing, counted from the top. */
-function floors(): Map<string, number> {
-  const drawing = readFileSync(join(SOURCE, '../../ARCHITECTURE.md'), 'utf8').split('```')[1]
+/** Each folder's line in the file's drawing, counted from the top. */
+function floors(file: string): Map<string, number> {
+  const drawing = readFileSync(join(SOURCE, file), 'utf8').split('```')[1]
   const lines = drawing.split('\n').map(line => line.split('   ')[0].match(/[a-z-]+(?=\/)/g) ?? [])
   return new Map(lines.flatMap((folders, floor) => folders.map(folder => [folder, floor] as const)))
 }
@@ -25,13 +28,25 @@ const imports = globSync('**/*.ts', { cwd: SOURCE })
 const named = (found: typeof imports) => found.map(({ from, to }) => `${from.join('/')} → ${to.join('/')}`)
 
 test('a subject of the main process imports only those below it', () => {
-  const floorOf = floors()
+  const floorOf = floors('../../ARCHITECTURE.md')
   const between = imports.filter(({ from, to }) => from[0] === 'main' && from.length > 2 && to[0] === 'main')
   const wrong = between.filter(({ from: [, from], to: [, to] }) => {
     if (to === 'services') return !['requests', 'application'].includes(from)
     return from !== to && !(floorOf.get(from)! < floorOf.get(to)!)
   })
   expect(between.length).toBeGreaterThan(100)
+  expect(named(wrong)).toEqual([])
+})
+
+test('a folder of the teams imports only those below it, and all stand on the files beside them', () => {
+  const floorOf = floors('main/teams/index.ts')
+  const within = imports.filter(({ from, to }) => [from, to].every(path => path.join('/').startsWith('main/teams')))
+  const wrong = within.filter(({ from: [, , from], to: [, , to = 'index', inside] }) => {
+    if (from === 'index.ts' || from === to) return false
+    const isBesideThem = !inside && !floorOf.has(to)
+    return to === 'index' || !(isBesideThem || floorOf.get(from)! < floorOf.get(to)!)
+  })
+  expect(within.length).toBeGreaterThan(100)
   expect(named(wrong)).toEqual([])
 })
 

@@ -4,8 +4,8 @@ import type { TeamRecord } from '../../shared/teams'
 import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import type { Log } from '../../system/common'
 import type { TeamDependencies } from './dependencies'
-import type { ManagerState } from './managers/state'
-import type { RoundState } from './rounds/round'
+import type { ManagerState } from './manager-state'
+import type { RoundState } from './round'
 import type { TeamBus } from './team-bus'
 
 export interface TeamContext extends RoundState, ManagerState {

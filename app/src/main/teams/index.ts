@@ -2,15 +2,22 @@
  * Teams: a project manager and members, each an agent with a duty, who work together in a chat.
  *
  * `TeamsService` keeps the state and the order of steps. The work is done by plain functions that take its
- * `TeamContext`: `records.ts` checks and builds, `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass
- * through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to group robots (`notify.ts`).
+ * `TeamContext`, as requests do with the service's `context`. Each folder imports only those on the lines below its own:
  *
- * A goal goes through a team as a round (`rounds/`): `submit.ts` opens it, `lifecycle.ts` leads it through `planning.ts`
- * and `stages.ts`. Its models work as tasks of the runner (`calls/`), are told what stands in `prompts/`, and their
- * results become one file in `delivery/`.
+ * ```
+ * chat-bridge/              takes goals from a phone
+ * dispatch/                 spreads one goal over several teams
+ * rounds/                   leads a goal through one team: `submit.ts` opens a round, `lifecycle.ts` leads it
+ * delivery/                 makes one file of the members' results
+ * calls/                    has the models work, as tasks of the runner
+ * prompts/                  what they are told
+ * managers/ team-presets/   management groups, and what a round reports to them; teams to begin with
+ * ```
  *
- * `managers/` spreads one goal over several teams; requests call its functions with the service's `context`.
- * `chat-bridge/` takes goals from a phone.
+ * All of them stand on the files beside this one: `round.ts` is the record of a goal on its way, `round-home.ts` its
+ * place in the team's record and `round-chat.ts` its voice. `records.ts` checks and builds teams, `team-store.ts` keeps
+ * the document, `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the
+ * page and to group robots (`notify.ts`).
  *
  * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
  * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A
@@ -47,12 +54,12 @@ import {
 import type { TeamContext } from './context'
 import type { TeamDependencies } from './dependencies'
 import { broadcast } from './forwarding'
-import { createManagerState } from './managers/state'
+import { createManagerState } from './manager-state'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
+import { createRoundState, type Decision } from './round'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
 import { confirmPlan } from './rounds/decisions'
-import { createRoundState, type Decision } from './rounds/round'
 import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'
 import { type Submission, submit } from './rounds/submit'
 import {

@@ -2,7 +2,7 @@
 import { isActive, type TeamDetail, type TeamRecord, type TeamStateEvent, type TeamSummary } from '../../shared/teams'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
-import { memberName, memberTimeoutMs } from './rounds/round'
+import { memberName, memberTimeoutMs } from './round'
 import { findTeam } from './team-store'
 
 function roundViewOf({ rounds }: TeamContext, teamId: string): Pick<TeamDetail, 'running' | 'round'> {

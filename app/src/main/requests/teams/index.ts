@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/teams'
 import type { BridgeInput } from '../../../shared/teams/chat-bridge'
 import type { Services } from '../../services'
-import type { Decision, Goal } from '../../teams/rounds/round'
+import type { Decision, Goal } from '../../teams/round'
 import type { Promotion } from '../../teams/system-teams'
 
 type ForTeam<Rest = unknown> = Partial<{ teamId: string } & Rest>

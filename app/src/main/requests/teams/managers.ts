@@ -1,7 +1,7 @@
 import type { ManagerInput } from '../../../shared/teams/managers'
 import type { Services } from '../../services'
-import { authorizeManagerTeamConfirms, confirmManagerTeamPlan } from '../../teams/managers/confirmations'
-import { confirmManagerPlan, submitManager } from '../../teams/managers/dispatch'
+import { authorizeManagerTeamConfirms, confirmManagerTeamPlan } from '../../teams/dispatch/confirmations'
+import { confirmManagerPlan, submitManager } from '../../teams/dispatch/dispatch'
 import {
   addManagerPmTeam,
   getManager,
@@ -12,7 +12,7 @@ import {
   removeManagerPmTeam,
   saveManager,
 } from '../../teams/managers/records'
-import type { Decision } from '../../teams/rounds/round'
+import type { Decision } from '../../teams/round'
 
 type ForGroup<Rest = unknown> = Partial<{ managerId: string } & Rest>
 type ForItsTeam<Rest = unknown> = ForGroup<{ teamId: string } & Rest>

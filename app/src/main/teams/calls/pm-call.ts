@@ -2,8 +2,8 @@
 import type { Attachment } from '../../../shared/tasks'
 import type { TeamContext } from '../context'
 import { pmPrompt } from '../prompts/pm-frame'
-import { teamOf } from '../rounds/home'
-import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../rounds/round'
+import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../round'
+import { teamOf } from '../round-home'
 import { replyOf, startTeamTask } from './team-task'
 
 interface PmCall {

@@ -2,9 +2,9 @@
 import type { TaskEvent } from '../../../shared/tasks'
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { memberSays } from '../rounds/chat'
-import { teamOf } from '../rounds/home'
-import { isCurrent, memberName, type TaskEnd } from '../rounds/round'
+import { isCurrent, memberName, type TaskEnd } from '../round'
+import { memberSays } from '../round-chat'
+import { teamOf } from '../round-home'
 import { beginLiveText, endLiveText, takeChunk } from './live-text'
 
 export function onTaskEvent(context: TeamContext, news: TaskEvent): void {

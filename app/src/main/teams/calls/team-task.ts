@@ -3,7 +3,7 @@ import type { StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
-import type { TaskEnd, TaskOwner, TeamRound } from '../rounds/round'
+import type { TaskEnd, TaskOwner, TeamRound } from '../round'
 
 interface TeamTask {
   params: StartTaskParams

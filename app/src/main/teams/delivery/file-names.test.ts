@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TeamAssignment } from '../rounds/round'
+import type { TeamAssignment } from '../round'
 import { cleanContractFileName, fileOf, ownFiles, targetDocName, wantsDocx } from './file-names'
 
 test.each([

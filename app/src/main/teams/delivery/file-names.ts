@@ -3,7 +3,7 @@ import { basename, extname } from 'node:path'
 import { pathKey } from '../../../system/paths'
 import { trimmed } from '../../../system/util'
 import { walkFiles } from '../../tasks/folder-walk'
-import type { RoundCheckpoint, TeamAssignment, TeamFile } from '../rounds/round'
+import type { RoundCheckpoint, TeamAssignment, TeamFile } from '../round'
 import { DEFAULT_CONTRACT_FILE_NAME } from '../team-presets'
 
 const FORBIDDEN = /[\\/:*?"<>|]/g

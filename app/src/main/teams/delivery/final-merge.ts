@@ -20,9 +20,9 @@ import {
   memberBlocks,
   mergeRequest,
 } from '../prompts/delivery'
-import { systemSays } from '../rounds/chat'
-import { appendMemory, teamOf } from '../rounds/home'
-import { memberName, type TeamAssignment, type TeamRound } from '../rounds/round'
+import { memberName, type TeamAssignment, type TeamRound } from '../round'
+import { systemSays } from '../round-chat'
+import { appendMemory, teamOf } from '../round-home'
 import {
   EARLIER_VERSION,
   fileOf,

@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { truncate } from '../../../system/util'
 import { type JsonObject, textOf, textsOf } from '../calls/json-reply'
 import { listSection } from '../prompts/lines'
-import type { TeamFile } from '../rounds/round'
+import type { TeamFile } from '../round'
 
 export interface FinalDelivery {
   text: string

@@ -2,8 +2,8 @@
 import { safeGetTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
-import { systemSays } from '../rounds/chat'
-import { addTokens, noTokens, type TeamRound } from '../rounds/round'
+import { addTokens, noTokens, type TeamRound } from '../round'
+import { systemSays } from '../round-chat'
 
 export function roundStats(context: TeamContext, round: TeamRound): void {
   const { assignments, pmCalls, pmTokens } = round

@@ -2,8 +2,8 @@
 import type { AwaitedKind } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { teamOf } from '../rounds/home'
-import type { TeamRound } from '../rounds/round'
+import type { TeamRound } from '../round'
+import { teamOf } from '../round-home'
 import { quotedNames, voicesOf } from './chat'
 import { changeEntry, emitManagerState } from './records'
 

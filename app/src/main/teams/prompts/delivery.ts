@@ -1,6 +1,6 @@
 /** What the project manager is asked at the end: to merge and review, or only to review what a member has merged. */
 import { truncate } from '../../../system/util'
-import type { PlannedAssignment } from '../rounds/round'
+import type { PlannedAssignment } from '../round'
 import { labelled, lines } from './lines'
 
 export const MEMBER_BLOCK_CHARS = 12_000

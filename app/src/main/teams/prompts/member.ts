@@ -1,7 +1,7 @@
 /** What a member is told. Files of others are named by their paths, never quoted. */
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { memberName, type RoundCheckpoint, type TeamAssignment } from '../rounds/round'
+import { memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
 import { labelled, lines } from './lines'
 
 const deliverablesLine = ({ deliverables }: TeamAssignment) =>

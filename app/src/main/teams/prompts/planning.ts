@@ -1,7 +1,7 @@
 /** What is asked before any member works: the pre-review, the kind of a follow-up, the plan, and what comes first. */
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { memberName, type RoundCheckpoint } from '../rounds/round'
+import { memberName, type RoundCheckpoint } from '../round'
 import { labelled, lines } from './lines'
 import { recentMemory } from './pm-frame'
 

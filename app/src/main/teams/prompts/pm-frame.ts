@@ -1,7 +1,7 @@
 /** What the project manager is told with every request: who it is, the rules that bind it, and who is in its team. */
 import type { TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { memberName } from '../rounds/round'
+import { memberName } from '../round'
 import { labelled, lines, numberedLines } from './lines'
 
 const DEFAULT_PM_RULES = [

@@ -6,10 +6,10 @@ import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { adjustmentRequest } from '../prompts/planning'
-import { pmSays, systemSays, userSays } from './chat'
-import { teamOf } from './home'
+import { memberName, type TeamRound } from '../round'
+import { pmSays, systemSays, userSays } from '../round-chat'
+import { teamOf } from '../round-home'
 import { resolveMember } from './plan-reply'
-import { memberName, type TeamRound } from './round'
 import { stopRoundInternal } from './stopping'
 
 export const isStopRequest = (text: string): boolean => /停|终止|取消/.test(text)

@@ -3,9 +3,9 @@ import { hasEnded, isActive } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/leftovers'
-import { systemSays } from './chat'
-import { isAtHome } from './home'
-import { isCurrent, newRound, type RoundCheckpoint, type TeamRound } from './round'
+import { isCurrent, newRound, type RoundCheckpoint, type TeamRound } from '../round'
+import { systemSays } from '../round-chat'
+import { isAtHome } from '../round-home'
 import { hasRow, writeOwedRows } from './rows'
 
 const recordName = (scope: string, teamId: string): string => `teamround:${scope}:${teamId}`

@@ -4,8 +4,8 @@ import type { AwaitedKind } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers/relays'
-import { setStatus } from './chat'
-import type { Decision, TeamRound } from './round'
+import type { Decision, TeamRound } from '../round'
+import { setStatus } from '../round-chat'
 
 export const CANCELLED: Decision = { accept: false, feedback: '', cancel: true }
 

@@ -3,10 +3,10 @@ import { errorText } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { ringBack } from '../managers/relays'
-import { showState } from './chat'
+import type { TeamRound } from '../round'
+import { showState } from '../round-chat'
+import { changeOwnTeam } from '../round-home'
 import { clearRound } from './checkpoint'
-import { changeOwnTeam } from './home'
-import type { TeamRound } from './round'
 import { forgetOwedRow, historyEntryOf, withRow } from './rows'
 
 export function endRound(context: TeamContext, round: TeamRound): void {

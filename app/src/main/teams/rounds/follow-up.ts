@@ -6,10 +6,10 @@ import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { readArtifactText } from '../delivery/texts'
 import { followUpRequest } from '../prompts/planning'
-import { pmSays, systemSays } from './chat'
+import type { TeamRound } from '../round'
+import { pmSays, systemSays } from '../round-chat'
+import { appendMemory } from '../round-home'
 import { awaitPlanConfirm } from './decisions'
-import { appendMemory } from './home'
-import type { TeamRound } from './round'
 
 const QUOTED_CHARS = 6000
 

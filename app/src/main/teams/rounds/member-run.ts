@@ -2,10 +2,10 @@
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { memberSays, pmTells, showState, systemSays } from './chat'
-import { teamOf } from './home'
+import { memberName, memberOf, memberTimeoutMs, type TaskEnd, type TeamAssignment, type TeamRound } from '../round'
+import { memberSays, pmTells, showState, systemSays } from '../round-chat'
+import { teamOf } from '../round-home'
 import { runMemberTask } from './member-task'
-import { memberName, memberOf, memberTimeoutMs, type TaskEnd, type TeamAssignment, type TeamRound } from './round'
 import { memberAck } from './understanding'
 
 /** Leaves the outcome in the assignment. Never fails. */

@@ -6,8 +6,6 @@ import type { TeamContext } from '../context'
 import { deliveredFiles } from '../delivery/file-names'
 import { labelled, lines } from '../prompts/lines'
 import { memberRequest } from '../prompts/member'
-import { memberSays, showState, systemSays } from './chat'
-import { teamOf } from './home'
 import {
   memberName,
   memberTimeoutMs,
@@ -17,7 +15,9 @@ import {
   type TeamFile,
   type TeamRound,
   userWordsOf,
-} from './round'
+} from '../round'
+import { memberSays, showState, systemSays } from '../round-chat'
+import { teamOf } from '../round-home'
 import { predecessorsOf } from './scheduler'
 
 const NAMED_FILES = 8

@@ -6,7 +6,7 @@ import { randomHex, trimmed, truncate } from '../../../system/util'
 import { type JsonObject, textOf, textsOf } from '../calls/json-reply'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
-import { memberName, type PlannedAssignment, type TeamPlan } from './round'
+import { memberName, type PlannedAssignment, type TeamPlan } from '../round'
 
 type PlanReply = JsonObject & { assignments: unknown[] }
 

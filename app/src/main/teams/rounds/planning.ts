@@ -5,12 +5,12 @@ import { extractJsonObject } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { planRequest, planRetryRequest } from '../prompts/planning'
-import { pmSays, setStatus } from './chat'
+import type { TeamPlan, TeamRound } from '../round'
+import { pmSays, setStatus } from '../round-chat'
+import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
 import { awaitPlanConfirm } from './decisions'
-import { teamOf } from './home'
 import { isPlanReply, readPlan } from './plan-reply'
-import type { TeamPlan, TeamRound } from './round'
 
 /** Plans until the user agrees. Nothing when the round was stopped first. */
 export async function agreeOnPlan(

@@ -5,10 +5,10 @@ import type { TeamContext } from '../context'
 import { ownFiles } from '../delivery/file-names'
 import { labelled, lines } from '../prompts/lines'
 import { pmFirstRequest } from '../prompts/planning'
-import { pmSays, setStatus } from './chat'
+import type { TeamRound } from '../round'
+import { pmSays, setStatus } from '../round-chat'
+import { teamOf } from '../round-home'
 import { awaitPlanConfirm } from './decisions'
-import { teamOf } from './home'
-import type { TeamRound } from './round'
 
 /** Answers whether the round goes on. The file is never written again: the user's remarks go to the members. */
 export async function pmRunFirst(

@@ -8,9 +8,9 @@ import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/leftovers'
 import { MAX_HISTORY } from '../records'
+import type { RoundCheckpoint, TeamRound } from '../round'
+import { isAtHome } from '../round-home'
 import { changeTeam, findTeam } from '../team-store'
-import { isAtHome } from './home'
-import type { RoundCheckpoint, TeamRound } from './round'
 
 interface OwedRow {
   teamId: string

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import type { TeamAssignment } from './round'
+import type { TeamAssignment } from '../round'
 import { runAssignmentsScheduled } from './scheduler'
 
 /** "C<AB" is member C, who depends on A and B. With "!" it fails, with "=" it is done already, with "." it stops the round. */

@@ -2,7 +2,7 @@
  * Who works when. An assignment starts as soon as those that it builds on have succeeded and a place is free. Two of one
  * member run in the plan's order.
  */
-import type { TeamAssignment } from './round'
+import type { TeamAssignment } from '../round'
 
 type Scheduled = Pick<TeamAssignment, 'memberId' | 'dependsOn' | 'status'>
 

@@ -5,9 +5,9 @@ import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { misunderstandingWarning, understandingRequest } from '../prompts/member'
-import { memberSays, systemSays } from './chat'
-import { teamOf } from './home'
-import { memberName, type TeamAssignment, type TeamRound, userWordsOf } from './round'
+import { memberName, type TeamAssignment, type TeamRound, userWordsOf } from '../round'
+import { memberSays, systemSays } from '../round-chat'
+import { teamOf } from '../round-home'
 
 const TIMEOUT_MS = 120_000
 

@@ -7,7 +7,7 @@ import { truncate } from '../../../system/util'
 import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import type { ManagerDispatch } from './state'
+import type { ManagerDispatch } from '../manager-state'
 
 const MANAGER_TASK_TIMEOUT_MS = 600_000
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或输入过大，请检查大模型连接、拆小任务或换更快的模型后重试'

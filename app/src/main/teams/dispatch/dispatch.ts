@@ -2,15 +2,15 @@
 import type { ManagerHistoryEntry } from '../../../shared/teams/managers'
 import { errorText, randomHex, trimmed, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
+import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '../manager-state'
+import { voicesOf } from '../managers/chat'
+import { changeEntry, changeManager, emitManagerState, findManager, requireManager } from '../managers/records'
+import { closeIfAllReported } from '../managers/relays'
 import { MAX_HISTORY } from '../records'
-import type { Decision } from '../rounds/round'
+import type { Decision } from '../round'
 import { submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
-import { voicesOf } from './chat'
-import { changeEntry, changeManager, emitManagerState, findManager, requireManager } from './records'
-import { closeIfAllReported } from './relays'
-import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from './state'
 
 type Goal = Pick<ManagerPendingPlan, 'text' | 'historyId'>
 type Dispatched = ManagerDispatch & ({ ok: true } | { error: string })

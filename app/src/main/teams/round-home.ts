@@ -1,9 +1,9 @@
 /** A round and its team's record, which may be edited, deleted or left behind with its scope while the round runs. */
-import type { TeamRecord } from '../../../shared/teams'
-import type { TeamContext } from '../context'
-import { MAX_MEMORY_ITEMS, MEMORY_ITEM_CHARS } from '../records'
-import { changeTeam, findTeam } from '../team-store'
+import type { TeamRecord } from '../../shared/teams'
+import type { TeamContext } from './context'
+import { MAX_MEMORY_ITEMS, MEMORY_ITEM_CHARS } from './records'
 import type { TeamRound } from './round'
+import { changeTeam, findTeam } from './team-store'
 
 const storedTeam = (context: TeamContext, { scope, teamId }: TeamRound): TeamRecord | null =>
   scope === context.scope ? findTeam(context, teamId) : null

@@ -1,12 +1,12 @@
 /** How a round speaks: in its team's chat, and to the page when its state changes. One whose team is gone is silent. */
-import type { Attachment } from '../../../shared/tasks'
-import type { MessageEndpoint, MessageKind, MessageMeta, RoundStatus, TeamRecord } from '../../../shared/teams'
-import { post } from '../chat-logs'
-import type { TeamContext } from '../context'
-import type { MessageInput } from '../team-bus'
-import { emitState } from '../views'
-import { isAtHome, teamOf } from './home'
+import type { Attachment } from '../../shared/tasks'
+import type { MessageEndpoint, MessageKind, MessageMeta, RoundStatus, TeamRecord } from '../../shared/teams'
+import { post } from './chat-logs'
+import type { TeamContext } from './context'
 import { memberName, type TeamAssignment, type TeamRound } from './round'
+import { isAtHome, teamOf } from './round-home'
+import type { MessageInput } from './team-bus'
+import { emitState } from './views'
 
 type Meta = Partial<MessageMeta>
 

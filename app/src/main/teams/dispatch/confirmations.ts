@@ -1,11 +1,11 @@
 /** What the teams wait for is answered in the management group, one by one or all at once. */
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
+import { quotedNames, voicesOf } from '../managers/chat'
+import { managerPendingTeamConfirms, requireManager } from '../managers/records'
+import { clearManagerTeamConfirm } from '../managers/relays'
+import type { Decision } from '../round'
 import { confirmPlan } from '../rounds/decisions'
-import type { Decision } from '../rounds/round'
-import { quotedNames, voicesOf } from './chat'
-import { managerPendingTeamConfirms, requireManager } from './records'
-import { clearManagerTeamConfirm } from './relays'
 
 export function confirmManagerTeamPlan(
   context: TeamContext,

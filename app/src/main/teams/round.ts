@@ -1,6 +1,6 @@
 /** One goal on its way through a team, and what the rounds of all teams share while the application runs. */
 
-import type { Attachment, TokenUsage } from '../../../shared/tasks'
+import type { Attachment, TokenUsage } from '../../shared/tasks'
 import type {
   AssignmentStatus,
   RoundStatus,
@@ -9,8 +9,8 @@ import type {
   TeamMember,
   TeamPolicy,
   TeamRecord,
-} from '../../../shared/teams'
-import { randomHex } from '../../../system/util'
+} from '../../shared/teams'
+import { randomHex } from '../../system/util'
 
 type Tokens = Omit<TokenUsage, 'estimated'>
 

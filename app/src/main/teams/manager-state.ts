@@ -1,5 +1,5 @@
 /** What management groups are in the middle of. A restart forgets it. */
-import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
+import type { ManagerTeamConfirm } from '../../shared/teams/managers'
 
 export interface ManagerDispatch {
   teamId: string
