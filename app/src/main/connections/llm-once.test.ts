@@ -49,7 +49,7 @@ test.each<[string, Reply, object]>([
   ],
   [
     '429',
-    { status: 429, error: 'slow' },
+    { status: 429, error: 'slow', retryAfter: 3600 },
     { message: expect.stringContaining('（提示：触发限流，请降低并发或稍后重试）') },
   ],
   ['no JSON', { body: '<html>' }, { message: expect.stringMatching(/^模型返回内容无法解析为 JSON：/) }],

@@ -73,9 +73,12 @@ export async function askOnce(question: Question): Promise<Reply> {
 async function askDirectly(call: Call): Promise<Reply> {
   const { modelConfig, system = '', user = '', temperature, maxTokens, timeoutMs, signal } = call
   if (signal?.aborted) throw stopped()
-  const timeout = AbortSignal.timeout(timeoutMs)
-  const request = JSON.stringify({
-    model: modelConfig.model,
+  let timeout = AbortSignal.timeout(timeoutMs)
+  const attempt = () => {
+    timeout = AbortSignal.timeout(timeoutMs)
+    return signal ? AbortSignal.any([signal, timeout]) : timeout
+  }
+  const request = {
     messages: [
       { role: 'system', content: system },
       { role: 'user', content: user },
@@ -83,11 +86,11 @@ async function askDirectly(call: Call): Promise<Reply> {
     stream: false,
     temperature: typeof temperature === 'number' ? temperature : 0,
     max_tokens: Number(maxTokens) || DEFAULT_MAX_TOKENS,
-  })
+  }
   let answer: Response
   let body: string
   try {
-    answer = await requestChat(modelConfig, request, signal ? AbortSignal.any([signal, timeout]) : timeout)
+    answer = await requestChat(modelConfig, request, { attempt, stop: signal })
     body = await answer.text()
   } catch (error) {
     if (signal?.aborted) throw stopped()

@@ -1,11 +1,12 @@
 /**
- * Gets answers from endpoints of which little is known: they may take fewer parameters or a shorter conversation than
- * others, and tell so only when they refuse a request.
+ * Gets answers from endpoints of which little is known: they may take a shorter conversation than others, and tell so
+ * only when they refuse a request.
  */
 import { estimateTokens } from '../../system/util'
+import type { ChatAnswer } from '../connections/chat-models/chat-stream'
+import { httpErrorMessage } from '../connections/chat-models/error-messages'
+import type { ChatRequest } from '../connections/chat-models/refusals'
 import { ctxLimitFromErrorText, learnContextWindow } from './budget'
-import type { ChatAnswer } from './chat-stream'
-import { httpErrorMessage } from './error-hints'
 import { messagesTokens, shrinkMessages, type ToolResult } from './messages'
 import type { StepRun } from './step-run'
 import type { FunctionDefinition } from './work'
@@ -14,26 +15,13 @@ import type { FunctionDefinition } from './work'
 const [FULL, OVERFLOWING] = [0.85, 0.95]
 const MAX_LEARNED_WINDOWS = 2
 
-/** What is asked of an endpoint, and what is tried in turn when it refuses a parameter. */
-const MODES = [{ stream: true }, {}]
-export const MODES_WITH_TOOLS = [{ stream: true, stream_options: { include_usage: true } }, ...MODES]
-const PARAMETER_REFUSED =
-  /stream_options|include_usage|stream|unexpected|unknown|extra field|not support|unsupported|parameter|argument/i
-
-/** Sends a request in one mode after the other, for as long as a parameter is what the endpoint refuses. */
-export async function firstAccepted(modes: readonly object[], post: (mode: object) => Promise<Response>) {
-  for (let index = 0; ; index++) {
-    const mode = modes[index]
-    const response = await post(mode)
-    if (response.ok) return { response, refusal: '', mode }
-    const refusal = await response.text().catch(() => '')
-    const isParameter = [400, 422].includes(response.status) && PARAMETER_REFUSED.test(refusal)
-    if (!isParameter || index === modes.length - 1) return { response, refusal, mode }
-  }
-}
-
-export const wantsReasoningBack = (status: number, refusal: string): boolean =>
-  status === 400 && refusal.includes('reasoning_content')
+/** How an answer is asked for that may hold calls. */
+export const withTools = (tools: readonly FunctionDefinition[]): Partial<ChatRequest> => ({
+  tools,
+  tool_choice: 'auto',
+  stream: true,
+  stream_options: { include_usage: true },
+})
 
 interface Offer {
   /** In tokens. */
@@ -47,7 +35,7 @@ interface Offer {
 export class Endpoint {
   private _window: number
   private _learnedWindows = 0
-  private readonly _modes: readonly object[]
+  private readonly _parameters: Partial<ChatRequest>
   private readonly _toolsTokens: number
   private readonly _results: readonly ToolResult[]
 
@@ -58,30 +46,26 @@ export class Endpoint {
     this._window = window
     this._results = results
     this._toolsTokens = tools.length > 0 ? estimateTokens(JSON.stringify(tools)) : 0
-    this._modes = tools.length > 0 ? MODES_WITH_TOOLS.map(mode => ({ tools, tool_choice: 'auto', ...mode })) : MODES
+    this._parameters = tools.length > 0 ? withTools(tools) : { stream: true }
   }
 
   /** The model's answer to the conversation as it stands. */
   async ask(): Promise<ChatAnswer> {
     for (;;) {
       this._makeRoom()
-      const { response, refusal } = await firstAccepted(this._modes, mode => this._run.post(mode))
+      const response = await this._run.post(this._parameters)
       if (response.ok) {
         const answer = await this._run.read(response)
         // Of calls that were cut, those that are complete can still be carried out.
         if (answer.calls.length === 0 || answer.finishReason !== 'length') this._run.failIfCut(answer)
         return answer
       }
-      await this._adapt(response.status, refusal)
+      await this._adapt(response.status, await response.text())
     }
   }
 
   /** Learns from a refusal what the endpoint wants, or fails with it. */
   private async _adapt(status: number, refusal: string): Promise<void> {
-    if (wantsReasoningBack(status, refusal) && !this._run.returnsReasoning) {
-      this._run.returnsReasoning = true
-      return
-    }
     const { work } = this._run
     const { modelConfig } = work
     const limit = status === 400 || status === 413 ? ctxLimitFromErrorText(refusal) : 0

@@ -3,8 +3,8 @@
  * somewhere to report to (`work.ts`); whose work it is doesn't matter here.
  *
  * `plain.ts` gets one answer, `tool-loop.ts` carries out calls round after round. Both ask through `endpoint.ts`, which
- * adapts to what a provider refuses, and `step-run.ts`, which keeps the time and resumes. `chat-stream.ts` reads any
- * answer, also for callers without a loop. `functions.ts` makes what is offered; `built-in/` saves files and runs scripts.
+ * learns how long a conversation may be, and `step-run.ts`, which keeps the time and resumes. `functions.ts` makes what is
+ * offered; `built-in/` saves files and runs scripts.
  *
  * Texts are composed for the model's context window, which is often configured wrongly or not at all. Providers name it
  * only when they refuse a request; the texts are then composed anew, because a cut would cost whatever stands at their

@@ -3,8 +3,8 @@
  * would be refused.
  */
 import { estimateTokens } from '../../system/util'
+import type { ToolCall } from '../connections/chat-models/chat-stream'
 import { truncateToBudget } from './budget'
-import type { ToolCall } from './chat-stream'
 
 export type ChatMessage =
   | { role: 'system' | 'user'; content: string }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { httpErrorMessage } from './error-hints'
+import { httpErrorMessage } from '../connections/chat-models/error-messages'
 import { autoResumeNotice, autoResumeReason, isAutoResumableError, withoutNotices } from './resume'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })

@@ -6,13 +6,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../shared/tasks'
 import { errorText } from '../../system/util'
+import { readAnswer } from '../connections/chat-models/answer'
 import { requestChat } from '../connections/chat-models/chat-request'
+import type { ChatAnswer, Usage } from '../connections/chat-models/chat-stream'
+import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
-import { readAnswer } from './answer'
+import type { ChatRequest } from '../connections/chat-models/refusals'
 import { estimatedTokens } from './budget'
 import { CancelledError } from './cancelled'
-import type { ChatAnswer, Usage } from './chat-stream'
-import { cutAnswerMessage } from './error-hints'
 import { AUTO_RESUME_MAX, AUTO_RESUME_TOTAL_MS, AUTO_RESUME_WAIT_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import type { ChatMessage } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
@@ -27,8 +28,6 @@ export class StepRun {
   /** All text that the model has streamed, over all requests. */
   written = ''
   resumes = 0
-  /** Some models want to see again what they thought before a tool call; others refuse it. */
-  returnsReasoning = false
   private _calls = 0
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
@@ -71,11 +70,11 @@ export class StepRun {
   }
 
   /** Sends one request. Its time limit covers the reading of the answer. */
-  async post(parameters: object): Promise<Response> {
+  async post(parameters: Partial<ChatRequest>): Promise<Response> {
     this.failIfStopped()
-    const { modelConfig } = this.work
-    const request = { model: modelConfig.model, messages: this.messages, ...parameters }
-    return requestChat(modelConfig, requestBody(request, this.returnsReasoning), this._beginAttempt())
+    const { modelConfig, signal } = this.work
+    const request = { messages: this.messages, ...parameters }
+    return requestChat(modelConfig, request, { attempt: () => this._beginAttempt(), stop: signal })
   }
 
   /** Reads an answer and shows it as it comes. */
@@ -168,14 +167,6 @@ const conversationOf = ({ instruction, earlier = [], fullUser }: ModelWork): Cha
   ...structuredClone(earlier),
   { role: 'user', content: fullUser },
 ]
-
-export const requestBody = (request: object, withReasoning: boolean): string =>
-  JSON.stringify(request, (key, value) =>
-    key === 'reasoning_content' && !withReasoning ? undefined : wellFormed(value),
-  )
-
-/** Texts are cut by length, which can split a character of two units; not every server takes the halves. */
-const wellFormed = (value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
 
 /** The network's own errors say "terminated" or "fetch failed", and the reason only behind it. */
 export const describeNetworkFailure = (error: Error): Error =>

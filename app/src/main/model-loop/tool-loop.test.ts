@@ -100,8 +100,8 @@ test('an answer that is interrupted is joined with its continuation', async () =
 })
 
 test.each([
-  ['refuses stream_options', (body: ModelRequest['body']) => Boolean(body.stream_options), 4],
-  ['doesn’t stream at all', (body: ModelRequest['body']) => Boolean(body.stream), 6],
+  ['refuses stream_options', (body: ModelRequest['body']) => Boolean(body.stream_options), 3],
+  ['doesn’t stream at all', (body: ModelRequest['body']) => Boolean(body.stream), 4],
 ])('serves an endpoint that %s', async (_what, isRefused, requests) => {
   const replies: Reply[] = [save('a.txt'), '完成']
   await using step = await stepWithTools(({ body }) =>

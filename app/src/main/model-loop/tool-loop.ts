@@ -3,8 +3,8 @@
  */
 
 import { NO_MODEL_TEXT } from '../../shared/connections/chat-models'
+import type { ChatAnswer } from '../connections/chat-models/chat-stream'
 import { knownWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
-import type { ChatAnswer } from './chat-stream'
 import { Endpoint } from './endpoint'
 import { foldToolResults } from './messages'
 import { StepRun } from './step-run'

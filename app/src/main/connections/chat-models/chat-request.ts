@@ -1,22 +1,58 @@
 /** The one request that every direct call to a chat model makes, and what keeps its key out of the answer. */
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { MASKED_KEY } from '../../../shared/connections/providers'
+import { pauseAfter } from './busy'
+import { Adaptation, type ChatRequest } from './refusals'
 
-/** Asks a provider that answers as OpenAI does. Whoever asks reads the answer, and decides how long it may take. */
+export type Provider = Pick<ModelConfig, 'baseURL' | 'apiKey' | 'model'>
+
+interface Patience {
+  /** Begins the time limit of one attempt, which covers the reading of its answer. Pauses are no part of it. */
+  attempt(): AbortSignal
+  /** Ends a pause. */
+  stop?: AbortSignal
+  /** How long a busy provider is waited for in all. */
+  patienceMs?: number
+}
+
+const PATIENCE_MS = 120_000
+
+/**
+ * Asks a provider that answers as OpenAI does, in a form that it takes, and again while it is busy. Whoever asks reads
+ * the answer, which may come as a stream or in one piece, or the refusal.
+ */
 export async function requestChat(
-  { baseURL, apiKey }: Pick<ModelConfig, 'baseURL' | 'apiKey'>,
-  body: string,
-  signal: AbortSignal,
+  provider: Provider,
+  wanted: ChatRequest,
+  { attempt, stop, patienceMs = PATIENCE_MS }: Patience,
 ): Promise<Response> {
-  const response = await fetch(`${baseURL.replace(/\/+$/, '')}/chat/completions`, {
+  const adaptation = new Adaptation(provider, wanted)
+  let pauses = 0
+  for (let left = patienceMs; ; ) {
+    const response = await post(provider, adaptation.request, attempt())
+    if (response.ok) adaptation.accepted()
+    if (response.status < 400 || response.status > 599) return response
+    const refusal = withoutKey(await response.text().catch(() => ''), provider.apiKey)
+    const pause = pauseAfter(response, refusal, pauses)
+    if (pause !== undefined && pause < left) {
+      left -= pause
+      pauses++
+      await wait(pause, undefined, { signal: stop })
+    } else if (!adaptation.learn(response.status, refusal)) return new Response(refusal, { status: response.status })
+  }
+}
+
+const post = ({ baseURL, apiKey, model }: Provider, request: ChatRequest, signal: AbortSignal): Promise<Response> =>
+  fetch(`${baseURL.replace(/\/+$/, '')}/chat/completions`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
-    body,
+    body: JSON.stringify({ model, ...request }, wellFormed),
     signal,
   })
-  if (response.status < 400 || response.status > 599) return response
-  return new Response(withoutKey(await response.text().catch(() => ''), apiKey), { status: response.status })
-}
+
+/** Texts are cut by length, which can split a character of two units; not every server takes the halves. */
+const wellFormed = (_key: string, value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value)
 
 /** Local servers take any word for a key, which is no secret and stands in their sentences too. */
 const SHORTEST_SECRET = 7

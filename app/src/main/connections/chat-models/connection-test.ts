@@ -32,8 +32,9 @@ export async function testDirectly(
   const mistake = mistakenAddress(baseURL)
   if (mistake) return failed(mistake)
   try {
-    const request = JSON.stringify({ model, messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 })
-    const answer = await requestChat({ baseURL, apiKey }, request, AbortSignal.timeout(timeoutMs))
+    const request = { messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 }
+    const patience = { attempt: () => AbortSignal.timeout(timeoutMs), patienceMs: 0 }
+    const answer = await requestChat({ baseURL, apiKey, model }, request, patience)
     const text = withoutKey(await answer.text(), apiKey)
     if (answer.ok && hasChoices(text)) return { ok: true, models: [model] }
     const hint = hintFor(baseURL, answer, text)

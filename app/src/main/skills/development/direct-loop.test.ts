@@ -42,9 +42,7 @@ test('an endpoint that streams nothing and wants its thoughts back is served, in
     return 'reasoning_content' in body.messages[2]! ? ['好', '了', usage] : { status: 400, error: 'reasoning_content!' }
   })
   expect(await finish()).toMatchObject({ ok: true, name: 'demo', tokens: { input: 20, output: 2, total: 22 } })
-  expect(requests.map(({ body }) => Number('stream' in body) + Number('stream_options' in body)).join('')).toBe(
-    '210210210',
-  )
+  expect(requests.map(({ body }) => Number('stream' in body) + Number('stream_options' in body)).join('')).toBe('21000')
   expect(told('delta')).toEqual([{ kind: 'text', text: '好了' }])
 })
 

@@ -2,13 +2,13 @@
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { parseObject } from '../../../shared/json'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
-import { readAnswer } from '../../model-loop/answer'
-import type { ChatAnswer, Usage } from '../../model-loop/chat-stream'
-import { firstAccepted, MODES_WITH_TOOLS, wantsReasoningBack } from '../../model-loop/endpoint'
+import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
+import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
-import { describeNetworkFailure, requestBody } from '../../model-loop/step-run'
+import { describeNetworkFailure } from '../../model-loop/step-run'
 import { buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, offeredFunctions } from './executors'
 import { type Attempt, announce } from './session'
@@ -38,7 +38,6 @@ export async function runDirect(attempt: Attempt, userDataDir: string): Promise<
 
 class DirectLoop {
   private _hasSpoken = false
-  private _returnsReasoning = false
   private _usage: Usage | undefined
 
   constructor(
@@ -70,22 +69,15 @@ class DirectLoop {
   private async _ask(): Promise<ChatAnswer> {
     const { session, signal, push } = this._attempt
     const { cfg, dir } = session
-    const request = { model: cfg.model, messages: this._messages, tools: offeredFunctions(dir), tool_choice: 'auto' }
-    const { response, refusal, mode } = await firstAccepted(MODES_WITH_TOOLS, mode =>
-      requestChat(cfg, requestBody({ ...request, ...mode }, this._returnsReasoning), signal),
-    )
-    if (response.ok) {
-      return readAnswer(response, cfg, (type, text) => {
-        const isText = type === 'text-delta'
-        this._hasSpoken ||= isText
-        if (isText || 'stream' in mode) push('delta', { kind: isText ? 'text' : 'reasoning', text })
-      })
-    }
-    if (this._returnsReasoning || !wantsReasoningBack(response.status, refusal)) {
-      throw new Error(httpFailure(response.status, refusal))
-    }
-    this._returnsReasoning = true
-    return this._ask()
+    const request = { messages: this._messages, ...withTools(offeredFunctions(dir)) }
+    const response = await requestChat(cfg, request, { attempt: () => signal, stop: signal })
+    if (!response.ok) throw new Error(httpFailure(response.status, await response.text()))
+    const streams = response.headers.get('content-type')?.includes('event-stream')
+    return readAnswer(response, cfg, (type, text) => {
+      const isText = type === 'text-delta'
+      this._hasSpoken ||= isText
+      if (isText || streams) push('delta', { kind: isText ? 'text' : 'reasoning', text })
+    })
   }
 
   private _count(usage: Usage | null): void {

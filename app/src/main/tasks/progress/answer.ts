@@ -4,10 +4,10 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { errorText } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { runBackendTurn } from '../../connections/backend/turn'
+import { readAnswer } from '../../connections/chat-models/answer'
 import { isCalledDirectly, requestChat } from '../../connections/chat-models/chat-request'
+import type { OnDelta } from '../../connections/chat-models/chat-stream'
 import { zhipuErrorHint } from '../../connections/chat-models/hints'
-import { readAnswer } from '../../model-loop/answer'
-import type { OnDelta } from '../../model-loop/chat-stream'
 import { ASK_TIMEOUT_MS } from '../limits'
 
 const ASK_SYSTEM_PROMPT = [
@@ -45,12 +45,10 @@ async function askDirect(asked: ProgressQuestion): Promise<string> {
   const { model, signal, onDelta } = asked
   const messages = [
     { role: 'system', content: ASK_SYSTEM_PROMPT },
-    // The snapshot is cut by length, perhaps through a character.
-    { role: 'user', content: userContent(asked).toWellFormed() },
+    { role: 'user', content: userContent(asked) },
   ]
-  const body = JSON.stringify({ model: model.model, messages, stream: true })
-  const limited = AbortSignal.any([signal, AbortSignal.timeout(ASK_TIMEOUT_MS)])
-  const response = await requestChat(model, body, limited).catch(error => {
+  const attempt = () => AbortSignal.any([signal, AbortSignal.timeout(ASK_TIMEOUT_MS)])
+  const response = await requestChat(model, { messages, stream: true }, { attempt, stop: signal }).catch(error => {
     throw new Error(`问答请求失败：${errorText(error)}（该问答为独立调用，任务仍在正常执行）`)
   })
   if (!response.ok) {

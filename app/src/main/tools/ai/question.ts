@@ -25,10 +25,14 @@ export async function askDirect({ config, system, user }: Question): Promise<str
     { role: 'system', content: system },
     { role: 'user', content: user },
   ]
-  const request = JSON.stringify({ model: config.model, messages, temperature: 0.2, stream: false })
-  const timeout = AbortSignal.timeout(TOOL_AI_TIMEOUT)
+  const request = { messages, temperature: 0.2, stream: false }
+  let timeout = AbortSignal.timeout(TOOL_AI_TIMEOUT)
+  const attempt = () => {
+    timeout = AbortSignal.timeout(TOOL_AI_TIMEOUT)
+    return timeout
+  }
   const late = () => new Error(`模型响应超时（${SECONDS} 秒），请重试或换一个更快的模型`)
-  const response = await requestChat(config, request, timeout).catch(error => {
+  const response = await requestChat(config, request, { attempt }).catch(error => {
     throw timeout.aborted ? late() : new Error(errorText(error))
   })
   const body = await response.text().catch(() => '')

@@ -1,7 +1,7 @@
 /**
  * What a refused model request most probably means, said so that the user can mend it.
  */
-import { USUAL_ADDRESSES, zhipuErrorHint } from '../connections/chat-models/hints'
+import { USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
 const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
 

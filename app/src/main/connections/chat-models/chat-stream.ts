@@ -3,9 +3,9 @@
  * stream, however the network cuts the bytes.
  */
 
-import { parseObject } from '../../shared/json'
-import { uuid } from '../../system/util'
-import { readContent } from '../connections/chat-models/content'
+import { parseObject } from '../../../shared/json'
+import { uuid } from '../../../system/util'
+import { readContent } from './content'
 
 export interface ToolCall {
   id: string

@@ -1,7 +1,7 @@
-import type { ModelConfig } from '../../shared/connections/chat-models'
-import { withoutKey } from '../connections/chat-models/chat-request'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { withoutKey } from './chat-request'
 import { type ChatAnswer, NotAnAnswerError, type OnDelta, readChatAnswer } from './chat-stream'
-import { notAnAnswerMessage } from './error-hints'
+import { notAnAnswerMessage } from './error-messages'
 
 /** Reads a response that has begun well. What goes wrong then is worded for the user, without the key. */
 export async function readAnswer(

@@ -1,0 +1,30 @@
+/** A provider that is busy is asked again after a pause, unless only money or another day would help. */
+
+/** Statuses of too many requests, and of a server that is overloaded for the moment. */
+const BUSY = [429, 503]
+
+const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|(?<!rate)quota/i
+
+/** Google names the pause in its answer, and calls a limit per minute a quota. */
+const NAMED_IN_ANSWER = /"retryDelay":\s*"([\d.]+)s"/
+
+const [FIRST_PAUSE_MS, LONGEST_OWN_PAUSE_MS] = [1000, 30_000]
+
+/** How long to wait before asking again, after so many pauses; undefined when asking again won't help. */
+export function pauseAfter({ status, headers }: Response, refusal: string, pauses: number): number | undefined {
+  if (!BUSY.includes(status)) return undefined
+  const named = NAMED_IN_ANSWER.exec(refusal)?.[1]
+  if (!named && SPENT.test(refusal)) return undefined
+  const wanted = named ? 1000 * Number(named) : retryAfter(headers.get('retry-after'))
+  // Some name a pause that is too short, again and again.
+  const own = pauses === 0 && wanted !== undefined ? 0 : Math.min(FIRST_PAUSE_MS * 2 ** pauses, LONGEST_OWN_PAUSE_MS)
+  return Math.max(wanted ?? 0, own)
+}
+
+/** The header holds seconds or a date. */
+function retryAfter(header: string | null): number | undefined {
+  if (!header) return undefined
+  const wanted = Number(header) * 1000
+  const pause = Number.isNaN(wanted) ? Date.parse(header) - Date.now() : wanted
+  return Number.isNaN(pause) ? undefined : pause
+}
