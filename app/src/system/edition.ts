@@ -10,7 +10,7 @@ type Edition = 'full' | 'client'
 type Lang = 'zh' | 'en'
 
 /** Asked afresh at every call, so that a changed file or variable counts at once. */
-function choose<T extends string>(variable: string, member: string, values: readonly T[]): T {
+function choose<T extends string>(variable: string, member: string, values: readonly [T, ...T[]]): T {
   const known = (value: unknown): value is T => values.includes(value as T)
   const fromEnvironment = process.env[variable]
   if (known(fromEnvironment)) return fromEnvironment

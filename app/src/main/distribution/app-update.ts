@@ -63,14 +63,15 @@ export class AppUpdateService {
 
 const versionOf = (value: unknown): string => trimmed(value).replace(/^v/i, '')
 
+const numbersOf = (version: unknown): number[] =>
+  versionOf(version)
+    .split(/[-+]/)[0]!
+    .split('.')
+    .map(piece => Number(piece.replace(/\D/g, '')))
+
 /** 1 when the first is newer, -1 when the second is. */
 export function compareVersions(a: unknown, b: unknown): number {
-  const [one, other] = [a, b].map(version =>
-    versionOf(version)
-      .split(/[-+]/)[0]
-      .split('.')
-      .map(piece => Number(piece.replace(/\D/g, ''))),
-  )
+  const [one, other] = [numbersOf(a), numbersOf(b)]
   for (let position = 0; position < Math.max(one.length, other.length); position++) {
     const difference = (one[position] ?? 0) - (other[position] ?? 0)
     if (difference) return Math.sign(difference)

@@ -29,9 +29,10 @@ const COMMANDS: Record<string, (run: RemoteRunner, data: Data) => object> = {
 
 /** Nothing for what is no command. */
 export function answerCommand(run: RemoteRunner, type: unknown, data: Data): object | undefined {
-  if (typeof type !== 'string' || !Object.hasOwn(COMMANDS, type)) return undefined
+  const command = typeof type === 'string' && Object.hasOwn(COMMANDS, type) && COMMANDS[type]
+  if (!command) return undefined
   try {
-    return COMMANDS[type](run, data)
+    return command(run, data)
   } catch (error) {
     return { ok: false, error: errorText(error) || '提交任务失败' }
   }

@@ -20,7 +20,8 @@ const readers: Record<string, () => string | Promise<string>> = {
   },
   'first-sheet': () => {
     const { SheetNames, Sheets } = readWorkbook(readFileSync(path))
-    return sheetCsv(Sheets[SheetNames[0]])
+    const [first] = SheetNames
+    return sheetCsv(first === undefined ? undefined : Sheets[first])
   },
   text: () => shorten(decodeText(readFileSync(path))),
   'pdf-streams': readPdfStreams,
@@ -88,7 +89,7 @@ function separatorOf(text: string): string | undefined {
   const heads = text
     .slice(0, 4096)
     .replace(/"[^"]*"/g, '')
-    .split(/[\r\n]/, 1)[0]
+    .split(/[\r\n]/, 1)[0]!
   const count = (sign: string) => heads.split(sign).length - 1
   return [',', '\t', ';', '|'].filter(count).sort((a, b) => count(b) - count(a))[0]
 }
@@ -96,7 +97,7 @@ function separatorOf(text: string): string | undefined {
 function sheetText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
   const sheets = SheetNames.flatMap(name => {
     // The sheet's own word on its size is no help: some programs write the largest there can be, a billion cells.
-    const cells: CellObject[][] = Sheets[name]['!data'] ?? []
+    const cells: CellObject[][] = Sheets[name]?.['!data'] ?? []
     const rows = cells.slice(firstRow).map(row => Array.from(row, cellText).join('\t').trimEnd())
     const text = rows.filter(Boolean).join('\n')
     return text ? [`【工作表：${name}】\n${text}`] : []

@@ -19,14 +19,15 @@ export function markdownBlocks(markdown: string): Block[] {
   const blocks: Block[] = []
   for (let at = 0; at < lines.length; ) {
     const first = at++
-    if (!lines[first]) continue
-    if (isRow(lines[first])) while (at < lines.length && isRow(lines[at])) at++
-    blocks.push(tableOf(lines.slice(first, at)) ?? paragraphOf(lines[first]))
+    const line = lines[first]
+    if (!line) continue
+    if (isRow(line)) while (isRow(lines[at])) at++
+    blocks.push(tableOf(lines.slice(first, at)) ?? paragraphOf(line))
   }
   return blocks.length > 0 ? blocks : [{ runs: [{ text: markdown.slice(0, 2000) || '（空文档）' }] }]
 }
 
-const isRow = (line: string): boolean => line.trimStart().startsWith('|')
+const isRow = (line = ''): boolean => line.trimStart().startsWith('|')
 
 function tableOf(lines: string[]): Block | undefined {
   if (lines.length < 2) return undefined
@@ -48,8 +49,8 @@ const cellsOf = (line: string): string[] =>
     .map(cell => cell.trim())
 
 function paragraphOf(line: string): Block {
-  const heading = HEADING.exec(line)
-  if (heading) return { heading: heading[1].length, runs: mdInlineRuns(heading[2], BLACK) }
+  const [, marks, title = ''] = HEADING.exec(line) ?? []
+  if (marks) return { heading: marks.length, runs: mdInlineRuns(title, BLACK) }
   const text = line.trim()
   // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
   if (PICTURE_PLACE.test(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }

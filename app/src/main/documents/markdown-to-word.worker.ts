@@ -24,12 +24,13 @@ function elementOf(block: Block): Paragraph | Table {
 }
 
 function tableOf(rows: Run[][][]): Table {
+  const columns = rows[0]?.length ?? 0
   const cellOf = (runs: Run[]) =>
     new TableCell({ children: [new Paragraph({ children: textRuns(runs) })], margins: CELL_MARGINS })
   return new Table({
     rows: rows.map(cells => new TableRow({ children: cells.map(cellOf) })),
     width: { size: 100, type: 'pct' },
-    columnWidths: rows[0].map(() => Math.floor((A4.width - 2 * MARGIN) / rows[0].length)),
+    columnWidths: Array(columns).fill(Math.floor((A4.width - 2 * MARGIN) / columns)),
     borders: BORDERS,
     margins: { top: 40, bottom: 40 },
   })

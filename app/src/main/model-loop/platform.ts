@@ -39,7 +39,7 @@ export const platformName = (lang?: string): string => (isEnglish(lang) ? PLATFO
 const tagline = (lang?: string): string => (isEnglish(lang) ? TAGLINE_EN : PLATFORM_TAGLINE)
 const position = (lang?: string): string => (isEnglish(lang) ? POSITION_EN : PLATFORM_POSITION)
 
-const titlesOf = (capabilities: readonly string[]): string[] => capabilities.map(point => point.split(/[：:]/)[0])
+const titlesOf = (capabilities: readonly string[]): string[] => capabilities.map(point => point.split(/[：:]/)[0]!)
 
 /** What a model answers when a user asks who or what it is. */
 export function identityBlock(lang?: string): string {

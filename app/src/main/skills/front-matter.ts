@@ -59,7 +59,7 @@ function linesOf(text: string): string[] | undefined {
   if (!rest) return undefined
   const lines: string[] = []
   for (let line = rest.shift(); line !== undefined; line = rest.shift()) {
-    const indent = LONG_DESCRIPTION.exec(line)?.[1].length
+    const indent = LONG_DESCRIPTION.exec(line)?.[1]?.length
     const end = indent === undefined ? 0 : rest.findIndex(next => next.trim() && next.search(/\S/) <= indent)
     lines.push([line, ...rest.splice(0, end < 0 ? rest.length : end)].join('\n'))
   }
@@ -67,7 +67,7 @@ function linesOf(text: string): string[] | undefined {
 }
 
 function pairOf(line: string): [key: string, value: string] {
-  const [first, ...more] = line.split('\n')
+  const [first = '', ...more] = line.split('\n')
   if (LONG_DESCRIPTION.test(first)) return ['description', more.flatMap(part => part.trim() || []).join(' ')]
   const colon = line.indexOf(':')
   if (colon < 0) return ['', '']

@@ -41,7 +41,7 @@ export function requestOf(http: HttpBinding, declared: readonly ToolParam[], par
     }
     return inUrl(value)
   }
-  const [, route, query] = /^([^?]*)(.*)$/s.exec(http.path)!
+  const [, route = '', query = ''] = /^([^?]*)(.*)$/s.exec(http.path) ?? []
   const segments = route.split('/').map(written => {
     const segment = fill(written, inSegment)
     if (segment !== written && /^\.\.?$/.test(segment)) throw new Error('路径参数不能是 . 或 ..，请求没有发出')

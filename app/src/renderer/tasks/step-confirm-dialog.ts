@@ -140,7 +140,7 @@ const attachedFile = ({ name, bytes, backupPath, docTextNote, marksText }: Attac
 
 /** What the user has marked is not translated. */
 function markLine(line: string): Markup | string {
-  const [, number, paragraph, text] = /^(\d+)\. 第(\d+)段｜(.*)$/s.exec(line) ?? []
+  const [, number, paragraph, text = ''] = /^(\d+)\. 第(\d+)段｜(.*)$/s.exec(line) ?? []
   return number ? html`${number}. ${numbered('confirm.paragraph', Number(paragraph))}｜${verbatim(text)}` : line
 }
 

@@ -27,10 +27,10 @@ export const KB_OPTIONS = ['kb', 'knowledge', 'k']
 export function parseTavrinArguments(args: readonly string[]): TavrinArguments {
   const options: ToolOption[] = []
   const words: string[] = []
-  for (let from = 0; from < args.length; ) {
-    const option = args[from].startsWith('--') && optionAt(args, from)
+  for (let from = 0, word = args[from]; word !== undefined; word = args[from]) {
+    const option = word.startsWith('--') ? optionOf(word, args[from + 1], from) : undefined
     if (option) options.push(option)
-    else words.push(args[from])
+    else words.push(word)
     from = option ? option.to : from + 1
   }
   const values = new Map(options.map(({ name, value }) => [name, value]))
@@ -38,10 +38,10 @@ export function parseTavrinArguments(args: readonly string[]): TavrinArguments {
   return { command: (words[0] ?? given('cmd') ?? '').toLowerCase(), positionals: words.slice(1), options, given }
 }
 
-function optionAt(args: readonly string[], from: number): ToolOption {
-  const name = args[from].slice(2)
+function optionOf(word: string, next: string | undefined, from: number): ToolOption {
+  const name = word.slice(2)
   const sign = name.indexOf('=')
   if (sign > 0) return { name: name.slice(0, sign), value: name.slice(sign + 1), isFlag: false, from, to: from + 1 }
-  const isFlag = args[from + 1]?.startsWith('--') ?? true
-  return { name, value: isFlag ? 'true' : args[from + 1], isFlag, from, to: from + (isFlag ? 1 : 2) }
+  const isFlag = next === undefined || next.startsWith('--')
+  return { name, value: isFlag ? 'true' : next, isFlag, from, to: from + (isFlag ? 1 : 2) }
 }

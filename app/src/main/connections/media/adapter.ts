@@ -106,8 +106,10 @@ export function textAt(answer: unknown, ...paths: (string | undefined)[]): strin
 }
 
 /** The values are ready pieces of JSON, and what they hold is never looked at again. */
-export const renderTokens = (template: string, values: Record<string, string>): string =>
-  template.replace(/\{\{(\w+)\}\}/g, (placeholder, name) => (Object.hasOwn(values, name) ? values[name] : placeholder))
+export function renderTokens(template: string, values: Record<string, string>): string {
+  const ready = new Map(Object.entries(values))
+  return template.replace(/\{\{(\w+)\}\}/g, (placeholder, name) => ready.get(name) ?? placeholder)
+}
 
 export function resolveUrl(baseURL: string, address: string | undefined, { id = '', model = '' } = {}): string {
   const base = trimmed(baseURL).replace(/\/+$/, '')

@@ -67,7 +67,7 @@ function nameFor(url: string, contentType = ''): string {
   const name = new URL(url).pathname.replace(/^.*\//, '').replace(/[\\:*?"<>|]/g, '_')
   // A number may have to go into it.
   if (isFileName(`${name}_000`) && isFileName(name) && /\.[a-z0-9]{2,5}$/i.test(name)) return name
-  const ending = ENDINGS[contentType.split(';')[0].trim().toLowerCase()]
+  const ending = ENDINGS[contentType.split(';')[0]!.trim().toLowerCase()]
   return `生成-${Date.now()}${ending ?? (/\.mp4(\?|$)/i.test(url) ? '.mp4' : '.png')}`
 }
 

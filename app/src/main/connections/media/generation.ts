@@ -27,7 +27,7 @@ const WHERE_TO_MEND = '请到「高级：接口细节」'
 
 export const isRefusedKey = ({ status }: VendorAnswer): boolean => status === 401 || status === 403
 
-export const originOf = (baseURL: string): string => URL.parse(baseURL)?.origin ?? baseURL.split('/api/v3')[0]
+export const originOf = (baseURL: string): string => URL.parse(baseURL)?.origin ?? baseURL.split('/api/v3')[0]!
 
 const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.map(trimmed).filter(Boolean) : [])
 
@@ -90,9 +90,9 @@ async function submitByTemplate(
   })
 
   const { json } = answer
-  const [taskId, videoUrl, imageUrl] = [tpl.taskIdPath, tpl.videoUrlPath, tpl.imageUrlPath].map(path =>
-    textAt(json, path),
-  )
+  const taskId = textAt(json, tpl.taskIdPath)
+  const videoUrl = textAt(json, tpl.videoUrlPath)
+  const imageUrl = textAt(json, tpl.imageUrlPath)
   if (answer.status >= 400 || textAt(json, 'error.message', 'error.code') || !(taskId || videoUrl || imageUrl)) {
     const reason = textAt(json, tpl.errorPath, 'error.message', 'error.code', 'message', 'msg') || answer.text
     throw submitError(config, answer, reason || '响应里既没有任务 ID 也没有结果地址', '提交')

@@ -36,7 +36,8 @@ export class VideoModelsService {
     return structuredClone({
       configs: configs.map(config => {
         const { id: provider, label: providerLabel } = presetOfConfig(config)
-        const [apiKey, secretKey] = [config.apiKey, config.secretKey].map(key => (key ? MASKED_KEY : ''))
+        const apiKey = config.apiKey ? MASKED_KEY : ''
+        const secretKey = config.secretKey ? MASKED_KEY : ''
         return { ...config, provider, providerLabel, apiKey, secretKey }
       }),
       activeId,

@@ -10,7 +10,7 @@ interface Preset extends VendorPreset {
 /** Where its tasks are created; the other vendors' addresses name only their hosts. */
 const ARK_DEFAULT_BASE = 'https://ark.cn-beijing.volces.com/api/v3/contents/generations/tasks'
 
-const HOSTS: Record<string, [baseURL: string, docs: string]> = {
+const HOSTS = {
   ark: [ARK_DEFAULT_BASE, 'https://www.volcengine.com/docs/82379'],
   kling: ['https://api-beijing.klingai.com', 'https://app.klingai.com/cn/dev/document-api'],
   vidu: ['https://api.vidu.cn', 'https://platform.vidu.cn/docs'],
@@ -18,7 +18,7 @@ const HOSTS: Record<string, [baseURL: string, docs: string]> = {
   runway: ['https://api.dev.runwayml.com', 'https://docs.dev.runwayml.com'],
   veo: ['https://generativelanguage.googleapis.com', 'https://ai.google.dev/gemini-api/docs/video'],
   custom: ['', ''],
-}
+} satisfies Record<string, [baseURL: string, docs: string]>
 
 const EMPTY_TEMPLATE: AdapterTemplate = {
   extraHeaders: {},
@@ -31,13 +31,15 @@ const EMPTY_TEMPLATE: AdapterTemplate = {
   downloadNeedsAuth: false,
 }
 
-function preset(own: Omit<Preset, 'baseURL' | 'docs' | 'kindDefault' | 'models'>): Preset {
+type Own = Omit<Preset, 'baseURL' | 'docs' | 'kindDefault' | 'models'> & { id: keyof typeof HOSTS }
+
+function preset(own: Own): Preset {
   const [baseURL, docs] = HOSTS[own.id]
   const models = SUGGESTED_MODELS[own.id] ?? []
   return { ...own, baseURL, docs, kindDefault: 'video', models, tpl: { ...EMPTY_TEMPLATE, ...own.tpl } }
 }
 
-export const PRESETS: readonly Preset[] = [
+export const PRESETS: readonly [Preset, ...Preset[]] = [
   preset({
     id: 'ark',
     label: '火山方舟（Seedream 生图 / Seedance 生视频）',

@@ -40,7 +40,7 @@ export class References {
   bodyOf(document: unknown): Body {
     const parts = JSON.stringify(document)
       .split(new RegExp(`${this._marker}#(\\d+)#`))
-      .map((part, index) => (index % 2 ? this._files[Number(part)] : part))
+      .map((part, index) => (index % 2 ? this._files[Number(part)] : undefined) ?? part)
     const lengths = parts.map(part =>
       typeof part === 'string' ? Buffer.byteLength(part) : 4 * Math.ceil(part.size / 3),
     )

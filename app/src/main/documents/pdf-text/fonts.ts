@@ -25,17 +25,17 @@ const textOf = (hex: string): string =>
 function parseToUnicode(text: string): Map<number, string> {
   const map = new Map<number, string>()
   for (const [block] of text.matchAll(/beginbfchar.*?endbfchar/gs)) {
-    for (const [, code, target] of block.matchAll(/<([\da-f]+)>\s*<([\da-f\s]*)>/gi))
+    for (const [, code = '', target = ''] of block.matchAll(/<([\da-f]+)>\s*<([\da-f\s]*)>/gi))
       map.set(codeOf(code), textOf(target))
   }
   for (const [block] of text.matchAll(/beginbfrange.*?endbfrange/gs)) {
     const entries = block.matchAll(/<([\da-f]+)>\s*<([\da-f]+)>\s*(?:<([\da-f\s]*)>|\[([^\]]*)\])/gi)
-    for (const [, low, high, first, list] of entries) {
+    for (const [, low = '', high = '', first = '', list] of entries) {
       const count = Math.max(0, Math.min(65_536, codeOf(high) - codeOf(low) + 1))
       const targets =
         list === undefined
           ? countingUp(textOf(first), count)
-          : [...list.matchAll(/<([^>]*)>/g)].slice(0, count).map(([, hex]) => textOf(hex))
+          : [...list.matchAll(/<([^>]*)>/g)].slice(0, count).map(([, hex = '']) => textOf(hex))
       for (const [index, target] of targets.entries()) map.set(codeOf(low) + index, target)
     }
   }

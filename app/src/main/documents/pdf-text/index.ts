@@ -50,5 +50,7 @@ function fontsOf(objects: Objects, page: string): Map<string, number> {
     owner = follow(owner, 'Parent')
   const resources = follow(owner, 'Resources') || owner
   const fonts = /\/Font\s*<<(.*?)>>/s.exec(resources)?.[1] ?? follow(resources, 'Font')
-  return new Map([...fonts.matchAll(/\/([\w#.+-]+)\s+(\d+)\s+\d+\s+R/g)].map(([, name, font]) => [name, Number(font)]))
+  return new Map(
+    [...fonts.matchAll(/\/([\w#.+-]+)\s+(\d+)\s+\d+\s+R/g)].map(([, name = '', font]) => [name, Number(font)]),
+  )
 }

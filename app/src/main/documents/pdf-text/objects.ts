@@ -26,14 +26,14 @@ function expandObjStm(body: string, objects: Objects): void {
   const data = streamOf(body) ?? ''
   const pairs = data.slice(0, first).trim().split(/\s+/).map(Number)
   for (let index = 0; index < count; index++) {
-    const [number, offset, , next] = pairs.slice(2 * index, 2 * index + 4)
+    const [number = Number.NaN, offset = Number.NaN, , next = Number.NaN] = pairs.slice(2 * index, 2 * index + 4)
     if (!Number.isFinite(number) || !Number.isFinite(offset)) return
     const end = index < count - 1 && Number.isFinite(next) ? first + next : undefined
     if (!objects.has(number)) objects.set(number, data.slice(first + offset, end))
   }
 }
 
-export const dictOf = (body = ''): string => body.split('stream', 1)[0].trim()
+export const dictOf = (body = ''): string => body.split('stream', 1)[0]!.trim()
 
 /** The number of the object that an entry refers to. */
 export function referenceIn(dictionary: string, key: string): number | undefined {
@@ -70,7 +70,7 @@ function inflate(bytes: Buffer): string | undefined {
 function decodeAscii85(text: string): Buffer {
   const signs = text
     .replace(/^\s*<~/, '')
-    .split('~', 1)[0]
+    .split('~', 1)[0]!
     .replaceAll('z', '!!!!!')
     .replace(/[^!-u]/g, '')
   const groups = Math.ceil(signs.length / 5)

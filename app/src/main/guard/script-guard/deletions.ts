@@ -37,9 +37,9 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     return { op, raw, literal: firstLiteralPath(raw, path), line: 0 }
   }
   if (extension === '.js' || extension === '.mjs') {
-    return [...text.matchAll(nodeDeletions(text))].map(([, args]) => finding('fs.delete', args))
+    return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => finding('fs.delete', args))
   }
-  return [...text.matchAll(SHELL_DELETE_RE)].map(([, op, args]) => finding(op, args)).filter(({ raw }) => raw)
+  return [...text.matchAll(SHELL_DELETE_RE)].map(([, op = '', args = '']) => finding(op, args)).filter(({ raw }) => raw)
 }
 
 /** The calls by which this script deletes or moves, under whatever names it has given to module and functions. */
@@ -54,7 +54,7 @@ function nodeDeletions(text: string): RegExp {
     `(?:(?<![\\w$])(?:${modules})|${FS_LOADED}\\)?)\\s*\\.\\s*(?:promises\\s*\\.\\s*)?${NODE_DELETERS}(?:Sync)?`,
     // With "Sync" behind them the names are plain enough.
     `\\b${NODE_DELETERS}Sync`,
-    ...(imported.length > 0 ? [`(?<![\\w$.])(?:${anyOf(imported.map(([, name, alias]) => alias ?? name))})`] : []),
+    ...(imported.length > 0 ? [`(?<![\\w$.])(?:${anyOf(imported.map(([, name = '', alias = name]) => alias))})`] : []),
   ]
   return new RegExp(`(?:${calls.join('|')})\\s*\\(([^\\r\\n)]{0,200})`, 'gi')
 }
@@ -76,7 +76,7 @@ const firstLiteralPath = (args: string, path: PlatformPath = nodePath): string =
 
 /** A delete command takes several paths, and another command may follow on its line. */
 export function absolutePathsIn(args: string, path: PlatformPath = nodePath): string[] {
-  const quoted = [...args.matchAll(new RegExp(QUOTED, 'g'))].map(([, literal]) => literal)
+  const quoted = [...args.matchAll(new RegExp(QUOTED, 'g'))].map(([, literal = '']) => literal)
   const bare = [...args.replaceAll(new RegExp(QUOTED, 'g'), ' ').matchAll(new RegExp(bareToken(path), 'gi'))]
-  return [...quoted, ...bare.map(([, literal]) => literal)].filter(literal => path.isAbsolute(literal))
+  return [...quoted, ...bare.map(([, literal = '']) => literal)].filter(literal => path.isAbsolute(literal))
 }

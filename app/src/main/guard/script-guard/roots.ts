@@ -19,8 +19,8 @@ export const isInside = (target: string, root: string, path: PlatformPath = node
 export function allowedRoots(place: ScriptPlace, path: PlatformPath = nodePath): string[] {
   const { scriptPath, workDir, skillsRoots } = place
   const roots = [workDir, tmpdir(), findSkillDir(scriptPath, skillsRoots, path)].filter(Boolean)
-  const keys = roots.map(root => normalizePathKey(root, path))
-  return roots.filter((_root, index) => keys.indexOf(keys[index]) === index)
+  const keyOf = (root: string) => normalizePathKey(root, path)
+  return roots.filter((root, index) => roots.findIndex(other => keyOf(other) === keyOf(root)) === index)
 }
 
 /** The folder of the skill that a script belongs to, or nothing. */

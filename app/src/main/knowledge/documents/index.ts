@@ -114,7 +114,8 @@ export class KbService {
   /** Back to the default base alone. No document is touched. */
   async reset(): Promise<KnowledgeBaseOverview> {
     await this._drop(this._current().kbs)
-    return this._buildAndAnswer(this._current().kbs[0])
+    const [kb] = this._current().kbs
+    return kb ? this._buildAndAnswer(kb) : this.getConfig()
   }
 
   async rebuild(id: string): Promise<KbStatus> {
@@ -160,19 +161,20 @@ export class KbService {
   /** Without a count each base gives as many hits as it is set to. */
   async searchMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
     const chosen = query ? this._chosen(ids) : []
-    if (chosen.length === 0) return []
+    const [first] = chosen
+    if (!first) return []
     const wanted = typeof count === 'number' && count > 0 ? count : undefined
     const from = (kb: KbConfig, hits: KbHit[]) => hits.map(hit => ({ ...hit, kbId: kb.id, kbName: kb.name }))
-    const instances = chosen.map(kb => this._instance(kb))
+    const bases = chosen.map(kb => ({ kb, instance: this._instance(kb) }))
     const remoteHits = await this._remoteSearch(String(query), wanted ?? DEFAULT_TOPK)
-    if (remoteHits) return from(chosen[0], remoteHits)
+    if (remoteHits) return from(first, remoteHits)
 
-    await Promise.allSettled(instances.map(instance => instance.ensureIndexed()))
-    const hasVectors = this._record.vectorEnabled && instances.some(instance => instance.hasVectors())
+    await Promise.allSettled(bases.map(({ instance }) => instance.ensureIndexed()))
+    const hasVectors = this._record.vectorEnabled && bases.some(({ instance }) => instance.hasVectors())
     const vector = hasVectors ? await this._encode(String(query)) : undefined
     const lists: KbHit[][] = []
-    for (const [place, kb] of chosen.entries()) {
-      lists.push(from(kb, await instances[place].searchWithVec(String(query), vector, wanted ?? kb.topK)))
+    for (const { kb, instance } of bases) {
+      lists.push(from(kb, await instance.searchWithVec(String(query), vector, wanted ?? kb.topK)))
     }
     const hits = lists.flat().sort((a, b) => b.score - a.score)
     return hits.slice(0, wanted ?? Math.max(...chosen.map(({ topK }) => topK)))

@@ -32,14 +32,14 @@ export async function searchIndex(index: KbIndex, search: Search): Promise<KbHit
   const raw = await keywordScores(index.postings, query)
   const cosines = meaning && (await cosinesOf(meaning.matrix, meaning.vector))
   let highest = 0
-  for (let chunk = 0; chunk < raw.length; chunk++) if (raw[chunk] > highest) highest = raw[chunk]
-  const keywordPart = (chunk: number) => (highest > 0 ? raw[chunk] / highest : 0)
+  for (let chunk = 0; chunk < raw.length; chunk++) if (raw[chunk]! > highest) highest = raw[chunk]!
+  const keywordPart = (chunk: number) => (highest > 0 ? raw[chunk]! / highest : 0)
   const scoreOf = cosines
-    ? (chunk: number) => VEC_WEIGHT * vectorPart(cosines[chunk]) + KW_WEIGHT * keywordPart(chunk)
+    ? (chunk: number) => VEC_WEIGHT * vectorPart(cosines[chunk]!) + KW_WEIGHT * keywordPart(chunk)
     : keywordPart
 
   return best(raw.length, count, scoreOf).map(({ chunk, score }) => {
-    const headingPath: string[] = JSON.parse(textAt(index.sections.paths, index.sections.ofChunk[chunk]))
+    const headingPath: string[] = JSON.parse(textAt(index.sections.paths, index.sections.ofChunk[chunk]!))
     const file = index.layout.fileStarts.findLastIndex(start => start <= chunk)
     return {
       file: join(root, textAt(index.files, file)),
@@ -48,10 +48,10 @@ export async function searchIndex(index: KbIndex, search: Search): Promise<KbHit
       headingPath,
       parent: parentExpand ? parentOf(index, chunk, headingPath.slice(0, -1)) : null,
       score: rounded(score),
-      vecScore: cosines ? rounded(cosines[chunk]) : null,
-      kwScore: rounded(raw[chunk]),
+      vecScore: cosines ? rounded(cosines[chunk]!) : null,
+      kwScore: rounded(raw[chunk]!),
       mode: cosines ? 'hybrid' : 'keyword',
-      scoreType: cosines && vectorPart(cosines[chunk]) >= keywordPart(chunk) ? '向量相似度' : '关键词相关度',
+      scoreType: cosines && vectorPart(cosines[chunk]!) >= keywordPart(chunk) ? '向量相似度' : '关键词相关度',
     }
   })
 }
@@ -92,9 +92,9 @@ function addScores(scores: Float64Array, entries: Uint32Array, damping: Float64A
   const idf = Math.log(1 + (scores.length - entries.length + 0.5) / (entries.length + 0.5))
   const [bits, mask] = [COUNT_BITS, COUNT_MASK]
   for (let place = 0; place < entries.length; place++) {
-    const chunk = entries[place] >>> bits
-    const tf = entries[place] & mask
-    scores[chunk] += ((idf * tf * (K1 + 1)) / (tf + damping[chunk])) * weight
+    const chunk = entries[place]! >>> bits
+    const tf = entries[place]! & mask
+    scores[chunk]! += ((idf * tf * (K1 + 1)) / (tf + damping[chunk]!)) * weight
   }
 }
 
@@ -116,11 +116,11 @@ function multiply(products: Float64Array, matrix: Float32Array, vector: Float32A
     const [a, b, c, d] = [row, Math.min(row + 1, last), Math.min(row + 2, last), Math.min(row + 3, last)]
     let [sumA, sumB, sumC, sumD] = [0, 0, 0, 0]
     for (let place = 0; place < dim; place++) {
-      const factor = vector[place]
-      sumA += matrix[a * dim + place] * factor
-      sumB += matrix[b * dim + place] * factor
-      sumC += matrix[c * dim + place] * factor
-      sumD += matrix[d * dim + place] * factor
+      const factor = vector[place]!
+      sumA += matrix[a * dim + place]! * factor
+      sumB += matrix[b * dim + place]! * factor
+      sumC += matrix[c * dim + place]! * factor
+      sumD += matrix[d * dim + place]! * factor
     }
     products[a] = sumA
     products[b] = sumB
@@ -138,7 +138,7 @@ function best(chunkCount: number, count: number, scoreOf: (chunk: number) => num
     const score = scoreOf(chunk)
     if (score > least && found.push({ chunk, score }) > 2 * count) {
       found = keepBest()
-      least = found[count - 1].score
+      least = found.at(-1)?.score ?? least
     }
   }
   return keepBest()
@@ -147,8 +147,8 @@ function best(chunkCount: number, count: number, scoreOf: (chunk: number) => num
 /** The own text of the section above, without its subsections. */
 function parentOf({ sections, texts }: KbIndex, chunk: number, path: string[]): KbHit['parent'] {
   let text = ''
-  let next = sections.parentStarts[sections.ofChunk[chunk]]
-  for (; next >= 0 && text.trim().length < MAX_PARENT_CHARS; next = sections.nextChunks[next]) {
+  let next = sections.parentStarts[sections.ofChunk[chunk]!]!
+  for (; next >= 0 && text.trim().length < MAX_PARENT_CHARS; next = sections.nextChunks[next]!) {
     text += `${textAt(texts, next)}\n`
   }
   text = text.trim().slice(0, MAX_PARENT_CHARS)

@@ -77,7 +77,7 @@ async function copyRows(earlier: KbVectors | undefined, layout: Layout, matrix: 
 async function* filesOf({ fileStamps, fileStarts }: Layout): AsyncGenerator<Rows & { stamp: string }> {
   let turnBegan = performance.now()
   for (let file = 0; file < sizeOf(fileStamps); file++) {
-    yield { stamp: textAt(fileStamps, file), start: fileStarts[file], end: fileStarts[file + 1] }
+    yield { stamp: textAt(fileStamps, file), start: fileStarts[file]!, end: fileStarts[file + 1]! }
     if (performance.now() - turnBegan < TURN_MS) continue
     await nextTurn()
     turnBegan = performance.now()

@@ -19,7 +19,7 @@ export function pngBytes(dataUrl = ''): Buffer {
 
 /** One page, filled by a JPEG at 96 pixels to the inch. */
 export function imageDataUrlToPdf(dataUrl = '', pixelWidth?: number, pixelHeight?: number): Buffer {
-  const [, type, data] = /^data:image\/(png|jpe?g);base64,(.+)$/i.exec(dataUrl) ?? []
+  const [, type = '', data] = /^data:image\/(png|jpe?g);base64,(.+)$/i.exec(dataUrl) ?? []
   if (!data) throw new Error(WRONG_FORM)
   if (type.toLowerCase() === 'png') {
     throw new Error('PDF 导出需要 JPEG 图像数据（界面已自动改用 JPEG），请升级软件或改用 PNG 导出')

@@ -24,10 +24,11 @@ const segmentsOf = (file: string, path: PlatformPath): string[] => path.resolve(
 export function pathMismatchHint(file: string, folder: string, path: PlatformPath = nodePath): string {
   const given = segmentsOf(file, path)
   const real = segmentsOf(folder, path)
-  for (let index = 0; index < Math.min(given.length, real.length); index++) {
-    if (canonName(given[index]) === canonName(real[index])) continue
-    const [wrong, right] = [given[index], real[index]].map(showInvisibles)
-    return `（第 ${index + 1} 段不一致：模型给的是「${wrong}」，真实目录是「${right}」）`
+  for (const [index, right] of real.entries()) {
+    const wrong = given[index]
+    if (wrong === undefined) break
+    if (canonName(wrong) === canonName(right)) continue
+    return `（第 ${index + 1} 段不一致：模型给的是「${showInvisibles(wrong)}」，真实目录是「${showInvisibles(right)}」）`
   }
   return given.length > real.length ? '' : '（模型给的路径比输出目录还短，像是把目录名截断了）'
 }
@@ -45,7 +46,7 @@ export function repairOutputPath(file: string, folder: string, path: PlatformPat
   const real = segmentsOf(folder, path)
   const given = segmentsOf(file, path)
   if (real.length === 0 || given.length <= real.length) return ''
-  if (real.some((name, index) => canonName(name) !== canonName(given[index]))) return ''
+  if (real.some((name, index) => canonName(name) !== canonName(given[index] ?? ''))) return ''
   return given
     .slice(real.length)
     .reduce((built, name) => path.join(built, matchExistingChild(built, name)), path.resolve(folder))
@@ -65,8 +66,8 @@ export function fuzzyExistingPath(file: string): string {
 
   const search = (place: string, depth: number): string => {
     if (++visits > MAX_VISITS) return ''
-    if (depth === segments.length) return existsSync(place) ? place : ''
     const name = segments[depth]
+    if (name === undefined) return existsSync(place) ? place : ''
     const asWritten = nodePath.join(place, name)
     if (existsSync(asWritten)) {
       const found = search(asWritten, depth + 1)

@@ -33,17 +33,18 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
   const unchanged = { block: false as const, argsList, note: '' }
   if (!/tavrin-cli\.js["'\s]*$/i.test(script) || !boundTvKbIds) return unchanged
   const ids = boundTvKbIds.map(String).filter(Boolean)
-  if (ids.length === 0) return { block: true, message: NOTHING_BOUND }
+  const [firstId] = ids
+  if (!firstId) return { block: true, message: NOTHING_BOUND }
 
   const rows = boundRows(deps, ids)
   const allowed = rows.length > 0 ? rows.map(({ id, name }) => `「${name}」(${id})`).join('、') : ids.join('、')
   const { command, options, given: option } = parseTavrinArguments(argsList)
   if (LISTING.includes(command)) {
     const note = `（说明：本 Agent 只允许使用已绑定的三元组知识库 ${allowed}；列库命令已自动改为查看该绑定库的统计，其它库不得查询或引用）`
-    return { block: false, argsList: ['stats', '--kb', ids[0]], note }
+    return { block: false, argsList: ['stats', '--kb', firstId], note }
   }
   if (MANAGING.includes(command)) {
-    const example = `args = ["search","--kb","${ids[0]}","--q","<关键词>"]`
+    const example = `args = ["search","--kb","${firstId}","--q","<关键词>"]`
     const message = `本 Agent 只允许使用已绑定的三元组知识库 ${allowed}，不允许新建/删除/改名知识库。请改为在绑定库内检索：${example}`
     return { block: true, message }
   }
@@ -74,7 +75,7 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
   const note = given
     ? `（--kb 已自动纠正：模型给的「${given}」不是本 Agent 绑定的库，实际查询的是 ${allowed}；其它三元组库一律不得查询或引用）`
     : `（已自动补上本 Agent 绑定的知识库：${allowed}）`
-  return { block: false, argsList: bindTo(ids[0], argsList, options), note }
+  return { block: false, argsList: bindTo(firstId, argsList, options), note }
 }
 
 const NOTHING_BOUND =

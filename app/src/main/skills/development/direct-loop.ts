@@ -82,7 +82,8 @@ class DirectLoop {
 
   private _count(usage: Usage | null): void {
     if (!usage) return
-    const [input, output] = [usage.prompt_tokens, usage.completion_tokens].map(count => Number(count) || 0)
+    const input = Number(usage.prompt_tokens) || 0
+    const output = Number(usage.completion_tokens) || 0
     this._usage = { prompt_tokens: input, completion_tokens: output }
     this._attempt.session.tokens.input += input
     this._attempt.session.tokens.output += output

@@ -95,7 +95,8 @@ export async function execRunScript(args: Arguments, dir: string, signal: AbortS
         noted.onStart(child)
       },
     })
-    const [stdout, stderr] = [run.stdout, run.stderr].map(bytes => bytes.toString().slice(-KEPT_CHARS))
+    const stdout = run.stdout.toString().slice(-KEPT_CHARS)
+    const stderr = run.stderr.toString().slice(-KEPT_CHARS)
     // Windows gives a process that was ended a code of its own.
     const code = run.timedOut || run.aborted ? null : run.code
     const ending = code === 0 ? '脚本运行成功（退出码 0）' : `脚本退出码 ${code}`

@@ -16,7 +16,7 @@ const DONE_LINE = /(?<=^|\n)[ \t]*(?:\*\*)?【?全部完成】?(?:\*\*)?。?\s*$
 export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: boolean } {
   const text = reply.replace(DONE_LINE, '')
   const endsDone = text !== reply
-  const blocks = [...text.matchAll(BLOCK)].map(({ 0: whole, 1: path, 2: content, index }) => ({
+  const blocks = [...text.matchAll(BLOCK)].map(({ 0: whole, 1: path = '', 2: content = '', index }) => ({
     rel: path
       .trim()
       .replace(/^[`'"]+|[`'"]+$/g, '')

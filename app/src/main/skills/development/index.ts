@@ -50,8 +50,11 @@ export class SkillDevService {
 
   /** Answers before the session's first event. */
   async start(params?: SkillDevParams): Promise<{ sessionId: string; dir: string; wantName: string }> {
-    const { modelId, requirement: described, name, baseSkill: base, outputDir, continueDir } = params ?? {}
-    const [requirement, baseSkill, chosen, continued] = [described, base, outputDir, continueDir].map(trimmed)
+    const { modelId, name, ...given } = params ?? {}
+    const requirement = trimmed(given.requirement)
+    const baseSkill = trimmed(given.baseSkill)
+    const chosen = trimmed(given.outputDir)
+    const continued = trimmed(given.continueDir)
     if (!trimmed(modelId)) throw new Error('请选择要用于开发技能的大模型')
     if (!requirement) throw new Error('请描述该技能的功能与要求')
     const cfg = this._usableModel(trimmed(modelId))

@@ -8,9 +8,10 @@ export function tripleKnowledgeBlock(
   libraries: readonly Library[],
   service: Pick<TripleKnowledgeBases, 'cliPath'>,
 ): string {
-  if (libraries.length === 0) return ''
+  const [first] = libraries
+  if (!first) return ''
   const names = libraries.map(({ name }) => `「${name}」`).join('、')
-  const [{ id }] = libraries
+  const { id } = first
   const command = (label: string, ...args: string[]) => `- ${label}：args = ${JSON.stringify(args)}`
   return [
     '【三元组知识库（Tavrin，本地内置，无需外部数据库）】本 Agent 绑定了下列三元组知识库，**本任务只允许使用这几个库**。它们是「实体 —关系→ 实体」的关系库，与文档知识库互补：文档库按段落找原文，三元组库按实体关系做推理。',

@@ -20,5 +20,6 @@ export async function matchLocalCommand(
   if (rules.length === 0 || !text) return undefined
   const question: MatchQuestion = { rules, text, places: localPlaces(outDir) }
   const fit = await askWorker<MatchAnswer>('local-command', question)
-  return fit ? { rule: rules[fit.position], args: fit.args } : undefined
+  const rule = fit ? rules[fit.position] : undefined
+  return fit && rule ? { rule, args: fit.args } : undefined
 }

@@ -19,7 +19,7 @@ export function mappingText(report: string, pictures: readonly string[]): string
   for (const line of report.split('\n').map(each => each.trim())) {
     const [, bracketed, bare, file] = (line.length <= LONGEST_LINE && PAIR.exec(line)) || []
     const name = file && names.find(each => each.toLowerCase() === file.toLowerCase())
-    if (name) mapping.set((bracketed ?? bare).trim(), name)
+    if (name) mapping.set((bracketed ?? bare ?? '').trim(), name)
   }
   // An object would move keywords that are numbers to the front.
   const members = [...mapping].map(pair => pair.map(text => JSON.stringify(text)).join(':'))

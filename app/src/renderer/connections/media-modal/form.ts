@@ -73,7 +73,7 @@ export class ConnectionForm {
   private _chooseModel(): void {
     const model = this._preset.models.find(({ id }) => id === this._text('preset'))
     if (!model) return
-    const name = this._text('name') || say(model.label).split(/[（(]/)[0].trim()
+    const name = this._text('name') || say(model.label).split(/[（(]/)[0]!.trim()
     this._fill({ model: model.id, kind: model.kind, name })
   }
 
@@ -138,7 +138,7 @@ export class ConnectionForm {
   }
 
   private get _preset(): VendorPreset {
-    return this._providers.find(({ id }) => id === this._text('provider')) ?? this._providers[0]
+    return this._providers.find(({ id }) => id === this._text('provider')) ?? this._providers[0]!
   }
 
   private _fill(values: Record<string, string>): void {

@@ -40,7 +40,8 @@ export const modelSection = () => html`
   </section>`
 
 export function watchModel(section: HTMLElement): void {
-  const [saveButton, testButton] = $$<HTMLButtonElement>('.btn', section)
+  const saveButton = $<HTMLButtonElement>('.btn.main', section)
+  const testButton = $<HTMLButtonElement>('.btn.test', section)
   const choices = $$<HTMLButtonElement>('.segment button', section)
   let vectorMode = ''
   const choose = (mode: string) => {

@@ -33,9 +33,12 @@ const formFields = (entity?: EntityView) => html`
   ${field('desc', '描述', entity?.desc, '一句话说明')}`
 
 /** The first sign parts name and value, so a value may hold more of them. */
-function propertiesIn(lines: string): Record<string, string> {
-  const found = lines.split(/\r?\n/).map(line => /^([^=:：]+)[=:：](.+)$/.exec(line))
-  return Object.fromEntries(found.flatMap(parts => (parts ? [[parts[1].trim(), parts[2].trim()]] : [])))
+function propertiesIn(lines = ''): Record<string, string> {
+  const pairs = lines.split(/\r?\n/).flatMap(line => {
+    const [, name, value] = /^([^=:：]+)[=:：](.+)$/.exec(line) ?? []
+    return name && value ? [[name.trim(), value.trim()]] : []
+  })
+  return Object.fromEntries(pairs)
 }
 
 export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {

@@ -12,18 +12,20 @@ const plain = (text: string): string => text.toLowerCase().replace(/\s/g, '')
 
 /** Each is compared with the first of a group alone. */
 function likelyDuplicates(entities: EntityView[]): EntityView[][] {
-  let left = entities.map(entity => ({ entity, name: plain(entity.name), aliases: entity.aliases.map(plain) }))
+  const left = new Set(
+    entities.map(entity => ({ entity, name: plain(entity.name), aliases: entity.aliases.map(plain) })),
+  )
   const groups: EntityView[][] = []
-  while (left.length > 0) {
-    const [first, ...others] = left
-    const alike = others.filter(
+  for (const first of left) {
+    left.delete(first)
+    const alike = [...left].filter(
       ({ name, aliases }) =>
         aliases.includes(first.name) ||
         first.aliases.includes(name) ||
         (name.length > 1 && first.name.length > 1 && (name.includes(first.name) || first.name.includes(name))),
     )
     if (alike.length > 0) groups.push([first, ...alike].map(({ entity }) => entity))
-    left = others.filter(other => !alike.includes(other))
+    for (const other of alike) left.delete(other)
   }
   return groups
 }
@@ -60,7 +62,7 @@ export async function openMergeWizard(frame: Frame): Promise<void> {
   onPress(mask, {
     cancel: close,
     use(index) {
-      const group = groups[Number(index)]
+      const group = groups[Number(index)]!
       const kept = group.reduce((best, entity) => (entity.degree > best.degree ? entity : best))
       target.value = kept.id
       source.value = group.find(entity => entity !== kept)!.id

@@ -13,7 +13,7 @@ export function colorOf(type: string): string {
   const text = type || '未分类'
   let hash = 0
   for (let index = 0; index < text.length; index++) hash = (hash * 31 + text.charCodeAt(index)) % 100_000
-  return TYPE_COLORS[hash % TYPE_COLORS.length]
+  return TYPE_COLORS[hash % TYPE_COLORS.length]!
 }
 
 export const typeName = (type: string): string => type || say('未分类')

@@ -61,7 +61,8 @@ export function reviewList(section: HTMLElement, frame: Frame) {
   async function actReview(kbId: string, ids: string[], action: ReviewAction): Promise<boolean> {
     const result = await answerOf(API.tvReviewAct(kbId, ids, action, {}), '操作失败')
     if (!result) return false
-    if (result.fails.length > 0) complain(`${result.fails.length} 条操作失败：${result.fails[0].reason}`)
+    const [firstFailure] = result.fails
+    if (firstFailure) complain(`${result.fails.length} 条操作失败：${firstFailure.reason}`)
     await reload()
     return true
   }

@@ -61,14 +61,16 @@ function bindSkillDevModal(mask: HTMLElement): void {
       closeModal(mask)
       return openModelsModal()
     }
-    const [modelId, name, baseSkill, requirement] = ['model', 'name', 'base', 'requirement'].map(field)
+    const modelId = field('model')
+    const name = field('name')
+    const requirement = field('requirement')
     if (!modelId) return toast('请先选择大模型', 'error')
     if (!requirement) return toast('请填写该技能的功能与要求', 'error')
     if (name && !isSkillName(name)) {
       return toast('期望技能名称仅允许小写字母/数字/连字符（如 docx-smart-formatter）；留空可由 AI 自拟', 'error', 6000)
     }
     const modelLabel = $<HTMLSelectElement>('[name=model]', mask).selectedOptions[0]!.text
-    return beginSkillDevSession({ modelId, modelLabel, name, baseSkill, requirement, outDir })
+    return beginSkillDevSession({ modelId, modelLabel, name, baseSkill: field('base'), requirement, outDir })
   })
 }
 
@@ -135,7 +137,8 @@ const modelText = ({ name, model, standalone }: ModelConfig): string =>
   name + bracketed(model) + say(standalone ? '【独立直连】' : '【后台同步】')
 
 function baseOptions(skills: SkillView[], chosen?: string): Markup[] {
-  const [system, user, disabled] = ['skdev.system', 'skdev.user', 'skdev.disabled'].map(key => __i18n.t(key))
+  const [system, user] = [__i18n.t('skdev.system'), __i18n.t('skdev.user')]
+  const disabled = __i18n.t('skdev.disabled')
   return skills.map(({ name, source, enabled }) =>
     option(name, name + bracketed((source === 'system' ? system : user) + (enabled ? '' : disabled)), name === chosen),
   )

@@ -28,9 +28,8 @@ export class ParamTable {
   constructor(private readonly _rows: HTMLElement) {
     _rows.addEventListener('input', event => {
       const { dataset, type, checked, value } = event.target as HTMLInputElement
-      Object.assign(this.entries[Number(pressed(event).id)], {
-        [dataset.member!]: type === 'checkbox' ? checked : value,
-      })
+      const entry = this.entries[Number(pressed(event).id)]
+      if (entry) Object.assign(entry, { [dataset.member!]: type === 'checkbox' ? checked : value })
     })
     _rows.addEventListener('click', event => {
       const { action, id } = pressed(event)

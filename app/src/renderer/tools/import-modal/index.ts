@@ -75,7 +75,7 @@ class ImportDialog {
   private async _importTicked(button: HTMLButtonElement): Promise<void> {
     const { plugin, tools } = this._listing!
     const boxes = $$<HTMLInputElement>('.plugin-tools input', this._mask)
-    const ticked = tools.filter((_, index) => boxes[index].checked)
+    const ticked = tools.filter((_, index) => boxes[index]?.checked)
     if (ticked.length === 0) return toast('请先勾选要导入的工具', 'warn')
     const failures: string[] = []
     await whileReading(button, '导入中…', async () => {

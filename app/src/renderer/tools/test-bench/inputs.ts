@@ -37,7 +37,9 @@ export function inputs(params: readonly ToolParam[]): Markup {
 export function valuesIn(bench: HTMLElement, params: readonly ToolParam[]): { values: ToolValues; bad?: string } {
   const fields = $$<HTMLInputElement>('[data-value]', bench)
   const entries = params.flatMap(({ name, type }, index): [string, unknown][] => {
-    const { checked, value } = fields[index]
+    const field = fields[index]
+    if (!field) return []
+    const { checked, value } = field
     if (type === 'boolean') return [[name, checked]]
     if (type === 'number') return [[name, Number(value)]]
     if (type === 'string') return [[name, value]]

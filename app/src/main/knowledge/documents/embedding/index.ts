@@ -85,10 +85,11 @@ export class EmbedClient {
 
   async embedQuery(text: string, timeout = 60_000): Promise<Float32Array> {
     const whole = text.toWellFormed()
-    const [numbers] =
+    const [numbers = []] =
       this.mode() === 'openai'
         ? await askEndpoint(this._endpoint(), [whole])
         : [(await this._ask<{ vec: number[] }>('/embed_query', { text: whole }, timeout)).vec]
+    if (numbers.length === 0) throw new Error('向量服务没有返回向量')
     this.dim = numbers.length
     return normalize(numbers)
   }
@@ -101,8 +102,10 @@ export class EmbedClient {
       // A chunk may end in half a character, which tokenisers refuse.
       const slice = texts.slice(from, from + size).map(text => text.toWellFormed())
       const rows = await (endpoint ? askEndpoint(endpoint, slice) : this._embedLocally(slice, batchSize, timeout))
-      for (const row of rows) vectors.push(normalize(row))
-      this.dim = rows[0].length
+      for (const row of rows) {
+        vectors.push(normalize(row))
+        this.dim = row.length
+      }
       onProgress?.(vectors.length, texts.length)
     }
     return vectors
@@ -151,11 +154,11 @@ export class EmbedClient {
 
   private async _embedLocally(texts: string[], batchSize: number, timeout: number): Promise<Float32Array[]> {
     const body = { texts, batch_size: batchSize, encoding: 'b64' }
-    const answer = await this._ask<{ b64: string; dim?: number; n?: number }>('/embed_docs', body, timeout)
-    if (answer.n && answer.n !== texts.length) throw new Error('向量服务返回的条数与文本不符')
+    const answer = await this._ask<{ b64: string; dim?: number }>('/embed_docs', body, timeout)
     const bytes = Uint8Array.from(Buffer.from(answer.b64, 'base64'))
     const numbers = new Float32Array(bytes.buffer, 0, bytes.length >> 2)
     const dim = answer.dim || this.dim || DEFAULT_DIM
+    if (numbers.length !== texts.length * dim) throw new Error('向量服务返回的条数与文本不符')
     return texts.map((_, row) => numbers.subarray(row * dim, (row + 1) * dim))
   }
 
@@ -169,7 +172,8 @@ export class EmbedClient {
     const endpoint = this._endpoint()
     try {
       if (!endpoint.baseURL || !endpoint.model) throw new Error('外部向量接口未配置完整（请填写接口地址与模型名）')
-      this.dim = (await askEndpoint(endpoint, ['ping']))[0].length
+      const [answer = []] = await askEndpoint(endpoint, ['ping'])
+      this.dim = answer.length
       this._endpointModel = endpoint.model
       this.backend = 'openai'
       this.lastError = null

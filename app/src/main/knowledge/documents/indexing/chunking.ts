@@ -37,16 +37,16 @@ export function chunkText(raw: string): KbChunk[] {
 function parseHeadings(text: string): Heading[] {
   const headings: Heading[] = []
   const open: Pick<Heading, 'level' | 'title'>[] = []
-  for (const line of text.matchAll(/^(#{1,6})[ \t](.*)/gm)) {
-    const level = line[1].length
-    const title = line[2]
+  for (const { 1: signs = '', 2: written = '', index } of text.matchAll(/^(#{1,6})[ \t](.*)/gm)) {
+    const level = signs.length
+    const title = written
       .trimEnd()
       .replace(/(?<!#)#+$/, '')
       .trim()
     if (!title) continue
     while ((open.at(-1)?.level ?? 0) >= level) open.pop()
     open.push({ level, title })
-    headings.push({ offset: line.index, level, title, path: open.map(heading => heading.title) })
+    headings.push({ offset: index, level, title, path: open.map(heading => heading.title) })
   }
   return headings
 }

@@ -28,14 +28,14 @@ export function entriesFor(postings: Postings, token: Token): Uint32Array {
 
 function pairNumber({ pairs }: Postings, pair: number): number {
   const slot = slotOf(pairs, pair)
-  return pairs[slot] ? pairs[slot + 1] : -1
+  return pairs[slot] ? pairs[slot + 1]! : -1
 }
 
 function wordNumber({ words, wordNumbers }: Postings, word: string): number {
   for (let low = 0, high = sizeOf(words); low < high; ) {
     const middle = (low + high) >> 1
     const other = textAt(words, middle)
-    if (other === word) return wordNumbers[middle]
+    if (other === word) return wordNumbers[middle]!
     if (other < word) low = middle + 1
     else high = middle
   }
@@ -73,7 +73,7 @@ class Vocabulary {
         table[slot] = pair
         table[slot + 1] = this.size++
       }
-      numbers[place++] = table[slot + 1]
+      numbers[place++] = table[slot + 1]!
     }
     return numbers
   }
@@ -82,10 +82,11 @@ class Vocabulary {
     const old = this.pairs
     this.pairs = new Int32Array(old.length * 2)
     for (let from = 0; from < old.length; from += 2) {
-      if (!old[from]) continue
-      const slot = slotOf(this.pairs, old[from])
-      this.pairs[slot] = old[from]
-      this.pairs[slot + 1] = old[from + 1]
+      const pair = old[from]
+      if (!pair) continue
+      const slot = slotOf(this.pairs, pair)
+      this.pairs[slot] = pair
+      this.pairs[slot + 1] = old[from + 1]!
     }
   }
 }
@@ -115,26 +116,26 @@ function startsOf(chunks: Uint32Array[], tokenCount: number): Uint32Array {
   const seen = new Uint32Array(2 * tokenCount)
   chunks.forEach((tokens, chunk) => {
     for (let place = 0; place < tokens.length; place++) {
-      const at = 2 * tokens[place]
-      if (seen[at] !== chunk + 1) seen[at + 1]++
+      const at = 2 * tokens[place]!
+      if (seen[at] !== chunk + 1) seen[at + 1]!++
       seen[at] = chunk + 1
     }
   })
   const starts = new Uint32Array(tokenCount + 1)
-  for (let token = 0; token < tokenCount; token++) starts[token + 1] = starts[token] + seen[2 * token + 1]
+  for (let token = 0; token < tokenCount; token++) starts[token + 1] = starts[token]! + seen[2 * token + 1]!
   return starts
 }
 
 function entriesOf(chunks: Uint32Array[], starts: Uint32Array): Uint32Array {
   const tokenCount = starts.length - 1
-  const entries = new Uint32Array(starts[tokenCount])
+  const entries = new Uint32Array(starts[tokenCount]!)
   const seen = new Uint32Array(2 * tokenCount)
-  for (let token = 0; token < tokenCount; token++) seen[2 * token + 1] = starts[token]
+  for (let token = 0; token < tokenCount; token++) seen[2 * token + 1] = starts[token]!
   chunks.forEach((tokens, chunk) => {
     for (let place = 0; place < tokens.length; place++) {
-      const at = 2 * tokens[place]
-      if (seen[at] === chunk + 1) entries[seen[at + 1] - 1]++
-      else entries[seen[at + 1]++] = (chunk << COUNT_BITS) | 1
+      const at = 2 * tokens[place]!
+      if (seen[at] === chunk + 1) entries[seen[at + 1]! - 1]!++
+      else entries[seen[at + 1]!++] = (chunk << COUNT_BITS) | 1
       seen[at] = chunk + 1
     }
   })

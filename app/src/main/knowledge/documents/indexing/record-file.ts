@@ -10,8 +10,16 @@ import { firstOf, pairsOf, secondOf, tfMapOf, wordsOf } from './tokens'
 
 const BLOCK_BYTES = 1024 * 1024
 const CHUNKS_IN_A_PIECE = 200
-const [QUOTE, BACKSLASH, COMMA, COLON, ZERO] = Buffer.from('"\\,:0')
-const [OPEN_LIST, CLOSE_LIST, OPEN_OBJECT, CLOSE_OBJECT] = Buffer.from('[]{}')
+const byteOf = (sign: string): number => sign.charCodeAt(0)
+const QUOTE = byteOf('"')
+const BACKSLASH = byteOf('\\')
+const COMMA = byteOf(',')
+const COLON = byteOf(':')
+const ZERO = byteOf('0')
+const OPEN_LIST = byteOf('[')
+const CLOSE_LIST = byteOf(']')
+const OPEN_OBJECT = byteOf('{')
+const CLOSE_OBJECT = byteOf('}')
 
 export interface IndexedFile extends FileEntry {
   /** Its first chunk. */
@@ -78,7 +86,7 @@ function pairCounts(pairs: number[]): Buffer {
   const bytes = Buffer.allocUnsafe(sorted.length * Buffer.byteLength(',"中文":2'))
   let at = 0
   for (let place = 0; place < sorted.length; ) {
-    const pair = sorted[place]
+    const pair = sorted[place]!
     const first = place
     while (place < sorted.length && sorted[place] === pair) place++
     bytes[at++] = COMMA
@@ -152,7 +160,7 @@ class RecordReader {
     let isInText = this._isInText
     let at = this._skipped
     for (; at < block.length; at++) {
-      const byte = block[at]
+      const byte = block[at]!
       if (byte === QUOTE) isInText = !isInText
       else if (byte === BACKSLASH) at++
       else if (isInText) continue

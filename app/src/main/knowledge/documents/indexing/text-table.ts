@@ -9,13 +9,18 @@ export interface TextTable {
 
 export function textTable(texts: readonly string[]): TextTable {
   const starts = new Uint32Array(texts.length + 1)
-  for (const [place, text] of texts.entries()) starts[place + 1] = starts[place] + 2 * text.length
-  const bytes = Buffer.allocUnsafeSlow(starts[texts.length])
-  for (const [place, text] of texts.entries()) bytes.write(text, starts[place], 'utf16le')
+  let length = 0
+  for (const [place, text] of texts.entries()) {
+    length += 2 * text.length
+    starts[place + 1] = length
+  }
+  const bytes = Buffer.allocUnsafeSlow(length)
+  let at = 0
+  for (const text of texts) at += bytes.write(text, at, 'utf16le')
   return { bytes, starts }
 }
 
 export const textAt = ({ bytes, starts }: TextTable, place: number): string =>
-  Buffer.from(bytes.buffer, starts[place], starts[place + 1] - starts[place]).toString('utf16le')
+  Buffer.from(bytes.buffer, starts[place], starts[place + 1]! - starts[place]!).toString('utf16le')
 
 export const sizeOf = ({ starts }: TextTable): number => starts.length - 1

@@ -30,7 +30,7 @@ export function normalizePredicate(name: unknown): string {
 function placeOf(entry: string, text: string): number {
   const opposites = entry === '限值' ? '不非未无低' : '不非未无'
   let place = text.indexOf(entry)
-  while (place > 0 && opposites.includes(text[place - 1])) place = text.indexOf(entry, place + 1)
+  while (place > 0 && opposites.includes(text.charAt(place - 1))) place = text.indexOf(entry, place + 1)
   return place
 }
 

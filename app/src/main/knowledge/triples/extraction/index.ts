@@ -55,7 +55,9 @@ export class TavrinExtractService {
 
   start(request: ExtractionRequest) {
     const { tavrin, models, dsh, log } = this._deps
-    const [kbRef, modelConfigId, text] = [request.kbId, request.modelConfigId, request.text].map(trimmed)
+    const kbRef = trimmed(request.kbId)
+    const modelConfigId = trimmed(request.modelConfigId)
+    const text = trimmed(request.text)
     const files = texts(request.files)
     if (this._isRunning()) throw new Error('已有一个抽取任务在进行，请先点「停止」再开始新的抽取')
     if (!kbRef) throw new Error('请先选择要导入的知识库')

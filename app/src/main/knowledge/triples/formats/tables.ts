@@ -40,14 +40,15 @@ function columnsOf(firstLine: string) {
 
 export function importDelimited(kb: TavrinKb, text: string, { arrows = false } = {}): ImportResult {
   const lines = linesOf(text).filter(line => !line.trimStart().startsWith('#'))
-  if (lines.length === 0) throw new Error('没有可导入的行')
-  const at = columnsOf(lines[0])
+  const [head] = lines
+  if (head === undefined) throw new Error('没有可导入的行')
+  const at = columnsOf(head)
   const run = new ImportRun(kb)
-  for (let index = at.hasHeader ? 1 : 0; index < lines.length; index++) {
+  for (const [index, line] of lines.entries()) {
+    if (at.hasHeader && index === 0) continue
     const place = { line: index + 1 }
-    const fields = parseCsvLine(lines[index])
-    const said =
-      fields.length >= 3 ? [fields[at.s], fields[at.p], fields[at.o]] : arrows && arrowIn(lines[index].trim())
+    const fields = parseCsvLine(line)
+    const said = fields.length >= 3 ? [fields[at.s], fields[at.p], fields[at.o]] : arrows && arrowIn(line.trim())
     if (!said) run.skip('列数不足 3', place)
     else if (!said.every(Boolean)) run.skip('存在空字段', place)
     else {
@@ -63,9 +64,10 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
 /** `A -> B`, or `A -关系-> B`. A relation wants the blank before its dash: in `JGJ-130 -> B` there is none. */
 function arrowIn(line: string): string[] | undefined {
   const [, left, right] = /^(.+?)(?:->|-->|→|—>|=>)\s*(.+)$/.exec(line) ?? []
-  if (!left) return undefined
+  if (!left || !right) return undefined
   const [, subject, relation] = /^(.*\S)\s+[-—]+([^\s—-](?:.*[^\s—-])?)[-—]*$/.exec(left) ?? []
-  return relation ? [subject, relation, right] : [left.trim().replace(/[-—]$/, '').trim(), DEFAULT_PREDICATE, right]
+  if (subject && relation) return [subject, relation, right]
+  return [left.trim().replace(/[-—]$/, '').trim(), DEFAULT_PREDICATE, right]
 }
 
 export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unknown): ImportResult {
@@ -84,6 +86,7 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
     entitiesAdded++
   }
 
+  const nameOf = (id = '') => names.get(id) ?? id
   const [header, ...relations] = linesOf(relationsText)
   const column = headerOf(header)
   const startAt = Math.max(0, column('start start:id :start from 起点'))
@@ -91,7 +94,8 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
   const predicateAt = column('type type:rel rel 关系 :type')
   const run = new ImportRun(kb)
   for (const cells of relations.map(parseCsvLine)) {
-    const [s, o] = [cells[startAt], cells[endAt < 0 ? 1 : endAt]].map(id => names.get(id) ?? id)
+    const s = nameOf(cells[startAt])
+    const o = nameOf(cells[endAt < 0 ? 1 : endAt])
     const place = { row: cells.join(',') }
     if (s && o) run.add({ s, p: cells[predicateAt] || DEFAULT_PREDICATE, o, source: 'Neo4j导入' }, place)
     else run.skip('起点或终点无法对应', place)

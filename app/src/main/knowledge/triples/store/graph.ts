@@ -88,11 +88,13 @@ export function shortestPath(kb: TavrinKb, from: unknown, to: unknown, options: 
     const message = `在 ${maxDepth} 跳内未找到「${first.name}」到「${last.name}」的路径`
     return { found: false, path: [], nodes: [], message }
   }
-  const ids = [last.id]
+  let id = last.id
+  const ids = [id]
   const path: TripleView[] = []
-  for (let triple = reachedBy.get(last.id); triple; triple = reachedBy.get(ids[0])) {
+  for (let triple = reachedBy.get(id); triple; triple = reachedBy.get(id)) {
     path.unshift(kb.tripleView(triple))
-    ids.unshift(otherEnd(triple, ids[0]))
+    id = otherEnd(triple, id)
+    ids.unshift(id)
   }
   const nodes = ids.flatMap(id => kb.entityById(id) ?? []).map(entity => kb.entityView(entity))
   return { found: true, nodes, path, hops: path.length }

@@ -13,9 +13,7 @@ export class EntityLookup {
   byId(id: string): Entity | undefined {
     if (!this._ids) {
       this._ids = new Map()
-      for (let place = this._entities.length - 1; place >= 0; place--) {
-        this._ids.set(this._entities[place].id, this._entities[place])
-      }
+      for (const entity of this._entities.toReversed()) this._ids.set(entity.id, entity)
     }
     return this._ids.get(id)
   }
@@ -42,8 +40,8 @@ export class EntityLookup {
   }
 
   private _enter(place: number): void {
-    if (!this._names) return
     const entity = this._entities[place]
+    if (!this._names || !entity) return
     this._places.set(entity, place)
     keepFirst(this._names, entity.name, place)
     for (const alias of entity.aliases ?? []) keepFirst(this._aliases, alias, place)

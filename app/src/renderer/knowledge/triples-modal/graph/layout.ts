@@ -30,17 +30,19 @@ export function layout(count: number, links: [number, number][]): Point[] {
     move(bodies.x, bodies.vx, strength)
     move(bodies.y, bodies.vy, strength)
   }
-  const [meanX, meanY] = [bodies.x, bodies.y].map(values => values.reduce((sum, value) => sum + value, 0) / count)
-  return Array.from(bodies.x, (x, index) => ({ x: x - meanX, y: bodies.y[index] - meanY }))
+  const [meanX, meanY] = [meanOf(bodies.x), meanOf(bodies.y)]
+  return Array.from(bodies.x, (x, index) => ({ x: x - meanX, y: bodies.y[index]! - meanY }))
 }
+
+const meanOf = (values: Float64Array): number => values.reduce((sum, value) => sum + value, 0) / values.length
 
 type Bodies = Record<'x' | 'y' | 'vx' | 'vy', Float64Array>
 
 function repel({ x, y, vx, vy }: Bodies, strength: number): void {
   for (let a = 0; a < x.length; a++) {
     for (let b = a + 1; b < x.length; b++) {
-      let dx = x[b] - x[a]
-      let dy = y[b] - y[a]
+      let dx = x[b]! - x[a]!
+      let dy = y[b]! - y[a]!
       let square = dx * dx + dy * dy
       if (square < 1) {
         dx = jitter(1)
@@ -48,30 +50,30 @@ function repel({ x, y, vx, vy }: Bodies, strength: number): void {
         square = 1
       }
       const push = (REPULSION * strength) / (square * Math.sqrt(square))
-      vx[a] -= dx * push
-      vy[a] -= dy * push
-      vx[b] += dx * push
-      vy[b] += dy * push
+      vx[a]! -= dx * push
+      vy[a]! -= dy * push
+      vx[b]! += dx * push
+      vy[b]! += dy * push
     }
   }
 }
 
 function pull({ x, y, vx, vy }: Bodies, links: [number, number][], strength: number): void {
   for (const [a, b] of links) {
-    const dx = x[b] - x[a]
-    const dy = y[b] - y[a]
+    const dx = x[b]! - x[a]!
+    const dy = y[b]! - y[a]!
     const distance = Math.max(1, Math.sqrt(dx * dx + dy * dy))
     const tension = ((distance - LINK_LENGTH) * 0.06 * strength) / distance
-    vx[a] += dx * tension
-    vy[a] += dy * tension
-    vx[b] -= dx * tension
-    vy[b] -= dy * tension
+    vx[a]! += dx * tension
+    vy[a]! += dy * tension
+    vx[b]! -= dx * tension
+    vy[b]! -= dy * tension
   }
 }
 
 function move(places: Float64Array, speeds: Float64Array, strength: number): void {
   for (let index = 0; index < places.length; index++) {
-    speeds[index] = (speeds[index] - 0.006 * strength * places[index]) * 0.82
-    places[index] += Math.max(-LONGEST_STEP, Math.min(LONGEST_STEP, speeds[index]))
+    speeds[index] = (speeds[index]! - 0.006 * strength * places[index]!) * 0.82
+    places[index]! += Math.max(-LONGEST_STEP, Math.min(LONGEST_STEP, speeds[index]!))
   }
 }

@@ -33,10 +33,11 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
   onPress(mask, {
     close,
     async find() {
-      const [from, to, hops] = ['from', 'to', 'hops'].map(name => control(name, mask).value)
+      const from = control('from', mask).value
+      const to = control('to', mask).value
       if (from === to) return complain('请选择两个不同实体')
       Object.assign(output, { hidden: false, textContent: '推理中…' })
-      const answer = await API.tvPath(kb.id, from, to, { maxDepth: Number(hops) })
+      const answer = await API.tvPath(kb.id, from, to, { maxDepth: Number(control('hops', mask).value) })
       if (!answer.ok) return setMarkup(output, html`${answer.error.message}`)
       const { found, path, message } = answer.value
       setMarkup(

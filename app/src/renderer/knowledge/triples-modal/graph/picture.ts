@@ -35,8 +35,8 @@ export function pictureOf(
     graph.nodes.length,
     joined.map(({ from, to }) => [from, to]),
   )
-  const nodes = graph.nodes.map((node, index) => ({ ...node, ...points[index] }))
-  const links = joined.map(({ from, to, p }) => ({ from: nodes[from], to: nodes[to], p }))
+  const nodes = graph.nodes.map((node, index) => ({ ...node, ...points[index]! }))
+  const links = joined.map(({ from, to, p }) => ({ from: nodes[from]!, to: nodes[to]!, p }))
   return { nodes, links, ...fitView(canvas, nodes) }
 }
 
