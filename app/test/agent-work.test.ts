@@ -70,7 +70,7 @@ test('an attached spreadsheet becomes a Word document by way of a skill’s scri
   const task = await runner.finish({ mode: 'single', agentIds: ['a1'], attachments: [{ name: '清单.xlsx', path }] })
 
   expect(task).toMatchObject({ status: 'done', error: '', finalText: '报告已生成。' })
-  const [system, user] = server.requests[0].body.messages
+  const [system, user] = server.requests[0]!.body.messages
   expect(system.content).toContain(`  - ${script}）`)
   expect(user.content).toContain('【工作表：材料】\n钢筋\t12.5')
   const report = task.artifacts.find(({ name }) => name === '材料报告.docx')

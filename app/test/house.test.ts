@@ -10,8 +10,8 @@ const SOURCE = join(import.meta.dirname, '../src')
 
 /** Each folder's line in the file's drawing, counted from the top. */
 function floors(file: string): Map<string, number> {
-  const drawing = readFileSync(join(SOURCE, file), 'utf8').split('```')[1]
-  const lines = drawing.split('\n').map(line => line.split('   ')[0].match(/[a-z-]+(?=\/)/g) ?? [])
+  const drawing = readFileSync(join(SOURCE, file), 'utf8').split('```')[1]!
+  const lines = drawing.split('\n').map(line => line.split('   ')[0]!.match(/[a-z-]+(?=\/)/g) ?? [])
   return new Map(lines.flatMap((folders, floor) => folders.map(folder => [folder, floor] as const)))
 }
 

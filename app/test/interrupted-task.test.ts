@@ -23,7 +23,7 @@ test.each(['kill', 'stop'] as const)(
     })
     await application.request('taskStart', { mode: 'manual', message: '写标书' })
     await expect.poll(() => server.requests.length).toBe(1)
-    const [{ id }] = answered(await application.request('taskList'))
+    const { id } = answered(await application.request('taskList'))[0]!
     await expect
       .poll(() => JSON.stringify(application.readRecord(`taskdetail:__guest__:${id}`) ?? {}))
       .toContain('总则')

@@ -97,7 +97,7 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
   answered(await application.request('projectCreate', { name: '项目', baseDir: application.documents }))
   answered(await application.request('taskStart', { mode: 'manual', message: '塔吊限载多少', kbEnabled: true, kbIds }))
   await expect.poll(() => JSON.stringify(model.requests[0]?.body.messages)).toContain('塔吊限载八吨')
-  expect(JSON.stringify(model.requests[0].body.messages)).toContain('适用于全部工地')
+  expect(JSON.stringify(model.requests[0]!.body.messages)).toContain('适用于全部工地')
 
   await page.click('[data-do=triples]')
   await page.click('text=← 返回文档知识库')

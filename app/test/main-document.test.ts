@@ -15,7 +15,7 @@ async function applicationWith(agents: Agents, lang: string) {
   onTestFinished(() => server.close())
   const application = await startApplication({ env: { QUOR_VANE_LANG: lang } })
   const connection = { name: 'M', provider: 'p', model: 'm', apiKey: 'k', baseURL: server.baseURL, standalone: true }
-  const [{ id: modelConfigId }] = answered(await application.request('modelSave', connection)).configs
+  const { id: modelConfigId } = answered(await application.request('modelSave', connection)).configs[0]!
   const { baseUrl } = await pictureService({ 基坑: 11, 塔吊: 33 })
   const [service] = answered(await application.request('externalSaveHttp', { name: '图库', baseUrl })).httpServices
   const agentIds: string[] = []
@@ -48,7 +48,7 @@ test('a workflow drafts, takes back a marked copy, and puts pictures under the m
   await expect
     .poll(() => dialog.innerText())
     .toContain('第 1 步（编写） 已完成，主载体文件：主载体文件已由本步骤 Agent 真实创建')
-  const [{ id }] = answered(await application.request('taskList'))
+  const { id } = answered(await application.request('taskList'))[0]!
   const { path } = (await taskOf(id)).mainFile!
   expect(paragraphsOf(path)).toEqual(['一', LONG_TEXT, '二', '十'])
 
@@ -71,7 +71,7 @@ test('a workflow drafts, takes back a marked copy, and puts pictures under the m
   await dialog.locator('[data-do=continue]').click()
 
   await expect.poll(() => dialog.innerText()).toMatch(/第 3 步（图片插入） 已完成.*真实修改（大小 \d+ → \d+ 字节）/)
-  expect(server.requests[2].body.messages[0].content).toContain('标注4｜第1段｜文字：<b>表内</b>')
+  expect(server.requests[2]!.body.messages[0]!.content).toContain('标注4｜第1段｜文字：<b>表内</b>')
   expect(paragraphsOf(path)).toEqual([marks[0], '<11>', marks[1], marks[2], '<33>'])
   await dialog.locator('[data-do=stop]').click()
   await expect.poll(() => taskOf(id)).toMatchObject({ status: 'stopped', error: '用户在主载体文件校验后选择停止' })
@@ -99,12 +99,12 @@ test('tasks that wait ask one after the other, in English, and outlast a reload,
   await expect.poll(() => dialog().innerText()).toContain('1. paragraph 1 | 标注')
   await expect.poll(() => chineseLeft(page)).toEqual([])
 
-  await application.request('taskStop', ids[1])
+  await application.request('taskStop', ids[1]!)
   await dialog().locator('[data-do=continue]').click()
   await isAsked('three')
   await page.reload()
   await isAsked('three')
-  await application.request('taskStop', ids[2])
+  await application.request('taskStop', ids[2]!)
   await isAsked('four')
   expect((await Promise.all(ids.map(taskOf))).map(({ status }) => status)).toEqual([
     'done',
@@ -117,7 +117,7 @@ test('tasks that wait ask one after the other, in English, and outlast a reload,
     if (end === 'kill') await application.kill()
     else expect(await application.stop()).toBe(0)
     await application.start()
-    expect(await taskOf(ids[3])).toMatchObject({ status: 'failed', error: expect.stringContaining('等待您确认') })
+    expect(await taskOf(ids[3]!)).toMatchObject({ status: 'failed', error: expect.stringContaining('等待您确认') })
     await application.request('taskStart', { mode: 'single', agentIds, message: 'again', continueTaskId: ids[3] })
     await expect.poll(() => dialog().innerText()).toContain(path)
   }

@@ -136,7 +136,7 @@ test('an agent’s runs are tasks: continued, side by side, failed, stopped, giv
     vendor.outcome = outcome
     await send(outcome)
     await pollUntil(page, chat, text)
-    await expect.poll(async () => (await tasks())[0].status).toBe('failed')
+    await expect.poll(async () => (await tasks())[0]!.status).toBe('failed')
   }
   expect(vendor.requests.filter(({ url }) => url.endsWith('/task-10'))).toHaveLength(150)
   vendor.outcome = 'done'
@@ -150,7 +150,7 @@ test('an agent’s runs are tasks: continued, side by side, failed, stopped, giv
   // What is cut says where its result is, and leaves no half of it.
   const outputs = async () => {
     const details = (await tasks()).slice(0, 2).map(({ id }) => application.request('taskGet', id))
-    return (await Promise.all(details)).map(detail => answered(detail).steps[0].output)
+    return (await Promise.all(details)).map(detail => answered(detail).steps[0]!.output)
   }
   await page.selectOption('#tb-agent', { index: 1 })
   vendor.outcome = 'running'

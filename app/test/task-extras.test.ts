@@ -10,7 +10,7 @@ import { startModelServer } from './support/model-server'
 test('a rule from the settings runs without a model, its result is exported, and two tasks are asked at once', async () => {
   const answers = { 甲: new PassThrough({ objectMode: true }), 乙: new PassThrough({ objectMode: true }) }
   await using server = await startModelServer(({ body }) => {
-    const [, task] = /\[任务\] (.)/.exec(body.messages[1].content) ?? []
+    const [, task] = /\[任务\] (.)/.exec(body.messages[1]!.content) ?? []
     return task ? answers[task as '甲' | '乙'] : ['writing', { stall: true }]
   })
   const application = await startApplication({ env: { QUOR_VANE_LANG: 'en' } })

@@ -93,8 +93,8 @@ test('tools are made and imported by the page, called by an agent, and ended', a
   await page.press('#chat-input', 'Enter')
 
   const grandchild = await pidIn(stopped)
-  const { messages } = provider.requests[1].body
-  expect(messages[0].content).toContain('工具名 tool_price')
+  const { messages } = provider.requests[1]!.body
+  expect(messages[0]!.content).toContain('工具名 tool_price')
   expect(messages.filter(({ role }) => role === 'tool').map(({ content }) => JSON.parse(content).result)).toEqual([
     { price: '钢筋 4200', workDir: expect.stringContaining(application.home) },
     'own:好',

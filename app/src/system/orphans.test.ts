@@ -23,7 +23,7 @@ test('neither the script of an owner who runs is ended, nor a stranger who has g
   onTestFinished(() => killTree(child.pid))
   noteById(data, child)
   await endOrphans(data)
-  const file = join(folder, readdirSync(folder)[0])
+  const file = join(folder, readdirSync(folder)[0]!)
   const { script, owner } = JSON.parse(readFileSync(file, 'utf8'))
 
   writeFileSync(
@@ -48,7 +48,7 @@ test.each([
   const child = startProcess('sh', ['-c', 'sh -c "$0" >/dev/null 2>&1 & wait', helper])
   onTestFinished(() => killTree(child.pid))
   noteById(data, child)
-  const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0])
+  const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0]!)
   const { script, owner } = JSON.parse(readFileSync(file, 'utf8'))
   const left = await pidIn(pidFile)
   child.kill('SIGKILL')
@@ -73,7 +73,7 @@ test.runIf(process.platform === 'linux')(
       startProcess('sleep', ['600'], { env: { ...process.env, ...own } }),
     )
     onTestFinished(() => [marked, other].forEach(({ pid }) => void killTree(pid)))
-    const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0])
+    const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0]!)
     const { mark, owner } = JSON.parse(readFileSync(file, 'utf8'))
     writeFileSync(file, JSON.stringify({ mark, owner: { ...owner, began: 'earlier' } }))
     await endOrphans(data)

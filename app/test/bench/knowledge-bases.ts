@@ -36,7 +36,7 @@ function byZipf(items: string[], random: () => number): () => string {
     let low = 0
     for (let high = bounds.length - 1; low < high; ) {
       const middle = (low + high) >> 1
-      if (bounds[middle] < drawn) low = middle + 1
+      if (bounds[middle]! < drawn) low = middle + 1
       else high = middle
     }
     return items[low]
@@ -111,7 +111,7 @@ async function measureFts(folder: string, queries: string[]) {
 function bareLoop(matrix: Float32Array, vector: Float32Array, products: Float64Array): void {
   for (let row = 0; row < CHUNKS; row++) {
     let sum = 0
-    for (let place = 0; place < DIM; place++) sum += matrix[row * DIM + place] * vector[place]
+    for (let place = 0; place < DIM; place++) sum += matrix[row * DIM + place]! * vector[place]!
     products[row] = sum
   }
 }
@@ -154,13 +154,13 @@ async function measureIn(folder: string): Promise<Figure[]> {
 
   const before = await memoryHeld()
   const kb = startService(folder, false)
-  const build = await watched(() => kb.rebuild(IDS[0]))
+  const build = await watched(() => kb.rebuild(IDS[0]!))
   const held = (await memoryHeld()) - before
   const keyword: number[] = []
   for (const query of [short, middle, long]) keyword.push(await searchTime(kb, query, 'keyword'))
   const pass = await watched(async () => {
     kb.setVectorEnabled(true)
-    while (['warming', 'building'].includes(kb.getConfig().kbs[0].vector.state)) await sleep(20)
+    while (['warming', 'building'].includes(kb.getConfig().kbs[0]!.vector.state)) await sleep(20)
   })
   const restarted = startService(folder, true)
   const restart = await watched(() => restarted.searchMany(short, IDS))
@@ -170,15 +170,15 @@ async function measureIn(folder: string): Promise<Figure[]> {
 
   const ms = (what: string, value: number, atMost?: number): Figure => ({ what, value, unit: 'ms', atMost })
   return [
-    { what: 'chunks', value: kb.getConfig().kbs[0].chunkCount, unit: '', atLeast: CHUNKS },
+    { what: 'chunks', value: kb.getConfig().kbs[0]!.chunkCount, unit: '', atLeast: CHUNKS },
     ms('FTS5: build', fts.build),
-    ms('FTS5: query of 20 characters', fts.times[0]),
-    ms('FTS5: query of 300 characters', fts.times[1]),
+    ms('FTS5: query of 20 characters', fts.times[0]!),
+    ms('FTS5: query of 300 characters', fts.times[1]!),
     { what: 'FTS5: file', value: fts.bytes / 1e6, unit: 'MB' },
     ms('bare dot products', bare),
-    ms('keyword query of 20 characters', keyword[0], fts.times[0] / 2),
-    ms('keyword query of 300 characters', keyword[1], fts.times[1] / 10),
-    ms('keyword query of 3,000 characters', keyword[2], fts.times[1] / 10),
+    ms('keyword query of 20 characters', keyword[0]!, fts.times[0]! / 2),
+    ms('keyword query of 300 characters', keyword[1]!, fts.times[1]! / 10),
+    ms('keyword query of 3,000 characters', keyword[2]!, fts.times[1]! / 10),
     ms('hybrid query of 20 characters', hybrid, bare * 1.5),
     ms('first build, with the record written', build, fts.build),
     ms('vector pass without encoding, saved', pass),

@@ -28,7 +28,7 @@ export async function measureTaskExtras(): Promise<Figure[]> {
   while (server.requests.length < 2) await nextTurn()
   const stop = await timeOf(async () => {
     void run.stopTask(stalling.id)
-    while (!server.requests[1].closedAt) await nextTurn()
+    while (!server.requests[1]!.closedAt) await nextTurn()
   })
 
   const script = join(folder, 'job.js')

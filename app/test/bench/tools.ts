@@ -23,8 +23,8 @@ const definition = (index: number) => ({
 async function compared(rounds: number, ours: () => unknown, bare: () => unknown): Promise<number[]> {
   const times: number[][] = [[], []]
   for (let round = 0; round < rounds; round++) {
-    times[0].push(await timeOf(ours))
-    times[1].push(await timeOf(bare))
+    times[0]!.push(await timeOf(ours))
+    times[1]!.push(await timeOf(bare))
   }
   return times.map(median)
 }

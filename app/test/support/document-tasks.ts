@@ -22,8 +22,8 @@ export function runsInsertScript(instruction: string): Reply {
 export const actingAs =
   (agents: Agents) =>
   ({ body: { messages } }: ModelRequest): Reply => {
-    const instruction: string = messages[0].content
-    const name = Object.keys(agents).find(each => instruction.split('\n')[0].includes(each))!
+    const instruction: string = messages[0]!.content
+    const name = Object.keys(agents).find(each => instruction.split('\n')[0]!.includes(each))!
     return messages.at(-1)!.role === 'tool' ? '完成' : agents[name](instruction)
   }
 

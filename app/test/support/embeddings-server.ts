@@ -16,7 +16,7 @@ type Script = (items: Item[], texts: string[]) => Item[] | [number, string] | Pr
 /** What the stand-in for the local model makes of a text, too. */
 function embeddingOf(text: string): number[] {
   const numbers = Array<number>(64).fill(0)
-  for (let place = 0; place + 1 < text.length; place++) numbers[crc32(text.slice(place, place + 2)) % 64]++
+  for (let place = 0; place + 1 < text.length; place++) numbers[crc32(text.slice(place, place + 2)) % 64]!++
   return numbers
 }
 

@@ -29,10 +29,12 @@ test('joins the pieces of tool calls when one JSON value is wanted', async () =>
   const { choices } = (await (await post(server.baseURL, {})).json()) as {
     choices: { message: { tool_calls: { function: { name: string; arguments: string } }[] } }[]
   }
-  expect(choices[0].message.tool_calls.map(call => [call.function.name, JSON.parse(call.function.arguments)])).toEqual([
-    ['save_file', { path: 'a.txt' }],
-    ['run_script', { script: '/b.py', args: ['1'] }],
-  ])
+  expect(choices[0]!.message.tool_calls.map(call => [call.function.name, JSON.parse(call.function.arguments)])).toEqual(
+    [
+      ['save_file', { path: 'a.txt' }],
+      ['run_script', { script: '/b.py', args: ['1'] }],
+    ],
+  )
   const refused = await post(server.baseURL, {})
   expect([refused.status, refused.headers.get('retry-after')]).toEqual([429, '2'])
   expect(await refused.json()).toEqual({ error: { message: 'slow down', code: 'rate_limit_exceeded' } })
@@ -48,6 +50,6 @@ test('breaks the connection, and notices when the client does', async () => {
   const stalled = await post(server.baseURL, { stream: true }, client.signal)
   client.abort()
   await expect(stalled.text()).rejects.toThrow()
-  await vi.waitFor(() => expect(server.requests[1].closedAt).toBeGreaterThan(0))
-  expect(server.requests[0].closedAt).toBeNull()
+  await vi.waitFor(() => expect(server.requests[1]!.closedAt).toBeGreaterThan(0))
+  expect(server.requests[0]!.closedAt).toBeNull()
 })

@@ -27,7 +27,7 @@ test('the direct way sends both texts and answers the reply', async () => {
   await using server = await startModelServer([['答', '案', { usage: { total_tokens: 7 } }]])
   const reply = await askOnce({ modelConfig: direct(server.baseURL), system: '规则', user: '问题', maxTokens: 8192 })
   expect(reply).toEqual({ text: '答案', usage: { total_tokens: 7 }, mode: 'direct' })
-  const [{ path, headers, body }] = server.requests
+  const { path, headers, body } = server.requests[0]!
   expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer key-1'])
   expect(body).toEqual({
     model: 'glm',

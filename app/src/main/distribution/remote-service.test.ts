@@ -41,7 +41,7 @@ test('the phone starts a task in each mode and hears its steps and its end, cut 
   )
   linked(`${cloud.address.replace('http', 'HTTP')}/relay//`, models.baseURL)
   await expect.poll(() => cloud.dataOf('client:hello')).toMatchObject([{ machine_id: 'machine', client_type: 'pc' }])
-  const { pathname, searchParams } = new URL(cloud.requests[0].url, cloud.address)
+  const { pathname, searchParams } = new URL(cloud.requests[0]!.url, cloud.address)
   expect([pathname, searchParams.get('token')]).toEqual(['/relay/api/v1/ws/remote', TOKEN])
 
   const modes = [{ skillIds: ['s'] }, { mode: 'single', agentIds: ['a'] }, { mode: 'multi', agentIds: ['a', 'b'] }]
@@ -86,11 +86,11 @@ test('commands are answered in order, whatever comes between them, and a stop en
   cloud.send({ type: 'server:ping' })
   await expect.poll(() => cloud.dataOf('client:pong')).toHaveLength(1)
   expect(cloud.frames.filter(({ type }) => type === 'client:reply').map(({ reply_id }) => reply_id)).toEqual(ids)
-  expect(cloud.dataOf('client:reply')).toMatchObject(ids.map((_, n) => commands[n % commands.length][2]))
+  expect(cloud.dataOf('client:reply')).toMatchObject(ids.map((_, n) => commands[n % commands.length]![2]))
 
   cloud.frames.length = 0
   cloud.send({ type: 'task:stop', data: { taskId } })
-  await expect.poll(() => models.requests[0].closedAt).not.toBeNull()
+  await expect.poll(() => models.requests[0]!.closedAt).not.toBeNull()
   await expect
     .poll(() => cloud.dataOf('task:event').slice(0, 2))
     .toMatchObject([{ taskStopping: true }, { taskEnd: { status: 'stopped' } }])

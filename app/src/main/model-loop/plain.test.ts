@@ -26,7 +26,7 @@ test('streams an answer: what was asked, what is shown, what it cost', async () 
   ])
   const { run, step, eventTypes } = standaloneStep({ baseURL: `${server.baseURL}///` })
   expect(await run()).toBe('钢筋')
-  const [{ path, headers, body }] = server.requests
+  const { path, headers, body } = server.requests[0]!
   expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer sk-test'])
   expect(body).toEqual({
     model: 'm',
@@ -58,12 +58,12 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   })
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
   expect(await run()).toBe(text + CLOSING(3))
-  const last = server.requests[3].body.messages
+  const last = server.requests[3]!.body.messages
   expect(last.map(({ role }) => role)).toEqual(['system', 'user', 'user', 'user', 'user'])
-  expect(last[2].content).toContain('因网络/连接中断')
-  expect(last[3].content).toContain('因单次请求达到 20 分钟上限被中断')
-  expect(last[4].content).toContain('因单次输出达到长度上限被截断')
-  expect(last[4].content).toContain(`----\n${text.slice(0, 9)}\n----`)
+  expect(last[2]!.content).toContain('因网络/连接中断')
+  expect(last[3]!.content).toContain('因单次请求达到 20 分钟上限被中断')
+  expect(last[4]!.content).toContain('因单次输出达到长度上限被截断')
+  expect(last[4]!.content).toContain(`----\n${text.slice(0, 9)}\n----`)
   expect(step._autoResumeNotes).toHaveLength(3)
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
 })
@@ -73,7 +73,7 @@ test('in a small window the request is cut, but never the end of the text that t
   await using server = await startModelServer([[written, { finish: 'length' }], '结束'])
   const inputs = { fullUser: '长'.repeat(4000) }
   await standaloneStep({ baseURL: server.baseURL, modelConfig: { contextWindow: 4096 }, inputs }).run()
-  const [, request, directive] = server.requests[1].body.messages
+  const [, request, directive] = server.requests[1]!.body.messages
   expect(request.content).toContain('任务输入/附件过长')
   expect(directive.content).toContain('写到这里')
 })
@@ -148,7 +148,7 @@ test('a stop closes the connection and ends the step, also in the pause before i
   await vi.waitFor(() => expect(streaming.eventTypes()).toContain('text-delta'))
   streaming.stop()
   await stopped
-  await vi.waitFor(() => expect(server.requests[0].closedAt).not.toBeNull())
+  await vi.waitFor(() => expect(server.requests[0]!.closedAt).not.toBeNull())
 
   limits.pause = 3_600_000
   const pausing = standaloneStep({ baseURL: server.baseURL })

@@ -80,9 +80,9 @@ test('an answer cut at its length limit still saves what arrived, and runs no ha
   ])
   expect(await step.run()).toBe('接着写')
   expect(readFileSync(join(step.workDir, 'b.md'), 'utf8')).toBe('第一章\n第二')
-  const [, , asked] = step.requests[1].body.messages
+  const [, , asked] = step.requests[1]!.body.messages
   expect(asked.tool_calls!.map(call => JSON.parse(call.function.arguments).path)).toEqual(['a.md', undefined, 'b.md'])
-  expect(resultsIn(step.requests[1]).map(({ success }) => success)).toEqual([true, false, true])
+  expect(resultsIn(step.requests[1]!).map(({ success }) => success)).toEqual([true, false, true])
   const salvaged = step.step.events.filter(({ type }) => type === 'tool/call-args-salvaged').at(-1)
   expect(salvaged?.data.keys).toEqual(['path', 'content', '__salvaged'])
 })
@@ -114,7 +114,7 @@ test.each([
 test('gives a model its thoughts back when it wants them', async () => {
   await using step = await stepWithTools(({ body, index }) => {
     if (index === 0) return [{ reasoning: '先存' }, ...save('a.txt')]
-    return 'reasoning_content' in body.messages[2]
+    return 'reasoning_content' in body.messages[2]!
       ? '完成'
       : { status: 400, error: 'Missing `reasoning_content` field' }
   })
@@ -161,7 +161,7 @@ test('a long conversation is folded before it reaches the window, and stays well
   for (const call of messages.flatMap(({ tool_calls }) => tool_calls ?? [])) {
     expect(JSON.parse(call.function.arguments)).toHaveProperty('path')
   }
-  expect(messages[3].content).toMatch(/^\[较早轮次的工具结果已折叠：save_file 已执行/)
+  expect(messages[3]!.content).toMatch(/^\[较早轮次的工具结果已折叠：save_file 已执行/)
   expect(messages.at(-1)!.content).toMatch(/^{"success":true/)
 })
 
@@ -179,7 +179,7 @@ test('the third identical failure ends the step, and is never resumed', async ()
   await using step = await stepWithTools([wrong, READ, wrong, [...wrong, ...READ], '多余'])
   await expect(step.run()).rejects.toThrow(/^已停止本步：「save_file」用完全相同的参数连续失败 3 次/)
   expect(step.requests).toHaveLength(4)
-  const [, unknown] = resultsIn(step.requests[2])
+  const [, unknown] = resultsIn(step.requests[2]!)
   expect(unknown.message).toMatch(/^未知工具「read_file」：.*本步可用工具：save_file \/ run_script。/)
 })
 
@@ -235,7 +235,7 @@ test('a step that inserts pictures runs the prepared script only', async () => {
   writeFileSync(join(step.workDir, 'other.py'), 'print("other")')
   step.inputs.scriptPolicy = { preset }
   await step.run()
-  const [saved, other, inserted] = resultsIn(step.requests[1])
+  const [saved, other, inserted] = resultsIn(step.requests[1]!)
   expect(saved.message).toContain('禁止保存或新建任何文件')
   expect(other).toMatchObject({ success: false, exitCode: -1, message: expect.stringContaining(preset) })
   expect(inserted).toMatchObject({ success: true, stdout: expect.stringContaining('ok') })
@@ -273,7 +273,7 @@ test('custom tools are offered with their own description; a stop doesn’t wait
   })
   const stopped = expect(step.run()).rejects.toMatchObject({ cancelled: true })
   await vi.waitFor(() => expect(invoked).toEqual([{ a: 0 }, { a: 1 }]))
-  expect(resultsIn(step.requests[1])).toEqual([{ success: true, sum: 3 }])
+  expect(resultsIn(step.requests[1]!)).toEqual([{ success: true, sum: 3 }])
   step.stop()
   await stopped
 })

@@ -131,7 +131,7 @@ test('a rule is brought into shape, and a later save keeps its first date', () =
     { id: rule.id, addedAt: 'then', timeoutMs: 900_000, enabled: false },
   ])
   settings.localCommandsToggle(rule.id, true)
-  expect(settings.localCommandsList()[0].enabled).toBe(true)
+  expect(settings.localCommandsList()[0]!.enabled).toBe(true)
   settings.localCommandsRemove(rule.id)
   expect(settings.localCommandsList()).toEqual([])
 })
@@ -141,7 +141,7 @@ test("a skill's rules are enabled once, with the script's fingerprint, which tel
   const script = scriptIn(folder)
   const rule = { ...complete, script, sourceSkill: 'recorder' }
   expect(settings.localCommandsSaveMany([rule, rule])).toMatchObject({ ok: true, added: 1, updated: 1 })
-  settings.localCommandsToggle(settings.localCommandsList()[0].id, false)
+  settings.localCommandsToggle(settings.localCommandsList()[0]!.id, false)
   expect(settings.localCommandsSaveMany([rule])).toMatchObject({ added: 0, updated: 1 })
   expect(settings.localCommandsList()).toMatchObject([{ enabled: true, exists: true, changed: false }])
   writeFileSync(script, 'print(2)')
@@ -189,7 +189,7 @@ test('the whitelist follows a script through its changes, and the audit log tell
 
   const lines = readFileSync(join(folder, 'script-guard-audit.log'), 'utf8').trim().split('\n')
   expect(lines.map(line => JSON.parse(line).action)).toEqual(['add', 'disable', 'reconfirm', 'enable', 'remove'])
-  expect(Object.keys(JSON.parse(lines[2]))).toEqual(['time', 'kind', 'action', 'path', 'oldSha256', 'sha256'])
+  expect(Object.keys(JSON.parse(lines[2]!))).toEqual(['time', 'kind', 'action', 'path', 'oldSha256', 'sha256'])
 })
 
 test('scripts that cannot be trusted are refused with the reason', () => {
@@ -218,7 +218,7 @@ test('a full whitelist takes a listed script again, but no new one', () => {
   expect(settings.scriptWhitelistAdd({ path: scripts[200] })).toMatchObject({ ok: false })
   expect(settings.scriptWhitelistAdd({ path: scripts[0] })).toMatchObject({ ok: true })
   expect(settings.scriptWhitelistList().at(-1)).toMatchObject({ path: scripts[0], enabled: true, fingerprintOk: true })
-  rmSync(scripts[0])
+  rmSync(scripts[0]!)
   expect(settings.scriptWhitelistList().at(-1)).toMatchObject({
     exists: false,
     currentSha256: '',

@@ -40,7 +40,7 @@ test('a skill offers its manifest’s rules, then the presets, and only scripts 
   expect(skill.settings.getRaw().localCommands).toEqual([])
 
   skill.skills.toggle(skill.skills.list().find(({ name }) => name === 'office')!.id)
-  expect(skill.rules()[0].script).toContain(skill.skills.disabledDir())
+  expect(skill.rules()[0]!.script).toContain(skill.skills.disabledDir())
 })
 
 const many = Array.from({ length: 25 }, (_, number) => ({ script: 'scripts/pdf_tools.py', pattern: `${number}` }))

@@ -21,7 +21,7 @@ test('a late patch changes neither a stopped step, nor the round that runs, nor 
   run.startTask({ mode: 'manual', message: '写解说', continueTaskId: taskId })
   expect(patch(undefined, 'failed').status).toBe('running')
   await expect.poll(() => run.getTask(taskId)).toMatchObject({ status: 'done', finalText: '续写' })
-  expect(server.requests[0].body.messages[0].content).toContain('已生成并下载到本地：/2.mp4')
+  expect(server.requests[0]!.body.messages[0]!.content).toContain('已生成并下载到本地：/2.mp4')
 
   const { id } = start()
   await finish({})

@@ -199,7 +199,7 @@ test('a task whose work is complete is listed as done, but not before its result
   const common = memoryCommon()
   const writes: string[] = []
   const storeWriteLater: MemoryCommon['storeWriteLater'] = async (protector, name, record) => {
-    writes.push((record as { tasks?: LiveTask[] }).tasks?.[1].status ?? name)
+    writes.push((record as { tasks?: LiveTask[] }).tasks?.[1]?.status ?? name)
     // It completes while another task is being written.
     if (writes.length === 1) store.saveSoon(Object.assign(second, { _completedRound: 1 }))
     common.storeWrite(protector, name, record)

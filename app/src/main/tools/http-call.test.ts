@@ -89,7 +89,7 @@ test.each([
   const document = { ...head(new URL(await serve(echo))), x: SHARED, paths: { '/pets/{pet-id}': item } }
   const { baseUrl, ops } = tools.parseOpenApi(JSON.stringify(document))
   const imported = ops.map(operation => tools.importFromOpenApi({ ...operation, baseUrl }))
-  expect(imported[2].params.map(({ name, type, required }) => `${name} ${type} ${required}`).sort()).toEqual([
+  expect(imported[2]!.params.map(({ name, type, required }) => `${name} ${type} ${required}`).sort()).toEqual([
     '_ string true',
     '_2 number false',
     'mother object false',

@@ -49,7 +49,7 @@ test('a tool keeps its function name, its code and three backups through its cha
   }
   const backups = readdirSync(tools.toolDir(id)).filter(name => name.includes('.bak-'))
   expect(backups).toEqual([2, 3, 4].map(second => `main.js.bak-20300102-03040${second}`))
-  expect(readFileSync(join(tools.toolDir(id), backups[2]), 'utf8')).toBe(scriptOf('return 3'))
+  expect(readFileSync(join(tools.toolDir(id), backups[2]!), 'utf8')).toBe(scriptOf('return 3'))
 
   tools.remove(id)
   expect(readdirSync(tools.toolsRoot()).filter(name => name.startsWith(id))).toEqual([`${id}.trash-${Date.now()}`])

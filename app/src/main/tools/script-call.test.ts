@@ -56,7 +56,7 @@ test('twenty calls at once get their own answers, and a megabyte of Chinese arri
   const outcomes = await Promise.all(texts.map((text, index) => tools.invoke(id, { text }, { taskId: `t${index}` })))
   const results = outcomes.map(({ result }) => result as { text: string; task: string; file: string })
   expect(results.every(({ text, task }, index) => text === texts[index] && task === `t${index}`)).toBe(true)
-  expect(existsSync(dirname(results[0].file))).toBe(false)
+  expect(existsSync(dirname(results[0]!.file))).toBe(false)
   expect([tools.get(id)?.calls, tools.auditTail().length]).toEqual([20, 21])
 })
 

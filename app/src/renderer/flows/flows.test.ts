@@ -82,7 +82,7 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   await openTab()
   await press('export')
   await expect.poll(() => page.locator('.flow-list .tag').count()).toBe(8)
-  await expect.poll(() => page.textContent('#tb-skdev-base')).toContain(services.flows.list()[0].skillName)
+  await expect.poll(() => page.textContent('#tb-skdev-base')).toContain(services.flows.list()[0]!.skillName)
   await holds('list')
   await press('test')
   await press('run')
@@ -104,9 +104,9 @@ test('a new flow grows by the buttons, and two quick saves store it once', async
   await page.fill('[name=flow-name]', '新的')
   await page.$eval('[data-do=save]', (save: HTMLElement) => [save.click(), save.click()])
   await expect.poll(() => services.flows.auditTail().map(({ kind }) => kind)).toEqual(['flow-update', 'flow-install'])
-  const [{ nodes, edges, entryId }] = services.flows.list()
+  const { nodes, edges, entryId } = services.flows.list()[0]!
   expect(nodes).toMatchObject([{ id: entryId, x: 70, y: 180 }, { kind: 'branch' }, { times: 3, disabled: true }])
-  expect(edges).toMatchObject([{ from: entryId, to: nodes[1].id }])
+  expect(edges).toMatchObject([{ from: entryId, to: nodes[1]!.id }])
 })
 
 test('texts of several lines keep their line breaks, and stay with their row when another goes', async () => {

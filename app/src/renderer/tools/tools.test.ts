@@ -66,7 +66,7 @@ test('one press repairs twice at most, with the chosen model, and a long failure
   expect(await page.innerText('[data-do=repair]')).toBe('🤖 AI 修复并重测')
   expect(asked.filter(({ name }) => name === 'toolAiRepair').length).toBe(2)
   expect(model.requests.map(({ body }) => body.model)).toEqual(['second', 'second'])
-  expect(readdirSync(services.tools.toolDir(ids[0])).some(name => name.startsWith('main.js.bak-'))).toBe(true)
+  expect(readdirSync(services.tools.toolDir(ids[0]!)).some(name => name.startsWith('main.js.bak-'))).toBe(true)
 })
 
 test('a repair that fails says so, also when another run has drawn over its panel', async () => {
@@ -179,7 +179,7 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   await page.click('.mask.above .main')
   await look('.tool-list .card:nth-child(3):last-child')
   await press('switch', ids[0])
-  await expect.poll(() => services.tools.get(ids[0])?.enabled).toBe(false)
+  await expect.poll(() => services.tools.get(ids[0]!)?.enabled).toBe(false)
   await press('audit')
   await look('.dialog-foot .main')
 })

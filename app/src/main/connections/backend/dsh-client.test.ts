@@ -8,7 +8,7 @@ test('a request travels in the envelope, and its value comes back', async () => 
   await using backend = await startBackendServer({ 'llm.models': () => ({ groups: [] }) })
   const dsh = new DshClient(async () => backend.port)
   expect(await dsh.rpc('llm.models')).toEqual({ groups: [] })
-  const [{ envelope, headers }] = backend.requests
+  const { envelope, headers } = backend.requests[0]!
   expect(envelope).toEqual({
     type: 'client-request',
     rpcId: expect.stringMatching(/^[0-9a-f-]{36}$/),

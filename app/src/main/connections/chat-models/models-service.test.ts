@@ -97,7 +97,7 @@ test('testing an edited connection sends what was typed, and the stored key', as
   const id = (await models.save({ ...standalone, baseURL: provider.baseURL })).activeId!
   const edited = { ...standalone, id, model: 'glm-5', apiKey: '', baseURL: `${provider.baseURL}/` }
   expect(await models.test(edited)).toEqual({ ok: true, models: ['glm-5'] })
-  const [{ path, headers, body }] = provider.requests
+  const { path, headers, body } = provider.requests[0]!
   expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer key-1'])
   expect(body).toEqual({ model: 'glm-5', messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 })
 })

@@ -25,7 +25,7 @@ async function connected(provider: string, changes: VideoModelInput = {}) {
   const vendor = await startVendorServer()
   const common = memoryCommon()
   const service = new VideoModelsService(common)
-  const [{ id }] = service.save({ ...vendor.connection(provider), ...changes }).configs
+  const { id } = service.save({ ...vendor.connection(provider), ...changes }).configs[0]!
   return Object.assign(vendor, { service, common, id, folder: scratchDir() })
 }
 
@@ -61,7 +61,7 @@ test.each([
   const picture = join(vendor.folder, '参考.JPG')
   writeFileSync(picture, bytes)
   const submitted = await vendor.service.submit({ prompt, images: [picture] })
-  expect(vendor.requests[0].body).toEqual(body)
+  expect(vendor.requests[0]!.body).toEqual(body)
   const ask = () => vendor.service.query({ taskId: submitted.sync ? '' : submitted.taskId })
   expect((await ask()).status).toBe('running')
   vendor.outcome = 'failed'

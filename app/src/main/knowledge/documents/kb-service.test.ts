@@ -81,7 +81,7 @@ test('no chunk gets the vector of another, when items are reversed or dropped an
     return items.filter((_, place) => texts.length === 1 || texts[place] !== '# 章1\n').reverse()
   }
   await kb.restoreOrBuild()
-  await expect.poll(() => kb.getConfig().kbs[0].vector.progress).toEqual({ done: 4, total: 8 })
+  await expect.poll(() => kb.getConfig().kbs[0]!.vector.progress).toEqual({ done: 4, total: 8 })
   // As many chunks as before, each in another row.
   renameSync(join(base.root, '0.md'), join(base.root, '9.md'))
   await kb.rebuild(ID)
@@ -153,7 +153,7 @@ test('a start says that it is indexing when the cache does not do, and only then
   writeFileSync(lock, '1')
   const first = start()
   const building = first.restoreOrBuild()
-  await expect.poll(() => first.getConfig().kbs[0].indexing).toBe(true)
+  await expect.poll(() => first.getConfig().kbs[0]!.indexing).toBe(true)
   rmSync(lock)
   await building
   expect((await vectorsAre('ready', first)).indexing).toBe(false)
@@ -196,7 +196,7 @@ test('too many chunks, a wrong dimension or a refusal leave the keywords', async
   expect(await reasonOf(start({ maxVectorChunks: 1 }))).toContain('切块数 2 超过向量检索上限 1')
   endpoint.script = items => items.map(({ index }) => ({ index, embedding: [1] }))
   expect(await reasonOf(start())).toContain('向量维度不一致')
-  endpoint.script = items => [{ embedding: items[1].embedding }]
+  endpoint.script = items => [{ embedding: items[1]!.embedding }]
   expect(await reasonOf(start())).toContain('无法与文本对应')
   endpoint.script = () => [401, 'bad key sk-secret']
   expect(await reasonOf(start())).toBe('向量接口 HTTP 401：bad key ******')

@@ -29,12 +29,12 @@ function plainScan(texts: string[], query: string, isHybrid: boolean) {
   const asked = unitVectorOf(query)
   return texts
     .map((text, chunk) => {
-      const cosine = unitVectorOf(text).reduce((sum, number, place) => sum + number * asked[place], 0)
-      const kw = raw[chunk] / (Math.max(...raw) || 1)
+      const cosine = unitVectorOf(text).reduce((sum, number, place) => sum + number * asked[place]!, 0)
+      const kw = raw[chunk]! / (Math.max(...raw) || 1)
       const part = Math.min(1, Math.max(0, (cosine - 0.3) / 0.7))
       const scoreType = isHybrid && part >= kw ? '向量相似度' : '关键词相关度'
       const score = isHybrid ? 0.7 * part + 0.3 * kw : kw
-      return { text, score, scoreType, kwScore: round(raw[chunk]), vecScore: isHybrid ? round(cosine) : null }
+      return { text, score, scoreType, kwScore: round(raw[chunk]!), vecScore: isHybrid ? round(cosine) : null }
     })
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
@@ -50,7 +50,7 @@ test('hits and scores are those of a plain scan, in both modes, and after a rest
   }
   const word = () => (draw(3) ? String.fromCharCode(0x4e00 + draw(900)) : words[draw(words.length)])
   const documents = Array.from({ length: 41 }, () => Array.from({ length: 3 + draw(400) }, word).join(''))
-  documents.push('', documents[0])
+  documents.push('', documents[0]!)
   const { start } = await documentBase(Object.fromEntries(documents.map((text, place) => [`${place + 10}.md`, text])))
   const texts = documents.flatMap(chunkText).map(({ text }) => text)
   for (const kb of [start(), start()]) {
@@ -64,7 +64,7 @@ test('hits and scores are those of a plain scan, in both modes, and after a rest
         'toString',
         '塔吊安全，塔吊 CRANE7',
         '。。',
-        texts[0].slice(0, 60),
+        texts[0]!.slice(0, 60),
       ]) {
         const expected = plainScan(texts, query, isHybrid)
         expect(await kb.searchMany(query, IDS, 100)).toMatchObject(expected)
@@ -86,11 +86,11 @@ test('hits bring the section above them, and several bases share one list', asyn
     { file: 'a.md', headingPath: ['总则', '塔吊'], parent },
   ])
   const hierarchy = { sections: { 1: 1, 2: 1, 3: 1 }, totalSections: 3, minLevel: 1, topTitles: ['总则'] }
-  expect(kb.getConfig().kbs[0].hierarchy).toEqual(hierarchy)
+  expect(kb.getConfig().kbs[0]!.hierarchy).toEqual(hierarchy)
 
   const root = writeFiles(join(folder, 'more'), { 'c.md': '# 总则\n## 总则\n## 总则\n## 总则\n' })
   const { id } = (await kb.create({ name: '乙库', root, topK: 3, parentExpand: false })).kbs[1]
-  await kb.update(IDS[0], { topK: 1 })
+  await kb.update(IDS[0]!, { topK: 1 })
   const hits = await kb.searchMany('总则', [id, ...IDS])
   expect(hits.map(({ kbName, parent }) => parent ?? kbName)).toEqual(['默认知识库', '乙库', '乙库'])
 })

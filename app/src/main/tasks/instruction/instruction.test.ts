@@ -87,7 +87,7 @@ test.each([
 
 test('only tools that the step really has are described', async () => {
   const describe = {
-    describeForAgent: (tools: { name: string }[]) => `【本 Agent 绑定的工具（Tool）】${tools[0].name}`,
+    describeForAgent: (tools: { name: string }[]) => `【本 Agent 绑定的工具（Tool）】${tools[0]!.name}`,
   }
   const boundTools = [{ id: 't', name: '算量', fnName: 'tool_a', enabled: true }]
   const custom = await build({ tools: { ...FILES, boundTools: boundTools as never } }, { tools: describe as never })
@@ -141,7 +141,7 @@ test('hits share the budget, name their source and bring their section once', as
   expect(result.instruction.length).toBeLessThan(6000)
   expect(result).toMatchObject({ kbUsed: true, kbRoot: 'D:\\资料\\Tessivar\\工艺' })
   expect(result.kbHits[1]).toMatchObject({ text: 'b c', score: 7, parent: { path: ['一', '二'] } })
-  expect([result.kbHits[0].text.length, result.kbHits[0].parent?.text.length]).toEqual([200, 300])
+  expect([result.kbHits[0]!.text.length, result.kbHits[0]!.parent?.text.length]).toEqual([200, 300])
 })
 
 test.each([

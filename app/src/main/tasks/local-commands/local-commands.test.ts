@@ -50,7 +50,7 @@ test('a request that fits runs the script in place of every agent; its continuat
     `退出码：0（成功=是）\n脚本输出（末尾 4000 字符）：\n${name}\n本步在输出目录内产出/更新的文件（1 个）：`,
   )
   expect(task.artifacts.map(({ name }) => name)).toEqual([expect.stringMatching(/^\d{4}-\d\d-\d\d\.txt$/)])
-  expect(eventsOf(task.id)[0].stepStart?.localExec).toEqual({ ruleName: '规则0', zeroToken: true })
+  expect(eventsOf(task.id)[0]!.stepStart?.localExec).toEqual({ ruleName: '规则0', zeroToken: true })
   expect(server.requests).toEqual([])
 
   expect((await finish({ message: 'convert 别的', continueTaskId: task.id })).finalText).toBe('模型的回答')
@@ -81,7 +81,7 @@ test('exit code 1 fails the task and names the files, unless the script says tha
     console.log('进度 {1}\\n' + process.argv[2]); console.error('context lost'); process.exitCode = 1`
   const { finish } = await withRules({ pattern: '跑 (.+)', argsTemplate: ['{1}'], code })
   const failed = await finish({ message: '跑 {"ok":"yes"}' })
-  expect([failed.status, failed.steps[0].status]).toEqual(['failed', 'failed'])
+  expect([failed.status, failed.steps[0]!.status]).toEqual(['failed', 'failed'])
   expect(failed.error).toMatch(
     /^本地直呼执行失败（未调用模型）：脚本执行失败（退出码 1）\n脚本：.*\n参数：.*\n错误输出（末尾）：\ncontext lost/,
   )
@@ -102,7 +102,7 @@ test('a stop ends the script and what it has started', async () => {
   await seen(id, 'stepEnd')
   await vi.waitFor(() => expect(isRunning(child)).toBe(false))
   expect(run.getTask(id)).toMatchObject({ status: 'stopped', steps: [{ error: '用户手动停止' }] })
-  expect(run.getTask(id).steps[0].output).toContain('0 token。\n（本地脚本已被用户停止）')
+  expect(run.getTask(id).steps[0]!.output).toContain('0 token。\n（本地脚本已被用户停止）')
 })
 
 test('the recorder runs by a rule, but never against the request', async () => {

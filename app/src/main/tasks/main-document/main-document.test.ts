@@ -114,7 +114,9 @@ test('handing back a file loses none, and reaches the next step however soon the
   run.confirmStep(task.id, 'continue')
   expect(await last).toMatchObject({ ok: true, path: join(folder, '终稿.docx'), backupPath: `${path}.标注前备份` })
   expect(await nextCheck(task.id)).toMatchObject({ name: '终稿.docx', status: '未修改' })
-  expect(server.requests.at(-1)!.body.messages[0].content).toContain('标注1｜第1段｜文字：最后的标注｜样式：加粗、蓝色')
+  expect(server.requests.at(-1)!.body.messages[0]!.content).toContain(
+    '标注1｜第1段｜文字：最后的标注｜样式：加粗、蓝色',
+  )
   expect(readFileSync(`${path}_2.标注前备份`).equals(original)).toBe(true)
 })
 
@@ -123,9 +125,9 @@ test('an attachment is the main document, also without Python, unless attachment
   usePython('/nowhere/python')
   const { through, server, run, seen, folder } = await documentTasks({ 审核: talks })
   const { task, checks } = await through({ mode: 'single', attachments })
-  expect([task.status, checks.map(({ path }) => path)]).toEqual(['done', [attachments[0].path]])
-  expect(server.requests[0].body.messages[0].content).toContain('本机未能自动解析其文字内容')
-  expect(server.requests[0].body.messages[0].content).toContain(`所在目录：${folder}）`)
+  expect([task.status, checks.map(({ path }) => path)]).toEqual(['done', [attachments[0]!.path]])
+  expect(server.requests[0]!.body.messages[0]!.content).toContain('本机未能自动解析其文字内容')
+  expect(server.requests[0]!.body.messages[0]!.content).toContain(`所在目录：${folder}）`)
 
   const params = { mode: 'single', agentIds: ['审核'], message: '看', attachments }
   const plain = run.startTask(params, { plainAttachments: true })

@@ -34,12 +34,12 @@ test('pictures are collected without a model and stand under their own marks, al
     .toSpliced(4, 0, '<33>')
     .toSpliced(1, 0, '<11>')
   expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', illustrated])
-  expect(task.steps[0].output).toContain(
+  expect(task.steps[0]!.output).toContain(
     '1. 【基坑】→ 图1_基坑.png，相似度 87.5%\n2. 【基坑支护】未命中（服务返回无匹配），已跳过',
   )
   expect(checks).toMatchObject([{ stepNo: 2, status: '已修改', tip: expect.stringContaining('本步为图片插入步骤') }])
   expect(server.requests).toHaveLength(2)
-  expect(server.requests[0].body.messages[0].content).toContain(
+  expect(server.requests[0]!.body.messages[0]!.content).toContain(
     `共 2 张，主目录：图片）】\n  - ${join('图片', '图1_基坑.png')}`,
   )
 
@@ -121,7 +121,7 @@ test('an inserting step saves no file and runs no other script', async () => {
   writePicture(join(folder, '1.png'), 5)
   await through(existing())
   expect(readdirSync(folder).sort()).toEqual(['1.png', '_dsh_insert_images.py'])
-  expect(server.requests[0].body.messages[0].content).not.toContain('【工具能力提示】')
+  expect(server.requests[0]!.body.messages[0]!.content).not.toContain('【工具能力提示】')
 })
 
 test.each<[string, string[], object | null, string[] | string]>([

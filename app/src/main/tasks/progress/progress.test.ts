@@ -56,7 +56,7 @@ test('a question is answered piece by piece from where the task stands, and the 
     { delta: '第一章' },
     { done: true, text: '在写第一章' },
   ])
-  const snapshot = server.requests[2].body.messages[1].content
+  const snapshot = server.requests[2]!.body.messages[1]!.content
   expect(snapshot).toMatch(/\[进度\] 步骤共 1 个，已完成 0 个，当前第 1 步执行中\n.*\n\[已产出文件\] .*提纲\.md\n/)
   expect(snapshot).toContain(
     '  - tool/call(save_file)｜参数：{"path":"提纲.md","content":"甲"}\n  - tool/result｜结果：',
@@ -70,7 +70,7 @@ test('a question is answered piece by piece from where the task stands, and the 
   runner.run.flushSave()
   // Nobody has opened it since the start.
   await ask(taskRunner({ baseURL: server.baseURL, common: runner.common }), id).end()
-  expect(server.requests[3].body.messages[1].content).toMatch(/已完成 1 个\n[\s\S]*…第一章完\n/)
+  expect(server.requests[3]!.body.messages[1]!.content).toMatch(/已完成 1 个\n[\s\S]*…第一章完\n/)
 })
 
 test.each([

@@ -89,7 +89,7 @@ test('a repair is saved only when it compiles and differs, and keeps what the mo
   expect(await repair()).toMatchObject({ changed: true, model: '甲' })
   expect({ ...tools.get(before.id), updatedAt: 0 }).toEqual({ ...before, updatedAt: 0 })
   expect(tools.readCode(before.id)).toBe(fixed)
-  expect(model.requests[0].body.messages[1].content).toContain('运行报错：坏了\n控制台输出（前 1200 字）：\n日志')
+  expect(model.requests[0]!.body.messages[1]!.content).toContain('运行报错：坏了\n控制台输出（前 1200 字）：\n日志')
 })
 
 test('questions through the backend never mix, write only into their folder and leave no session', async () => {
@@ -103,7 +103,7 @@ test('questions through the backend never mix, write only into their folder and 
   const { tools, folder } = toolRegistry()
   const rpc = vi.spyOn(dsh, 'rpc')
   const ai = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(folder, 'tool-ai'), log: () => {} })
-  const modelId = models.list().configs[0].id
+  const modelId = models.list().configs[0]!.id
   const drafts = await Promise.all(['工具甲', '工具乙'].map(name => ai.draft({ modelId, hint: `做一个${name}` })))
   expect(drafts.map(({ name }) => name)).toEqual(['工具甲', '工具乙'])
   expect(existsSync(join(folder, 'tool-ai/note.txt'))).toBe(true)

@@ -40,7 +40,7 @@ test('one service is started for all who ask, and a search that misses it brings
   const kb = (await documentBase({ 'a.md': '塔吊限载' })).start({ embed })
   await kb.restoreOrBuild()
   await vectorsAre('ready', kb)
-  const mode = async () => (await kb.searchMany('塔吊', ['kb_default']))[0].mode
+  const mode = async () => (await kb.searchMany('塔吊', ['kb_default']))[0]!.mode
   expect(await embed.shutdown()).toBe(true)
   await expect.poll(said).toContain('向量服务已结束')
   await expect.poll(mode).toBe('keyword')

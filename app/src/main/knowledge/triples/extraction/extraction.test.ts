@@ -80,7 +80,9 @@ test('a PDF becomes triples and review items, after a blank reply too', async ()
   const job = await ended()
   expect(job).toMatchObject({ status: 'done', created: 1, llmCalls: 5, doneChunks: 2, errors: { length: 2 } })
   expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([8192, 12_288, 8192, 12_288, 12_288])
-  expect(server.requests[1].body.messages[1].content).toMatch(/最多输出 80 条.*立杆步距不得超过\n.*上一次没有输出内容/s)
+  expect(server.requests[1]!.body.messages[1]!.content).toMatch(
+    /最多输出 80 条.*立杆步距不得超过\n.*上一次没有输出内容/s,
+  )
   expect(said()).toEqual(['步距|最大限值|"1.8m"'])
   expect(queue().items).toMatchObject([{ source: 'AI抽取:libreoffice.pdf', chunk: '1/1', status: 'pending' }])
 })
@@ -89,7 +91,7 @@ test('no request holds half a character, wherever the text is cut', async () => 
   const { start, ended, server } = await extraction(() => ['[]'])
   start({ text: `字${'😀'.repeat(7000)}` })
   await ended()
-  expect(server.requests.map(({ body }) => body.messages[1].content.isWellFormed())).toEqual(Array(4).fill(true))
+  expect(server.requests.map(({ body }) => body.messages[1]!.content.isWellFormed())).toEqual(Array(4).fill(true))
 })
 
 test('reviews during a job stay, a stop closes the request, and the next job loses nothing', async () => {
@@ -108,7 +110,7 @@ test('reviews during a job stay, a stop closes the request, and the next job los
   expect(service.stop()).toEqual({ ok: true })
   start({ text: '下一个任务的十个字以上的文字' })
   expect(await ended()).toMatchObject({ created: 1, duplicated: 1 })
-  await vi.waitFor(() => expect(server.requests[2].closedAt).not.toBeNull())
+  await vi.waitFor(() => expect(server.requests[2]!.closedAt).not.toBeNull())
   expect(queue().items.map(({ s, status }) => s + status)).toEqual([
     '丁pending',
     '丙pending',

@@ -93,5 +93,5 @@ test('walks, paths and figures', async () => {
   expect(tavrin.path(kb.id, 'A', 'D', { maxDepth: 2 }).message).toBe('在 2 跳内未找到「A」到「D」的路径')
   expect(tavrin.graph(kb.id)).toMatchObject({ total: 4, links: { length: 3 } })
   expect(tavrin.stats(kb.id)).toMatchObject({ literalTriples: 1, density: 0.6667, avgDegree: 2 })
-  expect((await tavrin.overview()).kbs[0].topPredicates).toEqual(['p(2)', 'q(1)', '高(1)'])
+  expect((await tavrin.overview()).kbs[0]!.topPredicates).toEqual(['p(2)', 'q(1)', '高(1)'])
 })
