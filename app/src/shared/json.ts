@@ -9,6 +9,10 @@ export const fieldsOf = (value: unknown): Record<string, unknown> => (isRecord(v
 /** An empty list for anything else. */
 export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
+/** Lists and objects as JSON; nothing and null as the empty text. */
+export const textOrJson = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
+
 /** A copy of a list; an empty one for anything else. */
 export const listOf = <Item>(value: readonly Item[] | null | undefined): Item[] =>
   Array.isArray(value) ? [...value] : []

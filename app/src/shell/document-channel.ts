@@ -22,7 +22,7 @@ interface LoadedDocument {
 }
 
 /** Written down at once: a record may change before it is sent. */
-const textOf = (delivery: Delivery): string => JSON.stringify(delivery)
+const writeDown = (delivery: Delivery): string => JSON.stringify(delivery)
 
 /** A larger batch would hold the page up for longer than a frame. */
 const BATCH = 500
@@ -60,7 +60,7 @@ export class DocumentChannel {
   /** Answers whether there is a document to hear of it. */
   push(event: string, payload: unknown): boolean {
     if (!this._document) return false
-    this._deliver(this._document, textOf(['event', event, payload]))
+    this._deliver(this._document, writeDown(['event', event, payload]))
     return true
   }
 
@@ -68,11 +68,11 @@ export class DocumentChannel {
     const [id, request, args] = JSON.parse(message)
     const answer = await this._options.answer(request, args)
     try {
-      this._deliver(document, textOf(['answer', id, answer]))
+      this._deliver(document, writeDown(['answer', id, answer]))
     } catch (error) {
       // Something that JSON can't carry; without an answer the page would wait for ever.
       const failure: IpcResult = { ok: false, error: { message: (error as Error).message, code: 'error' } }
-      this._deliver(document, textOf(['answer', id, failure]))
+      this._deliver(document, writeDown(['answer', id, failure]))
     }
   }
 

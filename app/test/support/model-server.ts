@@ -21,6 +21,7 @@ import {
   type ServerResponse,
 } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { text as readText } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** One thing that the server does while it answers; a string is a piece of the answer's text. */
@@ -102,7 +103,7 @@ export interface ModelServer extends AsyncDisposable {
 export async function startModelServer(script: Script): Promise<ModelServer> {
   const requests: ModelRequest[] = []
   const handle = async (incoming: IncomingMessage, response: ServerResponse) => {
-    const text = await textOf(incoming)
+    const text = await readText(incoming)
     const request: ModelRequest = {
       index: requests.length,
       at: Date.now(),
@@ -288,10 +289,4 @@ class Wire {
     const { chunkBytes, everyMs = chunkBytes ? 1 : 0 } = this._delivery
     if (everyMs) await wait(everyMs)
   }
-}
-
-async function textOf(incoming: IncomingMessage): Promise<string> {
-  const chunks: Buffer[] = []
-  for await (const chunk of incoming) chunks.push(chunk)
-  return Buffer.concat(chunks).toString()
 }

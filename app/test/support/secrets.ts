@@ -15,11 +15,11 @@ export function secretsBelow(folder: string): Record<string, string[]> {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
     .map(entry => join(entry.parentPath, entry.name))
-  const found = files.map(file => [relative(folder, file), secretsIn(textOf(file))] as const)
+  const found = files.map(file => [relative(folder, file), secretsIn(readIfThere(file))] as const)
   return Object.fromEntries(found.filter(([, fields]) => fields.length > 0))
 }
 
-function textOf(file: string): string {
+function readIfThere(file: string): string {
   try {
     return readFileSync(file, 'latin1')
   } catch (error) {

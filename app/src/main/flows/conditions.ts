@@ -1,8 +1,8 @@
 /** What branches and loops decide by. Most values are texts from a user or a model, and are read as people mean them. */
 import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
-import { fieldsOf, isRecord } from '../../shared/json'
+import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
 import { fillTpl, type TemplateContext } from './templates'
-import { cutTo, textOf } from './text'
+import { cutTo } from './text'
 
 const NO_WORDS = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
 
@@ -12,7 +12,8 @@ export function truthy(value: unknown): boolean {
   return typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : value === true
 }
 
-const plainText = (value: unknown): string => (Array.isArray(value) ? value.map(plainText).join(',') : textOf(value))
+const plainText = (value: unknown): string =>
+  Array.isArray(value) ? value.map(plainText).join(',') : textOrJson(value)
 
 function numOf(value: unknown): number {
   if (typeof value === 'number') return value

@@ -22,7 +22,7 @@ import {
   TOOL_GONE,
 } from '../../shared/flows'
 import type { FlowRunResult } from '../../shared/flows/runs'
-import { fieldsOf } from '../../shared/json'
+import { fieldsOf, textOrJson } from '../../shared/json'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
@@ -36,7 +36,6 @@ import { inputNames } from './inputs'
 import { runFlow } from './run'
 import type { Ai, RunContext } from './run/state'
 import { skillTextOf, slugAscii } from './skill-text'
-import { textOf } from './text'
 import { type ValidFlow, validate } from './validation'
 
 interface FlowsDependencies extends Common {
@@ -154,7 +153,7 @@ export class FlowsService {
     const { tools, skills, getUserDataDir, log } = this._deps
     const flow = this.existing(id)
     const ending = id.toLowerCase().replace(/[^a-z0-9]/g, '')
-    const skillName = `${slugAscii(textOf(options.skillName) || flow.name)}-${ending.slice(-4)}`
+    const skillName = `${slugAscii(textOrJson(options.skillName) || flow.name)}-${ending.slice(-4)}`
     const dir = ensureDir(join(getUserDataDir(), 'flow-skills', skillName))
     const md = skillTextOf(flow, skillName, toolId => tools.get(toolId)?.fnName)
     await writeFile(join(dir, 'SKILL.md'), md)
@@ -197,7 +196,7 @@ export class FlowsService {
   /** The lines of flows among the latest of the tools' audit log, the newest first. */
   auditTail(count?: number): ToolAuditEntry[] {
     const lines = this._deps.tools.auditTail(Math.max(50, 3 * (Number(count) || 100)))
-    return lines.filter(({ kind }) => textOf(kind).startsWith('flow'))
+    return lines.filter(({ kind }) => textOrJson(kind).startsWith('flow'))
   }
 
   private _find(id: string | undefined): FlowRecord | undefined {

@@ -21,9 +21,9 @@ import {
   type ToolNode,
   VARS_PER_NODE,
 } from '../../shared/flows'
-import { fieldsOf } from '../../shared/json'
+import { fieldsOf, textOrJson } from '../../shared/json'
 import type { ToolRecord } from '../../shared/tools'
-import { cutTo, entriesOf, type Fields, numberOf, textOf } from './text'
+import { cutTo, entriesOf, type Fields, numberOf } from './text'
 
 export type FindTool = (id: string) => Pick<ToolRecord, 'name' | 'params'> | null | undefined
 
@@ -60,12 +60,12 @@ function coordinate(given: unknown, usual: number): number {
 }
 
 function toolNode(given: Fields, base: NodeBase, which: string, findTool: FindTool): ToolNode {
-  const toolId = textOf(given.toolId).trim()
+  const toolId = textOrJson(given.toolId).trim()
   if (!toolId) throw new Error(`${which}没选工具`)
   const tool = findTool(toolId)
   if (!tool) throw new Error(`${which}选的工具已不存在，请重新选`)
   const inputs = entriesOf(given.inputs).flatMap(input => {
-    const param = textOf(input.param).trim()
+    const param = textOrJson(input.param).trim()
     return tool.params.some(({ name }) => name === param) ? [binding(input, param, which)] : []
   })
   const store = fieldsOf(given.store)
@@ -91,8 +91,8 @@ function binding(given: Fields, param: string, which: string): FlowParamBinding 
   if (from === 'input') return { param, from, inputName: cutTo(given.inputName || given.name || param, 40) || param }
   if (from === 'const') return { param, from, value: given.value ?? '' }
   if (from === 'file') return { param, from, path: cutTo(given.path || given.value, 500) }
-  if (from !== 'node') return { param, from, value: textOf(given.value || given.path).slice(0, 500) }
-  const nodeId = textOf(given.nodeId).trim()
+  if (from !== 'node') return { param, from, value: textOrJson(given.value || given.path).slice(0, 500) }
+  const nodeId = textOrJson(given.nodeId).trim()
   if (!nodeId) throw new Error(`${which}的参数「${param}」选了“上游结果”，但没选是哪个节点`)
   return { param, from, nodeId, path: cutTo(given.path, 120) }
 }
@@ -104,7 +104,7 @@ function variables(given: unknown, which: string): FlowVariable[] {
       ({ name, from, value, nodeId, path }): FlowVariable =>
         from === 'node'
           ? { name: cutTo(name, 40), from, nodeId: cutTo(nodeId, 60), path: cutTo(path, 120) }
-          : { name: cutTo(name, 40), from: 'value', value: textOf(value).slice(0, 4000) },
+          : { name: cutTo(name, 40), from: 'value', value: textOrJson(value).slice(0, 4000) },
     )
     .filter(({ name }) => name)
   if (set.length === 0) throw new Error(`${which}至少要设 1 个变量：写个变量名，再选它的值从哪来`)
@@ -139,13 +139,13 @@ function loopNode(given: Fields, base: NodeBase, which: string): LoopNode {
 }
 
 function modelNode(given: Fields, base: NodeBase, which: string): ModelNode {
-  const prompt = textOf(given.prompt).slice(0, PROMPT_MAX)
+  const prompt = textOrJson(given.prompt).slice(0, PROMPT_MAX)
   if (!prompt.trim()) throw new Error(`${which}要写「让 AI 做什么」的提示词`)
   return {
     ...base,
     kind: 'llm',
     modelId: cutTo(given.modelId, 80),
-    system: textOf(given.system).slice(0, 2000),
+    system: textOrJson(given.system).slice(0, 2000),
     prompt,
     outputVar: cutTo(given.outputVar, 40) || 'aiText',
     format: given.format === 'json' ? 'json' : 'text',

@@ -8,9 +8,9 @@ import {
   PORTS,
   type ToolNode,
 } from '../../shared/flows'
+import { textOrJson } from '../../shared/json'
 import { condText } from './conditions'
 import { inputNames } from './inputs'
-import { textOf } from './text'
 
 type FunctionNameOf = (toolId: string) => string | undefined
 
@@ -49,11 +49,11 @@ export const storedText = ({ name, path }: { name: string; path: string }): stri
 
 function sourceText(input: FlowParamBinding, order: FlowNode[]): string {
   const texts = {
-    const: `常量「${textOf(input.value)}」`,
+    const: `常量「${textOrJson(input.value)}」`,
     input: `用户输入的「${input.inputName || input.param}」`,
     node: upstreamText(order, input),
     file: `文件路径「${input.path}」`,
-    var: `变量「${textOf(input.value)}」`,
+    var: `变量「${textOrJson(input.value)}」`,
   }
   return texts[input.from === 'prev' ? 'var' : input.from] ?? '?'
 }
@@ -80,7 +80,7 @@ function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): st
       const items = node.set.map(item =>
         item.from === 'node'
           ? `${item.name}=${upstreamText(order, item)}`
-          : `${item.name}=「${textOf(item.value).slice(0, 60)}」`,
+          : `${item.name}=「${textOrJson(item.value).slice(0, 60)}」`,
       )
       return `组装变量：${items.join('；')}`
     }

@@ -1,6 +1,6 @@
 /** Placeholders such as {{item.title}}, filled from the data of a run. */
 import type { FlowValues } from '../../shared/flows'
-import { textOf } from './text'
+import { textOrJson } from '../../shared/json'
 
 export interface TemplateContext {
   inputs: FlowValues
@@ -18,13 +18,13 @@ const WHOLE = /^\{\{([^{}]+)\}\}$/
 export const wholeVar = (text: string): string | undefined => WHOLE.exec(text)?.[1]?.trim()
 
 export const namesIn = (template: unknown): string[] =>
-  [...textOf(template).matchAll(PLACEHOLDERS)].map(([, name]) => name!.trim())
+  [...textOrJson(template).matchAll(PLACEHOLDERS)].map(([, name]) => name!.trim())
 
 export const headOf = (name: string): string => name.split(/[.[]/, 1)[0]!
 
 /** A placeholder that stands alone gives its value with its type; everything else gives a text. */
 export function fillTpl(template: unknown, context: TemplateContext): unknown {
-  const text = textOf(template)
+  const text = textOrJson(template)
   const whole = wholeVar(text)
   const valueOfName = (name: string) => {
     const value = lookupPath(name, context)
@@ -33,7 +33,7 @@ export function fillTpl(template: unknown, context: TemplateContext): unknown {
   if (whole !== undefined) return valueOfName(whole)
   return text.replace(PLACEHOLDERS, (_, name: string) => {
     const value = valueOfName(name)
-    return value === null ? 'null' : textOf(value)
+    return value === null ? 'null' : textOrJson(value)
   })
 }
 
@@ -50,7 +50,7 @@ export function lookupPath(given: string, context: TemplateContext): unknown {
 }
 
 export const pickPath = (value: unknown, path: string | undefined): unknown =>
-  textOf(path)
+  textOrJson(path)
     .trim()
     .replace(/\[(\d+)\]/g, '.$1')
     .split('.')

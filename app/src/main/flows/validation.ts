@@ -12,16 +12,17 @@ import {
   PORTS,
   sameLink,
 } from '../../shared/flows'
+import { textOrJson } from '../../shared/json'
 import { type FindTool, nodeAt, normaliseNode } from './nodes'
-import { cutTo, entriesOf, type Fields, textOf } from './text'
+import { cutTo, entriesOf, type Fields } from './text'
 
 export type ValidFlow = Pick<FlowRecord, 'name' | 'desc' | 'nodes' | 'edges' | 'entryId' | 'version' | 'note'>
 
 export function validate(definition: FlowDefinition, findTool: FindTool): ValidFlow {
-  const name = textOf(definition.name).trim()
+  const name = textOrJson(definition.name).trim()
   if (!name) throw new Error('请填写编排名称')
   if (name.length > NAME_MAX) throw new Error(`编排名称最多 ${NAME_MAX} 个字`)
-  const desc = textOf(definition.desc).trim()
+  const desc = textOrJson(definition.desc).trim()
   if (desc.length > DESC_MAX) throw new Error(`编排说明最多 ${DESC_MAX} 字`)
   const given = entriesOf(definition.nodes)
   if (given.length === 0) throw new Error('至少要放 1 个节点')
@@ -35,7 +36,7 @@ export function validate(definition: FlowDefinition, findTool: FindTool): ValidF
   const entryId = entryOf({ nodes, edges, entryId: named === '__none__' ? '' : named })
   checkReferences(nodes, edges.length > 0)
   for (const node of nodes) if (node.kind === 'loop') checkBody(node, nodes, edges)
-  const note = textOf(definition.note).slice(0, 1000)
+  const note = textOrJson(definition.note).slice(0, 1000)
   return { name, desc, nodes, edges, entryId, version: edges.length > 0 ? 2 : 1, note }
 }
 

@@ -10,7 +10,7 @@ import { taskRunner } from '../../../test/support/task-runner'
 import type { StepEvent, TaskEvent } from '../../shared/tasks'
 import { estimateTokens } from '../../system/util'
 
-const textOf = (events: (StepEvent | undefined)[]): string =>
+const streamedText = (events: (StepEvent | undefined)[]): string =>
   events.map(event => (event?.data.chunk?.type === 'text-delta' ? event.data.chunk.text : '')).join('')
 const kindsOf = (events: TaskEvent[]): string[] =>
   events.map(event => Object.keys(event).find(key => key !== 'taskId' && key !== 'stepIndex') ?? '')
@@ -21,7 +21,7 @@ test('a task streams its answer, with characters and lines cut between two chunk
   const task = await finish({ message: ' 写一份方案 ' })
   expect(task).toMatchObject({ status: 'done', message: '写一份方案', finalText: '施工方案已写好。\n共三章。' })
   const events = eventsOf(task.id)
-  expect(textOf(events.map(({ event }) => event))).toBe('施工方案已写好。\n共三章。')
+  expect(streamedText(events.map(({ event }) => event))).toBe('施工方案已写好。\n共三章。')
   const kinds = kindsOf(events)
   expect([kinds[0], ...kinds.slice(-2)]).toEqual(['stepStart', 'stepEnd', 'taskEnd'])
 })
@@ -39,7 +39,7 @@ test('twenty tasks at once keep to themselves and keep their order', async () =>
   for (const [index, task] of tasks.entries()) {
     const name = names[index]!
     expect(task.finalText).toBe(pieces(name).join(''))
-    expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(pieces(name).join(''))
+    expect(streamedText(eventsOf(task.id).map(({ event }) => event))).toBe(pieces(name).join(''))
     expect(task.artifacts.map(({ path }) => readFileSync(path, 'utf8'))).toEqual([name])
   }
   expect(readdirSync(folder)).toHaveLength(20)
@@ -87,7 +87,7 @@ test('a stop closes the connection, keeps what was written, and lets nothing fol
   const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
   const { run, seen, eventsOf } = taskRunner({ ...server, agents })
   const { id } = run.startTask({ mode: 'multi', agentIds: ['甲', '乙'], message: '写标书' })
-  while (!textOf(eventsOf(id).map(({ event }) => event))) await wait(5)
+  while (!streamedText(eventsOf(id).map(({ event }) => event))) await wait(5)
 
   expect(await run.stopTask(id)).toEqual({ ok: true })
   expect(await run.stopTask(id)).toEqual({ ok: false, message: '任务不在运行中' })
@@ -137,7 +137,7 @@ test('a task that runs when the application is closed ends its request, and is f
   await using server = await startModelServer(() => ['写到', { pause: 800 }, '一半', { stall: true }])
   const { run, common, eventsOf, seen } = taskRunner(server)
   const { id } = run.startTask({ mode: 'manual', message: '写标书' })
-  while (textOf(eventsOf(id).map(({ event }) => event)) !== '写到一半') await wait(5)
+  while (streamedText(eventsOf(id).map(({ event }) => event)) !== '写到一半') await wait(5)
   const late = run.startTask({ mode: 'manual', message: '刚发出' })
   run.flushSave()
   await run.dispose()
@@ -176,7 +176,7 @@ test('a kill between the list and the details of a stopped task leaves no step r
   await using server = await startModelServer([['写到一半', { stall: true }]])
   const { run, common, eventsOf } = taskRunner(server)
   const { id } = run.startTask({ mode: 'manual', message: '写' })
-  await expect.poll(() => textOf(eventsOf(id).map(({ event }) => event))).toBe('写到一半')
+  await expect.poll(() => streamedText(eventsOf(id).map(({ event }) => event))).toBe('写到一半')
   run.flushSave()
   const details = [...common.records].filter(([name]) => name.startsWith('taskdetail'))
   await run.stopTask(id)
@@ -202,7 +202,7 @@ test('a task that is continued right after its stop starts its new round when th
   await using server = await startModelServer([['旧稿', { stall: true }], '新稿'])
   const { run, finish, eventsOf } = taskRunner(server)
   const { id } = run.startTask({ mode: 'manual', message: '写标书' })
-  while (!textOf(eventsOf(id).map(({ event }) => event))) await wait(5)
+  while (!streamedText(eventsOf(id).map(({ event }) => event))) await wait(5)
   const stopping = run.stopTask(id)
   const continued = finish({ message: '改短', continueTaskId: id })
   await stopping
@@ -266,7 +266,7 @@ test('a stream of twenty thousand pieces is kept whole without keeping each piec
   expect(live.steps[0]!.events.length).toBeLessThan(1600)
   const task = await finished
   expect(task.finalText).toBe(pieces.join(''))
-  expect(textOf(eventsOf(task.id).map(({ event }) => event))).toBe(pieces.join(''))
+  expect(streamedText(eventsOf(task.id).map(({ event }) => event))).toBe(pieces.join(''))
   expect(eventsOf(task.id).length).toBeLessThan(1600)
   expect(task.steps[0]!.events).toHaveLength(201)
 })

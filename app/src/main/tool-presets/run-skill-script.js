@@ -13,7 +13,7 @@ const OUT_CAP = 204800
 /** What is still on its way through the pipes when a process has ended arrives within this time. */
 const DRAIN_MS = 200
 
-const textOf = value => String(value ?? '').trim()
+const trimmed = value => String(value ?? '').trim()
 const extensionOf = file => path.extname(file).toLowerCase()
 
 function attempt(work, otherwise) {
@@ -28,13 +28,13 @@ const statOf = file => attempt(() => fs.statSync(file))
 const namesIn = folder => attempt(() => fs.readdirSync(folder), [])
 
 function resolveSkillDir(skill) {
-  const name = textOf(skill)
+  const name = trimmed(skill)
   const isFolder = folder => statOf(folder)?.isDirectory()
   const refuse = error => ({ dir: '', error })
   if (!name) return refuse('缺少参数 skill（技能名）')
   if (path.isAbsolute(name)) return isFolder(name) ? { dir: path.resolve(name) } : refuse(`给的技能目录不存在：${name}`)
   if (/[/\\]|\.\./.test(name)) return refuse('技能名不合法（只填技能名，如 my-skill）')
-  const home = path.resolve(textOf(process.env.DSH_HOME) || path.join(os.homedir(), '.dsh'))
+  const home = path.resolve(trimmed(process.env.DSH_HOME) || path.join(os.homedir(), '.dsh'))
   const skills = path.join(home, 'skills')
   const roots = [skills, `${skills}-disabled`, path.join(skills, 'disabled'), process.env.SKILLS_DISABLED_DIR]
   const dir = roots.flatMap(root => (root ? [path.join(root, name)] : [])).find(isFolder)
@@ -69,7 +69,7 @@ function refusalOf(skillDir, script, abs) {
 const splitArgs = text => [...text.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)].map(([, a, b, c]) => a ?? b ?? c)
 
 function findPython() {
-  const named = textOf(process.env.SKILL_PYTHON) || textOf(process.env.PYTHON)
+  const named = trimmed(process.env.SKILL_PYTHON) || trimmed(process.env.PYTHON)
   return named && (!path.isAbsolute(named) || fs.existsSync(named)) ? named : 'python'
 }
 
@@ -174,12 +174,12 @@ async function run(params) {
   if (!skillDir) return { ok: false, error: noSkill }
   const refuse = error => ({ ok: false, error, skillDir })
 
-  const script = textOf(given.script).replace(/^[/\\]+/, '')
+  const script = trimmed(given.script).replace(/^[/\\]+/, '')
   const abs = path.resolve(skillDir, script.replaceAll('\\', '/'))
   const refusal = refusalOf(skillDir, script, abs)
   if (refusal) return refuse(refusal)
-  const args = Array.isArray(given.args) ? given.args.map(String) : splitArgs(textOf(given.args))
-  const cwd = path.resolve(textOf(given.cwd) || path.dirname(abs))
+  const args = Array.isArray(given.args) ? given.args.map(String) : splitArgs(trimmed(given.args))
+  const cwd = path.resolve(trimmed(given.cwd) || path.dirname(abs))
   if (!fs.existsSync(cwd)) return refuse(`工作目录不存在：${cwd}`)
   const command = commandFor(abs, args)
   const trap = command.cmd === 'cmd' ? args.find(isTrap) : undefined

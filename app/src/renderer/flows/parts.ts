@@ -3,6 +3,7 @@ import { $ } from '../../drawing/dom'
 import { html, type Markup } from '../../drawing/html'
 import { type FlowGraph, KINDS, type NodeKind } from '../../shared/flows'
 import type { IpcResult } from '../../shared/ipc-result'
+import { textOrJson } from '../../shared/json'
 import { type Answer, answerOf } from '../common/answers'
 import { say } from '../common/say'
 
@@ -21,9 +22,6 @@ export const answerOrReason = <Value>(request: Promise<IpcResult<Value>>): Promi
     request.catch(error => ({ ok: false, error: { message: String(error?.message ?? error), code: 'error' } })),
     '未知错误',
   )
-
-export const shownText = (value: unknown): string =>
-  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value ?? '')
 
 export function kindsText(counts: Record<NodeKind, number>, modelWord: string): string {
   const words = { tool: '个工具', vars: '个变量', branch: '个分支', loop: '个循环', llm: modelWord }
@@ -51,7 +49,7 @@ export const button = (action: string, label: string, kind = 'small', hover = ''
 
 /** Fields are named by the way to their value in a node, such as "inputs.0.path". */
 export const textField = (name: string, value: unknown, placeholder = ''): Markup =>
-  html`<input class="input" name="${name}" value="${shownText(value)}" placeholder="${say(placeholder)}">`
+  html`<input class="input" name="${name}" value="${textOrJson(value)}" placeholder="${say(placeholder)}">`
 
 export type Choice = readonly [value: string, text: string, hover?: string]
 

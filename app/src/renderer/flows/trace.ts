@@ -1,7 +1,8 @@
 /** What a run did, step by step. */
 import { html, type Markup, verbatim } from '../../drawing/html'
 import { beginningOf, type FlowRunResult, type FlowTraceStep, SHOWN_CHARS } from '../../shared/flows/runs'
-import { code, ICON, joined, shownText, stepName } from './parts'
+import { textOrJson } from '../../shared/json'
+import { code, ICON, joined, stepName } from './parts'
 
 /** A result may hold megabytes, of which only the beginning is shown: the rest isn't even written. */
 const jsonStart = (value: unknown, chars: number, indent = 0): string =>
@@ -32,7 +33,7 @@ function bodyOf({ kind = 'tool', params, result, wrote = {}, condText = '', left
   }
   if (kind === 'vars') return block(jsonStart(wrote, 2000, 1))
   if (kind === 'branch')
-    return html`<div class="hint">条件：${condText}　实际值：${verbatim(shownText(left).slice(0, SHOWN_CHARS))}</div>`
+    return html`<div class="hint">条件：${condText}　实际值：${verbatim(textOrJson(left).slice(0, SHOWN_CHARS))}</div>`
   const text = typeof output === 'string' ? output.slice(0, 2500) : jsonStart(output, 2500, 1)
   return html`${warn && html`<div class="hint warn">${warn}</div>`}${output !== undefined && block(text)}`
 }

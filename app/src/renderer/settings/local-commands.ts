@@ -75,7 +75,7 @@ const EMPTY_FORM = { name: '', pattern: '', script: '', args: '', seconds: SECON
 export function wireLocalCommands(mask: HTMLElement): void {
   const section = $('#local-commands', mask)
   const field = (name: string) => $<HTMLInputElement>(`[name=${name}]`, section)
-  const textOf = (name: keyof typeof EMPTY_FORM) => field(name).value.trim()
+  const typedText = (name: keyof typeof EMPTY_FORM) => field(name).value.trim()
   const view: ListView<LocalCommandView> = {
     element: $('.list', section),
     unreadable: '读取本地直呼规则失败：',
@@ -94,21 +94,21 @@ export function wireLocalCommands(mask: HTMLElement): void {
 
   wireActions(section, view, {
     async pick() {
-      field('script').value = (await apiPickFile('选择要直接执行的本机脚本', SCRIPT_FILTERS)) ?? textOf('script')
+      field('script').value = (await apiPickFile('选择要直接执行的本机脚本', SCRIPT_FILTERS)) ?? typedText('script')
     },
     async save() {
       const rule = {
         id: edited || undefined,
-        name: textOf('name') || '本地命令',
+        name: typedText('name') || '本地命令',
         enabled: true,
-        pattern: textOf('pattern'),
-        script: textOf('script'),
-        argsTemplate: textOf('args')
+        pattern: typedText('pattern'),
+        script: typedText('script'),
+        argsTemplate: typedText('args')
           .split('\n')
           .map(line => line.trim())
           .filter(Boolean),
-        timeoutMs: (Number(textOf('seconds')) || SECONDS) * 1000,
-        note: textOf('note'),
+        timeoutMs: (Number(typedText('seconds')) || SECONDS) * 1000,
+        note: typedText('note'),
       }
       if (!rule.pattern) return toast('请填写触发正则', 'warn')
       if (!rule.script) return toast('请选择或填写脚本绝对路径', 'warn')

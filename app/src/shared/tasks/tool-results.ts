@@ -2,6 +2,7 @@
  * What a tool answered. The agent backend tells it as `name`, `ok` and `output`; the platform's own tools each tell it
  * in the way that suits the model.
  */
+import { textOrJson } from '../json'
 import type { StepEvent } from '.'
 
 interface ToolResult {
@@ -19,8 +20,8 @@ export function readToolResult(given: Data): ToolResult {
   const data = given ?? {}
   const failed = hasFailed(data)
   // A refused file wasn't written, and a program that was started wasn't either.
-  const path = failed || data.pid ? '' : textOf(data.path)
-  return { name: textOf(data.name ?? data.tool), failed, output: outputOf(data, failed), path }
+  const path = failed || data.pid ? '' : textUnlessFalse(data.path)
+  return { name: textUnlessFalse(data.name ?? data.tool), failed, output: outputOf(data, failed), path }
 }
 
 const hasFailed = ({ ok, success, exitCode, error }: Data): boolean =>
@@ -28,16 +29,15 @@ const hasFailed = ({ ok, success, exitCode, error }: Data): boolean =>
 
 function outputOf(data: Data, failed: boolean): string {
   const output = data.output ?? data.result?.output
-  if (output !== undefined) return textOf(output)
+  if (output !== undefined) return textUnlessFalse(output)
   const { message, error, stderr, stdout, response, result, path } = data
   // The reason of a failure comes first, because the beginning is what is shown.
-  const texts = [message, error, failed && stderr, stdout, response, result].map(textOf).filter(text => text.trim())
+  const texts = [message, error, failed && stderr, stdout, response, result]
+    .map(textUnlessFalse)
+    .filter(text => text.trim())
   // A message often ends with the error that stands beside it.
   const news = texts.filter((text, index) => !texts.slice(0, index).some(earlier => earlier.includes(text.trim())))
-  return news.length > 0 ? news.join('\n') : textOf(path)
+  return news.length > 0 ? news.join('\n') : textUnlessFalse(path)
 }
 
-function textOf(value: unknown): string {
-  if (value === null || value === undefined || value === false) return ''
-  return typeof value === 'string' ? value : JSON.stringify(value)
-}
+const textUnlessFalse = (value: unknown): string => (value === false ? '' : textOrJson(value))

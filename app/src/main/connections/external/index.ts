@@ -155,7 +155,7 @@ export class ExternalService {
     return this._put('httpServices', input.id, {
       name,
       baseUrl: isWebAddress(address) ? address : `http://${address}`,
-      headers: textsOf(input.headers),
+      headers: valuesAsText(input.headers),
       endpoints: trimmed(input.endpoints),
       description: trimmed(input.description),
       startCommand: trimmed(input.startCommand),
@@ -219,12 +219,12 @@ function connectionOf(input: Partial<McpPlugin>) {
     transport,
     command,
     args,
-    env: textsOf(input.env),
+    env: valuesAsText(input.env),
     url,
-    headers: textsOf(input.headers),
+    headers: valuesAsText(input.headers),
     cwd: trimmed(input.cwd),
   }
 }
 
-const textsOf = (map: unknown): Record<string, string> =>
+const valuesAsText = (map: unknown): Record<string, string> =>
   Object.fromEntries(Object.entries(fieldsOf(map)).map(([name, value]) => [name, asText(value)]))

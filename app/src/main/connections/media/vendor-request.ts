@@ -1,7 +1,7 @@
 /** Requests to a vendor. Their limits are on silence, not on length: an upload or a download may take as long as it moves. */
 import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
-import { text as textOf } from 'node:stream/consumers'
+import { text as readText } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { trimmed } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
@@ -58,7 +58,7 @@ export async function vendorRequest(
 ): Promise<VendorAnswer> {
   const response = await send(address, { headers, body, idleMs: REQUEST_IDLE_MS, whenIdle: '请求超时' })
   const status = response.statusCode ?? 0
-  const whole = await textOf(response)
+  const whole = await readText(response)
   const text = withoutKey(whole, trimmed(apiKey))
   try {
     // The address of a result may need the key that stands in it.

@@ -13,8 +13,9 @@ import {
   sameLink,
 } from '../../../shared/flows'
 import type { BuiltPlan } from '../../../shared/flows/runs'
+import { textOrJson } from '../../../shared/json'
 import { inputNames, namesMadeBy } from '../inputs'
-import { cutTo, entriesOf, type Fields, textOf } from '../text'
+import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
 import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
 
@@ -38,8 +39,8 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   const knownNames = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
   const knownIds = new Set(shown?.nodes.map(({ id }) => id))
   const nameOf: typeof varName = (name, fallback) =>
-    knownNames.has(textOf(name)) ? textOf(name) : varName(name, fallback)
-  const keyOf = (key: unknown) => (knownIds.has(textOf(key)) ? textOf(key) : cutTo(key, 40))
+    knownNames.has(textOrJson(name)) ? textOrJson(name) : varName(name, fallback)
+  const keyOf = (key: unknown) => (knownIds.has(textOrJson(key)) ? textOrJson(key) : cutTo(key, 40))
   const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
   const ids = new Map(shown && keys.map(key => [key, key]))
   const reading: Reading = {
@@ -60,7 +61,7 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   })
 
   const graph: FlowGraph = { nodes, edges: [], entryId: reading.idOf(reply.entry || reply.entryKey) }
-  const nodeOf = (key: unknown) => nodes.find(({ id }) => id === (reading.idOf(key) || textOf(key)))
+  const nodeOf = (key: unknown) => nodes.find(({ id }) => id === (reading.idOf(key) || textOrJson(key)))
   for (const edge of entriesOf(reply.edges)) {
     const [source, target] = [nodeOf(edge.from || edge.fromKey), nodeOf(edge.to || edge.toKey)]
     if (source && target && source !== target) link(graph.edges, source, target, cutTo(edge.fromPort || edge.port, 20))

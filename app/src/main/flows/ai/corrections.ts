@@ -4,8 +4,9 @@
  */
 import { isDeepStrictEqual as isEqual } from 'node:util'
 import { type FlowGraph, type FlowNode, type FlowParamBinding, sameLink, type ToolNode } from '../../../shared/flows'
+import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
-import { type Fields, textOf } from '../text'
+import type { Fields } from '../text'
 import { claimId } from '../validation'
 import { matchParam } from './matching'
 import { argumentText, nodeForAi, SHOWN_FIELDS } from './prompts'
@@ -42,7 +43,7 @@ export function applyCorrection({ given, built, shown, stored, getTool }: Correc
 /** Models write the results of other nodes as they were shown them. */
 function withUpstream(node: FlowNode): FlowNode {
   const upstreamIn = ({ value }: { value?: unknown }) => {
-    const [, nodeId, path = ''] = /^\[上游([^.\]]+)(?:\.(.*))?\]$/.exec(textOf(value).trim()) ?? []
+    const [, nodeId, path = ''] = /^\[上游([^.\]]+)(?:\.(.*))?\]$/.exec(textOrJson(value).trim()) ?? []
     return nodeId ? { from: 'node' as const, nodeId: nodeId.trim(), path } : undefined
   }
   if (node.kind === 'tool') return { ...node, inputs: node.inputs.map(input => ({ ...input, ...upstreamIn(input) })) }
@@ -67,7 +68,7 @@ function corrected(old: FlowNode, node: FlowNode, given: Fields, getTool: Correc
 }
 
 function correctedInputs(old: ToolNode, node: ToolNode, args: Fields, tool: ToolView): FlowParamBinding[] {
-  const said = new Map(Object.entries(args).map(([key, value]) => [matchParam(tool, key)?.name, textOf(value)]))
+  const said = new Map(Object.entries(args).map(([key, value]) => [matchParam(tool, key)?.name, textOrJson(value)]))
   return node.inputs.flatMap(input => {
     const before = old.inputs.filter(({ param }) => param === input.param)
     const shown = before.at(-1)

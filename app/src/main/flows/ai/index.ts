@@ -5,6 +5,7 @@
 
 import type { FlowValues, FlowView } from '../../../shared/flows'
 import type { FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flows/runs'
+import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { errorText, truncate } from '../../../system/util'
@@ -12,7 +13,7 @@ import type { ToolsService } from '../../tools'
 import { extractJson } from '../../tools/ai'
 import type { FlowsService } from '..'
 import type { Ai } from '../run/state'
-import { type Fields, textOf } from '../text'
+import type { Fields } from '../text'
 import { build, nodesIn } from './build'
 import { applyCorrection } from './corrections'
 import { type FoundTool, matchTool } from './matching'
@@ -65,7 +66,7 @@ export class FlowAiService {
 
   /** Saves nothing. */
   async plan(request: PlanRequest): Promise<FlowPlan> {
-    const text = textOf(request.text).trim()
+    const text = textOrJson(request.text).trim()
     if (!text) throw new Error('请先写下这条编排要做什么：一句话或按步骤写都行')
     if (text.length > TEXT_MAX) throw new Error(`描述太长了（${text.length} 字），请压缩到 ${TEXT_MAX} 字以内`)
     const ai = this._ai('自动生成编排')

@@ -2,8 +2,9 @@
 
 import { type FlowNode, type FlowParamBinding, type FlowRecord, OPS } from '../../../shared/flows'
 import type { FlowRunResult, FlowTraceStep, ToolCatalogEntry } from '../../../shared/flows/runs'
+import { textOrJson } from '../../../shared/json'
 import { truncate } from '../../../system/util'
-import { type Fields, textOf } from '../text'
+import type { Fields } from '../text'
 
 export const SYSTEM_PROMPT = `你是「Oltrane」平台里的工具编排规划器。用户会用大白话或编号提纲描述一个业务流程，你要把它翻译成一张可以直接运行的编排图。
 
@@ -60,7 +61,7 @@ ${evidence(flow, run, history)}
 export function argumentText({ from, value, inputName, nodeId, path = '' }: FlowParamBinding): string {
   if (from === 'input') return `{{${inputName}}}`
   if (from === 'node') return `[上游${nodeId}.${path}]`
-  return from === 'file' ? `{{${path}}}` : textOf(value)
+  return from === 'file' ? `{{${path}}}` : textOrJson(value)
 }
 
 /** The fields that are shown as they are stored. */
@@ -109,7 +110,7 @@ function evidence({ nodes }: FlowRecord, run: FlowRunResult, history: string[]):
 
 function stepLines(step: FlowTraceStep, label: string): string[] {
   const { kind, ok, ms, error, params, result, picked, rounds } = step
-  const clipped = (value: unknown, max: number) => truncate(textOf(value), max)
+  const clipped = (value: unknown, max: number) => truncate(textOrJson(value), max)
   const details = [
     error && `错误：${clipped(error, 400)}`,
     params && `传参：${clipped(params, 500)}`,

@@ -21,10 +21,10 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import type { PlanNotices } from '../../../shared/flows/runs'
-import { fieldsOf, isRecord } from '../../../shared/json'
+import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
 import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
-import { cutTo, entriesOf, type Fields, textOf } from '../text'
+import { cutTo, entriesOf, type Fields } from '../text'
 import { type FoundTool, matchParam } from './matching'
 
 const KIND_ALIAS: Record<NodeKind, string> = {
@@ -36,14 +36,14 @@ const KIND_ALIAS: Record<NodeKind, string> = {
 }
 
 function kindMeant(given: Fields): NodeKind {
-  const word = textOf(given.kind || given.type)
+  const word = textOrJson(given.kind || given.type)
     .replace(/\s/g, '')
     .toLowerCase()
   return KINDS.find(kind => KIND_ALIAS[kind].split(' ').includes(word)) ?? 'tool'
 }
 
 export const varName = (given: unknown, fallback = 'v'): string =>
-  textOf(given)
+  textOrJson(given)
     .replace(/[{}]/g, '')
     .replace(/\s+/g, '_')
     .replace(/[^\w\u4e00-\u9fa5]/g, '')
@@ -129,7 +129,7 @@ const upstream = ({ nodeId, key, path }: Fields, { idOf }: Reading) =>
 
 function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowParamBinding, 'param'> {
   const { nameOf, produced } = reading
-  const reference = wholeVar(textOf(value).trim())
+  const reference = wholeVar(textOrJson(value).trim())
   if (reference) {
     const head = headOf(reference)
     if (produced.has(nameOf(head))) return { from: 'var', value: `{{${nameOf(head)}${reference.slice(head.length)}}}` }
@@ -139,9 +139,9 @@ function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowPar
   const given = fieldsOf(value)
   const from = cutTo(given.from || given.source, 20)
   if (from === 'input') return { from, inputName: nameOf(given.inputName || given.name || param) }
-  if (from === 'var' || from === 'prev') return { from: 'var', value: textOf(given.value || given.path) }
+  if (from === 'var' || from === 'prev') return { from: 'var', value: textOrJson(given.value || given.path) }
   if (from === 'node') return upstream(given, reading)
-  return { from: 'const', value: textOf(from ? given.value : value) }
+  return { from: 'const', value: textOrJson(from ? given.value : value) }
 }
 
 const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
@@ -150,7 +150,7 @@ const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
     .map((item): FlowVariable => {
       const name = reading.nameOf(item.name, '')
       if (item.from === 'node') return { name, ...upstream(item, reading) }
-      return { name, from: 'value', value: textOf(item.value ?? item.tpl ?? item.content).slice(0, 4000) }
+      return { name, from: 'value', value: textOrJson(item.value ?? item.tpl ?? item.content).slice(0, 4000) }
     })
     .filter(({ name }) => name)
   if (set.length > 0) return { ...base, kind: 'vars', set }
@@ -179,7 +179,7 @@ function roundsOf(given: unknown, usual: number): number {
 }
 
 const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) => {
-  const implied = textOf(given.times) ? 'times' : given.cond && !given.list ? 'while' : 'for'
+  const implied = textOrJson(given.times) ? 'times' : given.cond && !given.list ? 'while' : 'for'
   const node: LoopNode = {
     ...base,
     kind: 'loop',
@@ -207,7 +207,7 @@ const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) =
 }
 
 const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf }) => {
-  const prompt = textOf(given.prompt || given.question || given.task)
+  const prompt = textOrJson(given.prompt || given.question || given.task)
     .slice(0, PROMPT_MAX)
     .trim()
   if (!prompt) {
@@ -217,7 +217,7 @@ const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf })
     ...base,
     kind: 'llm',
     modelId: '',
-    system: textOf(given.system).slice(0, 2000),
+    system: textOrJson(given.system).slice(0, 2000),
     prompt: prompt || '根据下面的内容完成任务，直接给出结果：\n{{last}}',
     outputVar: nameOf(given.outputVar, 'aiText'),
     format: given.format === 'json' ? 'json' : 'text',

@@ -1,9 +1,8 @@
 /** A node that asks a model: its prompt with the values filled in, and the reply as text or JSON. */
 import type { ModelNode } from '../../../shared/flows'
-import { parseJson } from '../../../shared/json'
+import { parseJson, textOrJson } from '../../../shared/json'
 import { errorText } from '../../../system/util'
 import { fillTpl } from '../templates'
-import { textOf } from '../text'
 import { addStep, type Failure, fail, type RunState } from './state'
 
 const MAX_LLM_CALLS = 40
@@ -14,7 +13,7 @@ const NO_JSON = '模型返回的不是标准 JSON，已按原文保存（可以�
 
 export async function execLlm(run: RunState, node: ModelNode): Promise<Failure | undefined> {
   const start = Date.now()
-  const prompt = textOf(fillTpl(node.prompt, run.data))
+  const prompt = textOrJson(fillTpl(node.prompt, run.data))
   let reply: string
   try {
     reply = await ask(run, node, prompt)
@@ -47,8 +46,8 @@ async function ask(run: RunState, node: ModelNode, user: string): Promise<string
     throw new Error(`这次运行已经问了 ${MAX_LLM_CALLS} 次模型（可能是循环次数太多），已自动停下`)
   }
   if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
-  const system = node.system ? textOf(fillTpl(node.system, run.data)) : DEFAULT_SYSTEM
-  const reply = textOf((await ai.ask({ modelId: node.modelId, system, user })).text).trim()
+  const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : DEFAULT_SYSTEM
+  const reply = textOrJson((await ai.ask({ modelId: node.modelId, system, user })).text).trim()
   if (!reply) throw new Error('模型没有返回内容，请重试或换一个模型')
   return reply
 }

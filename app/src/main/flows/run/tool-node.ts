@@ -3,11 +3,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
-import { isRecord, parseJson } from '../../../shared/json'
+import { isRecord, parseJson, textOrJson } from '../../../shared/json'
 import { type ParamType, reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { fillTpl, ownField, pickPath } from '../templates'
-import { textOf } from '../text'
 import { addStep, type Failure, fail, passOver, type RunState } from './state'
 
 export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
@@ -56,7 +55,7 @@ function boundValue(run: RunState, { from, param, value, inputName, nodeId = '',
   if (from === 'input') return ownField(run.data.inputs, inputName || param) ?? ownField(run.data.inputs, param)
   if (from === 'node') return pickPath(run.results.get(nodeId), path)
   if (from !== 'file') return typeof value === 'string' ? fillTpl(value, run.data) : value
-  const filled = textOf(fillTpl(path, run.data))
+  const filled = textOrJson(fillTpl(path, run.data))
   const absolute = resolve(run.folder, filled)
   return filled && existsSync(absolute) ? absolute : filled
 }
@@ -96,7 +95,7 @@ function keepsDigits(json: string): boolean {
 const climbsIn = (path: string) => path.split(/[\\/]/).filter(piece => piece.trim() === '..').length
 
 async function storeFile(run: RunState, file: { path: string; contentPath: string }, result: unknown): Promise<string> {
-  const filled = textOf(fillTpl(file.path, run.data))
+  const filled = textOrJson(fillTpl(file.path, run.data))
   // The user may climb out of a folder; a title from a tool or a model may not.
   if (climbsIn(filled) > climbsIn(file.path)) throw new Error(`填入的内容让文件路径带上了「..」，没有写入：${filled}`)
   const path = resolve(run.folder, filled)

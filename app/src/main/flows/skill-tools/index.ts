@@ -10,13 +10,14 @@ import {
   type SkillToolConfig,
   type SkillToolView,
 } from '../../../shared/flows/skill-tools'
+import { textOrJson } from '../../../shared/json'
 import type { Common, Log } from '../../../system/common'
 import { listForm, ScopedRecord } from '../../../system/scoped-record'
 import { put, trimmed } from '../../../system/util'
 import type { SkillsService } from '../../skills'
 import type { ToolsService } from '../../tools'
 import type { FlowsService } from '..'
-import { entriesOf, textOf } from '../text'
+import { entriesOf } from '../text'
 import { instructionFor } from './instruction'
 import { scanText } from './scan'
 import { createToolsForScripts, moveScriptTools } from './script-tools'
@@ -106,7 +107,7 @@ export class SkillToolsService {
       this._deps.tools,
       skillName,
       programs,
-      Array.isArray(scripts) ? scripts.map(textOf) : [],
+      Array.isArray(scripts) ? scripts.map(textOrJson) : [],
     )
   }
 

@@ -1,11 +1,11 @@
 /** What a step is told, after a skill's own text, about the tools that it must call. */
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
+import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import { storedText, upstreamText } from '../skill-text'
-import { textOf } from '../text'
 
 function sourceText(input: FlowParamBinding, nodes: ToolNode[]): string {
-  if (input.from === 'const') return `固定值「${textOf(input.value)}」`
+  if (input.from === 'const') return `固定值「${textOrJson(input.value)}」`
   if (input.from === 'input') return `用户提供（${input.inputName || input.param}）`
   if (input.from === 'node') return upstreamText(nodes, input)
   return input.from === 'file' ? `文件路径「${input.path}」` : '?'

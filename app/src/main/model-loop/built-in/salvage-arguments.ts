@@ -14,14 +14,14 @@ const CONTROL_ESCAPES: Record<string, string> = { n: '\n', t: '\t', r: '\r' }
 export function salvageToolArgs(text: string): ToolArguments {
   const found: ToolArguments = {}
   for (const [field, names] of Object.entries(FIELDS)) {
-    const value = names.map(name => textOf(text, name)).find(Boolean)
+    const value = names.map(name => stringNamed(text, name)).find(Boolean)
     if (value) found[field] = value
   }
   if (APPEND.test(text)) found.append = true
   return Object.keys(found).length > 0 ? { ...found, __salvaged: true } : {}
 }
 
-function textOf(text: string, name: string): string {
+function stringNamed(text: string, name: string): string {
   const opening = new RegExp(`"${name}"\\s*:\\s*"`, 'i').exec(text)
   return opening ? readString(text, opening.index + opening[0].length) : ''
 }

@@ -142,8 +142,8 @@ function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, 
     return { success: false, message, script, exitCode: -1, stdout: '', stderr: outcome.failure }
   }
   const streams = {
-    stdout: textOf(outcome.stdout, outcome),
-    stderr: inLines(textOf(outcome.stderr, outcome), report).slice(-MAX_OUTPUT_CHARS),
+    stdout: endOfOutput(outcome.stdout, outcome),
+    stderr: inLines(endOfOutput(outcome.stderr, outcome), report).slice(-MAX_OUTPUT_CHARS),
   }
   if (outcome.timedOut) {
     const seconds = Math.round(run.timeoutMs / 1000)
@@ -157,7 +157,7 @@ function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, 
 }
 
 /** The end of the output, where errors and results stand. */
-function textOf(bytes: Buffer, { code }: ProcessResult): string {
+function endOfOutput(bytes: Buffer, { code }: ProcessResult): string {
   // Of a long output the beginning is gone, perhaps in the middle of a character.
   const start = bytes.length < MAX_OUTPUT_BYTES ? 0 : bytes.findIndex(byte => (byte & 0xc0) !== 0x80)
   return decodeText(bytes.subarray(Math.max(start, 0)), code === null).slice(-MAX_OUTPUT_CHARS)

@@ -39,7 +39,7 @@ export async function finalizeGeneratedDocxMain(
   }
   const drafts = await docxDraftPaths(path)
   if (drafts.length === 0) throw new Error(noDrafts(path))
-  const markdown = (await Promise.all(drafts.map(textOf))).join('')
+  const markdown = (await Promise.all(drafts.map(readDraft))).join('')
   if (markdown.replace(/\s/g, '').length < MIN_CHARACTERS) {
     throw new Error(
       '【第一步主载体生成失败】草稿文件内容为空或过短，无法生成 Word 文档。请点「🔄 续接修改」让第 1 步把完整正文写入草稿文件后重试。',
@@ -62,7 +62,7 @@ export async function finalizeGeneratedDocxMain(
 }
 
 /** A script on Windows may have written it, with a byte order mark or in the system's own encoding. */
-const textOf = (draft: string): Promise<string> =>
+const readDraft = (draft: string): Promise<string> =>
   readFile(draft).then(
     bytes => `${decodeText(bytes)}\n`,
     () => '',

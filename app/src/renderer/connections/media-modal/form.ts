@@ -120,9 +120,9 @@ export class ConnectionForm {
 
   /** Nothing when a table is no JSON, which the user is told. */
   private _input(): VideoModelInput | undefined {
-    const textsOf = (names: readonly string[]) => Object.fromEntries(names.map(name => [name, this._text(name)]))
+    const typedTexts = (names: readonly string[]) => Object.fromEntries(names.map(name => [name, this._text(name)]))
     const tpl: Record<string, unknown> = {
-      ...textsOf(TEXTS),
+      ...typedTexts(TEXTS),
       downloadNeedsAuth: this._field('downloadNeedsAuth').checked,
     }
     for (const [name, label] of Object.entries(TABLES)) {
@@ -133,8 +133,8 @@ export class ConnectionForm {
         return undefined
       }
     }
-    const connection = textsOf(['provider', 'name', 'kind', 'model', 'apiKey', 'secretKey', 'baseURL'])
-    return { ...connection, tpl, params: textsOf(PARAMS) }
+    const connection = typedTexts(['provider', 'name', 'kind', 'model', 'apiKey', 'secretKey', 'baseURL'])
+    return { ...connection, tpl, params: typedTexts(PARAMS) }
   }
 
   private get _preset(): VendorPreset {

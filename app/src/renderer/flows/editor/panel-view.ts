@@ -17,10 +17,11 @@ import {
   type ToolNode,
   type VarsNode,
 } from '../../../shared/flows'
+import { textOrJson } from '../../../shared/json'
 import { redraw } from '../../common/redraw'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { button, type Choice, choiceField, ICON, said, shownText, textField } from '../parts'
+import { button, type Choice, choiceField, ICON, said, textField } from '../parts'
 import { type Draft, PORT_TEXT, titleOf } from './draft'
 
 const GUIDE = html`
@@ -47,8 +48,8 @@ const textArea = (name: string, value: string, rows: number, placeholder: string
 
 /** A field of one line would take the line breaks out of what a model has planned. */
 const contentField = (name: string, value: unknown, placeholder: string) =>
-  shownText(value).includes('\n')
-    ? textArea(name, shownText(value), 3, placeholder)
+  textOrJson(value).includes('\n')
+    ? textArea(name, textOrJson(value), 3, placeholder)
     : textField(name, value, placeholder)
 
 const removeButton = (index: number) =>

@@ -1,8 +1,9 @@
 /** A skill's tool nodes as a form, one block for each step. */
 import { type FlowParamBinding, TOOL_GONE, type ToolNode } from '../../../shared/flows'
+import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import { html, type Markup, say, verbatim } from '../../common'
-import { type Choice, choiceField, said, shownText, stepName, textField, writeField } from '../parts'
+import { type Choice, choiceField, said, stepName, textField, writeField } from '../parts'
 
 const SOURCES: Choice[] = [
   [
@@ -58,7 +59,7 @@ export function takeField(node: ToolNode, field: HTMLInputElement): void {
   const input = node.inputs.find((_, place) => field.name === `inputs.${place}.from`)
   const [before, after] = [TEXT_OF_SOURCE[input?.from ?? ''], TEXT_OF_SOURCE[field.value]]
   // Many type the text first and choose its source afterwards.
-  if (input && before && after) input[after] = shownText(input[before])
+  if (input && before && after) input[after] = textOrJson(input[before])
   writeField(node, field)
   // The label is the name of the tool that the step was saved with.
   if (field.name === 'toolId') Object.assign(node, { inputs: [], label: '' })

@@ -28,7 +28,7 @@ export function renderChatEntry(entry: ChatEntry): PaintedEntry {
   }
 }
 
-const textOf = ({ kind, text }: SpokenEntry): string => (kind === 'user' ? text : __i18n.translateRemarks(text))
+const shownText = ({ kind, text }: SpokenEntry): string => (kind === 'user' ? text : __i18n.translateRemarks(text))
 
 function paintMessage(entry: SpokenEntry): PaintedEntry {
   const element = elementOf(html`
@@ -45,13 +45,13 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
   const cut = $('.hint', element)
   const said = $('.said', element)
   const end = $('.ending', element)
-  const flow = textFlow(textOf(entry).length)
+  const flow = textFlow(shownText(entry).length)
   let toldEnding: SpokenEntry['ending']
   return {
     element,
     update() {
       const { streaming, truncated, ending } = entry
-      const text = textOf(entry)
+      const text = shownText(entry)
       const shown = flow(text, streaming === true)
       const isBehind = shown < text.length
       const isWriting = streaming === true || isBehind

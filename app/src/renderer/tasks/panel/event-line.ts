@@ -1,4 +1,5 @@
 /** One line for each process event worth showing: in the chat, in the views of a task, and in its copied text. */
+import { textOrJson } from '../../../shared/json'
 import type { StepEvent } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tasks/tool-results'
 import { fmtTime, html, type Markup, verbatim } from '../../common'
@@ -16,19 +17,14 @@ interface EventLine {
 // biome-ignore lint/suspicious/noExplicitAny: its shape depends on the event's type
 type Data = any
 
-const said = (value: unknown, most = Number.POSITIVE_INFINITY): Piece => ({ said: textOf(value).slice(0, most) })
-
-function textOf(value: unknown): string {
-  if (value === null || value === undefined) return ''
-  return typeof value === 'string' ? value : (JSON.stringify(value) ?? '')
-}
+const said = (value: unknown, most = Number.POSITIVE_INFINITY): Piece => ({ said: textOrJson(value).slice(0, most) })
 
 const line = (look: Look, ...pieces: Piece[]): EventLine => ({ look, pieces })
 const meta = (label: string, value: unknown) => line('meta', label, said(value))
 
 const LINES: Record<string, (data: Data) => EventLine | null> = {
-  'turn/start': ({ turn }) => line('info', `▶ 回合开始（turn ${textOf(turn)}）`),
-  'step/start': ({ step }) => line('info', `◆ 步骤开始（step ${textOf(step)}）`),
+  'turn/start': ({ turn }) => line('info', `▶ 回合开始（turn ${textOrJson(turn)}）`),
+  'step/start': ({ step }) => line('info', `◆ 步骤开始（step ${textOrJson(step)}）`),
   'step/end': () => line('info', '◇ 步骤结束'),
   'turn/end': ({ reason }) => ending('■ 回合结束', reason),
   'tool/call': toolCall,
@@ -37,7 +33,7 @@ const LINES: Record<string, (data: Data) => EventLine | null> = {
       'meta',
       '⏳ ',
       name ? said(name) : '工具',
-      ` 执行中…已等待 ${textOf(elapsed || 0)}s（插件/软件在处理，请勿关闭窗口）`,
+      ` 执行中…已等待 ${textOrJson(elapsed || 0)}s（插件/软件在处理，请勿关闭窗口）`,
     ),
   'tool/result': toolResult,
   'assistant/chunk': ({ chunk }) => (Object.hasOwn(CHUNKS, chunk?.type) ? CHUNKS[chunk.type]!(chunk) : null),
@@ -45,11 +41,11 @@ const LINES: Record<string, (data: Data) => EventLine | null> = {
   'assistant/message': assistantMessage,
   'user/message': userMessage,
   'request/header': ({ header, config = header?.config }) =>
-    meta('📡 请求：', `${textOf(config?.provider)} / ${textOf(config?.model)}`),
+    meta('📡 请求：', `${textOrJson(config?.provider)} / ${textOrJson(config?.model)}`),
   'session/title': ({ title }) => meta('🏷️ 标题：', title),
   'permission/preset': ({ preset }) => meta('🔐 权限：', preset),
   'sandbox/mode': ({ mode }) => meta('🛡️ 沙箱：', mode),
-  'ev/meta': ({ text }) => line('meta', 'ℹ️ ', textOf(text)),
+  'ev/meta': ({ text }) => line('meta', 'ℹ️ ', textOrJson(text)),
 }
 
 const CHUNKS: Record<string, (chunk: Data) => EventLine> = {
@@ -62,13 +58,13 @@ const CHUNKS: Record<string, (chunk: Data) => EventLine> = {
 function ending(what: string, reason: Data): EventLine {
   const { kind, error } = typeof reason === 'string' ? { kind: reason } : (reason ?? {})
   const look = kind === 'error' ? 'error' : 'info'
-  const label = `${what}（${textOf(kind || 'done')}）`
+  const label = `${what}（${textOrJson(kind || 'done')}）`
   return error ? line(look, `${label}：`, said(error.message || error)) : line(look, label)
 }
 
 function toolCall({ name, arguments: args, call }: Data): EventLine {
-  const given = textOf(args ?? call?.arguments).slice(0, 220)
-  return line('call', '🔧 调用工具：', said(`${textOf(name || call?.name)} ${given}`))
+  const given = textOrJson(args ?? call?.arguments).slice(0, 220)
+  return line('call', '🔧 调用工具：', said(`${textOrJson(name || call?.name)} ${given}`))
 }
 
 function toolResult(data: Data): EventLine {
@@ -99,7 +95,7 @@ function userMessage(data: Data): EventLine | null {
 }
 
 const joinedText = (parts: unknown): string =>
-  (Array.isArray(parts) ? parts : []).map(part => (part?.type === 'text' ? textOf(part.text) : '')).join('')
+  (Array.isArray(parts) ? parts : []).map(part => (part?.type === 'text' ? textOrJson(part.text) : '')).join('')
 
 /** What the event says; nothing for events that aren't shown. */
 export function eventLine(event: StepEvent): EventLine | null {

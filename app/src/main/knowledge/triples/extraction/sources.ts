@@ -18,7 +18,7 @@ export async function readFile(path: string) {
   if (!file) throw new Error('未指定文件')
   if (!existsSync(file)) throw new Error(`文件不存在：${file}`)
   const ext = extname(file).toLowerCase()
-  const raw = await textOf(file, ext)
+  const raw = await readByKind(file, ext)
   const text = raw
     .replace(/\r\n?/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
@@ -26,7 +26,7 @@ export async function readFile(path: string) {
   return { file, name: basename(file), ext, chars: text.length, text, warn: ext === '.pdf' ? pdfWarning(raw) : '' }
 }
 
-function textOf(file: string, ext: string): Promise<string> {
+function readByKind(file: string, ext: string): Promise<string> {
   if (ext === '.pdf') return readPdfText(file)
   if (ext === '.docx') return readWholeText('docx', file)
   if (ext === '.xlsx' || ext === '.xls') return readWholeText('sheets', file)

@@ -135,7 +135,7 @@ export class Tavrin {
   private _read(id: string): TavrinKb | undefined {
     const file = kbFile(this.root, id)
     const stamp = stampOf(file)
-    const text = textOf(file)
+    const text = readIfPossible(file)
     // A file that another program holds for a moment is tried again the next time.
     if (text === undefined) return undefined
     const data = parsed<KbData>(text)
@@ -159,7 +159,7 @@ export class Tavrin {
   /** Where it is there but can't be read, the bases are found from their files. */
   private _readIndex(): { index: Index; isDamaged: boolean } {
     if (!stampOf(this.indexFile)) return { index: { version: 1, kbs: [] }, isDamaged: false }
-    const index = parsed<Index>(textOf(this.indexFile) ?? '')
+    const index = parsed<Index>(readIfPossible(this.indexFile) ?? '')
     if (Array.isArray(index?.kbs)) return { index: { ...index, kbs: index.kbs.filter(Boolean) }, isDamaged: false }
     const kbs = namesInSync(this.root)
       .flatMap(name => (name.endsWith('.json') && this._summaryOf(basename(name, '.json'))) || [])
@@ -210,7 +210,7 @@ function stampOf(file: string): string {
   }
 }
 
-function textOf(file: string): string | undefined {
+function readIfPossible(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8')
   } catch {
