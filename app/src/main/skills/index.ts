@@ -90,7 +90,6 @@ export class SkillsService {
   }
 
   list(): SkillView[] {
-    this._records.ensureScope()
     const found = this._findSkills()
     if (found) this._rebuildRegistry(found)
     const folders = found && new Map(found.map(({ name, folder }) => [name, folder]))
@@ -109,7 +108,6 @@ export class SkillsService {
   }
 
   toggle(id: string): SkillView[] {
-    this._records.ensureScope()
     const skill = this._findWithinReach(id)
     const [enabled, disabled] = this._places.of(skill.name)
     const [from, to] = skill.enabled ? [enabled, disabled] : [disabled, enabled]
@@ -119,7 +117,6 @@ export class SkillsService {
   }
 
   remove(id: string): SkillView[] {
-    this._records.ensureScope()
     const { name, source } = this._findWithinReach(id)
     if (this._isProtectedName(name)) throw new Error('该技能为系统技能，不可删除')
     for (const copy of this._places.copiesOf(name)) rmSync(copy, { recursive: true, force: true })
@@ -133,13 +130,11 @@ export class SkillsService {
   }
 
   updateRemark(id: string, remark?: string): SkillView[] {
-    this._records.ensureScope()
     this._records.put({ ...this._records.find(id), remark: remark ?? '' })
     return this.list()
   }
 
   mergeFromGuest(): boolean {
-    this._records.ensureScope()
     if (!this._records.mergeFromGuest()) return false
     this._changeOwners((owners, scope) => {
       for (const { name, source } of this._records.registry) {
@@ -151,7 +146,6 @@ export class SkillsService {
 
   /** Back to a fresh installation, with nothing but the shipped skills. */
   reset(): SkillView[] {
-    this._records.ensureScope()
     for (const dir of [this.dshSkillsDir(), this.disabledDir()]) deleteSubfolders(dir)
     this._records.saveRegistry([])
     this._records.saveDeletedSystem([])
@@ -181,10 +175,10 @@ export class SkillsService {
 
   /** Installs shipped skills that are missing, and brings protected ones up to date. */
   syncSystemSkills(): SkillSyncResult {
-    this._records.ensureScope()
     ensureDir(this.dshSkillsDir())
+    const { deletedSystem } = this._records
     const outcomes = listFolders(this.systemSkillsDir())
-      .filter(name => !this._records.deletedSystem.includes(name))
+      .filter(name => !deletedSystem.includes(name))
       .map(name => syncShipped(this._places, name, this._deps.protectedSkills.has(name)))
     return {
       synced: outcomes.filter(outcome => outcome === 'installed').length,
@@ -195,13 +189,11 @@ export class SkillsService {
 
   /** Makes one of the user's skills a system skill, which can't be removed. */
   promoteToSystemSkill(params: PromotionParams = {}): SkillView[] {
-    this._records.ensureScope()
     promote(this._install, this._deps.protectedSkills, params)
     return this.list()
   }
 
   getSystemSkillsForExport(): SkillFolder[] {
-    this._records.ensureScope()
     return this.getSkillDirsForNames(this._records.customSystem)
   }
 
@@ -215,7 +207,6 @@ export class SkillsService {
 
   /** Installs the skills of a package as system skills. An entry that can't be used is passed over. */
   importSystemSkills(entries: SkillFolder[]): SkillView[] {
-    this._records.ensureScope()
     ensureDir(this.dshSkillsDir())
     const imported = entries
       .map(({ name, dir }) => ({ name: trimmed(name), dir: trimmed(dir) }))

@@ -90,7 +90,6 @@ function putInPlace(
   staged: string,
   { name, description }: FrontMatter,
 ): string | undefined {
-  records.ensureScope()
   const { scope } = records
   const [target] = places.of(name)
   const copies = places.copiesOf(name)

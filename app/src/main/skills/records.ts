@@ -5,127 +5,88 @@ import { listOf } from '../../shared/json'
 import type { SkillRecord } from '../../shared/skills'
 import { type Common, GUEST_SCOPE } from '../../system/common'
 import { nameKey } from '../../system/paths'
+import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { put } from '../../system/util'
 
-interface StoredSkills {
-  registry?: SkillRecord[]
-  deletedSystem?: string[]
-  names?: string[]
-}
-
-const registryOf = (scope: string): string => `skills:${scope}`
-const customSystemOf = (scope: string): string => `custom-system-skills:${scope}`
-const fromPackagesOf = (scope: string): string => `custom-system-skills:thirdparty:${scope}`
 const DELETED_SYSTEM = 'skills-system-deleted'
+/** Before there were scopes, one record held both the skills and the names of removed ones. */
+const BEFORE_SCOPES = 'skills'
 
 export class SkillRecords {
-  private _scope: string
-  private _registry: readonly SkillRecord[] = []
-  private _deletedSystem: readonly string[] = []
-  private _customSystem: readonly string[] = []
-  private _fromPackages: readonly string[] = []
+  private readonly _registry: ScopedRecord<readonly SkillRecord[]>
+  private readonly _customSystem: ScopedRecord<readonly string[]>
+  private readonly _fromPackages: ScopedRecord<readonly string[]>
 
   constructor(private readonly _common: Common) {
-    this._scope = _common.getScope()
-    this._load()
+    this._registry = new ScopedRecord(_common, 'skills', { ...listForm('registry'), nameBeforeScopes: BEFORE_SCOPES })
+    this._customSystem = new ScopedRecord(_common, 'custom-system-skills', listForm('names'))
+    this._fromPackages = new ScopedRecord(_common, 'custom-system-skills:thirdparty', listForm('names'))
   }
 
   get scope(): string {
-    return this._scope
+    return this._common.getScope()
   }
 
   get registry(): readonly SkillRecord[] {
-    return this._registry
+    return this._registry.value
   }
 
   /** Shipped skills that the user removed or replaced. They never come back by themselves, in no scope. */
   get deletedSystem(): readonly string[] {
-    return this._deletedSystem
+    const { storeRead, secretProtector } = this._common
+    const read = (name: string) => storeRead<{ deletedSystem?: string[] }>(secretProtector(), name, {}).deletedSystem
+    return listOf(read(DELETED_SYSTEM) ?? read(BEFORE_SCOPES))
   }
 
   /** Skills that the user or a package made system skills. */
   get customSystem(): readonly string[] {
-    return this._customSystem
+    return this._customSystem.value
   }
 
   get fromPackages(): readonly string[] {
-    return this._fromPackages
-  }
-
-  /** Comes before every operation, which then works on the records of the scope that is current now. */
-  ensureScope(): void {
-    const scope = this._common.getScope()
-    if (scope === this._scope) return
-    this._scope = scope
-    this._load()
+    return this._fromPackages.value
   }
 
   find(id: string): SkillRecord {
-    const skill = this._registry.find(other => other.id === id)
+    const skill = this.registry.find(other => other.id === id)
     if (!skill) throw new Error('技能不存在')
     return skill
   }
 
   named(name: string): SkillRecord | undefined {
-    return this._registry.find(skill => nameKey(skill.name) === nameKey(name))
+    return this.registry.find(skill => nameKey(skill.name) === nameKey(name))
   }
 
   saveRegistry(registry: readonly SkillRecord[]): void {
-    this._write(registryOf(this._scope), { registry: [...registry] })
-    this._registry = registry
+    this._registry.save(registry)
   }
 
   /** In the place of the skill with the same name, or at the end. */
   put(skill: SkillRecord): void {
-    this.saveRegistry(put(this._registry, skill, this.named(skill.name)))
+    this.saveRegistry(put(this.registry, skill, this.named(skill.name)))
   }
 
   markDeleted(name: string): void {
-    if (!this._deletedSystem.includes(name)) this.saveDeletedSystem([...this._deletedSystem, name])
+    const { deletedSystem } = this
+    if (!deletedSystem.includes(name)) this.saveDeletedSystem([...deletedSystem, name])
   }
 
-  saveDeletedSystem(names: readonly string[]): void {
-    this._write(DELETED_SYSTEM, { deletedSystem: [...names] })
-    this._deletedSystem = names
+  saveDeletedSystem(deletedSystem: readonly string[]): void {
+    this._common.storeWrite(this._common.secretProtector(), DELETED_SYSTEM, { deletedSystem })
   }
 
   saveCustomSystem(names: readonly string[]): void {
-    this._write(customSystemOf(this._scope), { names: [...names] })
-    this._customSystem = names
+    this._customSystem.save(names)
   }
 
   saveFromPackages(names: readonly string[]): void {
-    this._write(fromPackagesOf(this._scope), { names: [...names] })
-    this._fromPackages = names
+    this._fromPackages.save(names)
   }
 
   /** Moves the guest's registry into a scope that has none yet. */
   mergeFromGuest(): boolean {
-    if (this._scope === GUEST_SCOPE || this._read(registryOf(this._scope)).registry?.length) return false
-    const guest = this._read(registryOf(GUEST_SCOPE)).registry
-    if (!guest?.length) return false
-    this.saveRegistry(
-      guest.map(skill => (skill.owner && skill.owner !== GUEST_SCOPE ? skill : { ...skill, owner: this._scope })),
+    return this._registry.takeOverFromGuest((registry, scope) =>
+      registry.map(skill => (skill.owner && skill.owner !== GUEST_SCOPE ? skill : { ...skill, owner: scope })),
     )
-    this._write(registryOf(GUEST_SCOPE), { registry: [] })
-    return true
-  }
-
-  private _load(): void {
-    // Written by versions that had no scopes yet.
-    const legacy = this._read('skills')
-    const { registry = this._scope === GUEST_SCOPE ? legacy.registry : undefined } = this._read(registryOf(this._scope))
-    this._registry = listOf(registry)
-    this._deletedSystem = listOf(this._read(DELETED_SYSTEM).deletedSystem ?? legacy.deletedSystem)
-    this._customSystem = listOf(this._read(customSystemOf(this._scope)).names)
-    this._fromPackages = listOf(this._read(fromPackagesOf(this._scope)).names)
-  }
-
-  private _read(name: string): StoredSkills {
-    return this._common.storeRead<StoredSkills>(this._common.secretProtector(), name, {})
-  }
-
-  private _write(name: string, record: StoredSkills): void {
-    this._common.storeWrite(this._common.secretProtector(), name, record)
   }
 }

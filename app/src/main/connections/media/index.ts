@@ -12,7 +12,9 @@ import type {
   VideoSubmitInput,
 } from '../../../shared/connections/media'
 import { MASKED_KEY } from '../../../shared/connections/providers'
-import { type Common, GUEST_SCOPE } from '../../../system/common'
+import { listOf } from '../../../shared/json'
+import type { Common } from '../../../system/common'
+import { ScopedRecord } from '../../../system/scoped-record'
 import { put, trimmed } from '../../../system/util'
 import { AUTH_MODES, downloadHeaders } from './adapter'
 import { download } from './download'
@@ -24,11 +26,18 @@ import { ARK_MODELS } from './suggested-models'
 import { UnfinishedFiles } from './unfinished-files'
 
 export class VideoModelsService {
-  private _loaded: { scope: string; record: VideoModelList } | undefined
+  private readonly _stored: ScopedRecord<VideoModelList>
   private readonly _unfinishedFiles: UnfinishedFiles
 
-  constructor(private readonly _deps: Common) {
-    this._unfinishedFiles = new UnfinishedFiles(_deps)
+  constructor(common: Common) {
+    this._stored = new ScopedRecord(common, 'videomodels', {
+      open: ({ configs, activeId }: Partial<VideoModelList>) => ({
+        configs: listOf(configs),
+        activeId: activeId ?? null,
+      }),
+      stored: record => record,
+    })
+    this._unfinishedFiles = new UnfinishedFiles(common)
   }
 
   list(): VideoModelsView {
@@ -108,12 +117,7 @@ export class VideoModelsService {
 
   /** Moves the guest's connections into a scope that has none. Answers whether it did. */
   mergeFromGuest(): boolean {
-    if (this._deps.getScope() === GUEST_SCOPE || this._record.configs.length > 0) return false
-    const guest = this._read(GUEST_SCOPE)
-    if (guest.configs.length === 0) return false
-    this._change(guest)
-    this._write(GUEST_SCOPE, { configs: [], activeId: null })
-    return true
+    return this._stored.takeOverFromGuest()
   }
 
   /** Only no id at all means the active one: nobody's prompt goes to a vendor that they haven't chosen. */
@@ -124,25 +128,11 @@ export class VideoModelsService {
   }
 
   private get _record(): VideoModelList {
-    const scope = this._deps.getScope()
-    if (this._loaded?.scope !== scope) this._loaded = { scope, record: this._read(scope) }
-    return this._loaded.record
+    return this._stored.value
   }
 
   private _change(record: VideoModelList): VideoModelsView {
-    const scope = this._deps.getScope()
-    this._write(scope, record)
-    this._loaded = { scope, record }
+    this._stored.save(record)
     return this.list()
-  }
-
-  private _read(scope: string): VideoModelList {
-    const { storeRead, secretProtector } = this._deps
-    const { configs, activeId } = storeRead<Partial<VideoModelList>>(secretProtector(), `videomodels:${scope}`, {})
-    return { configs: Array.isArray(configs) ? configs : [], activeId: activeId ?? null }
-  }
-
-  private _write(scope: string, record: VideoModelList): void {
-    this._deps.storeWrite(this._deps.secretProtector(), `videomodels:${scope}`, record)
   }
 }

@@ -23,6 +23,7 @@ import {
   MAX_VECTOR_CHUNKS,
 } from '../../../shared/knowledge/documents'
 import type { Common, Log } from '../../../system/common'
+import { ScopedRecord } from '../../../system/scoped-record'
 import { asText, errorText, put, tryEnsureDir } from '../../../system/util'
 import {
   configOf,
@@ -53,16 +54,23 @@ export interface KbDeps extends Common {
 
 export class KbService {
   readonly embed: EmbedClient
-  private _scope: string | undefined
-  private _record: KbRecord = { kbs: [], vectorEnabled: true }
+  private readonly _stored: ScopedRecord<KbRecord>
   private readonly _instances = new Map<string, KbInstance>()
 
   constructor(private readonly _deps: KbDeps) {
     this.embed = _deps.embed
+    this._stored = new ScopedRecord(_deps, 'kb', {
+      open: (stored: StoredKbRecord) => {
+        // The default bases of two scopes have the same id.
+        this._instances.clear()
+        return recordOf(stored)
+      },
+      stored: record => record,
+    })
   }
 
   getConfig(): KnowledgeBaseOverview {
-    const { kbs, vectorEnabled } = this._current()
+    const { kbs, vectorEnabled } = this._record
     return { kbs: kbs.map(kb => this._instance(kb).getConfig()), vectorEnabled, defaultRoot: this._defaultRoot() }
   }
 
@@ -79,7 +87,7 @@ export class KbService {
     if (!asText(name).trim()) throw new Error('请填写知识库名称')
     if (!isFilled(path)) throw new Error('请选择知识库目录')
     const root = await requireFolder(path)
-    const { kbs } = this._current()
+    const { kbs } = this._record
     if (kbs.some(other => isSameFolder(other.root, root))) throw new Error('该目录已作为知识库存在，请勿重复创建')
     const kb = configOf({ name, root, topK, parentExpand })
     this._save({ kbs: [...kbs, kb] })
@@ -90,7 +98,7 @@ export class KbService {
     this._require(id)
     const folder = isFilled(patch.root) ? await requireFolder(patch.root) : undefined
     const old = this._require(id)
-    const { kbs } = this._current()
+    const { kbs } = this._record
     const isMoved = folder !== undefined && !isSameFolder(folder, old.root)
     if (isMoved && kbs.some(other => isSameFolder(other.root, folder))) throw new Error('该目录已作为其它知识库存在')
     const kb = configOf({
@@ -113,8 +121,8 @@ export class KbService {
 
   /** Back to the default base alone. No document is touched. */
   async reset(): Promise<KnowledgeBaseOverview> {
-    await this._drop(this._current().kbs)
-    const [kb] = this._current().kbs
+    await this._drop(this._record.kbs)
+    const [kb] = this._record.kbs
     return kb ? this._buildAndAnswer(kb) : this.getConfig()
   }
 
@@ -149,11 +157,11 @@ export class KbService {
   }
 
   async restoreOrBuild(): Promise<void> {
-    await Promise.allSettled(this._current().kbs.map(kb => this._instance(kb).restoreOrBuild()))
+    await Promise.allSettled(this._record.kbs.map(kb => this._instance(kb).restoreOrBuild()))
   }
 
   warmInBackground(): void {
-    if (!this._current().vectorEnabled) return
+    if (!this._record.vectorEnabled) return
     void this.embed.warm()
     this._ensureAllVectors()
   }
@@ -217,11 +225,11 @@ export class KbService {
   }
 
   private _ensureAllVectors(): void {
-    for (const kb of this._current().kbs) this._instance(kb).ensureVectors()
+    for (const kb of this._record.kbs) this._instance(kb).ensureVectors()
   }
 
   private async _drop(dropped: KbConfig[]): Promise<void> {
-    const kbs = this._current().kbs.filter(kb => !dropped.includes(kb))
+    const kbs = this._record.kbs.filter(kb => !dropped.includes(kb))
     this._save({ kbs: kbs.length > 0 ? kbs : [this._newDefault()] })
     for (const { id } of dropped) this._instances.delete(id)
     const store = new KbIndexStore(this._deps.cacheDir)
@@ -230,7 +238,7 @@ export class KbService {
 
   private _chosen(ids: string[]): KbConfig[] {
     const wanted = Array.isArray(ids) ? ids.map(String) : []
-    return this._current().kbs.filter(({ id }) => wanted.includes(id))
+    return this._record.kbs.filter(({ id }) => wanted.includes(id))
   }
 
   private _require(id: string): KbConfig {
@@ -249,27 +257,17 @@ export class KbService {
     return instance
   }
 
-  /** The record of the present scope. It always has a base, so that no model is left to invent a folder. */
-  private _current(): KbRecord {
-    const { getScope, storeRead, secretProtector, log } = this._deps
-    if (this._scope === getScope()) return this._record
-    this._record = recordOf(storeRead<StoredKbRecord>(secretProtector(), `kb:${getScope()}`, {}))
-    this._scope = getScope()
-    this._instances.clear()
-    if (this._record.kbs.length > 0) return this._record
-    this._record.kbs.push(this._newDefault())
-    try {
-      this._save({})
-    } catch (error) {
-      log(`默认知识库未保存：${errorText(error)}`)
-    }
-    return this._record
+  /** It always has a base, so that no model is left to invent a folder. */
+  private get _record(): KbRecord {
+    const record = this._stored.value
+    if (record.kbs.length > 0) return record
+    const filled = { ...record, kbs: [this._newDefault()] }
+    this._stored.saveLater(filled).catch(error => this._deps.log(`默认知识库未保存：${errorText(error)}`))
+    return filled
   }
 
   private _save(change: Partial<KbRecord>): void {
-    const record = { ...this._current(), ...change }
-    this._deps.storeWrite(this._deps.secretProtector(), `kb:${this._scope}`, record)
-    this._record = record
+    this._stored.save({ ...this._record, ...change })
   }
 
   private _defaultRoot(): string {

@@ -3,7 +3,6 @@
  * service's file knows how it proves itself and where its text stands. This one keeps the channels.
  */
 import type { Server } from 'node:http'
-import { listOf } from '../../../shared/json'
 import {
   BRIDGE_PORT,
   type BridgeChannel,
@@ -13,6 +12,7 @@ import {
   SECRET_MASK,
 } from '../../../shared/teams/chat-bridge'
 import type { Common, Log } from '../../../system/common'
+import { listForm, ScopedRecord } from '../../../system/scoped-record'
 import { asText, errorText, put, trimmed, truncate, uuid } from '../../../system/util'
 import { startCallbackServer } from './server'
 
@@ -30,8 +30,7 @@ const IDENTIFIERS = ['appId', 'corpId', 'agentId']
 const REMEMBERED_MESSAGES = 1000
 
 export class ChatBridgeService {
-  private _scope: string | undefined
-  private _loaded: BridgeChannel[] = []
+  private readonly _channels: ScopedRecord<readonly BridgeChannel[]>
   private _server: Server | undefined
   private readonly _port: number
   /** By channel, oldest first. */
@@ -39,11 +38,12 @@ export class ChatBridgeService {
 
   constructor(private readonly _deps: BridgeDependencies) {
     this._port = _deps.port ?? BRIDGE_PORT
-    this._channels()
+    this._channels = new ScopedRecord(_deps, 'bridge', listForm('channels'))
+    this._listen()
   }
 
   list(): BridgeList {
-    const channels = this._channels().map(channel => {
+    const channels = this._channels.value.map(channel => {
       const masked = Object.entries(channel[channel.type] ?? {}).map(([key, value]) => [
         key,
         value && !IDENTIFIERS.includes(key) ? SECRET_MASK : value,
@@ -77,11 +77,11 @@ export class ChatBridgeService {
       createdAt: stored?.createdAt ?? Date.now(),
       updatedAt: Date.now(),
     }
-    return this._store(put(this._channels(), channel, stored))
+    return this._store(put(this._channels.value, channel, stored))
   }
 
   remove(id: string): BridgeList {
-    return this._store(this._channels().filter(channel => channel.id !== id))
+    return this._store(this._channels.value.filter(channel => channel.id !== id))
   }
 
   /** Looks at the fields. Nothing is sent. */
@@ -106,30 +106,19 @@ export class ChatBridgeService {
     this._server?.close().closeAllConnections()
   }
 
-  /** Of the scope that is current now. */
-  private _channels(): BridgeChannel[] {
-    const { getScope, storeRead, secretProtector } = this._deps
-    if (this._scope !== getScope()) {
-      this._scope = getScope()
-      this._take(listOf(storeRead<Partial<BridgeList>>(secretProtector(), `bridge:${this._scope}`, {}).channels))
-    }
-    return this._loaded
-  }
-
   private _find(id: string | undefined): BridgeChannel | undefined {
-    return this._channels().find(channel => channel.id === id)
+    return this._channels.value.find(channel => channel.id === id)
   }
 
   private _store(channels: BridgeChannel[]): BridgeList {
-    this._deps.storeWrite(this._deps.secretProtector(), `bridge:${this._scope}`, { channels })
-    this._take(channels)
+    this._channels.save(channels)
+    this._listen()
     return this.list()
   }
 
   /** The server starts with the first channel, and is tried once in a run. */
-  private _take(channels: BridgeChannel[]): void {
-    this._loaded = channels
-    if (channels.length === 0) return
+  private _listen(): void {
+    if (this._channels.value.length === 0) return
     this._server ??= startCallbackServer({
       port: this._port,
       log: this._deps.log,
