@@ -6,16 +6,26 @@ import { isDeepStrictEqual } from 'node:util'
 import { listOf } from '../shared/json'
 import { type Common, GUEST_SCOPE } from './common'
 
-interface RecordForm<Value> {
+export interface RecordForm<Value> {
   /** What the value is made of. Any version may have stored it; for what isn't stored, it is an empty object. */
   open(stored: object): Value
   stored(value: Value): object
   /** What versions without scopes called the record. It is the guest's until that one has its own. */
   nameBeforeScopes?: string
+  /** Each time the value was read. */
+  opened?(scope: string): void
+  /** Before the value of another scope takes its place. Until this has returned, the old one is there and can be saved. */
+  leaving?(): void
+}
+
+interface Loaded<Value> {
+  readonly scope: string
+  value: Value
 }
 
 export class ScopedRecord<Value> {
-  private _loaded: { scope: string; value: Value } | undefined
+  private _loaded: Loaded<Value> | undefined
+  private _isLeaving = false
 
   /** The record of a scope is stored as `name:scope`. */
   constructor(
@@ -25,27 +35,27 @@ export class ScopedRecord<Value> {
   ) {}
 
   get value(): Value {
-    return this._present().value
+    return this.load().value
   }
 
   /** When the disk refuses, the value stays as it was. */
   save(value: Value): void {
-    const scope = this._common.getScope()
-    this._write(scope, value)
-    this._loaded = { scope, value }
+    const loaded = this.load()
+    this._write(loaded.scope, value)
+    loaded.value = value
   }
 
   /** For what nobody waits for: the value changes at once, and the disk is waited for beside the event loop. */
   saveLater(value: Value): Promise<void> {
-    const scope = this._common.getScope()
-    this._loaded = { scope, value }
+    const loaded = this.load()
+    loaded.value = value
     const { storeWriteLater, secretProtector } = this._common
-    return storeWriteLater(secretProtector(), this._nameFor(scope), this._form.stored(value))
+    return storeWriteLater(secretProtector(), this._nameFor(loaded.scope), this._form.stored(value))
   }
 
   /** Moves the guest's value into a scope that has none yet. Answers whether it did. */
   takeOverFromGuest(adapted = (value: Value, _scope: string): Value => value): boolean {
-    const { scope, value } = this._present()
+    const { scope, value } = this.load()
     const empty = this._form.open({})
     if (scope === GUEST_SCOPE || !isDeepStrictEqual(value, empty)) return false
     const guest = this._read(GUEST_SCOPE)
@@ -55,10 +65,23 @@ export class ScopedRecord<Value> {
     return true
   }
 
-  private _present(): { scope: string; value: Value } {
+  /** For work that begins with the record, without waiting for its first use. */
+  load(): Loaded<Value> {
     const scope = this._common.getScope()
-    if (this._loaded?.scope !== scope) this._loaded = { scope, value: this._read(scope) }
+    if (this._loaded && (this._loaded.scope === scope || this._isLeaving)) return this._loaded
+    if (this._loaded) this._leave()
+    this._loaded = { scope, value: this._read(scope) }
+    this._form.opened?.(scope)
     return this._loaded
+  }
+
+  private _leave(): void {
+    this._isLeaving = true
+    try {
+      this._form.leaving?.()
+    } finally {
+      this._isLeaving = false
+    }
   }
 
   private _read(scope: string): Value {

@@ -3,19 +3,27 @@
 import type { TeamRecord } from '../../shared/teams'
 import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import type { Log } from '../../system/common'
+import type { ScopedRecord } from '../../system/scoped-record'
 import type { TeamDependencies } from './dependencies'
 import type { ManagerState } from './manager-state'
 import type { RoundState } from './round'
 import type { TeamBus } from './team-bus'
+
+/** One scope's teams and management groups. */
+export interface TeamDocument {
+  teams: TeamRecord[]
+  managers: ManagerGroupRecord[]
+}
 
 export interface TeamContext extends RoundState, ManagerState {
   deps: TeamDependencies
   log: Log
   /** Whose teams, groups and chats these are. */
   scope: string
-  /** Records are replaced, never changed, and only by `saveTeams`. */
-  teams: TeamRecord[]
-  managers: ManagerGroupRecord[]
+  document: ScopedRecord<TeamDocument>
+  /** Of the scope that is current now. Records are replaced, never changed, and only by `saveTeams`. */
+  readonly teams: TeamRecord[]
+  readonly managers: ManagerGroupRecord[]
   /** Publish through `post`, which loads the chat first. */
   bus: TeamBus
   loadedChats: Set<string>

@@ -72,47 +72,45 @@ import {
 } from './system-teams'
 import { TeamBus } from './team-bus'
 import { buildTeamInput, listPresets } from './team-presets'
-import { changeTeam, findTeam, readDocument, requireTeam, saveTeams } from './team-store'
+import { changeTeam, findTeam, requireTeam, saveTeams, teamDocument } from './team-store'
 import { emitState, teamDetail, teamSummaries } from './views'
 
 export class TeamsService {
   readonly readRulesFile = readRulesFile
   readonly readMemoryFile = readMemoryFile
-  private readonly _context: TeamContext
+  readonly context: TeamContext
 
   constructor(deps: TeamDependencies) {
-    this._context = {
+    const document = teamDocument(deps, {
+      leaving: () => this._leaveScope(),
+      opened: scope => {
+        this.context.scope = scope
+        recoverRounds(this.context)
+      },
+    })
+    this.context = {
       ...createRoundState(),
       ...createManagerState(),
       deps,
       log: deps.log,
       scope: deps.getScope(),
-      teams: [],
-      managers: [],
+      document,
+      get teams() {
+        return document.value.teams
+      },
+      get managers() {
+        return document.value.managers
+      },
       bus: new TeamBus({
-        persist: chatId => scheduleLogSave(this._context, chatId),
-        onMessage: message => broadcast(this._context, message),
+        persist: chatId => scheduleLogSave(this.context, chatId),
+        onMessage: message => broadcast(this.context, message),
         log: deps.log,
         cap: LOG_CAP,
       }),
       loadedChats: new Set(),
       pendingSaves: new Map(),
     }
-    this._load()
-  }
-
-  /** Of the scope that is current now. Every operation begins here. */
-  get context(): TeamContext {
-    const context = this._context
-    const scope = context.deps.getScope()
-    if (scope !== context.scope) {
-      leaveScope(context)
-      void savePendingLogs(context)
-      context.loadedChats.clear()
-      context.scope = scope
-      this._load()
-    }
-    return context
+    document.load()
   }
 
   list(): TeamSummary[] {
@@ -121,9 +119,9 @@ export class TeamsService {
 
   get(teamId: string): TeamDetail {
     const team = this._team(teamId)
-    ensureLogLoaded(this._context, team.id)
-    tellInterrupted(this._context, team.id)
-    return teamDetail(this._context, team)
+    ensureLogLoaded(this.context, team.id)
+    tellInterrupted(this.context, team.id)
+    return teamDetail(this.context, team)
   }
 
   save(input: TeamInput): TeamDetail {
@@ -162,7 +160,7 @@ export class TeamsService {
   updatePm(teamId: string, input: PmEditorInput): TeamDetail {
     const team = this._team(teamId)
     return this._change(team, {
-      pm: checkPm(this._context.deps, input, team.pm.roleRulesFile),
+      pm: checkPm(this.context.deps, input, team.pm.roleRulesFile),
       notify: normalizeNotify(input.notify),
       memory: input.memory == null ? team.memory : memoryFromLines(input.memory),
     })
@@ -170,14 +168,14 @@ export class TeamsService {
 
   addMember(teamId: string, input: MemberInput): TeamDetail {
     const team = this._team(teamId)
-    return this._change(team, { members: [...team.members, checkNewMember(this._context.deps, team, input)] })
+    return this._change(team, { members: [...team.members, checkNewMember(this.context.deps, team, input)] })
   }
 
   removeMember(teamId: string, memberId: string): TeamDetail {
     const team = this._team(teamId)
     const member = team.members.find(({ id }) => id === asText(memberId))
     if (!member) throw new Error('未找到该主业务 Agent')
-    abortMember(this._context, team.id, member.id)
+    abortMember(this.context, team.id, member.id)
     return this._change(team, { members: team.members.filter(other => other !== member) })
   }
 
@@ -193,7 +191,7 @@ export class TeamsService {
   dissolve(teamId: string): TeamDetail {
     const team = this._team(teamId)
     if (team.system) throw new Error('该多Agent团队为系统团队，不可解散')
-    stopRoundInternal(this._context, team.id, '本群已解散，本轮执行已停止')
+    stopRoundInternal(this.context, team.id, '本群已解散，本轮执行已停止')
     return this._change(team, { status: 'dissolved' })
   }
 
@@ -229,7 +227,7 @@ export class TeamsService {
   }
 
   onTaskEvent(event: TaskEvent): void {
-    onTaskEvent(this._context, event)
+    onTaskEvent(this.context, event)
   }
 
   history(teamId: string, limit?: number): TeamMessage[] {
@@ -238,19 +236,19 @@ export class TeamsService {
 
   clearLog(teamId: string): { cleared: true; teamId: string; removed: number } {
     const team = this._team(teamId)
-    const removed = keepLast(this._context, team.id, 0)
-    emitState(this._context, team.id)
-    this._context.log(`群「${team.name}」聊天记录已清空（原有 ${removed} 条）`)
+    const removed = keepLast(this.context, team.id, 0)
+    emitState(this.context, team.id)
+    this.context.log(`群「${team.name}」聊天记录已清空（原有 ${removed} 条）`)
     return { cleared: true, teamId: team.id, removed }
   }
 
   trimLog(teamId: string, keep: unknown) {
     const team = this._team(teamId)
     if (!(Number(keep) >= 1)) return this.clearLog(teamId)
-    const removed = keepLast(this._context, team.id, Number(keep))
-    const kept = this._context.bus.stats(team.id).messages
-    emitState(this._context, team.id)
-    this._context.log(`群「${team.name}」聊天记录只保留最近 ${kept} 条（删除 ${removed} 条）`)
+    const removed = keepLast(this.context, team.id, Number(keep))
+    const kept = this.context.bus.stats(team.id).messages
+    emitState(this.context, team.id)
+    this.context.log(`群「${team.name}」聊天记录只保留最近 ${kept} 条（删除 ${removed} 条）`)
     return { trimmed: true as const, teamId: team.id, kept, removed }
   }
 
@@ -263,12 +261,12 @@ export class TeamsService {
       deleted: true,
       teamId: team.id,
       msgId: asText(msgId),
-      left: deleteMessage(this._context, team, asText(msgId)),
+      left: deleteMessage(this.context, team, asText(msgId)),
     }
   }
 
   promoteToSystemTeam(promotion: Promotion): TeamSummary[] {
-    this._change(this._team(promotion.id), promotionOf(this._context.teams, promotion))
+    this._change(this._team(promotion.id), promotionOf(this.context.teams, promotion))
     return this.list()
   }
 
@@ -299,19 +297,18 @@ export class TeamsService {
   }
 
   mergeFromGuest(): boolean {
-    if (!moveGuestTeams(this.context)) return false
-    this._load()
-    return true
+    return moveGuestTeams(this.context)
   }
 
   async dispose(): Promise<void> {
-    freezeRounds(this._context)
-    await savePendingLogs(this._context)
+    freezeRounds(this.context)
+    await savePendingLogs(this.context)
   }
 
-  private _load(): void {
-    Object.assign(this._context, readDocument(this._context.deps, this._context.scope))
-    recoverRounds(this._context)
+  private _leaveScope(): void {
+    leaveScope(this.context)
+    void savePendingLogs(this.context)
+    this.context.loadedChats.clear()
   }
 
   private _team(teamId: unknown): TeamRecord {
@@ -319,14 +316,14 @@ export class TeamsService {
   }
 
   private _change({ id }: TeamRecord, change: Partial<TeamRecord>): TeamDetail {
-    changeTeam(this._context, id, change)
-    emitState(this._context, id)
+    changeTeam(this.context, id, change)
+    emitState(this.context, id)
     return this.get(id)
   }
 
   private _forget({ id }: TeamRecord): void {
-    this._context.rounds.delete(id)
-    this._context.heldGoals.delete(id)
-    discardChat(this._context, id)
+    this.context.rounds.delete(id)
+    this.context.heldGoals.delete(id)
+    discardChat(this.context, id)
   }
 }

@@ -7,7 +7,6 @@ import { asText, errorText, put, trimmed, uuid } from '../../system/util'
 import { chatRecordName } from './chat-logs'
 import type { TeamContext } from './context'
 import { completeTeam } from './records'
-import { readDocument, writeDocument } from './team-store'
 
 export interface Promotion {
   id?: string
@@ -70,12 +69,10 @@ export function withImported(
 }
 
 /** Only into a scope that has nothing yet. */
-export function moveGuestTeams({ deps, scope, teams, managers, log }: TeamContext): boolean {
-  if (scope === GUEST_SCOPE || teams.length + managers.length > 0) return false
-  const guest = readDocument(deps, GUEST_SCOPE)
-  if (guest.teams.length === 0) return false
-  writeDocument(deps, scope, guest)
-  for (const chatId of [...guest.teams.map(({ id }) => id), ...guest.managers.map(({ id }) => MANAGER_CHAT + id)]) {
+export function moveGuestTeams(context: TeamContext): boolean {
+  if (!context.document.takeOverFromGuest()) return false
+  const { deps, scope, teams, managers, log } = context
+  for (const chatId of [...teams.map(({ id }) => id), ...managers.map(({ id }) => MANAGER_CHAT + id)]) {
     try {
       const messages = deps.storeRead<unknown>(deps.secretProtector(), chatRecordName(GUEST_SCOPE, chatId), null)
       if (!messages) continue
@@ -85,6 +82,5 @@ export function moveGuestTeams({ deps, scope, teams, managers, log }: TeamContex
       log(`聊天记录写入失败: ${errorText(error)}`)
     }
   }
-  writeDocument(deps, GUEST_SCOPE, { teams: [], managers: [] })
   return true
 }

@@ -1,36 +1,27 @@
-/** One scope's teams and management groups are one document. It is written first; memory changes afterwards. */
+/** One scope's teams and management groups are one document. */
 
 import { listOf } from '../../shared/json'
 import type { TeamRecord } from '../../shared/teams'
-import type { ManagerGroupRecord } from '../../shared/teams/managers'
 import type { Common } from '../../system/common'
+import { type RecordForm, ScopedRecord } from '../../system/scoped-record'
 import { asText, put } from '../../system/util'
-import type { TeamContext } from './context'
+import type { TeamContext, TeamDocument } from './context'
 import { completeManager, completeTeam } from './records'
 
 const TEAM_STORE_VERSION = 1
 
-interface TeamDocument {
-  teams: TeamRecord[]
-  managers: ManagerGroupRecord[]
-}
+export const teamDocument = (common: Common, onChange: Pick<RecordForm<TeamDocument>, 'opened' | 'leaving'>) =>
+  new ScopedRecord<TeamDocument>(common, 'teams', {
+    ...onChange,
+    open: ({ teams, managers }: Partial<TeamDocument>) => ({
+      teams: listOf(teams).filter(Boolean).map(completeTeam),
+      managers: listOf(managers).filter(Boolean).map(completeManager),
+    }),
+    stored: ({ teams, managers }) => ({ version: TEAM_STORE_VERSION, teams, managers }),
+  })
 
-export function readDocument(deps: Common, scope: string): TeamDocument {
-  const { teams, managers } = deps.storeRead<Partial<TeamDocument>>(deps.secretProtector(), `teams:${scope}`, {})
-  return {
-    teams: listOf(teams).filter(Boolean).map(completeTeam),
-    managers: listOf(managers).filter(Boolean).map(completeManager),
-  }
-}
-
-export function writeDocument(deps: Common, scope: string, { teams, managers }: TeamDocument): void {
-  deps.storeWrite(deps.secretProtector(), `teams:${scope}`, { version: TEAM_STORE_VERSION, teams, managers })
-}
-
-export function saveTeams(context: TeamContext, changed: Partial<TeamDocument>): void {
-  writeDocument(context.deps, context.scope, { teams: context.teams, managers: context.managers, ...changed })
-  Object.assign(context, changed)
-}
+export const saveTeams = ({ document }: TeamContext, changed: Partial<TeamDocument>): void =>
+  document.save({ ...document.value, ...changed })
 
 export const findTeam = ({ teams }: TeamContext, teamId: unknown): TeamRecord | null =>
   teams.find(({ id }) => id === asText(teamId)) ?? null

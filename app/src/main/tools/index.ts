@@ -24,6 +24,7 @@ import type {
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { textInFile } from '../../system/lenient-files'
+import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
 import { appendAudit, maskSecrets, type NewAuditEntry, readAudit } from './audit'
 import { failure, type InvokeContext } from './call'
@@ -57,18 +58,22 @@ export class ToolsService {
   readonly buildSchema = buildSchema
   readonly describeForAgent = describeForAgent
 
-  private _scope: string | undefined
-  private _registry: ToolRecord[] = []
+  private readonly _tools: ScopedRecord<readonly ToolRecord[]>
   private _countsTimer: NodeJS.Timeout | undefined
   private _hasQuit = false
   /** The scripts and requests under way, each with what ends it. */
   private readonly _running = new Map<AbortController, Promise<unknown>>()
 
-  constructor(private readonly _deps: ToolsDependencies) {}
+  constructor(private readonly _deps: ToolsDependencies) {
+    this._tools = new ScopedRecord(_deps, 'tools', {
+      ...listForm('registry', (tool: ToolRecord) => withManifest(tool, this.toolDir(tool.id))),
+      leaving: () => void this._writeCounts(),
+    })
+  }
 
   /** The newest first. */
   list(): ToolView[] {
-    return this._tools()
+    return this._tools.value
       .map(tool => this._view(tool))
       .sort((one, other) => (other.createdAt || 0) - (one.createdAt || 0))
   }
@@ -108,7 +113,7 @@ export class ToolsService {
     const old = this._find(id)
     const hasCode = trimmed(definition.code) !== ''
     const valid = validate(definition, { allowNoCode: old !== undefined && !hasCode })
-    const tool = recordOf(definition, valid, old, this._registry)
+    const tool = recordOf(definition, valid, old, this._tools.value)
     const { name, runtime, params } = tool
     const folder = ensureDir(this.toolDir(tool.id))
     if (runtime === 'node' && hasCode) writeCode(folder, tool.entry, valid.code!)
@@ -128,7 +133,7 @@ export class ToolsService {
 
   remove(id: string): { ok: true; id: string; name: string } {
     const { name } = this._existing(id)
-    this._save(this._registry.filter(tool => tool.id !== id))
+    this._tools.save(this._tools.value.filter(tool => tool.id !== id))
     try {
       moveToTrash(this.toolDir(id))
     } catch (error) {
@@ -139,7 +144,7 @@ export class ToolsService {
   }
 
   importFromMcp(input: McpImport): ToolView {
-    const definition = mcpDefinition(input, this._tools())
+    const definition = mcpDefinition(input, this._tools.value)
     return this._import(definition, `mcp:${definition.mcp?.pluginId}/${definition.mcp?.toolName}`)
   }
 
@@ -264,20 +269,8 @@ export class ToolsService {
     }
   }
 
-  /** Read at the first use, and again when the scope has changed. */
-  private _tools(): ToolRecord[] {
-    const { getScope, storeRead, secretProtector } = this._deps
-    const scope = getScope()
-    if (scope === this._scope) return this._registry
-    void this._writeCounts()
-    const stored = storeRead<{ registry?: ToolRecord[] } | null>(secretProtector(), `tools:${scope}`, null)?.registry
-    this._registry = Array.isArray(stored) ? stored.map(tool => withManifest(tool, this.toolDir(tool.id))) : []
-    this._scope = scope
-    return this._registry
-  }
-
   private _find(id: string | undefined): ToolRecord | undefined {
-    return this._tools().find(tool => tool.id === id)
+    return this._tools.value.find(tool => tool.id === id)
   }
 
   private _existing(id: string): ToolRecord {
@@ -287,7 +280,7 @@ export class ToolsService {
   }
 
   private _put(tool: ToolRecord, old: ToolRecord | undefined): void {
-    this._save(put(this._registry, tool, old))
+    this._tools.save(put(this._tools.value, tool, old))
     try {
       writeManifest(tool, this.toolDir(tool.id))
     } catch (error) {
@@ -295,13 +288,8 @@ export class ToolsService {
     }
   }
 
-  private _save(registry: ToolRecord[]): void {
-    this._deps.storeWrite(this._deps.secretProtector(), `tools:${this._scope}`, { registry })
-    this._registry = registry
-  }
-
   private _count(id: string): void {
-    const tool = this._registry.find(each => each.id === id)
+    const tool = this._find(id)
     if (!tool) return
     tool.calls = (Number(tool.calls) || 0) + 1
     tool.lastCallAt = Date.now()
@@ -312,11 +300,10 @@ export class ToolsService {
     if (!this._countsTimer) return
     clearTimeout(this._countsTimer)
     this._countsTimer = undefined
-    const { storeWriteLater, secretProtector, log } = this._deps
     try {
-      await storeWriteLater(secretProtector(), `tools:${this._scope}`, { registry: this._registry })
+      await this._tools.saveLater(this._tools.value)
     } catch (error) {
-      log(`保存调用次数失败：${errorText(error)}`)
+      this._deps.log(`保存调用次数失败：${errorText(error)}`)
     }
   }
 }

@@ -35,7 +35,6 @@ import {
   type KbRecord,
   recordOf,
   requireFolder,
-  type StoredKbRecord,
 } from './configs'
 import type { EmbedClient } from './embedding'
 import { KbIndexStore } from './indexing/cache'
@@ -60,12 +59,10 @@ export class KbService {
   constructor(private readonly _deps: KbDeps) {
     this.embed = _deps.embed
     this._stored = new ScopedRecord(_deps, 'kb', {
-      open: (stored: StoredKbRecord) => {
-        // The default bases of two scopes have the same id.
-        this._instances.clear()
-        return recordOf(stored)
-      },
+      open: recordOf,
       stored: record => record,
+      // The default bases of two scopes have the same id.
+      opened: () => this._instances.clear(),
     })
   }
 

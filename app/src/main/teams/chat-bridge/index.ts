@@ -38,8 +38,8 @@ export class ChatBridgeService {
 
   constructor(private readonly _deps: BridgeDependencies) {
     this._port = _deps.port ?? BRIDGE_PORT
-    this._channels = new ScopedRecord(_deps, 'bridge', listForm('channels'))
-    this._listen()
+    this._channels = new ScopedRecord(_deps, 'bridge', { ...listForm('channels'), opened: () => this._listen() })
+    this._channels.load()
   }
 
   list(): BridgeList {
