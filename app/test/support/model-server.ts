@@ -23,6 +23,7 @@ import {
 import type { AddressInfo } from 'node:net'
 import { text as readText } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
+import { templateRefusal } from './strict-template'
 
 /** One thing that the server does while it answers; a string is a piece of the answer's text. */
 export type Piece =
@@ -119,6 +120,9 @@ export async function startModelServer(script: Script): Promise<ModelServer> {
       if (!wire.over) request.closedAt = Date.now()
     })
     const reply = typeof script === 'function' ? await script(request) : script[request.index]
+    // Whatever the script says: a conversation that some models refuse is a fault everywhere.
+    const refusal = request.body.messages && templateRefusal(request.body.messages)
+    if (refusal) return answer(wire, request, { status: 400, error: refusal })
     await answer(wire, request, reply ?? { status: 500, error: `no reply for request ${request.index}` })
   }
   const server = createServer((incoming, response) => {

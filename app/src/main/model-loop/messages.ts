@@ -31,6 +31,7 @@ const MIN_TEXT_TOKENS = 1200
 const MAX_ARGUMENT_CHARS = 400
 const KEPT_ARGUMENT_CHARS = 200
 const KEPT_REASONING_CHARS = 200
+const KEPT_ANSWER_CHARS = 2500
 const ARGUMENT_NOTE = '…（参数过长已省略：该调用已执行过，结果见对应工具回执；如需重跑请重新完整给出参数）'
 const INSTRUCTION_NOTE = '\n（系统指令过长，已按该模型上下文窗口截断）'
 const INPUT_NOTE = '\n（任务输入/附件过长，已按该模型上下文窗口截断；长文档建议放入本地知识库后用检索方式引用）'
@@ -77,10 +78,18 @@ export function shrinkMessages(
     message.reasoning_content = message.reasoning_content?.slice(0, KEPT_REASONING_CHARS)
   }
   shortenOpening(messages, windowTokens, opening)
+  shortenContinued(messages.slice((opening.earlier?.length ?? 0) + 2))
   return foldToolResults(results, KEPT_RESULTS)
 }
 
-/** Later messages of the user's stay whole: they end with the words that the model is to continue. */
+/** Of an answer that was interrupted, the model needs the end: there it goes on. */
+function shortenContinued(messages: ChatMessage[]): void {
+  for (const message of messages) {
+    if (message.role !== 'assistant' || message.tool_calls || !message.content) continue
+    message.content = message.content.slice(-KEPT_ANSWER_CHARS)
+  }
+}
+
 function shortenOpening(messages: ChatMessage[], windowTokens: number, { earlier = [], requestLabel }: Opening): void {
   const cut = (text: string, tokens: number, note: string) =>
     truncateToBudget(text, Math.max(MIN_TEXT_TOKENS, Math.floor(tokens)), note)

@@ -59,11 +59,11 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
   expect(await run()).toBe(text + CLOSING(3))
   const last = server.requests[3]!.body.messages
-  expect(last.map(({ role }) => role)).toEqual(['system', 'user', 'user', 'user', 'user'])
-  expect(last[2]!.content).toContain('因网络/连接中断')
-  expect(last[3]!.content).toContain('因单次请求达到 20 分钟上限被中断')
-  expect(last[4]!.content).toContain('因单次输出达到长度上限被截断')
-  expect(last[4]!.content).toContain(`----\n${text.slice(0, 9)}\n----`)
+  const said = last.filter(({ role }) => role === 'assistant').map(({ content }) => content)
+  expect(said).toEqual([text.slice(0, 3), text.slice(3, 5), text.slice(5, 9)])
+  expect(last[3]!.content).toContain('因网络/连接中断')
+  expect(last[5]!.content).toContain('因单次请求达到 20 分钟上限被中断')
+  expect(last[7]!.content).toContain('因单次输出达到长度上限被截断')
   expect(step._autoResumeNotes).toHaveLength(3)
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
 })
@@ -73,9 +73,9 @@ test('in a small window the request is cut, but never the end of the text that t
   await using server = await startModelServer([[written, { finish: 'length' }], '结束'])
   const inputs = { fullUser: '长'.repeat(4000) }
   await standaloneStep({ baseURL: server.baseURL, modelConfig: { contextWindow: 4096 }, inputs }).run()
-  const [, request, directive] = server.requests[1]!.body.messages
-  expect(request.content).toContain('任务输入/附件过长')
-  expect(directive.content).toContain('写到这里')
+  const [, request, answer] = server.requests[1]!.body.messages
+  expect(request!.content).toContain('任务输入/附件过长')
+  expect(answer!.content).toMatch(/写到这里$/)
 })
 
 test('goes on in the morning when the machine has slept', async () => {

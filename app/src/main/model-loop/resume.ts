@@ -52,19 +52,12 @@ export function autoResumeNotice(
   )
 }
 
-/** What the model is asked, in a message of its own. */
-export function autoResumeDirective(
-  count: number,
-  max: number,
-  reason: string,
-  tail: string,
-  withoutFiles = false,
-): string {
-  const written = tail ? `\n【你中断前已输出内容的结尾（可能不完整，仅供无缝接续参考）】\n----\n${tail}\n----\n` : '\n'
+/** What the model is asked, right behind the text that it has written so far. */
+export function autoResumeDirective(count: number, max: number, reason: string, withoutFiles = false): string {
   return (
     `【软件自动续接 · 第 ${count} 次（最多 ${max} 次）】上一次请求${reason}，本步未能一次跑完。` +
     '软件已自动继续执行，请【紧接着中断处继续完成本步剩余工作】：不要从头重做，不要重复已经输出/已经完成的内容，也不要重新读取同样的文件或重新执行同样的脚本。\n' +
-    `${written}\n请直接继续：` +
+    '\n【你中断前已输出的内容就是你的上一条回复（可能不完整），请无缝接续】\n请直接继续：' +
     (withoutFiles
       ? '你的输出会原样接在中断处之后，不要加任何开场白或说明。'
       : '需要写文件就用 save_file 写完整内容，需要跑脚本就用 run_script 执行完成；' +

@@ -8,7 +8,7 @@ import type { TokenUsage } from '../../shared/tasks'
 import { errorText } from '../../system/util'
 import { readAnswer } from '../connections/chat-models/answer'
 import { requestChat } from '../connections/chat-models/chat-request'
-import type { ChatAnswer, Usage } from '../connections/chat-models/chat-stream'
+import type { ChatAnswer, ToolCall, Usage } from '../connections/chat-models/chat-stream'
 import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
 import type { ChatRequest } from '../connections/chat-models/refusals'
@@ -20,7 +20,6 @@ import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, i
 import { deltaEvent, stepEvent } from './step-events'
 import type { ModelOutcome, ModelWork } from './work'
 
-const TAIL_CHARS = 2500
 const MIN_ATTEMPT_MS = 1000
 
 export class StepRun {
@@ -29,6 +28,8 @@ export class StepRun {
   written = ''
   resumes = 0
   private _calls = 0
+  /** What the model has written since the last message of the conversation. */
+  private _unfinished = { text: '', reasoning: '' }
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
   private _worked = 0
@@ -82,6 +83,7 @@ export class StepRun {
     try {
       const answer = await readAnswer(response, this.work.modelConfig, (type, text) => {
         if (type === 'text-delta') this.written += text
+        this._unfinished[type === 'text-delta' ? 'text' : 'reasoning'] += text
         this.work.report.event(deltaEvent(type, text))
       })
       this._usage = answer.usage ?? this._usage
@@ -89,6 +91,12 @@ export class StepRun {
     } finally {
       clearTimeout(this._timer)
     }
+  }
+
+  /** Puts the model's answer into the conversation, with calls whose results follow. */
+  addAnswer({ text, reasoning }: ChatAnswer, calls: ToolCall[]): void {
+    this.messages.push({ role: 'assistant', content: text || null, reasoning_content: reasoning, tool_calls: calls })
+    this._unfinished = { text: '', reasoning: '' }
   }
 
   /** Keeps what was written and fails when the model didn't finish its answer. */
@@ -115,18 +123,16 @@ export class StepRun {
     return this.resumes < AUTO_RESUME_MAX && this._elapsed() < AUTO_RESUME_TOTAL_MS
   }
 
-  /** Asks the model to go on where it was interrupted. */
+  /** Has the model go on where it was interrupted. */
   async resume(reason: string): Promise<void> {
-    const { report, signal, functions } = this.work
+    const { report, signal } = this.work
     this.resumes++
     const chars = this.written.length
     const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, { calls: this._calls, chars })
     report.interrupted?.(this.written)
     report.resumed?.({ count: this.resumes, chars, notice: notice.trim() })
     this.notify(notice)
-    const tail = this.written.slice(-TAIL_CHARS)
-    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, tail, functions?.withoutFiles)
-    this.messages.push({ role: 'user', content })
+    this._askToGoOn(reason)
     // A stop ends the pause; the next request then finds that it must not be sent.
     await wait(AUTO_RESUME_WAIT_MS, undefined, { signal }).catch(() => {})
   }
@@ -142,6 +148,18 @@ export class StepRun {
     this.push('turn/end', { reason: { kind: 'done' } })
     const note = this.resumes > 0 && !roundLimitHit ? closingNote(this.resumes) : ''
     return { text: output + note, tokens, roundLimitHit }
+  }
+
+  /**
+   * Many models refuse two messages of the user's in a row, or one after a tool's result. So what the model has written
+   * stands between them, and where it has written nothing, the request is sent again as it was.
+   */
+  private _askToGoOn(reason: string): void {
+    const { text, reasoning } = this._unfinished
+    this._unfinished = { text: '', reasoning: '' }
+    if (text.trim() === '') return
+    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, this.work.functions?.withoutFiles)
+    this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, { role: 'user', content })
   }
 
   /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */

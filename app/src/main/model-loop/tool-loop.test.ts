@@ -99,6 +99,13 @@ test('an answer that is interrupted is joined with its continuation', async () =
   )
 })
 
+test('an interruption before the first word sends the same conversation again', async () => {
+  await using step = await stepWithTools([save('a.txt'), [{ reasoning: '想' }, { cut: true }], '完成'])
+  expect(await step.run()).toMatch(/^完成/)
+  const [, interrupted, next] = step.requests.map(({ body }) => body.messages)
+  expect(next).toEqual(interrupted)
+})
+
 test.each([
   ['refuses stream_options', (body: ModelRequest['body']) => Boolean(body.stream_options), 3],
   ['doesn’t stream at all', (body: ModelRequest['body']) => Boolean(body.stream), 4],

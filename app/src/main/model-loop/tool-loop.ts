@@ -117,14 +117,12 @@ class ToolLoop {
     return remark?.content ?? ''
   }
 
-  private async _carryOut({ text, reasoning, calls, finishReason }: ChatAnswer): Promise<void> {
-    const read = calls.map(readCall)
-    this._run.messages.push({
-      role: 'assistant',
-      content: text || null,
-      reasoning_content: reasoning,
-      tool_calls: read.map(({ call }) => call),
-    })
-    for (const call of read) await this._setup.calls.carryOut(call, finishReason === 'length')
+  private async _carryOut(answer: ChatAnswer): Promise<void> {
+    const read = answer.calls.map(readCall)
+    this._run.addAnswer(
+      answer,
+      read.map(({ call }) => call),
+    )
+    for (const call of read) await this._setup.calls.carryOut(call, answer.finishReason === 'length')
   }
 }
