@@ -127,9 +127,7 @@ export class Session {
       })
       // The history holds the model's words alone: whoever reads them may write them into a file.
       const output = note && answer.endsWith(note) ? answer.slice(0, -note.length) : answer
-      // Whoever wants thoughts back wants them with every answer, even if there are none.
-      const said: ChatMessage = { role: 'assistant', content: output, reasoning_content: '' }
-      this._earlier.push({ role: 'user', content: text }, said)
+      this._earlier.push({ role: 'user', content: text }, { role: 'assistant', content: output })
       this._tell({
         type: 'assistant/message',
         data: { message: { role: 'assistant', content: [{ type: 'text', text: output }] } },

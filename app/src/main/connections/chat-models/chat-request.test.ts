@@ -4,7 +4,11 @@ import { refusalOf } from '../../../../test/support/vendor-refusals'
 import { pauseAfter } from './busy'
 import { requestChat } from './chat-request'
 
-const MESSAGES = [{ role: 'user' }, { role: 'assistant', reasoning_content: '想' }]
+const MESSAGES = [
+  { role: 'user', content: '问' },
+  { role: 'assistant', content: '答', reasoning_content: '想' },
+  { role: 'user', content: '再问' },
+]
 const QUESTION = { messages: MESSAGES, stream: false, temperature: 0, max_tokens: 2000 }
 const STEP = {
   messages: MESSAGES,
