@@ -71,8 +71,8 @@ test('an attached spreadsheet becomes a Word document by way of a skill’s scri
 
   expect(task).toMatchObject({ status: 'done', error: '', finalText: '报告已生成。' })
   const [system, user] = server.requests[0]!.body.messages
-  expect(system.content).toContain(`  - ${script}）`)
-  expect(user.content).toContain('【工作表：材料】\n钢筋\t12.5')
+  expect(system!.content).toContain(`  - ${script}）`)
+  expect(user!.content).toContain('【工作表：材料】\n钢筋\t12.5')
   const report = task.artifacts.find(({ name }) => name === '材料报告.docx')
   expect(task.artifacts.map(({ name }) => name).toSorted()).toEqual(['plan.json', '材料报告.docx'])
   expect(await readDocumentText('docx', report!.path)).toBe('钢筋：12.5\n\n')

@@ -126,7 +126,7 @@ test.each([
 
 test('a script that ran when the backend was killed is ended, with what it has started', async () => {
   await using tasks = await routedTasks(() => callTools(['run_script', { script: join(tasks.folder, 'long.py') }]))
-  const [grandchild, backend] = ['grandchild', 'backend'].map(name => join(tasks.folder, name))
+  const [grandchild, backend] = [join(tasks.folder, 'grandchild'), join(tasks.folder, 'backend')]
   writeFiles(tasks.folder, {
     'long.py': `import os, subprocess
 child = subprocess.Popen(['sleep', '600'])

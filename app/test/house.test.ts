@@ -19,7 +19,7 @@ function floors(file: string): Map<string, number> {
 const imports = globSync('**/*.ts', { cwd: SOURCE })
   .filter(file => !file.endsWith('.test.ts'))
   .flatMap(file =>
-    [...readFileSync(join(SOURCE, file), 'utf8').matchAll(/(?:from |import\()'(\.[^']*)'/g)].map(([, path]) => ({
+    [...readFileSync(join(SOURCE, file), 'utf8').matchAll(/(?:from |import\()'(\.[^']*)'/g)].map(([, path = '']) => ({
       from: file.split(sep),
       to: relative(SOURCE, join(SOURCE, dirname(file), path)).split(sep),
     })),
@@ -30,7 +30,7 @@ const named = (found: typeof imports) => found.map(({ from, to }) => `${from.joi
 test('a subject of the main process imports only those below it', () => {
   const floorOf = floors('../../ARCHITECTURE.md')
   const between = imports.filter(({ from, to }) => from[0] === 'main' && from.length > 2 && to[0] === 'main')
-  const wrong = between.filter(({ from: [, from], to: [, to] }) => {
+  const wrong = between.filter(({ from: [, from = ''], to: [, to = ''] }) => {
     if (to === 'services') return !['requests', 'application'].includes(from)
     return from !== to && !(floorOf.get(from)! < floorOf.get(to)!)
   })
@@ -41,7 +41,7 @@ test('a subject of the main process imports only those below it', () => {
 test('a folder of the teams imports only those below it, and all stand on the files beside them', () => {
   const floorOf = floors('main/teams/index.ts')
   const within = imports.filter(({ from, to }) => [from, to].every(path => path.join('/').startsWith('main/teams')))
-  const wrong = within.filter(({ from: [, , from], to: [, , to = 'index', inside] }) => {
+  const wrong = within.filter(({ from: [, , from = ''], to: [, , to = 'index', inside] }) => {
     if (from === 'index.ts' || from === to) return false
     const isBesideThem = !inside && !floorOf.has(to)
     return to === 'index' || !(isBesideThem || floorOf.get(from)! < floorOf.get(to)!)

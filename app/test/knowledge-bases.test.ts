@@ -84,7 +84,7 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
     ['中文编码', '旧.txt'],
     ['养护', '验收.docx'],
     ['塔吊限载', '<img src=x>'],
-  ]) {
+  ] as const) {
     await page.fill('.kb-search input', query)
     await page.click('.kb-search .btn')
     await page.locator('.kb-search .card:first-child', { hasText: found }).waitFor()

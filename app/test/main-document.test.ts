@@ -20,7 +20,7 @@ async function applicationWith(agents: Agents, lang: string) {
   const [service] = answered(await application.request('externalSaveHttp', { name: '图库', baseUrl })).httpServices
   const agentIds: string[] = []
   for (const name of Object.keys(agents)) {
-    const pluginIds = name === '图片归集' ? [service.id] : []
+    const pluginIds = name === '图片归集' ? [service!.id] : []
     const saved = await application.request('agentSave', { name, description: '做事', modelConfigId, pluginIds })
     agentIds.push(answered(saved).find(agent => agent.name === name)!.id)
   }
@@ -37,7 +37,7 @@ test('a workflow drafts, takes back a marked copy, and puts pictures under the m
   const [workflow] = answered(await application.request('workflowSave', { name: '标书', steps }))
   await page.reload()
   await page.click('[data-mode=workflow]')
-  await page.selectOption('#tb-workflow', workflow.id)
+  await page.selectOption('#tb-workflow', workflow!.id)
   await page.click('#tb-mainfile')
   await page.fill('.dialog [name=name]', '方案.docx')
   await page.click('.dialog .main')

@@ -145,7 +145,7 @@ test.runIf(process.platform === 'linux')(
       ['standalone', peer, 'failed'],
       ['routed', peer, 'failed'],
       ['locked', withPassword('modelPassword'), 'failed'],
-    ]
+    ] as const
     for (const [name, baseURL, status] of connections) {
       const connection = {
         name,
@@ -222,7 +222,7 @@ test.runIf(process.platform === 'linux')(
 
     // A command line that the user has written is run as it stands.
     const commandLines = processesOn(userDataDir).map(({ commandLine }) => commandLine)
-    const isUsersOwn = (line: string) => [local.args[0], talker, service].some(program => line.includes(program))
+    const isUsersOwn = (line: string) => [local.args[0]!, talker, service].some(program => line.includes(program))
     expect(secretsIn(commandLines.filter(isUsersOwn).join())).toEqual(['pluginArgument', 'serviceCommand'])
     expect(secretsIn(commandLines.filter(line => !isUsersOwn(line)).join())).toEqual([])
 

@@ -17,7 +17,7 @@ const CODE = scriptOf(`
   require('fs').writeFileSync(params.file, String(child.pid))`)
 
 test('tools are made and imported by the page, called by an agent, and ended', async () => {
-  const [stopped, quit] = ['stopped', 'quit'].map(name => join(scratchDir(), name))
+  const [stopped, quit] = [join(scratchDir(), 'stopped'), join(scratchDir(), 'quit')]
   await using provider = await startModelServer([
     callTools(['tool_price', { keyword: '钢筋' }], ['tool_echo', { text: '好' }], ['tool_pid', {}]),
     callTools(['tool_price', { file: stopped }]),

@@ -43,7 +43,7 @@ test('an agent without a skill writes its base on both kinds of connection, and 
   await page.click('[data-page=tavrin]')
   await page.click('[data-shows=graph]')
   await page.locator('.tv-legend', { hasText: '3 个实体' }).waitFor()
-  const [png, pdf] = ['png', 'pdf'].map(kind => join(application.documents, `图.${kind}`))
+  const [png, pdf] = [join(application.documents, '图.png'), join(application.documents, '图.pdf')]
   for (const file of [png, pdf]) {
     await page.click(`[data-do=${file.slice(-3)}]`)
     await application.choose(file)

@@ -235,7 +235,7 @@ test('a question can’t make a model write into the folder that the application
   const { dsh, models } = await startOwnBackend()
   await models.save(routed(server))
   await expect(askOnce({ modelConfig: models.getActive(), dsh, cwd: '' })).rejects.toThrow('试图调用本机工具')
-  const [, folder] = /工作目录：(.+?)。/.exec(server.requests[0]!.body.messages[0]!.content)!
+  const [, folder = ''] = /工作目录：(.+?)。/.exec(server.requests[0]!.body.messages[0]!.content)!
   expect([folder.includes('quor-vane-ask-'), existsSync(folder), existsSync('planted.txt')]).toEqual([
     true,
     false,

@@ -69,9 +69,8 @@ test.runIf(process.platform === 'linux')(
   async () => {
     const data = scratchDir()
     const { env } = watchScript(data)
-    const [marked, other] = [env, watchScript(scratchDir()).env].map(own =>
-      startProcess('sleep', ['600'], { env: { ...process.env, ...own } }),
-    )
+    const sleeping = (own: typeof env) => startProcess('sleep', ['600'], { env: { ...process.env, ...own } })
+    const [marked, other] = [sleeping(env), sleeping(watchScript(scratchDir()).env)]
     onTestFinished(() => [marked, other].forEach(({ pid }) => void killTree(pid)))
     const file = join(data, 'running-scripts', readdirSync(join(data, 'running-scripts'))[0]!)
     const { mark, owner } = JSON.parse(readFileSync(file, 'utf8'))

@@ -39,7 +39,7 @@ function byZipf(items: string[], random: () => number): () => string {
       if (bounds[middle]! < drawn) low = middle + 1
       else high = middle
     }
-    return items[low]
+    return items[low]!
   }
 }
 
@@ -73,10 +73,10 @@ class InstantModel extends EmbedClient {
   )
 
   override warm = async () => ({ model: this.wantedModel(), dim: DIM, backend: '' })
-  override embedQuery = async () => this._vectors[0]
+  override embedQuery = async () => this._vectors[0]!
   override embedDocs = async (texts: string[]) => {
     await sleep(0)
-    return texts.map(text => this._vectors[text.charCodeAt(0) % 101])
+    return texts.map(text => this._vectors[text.charCodeAt(0) % 101]!)
   }
 }
 
@@ -136,7 +136,7 @@ export async function measureKnowledgeBases(): Promise<Figure[]> {
 
 async function measureIn(folder: string): Promise<Figure[]> {
   const text = writeDocuments(join(folder, 'documents'), CHUNKS)
-  const [short, middle, long] = [20, 300, 3000].map(text)
+  const [short, middle, long] = [text(20), text(300), text(3000)]
   const fts = await measureFts(folder, [short, middle])
   let block = 0
   const watched = async (work: () => unknown) => {

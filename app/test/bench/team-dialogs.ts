@@ -22,7 +22,8 @@ export async function measureTeamDialogs(): Promise<Figure[]> {
     writeSkills(join(application.home, '.dsh', 'skills'))
     await application.request('skillList')
     const { page } = application
-    const [dialog, chat]: number[][] = [[], []]
+    const dialog: number[] = []
+    const chat: number[] = []
     while (chat.length < RUNS) {
       dialog.push(await untilPainted(page, '[data-page=teams]', '.team-row', TEAMS + managers.length))
       chat.push(await untilPainted(page, '[data-do=enterGroup]', '.group-message', MESSAGES))
@@ -30,9 +31,9 @@ export async function measureTeamDialogs(): Promise<Figure[]> {
     }
     return [
       { what: `until the dialog stands with ${TEAMS} teams`, value: median(dialog), unit: 'ms' },
-      { what: 'the first time', value: dialog[0], unit: 'ms' },
+      { what: 'the first time', value: dialog[0]!, unit: 'ms' },
       { what: `until a group’s chat of ${MESSAGES} messages stands`, value: median(chat), unit: 'ms' },
-      { what: 'the first time', value: chat[0], unit: 'ms' },
+      { what: 'the first time', value: chat[0]!, unit: 'ms' },
     ]
   } finally {
     await application.stop()

@@ -20,13 +20,13 @@ const definition = (index: number) => ({
 })
 
 /** In turns, so that a busy moment of the machine meets both. */
-async function compared(rounds: number, ours: () => unknown, bare: () => unknown): Promise<number[]> {
-  const times: number[][] = [[], []]
+async function compared(rounds: number, ours: () => unknown, bare: () => unknown): Promise<[number, number]> {
+  const times: Record<'ours' | 'bare', number[]> = { ours: [], bare: [] }
   for (let round = 0; round < rounds; round++) {
-    times[0]!.push(await timeOf(ours))
-    times[1]!.push(await timeOf(bare))
+    times.ours.push(await timeOf(ours))
+    times.bare.push(await timeOf(bare))
   }
-  return times.map(median)
+  return [median(times.ours), median(times.bare)]
 }
 
 export const measureTools = async (): Promise<Figure[]> => [...(await measureCalls()), await measureDialog()]
@@ -37,7 +37,7 @@ async function measureCalls(): Promise<Figure[]> {
   await using server = createServer((_, response) => response.end('{}')).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const [script] = Array.from({ length: TOOLS - 1 }, (_, index) => tools.install(definition(index)).id)
+  const script = Array.from({ length: TOOLS - 1 }, (_, index) => tools.install(definition(index)).id)[0]!
   const http = tools.install({ ...definition(TOOLS), runtime: 'http', http: { baseUrl } }).id
   const call = (id: string) => async () => {
     const { success, error } = await tools.invoke(id, { keyword: '钢筋' })

@@ -25,7 +25,7 @@ export async function prepareAllWork(application: RunningApplication) {
   // The local service for vectors is meant to outlive the application.
   answered(await request('kbSetVectors', false))
   answered(await request('projectCreate', { baseDir: application.documents, name: '项目' }))
-  const [teamId] = await foundTeams(application, models.baseURL)
+  const teamId = (await foundTeams(application, models.baseURL))[0]!
   const connection = { ...TEAM_CONNECTION, name: '抽取', provider: 'other', baseURL: extractor.baseURL }
   const extractorId = answered(await request('modelSave', connection)).configs.find(({ name }) => name === '抽取')!.id
   const triples = answered(await request('tvCreate', { name: '工地' }))
@@ -83,7 +83,7 @@ export async function prepareAllWork(application: RunningApplication) {
       await expect.poll(halfDownloads).toHaveLength(1)
     },
     async servers() {
-      answered(await request('toolMcpTools', plugin.id))
+      answered(await request('toolMcpTools', plugin!.id))
       expect(answered(await request('backendStart')).status).toBe('running')
     },
     /** The last one, because it is only long. */

@@ -15,7 +15,7 @@ export const saves = (files: Record<string, string>): Reply =>
   callTools(...Object.entries(files).map(([path, content]): [string, object] => ['save_file', { path, content }]))
 
 export function runsInsertScript(instruction: string): Reply {
-  const [, script, args] = /script（脚本绝对路径）=(.*)\nargs（参数数组）=(.*)/.exec(instruction)!
+  const [, script = '', args = ''] = /script（脚本绝对路径）=(.*)\nargs（参数数组）=(.*)/.exec(instruction)!
   return callTools(['run_script', { script: JSON.parse(script), args: JSON.parse(args) }])
 }
 
@@ -23,8 +23,8 @@ export const actingAs =
   (agents: Agents) =>
   ({ body: { messages } }: ModelRequest): Reply => {
     const instruction: string = messages[0]!.content
-    const name = Object.keys(agents).find(each => instruction.split('\n')[0]!.includes(each))!
-    return messages.at(-1)!.role === 'tool' ? '完成' : agents[name](instruction)
+    const [, act] = Object.entries(agents).find(([name]) => instruction.split('\n')[0]!.includes(name))!
+    return messages.at(-1)!.role === 'tool' ? '完成' : act(instruction)
   }
 
 /** With `searchAt`, the agent 图片归集 is bound to a service at that address. Only 审核 has a skill. */

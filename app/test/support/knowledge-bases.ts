@@ -42,5 +42,5 @@ export async function documentBase(files: Record<string, string | Uint8Array>) {
 /** The first base, once its vectors are in this state. */
 export async function vectorsAre(state: string, kb: KbService) {
   await expect.poll(() => kb.getConfig().kbs[0]!.vector).toMatchObject({ state })
-  return kb.getConfig().kbs[0]
+  return kb.getConfig().kbs[0]!
 }

@@ -25,9 +25,8 @@ export async function pidIn(file: string): Promise<number> {
 export function processesOn(userDataDir: string): { pid: number; commandLine: string }[] {
   return readdirSync('/proc').flatMap(name => {
     try {
-      const [commandLine, environment] = ['cmdline', 'environ'].map(file =>
-        readFileSync(`/proc/${name}/${file}`, 'utf8'),
-      )
+      const commandLine = readFileSync(`/proc/${name}/cmdline`, 'utf8')
+      const environment = readFileSync(`/proc/${name}/environ`, 'utf8')
       const isOurs = (commandLine + environment).includes(userDataDir) && isRunning(Number(name))
       return isOurs ? [{ pid: Number(name), commandLine: commandLine.replaceAll('\0', ' ') }] : []
     } catch {

@@ -7,7 +7,7 @@ export const secret = (field: string): string => `hush-${field}-0123456789`
 /** Their fields, sorted. Browsers keep some texts with two bytes a character. */
 export function secretsIn(text: string): string[] {
   const found = text.replaceAll('\0', '').matchAll(/hush-(\w+)-0123456789/g)
-  return [...new Set([...found].map(([, field]) => field))].sort()
+  return [...new Set([...found].map(([, field = '']) => field))].sort()
 }
 
 /** For each file that holds any. */

@@ -126,19 +126,20 @@ export async function startVendorServer() {
   const fileOf = (id: string, ending = 'mp4') => `${vendor.address}/files/${id}/result.${ending}`
 
   async function answer({ method, url, headers }: VendorRequest): Promise<[status: number, body: object]> {
-    const dialect = DIALECTS[url.split('/')[1]]
+    const dialect = DIALECTS[url.split('/')[1]!]
     if (dialect && !(await dialect.isLetIn(headers))) return [401, { error: { message: 'invalid api key' } }]
     const [, file] = /\/files\/([^/]+)\//.exec(url) ?? []
     if (file) return [200, resultBytes(file)]
     if (url === '/api/v3/images/generations') return [200, { data: [{ url: fileOf('picture', 'png') }] }]
     if (url === '/api/v3/models') return [200, { data: [{ id: 'doubao-seedream-4-0-250828' }, { id: 'doubao-pro' }] }]
-    const creation = method === 'POST' && dialect?.create.exec(url)
+    if (!dialect) return [404, { message: 'no such vendor' }]
+    const creation = method === 'POST' && dialect.create.exec(url)
     if (creation) {
       const id = `${creation[1] ?? 'task'}-${polls.size + 1}`
       polls.set(id, 0)
       return [200, dialect.created(id)]
     }
-    const id = dialect?.poll.exec(url)?.slice(1).find(Boolean) ?? ''
+    const id = dialect.poll.exec(url)?.slice(1).find(Boolean) ?? ''
     if (!polls.has(id)) return [404, { message: 'no such task' }]
     polls.set(id, polls.get(id)! + 1)
     const state = polls.get(id) === 1 ? 'running' : vendor.outcome

@@ -53,7 +53,7 @@ test('the phone starts a task in each mode and hears its steps and its end, cut 
     .dataOf('client:reply')
     .map(({ taskId }) => cloud.dataOf('task:event').filter(event => event.taskId === taskId))
   expect(news.map(({ length }) => length)).toEqual([3, 3, 5, 5])
-  const [start, end, { summary }] = news[0]
+  const [start, end, { summary }] = news[0]!
   expect(start).toMatchObject({ stepIndex: 0, stepStart: { modelLabel: '测试连接（test-model）' } })
   expect(end.stepEnd).toEqual({ status: 'done', output: '长'.repeat(400), error: '' })
   expect([summary.message, summary.finalText, summary.artifacts].map(({ length }) => length)).toEqual([200, 600, 10])
@@ -79,8 +79,8 @@ test('commands are answered in order, whatever comes between them, and a stop en
   ]
   const ids = Array.from({ length: 50 }, (_, n) => [n, `${n}`, { n }, undefined][n % 4])
   for (const [n, reply_id] of ids.entries()) {
-    const [type, data] = commands[n % commands.length]
-    cloud.send(['{', 'null', '[1]', Buffer.from([255, 0]), '{"type":"constructor"}'][n % 5])
+    const [type, data] = commands[n % commands.length]!
+    cloud.send(['{', 'null', '[1]', Buffer.from([255, 0]), '{"type":"constructor"}'][n % 5]!)
     cloud.send({ type, data, reply_id })
   }
   cloud.send({ type: 'server:ping' })

@@ -54,7 +54,7 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   await using server = await startModelServer(({ index }) => {
     // Only the request that stalls, the next one, has a short limit.
     limits.segment = index === 0 ? 2000 : 1_200_000
-    return replies[index]
+    return replies[index]!
   })
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
   expect(await run()).toBe(text + CLOSING(3))

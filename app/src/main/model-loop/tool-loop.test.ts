@@ -49,7 +49,7 @@ test('carries out calls that arrive in interleaved pieces, and gives the model t
 
   expect(await step.run()).toBe('完成')
   expect(readFileSync(join(step.workDir, 'plan.json'), 'utf8')).toBe('{"a":1}')
-  const [first, second] = step.requests.map(({ body }) => body)
+  const [{ body: first }, { body: second }] = step.requests as [ModelRequest, ModelRequest]
   expect(first.tools.map((tool: { function: { name: string } }) => tool.function.name)).toEqual([
     'save_file',
     'run_script',
@@ -58,9 +58,9 @@ test('carries out calls that arrive in interleaved pieces, and gives the model t
   expect(second.messages.slice(0, 2)).toEqual(first.messages)
   const [, , asked, saved, ran] = second.messages
   expect(asked).toMatchObject({ role: 'assistant', content: '先存计划。' })
-  expect([saved.tool_call_id, ran.tool_call_id]).toEqual(asked.tool_calls!.map(({ id }) => id))
-  expect(JSON.parse(saved.content)).toMatchObject({ success: true, path: join(step.workDir, 'plan.json') })
-  expect(JSON.parse(ran.content)).toMatchObject({ exitCode: 3, stdout: expect.stringContaining("['R&D', '3']") })
+  expect([saved!.tool_call_id, ran!.tool_call_id]).toEqual(asked!.tool_calls!.map(({ id }) => id))
+  expect(JSON.parse(saved!.content)).toMatchObject({ success: true, path: join(step.workDir, 'plan.json') })
+  expect(JSON.parse(ran!.content)).toMatchObject({ exitCode: 3, stdout: expect.stringContaining("['R&D', '3']") })
   expect(step.step.tokens).toEqual({ input: 9, output: 1, total: 10, estimated: false })
   const shown = step.eventTypes().filter(type => type.startsWith('tool/'))
   expect(shown).toEqual(['tool/call', 'tool/result', 'tool/call', 'tool/result'])
@@ -81,7 +81,7 @@ test('an answer cut at its length limit still saves what arrived, and runs no ha
   expect(await step.run()).toBe('接着写')
   expect(readFileSync(join(step.workDir, 'b.md'), 'utf8')).toBe('第一章\n第二')
   const [, , asked] = step.requests[1]!.body.messages
-  expect(asked.tool_calls!.map(call => JSON.parse(call.function.arguments).path)).toEqual(['a.md', undefined, 'b.md'])
+  expect(asked!.tool_calls!.map(call => JSON.parse(call.function.arguments).path)).toEqual(['a.md', undefined, 'b.md'])
   expect(resultsIn(step.requests[1]!).map(({ success }) => success)).toEqual([true, false, true])
   const salvaged = step.step.events.filter(({ type }) => type === 'tool/call-args-salvaged').at(-1)
   expect(salvaged?.data.keys).toEqual(['path', 'content', '__salvaged'])
@@ -187,7 +187,7 @@ test('the third identical failure ends the step, and is never resumed', async ()
   await expect(step.run()).rejects.toThrow(/^已停止本步：「save_file」用完全相同的参数连续失败 3 次/)
   expect(step.requests).toHaveLength(4)
   const [, unknown] = resultsIn(step.requests[2]!)
-  expect(unknown.message).toMatch(/^未知工具「read_file」：.*本步可用工具：save_file \/ run_script。/)
+  expect(unknown!.message).toMatch(/^未知工具「read_file」：.*本步可用工具：save_file \/ run_script。/)
 })
 
 test('the round limit ends the step after the resumes are used up', async () => {
@@ -243,7 +243,7 @@ test('a step that inserts pictures runs the prepared script only', async () => {
   step.inputs.scriptPolicy = { preset }
   await step.run()
   const [saved, other, inserted] = resultsIn(step.requests[1]!)
-  expect(saved.message).toContain('禁止保存或新建任何文件')
+  expect(saved!.message).toContain('禁止保存或新建任何文件')
   expect(other).toMatchObject({ success: false, exitCode: -1, message: expect.stringContaining(preset) })
   expect(inserted).toMatchObject({ success: true, stdout: expect.stringContaining('ok') })
 })

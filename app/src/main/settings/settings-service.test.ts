@@ -121,7 +121,7 @@ test('a rule is brought into shape, and a later save keeps its first date', () =
     name: 'n'.repeat(80),
     addedAt: 'then',
   })
-  const [rule] = settings.localCommandsList()
+  const rule = settings.localCommandsList()[0]!
   expect(answer).toEqual({ ok: true, list: [rule] })
   expect(rule).toMatchObject({ argsTemplate: ['start', '--long '], timeoutMs: 10_000, enabled: true, exists: false })
   expect(rule.name).toHaveLength(60)

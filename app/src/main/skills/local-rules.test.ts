@@ -62,7 +62,7 @@ test.each([
   const matching = (text: string) => rows.filter(({ pattern }) => new RegExp(pattern, 'i').test(text))
   expect(rows).toHaveLength(11)
   for (const row of rows) {
-    const [, example] = /「(.+?)」/.exec(row.note)!
+    const [, example = ''] = /「(.+?)」/.exec(row.note)!
     expect(matching(example), example).toEqual([row])
     expect(row.pattern.length).toBeLessThanOrEqual(500)
     const captured = new RegExp(row.pattern, 'i').exec(example)![1]

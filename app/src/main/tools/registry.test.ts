@@ -60,7 +60,7 @@ test('a tool keeps its function name, its code and three backups through its cha
 test('hand edits, the switch and the counts hold after a restart; nonsense in a file harms nobody', async () => {
   const { addScript, tools, restart, common } = toolRegistry()
   const ids = ['edited', 'off', 'broken', 'odd'].map(name => addScript('return 1', { name }).id)
-  const [edited, off, broken, odd] = ids
+  const [edited, off, broken, odd] = ids as [string, string, string, string]
   const write = (id: string, text: string) => writeFileSync(join(tools.toolDir(id), 'tool.json'), text)
   await tools.invoke(edited)
   tools.setEnabled(off, false)

@@ -71,7 +71,7 @@ test.each([
 test('keys never leave in a list, stay through an edit, and go to no other host; a refusal stores nothing', async () => {
   await using vendor = await connected('kling')
   const { service, id, common } = vendor
-  const [listed] = service.list().configs
+  const listed = service.list().configs[0]!
   expect([listed.apiKey, listed.secretKey]).toEqual(['******', '******'])
   service.save({ ...listed, tpl: {}, name: '改名' })
   expect(service.get(id)).toMatchObject({ ...vendor.connection('kling'), name: '改名' })
@@ -137,7 +137,7 @@ test('a download replaces no file, stays in its folder, and takes its keys to no
   other.instead = (_request, response) => redirect(response, `${vendor.address}/back`)
   expect((await fetched('/CON.mp4')).name).toMatch(/^生成-\d+\.webm$/)
   expect((await fetched('/..%2F..%5Cx.mp4')).path).toBe(join(vendor.folder, '..%2F..%5Cx.mp4'))
-  const keys = [vendor.requests.at(-2)!, other.requests[0], vendor.requests.at(-1)!].map(({ headers }) => [
+  const keys = [vendor.requests.at(-2)!, other.requests[0]!, vendor.requests.at(-1)!].map(({ headers }) => [
     headers['x-goog-api-key'],
     headers['x-token'],
   ])

@@ -213,7 +213,7 @@ test('the list refuses what is wrong without keeping any of it, and always has a
   const kb = start()
   kb.setVectorEnabled(false)
   const other = writeFiles(join(folder, 'other'), { 'a.txt': '甲乙' })
-  const { id } = (await kb.create({ name: ' 乙 ', root: other, topK: 80 })).kbs[1]
+  const { id } = (await kb.create({ name: ' 乙 ', root: other, topK: 80 })).kbs[1]!
   const refusals: [() => Promise<unknown>, string][] = [
     [() => kb.create({ root }), '请填写知识库名称'],
     [() => kb.create({ name: '丙' }), '请选择知识库目录'],

@@ -89,7 +89,7 @@ test('hits bring the section above them, and several bases share one list', asyn
   expect(kb.getConfig().kbs[0]!.hierarchy).toEqual(hierarchy)
 
   const root = writeFiles(join(folder, 'more'), { 'c.md': '# 总则\n## 总则\n## 总则\n## 总则\n' })
-  const { id } = (await kb.create({ name: '乙库', root, topK: 3, parentExpand: false })).kbs[1]
+  const { id } = (await kb.create({ name: '乙库', root, topK: 3, parentExpand: false })).kbs[1]!
   await kb.update(IDS[0]!, { topK: 1 })
   const hits = await kb.searchMany('总则', [id, ...IDS])
   expect(hits.map(({ kbName, parent }) => parent ?? kbName)).toEqual(['默认知识库', '乙库', '乙库'])

@@ -8,7 +8,7 @@ const deps = {
   skills: { dshSkillsDir: () => '/skills' },
   tavrin: {
     rootDir: () => '/data/store',
-    boundKbs: (ids: string[]) => ids.map(id => ({ id, name: NAMES[id], desc: '', entities: 0, triples: 0 })),
+    boundKbs: (ids: string[]) => ids.map(id => ({ id, name: NAMES[id]!, desc: '', entities: 0, triples: 0 })),
   },
 }
 const guard = (boundTvKbIds: string[], args: string, script = '/skills/tavrin/Tavrin-CLI.js') =>

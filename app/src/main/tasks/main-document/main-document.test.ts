@@ -98,7 +98,7 @@ test('handing back a file loses none, and reaches the next step however soon the
     ['方案.docx', '请选择有效的本地文件'],
     [join(desk, '大.docx'), '文件过大（超过 30MB）'],
     [marked, '复制文件失败：'],
-  ]) {
+  ] as const) {
     expect(await run.attachMainFile(task.id, chosen)).toEqual({ ok: false, message: expect.stringContaining(message) })
   }
   expect([task.mainFile!.mode, readFileSync(path).equals(original)]).toEqual(['generate', true])

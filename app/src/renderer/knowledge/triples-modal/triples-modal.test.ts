@@ -43,7 +43,7 @@ test('a user keeps a base by hand', async () => {
     ['张三', MARKUP],
     ['张三丰', '3号楼'],
     ['张三', '门'],
-  ]) {
+  ] as const) {
     await press('new')
     await submit({ s, p: '负责', o })
     await seen('.card').filter({ hasText: o }).waitFor()

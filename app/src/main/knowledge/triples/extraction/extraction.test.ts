@@ -98,13 +98,13 @@ test('reviews during a job stay, a stop closes the request, and the next job los
   const reviewed = Promise.withResolvers<void>()
   const { start, ended, server, service, kb, said, queue, tavrin } = await extraction(async ({ index }) => {
     if (index === 1) await reviewed.promise
-    return [reply('甲', '乙'), reply('丙'), [{ stall: true as const }], reply('丁', '甲')][index]
+    return [reply('甲', '乙'), reply('丙'), [{ stall: true as const }], reply('丁', '甲')][index]!
   })
   start({ text: '字'.repeat(14_000) })
   await vi.waitFor(() => expect(server.requests).toHaveLength(2))
   expect(() => start({ text: '另一个' })).toThrow('已有一个抽取任务在进行')
-  const [second, first] = queue().items
-  await Promise.all([service.actReview(kb.id, first.id), service.actReview(kb.id, [second.id], 'delete')])
+  const [second, first] = queue().items.map(({ id }) => id)
+  await Promise.all([service.actReview(kb.id, first!), service.actReview(kb.id, [second!], 'delete')])
   reviewed.resolve()
   await vi.waitFor(() => expect(server.requests).toHaveLength(3))
   expect(service.stop()).toEqual({ ok: true })

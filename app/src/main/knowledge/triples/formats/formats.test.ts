@@ -26,7 +26,7 @@ test.each(['json', 'ttl'])('odd names come back from %s', async format => {
   type Term = { termType: string; value: string }
   const nameOf = ({ termType, value }: Term) =>
     termType === 'Literal' ? `"${value}"` : decodeURIComponent(value.replace(/^urn:tavrin:\w+:/, ''))
-  const quads: Record<string, Term>[] = new Parser().parse(text)
+  const quads: Record<'subject' | 'predicate' | 'object', Term>[] = new Parser().parse(text)
   expect(quads.map(quad => [quad.subject, quad.predicate, quad.object].map(nameOf).join('|'))).toEqual(said())
 })
 
@@ -81,7 +81,7 @@ test('tables come back, and a failed import writes nothing', async () => {
   const [csv, nodes, relations] = ['', 'nodes', 'neo4j-rels'].map(format => tavrin.exportText(kb.id, format).text)
   expect(csv).toBe('主语,关系,宾语,权重,来源,备注\n"甲,一","管","乙",2,"纪要",""')
   await tavrin.create({ name: '副本' })
-  expect(await tavrin.importNeo4j('副本', nodes, `${relations}\n,x,y`)).toMatchObject({
+  expect(await tavrin.importNeo4j('副本', nodes!, `${relations}\n,x,y`)).toMatchObject({
     added: 1,
     skipped: [{ row: ',x,y' }],
   })
