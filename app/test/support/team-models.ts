@@ -1,4 +1,5 @@
 /** All models of a team on one scripted server, which tells by a request's text who is asked, and for what. */
+import { type Habit, withHabits } from './model-habits'
 import { callTools, type ModelRequest, type Reply, startModelServer } from './model-server'
 
 /** A member's own task goes by its name, its understanding check by its name and "?". */
@@ -51,9 +52,9 @@ const USUAL: Record<string, Answer> = {
 }
 
 /** Who has no answer here gets the usual one, or that of `other`. Without that, a member writes its chapter into a file. */
-export async function startTeamModels(answers: Record<string, Answer> = {}) {
+export async function startTeamModels(answers: Record<string, Answer> = {}, habits: readonly Habit[] = []) {
   const asked: Asked[] = []
-  const server = await startModelServer(request => {
+  const script = (request: ModelRequest) => {
     const { messages = [] } = request.body
     if (messages.at(-1)?.role === 'tool') return ['已保存']
     const text = String(messages.find(({ role }) => role === 'user')?.content)
@@ -64,7 +65,8 @@ export async function startTeamModels(answers: Record<string, Answer> = {}) {
     asked.push(entry)
     const answer = answers[who] ?? USUAL[who] ?? answers.other ?? saves(`${who}.md`, `${who}写的正文`)
     return typeof answer === 'function' ? answer(entry) : answer
-  })
+  }
+  const server = await startModelServer(withHabits(script, habits))
   return { ...server, answers, asked, askedOf: (who: string) => asked.filter(entry => entry.who === who) }
 }
 

@@ -5,13 +5,18 @@ import { expect, onTestFinished } from 'vitest'
 import { quitSteps, runQuitSteps } from '../../src/main/application/quit'
 import type { TeamHistoryEntry, TeamLiveEvent, TeamPolicy } from '../../src/shared/teams'
 import { bareServices } from './bare-services'
+import type { Habit } from './model-habits'
 import { scratchDir } from './scratch'
 import { type Answer, agentInput, startTeamModels, TEAM_CONNECTION, teamInput } from './team-models'
 
 /** Unless the policy says otherwise, nothing is pre-reviewed by a model and plans run unasked. */
-export async function teamAtWork(answers: Record<string, Answer> = {}, policy: Partial<TeamPolicy> = {}) {
+export async function teamAtWork(
+  answers: Record<string, Answer> = {},
+  policy: Partial<TeamPolicy> = {},
+  habits: readonly Habit[] = [],
+) {
   const folder = scratchDir()
-  const models = await startTeamModels(answers)
+  const models = await startTeamModels(answers, habits)
   const live: TeamLiveEvent[] = []
   const start = () =>
     bareServices(join(folder, 'data'), (name, event) => name === 'teamLive' && live.push(event as TeamLiveEvent))

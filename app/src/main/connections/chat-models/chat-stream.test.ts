@@ -39,6 +39,21 @@ test.each([1, 2, 7, 64, 100_000])('reads a stream whole when it comes in chunks 
   })
 })
 
+test.each([
+  [
+    'thoughts at the beginning',
+    '\n<think>\n先想 a<b</th\n</think>\n\n 钢筋 <think>不是</think>',
+    '钢筋 <think>不是</think>',
+    '\n先想 a<b</th\n',
+  ],
+  ['thoughts that never end', '<think>先想</thi', '', '先想</thi'],
+  ['no thoughts, and blanks that are its own', '  <thin>\n', '  <thin>\n', ''],
+  ['blanks alone', ' \n', ' \n', ''],
+])('tells an answer from the thoughts in its text: %s', async (_what, content, text, reasoning) => {
+  const pieces = [...content].map(character => delta({ content: character })).join('')
+  for (const answer of [pieces, delta({ content })]) expect(await read(answer)).toMatchObject({ text, reasoning })
+})
+
 const ANSWER = whole({ content: '整体', reasoning_content: '想' }, { usage: { prompt_tokens: 1 } })
 
 test.each([

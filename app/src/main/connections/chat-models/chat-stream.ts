@@ -6,6 +6,7 @@
 import { parseObject } from '../../../shared/json'
 import { uuid } from '../../../system/util'
 import { readContent } from './content'
+import { SpokenThoughts } from './spoken-thoughts'
 
 export interface ToolCall {
   id: string
@@ -93,6 +94,7 @@ class Collector {
   private _finishReason = ''
   private _usage: Usage | null = null
   private _strangeText = ''
+  private readonly _thoughts = new SpokenThoughts()
   private readonly _calls: { index: number; id: string; name: string; arguments: string }[] = []
 
   constructor(private readonly _onDelta: OnDelta) {}
@@ -132,6 +134,9 @@ class Collector {
         ? new NotAnAnswerError(strangeText)
         : new Error('模型接口无响应：没有收到任何内容，连接就已关闭')
     }
+    const { text, reasoning } = this._thoughts.end()
+    this._say('reasoning-delta', reasoning)
+    this._say('text-delta', text)
     return {
       text: this._text,
       reasoning: this._reasoning,
@@ -162,18 +167,19 @@ class Collector {
     const piece = choice.delta ?? (this._isEmpty ? choice.message : undefined)
     if (!piece) return
     const { text: content, reasoning: thought } = readContent(piece.content)
-    const reasoning = readContent(piece.reasoning_content).text + thought
-    if (reasoning) {
-      this._reasoning += reasoning
-      this._onDelta('reasoning-delta', reasoning)
-    }
-    if (content) {
-      this._text += content
-      this._onDelta('text-delta', content)
-    }
+    const { text, reasoning } = this._thoughts.take(content)
+    this._say('reasoning-delta', readContent(piece.reasoning_content).text + thought + reasoning)
+    this._say('text-delta', text)
     piece.tool_calls?.forEach((call, position) => {
       this._takeCall(call, call.index ?? (choice.message ? position : 0))
     })
+  }
+
+  private _say(type: Parameters<OnDelta>[0], text: string): void {
+    if (!text) return
+    if (type === 'text-delta') this._text += text
+    else this._reasoning += text
+    this._onDelta(type, text)
   }
 
   private get _isEmpty(): boolean {
