@@ -1,5 +1,6 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
-import type { LocalCommandView } from '../../shared/settings'
+import type { FormOf } from '../../shared/form'
+import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
 import { $, API, apiPickFile, html, titled, toast } from '../common'
 import { ruleName, ruleNote } from './rule-texts'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
@@ -97,7 +98,8 @@ export function wireLocalCommands(mask: HTMLElement): void {
       field('script').value = (await apiPickFile('选择要直接执行的本机脚本', SCRIPT_FILTERS)) ?? typedText('script')
     },
     async save() {
-      const rule = {
+      // An edited rule is the user's own, whatever skill it came from.
+      const rule: FormOf<Partial<LocalCommandRule>, 'cwd' | 'sourceSkill' | 'sha256' | 'addedAt'> = {
         id: edited || undefined,
         name: typedText('name') || '本地命令',
         enabled: true,

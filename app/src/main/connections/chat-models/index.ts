@@ -94,7 +94,7 @@ export class ModelsService {
     const id = input.id || stored?.id || uuid()
     const { activeId } = this._record
     const isActive = activeId === null || activeId === id
-    const saved: ModelConfig = {
+    const saved: ModelConfig & Required<Omit<ModelConfig, 'unsent'>> = {
       id,
       ...connection,
       apiKey: keyFor(connection, stored),

@@ -14,21 +14,32 @@ import { getPreset } from './presets'
 import { placeholderValues } from './request-body'
 
 const ADDRESS_KEYS = ['createUrl', 'createUrlImage', 'queryUrl', 'queryUrlImage', 'testUrl'] as const
-const PATH_KEYS = ['taskIdPath', 'statusPath', 'videoUrlPath', 'imageUrlPath', 'errorPath'] as const
-const TPL_KEYS = [
-  'auth',
-  'body',
-  'bodyImage',
-  ...ADDRESS_KEYS,
-  ...PATH_KEYS,
-  'statusMap',
-  'extraHeaders',
-  'downloadNeedsAuth',
-] as const
-const TABLE_LABELS: Record<string, string> = { statusMap: '状态映射', extraHeaders: '附加请求头' }
-const PARAM_KEYS = ['duration', 'size', 'aspect', 'n', 'extra'] as const
+/** How each field of a template is taken from what was typed. */
+const TPL_FIELDS: Record<keyof AdapterTemplate, (value: unknown) => unknown> = {
+  auth: asText,
+  body: asText,
+  bodyImage: asText,
+  createUrl: asText,
+  createUrlImage: asText,
+  queryUrl: asText,
+  queryUrlImage: asText,
+  testUrl: asText,
+  taskIdPath: asText,
+  statusPath: asText,
+  videoUrlPath: asText,
+  imageUrlPath: asText,
+  errorPath: asText,
+  statusMap: value => tableOf(value, '状态映射'),
+  extraHeaders: value => tableOf(value, '附加请求头'),
+  downloadNeedsAuth: Boolean,
+}
+const NO_PARAMS: Required<GenerationParams> = { duration: '', size: '', aspect: '', n: '', extra: '' }
+const PARAM_KEYS = Object.keys(NO_PARAMS) as (keyof GenerationParams)[]
 
-export function toConfig(input: VideoModelInput, previous: VideoModelConfig | undefined): VideoModelConfig {
+export function toConfig(
+  input: VideoModelInput,
+  previous: VideoModelConfig | undefined,
+): Required<Omit<VideoModelConfig, 'providerLabel'>> {
   const name = trimmed(input.name)
   if (!name) throw new Error('请填写模型连接名称')
   const provider = trimmed(input.provider) || 'ark'
@@ -86,14 +97,14 @@ function hostsOf(config: Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>)
 
 /** An empty text counts, and overrides the preset's. An empty table leaves the preset's in force. */
 export function cleanTpl(given: VideoModelInput['tpl']): AdapterTemplate {
-  const members = TPL_KEYS.filter(key => (given?.[key] ?? null) !== null).map(key => [key, cleaned(key, given![key])])
+  const members = Object.entries(TPL_FIELDS).flatMap(([key, cleaned]) => {
+    const value = given?.[key] ?? null
+    return value === null ? [] : [[key, cleaned(value)]]
+  })
   return Object.fromEntries(members.filter(([, value]) => value !== undefined))
 }
 
-function cleaned(key: keyof AdapterTemplate, value: unknown): unknown {
-  if (key === 'downloadNeedsAuth') return Boolean(value)
-  const label = TABLE_LABELS[key]
-  if (!label) return asText(value)
+function tableOf(value: unknown, label: string): object | undefined {
   try {
     const table = typeof value === 'string' && value.trim() ? JSON.parse(value) : value
     return table && typeof table === 'object' ? table : undefined

@@ -9,7 +9,9 @@ import {
   type BridgeInput,
   type BridgeList,
   type BridgeTarget,
+  type FeishuCredentials,
   SECRET_MASK,
+  type WecomCredentials,
 } from '../../../shared/teams/chat-bridge'
 import type { Common, Log } from '../../../system/common'
 import { listForm, ScopedRecord } from '../../../system/scoped-record'
@@ -22,9 +24,9 @@ interface BridgeDependencies extends Common {
   port?: number
 }
 
-const CREDENTIALS = {
-  feishu: ['appId', 'appSecret', 'verifyToken', 'encryptKey'],
-  wecom: ['corpId', 'agentId', 'token', 'encodingAesKey'],
+const CREDENTIALS: { feishu: FeishuCredentials; wecom: WecomCredentials } = {
+  feishu: { appId: '', appSecret: '', verifyToken: '', encryptKey: '' },
+  wecom: { corpId: '', agentId: '', token: '', encodingAesKey: '' },
 }
 const IDENTIFIERS = ['appId', 'corpId', 'agentId']
 const REMEMBERED_MESSAGES = 1000
@@ -61,7 +63,7 @@ export class ChatBridgeService {
     const stored = this._find(input.id)
     const given: Record<string, string> = input[type] ?? {}
     const kept: Record<string, string> = stored?.[type] ?? {}
-    const credentials = CREDENTIALS[type].map(key => [
+    const credentials = Object.keys(CREDENTIALS[type]).map(key => [
       key,
       trimmed(given[key] === SECRET_MASK ? '' : given[key]) || trimmed(kept[key]),
     ])

@@ -1,5 +1,6 @@
 /** The form that makes agents and changes them. */
-import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
+import { type AgentInput, type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
+import type { FormOf } from '../../../shared/form'
 import {
   $,
   API,
@@ -127,7 +128,7 @@ export class AgentForm {
       pluginPath: pluginPath.value.trim() || NO_PROGRAM,
       memoryRules: memoryRules.value.trim(),
       memoryFiles: this._memory.files,
-    }
+    } satisfies FormOf<AgentInput, 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
   }
 
   private async _save(): Promise<void> {

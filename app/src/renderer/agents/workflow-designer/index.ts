@@ -1,5 +1,6 @@
 /** The workflow designer, a part of the agents dialog: steps that run one after another, and a memory that they share. */
-import type { WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
+import type { WorkflowInput, WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
+import type { FormOf } from '../../../shared/form'
 import {
   $,
   API,
@@ -137,7 +138,7 @@ export class WorkflowDesigner {
     const { name, icon, description, memoryText } = this._fields
     const problem = this._problem()
     if (problem) return toast(problem, 'error')
-    const answer = await API.workflowSave({
+    const workflow: FormOf<WorkflowInput, 'createdAt' | 'updatedAt'> = {
       id: this._editedId,
       name: name.value.trim(),
       icon: icon.value.trim(),
@@ -145,7 +146,8 @@ export class WorkflowDesigner {
       steps: this._steps,
       memoryText: memoryText.value.trim(),
       memoryFile: this._memoryFile ?? undefined,
-    })
+    }
+    const answer = await API.workflowSave(workflow)
     if (!answer.ok) return toast(answer.error.message, 'error', 5000)
     state.workflows = answer.value
     toast(this._editedId ? '多Agent编排已更新' : '多Agent编排创建成功', 'success')

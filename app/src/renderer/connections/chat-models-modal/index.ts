@@ -1,6 +1,7 @@
 /** The chat-model dialog: fills in, tests, saves, chooses and removes connections to chat models. */
 
 import type { ModelConfig, ModelInput, ModelList } from '../../../shared/connections/chat-models'
+import type { FormOf } from '../../../shared/form'
 import type { IpcResult } from '../../../shared/ipc-result'
 import {
   $,
@@ -129,7 +130,7 @@ class ModelForm {
     apiKey.placeholder = __i18n.t('models.key.ph')
   }
 
-  private _entered(): ModelInput & { name: string; provider: string; model: string; baseURL: string } {
+  private _entered() {
     const { name, kind, provider, model, baseURL, apiKey, contextWindow } = this._fields
     return {
       id: this._editedId,
@@ -140,7 +141,7 @@ class ModelForm {
       baseURL: baseURL.value.trim(),
       apiKey: apiKey.value.trim(),
       contextWindow: Number(contextWindow.value) || 0,
-    }
+    } satisfies FormOf<ModelInput, 'api'>
   }
 
   /** A connection that works is saved at once. */

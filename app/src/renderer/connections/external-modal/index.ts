@@ -2,9 +2,13 @@
 import {
   autoPluginName,
   type ExternalResources,
+  type HttpService,
+  type LocalApp,
+  type McpPlugin,
   splitArguments,
   transportFor,
 } from '../../../shared/connections/external'
+import type { FormOf } from '../../../shared/form'
 import type { IpcResult } from '../../../shared/ipc-result'
 import {
   $,
@@ -116,7 +120,10 @@ function normalizeForm(section: HTMLElement) {
   control(section, 'transport').value = transport
   control(section, 'name').value = name
   showTransport(section)
-  return { ...form, name, transport, args: splitArguments(form.args) }
+  return { ...form, name, transport, args: splitArguments(form.args) } satisfies FormOf<
+    McpPlugin,
+    'id' | 'createdAt' | 'enabled' | 'env' | 'headers' | 'cwd'
+  >
 }
 
 async function applyPlugins(button: HTMLButtonElement): Promise<void> {
@@ -149,7 +156,8 @@ function watchApps(section: HTMLElement): void {
     if (path) control(section, 'path').value = path
   })
   onSubmit($('form', section), async () => {
-    showChange(section, await API.externalSaveApp(entered(section, 'name', 'path', 'description')), '软件登记成功')
+    const app: FormOf<LocalApp, 'id' | 'createdAt'> = entered(section, 'name', 'path', 'description')
+    showChange(section, await API.externalSaveApp(app), '软件登记成功')
   })
   watchRows(section, {
     question: '确定删除？',
@@ -164,7 +172,13 @@ function watchApps(section: HTMLElement): void {
 
 function watchServices(section: HTMLElement): void {
   onSubmit($('form', section), async () => {
-    const service = entered(section, 'name', 'baseUrl', 'endpoints', 'startCommand')
+    const service: FormOf<HttpService, 'id' | 'createdAt' | 'headers' | 'description'> = entered(
+      section,
+      'name',
+      'baseUrl',
+      'endpoints',
+      'startCommand',
+    )
     showChange(section, await API.externalSaveHttp(service), 'HTTP 服务连接已保存')
   })
   watchRows(section, {

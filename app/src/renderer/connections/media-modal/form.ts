@@ -1,13 +1,28 @@
 /** The form of a new connection, which a vendor's preset fills. */
-import type { VendorPreset, VideoModelInput } from '../../../shared/connections/media'
+import type { AdapterTemplate, MediaKind, VendorPreset, VideoModelInput } from '../../../shared/connections/media'
+import type { FormOf } from '../../../shared/form'
 import { $, API, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
 
 const TEXTS = [
-  ...['auth', 'createUrl', 'createUrlImage', 'queryUrl', 'queryUrlImage', 'body', 'bodyImage'],
-  ...['taskIdPath', 'statusPath', 'videoUrlPath', 'imageUrlPath', 'errorPath'],
-]
-const TABLES = { extraHeaders: '附加请求头', statusMap: '状态映射' }
+  'auth',
+  'createUrl',
+  'createUrlImage',
+  'queryUrl',
+  'queryUrlImage',
+  'body',
+  'bodyImage',
+  'taskIdPath',
+  'statusPath',
+  'videoUrlPath',
+  'imageUrlPath',
+  'errorPath',
+] as const
+type OtherField = Exclude<keyof AdapterTemplate, (typeof TEXTS)[number] | 'downloadNeedsAuth' | 'testUrl'>
+const TABLES: Record<OtherField, string> = { extraHeaders: '附加请求头', statusMap: '状态映射' }
 const PARAMS = ['duration', 'size', 'aspect'] as const
+
+/** The vendor follows from the provider. */
+type Unasked = 'id' | 'vendor' | 'providerLabel' | 'createdAt' | 'updatedAt'
 
 export class ConnectionForm {
   constructor(
@@ -119,10 +134,9 @@ export class ConnectionForm {
   }
 
   /** Nothing when a table is no JSON, which the user is told. */
-  private _input(): VideoModelInput | undefined {
-    const typedTexts = (names: readonly string[]) => Object.fromEntries(names.map(name => [name, this._text(name)]))
+  private _input(): FormOf<VideoModelInput, Unasked> | undefined {
     const tpl: Record<string, unknown> = {
-      ...typedTexts(TEXTS),
+      ...this._texts(...TEXTS),
       downloadNeedsAuth: this._field('downloadNeedsAuth').checked,
     }
     for (const [name, label] of Object.entries(TABLES)) {
@@ -133,8 +147,13 @@ export class ConnectionForm {
         return undefined
       }
     }
-    const connection = typedTexts(['provider', 'name', 'kind', 'model', 'apiKey', 'secretKey', 'baseURL'])
-    return { ...connection, tpl, params: typedTexts(PARAMS) }
+    const connection = this._texts('provider', 'name', 'model', 'apiKey', 'secretKey', 'baseURL')
+    const kind = this._text('kind') as MediaKind
+    return { ...connection, kind, tpl, params: this._texts(...PARAMS) }
+  }
+
+  private _texts<Name extends string>(...names: Name[]) {
+    return Object.fromEntries(names.map(name => [name, this._text(name)])) as Record<Name, string>
   }
 
   private get _preset(): VendorPreset {

@@ -5,12 +5,22 @@ import {
   type BridgeInput,
   type BridgeTarget,
   type BridgeType,
+  type FeishuCredentials,
   SECRET_MASK,
+  type WecomCredentials,
 } from '../../../shared/teams/chat-bridge'
 import { $, $$, API, html, type Markup, say, setMarkup, titled, toast, verbatim } from '../../common'
 import { controlOf } from './fields'
 
-const SERVICES = {
+interface Service<Credentials> {
+  option: string
+  name: string
+  hint: string
+  /** What each credential is called. */
+  fields: Credentials
+}
+
+const SERVICES: { feishu: Service<FeishuCredentials>; wecom: Service<WecomCredentials> } = {
   feishu: {
     option: '飞书（长连接，零公网）',
     name: '飞书接入',

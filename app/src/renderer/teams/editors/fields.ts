@@ -1,5 +1,6 @@
 /** What the wizards and editors are made of. */
 
+import type { FormOf } from '../../../shared/form'
 import type { PmInput, TeamPmConfig } from '../../../shared/teams'
 import { BindingList, bindingField } from '../../agents/agents-modal/binding-list'
 import { BINDINGS, type Binding } from '../../agents/agents-modal/bindings'
@@ -60,7 +61,7 @@ export function resourceBoxes(choices: Choices, bound: Partial<TeamPmConfig> | u
   const { markup, wire } = boxes('pluginIds', binding, choices, ids)
   return {
     markup,
-    wire(mask: HTMLElement): () => Pick<PmInput, 'pluginId' | 'pluginIds'> {
+    wire(mask: HTMLElement): () => FormOf<Pick<PmInput, 'pluginId' | 'pluginIds'>> {
       const ticked = wire(mask)
       return () => ({ pluginIds: ticked(), pluginId: ticked()[0] ?? '' })
     },

@@ -1,4 +1,5 @@
 /** Rules and memory, typed or read from a file. */
+import type { FormOf } from '../../../shared/form'
 import type { PmInput } from '../../../shared/teams'
 import { $, API, apiPickFile, html, type Markup, say, toast, verbatim } from '../../common'
 import { controlOf } from './fields'
@@ -20,7 +21,7 @@ interface RulesPicker {
 export function wireRules(
   mask: HTMLElement,
   { title, filter, onRead }: RulesPicker,
-): () => Pick<PmInput, 'roleRules' | 'roleRulesFile'> {
+): () => FormOf<Pick<PmInput, 'roleRules' | 'roleRulesFile'>> {
   const box = controlOf<HTMLTextAreaElement>(mask, 'roleRules')
   const name = controlOf(mask, 'rulesFile')
   let read = { path: '', text: '' }

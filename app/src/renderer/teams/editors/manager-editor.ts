@@ -1,5 +1,7 @@
 /** A management group: its manager, its teams, its robot and its channel. */
-import type { ManagerDetail } from '../../../shared/teams/managers'
+import type { FormOf } from '../../../shared/form'
+import type { PmInput } from '../../../shared/teams'
+import type { ManagerDetail, ManagerInput } from '../../../shared/teams/managers'
 import {
   $,
   $$,
@@ -86,7 +88,7 @@ export async function openManagerCreateModal(managerId?: string): Promise<void> 
   let id = managerId
   const save = async () => {
     const boxes = $$<HTMLInputElement>('.managed input', mask)
-    const saved = await API.managerSave({
+    const input: FormOf<ManagerInput> = {
       id,
       name: typedIn(mask, 'name'),
       notify: robot(),
@@ -98,9 +100,10 @@ export async function openManagerCreateModal(managerId?: string): Promise<void> 
         ...plugins(),
         pluginPath: '无',
         memory: memory(),
-      },
+      } satisfies FormOf<PmInput & { memory: string }, 'roleRulesFile'>,
       pmTeams: offered.filter((_, index) => boxes[index]!.checked),
-    })
+    }
+    const saved = await API.managerSave(input)
     if (!saved.ok) return toast(saved.error.message, 'error', 5000)
     id = saved.value.id
     if (!(await saveChannel({ targetType: 'manager', targetId: id }))) return

@@ -1,4 +1,5 @@
 /** The members in the wizard. A stored member keeps its id, by which rounds know it. */
+import type { FormOf } from '../../../shared/form'
 import type { MemberInput } from '../../../shared/teams'
 import { $, $$, elementOf, html, type Markup, state } from '../../common'
 import { controlOf, field, select, textBox, textInput, typedIn } from './fields'
@@ -19,7 +20,7 @@ const row = ({ id, agentId, duty, tasks }: MemberInput): Markup => html`
     ${field('主要任务', textBox('tasks', 2, tasks, '例如：依据招标要求编制投标函、法定代表人身份证明、授权委托书、商务偏离表'))}
   </div>`
 
-export function wireMembers(mask: HTMLElement, members: MemberInput[]): () => MemberInput[] {
+export function wireMembers(mask: HTMLElement, members: MemberInput[]): () => FormOf<MemberInput>[] {
   const list = $('.member-rows', mask)
   const renumber = () => {
     for (const [index, position] of $$('.position', list).entries()) position.textContent = String(index + 1)

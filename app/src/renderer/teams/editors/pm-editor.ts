@@ -1,4 +1,6 @@
 /** A team's project manager, with the team's memory, robot and channel. Members and policy stay as they are. */
+import type { FormOf } from '../../../shared/form'
+import type { PmEditorInput } from '../../../shared/teams'
 import type { Choices } from '../../agents/agents-modal/choices'
 import { $, API, callPage, closeModal, html, modalShell, openModal, toast, whileBusy } from '../../common'
 import { clippedName } from '../clipped-name'
@@ -52,8 +54,7 @@ export async function openPmEditorModal(teamId: string, choices: Choices): Promi
 
   const save = async () => {
     if (!(await saveChannel(target))) return
-    const saved = await API.teamUpdatePm({
-      teamId,
+    const input: FormOf<PmEditorInput> = {
       name: typedIn(mask, 'pmName'),
       modelConfigId: typedIn(mask, 'modelConfigId'),
       skillIds: skillIds(),
@@ -62,7 +63,8 @@ export async function openPmEditorModal(teamId: string, choices: Choices): Promi
       ...rules(),
       memory: memoryText(),
       notify: robot(),
-    })
+    }
+    const saved = await API.teamUpdatePm({ teamId, ...input })
     if (!saved.ok) return toast(saved.error.message, 'error', 5000)
     toast('项目经理 Agent 已更新', 'success')
     closeModal(mask)

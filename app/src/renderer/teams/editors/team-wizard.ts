@@ -1,5 +1,6 @@
 /** A team from scratch, or all of one that is there. */
 
+import type { FormOf } from '../../../shared/form'
 import type { PmInput, TeamDetail, TeamInput } from '../../../shared/teams'
 import type { Choices } from '../../agents/agents-modal/choices'
 import {
@@ -79,8 +80,8 @@ export async function openTeamCreateModal(teamId: string | undefined, choices: C
       // The stored one first: its external resources have no controls here.
       pm: { ...team?.pm, ...typedPm(mask), skillIds: skillIds(), ...rules() },
       members: members(),
-      policy: typedPolicy(mask),
-    } satisfies TeamInput
+      policy: { ...team?.policy, ...typedPolicy(mask) },
+    } satisfies FormOf<TeamInput, 'description' | 'origin' | 'memory'>
     const problem = input.name ? (problemOfPm(input.pm) ?? problemOfMembers(input.members)) : '请填写多Agent群团队名称'
     if (problem) return toast(problem, 'error')
     const answer = await API.teamSave(input)

@@ -1,5 +1,6 @@
 /** The dialogs above a team's chat: another member, a shorter chat, and the team at a glance. */
-import type { TeamDetail } from '../../../shared/teams'
+import type { FormOf } from '../../../shared/form'
+import type { MemberInput, TeamDetail } from '../../../shared/teams'
 import {
   $,
   API,
@@ -52,12 +53,12 @@ export async function openAddMemberModal(teamId: string): Promise<void> {
   const form = $<HTMLFormElement>('form', mask)
   onSubmit(form, async () => {
     const typed = (name: string) => String(new FormData(form).get(name)).trim()
-    const answer = await API.teamAddMember({
-      teamId,
+    const member: FormOf<MemberInput, 'id'> = {
       agentId: typed('agentId'),
       duty: typed('duty'),
       tasks: typed('tasks'),
-    })
+    }
+    const answer = await API.teamAddMember({ teamId, ...member })
     if (!answer.ok) return toast(answer.error.message, 'error')
     toast('已添加', 'success')
     closeModal(mask)
