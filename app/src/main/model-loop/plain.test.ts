@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { freePort } from '../../../test/support/free-port'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { standaloneStep } from '../../../test/support/standalone-step'
 
@@ -88,6 +89,34 @@ test('goes on in the morning when the machine has slept', async () => {
   }
   await using server = await startModelServer([untilTheNight(), ['，早上']])
   expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe(`晚上，早上${CLOSING(1)}`)
+})
+
+test('a lost network and a busy provider are waited for, longer each time, and the answer holds nothing of that', async () => {
+  const lost: Reply = [{ cut: true }]
+  const busy: Reply = { status: 429, error: 'too many requests', retryAfter: 0 }
+  await using server = await startModelServer([...Array(6).fill(lost), busy, ['方', { cut: true }], lost, '案'])
+  const { run, step } = standaloneStep({ baseURL: server.baseURL })
+  expect(await run()).toBe(`方案${CLOSING(1)}`)
+  const notices = step.events.flatMap(({ data }) => (data.chunk?.isNotice ? data.chunk.text.trim().split('。')[0] : []))
+  const [unreachable, waiting] = ['连不上模型接口', '模型接口繁忙'].map(
+    why => `【软件自动续接】${why}，约 1 秒后自动重试`,
+  )
+  expect(notices).toEqual([...Array(6).fill(unreachable), waiting, '【软件自动续接 1/3】因网络/连接中断', unreachable])
+})
+
+test('a provider that stays away ends the step after some minutes, and a stop at once', async () => {
+  const address = `http://127.0.0.1:${await freePort()}/v1`
+  const away = standaloneStep({ baseURL: address })
+  await expect(away.run()).rejects.toThrow(/^多次重试仍连不上模型接口：.*ECONNREFUSED.*\n（提示：该地址没有程序应答/)
+  const notices = away.step.events.filter(({ data }) => data.chunk?.isNotice)
+  expect(notices).toHaveLength(10)
+
+  limits.pause = 3_600_000
+  const stopped = standaloneStep({ baseURL: address })
+  const ended = expect(stopped.run()).rejects.toMatchObject({ cancelled: true })
+  await vi.waitFor(() => expect(stopped.eventTypes()).toContain('text-delta'))
+  stopped.stop()
+  await ended
 })
 
 test('gives up after three attempts to go on, and keeps what was written', async () => {

@@ -1,22 +1,39 @@
 import { expect, test } from 'vitest'
 import { httpErrorMessage } from '../connections/chat-models/error-messages'
-import { autoResumeNotice, autoResumeReason, isAutoResumableError, withoutNotices } from './resume'
+import {
+  autoResumeNotice,
+  autoResumeReason,
+  isAutoResumableError,
+  networkPause,
+  waitingNotice,
+  withoutNotices,
+} from './resume'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
-const fault = (body: string) => ({
-  message: httpErrorMessage({ status: 503, body, baseURL: 'http://127.0.0.1' }),
+const fault = (body: string, status = 502) => ({
+  message: httpErrorMessage({ status, body, baseURL: 'http://127.0.0.1' }),
 })
 
 test.each([
   ['a time limit', abort, true],
   ['a lost connection', { message: 'read ECONNRESET' }, true],
   ['a server that names a passing cause', fault('{"message":"upstream terminated"}'), true],
+  ['a server that was busy for long', fault('{"message":"upstream terminated"}', 503), false],
   ['a server that names another', fault('{"error":{"msg":"model withdrawn"}}'), false],
   ['a server that says nothing', fault('terminated'), false],
   ['a call that failed three times', { message: '已停止本步：「run_script」…fetch failed…中断' }, false],
   ['a spent balance', { message: '余额不足，连接中断' }, false],
 ])('%s may be resumed: %#', (_what, failure, expected) => {
   expect(isAutoResumableError(failure)).toBe(expected)
+})
+
+test('a lost network is waited for longer each time, over some minutes; a wrong certificate isn’t', () => {
+  const failure = (code: string) => new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) })
+  const pauses = Array.from({ length: 10 }, (_, index) => networkPause(failure('ENOTFOUND'), index))
+  expect(pauses).toEqual(pauses.toSorted((one, other) => one - other))
+  expect(pauses.reduce((sum, pause) => sum + pause) / 60_000).toBeCloseTo(5.3, 1)
+  expect(() => networkPause(failure('ENOTFOUND'), 10)).toThrow('多次重试仍连不上模型接口：ENOTFOUND')
+  expect(() => networkPause(failure('CERT_HAS_EXPIRED'), 0)).toThrow('fetch failed')
 })
 
 test('notices of earlier resumes are no part of what the model wrote', () => {
@@ -26,7 +43,7 @@ test('notices of earlier resumes are no part of what the model wrote', () => {
       '软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 1 次，已生成约 3 字，正在从中断处接着做（本次为最后一次自动续接）。\n' +
       '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n',
   )
-  let streamed = `第一章${notice}的正文`
+  let streamed = `第一${waitingNotice(1000, new Error())}章${notice}的正文`
   expect(withoutNotices(streamed)).toBe('第一章的正文')
   streamed += '\n（接口提示上下文超限：已自动识别，正在重试…）\n'
   streamed += '【软件自动续接 残留\n尾'

@@ -1,9 +1,14 @@
 /**
- * Going on by itself after an interruption: which failures allow it, and what the user and the model are told.
+ * Going on by itself after an interruption: which failures allow it, how long a provider is waited for, and what the
+ * user and the model are told.
  */
+import { errorText } from '../../system/util'
+import { networkHint } from '../connections/chat-models/hints'
+import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from './limits'
 
+/** A server that answers 503 has been waited for by the time that it fails a step. */
 const NEVER_RESUMED =
-  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「/i
+  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「|^多次重试仍连不上模型接口|（HTTP 503）/i
 
 const RESUMED =
   /请求超时|已按超时停止|持续输出 \d+ 分钟|模型输出被终止|finish_reason=|模型会话被后台终止|模型接口无响应|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed|premature close|network_error|terminated|aborted|中断/i
@@ -27,6 +32,27 @@ export function autoResumeReason(failure: Failure): string {
   return '因网络/连接中断'
 }
 
+/** What a lost network says. It may come back; a wrong certificate won't. */
+const NETWORK_LOST =
+  /^(ENOTFOUND|EAI_AGAIN|ECONN\w+|ETIMEDOUT|ENET\w+|EHOST\w+|EPIPE|UND_ERR_SOCKET|UND_ERR_CONNECT_TIMEOUT)$/
+
+/** Together about five minutes: 1, 2, 5, 10, 19, 38 seconds and then a minute each. */
+const NETWORK_PAUSES = 10
+const LONGEST_PAUSE = 50
+
+/** How long to wait, after so many pauses, before a request is sent again that has reached nobody. Or fails for good. */
+export function networkPause(failure: Error, pauses: number): number {
+  const { code = '' } = (failure.cause ?? {}) as NodeJS.ErrnoException
+  if (AUTO_RESUME_MAX === 0 || !NETWORK_LOST.test(code)) throw failure
+  if (pauses < NETWORK_PAUSES) return AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE)
+  throw new Error(`多次重试仍连不上模型接口：${errorText(failure.cause)}${networkHint(failure)}`)
+}
+
+/** What the user sees while the provider is waited for: one that can't be reached, or one that is busy. */
+export const waitingNotice = (pauseMs: number, failure?: Error): string =>
+  `\n\n【软件自动续接】${failure ? '连不上模型接口' : '模型接口繁忙'}，约 ${Math.max(1, Math.ceil(pauseMs / 1000))} 秒后自动重试。` +
+  `${failure ? networkHint(failure) : ''}\n${HOW_TO_STOP}`
+
 /** What the model itself has written of a streamed text. */
 export const withoutNotices = (streamed: string): string =>
   streamed
@@ -34,6 +60,8 @@ export const withoutNotices = (streamed: string): string =>
     .replace(/\n?（(?:接口提示上下文超限|上下文已接近该模型窗口上限)：[^\n]*\n?/g, '')
     .replace(/\n{0,2}【软件自动续接(?:[\s\S]{0,600}?如需中止：)?[^\n]*\n?/g, '')
     .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
+
+const HOW_TO_STOP = '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
 
 /** What the user sees in the step's process. */
 export function autoResumeNotice(
@@ -48,7 +76,7 @@ export function autoResumeNotice(
     `软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 ${calls} 次` +
     `${chars > 0 ? `，已生成约 ${chars} 字` : ''}，正在从中断处接着做（` +
     `${left > 0 ? `如再次超时会继续自动续接，最多还可续接 ${left} 次` : '本次为最后一次自动续接'}）。\n` +
-    '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
+    HOW_TO_STOP
   )
 }
 

@@ -14,9 +14,23 @@ import { fitsHeader, networkHint } from '../connections/chat-models/hints'
 import type { ChatRequest } from '../connections/chat-models/refusals'
 import { estimatedTokens } from './budget'
 import { CancelledError } from './cancelled'
-import { AUTO_RESUME_MAX, AUTO_RESUME_TOTAL_MS, AUTO_RESUME_WAIT_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
+import {
+  AUTO_RESUME_MAX,
+  AUTO_RESUME_TOTAL_MS,
+  AUTO_RESUME_WAIT_MS,
+  BUSY_PATIENCE_MS,
+  STANDALONE_SEGMENT_TIMEOUT_MS,
+} from './limits'
 import type { ChatMessage } from './messages'
-import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
+import {
+  autoResumeDirective,
+  autoResumeNotice,
+  autoResumeReason,
+  closingNote,
+  isAutoResumableError,
+  networkPause,
+  waitingNotice,
+} from './resume'
 import { deltaEvent, stepEvent } from './step-events'
 import type { ModelOutcome, ModelWork } from './work'
 
@@ -63,19 +77,33 @@ export class StepRun {
 
   /** Shows a text in the step's process that isn't the model's. */
   notify(text: string): void {
-    this.work.report.event(deltaEvent('text-delta', text))
+    this.work.report.event(stepEvent('assistant/chunk', { chunk: { type: 'text-delta', text, isNotice: true } }))
   }
 
   failIfStopped(): void {
     if (this.work.signal.aborted) throw new CancelledError()
   }
 
-  /** Sends one request. Its time limit covers the reading of the answer. */
+  /** Sends one request, for as long as nobody can be reached or the provider is busy. */
   async post(parameters: Partial<ChatRequest>): Promise<Response> {
-    this.failIfStopped()
     const { modelConfig, signal } = this.work
     const request = { messages: this.messages, ...parameters }
-    return requestChat(modelConfig, request, { attempt: () => this._beginAttempt(), stop: signal })
+    for (let pauses = 0; ; pauses++) {
+      this.failIfStopped()
+      try {
+        return await requestChat(modelConfig, request, {
+          // Its time limit covers the reading of the answer.
+          attempt: () => this._beginAttempt(),
+          stop: signal,
+          waiting: pause => this.notify(waitingNotice(pause)),
+          patienceMs: BUSY_PATIENCE_MS,
+        })
+      } catch (error) {
+        const pause = networkPause(error as Error, pauses)
+        this.notify(waitingNotice(pause, error as Error))
+        await this._pause(pause)
+      }
+    }
   }
 
   /** Reads an answer and shows it as it comes. */
@@ -125,7 +153,7 @@ export class StepRun {
 
   /** Has the model go on where it was interrupted. */
   async resume(reason: string): Promise<void> {
-    const { report, signal } = this.work
+    const { report } = this.work
     this.resumes++
     const chars = this.written.length
     const notice = autoResumeNotice(this.resumes, AUTO_RESUME_MAX, reason, { calls: this._calls, chars })
@@ -133,8 +161,7 @@ export class StepRun {
     report.resumed?.({ count: this.resumes, chars, notice: notice.trim() })
     this.notify(notice)
     this._askToGoOn(reason)
-    // A stop ends the pause; the next request then finds that it must not be sent.
-    await wait(AUTO_RESUME_WAIT_MS, undefined, { signal }).catch(() => {})
+    await this._pause(AUTO_RESUME_WAIT_MS)
   }
 
   /** Accounts for the tokens and closes the step's process. */
@@ -148,6 +175,11 @@ export class StepRun {
     this.push('turn/end', { reason: { kind: 'done' } })
     const note = this.resumes > 0 && !roundLimitHit ? closingNote(this.resumes) : ''
     return { text: output + note, tokens, roundLimitHit }
+  }
+
+  /** A stop ends it; the next request then finds that it must not be sent. */
+  private _pause(ms: number): Promise<void> {
+    return wait(ms, undefined, { signal: this.work.signal }).catch(() => {})
   }
 
   /**

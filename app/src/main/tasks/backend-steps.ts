@@ -16,6 +16,7 @@ import {
 import { backendPrompt } from '../guard/skill-gate'
 import { estimatedTokens } from '../model-loop/budget'
 import { CancelledError } from '../model-loop/cancelled'
+import { withoutNotices } from '../model-loop/resume'
 import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
 import { streamedText } from './events'
@@ -89,7 +90,7 @@ export class BackendSteps {
       .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text }] })
       .catch(error => this._giveUp(sessionId, error))
     await ended
-    const output = (await this._finalOutput(sessionId)) || streamedText(step).trim()
+    const output = (await this._finalOutput(sessionId)) || withoutNotices(streamedText(step)).trim()
     if (step.tokens.total === 0) step.tokens = estimatedTokens(text, output)
     else step.tokens.estimated = false
     return output

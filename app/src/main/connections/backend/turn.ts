@@ -134,7 +134,9 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
       if (isOver) return
       if (texts.toolCalled && /^tool[/_]/.test(type)) return fail(new Error(texts.toolCalled))
       turn.onEvent?.(event)
-      if (type === 'assistant/chunk' && data?.chunk?.type === 'text-delta') text += data.chunk.text ?? ''
+      const chunk = type === 'assistant/chunk' ? data?.chunk : undefined
+      // Our own backend tells among the model's words why these are late.
+      if (chunk?.type === 'text-delta' && !chunk.isNotice) text += chunk.text ?? ''
       if (type !== 'turn/end') return
       const { kind, error } = data?.reason ?? {}
       if (kind === 'error') return fail(new Error(texts.failed + (error?.message || JSON.stringify(error ?? {}))))

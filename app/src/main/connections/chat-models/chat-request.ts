@@ -12,6 +12,8 @@ interface Patience {
   attempt(): AbortSignal
   /** Ends a pause. */
   stop?: AbortSignal
+  /** Told before each pause. */
+  waiting?(pauseMs: number): void
   /** How long a busy provider is waited for in all. */
   patienceMs?: number
 }
@@ -25,7 +27,7 @@ const PATIENCE_MS = 120_000
 export async function requestChat(
   provider: Provider,
   wanted: ChatRequest,
-  { attempt, stop, patienceMs = PATIENCE_MS }: Patience,
+  { attempt, stop, waiting, patienceMs = PATIENCE_MS }: Patience,
 ): Promise<Response> {
   const adaptation = new Adaptation(provider, wanted)
   let pauses = 0
@@ -38,6 +40,7 @@ export async function requestChat(
     if (pause !== undefined && pause < left) {
       left -= pause
       pauses++
+      waiting?.(pause)
       await wait(pause, undefined, { signal: stop })
     } else if (!adaptation.learn(response.status, refusal)) return new Response(refusal, { status: response.status })
   }

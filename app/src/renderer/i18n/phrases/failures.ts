@@ -106,6 +106,7 @@ export const failures: Phrases = [
   ],
   ['【软件自动续接 ', '[Auto-resume '],
   [' 次后完成，无需人工点击续接。', ' time(s), with no manual clicking.'],
+  ['多次重试仍连不上模型接口：', "The model can't be reached, after several attempts: "],
   ['大模型接口返回服务端错误', 'LLM API returned a server error'],
   ['执行超时（', 'Time limit reached ('],
   [' 分钟）', ' minutes)'],

@@ -11,6 +11,22 @@ const resuming: Forms = [
     '软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 {n} 次，正在从中断处接着做（{word}）。',
     'The step goes on by itself from where it broke off, after {1} tool calls ({2}).',
   ],
+  [
+    '【软件自动续接】连不上模型接口，约 {n} 秒后自动重试。',
+    "[Auto-resume] The model can't be reached. Trying again in about {1} s.",
+  ],
+  [
+    '【软件自动续接】模型接口繁忙，约 {n} 秒后自动重试。',
+    '[Auto-resume] The provider is busy. Trying again in about {1} s.',
+  ],
+  [
+    '（提示：找不到该地址的服务器，请检查网络连接和接口地址）',
+    '(Hint: There is no server at this address. Look at your network connection and at the API address.)',
+  ],
+  [
+    '（提示：该地址没有程序应答，请确认模型服务已启动、端口无误）',
+    '(Hint: Nothing answers at this address. Has the model been started, and is the port right?)',
+  ],
   ['如需中止：直接点击界面上的「停止」按钮即可立即停止。', 'To end it, press "Stop".'],
   [
     '（说明：本次执行中途因超时/中断被软件自动续接 {n} 次后完成，无需人工点击续接。）',
