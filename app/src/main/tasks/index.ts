@@ -8,8 +8,8 @@
  * `export/` only read a task.
  *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
- * is still ending: the new one waits for it, and a loop whose round is no longer the task's changes neither status nor
- * result (`round.ts`).
+ * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's
+ * changes neither status nor result (`round.ts`).
  *
  * A task with a main document waits for the user after each step; it is saved first, because the wait may outlast the
  * application. Models never write the Word file of a new document: they write Markdown, and `documents/` renders it.
@@ -26,11 +26,11 @@ import type { McpToolListing } from '../../shared/connections/external'
 import type { VideoTaskPatch, VideoTaskStart } from '../../shared/connections/media'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import { GUEST_SCOPE } from '../../system/common'
-import { errorText, trimmed, tryEnsureDir } from '../../system/util'
-import { flushDeferredWordCleanup, killActiveScripts } from '../model-loop/built-in/child-processes'
+import { trimmed, tryEnsureDir } from '../../system/util'
+import { killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE } from '../model-loop/cancelled'
 import { BackendSteps } from './backend-steps'
-import { STOPPED_BY_USER } from './cancellation'
+import { interrupt, STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
 import { attachMainFile } from './main-document/hand-back'
@@ -39,10 +39,10 @@ import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } fr
 import { needsBackend, resolvePlans } from './plans'
 import { ProgressQuestions, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
-import { isUnfinished, type LiveStep, type LiveTask } from './records'
+import { isUnfinished, type LiveTask } from './records'
 import type { StartOptions } from './round'
+import { RunningRounds } from './running-rounds'
 import { continueTask, createTask, noteOrigin, refuseContinuation } from './starting'
-import { type RoundRequest, type Runner, runRound } from './step-loop'
 import { TaskStore } from './task-store'
 import { taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
@@ -58,8 +58,7 @@ export class RunService {
   private readonly _questions: ProgressQuestions
   /** By scope. A task whose scope is no longer the current one goes on and is saved where it belongs. */
   private readonly _stores = new Map<string, TaskStore>()
-  /** The last round of each task whose loop hasn't ended. */
-  private readonly _rounds = new Map<string, Promise<void>>()
+  private readonly _rounds: RunningRounds
 
   constructor(private readonly _deps: RunDependencies) {
     this._context = createRunContext(_deps)
@@ -67,6 +66,12 @@ export class RunService {
     _deps.tools.mcpInvoke = (pluginId, tool, params) => this._context.mcpClients.call(pluginId, tool, params)
     this._backendSteps = new BackendSteps(this._context)
     this._questions = new ProgressQuestions(_deps)
+    this._rounds = new RunningRounds({
+      context: this._context,
+      backendSteps: this._backendSteps,
+      saveSoon: task => this._storeOf(task.username).saveSoon(task),
+      saveNow: task => this._save(task),
+    })
   }
 
   /** The current scope's tasks, oldest first. */
@@ -91,7 +96,7 @@ export class RunService {
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
-    this._run({ task, number: task.round, params, options, plans })
+    this._rounds.start({ task, number: task.round, params, options, plans })
     return task
   }
 
@@ -135,7 +140,7 @@ export class RunService {
     if (task?.status !== 'running') return { ok: false, message: '任务不在运行中' }
     if (this._context.confirmations.answer(id, 'stop')) return { ok: true }
     const { round } = task
-    const running = this._interrupt(task)
+    const running = interrupt(this._context, task)
     void this._save(task)
     this._emit(task, { taskStopping: true })
     for (const { sessionId } of running) if (sessionId) await this._backendSteps.cancel(sessionId)
@@ -256,7 +261,7 @@ export class RunService {
     const { runningTaskIds } = this._context
     for (const store of this._stores.values()) {
       store.close()
-      for (const task of store.tasks) if (runningTaskIds.has(task.id)) this._interrupt(task)
+      for (const task of store.tasks) if (runningTaskIds.has(task.id)) interrupt(this._context, task)
     }
     killActiveScripts(this._context)
     await Promise.all([this._backendSteps.dispose(), this._questions.dispose()])
@@ -278,51 +283,6 @@ export class RunService {
     store.loadDetail(task)
     continueTask(this._deps, task, params, options)
     return task
-  }
-
-  private _run(request: RoundRequest): void {
-    const { task } = request
-    const { id } = task
-    const { runningTaskIds } = this._context
-    runningTaskIds.add(id)
-    const round = this._runAfter(this._rounds.get(id), request).catch(error =>
-      this._context.log(`[run] 任务收尾失败：${errorText(error)}`),
-    )
-    this._rounds.set(id, round)
-    void round.then(() => {
-      if (this._rounds.get(id) === round) {
-        this._rounds.delete(id)
-        runningTaskIds.delete(id)
-      }
-      // Only now it counts as one of the finished tasks, of which the oldest may have to go.
-      void this._save(task)
-      if (runningTaskIds.size === 0) flushDeferredWordCleanup(this._context)
-    })
-  }
-
-  /** A stopped round may still be ending when the user continues the task. */
-  private async _runAfter(previous: Promise<void> | undefined, request: RoundRequest): Promise<void> {
-    await previous
-    const runner: Runner = {
-      context: this._context,
-      backendSteps: this._backendSteps,
-      saveSoon: task => this._storeOf(task.username).saveSoon(task),
-      saveNow: task => this._save(task),
-    }
-    await runRound(runner, request)
-  }
-
-  /** Ends the work on the running steps, of whatever kind they are, and answers these. No other step follows them. */
-  private _interrupt(task: LiveTask): LiveStep[] {
-    task.status = 'stopping'
-    const running = task.steps.filter(({ status }) => status === 'running')
-    for (const step of running) {
-      step._cancelledByUser = true
-      step.abortController?.abort()
-    }
-    killActiveScripts(this._context, task.id)
-    this._context.confirmations.answer(task.id, 'stop')
-    return running
   }
 
   private _find(id: string): LiveTask {
