@@ -19,14 +19,14 @@ export function fontDecoder(objects: Objects, font: number): Decoder {
 
 const codeOf = (hex: string): number => Number.parseInt(hex, 16)
 
-const textOf = (hex: string): string =>
+const charactersOf = (hex: string): string =>
   (hex.replace(/\s/g, '').match(/.{4}/g) ?? []).map(unit => String.fromCharCode(codeOf(unit))).join('')
 
 function parseToUnicode(text: string): Map<number, string> {
   const map = new Map<number, string>()
   for (const [block] of text.matchAll(/beginbfchar.*?endbfchar/gs)) {
     for (const [, code = '', target = ''] of block.matchAll(/<([\da-f]+)>\s*<([\da-f\s]*)>/gi))
-      map.set(codeOf(code), textOf(target))
+      map.set(codeOf(code), charactersOf(target))
   }
   for (const [block] of text.matchAll(/beginbfrange.*?endbfrange/gs)) {
     const entries = block.matchAll(/<([\da-f]+)>\s*<([\da-f]+)>\s*(?:<([\da-f\s]*)>|\[([^\]]*)\])/gi)
@@ -34,8 +34,8 @@ function parseToUnicode(text: string): Map<number, string> {
       const count = Math.max(0, Math.min(65_536, codeOf(high) - codeOf(low) + 1))
       const targets =
         list === undefined
-          ? countingUp(textOf(first), count)
-          : [...list.matchAll(/<([^>]*)>/g)].slice(0, count).map(([, hex = '']) => textOf(hex))
+          ? countingUp(charactersOf(first), count)
+          : [...list.matchAll(/<([^>]*)>/g)].slice(0, count).map(([, hex = '']) => charactersOf(hex))
       for (const [index, target] of targets.entries()) map.set(codeOf(low) + index, target)
     }
   }
