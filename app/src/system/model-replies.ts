@@ -1,5 +1,85 @@
-/** Where JSON stands in what a model wrote. Which of several finds counts is for each reader to say. */
+/**
+ * What a model wrote, as values and texts. Asked for one JSON object, models think aloud, add prose, fences and second
+ * thoughts, and stop in the middle of it when they reach their limit.
+ */
+import { isRecord } from '../shared/json'
+import { type JsonObject, type JsonPiece, parseExactly, readJsonAt } from './lenient-json'
+import { trimmed } from './util'
 
+export type { JsonObject } from './lenient-json'
+
+export interface ObjectReply {
+  /** Nothing where there is none, nor where it breaks off. */
+  object: JsonObject | null
+  /** Of an object that breaks off, what was complete. */
+  cut: JsonObject | null
+}
+
+/** Models correct themselves, or add an example. Of several objects, the reader says which counts. */
+export function readObject(reply: string | null | undefined, which: 'first' | 'last'): ObjectReply {
+  const [first, ...others] = readPieces(reply)
+  const pieces = first ? [first, ...others.filter(({ fence }) => fence === first.fence)] : []
+  const objects = pieces.flatMap(({ value, isCut }) => {
+    const all = [value].flat().filter(isRecord)
+    return (isCut && all.length === 0 ? [{}] : all).map(object => ({ object, isCut }))
+  })
+  const { object = null, isCut = false } = objects.at(which === 'first' ? 0 : -1) ?? {}
+  return isCut ? { object: null, cut: object } : { object, cut: null }
+}
+
+/** The objects and lists of a reply; those in fences, where there are any. Empty where it holds no JSON. */
+export function readPieces(reply: string | null | undefined): (JsonPiece & { fence: number })[] {
+  const text = withoutThoughts(reply ?? '').trim()
+  const whole = wholeValue(text)
+  if (whole) return [{ value: whole, isCut: false, fence: 0 }]
+  const pieces: ReturnType<typeof readPieces> = []
+  const marks = /```[\w+-]*|[{[]/g
+  let [fences, begin] = [0, 0]
+  for (let mark = marks.exec(text); mark; mark = marks.exec(text)) {
+    if (mark[0].startsWith('`')) {
+      fences++
+      begin = marks.lastIndex
+      continue
+    }
+    const isAlone = mark.index - begin < 100 && text.slice(begin, mark.index).trim() === ''
+    const { piece, end } = readJsonAt(text, mark.index, { isAlone })
+    if (piece) pieces.push({ ...piece, fence: fences % 2 === 1 ? fences : 0 })
+    marks.lastIndex = end
+  }
+  const fenced = pieces.filter(({ fence }) => fence > 0)
+  return fenced.length > 0 ? fenced : pieces
+}
+
+function wholeValue(text: string): JsonPiece['value'] | undefined {
+  try {
+    return /^[{[]/.test(text) ? (parseExactly(text) as JsonPiece['value']) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Some templates open the thoughts before the reply begins. Thoughts that never end have no answer behind them. */
+function withoutThoughts(text: string): string {
+  const opening = /^\s*<think(?:ing)?>/.test(text)
+  const closing = /<\/think(?:ing)?>/.exec(text)
+  if (opening) return closing ? text.slice(closing.index + closing[0].length) : ''
+  const isQuoted = !closing || /^\s*(?:[{[`]|$)/.test(text) || /<think/.test(text.slice(0, closing.index))
+  return isQuoted ? text : text.slice(closing.index + closing[0].length)
+}
+
+/** What stands where a text was asked for, as people can read it: a list in lines, an object as its members. */
+export function inWords(value: unknown): string {
+  if (Array.isArray(value)) return textsIn(value).join('\n')
+  if (!isRecord(value)) return trimmed(value)
+  const members = Object.entries(value).flatMap(([name, part]) => {
+    const words = inWords(part).replaceAll('\n', '、')
+    return words ? { name, words } : []
+  })
+  return members.length === 1 ? members[0]!.words : members.map(({ name, words }) => `${name}：${words}`).join('；')
+}
+
+/** The texts of a list that aren't empty. A single value stands for a list of one. */
+export const textsIn = (value: unknown): string[] => [value].flat().map(inWords).filter(Boolean)
 /** A fenced block; its first group is what the fence holds. */
 export const JSON_FENCE = /```(?:json)?(.*?)```/is
 
