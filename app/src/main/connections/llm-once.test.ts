@@ -23,6 +23,8 @@ const connection = (changes: Partial<ModelConfig>): ModelConfig => ({
 const direct = (baseURL: string) => connection({ baseURL: `${baseURL}/` })
 const routed = connection({ standalone: false, apiKey: '' })
 
+const LIMIT = { finish: 'length' }
+
 test('the direct way sends both texts and answers the reply', async () => {
   await using server = await startModelServer([['答', '案', { usage: { total_tokens: 7 } }]])
   const reply = await askOnce({ modelConfig: direct(server.baseURL), system: '规则', user: '问题', maxTokens: 8192 })
@@ -50,7 +52,7 @@ test.each<[string, Reply, object]>([
   [
     '429',
     { status: 429, error: 'slow', retryAfter: 3600 },
-    { message: expect.stringContaining('（提示：触发限流，请降低并发或稍后重试）') },
+    { final: true, message: expect.stringContaining('（提示：触发限流，请降低并发或稍后重试）') },
   ],
   ['no JSON', { body: '<html>' }, { message: expect.stringMatching(/^模型返回内容无法解析为 JSON：/) }],
   [
@@ -62,6 +64,11 @@ test.each<[string, Reply, object]>([
     'only parts that are thoughts',
     { body: '{"choices":[{"message":{"content":[{"type":"thinking","thinking":[{"type":"text","text":"想"}]}]}}]}' },
     { retryable: true, message: expect.stringMatching(/^这次模型的思考内容占满/) },
+  ],
+  [
+    'thoughts in the text',
+    ['<think>想', LIMIT],
+    { retryable: true, message: expect.stringMatching(/^这次模型的思考/) },
   ],
   ['nothing', [' \n'], { empty: true, retryable: true, message: expect.stringMatching(/^这次接口返回了空内容（/) }],
   ['a cut connection', [{ cut: true }], { message: expect.stringMatching(/^模型调用失败：(?!fetch failed)/) }],
@@ -88,6 +95,31 @@ test('a key is masked in refusals, and an answer that happens to hold the same w
   await expect(ask()).rejects.toThrow('bad key ******')
   await expect(ask()).rejects.toThrow('bad key ******')
   expect((await ask()).text).toBe('用 lm-studio 运行')
+})
+
+test.each<[string, Reply[], string]>([
+  ['is continued', [['严禁在无人监护时', LIMIT], '进入。'], '严禁在无人监护时进入。'],
+  ['is continued twice, under another name', [['甲', { finish: 'MAX_TOKENS' }], ['乙', LIMIT], '丙'], '甲乙丙'],
+  ['is repeated in part', [['安全员须佩戴红色袖标上', LIMIT], '须佩戴红色袖标上岗。'], '安全员须佩戴红色袖标上岗。'],
+  ['goes on in a new code block', [['{"a":"一', LIMIT], '```json\n二"}'], '{"a":"一二"}'],
+  ['goes on with a line of signs', [['|------------', LIMIT], '-----------|'], '|-----------------------|'],
+  ['stands behind thoughts', ['<think>想\n</think>\n\n答'], '答'],
+  ['stands behind thoughts that a template has begun', ['想</think>答'], '答'],
+  ['speaks of the marks', ['用 <think> 和 </think> 包住'], '用 <think> 和 </think> 包住'],
+])('an answer that %s comes back whole', async (_what, replies, text) => {
+  await using server = await startModelServer(replies)
+  expect((await askOnce({ modelConfig: direct(server.baseURL), user: '问' })).text).toBe(text)
+  const conversations = server.requests.map(({ body }) => body.messages.map(({ role }) => role).join(' '))
+  expect(new Set(conversations.slice(1))).toEqual(new Set(replies.length > 1 ? ['system user assistant user'] : []))
+})
+
+test('an answer without an end fails, and says that asking again won’t help', async () => {
+  await using server = await startModelServer(() => ['还有', LIMIT])
+  await expect(askOnce({ modelConfig: direct(server.baseURL) })).rejects.toMatchObject({
+    final: true,
+    message: '模型没有写完回答，自动续写后仍未结束：本次输出达到单次长度上限、内容未写完。请把要求拆小，或换一个模型',
+  })
+  expect(server.requests).toHaveLength(4)
 })
 
 test('silence ends in the time-out, a cancelled call at once, and one cancelled before reaches nobody', async () => {
@@ -159,6 +191,11 @@ test('the backend answers in a session that is gone afterwards', async () => {
 
 test.each<[string, [string, object?][], object]>([
   ['an error', [end('error', { message: '额度用尽' })], { message: '后台抽取失败：额度用尽' }],
+  [
+    'a turn that broke off',
+    [delta('答'), end('limit')],
+    { message: expect.stringMatching(/^后台抽取失败：模型没有写完/) },
+  ],
   ['a cancelled turn', [delta('答'), end('cancelled')], { message: '已停止', cancelled: true }],
   ['a tool', [delta('答'), ['tool/call', { name: 'bash' }]], { message: expect.stringContaining('试图调用本机工具') }],
   ['no text', [end('completed')], { retryable: true, message: expect.stringMatching(/^这次后台模型没有输出内容/) }],

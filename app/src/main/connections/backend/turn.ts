@@ -10,7 +10,7 @@ import { errorText, waitAtMost } from '../../../system/util'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 
-interface TurnTexts {
+export interface TurnTexts {
   /** The reason follows these two. */
   noSession: string
   failed: string
@@ -32,8 +32,6 @@ interface Turn {
   cwd?: string | null
   timeoutMs: number
   signal?: AbortSignal
-  /** A turn that the backend breaks off answers what it has so far. */
-  takesUnfinished?: boolean
   texts: TurnTexts
   onEvent?(event: BackendEvent): void
 }
@@ -63,7 +61,9 @@ const CLEAN_UP_MS = 500
 
 const oneTurn = (turn: Turn): Promise<string> =>
   inBackendSession(turn, async ask => {
-    const { text, complete, recordedReply } = await ask(turn.prompt)
+    const { text, complete, isCut, recordedReply } = await ask(turn.prompt)
+    if (isCut)
+      throw new Error(`${turn.texts.failed}模型没有写完回答（可能因输出过长或触发内容限制），请把要求拆小后重试`)
     const reply = complete && text.trim() ? text : (await recordedReply()) || text
     return reply === NO_MODEL_TEXT ? '' : reply
   })
@@ -108,7 +108,11 @@ interface Streamed {
   text: string
   /** False when pieces may have been missed. */
   complete: boolean
+  /** The backend ended the turn before the model had finished. */
+  isCut: boolean
 }
+
+const CUT_TURNS = ['terminated', 'limit', 'content_filter']
 
 function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Promise<Streamed> {
   const { dsh, prompt, timeoutMs, signal, texts } = turn
@@ -140,9 +144,9 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
       if (type !== 'turn/end') return
       const { kind, error } = data?.reason ?? {}
       if (kind === 'error') return fail(new Error(texts.failed + (error?.message || JSON.stringify(error ?? {}))))
-      if ((kind === 'cancelled' || kind === 'interrupted') && !turn.takesUnfinished) return stop()
+      if (kind === 'cancelled' || kind === 'interrupted') return stop()
       release()
-      resolve({ text, complete })
+      resolve({ text, complete, isCut: CUT_TURNS.includes(kind) })
     }
     if (signal?.aborted) return stop()
     signal?.addEventListener('abort', stop, { once: true })

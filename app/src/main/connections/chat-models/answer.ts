@@ -1,7 +1,7 @@
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { withoutKey } from './chat-request'
-import { type ChatAnswer, NotAnAnswerError, type OnDelta, readChatAnswer } from './chat-stream'
-import { notAnAnswerMessage } from './error-messages'
+import { type ChatAnswer, type OnDelta, readChatAnswer } from './chat-stream'
+import { NotAnAnswerError } from './error-messages'
 
 /** Reads a response that has begun well. What goes wrong then is worded for the user, without the key. */
 export async function readAnswer(
@@ -13,7 +13,7 @@ export async function readAnswer(
   try {
     return await readChatAnswer(body, onDelta)
   } catch (error) {
-    if (error instanceof NotAnAnswerError) throw new Error(notAnAnswerMessage(withoutKey(error.body, apiKey)))
+    if (error instanceof NotAnAnswerError) throw new NotAnAnswerError(withoutKey(error.body, apiKey))
     const { message } = error as Error
     const told = withoutKey(message, apiKey)
     throw told === message ? error : new Error(told)

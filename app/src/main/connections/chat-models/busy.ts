@@ -1,7 +1,7 @@
 /** A provider that is busy is asked again after a pause, unless only money or another day would help. */
 
-/** Statuses of too many requests, and of a server that is overloaded for the moment. */
-const BUSY = [429, 503]
+/** Too many requests, or a server that is overloaded for the moment. */
+export const isBusy = ({ status }: Response): boolean => status === 429 || status === 503
 
 const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|(?<!rate)quota/i
 
@@ -11,11 +11,11 @@ const NAMED_IN_ANSWER = /"retryDelay":\s*"([\d.]+)s"/
 const [FIRST_PAUSE_MS, LONGEST_OWN_PAUSE_MS] = [1000, 30_000]
 
 /** How long to wait before asking again, after so many pauses; undefined when asking again won't help. */
-export function pauseAfter({ status, headers }: Response, refusal: string, pauses: number): number | undefined {
-  if (!BUSY.includes(status)) return undefined
+export function pauseAfter(response: Response, refusal: string, pauses: number): number | undefined {
+  if (!isBusy(response)) return undefined
   const named = NAMED_IN_ANSWER.exec(refusal)?.[1]
   if (!named && SPENT.test(refusal)) return undefined
-  const wanted = named ? 1000 * Number(named) : retryAfter(headers.get('retry-after'))
+  const wanted = named ? 1000 * Number(named) : retryAfter(response.headers.get('retry-after'))
   // Some name a pause that is too short, again and again.
   const own = pauses === 0 && wanted !== undefined ? 0 : Math.min(FIRST_PAUSE_MS * 2 ** pauses, LONGEST_OWN_PAUSE_MS)
   return Math.max(wanted ?? 0, own)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { type ChatAnswer, NotAnAnswerError, readChatAnswer } from './chat-stream'
+import { type ChatAnswer, readChatAnswer } from './chat-stream'
+import { NotAnAnswerError } from './error-messages'
 
 const event = (payload: object) => `data: ${JSON.stringify(payload)}\n\n`
 const delta = (delta: object, finish_reason: string | null = null) => event({ choices: [{ delta, finish_reason }] })

@@ -6,6 +6,7 @@
 import { parseObject } from '../../../shared/json'
 import { uuid } from '../../../system/util'
 import { readContent } from './content'
+import { NotAnAnswerError } from './error-messages'
 import { SpokenThoughts } from './spoken-thoughts'
 
 export interface ToolCall {
@@ -48,14 +49,7 @@ interface MessagePiece {
 interface Payload {
   error?: { message?: string } | string | null
   usage?: Usage | null
-  choices?: { delta?: MessagePiece; message?: MessagePiece; finish_reason?: string | null }[]
-}
-
-/** What came isn't an answer of a model, but for example a web page. */
-export class NotAnAnswerError extends Error {
-  constructor(readonly body: string) {
-    super('接口返回的不是模型回答')
-  }
+  choices?: { delta?: MessagePiece; message?: MessagePiece; text?: unknown; finish_reason?: string | null }[]
 }
 
 /** Fails when the connection breaks, and with the provider's own words when it reports an error in place of an answer. */
@@ -82,6 +76,9 @@ export async function readChatAnswer(body: AsyncIterable<Uint8Array>, onDelta: O
   else answer.takeLastLine(pending)
   return answer.finish()
 }
+
+/** What vendors call the end of an answer that has reached its longest. */
+const LIMITS = /^(?:max_\w*tokens|model_length|length_limit|token_limit)$/i
 
 /** Lines of an event stream that carry no data. */
 const SILENT_LINE = /^(:|event:|id:|retry:)/
@@ -159,12 +156,12 @@ class Collector {
       return
     }
     this.begun = true
-    if (usage?.prompt_tokens || usage?.completion_tokens) this._usage = usage
+    if (usage?.prompt_tokens || usage?.completion_tokens || usage?.total_tokens) this._usage = usage
     const choice = choices?.[0]
     if (!choice) return
-    if (choice.finish_reason) this._finishReason = choice.finish_reason
+    if (choice.finish_reason) this._finishReason = LIMITS.test(choice.finish_reason) ? 'length' : choice.finish_reason
     // Some streams end with the whole message once more.
-    const piece = choice.delta ?? (this._isEmpty ? choice.message : undefined)
+    const piece = choice.delta ?? (this._isEmpty ? (choice.message ?? { content: choice.text }) : undefined)
     if (!piece) return
     const { text: content, reasoning: thought } = readContent(piece.content)
     const { text, reasoning } = this._thoughts.take(content)

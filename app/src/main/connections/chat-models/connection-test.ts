@@ -6,6 +6,7 @@ import { ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 import { errorText } from '../../../system/util'
 import { type BackendClient, withSession } from '../backend/dsh-client'
 import { requestChat, withoutKey } from './chat-request'
+import { readChatAnswer } from './chat-stream'
 import { PI_AI_NAMESPACE } from './credentials'
 import { fitsHeader, mistakenAddress, networkHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
@@ -36,7 +37,7 @@ export async function testDirectly(
     const patience = { attempt: () => AbortSignal.timeout(timeoutMs), patienceMs: 0 }
     const answer = await requestChat({ baseURL, apiKey, model }, request, patience)
     const text = withoutKey(await answer.text(), apiKey)
-    if (answer.ok && hasChoices(text)) return { ok: true, models: [model] }
+    if (answer.ok && (await isAnswer(text))) return { ok: true, models: [model] }
     const hint = hintFor(baseURL, answer, text)
     return failed(`HTTP ${answer.status}：${text.slice(0, 200)}${hint && `\n（提示：${hint}）`}`)
   } catch (error) {
@@ -45,13 +46,11 @@ export async function testDirectly(
 }
 
 /** Web pages and gateways answer anything with status 200. */
-function hasChoices(text: string): boolean {
-  try {
-    return Array.isArray(JSON.parse(text)?.choices)
-  } catch {
-    return false
-  }
-}
+const isAnswer = (text: string): Promise<boolean> =>
+  readChatAnswer(new Blob([text]).stream(), () => {}).then(
+    () => true,
+    () => false,
+  )
 
 function hintFor(address: string, { ok, status }: Response, text: string): string {
   const hint = zhipuErrorHint(address, text)

@@ -54,10 +54,14 @@ interface Refusal {
   window?: number
 }
 
+/** An HTTP error in the provider's own words, with what they most probably mean. */
+export const refusalMessage = (status: number, body: string, hint = ''): string =>
+  `接口返回 HTTP ${status}：${body.slice(0, 300)}${hint && `\n（提示：${hint}）`}`
+
 /** The message for an answer that is an HTTP error. */
 export function httpErrorMessage({ status, body, baseURL, withTools = false, window = 0 }: Refusal): string {
-  const message = `接口返回 HTTP ${status}：${body.slice(0, 300)}`
-  const withHint = (hint: string) => `${message}\n（提示：${hint}）`
+  const message = refusalMessage(status, body)
+  const withHint = (hint: string) => refusalMessage(status, body, hint)
   if (window) {
     return withHint(
       `该模型上下文窗口仅 ${window} token，即使自动折叠历史工具结果仍然装不下本次任务。` +
@@ -75,7 +79,7 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
 }
 
 /** For an answer of status 200 that isn't a model's: a web page, or an error that the provider explains itself. */
-export const notAnAnswerMessage = (body: string): string =>
+const notAnAnswerMessage = (body: string): string =>
   `接口返回 HTTP 200：${body.slice(0, 300)}${innerMessage(body) ? '' : `\n（提示：${ADDRESS_HINT}）`}`
 
 const ENDING_REASONS: Record<string, string> = {
@@ -87,12 +91,22 @@ const ENDING_REASONS: Record<string, string> = {
   insufficient_system_resource: '生成过程被模型/后台终止',
 }
 
+/** Why the model didn't finish its answer; empty when it did. */
+export const whyCut = (finishReason: string): string => ENDING_REASONS[finishReason] ?? ''
+
 /** The message for an answer that the model didn't finish; empty for one that it did. */
 export function cutAnswerMessage(finishReason: string): string {
-  const why = ENDING_REASONS[finishReason]
+  const why = whyCut(finishReason)
   if (!why) return ''
   return (
     `模型输出被终止（finish_reason=${finishReason}）：${why}。` +
     '已保留已生成部分，可点「🔄 续接修改」继续，或把任务拆成更小的步骤分次执行（例如先出大纲、再逐章生成内容）。'
   )
+}
+
+/** What came isn't an answer of a model, but for example a web page. */
+export class NotAnAnswerError extends Error {
+  constructor(readonly body: string) {
+    super(notAnAnswerMessage(body))
+  }
 }

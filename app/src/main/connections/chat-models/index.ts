@@ -2,8 +2,9 @@
  * Chat-model connections, and which of them is active. A standalone one is called by the platform itself; the others
  * are written into the agent backend, which calls them, and whose own models join the list.
  *
- * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`;
- * `connection-test.ts` makes one for the dialog, and `hints.ts` says what its failure means.
+ * `harness.ts` and `credentials.ts` know the backend's side. Every direct call goes through `chat-request.ts`, which
+ * waits for a busy provider (`busy.ts`) and leaves out what a model refuses (`refusals.ts`); `answer.ts` reads what comes
+ * back. `connection-test.ts` makes a call for the dialog, and `hints.ts` says what its failure means.
  *
  * The backend is told only what it hasn't heard yet, one thing at a time: whatever is told there may become its default
  * model, which must not be taken for a choice of the user's.

@@ -3,6 +3,7 @@ import { BackendRefusal, type BackendServer, startBackendServer } from '../../..
 import { freePort } from '../../../../test/support/free-port'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import { type Reply, startModelServer } from '../../../../test/support/model-server'
+import { refusalOf } from '../../../../test/support/vendor-refusals'
 import type { ModelInput } from '../../../shared/connections/chat-models'
 import { DshClient } from '../backend/dsh-client'
 import { ModelsService } from '.'
@@ -100,6 +101,12 @@ test('testing an edited connection sends what was typed, and the stored key', as
   const { path, headers, body } = provider.requests[0]!
   expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer key-1'])
   expect(body).toEqual({ model: 'glm-5', messages: [{ role: 'user', content: 'ping' }], max_tokens: 1 })
+})
+
+test.each(['gpt-5', 'kimi-k2.6', 'qwen3-32b'] as const)('%s passes the test, whatever it refuses', async model => {
+  await using provider = await startModelServer(request => refusalOf(model, request) ?? 'p')
+  const tested = { provider: 'p', model, apiKey: 'k', baseURL: provider.baseURL, api: '' }
+  expect(await testDirectly(tested)).toEqual({ ok: true, models: [model] })
 })
 
 test.each<[string, Reply, RegExp]>([

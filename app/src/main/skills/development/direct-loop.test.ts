@@ -30,6 +30,7 @@ const save = (dir: string, file: string, content: string): [string, object] => [
   { path: join(dir, file), content },
 ]
 const saveSkill = (dir: string) => callTools(save(dir, 'SKILL.md', skillText('demo')))
+const LIMIT: Piece = { finish: 'length' }
 const usage: Piece = { usage: { prompt_tokens: 10, completion_tokens: 1 } }
 const resultsIn = ({ body }: ModelRequest) =>
   body.messages.filter(({ role }) => role === 'tool').map(({ content }) => JSON.parse(content))
@@ -62,6 +63,16 @@ test('a gateway’s failure is resumed three times, from what is written', async
     body.messages[0]!.content.includes('【scripts/a.py（已写出）】\nprint(41 + 1)'),
   )
   expect(knows).toEqual([false, false, true, true, true, true, true, true])
+})
+
+test('what the output limit has cut is neither saved nor taken for the end', async () => {
+  const { finish, requests } = await direct(({ index }, dir) => {
+    if (index === 0) return [...callTools(['save_file', `{"path":"${join(dir, 'SKILL.md')}","content":"---`]), LIMIT]
+    if (index === 1) return ['我先说明一下思路：第一', LIMIT]
+    return index === 2 ? saveSkill(dir) : '好'
+  })
+  expect(await finish()).toMatchObject({ ok: true, name: 'demo' })
+  expect(resultsIn(requests[1]!)).toEqual([{ success: false, message: expect.stringContaining('长度上限被截断') }])
 })
 
 test.each<[string, Reply, RegExp, number]>([

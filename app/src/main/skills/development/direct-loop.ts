@@ -5,6 +5,7 @@ import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
+import { cutAnswerMessage } from '../../connections/chat-models/error-messages'
 import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
@@ -16,6 +17,11 @@ import { type Attempt, announce } from './session'
 const MAX_TOOL_ROUNDS = 30
 const REQUEST_TIMEOUT = 20 * 60_000
 const RESULT_CHARS = 6000
+
+const CUT_CALL = {
+  success: false,
+  message: '本次调用的参数因输出达到长度上限被截断，未执行。请缩短内容后重新完整调用，例如把长文件拆成几个较短的文件。',
+}
 
 export async function runDirect(attempt: Attempt, userDataDir: string): Promise<void> {
   announce(attempt, '独立直连')
@@ -56,6 +62,8 @@ class DirectLoop {
       const answer = await this._ask()
       this._count(answer.usage)
       isAnswered = answer.calls.length === 0
+      const cut = isAnswered && cutAnswerMessage(answer.finishReason)
+      if (cut) throw new Error(cut)
       if (!isAnswered) await this._carryOut(answer)
     }
     signal.throwIfAborted()
@@ -89,16 +97,19 @@ class DirectLoop {
     this._attempt.session.tokens.output += output
   }
 
-  private async _carryOut({ text, reasoning, calls }: ChatAnswer): Promise<void> {
+  private async _carryOut({ text, reasoning, calls, finishReason }: ChatAnswer): Promise<void> {
     const { signal, push } = this._attempt
+    const broken = calls.filter(({ function: called }) => !parseObject(called.arguments))
     // Providers refuse a conversation in which an earlier call holds broken JSON.
-    for (const { function: called } of calls) if (!parseObject(called.arguments)) called.arguments = '{}'
+    for (const { function: called } of broken) called.arguments = '{}'
+    const cut = finishReason === 'length' ? broken : []
     this._messages.push({ role: 'assistant', content: text || null, reasoning_content: reasoning, tool_calls: calls })
-    for (const { id, function: called } of calls) {
+    for (const call of calls) {
+      const { id, function: called } = call
       signal.throwIfAborted()
       const args = JSON.parse(called.arguments)
       push('tool', { name: called.name || 'unknown', args })
-      const result = JSON.stringify(await this._perform(called.name, args))
+      const result = JSON.stringify(cut.includes(call) ? CUT_CALL : await this._perform(called.name, args))
       const content =
         result.length > RESULT_CHARS ? `${result.slice(0, RESULT_CHARS)}\n…（工具结果过长，已截断）` : result
       this._messages.push({ role: 'tool', tool_call_id: id, content })

@@ -1,13 +1,10 @@
 /** The model call that answers a question about a task. It shares nothing with the task's own conversation. */
 
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import { errorText } from '../../../system/util'
 import type { BackendClient } from '../../connections/backend/dsh-client'
-import { runBackendTurn } from '../../connections/backend/turn'
-import { readAnswer } from '../../connections/chat-models/answer'
-import { isCalledDirectly, requestChat } from '../../connections/chat-models/chat-request'
 import type { OnDelta } from '../../connections/chat-models/chat-stream'
-import { zhipuErrorHint } from '../../connections/chat-models/hints'
+import { refusalMessage } from '../../connections/chat-models/error-messages'
+import { askModel } from '../../connections/question'
 import { ASK_TIMEOUT_MS } from '../limits'
 
 const ASK_SYSTEM_PROMPT = [
@@ -33,49 +30,35 @@ export interface ProgressQuestion {
   onDelta: OnDelta
 }
 
+const NO_CONTENT = '模型没有返回任何内容，请重试；若持续如此，请检查该模型的密钥/额度是否正常。'
+
 /** Answers the whole text, which may hold more than was streamed. */
-export const answerQuestion = (asked: ProgressQuestion): Promise<string> =>
-  isCalledDirectly(asked.model) ? askDirect(asked) : askViaHarness(asked)
-
-const userContent = ({ snapshot, question }: ProgressQuestion): string =>
-  `【实时进展快照】（由软件从正在执行的任务中直接读取，只读，不打扰任务）\n${snapshot}\n\n【用户提问】\n${question}\n\n` +
-  '请按规则用中文回答（≤300 字，先结论后依据后建议；不要调用任何工具）。'
-
-async function askDirect(asked: ProgressQuestion): Promise<string> {
-  const { model, signal, onDelta } = asked
-  const messages = [
-    { role: 'system', content: ASK_SYSTEM_PROMPT },
-    { role: 'user', content: userContent(asked) },
-  ]
-  const attempt = () => AbortSignal.any([signal, AbortSignal.timeout(ASK_TIMEOUT_MS)])
-  const response = await requestChat(model, { messages, stream: true }, { attempt, stop: signal }).catch(error => {
-    throw new Error(`问答请求失败：${errorText(error)}（该问答为独立调用，任务仍在正常执行）`)
-  })
-  if (!response.ok) {
-    const refusal = await response.text().catch(() => '')
-    const hint = zhipuErrorHint(model.baseURL, refusal) || (response.status === 401 ? KEY_HINT : '')
-    throw new Error(`接口返回 HTTP ${response.status}：${refusal.slice(0, 300)}${hint && `\n（提示：${hint}）`}`)
-  }
-  return (await readAnswer(response, model, onDelta)).text
-}
-
-const askViaHarness = (asked: ProgressQuestion): Promise<string> =>
-  runBackendTurn({
-    dsh: asked.dsh,
-    model: asked.model,
-    prompt: `${ASK_SYSTEM_PROMPT}\n\n${userContent(asked)}`,
+export async function answerQuestion({ model, snapshot, question, ...asked }: ProgressQuestion): Promise<string> {
+  const { text } = await askModel({
+    ...asked,
+    modelConfig: model,
+    system: ASK_SYSTEM_PROMPT,
+    user:
+      `【实时进展快照】（由软件从正在执行的任务中直接读取，只读，不打扰任务）\n${snapshot}\n\n【用户提问】\n${question}\n\n` +
+      '请按规则用中文回答（≤300 字，先结论后依据后建议；不要调用任何工具）。',
     timeoutMs: ASK_TIMEOUT_MS,
-    signal: asked.signal,
     texts: {
-      noSession: '无法创建问答会话：',
-      noSessionId: '问答会话创建失败（未返回 sessionId）',
-      failed: '后台问答失败：',
-      timedOut: `问答超时（${Math.round(ASK_TIMEOUT_MS / 1000)} 秒）：后台模型未在限定时间内返回，请重试或改用独立直连模型。任务本身不受影响。`,
-      toolCalled:
-        '后台模型试图调用本机工具（已自动中止这次问答）。问进展只做“只读解读”，请改用独立直连模型提问；任务本身不受影响。',
-    },
-    onEvent({ type, data }) {
-      const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
-      if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) asked.onDelta(kind, text)
+      failed: (reason, hasBegun) =>
+        hasBegun ? reason : `问答请求失败：${reason}（该问答为独立调用，任务仍在正常执行）`,
+      refused: (status, refusal, hint) => refusalMessage(status, refusal, hint || (status === 401 ? KEY_HINT : '')),
+      empty: NO_CONTENT,
+      onlyThoughts: '模型没有返回任何内容，只有思考过程。请重试，或换一个模型。',
+      backend: {
+        missing: '平台后台未连接，请改用独立直连模型提问；任务本身不受影响。',
+        noSession: '无法创建问答会话：',
+        noSessionId: '问答会话创建失败（未返回 sessionId）',
+        failed: '后台问答失败：',
+        timedOut: `问答超时（${Math.round(ASK_TIMEOUT_MS / 1000)} 秒）：后台模型未在限定时间内返回，请重试或改用独立直连模型。任务本身不受影响。`,
+        toolCalled:
+          '后台模型试图调用本机工具（已自动中止这次问答）。问进展只做“只读解读”，请改用独立直连模型提问；任务本身不受影响。',
+        empty: NO_CONTENT,
+      },
     },
   })
+  return text
+}

@@ -5,13 +5,12 @@
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { AskEvent } from '../../../shared/tasks'
 import { errorText, uuid } from '../../../system/util'
-import { TurnCancelled } from '../../connections/backend/turn'
+import { AskError } from '../../connections/question'
 import type { RunDependencies } from '../dependencies'
 import type { LiveTask } from '../records'
 import { answerQuestion, type ProgressQuestion } from './answer'
 
 const MAX_QUESTION = 1000
-const NO_CONTENT = '模型没有返回任何内容，请重试；若持续如此，请检查该模型的密钥/额度是否正常。'
 
 type Tell = (news: Omit<AskEvent, 'askId' | 'taskId'>) => void
 
@@ -74,10 +73,9 @@ async function runAsk(asked: Omit<ProgressQuestion, 'onDelta'>, tell: Tell): Pro
   try {
     const whole = await answerQuestion({ ...asked, onDelta })
     if (!text && whole) onDelta('text-delta', whole)
-    if (signal.aborted) return { text, aborted: true }
-    return whole.trim() ? { text: whole } : { text, error: NO_CONTENT }
+    return signal.aborted ? { text, aborted: true } : { text: whole }
   } catch (error) {
-    return signal.aborted || error instanceof TurnCancelled
+    return signal.aborted || (error instanceof AskError && error.cancelled)
       ? { text, aborted: true }
       : { text, error: errorText(error) }
   }

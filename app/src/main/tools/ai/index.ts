@@ -18,7 +18,7 @@ import {
   type RepairCase,
   repairUserPrompt,
 } from './prompts'
-import { askDirect, askHarness, type Question } from './question'
+import { ask, type Question } from './question'
 import { readRepair } from './repair'
 
 export { extractJson, normParamName, normType } from './replies'
@@ -139,11 +139,9 @@ export class ToolAiService {
     return modelForTools(this._deps.models.list())?.id ?? ''
   }
 
-  private async _ask(question: Question): Promise<string> {
-    if (question.config.standalone) return askDirect(question)
+  private _ask(question: Question): Promise<string> {
     const { dsh, getWorkDir } = this._deps
-    if (!dsh) throw new Error('平台后台未连接：这个模型是「后台同步」类型，请改用「独立直连」模型生成')
-    return askHarness(question, dsh, ensureDir(getWorkDir()))
+    return ask(question, dsh, question.config.standalone ? undefined : ensureDir(getWorkDir()))
   }
 }
 

@@ -3,9 +3,10 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { serve } from '../../../../test/support/external'
 import { freePort } from '../../../../test/support/free-port'
-import { callTools, type Script, startModelServer } from '../../../../test/support/model-server'
+import { callTools, type Reply, type Script, startModelServer } from '../../../../test/support/model-server'
 import { startOwnBackend } from '../../../../test/support/own-backend'
 import { scriptOf, toolRegistry } from '../../../../test/support/tools'
+import { refusalOf } from '../../../../test/support/vendor-refusals'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { extractJson, normParamName, ToolAiService } from '.'
 import { checkTools, probe } from './probe'
@@ -65,6 +66,13 @@ test.each<[Script, string]>([
   const error = await model.ai.ask({ user: '问' }).catch(String)
   expect(error).toContain(message)
   expect(error).not.toContain('sk-secret')
+})
+
+test('a model of today that breaks off in the middle still gives the whole tool', async () => {
+  const draft = JSON.stringify({ name: '拆', code: scriptOf('return 1') })
+  const replies: Reply[] = [[draft.slice(0, 40), { finish: 'length' }], [draft.slice(40)]]
+  await using model = await withModel(request => refusalOf('gpt-5', request) ?? replies.shift()!)
+  expect(await model.ai.draft({ modelId: 'm', hint: '做一个工具' })).toMatchObject({ code: scriptOf('return 1') })
 })
 
 test('an answer may hold the word that a local server takes for its key', async () => {

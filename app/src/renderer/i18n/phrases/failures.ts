@@ -344,6 +344,12 @@ export const failures: Phrases = [
     '这次模型的思考内容占满了输出上限，正文没来得及输出',
     'The reasoning used up the output limit before the answer began',
   ],
+  ['模型没有写完回答，自动续写后仍未结束：', 'The model did not finish its answer, though it was asked to go on: '],
+  ['。请把要求拆小，或换一个模型', '. Ask for less at once, or take another model'],
+  [
+    '模型没有写完回答（可能因输出过长或触发内容限制），请把要求拆小后重试',
+    'the model did not finish its answer (it may be too long, or restricted). Ask for less at once',
+  ],
   ['这次接口返回了空内容', 'The answer was empty'],
   ['后台模型不可用（未连接 DSH 后台），请改用「独立直连」模型', 'The backend is not connected. Use a standalone model'],
   ['无法创建抽取会话：', 'The session could not be created: '],

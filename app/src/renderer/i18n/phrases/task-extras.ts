@@ -57,6 +57,14 @@ export const taskExtras: Phrases = [
     '模型没有返回任何内容，请重试；若持续如此，请检查该模型的密钥/额度是否正常。',
     "The model answered nothing. Try again; if it stays so, check the model's key and balance.",
   ],
+  [
+    '模型没有返回任何内容，只有思考过程。请重试，或换一个模型。',
+    'The model only reasoned and answered nothing. Try again, or take another model.',
+  ],
+  [
+    '平台后台未连接，请改用独立直连模型提问；任务本身不受影响。',
+    'The backend is not connected. Ask with a standalone model; the task itself goes on.',
+  ],
   ['问答请求失败：', 'The question failed: '],
   ['（该问答为独立调用，任务仍在正常执行）', ' (the task itself goes on)'],
   [

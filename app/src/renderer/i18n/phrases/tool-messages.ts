@@ -94,6 +94,10 @@ export const toolMessages: Phrases = [
     'There is no model yet: add one of either kind in the model settings',
   ],
   ['模型没有返回内容，请重试一次或换一个模型', 'The model gave no answer; try again, or another model'],
+  [
+    '模型没有返回内容，只有思考过程，请重试一次或换一个模型',
+    'The model only reasoned and gave no answer; try again, or another model',
+  ],
   ['模型接口返回 HTTP ', "The model's provider answered HTTP "],
   [
     '（密钥未被识别：请检查该模型密钥是否完整、无空格）',
@@ -112,6 +116,7 @@ export const toolMessages: Phrases = [
   ['无法在后台创建生成会话：', 'The backend could not open a session: '],
   ['未返回会话号', 'it gave no session id'],
   ['后台生成失败：', 'The backend failed: '],
+  ['回答被中断，没有写完', 'the answer was broken off'],
   [
     '后台模型响应超时（130 秒），请重试或换独立直连模型',
     "The backend's model did not answer in 130 s; try again, or a standalone one",

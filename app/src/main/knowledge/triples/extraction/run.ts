@@ -5,6 +5,7 @@ import type { ExtractionJob, ReviewItem } from '../../../../shared/knowledge/tri
 import { errorText } from '../../../../system/util'
 import type { BackendClient } from '../../../connections/backend/dsh-client'
 import { askOnce } from '../../../connections/llm-once'
+import { AskError } from '../../../connections/question'
 import type { TavrinService } from '..'
 import { buildMessages, normalizeTriples, parseTriples, type Row } from './dialogue'
 import type { ReviewQueues } from './review-queue'
@@ -126,7 +127,8 @@ async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: st
       return { reply: (await askOnce({ ...question, timeoutMs: 180_000, temperature: 0 })).text }
     } catch (error) {
       const failure = errorText(error)
-      if (job.stopRequested || call === MOST_CALLS) return { failure }
+      const isFinal = error instanceof AskError && error.final
+      if (job.stopRequested || isFinal || call === MOST_CALLS) return { failure }
       job.log.push(`第 ${number} 段第 ${call} 次调用没拿到内容：${failure}，正在自动重试`)
     }
   }

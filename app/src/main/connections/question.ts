@@ -1,0 +1,147 @@
+/**
+ * One question to a chat model, directly or through the agent backend. Whoever asks brings the words for what may go
+ * wrong. An answer that comes back is whole: one that was cut has been continued, or the question fails.
+ */
+import type { ModelConfig } from '../../shared/connections/chat-models'
+import { errorText } from '../../system/util'
+import type { BackendClient } from './backend/dsh-client'
+import { runBackendTurn, TurnCancelled, type TurnTexts } from './backend/turn'
+import { readAnswer } from './chat-models/answer'
+import { isBusy } from './chat-models/busy'
+import { isCalledDirectly, requestChat } from './chat-models/chat-request'
+import type { ChatAnswer, OnDelta, Usage } from './chat-models/chat-stream'
+import { withoutThoughts } from './chat-models/content'
+import { GO_ON, joinAnswer } from './chat-models/continuation'
+import { NotAnAnswerError, whyCut } from './chat-models/error-messages'
+import { zhipuErrorHint } from './chat-models/hints'
+
+export interface Question {
+  modelConfig: ModelConfig
+  system: string
+  user: string
+  /** Needed for models that the agent backend calls. */
+  dsh?: BackendClient
+  /** Of one request until its answer has been read; a busy provider's pauses and a continuation come on top. */
+  timeoutMs: number
+  /** The provider decides about what is left out here. */
+  temperature?: number
+  maxTokens?: number
+  /** Where a model of the backend may write. */
+  cwd?: string
+  signal?: AbortSignal
+  /** Hears the answer as it comes. */
+  onDelta?: OnDelta
+  texts: QuestionTexts
+}
+
+export interface QuestionTexts {
+  /** The request failed, or its answer broke off after it had begun. */
+  failed(reason: string, hasBegun: boolean): string
+  refused(status: number, refusal: string, hint: string): string
+  /** Without these two, `failed` tells it. */
+  timedOut?: string
+  notAnAnswer?(body: string): string
+  empty: string
+  onlyThoughts: string
+  backend: TurnTexts & { missing: string; empty: string }
+}
+
+export interface Reply {
+  text: string
+  /** What the provider counted for the last request. */
+  usage: Usage | null
+  mode: 'direct' | 'harness'
+}
+
+/** Marked so that callers know whether to try again. */
+export class AskError extends Error {
+  cancelled?: true
+  empty?: true
+  retryable?: true
+  /** Asking again at once won't help: the provider has been waited for, or the answer continued, as far as it goes. */
+  final?: true
+
+  constructor(message: string, marks: Pick<AskError, 'cancelled' | 'empty' | 'retryable' | 'final'> = {}) {
+    super(message)
+    Object.assign(this, marks)
+  }
+}
+
+const stopped = () => new AskError('已停止', { cancelled: true })
+
+const noAnswer = (message: string) => new AskError(message, { empty: true, retryable: true })
+
+export async function askModel(question: Question): Promise<Reply> {
+  if (question.signal?.aborted) throw stopped()
+  return isCalledDirectly(question.modelConfig) ? askProvider(question) : askBackend(question)
+}
+
+const MOST_CONTINUATIONS = 3
+
+async function askProvider(question: Question): Promise<Reply> {
+  const { system, user, texts } = question
+  const asked = [
+    { role: 'system', content: system },
+    { role: 'user', content: user },
+  ]
+  let text = ''
+  for (let continuations = 0; ; continuations++) {
+    const soFar = text
+      ? [
+          { role: 'assistant', content: text },
+          { role: 'user', content: GO_ON },
+        ]
+      : []
+    const answer = await oneAnswer(question, [...asked, ...soFar])
+    text = joinAnswer(text, withoutThoughts(answer.text))
+    const cut = whyCut(answer.finishReason)
+    if (!text.trim()) throw noAnswer(cut || answer.reasoning || answer.text.trim() ? texts.onlyThoughts : texts.empty)
+    if (!cut) return { text, usage: answer.usage, mode: 'direct' }
+    if (continuations === MOST_CONTINUATIONS) {
+      const message = `模型没有写完回答，自动续写后仍未结束：${cut}。请把要求拆小，或换一个模型`
+      throw new AskError(message, { final: true })
+    }
+  }
+}
+
+async function oneAnswer(question: Question, messages: { role: string; content: string }[]): Promise<ChatAnswer> {
+  const { modelConfig, temperature, maxTokens, timeoutMs, signal, onDelta, texts } = question
+  let timeout: AbortSignal | undefined
+  const attempt = () => {
+    timeout = AbortSignal.timeout(timeoutMs)
+    return signal ? AbortSignal.any([signal, timeout]) : timeout
+  }
+  const request = { messages, stream: Boolean(onDelta), temperature, max_tokens: maxTokens }
+  let response: Response | undefined
+  try {
+    response = await requestChat(modelConfig, request, { attempt, stop: signal })
+    if (response.ok) return await readAnswer(response, modelConfig, onDelta ?? (() => {}))
+  } catch (error) {
+    if (signal?.aborted) throw stopped()
+    if (timeout?.aborted && texts.timedOut) throw new AskError(texts.timedOut)
+    if (error instanceof NotAnAnswerError && texts.notAnAnswer) throw new AskError(texts.notAnAnswer(error.body))
+    throw new AskError(texts.failed(errorText(error), Boolean(response)))
+  }
+  const refusal = await response.text()
+  const message = texts.refused(response.status, refusal, zhipuErrorHint(modelConfig.baseURL, refusal))
+  throw new AskError(message, isBusy(response) ? { final: true } : {})
+}
+
+async function askBackend(question: Question): Promise<Reply> {
+  const { dsh, modelConfig, system, user, cwd, timeoutMs, signal, onDelta } = question
+  const { missing, empty, ...texts } = question.texts.backend
+  if (!dsh) throw new AskError(missing)
+  const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, signal, texts }
+  const answer = await runBackendTurn({
+    ...turn,
+    onEvent({ type, data }) {
+      const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
+      if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta?.(kind, text)
+    },
+  }).catch(error => {
+    throw error instanceof TurnCancelled ? stopped() : new AskError(errorText(error))
+  })
+  const text = withoutThoughts(answer)
+  if (!text.trim()) throw noAnswer(empty)
+  return { text, usage: null, mode: 'harness' }
+}
