@@ -7,7 +7,8 @@ export function readContent(content: unknown): { text: string; reasoning: string
 
 /** Some servers leave the thoughts in the answer's text, at times without the mark that opens them. */
 export function withoutThoughts(text: string): string {
-  const [start, end] = ['<think>', '</think>'].map(mark => text.indexOf(mark))
+  const start = text.indexOf('<think>')
+  const end = text.indexOf('</think>')
   const begins = start >= 0 && text.slice(0, start).trim() === ''
   if (end < 0) return begins ? '' : text
   return begins || start < 0 || start > end ? text.slice(end + '</think>'.length).trimStart() : text
