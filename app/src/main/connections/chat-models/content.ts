@@ -5,11 +5,8 @@ export function readContent(content: unknown): { text: string; reasoning: string
   return { text: joined('text'), reasoning: joined('thinking') }
 }
 
-/** Some servers leave the thoughts in the answer's text, at times without the mark that opens them. */
+/** Where a model's template begins the thoughts itself, only their end stands in the answer's text. */
 export function withoutThoughts(text: string): string {
-  const start = text.indexOf('<think>')
-  const end = text.indexOf('</think>')
-  const begins = start >= 0 && text.slice(0, start).trim() === ''
-  if (end < 0) return begins ? '' : text
-  return begins || start < 0 || start > end ? text.slice(end + '</think>'.length).trimStart() : text
+  const [before, ...answer] = text.split('</think>')
+  return answer.length > 0 && !before?.includes('<think>') ? answer.join('</think>').trimStart() : text
 }
