@@ -12,8 +12,8 @@ import type { ModelConfig } from '../shared/connections/chat-models'
 import { PROVIDER_ADDRESSES } from '../shared/connections/providers'
 import { isRecord } from '../shared/json'
 import type { SecretProtector } from '../system/common'
-import { replaceFile } from '../system/storage'
 import { ensureDir } from '../system/util'
+import { replaceFile } from '../system/whole-files'
 import { Refusal } from './refusal'
 
 interface Provider {

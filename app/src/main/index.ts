@@ -11,6 +11,7 @@ import { createLog } from '../system/log'
 import { setupAppMenu } from './application/application-menu'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
+import { questionsAtStart, settleRecords, tellClosedRecords } from './application/records-at-start'
 import { enterScope } from './application/scope'
 import { showStartFailure } from './application/start-failure'
 import {
@@ -65,6 +66,11 @@ async function start(): Promise<void> {
   await nextTurn()
   migrateUserDataDir(log)
 
+  step = 'open records'
+  const { ask, close } = questionsAtStart(userDataDir, emptyWindow, log)
+  if (!(await settleRecords({ userDataDir, protector: createSecretProtector(), log, ask }))) process.exit(0)
+  if (await close()) emptyWindow = beginWindow(userDataDir)
+
   step = 'init services'
   log('[main] init services start')
   const built = initServices()
@@ -87,6 +93,7 @@ async function start(): Promise<void> {
   })
   setupAppMenu({ window: mainWindow, emit, log, quit })
   log('[main] window created')
+  void tellClosedRecords(mainWindow, services.closedRecords)
   if (built.autoStart) backendStart = scheduleBackendStart(services, log)
 }
 

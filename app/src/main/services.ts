@@ -8,7 +8,7 @@ import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } f
 import { getEdition } from '../system/edition'
 import { backendHome, resolveAppPath, resourcesDir } from '../system/folders'
 import { endOrphans } from '../system/orphans'
-import { SecureStore } from '../system/storage'
+import { type ClosedRecord, closedText, SecureStore } from '../system/storage'
 import { AgentsService } from './agents'
 import { WorkflowsService } from './agents/workflows-service'
 import { BackendManager } from './connections/backend'
@@ -51,7 +51,12 @@ interface Surroundings {
 }
 
 export function createServices({ userDataDir, secretProtector, log, emit }: Surroundings) {
-  const store = new SecureStore(userDataDir)
+  const closedRecords: ClosedRecord[] = []
+  const store = new SecureStore(userDataDir, closed => {
+    closedRecords.push(closed)
+    log(`[store] ${closed.name}: ${closedText(closed)}`)
+    emit('warning', { message: closedText(closed) })
+  })
   const scope = { name: GUEST_SCOPE }
   const common = commonOver(store, secretProtector, () => scope.name)
   const tagged = (tag: string) => (message: string) => log(`${tag} ${message}`)
@@ -204,6 +209,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log,
     emit,
     store,
+    closedRecords,
     scope,
     settings,
     backend,

@@ -4,7 +4,7 @@
  * alone opens nothing.
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { Dpapi } from '@primno/dpapi'
@@ -30,26 +30,37 @@ const TAG_BYTES = 16
 export const keyFileProtection = (file: string): SecretProtector => ({
   seal: text => {
     const nonce = randomBytes(NONCE_BYTES)
-    const cipher = createCipheriv(CIPHER, keyIn(file), nonce, { authTagLength: TAG_BYTES })
+    const cipher = createCipheriv(CIPHER, keyIn(file) ?? createKey(file), nonce, { authTagLength: TAG_BYTES })
     const data = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
     return Buffer.concat([nonce, cipher.getAuthTag(), data])
   },
   unseal: sealed => {
+    const key = keyIn(file)
+    // A new one would open nothing, and lie where the user is to put the old one.
+    if (!key) throw new Error(`缺少密钥文件：${file}`)
     const nonce = sealed.subarray(0, NONCE_BYTES)
-    const decipher = createDecipheriv(CIPHER, keyIn(file), nonce, { authTagLength: TAG_BYTES })
+    const decipher = createDecipheriv(CIPHER, key, nonce, { authTagLength: TAG_BYTES })
     decipher.setAuthTag(sealed.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES))
-    return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString()
+    try {
+      return Buffer.concat([decipher.update(sealed.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString()
+    } catch (error) {
+      throw new Error(`数据不是用这个密钥文件加密的：${file}`, { cause: error })
+    }
   },
 })
 
-function keyIn(file: string): Buffer {
-  if (!existsSync(file)) createKey(file)
-  const key = readFileSync(file)
-  if (key.length !== KEY_BYTES) throw new Error(`密钥文件已损坏：${file}`)
-  return key
+function keyIn(file: string): Buffer | undefined {
+  try {
+    const key = readFileSync(file)
+    if (key.length !== KEY_BYTES) throw new Error(`密钥文件已损坏：${file}`)
+    return key
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    throw error
+  }
 }
 
-function createKey(file: string): void {
+function createKey(file: string): Buffer {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   const draft = `${file}.${process.pid}`
   writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true })
@@ -61,4 +72,5 @@ function createKey(file: string): void {
   } finally {
     rmSync(draft, { force: true })
   }
+  return readFileSync(file)
 }

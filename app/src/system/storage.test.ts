@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -8,7 +8,8 @@ import { build } from 'esbuild'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
 import type { SecretProtector } from './common'
-import { SecureStore, safeName } from './storage'
+import { bringBack, findOpenable, keyOf, startEmpty } from './set-aside'
+import { type ClosedRecord, SecureStore, safeName } from './storage'
 
 /** Like the system's own: another user's protector refuses what this one has sealed. */
 const protectorOf = (user: string): SecretProtector => ({
@@ -88,49 +89,110 @@ test('what was never written or was damaged reads as the fallback, and is kept w
   expect(readFileSync(`${file}.unreadable-1`, 'utf8')).toBe(damaged)
 })
 
-test('records under a key that comes back are all there again', () => {
+test('records whose key does not open are never written, until the user starts empty, and come back with their key', () => {
   const folder = scratchDir()
   const mine = new SecureStore(folder)
   mine.write(protector, 'models', 'mine')
   mine.write(protector, 'agents', 'mine')
+  const files = namesIn(folder)
 
   const other = protectorOf('somebody else')
+  expect(keyOf(folder, other)).toMatchObject({ state: 'closed', reason: expect.stringContaining('refused') })
   const theirs = new SecureStore(folder)
   expect(theirs.read(other, 'models', 'none')).toBe('none')
-  theirs.write(other, 'agents', 'theirs')
-  expect(new SecureStore(folder).read(other, 'agents')).toBe('theirs')
+  for (const name of ['models', 'agents', 'new']) expect(() => theirs.write(other, name, 'theirs')).toThrow()
+  expect(namesIn(folder)).toEqual(files)
+  expect(new SecureStore(folder).read(protector, 'models')).toBe('mine')
 
-  const kept = namesIn(folder).filter(name => name.includes('unreadable'))
-  expect(kept).toEqual(['agents.enc.unreadable-1', 'vault.key.unreadable-1'])
-  for (const name of kept) {
-    writeFileSync(join(folder, name.replace('.unreadable-1', '')), readFileSync(join(folder, name)))
-  }
+  startEmpty(folder, other)
+  expect(keyOf(folder, other)).toEqual({ state: 'none' })
+  new SecureStore(folder).write(other, 'agents', 'theirs')
+  expect(findOpenable(folder, other)).toBeUndefined()
+
+  const aside = findOpenable(folder, protector)
+  bringBack(folder, aside!, 'closed')
+  expect(namesIn(folder)).toEqual([...files, 'set-aside-2'].sort())
   const again = new SecureStore(folder)
-  expect(again.read(protector, 'models')).toBe('mine')
-  expect(again.read(protector, 'agents')).toBe('mine')
+  expect(['models', 'agents'].map(name => again.read(protector, name))).toEqual(['mine', 'mine'])
+  expect(new SecureStore(join(folder, 'set-aside-2')).read(other, 'agents')).toBe('theirs')
 })
 
-test('a protector that fails costs no data: the key stays, and writes say what is wrong until the next start', () => {
+test('without its key no record is taken for missing', () => {
   const folder = scratchDir()
   new SecureStore(folder).write(protector, 'settings', 'old')
-  const before = readFileSync(join(folder, 'vault.key'), 'utf8')
+  const key = readFileSync(join(folder, 'vault.key'))
+  rmSync(join(folder, 'vault.key'))
+  expect(() => new SecureStore(folder).write(protector, 'other', 'new')).toThrow('缺少密钥文件')
+  writeFileSync(join(folder, 'vault.key'), key)
+  expect(new SecureStore(folder).read(protector, 'settings')).toBe('old')
+})
 
-  let working = false
-  const failing: SecretProtector = {
-    seal: secret => protector.seal(secret),
+/** Each makes the record unreadable and answers what ends that. */
+const refusals: [string, (folder: string) => () => void][] = [
+  ['its file', folder => hide(join(folder, 'settings.enc'))],
+  ['the key file', folder => hide(join(folder, 'vault.key'))],
+]
+
+function hide(file: string): () => void {
+  renameSync(file, `${file}.hidden`)
+  mkdirSync(file)
+  return () => {
+    rmSync(file, { recursive: true })
+    renameSync(`${file}.hidden`, file)
+  }
+}
+
+test.each(refusals)(
+  "while %s can't be read, the record stays as it is until its owner has read it",
+  (_what, refuse) => {
+    const folder = scratchDir()
+    new SecureStore(folder).write(protector, 'settings', 'old')
+    const before = namesIn(folder)
+    const closed: ClosedRecord[] = []
+    const store = new SecureStore(folder, record => closed.push(record))
+
+    const end = refuse(folder)
+    expect(store.read(protector, 'settings', 'none')).toBe('none')
+    expect(store.read(protector, 'settings', 'none')).toBe('none')
+    expect(closed).toMatchObject([{ name: 'settings', state: 'refused' }])
+    expect(() => store.write(protector, 'settings', 'made of defaults')).toThrow('「系统设置」的原有数据现在读不出来')
+    end()
+    // It could be read by now, but its owner still works with the fallback.
+    expect(() => store.write(protector, 'settings', 'made of defaults')).toThrow('读不出来')
+    expect(store.isRefused('settings')).toBe(true)
+
+    expect(store.read(protector, 'settings')).toBe('old')
+    store.write(protector, 'settings', 'new')
+    expect(new SecureStore(folder).read(protector, 'settings')).toBe('new')
+    expect(namesIn(folder)).toEqual(before)
+  },
+)
+
+test('a protector that fails for a moment is asked again', () => {
+  const folder = scratchDir()
+  new SecureStore(folder).write(protector, 'settings', 'old')
+  let failures = 2
+  const hesitant: SecretProtector = {
+    ...protector,
     unseal: sealed => {
-      if (!working) throw new Error('service not running')
+      if (failures-- > 0) throw new Error('service not running')
       return protector.unseal(sealed)
     },
   }
-  const store = new SecureStore(folder)
-  expect(store.read(failing, 'settings', 'none')).toBe('none')
-  expect(() => store.write(failing, 'settings', 'new')).toThrow(/密钥保护不可用.*service not running/)
-  working = true
-  // The settings were answered as missing, so whatever is saved now would be made of defaults.
-  expect(() => store.write(failing, 'settings', 'new')).toThrow('密钥保护不可用')
-  expect(readFileSync(join(folder, 'vault.key'), 'utf8')).toBe(before)
-  expect(new SecureStore(folder).read(failing, 'settings')).toBe('old')
+  expect(new SecureStore(folder).read(hesitant, 'settings', 'none')).toBe('old')
+})
+
+test('nobody starts empty while the system could not keep the new key', () => {
+  const folder = scratchDir()
+  new SecureStore(folder).write(protector, 'settings', 'old')
+  const broken: SecretProtector = {
+    ...protector,
+    unseal: () => {
+      throw new Error('service not running')
+    },
+  }
+  expect(() => startEmpty(folder, broken)).toThrow(/密钥保护不可用.*service not running/)
+  expect(new SecureStore(folder).read(protector, 'settings')).toBe('old')
 })
 
 test('a write that fails leaves the record as it was', () => {

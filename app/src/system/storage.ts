@@ -1,19 +1,22 @@
 /**
  * The record store: one JSON record per name, each in a file of its own, sealed with AES-256-GCM under one master key.
- * The master key lies beside the records, sealed for this user by the operating system.
  *
- * What can't be opened is never thrown away: it may be somebody's data under a key that comes back.
+ * What can't be opened is never thrown away: it may be somebody's data under a key that comes back. And what can't be
+ * read at this moment is not written: its owner has been given a fallback, which would bury the real record. It is
+ * writable again once its owner has read it.
  */
 
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { constants, copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { readdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
-import { ensureDir, errorText, sleep, uuid } from './util'
+import { freeName, KeyVault, RECORD_ENDING } from './key-vault'
+import { insist, readPresent, refusalText } from './patient-reading'
+import { dataNamed } from './record-names'
+import { ensureDir } from './util'
+import { replaceFile, replaceFileLater } from './whole-files'
 
-const KEY_FILE = 'vault.key'
-const RECORD_ENDING = '.enc'
 /** What a file of the store is called until it takes its place. */
 const UNFINISHED = /(\.enc|^vault\.key)(\.later)?\.tmp$/
 const CIPHER = 'aes-256-gcm'
@@ -24,80 +27,52 @@ interface SealedRecord {
   data: string
 }
 
-class KeyVault {
-  private readonly _file: string
-  private _key: Buffer | undefined
-  private _failure: Error | undefined
-
-  constructor(folder: string) {
-    this._file = join(folder, KEY_FILE)
-  }
-
-  getKey(protector: SecretProtector): Buffer {
-    if (this._failure) throw this._failure
-    if (this._key) return this._key
-    try {
-      this._key = this._storedKey(protector) ?? this._newKey(protector)
-    } catch (error) {
-      // It stays so until the next start. Records have been answered as missing by now, and a key that comes back in
-      // the middle would let their owners save over them.
-      const message = `系统的密钥保护不可用，数据无法保存，请重启应用后再试：${errorText(error)}`
-      this._failure = new Error(message, { cause: error })
-      throw this._failure
-    }
-    return this._key
-  }
-
-  private _storedKey(protector: SecretProtector): Buffer | undefined {
-    if (!existsSync(this._file)) return undefined
-    const sealed = Buffer.from(readFileSync(this._file, 'utf8'), 'base64')
-    try {
-      const digits = protector.unseal(sealed)
-      return /^[0-9a-f]{64}$/i.test(digits) ? Buffer.from(digits, 'hex') : undefined
-    } catch {
-      return undefined
-    }
-  }
-
-  private _newKey(protector: SecretProtector): Buffer {
-    const digits = randomBytes(32).toString('hex')
-    const sealed = protector.seal(digits)
-    // A protector that can't open what it has just sealed has failed; the key file may be perfectly good.
-    if (protector.unseal(sealed) !== digits) throw new Error('密钥无法还原')
-    if (existsSync(this._file)) keepCopy(this._file)
-    replaceFile(this._file, sealed.toString('base64'))
-    return Buffer.from(digits, 'hex')
-  }
+/** A record that is there and doesn't open. `refused`: not now; its owner works with a fallback. */
+export interface ClosedRecord {
+  name: string
+  state: 'refused' | 'damaged'
+  reason: string
 }
+
+type Found = { state: 'missing' } | { state: 'open'; record: unknown } | Omit<ClosedRecord, 'name'>
 
 export class SecureStore {
   private readonly _vault: KeyVault
-  /** Whether a record's file could be opened when it was last read or written in this run. */
-  private readonly _opened = new Map<string, boolean>()
+  /** How each record was found when it was last read or written in this run. */
+  private readonly _states = new Map<string, Found['state']>()
   /** The newest text of each file that is on its way to the disk. */
   private readonly _waiting = new Map<string, string>()
   private _queue: Promise<unknown> = Promise.resolve()
 
-  constructor(private readonly _folder: string) {
+  constructor(
+    private readonly _folder: string,
+    /** Told once of each record that its owner gets a fallback for. */
+    private readonly _onClosed: (closed: ClosedRecord) => void = () => {},
+  ) {
     ensureDir(_folder)
     this._vault = new KeyVault(_folder)
   }
 
   /** Never fails: a record that is missing or can't be opened reads as the fallback. */
   read<T>(protector: SecretProtector, name: string, fallback: T = {} as T): T {
-    const file = [this._safeFile(name), ...this._rawFile(name)].find(
-      file => this._waiting.has(file) || existsSync(file),
-    )
-    if (!file) return fallback
-    const record = this._open(protector, file)
-    return (record as T | null | undefined) ?? fallback
+    const found = this._find(protector, name)
+    const isNews = this._states.get(name) !== found.state
+    this._states.set(name, found.state)
+    if (found.state === 'open') return (found.record as T | null | undefined) ?? fallback
+    if (found.state !== 'missing' && isNews) this._onClosed({ name, ...found })
+    return fallback
+  }
+
+  /** Whether the record's owner works with a fallback for what can't be read, and must read anew before it saves. */
+  isRefused(name: string): boolean {
+    return this._states.get(name) === 'refused'
   }
 
   write(protector: SecretProtector, name: string, record: unknown): void {
     const { file, sealed } = this._prepare(protector, name, record)
     replaceFile(file, sealed)
     this._waiting.delete(file)
-    this._opened.set(file, true)
+    this._states.set(name, 'open')
   }
 
   /**
@@ -113,7 +88,7 @@ export class SecureStore {
       .finally(() => isWanted() && this._waiting.delete(file))
     this._queue = written.catch(() => {})
     await written
-    this._opened.set(file, true)
+    this._states.set(name, 'open')
   }
 
   /** What a killed run had begun to write. Only for the one process that writes here. Never fails. */
@@ -134,8 +109,8 @@ export class SecureStore {
   }
 
   remove(name: string): void {
-    for (const file of [this._safeFile(name), ...this._rawFile(name)]) {
-      this._opened.delete(file)
+    this._states.delete(name)
+    for (const file of this._filesOf(name)) {
       this._waiting.delete(file)
       try {
         rmSync(file, { force: true })
@@ -147,25 +122,39 @@ export class SecureStore {
 
   private _prepare(protector: SecretProtector, name: string, record: unknown): { file: string; sealed: string } {
     const file = this._safeFile(name)
-    const sealed = seal(this._vault.getKey(protector), record)
-    if (!this._waiting.has(file) && existsSync(file)) {
-      if (!this._opened.has(file)) this._open(protector, file)
-      if (!this._opened.get(file)) keepCopy(file)
+    const state = this._states.get(name) ?? this._find(protector, name).state
+    if (state === 'refused') {
+      throw new Error(`未能保存：「${dataNamed(name)}」的原有数据现在读不出来，为免覆盖，请解决后重启软件再试`)
     }
+    const sealed = seal(this._vault.getKey(protector), record)
+    if (state === 'damaged' && existsSync(file)) insist(() => renameSync(file, freeName(`${file}.unreadable`)))
     return { file, sealed }
   }
 
-  /** The record, or undefined when its file can't be opened. */
-  private _open(protector: SecretProtector, file: string): unknown {
+  private _find(protector: SecretProtector, name: string): Found {
+    let sealed: string | undefined
+    let key: Buffer
     try {
-      const sealed = this._waiting.get(file) ?? readFileSync(file, 'utf8')
-      const record = unseal(this._vault.getKey(protector), JSON.parse(sealed))
-      this._opened.set(file, true)
-      return record
-    } catch {
-      this._opened.set(file, false)
-      return undefined
+      // One that was refused before is asked for only once: its owner may try again and again.
+      sealed = insist(() => this._sealed(name), !this.isRefused(name))
+      if (sealed === undefined) return { state: 'missing' }
+      key = this._vault.getKey(protector)
+    } catch (error) {
+      return { state: 'refused', reason: refusalText(error) }
     }
+    try {
+      return { state: 'open', record: unseal(key, JSON.parse(sealed)) }
+    } catch {
+      return { state: 'damaged', reason: '文件已损坏，或来自另一台电脑' }
+    }
+  }
+
+  private _sealed(name: string): string | undefined {
+    for (const file of this._filesOf(name)) {
+      const sealed = this._waiting.get(file) ?? readPresent(file)
+      if (sealed !== undefined) return sealed
+    }
+    return undefined
   }
 
   private _safeFile(name: string): string {
@@ -173,10 +162,17 @@ export class SecureStore {
   }
 
   /** Old versions wrote some names as they were. One with a separator would lead out of the folder. */
-  private _rawFile(name: string): string[] {
-    return name === safeName(name) || /[\\/]/.test(name) ? [] : [join(this._folder, name + RECORD_ENDING)]
+  private _filesOf(name: string): string[] {
+    const isOwnName = name === safeName(name) || /[\\/]/.test(name)
+    return [this._safeFile(name), ...(isOwnName ? [] : [join(this._folder, name + RECORD_ENDING)])]
   }
 }
+
+/** What the user is told of a record that doesn't open. */
+export const closedText = ({ name, state, reason }: ClosedRecord): string =>
+  state === 'refused'
+    ? `「${dataNamed(name)}」现在读不出来（${reason}）。原有数据保持不变，请解决后重启软件`
+    : `「${dataNamed(name)}」打不开（${reason}）。原文件会另外保留`
 
 export const safeName = (name: string): string =>
   name
@@ -197,81 +193,4 @@ function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
   const decipher = createDecipheriv(CIPHER, key, Buffer.from(iv, 'base64'), { authTagLength: 16 })
   decipher.setAuthTag(Buffer.from(tag, 'base64'))
   return JSON.parse(Buffer.concat([decipher.update(Buffer.from(data, 'base64')), decipher.final()]).toString('utf8'))
-}
-
-/** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
-export function replaceFile(file: string, content: string, mode?: number): void {
-  const temporary = `${file}.tmp`
-  try {
-    writeFileSync(temporary, content, { flush: true, mode })
-    for (let attempt = 1; !tookPlaceOf(file, temporary, attempt); attempt++) Atomics.wait(PAUSE, 0, 0, attempt * 10)
-  } catch (error) {
-    // On a full disk, the piece that was written would keep everybody else from saving.
-    rmSync(temporary, { force: true, recursive: true })
-    throw forTheUser(error as NodeJS.ErrnoException)
-  }
-}
-
-/** In pieces when it is too large to be held at once. */
-export type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string | Uint8Array>
-
-/** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
-export async function replaceFileLater(
-  file: string,
-  content: FileContent,
-  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = 0o666 } = {},
-): Promise<void> {
-  if (!isWanted()) return
-  try {
-    await writeFile(temporary, content, { flush: true, mode })
-    await takePlaceOf(file, temporary, isWanted)
-  } catch (error) {
-    throw forTheUser(error as NodeJS.ErrnoException)
-  } finally {
-    await rm(temporary, { force: true }).catch(() => {})
-  }
-}
-
-/** Renames, and tries again for a while when somebody has one of the two open. */
-export async function takePlaceOf(file: string, temporary: string, isWanted = (): boolean => true): Promise<void> {
-  for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
-}
-
-/** Whoever saves passes the message on to the page. */
-function forTheUser(error: NodeJS.ErrnoException): Error {
-  const reasons: Record<string, string> = {
-    ENOSPC: '磁盘空间不足',
-    EDQUOT: '磁盘空间不足',
-    EACCES: '没有写入权限',
-    EPERM: '文件被其他程序占用，或没有写入权限',
-    EROFS: '磁盘为只读',
-  }
-  const reason = reasons[error.code ?? '']
-  return reason ? Object.assign(new Error(`未能保存：${reason}`, { cause: error }), { code: error.code }) : error
-}
-
-const PAUSE = new Int32Array(new SharedArrayBuffer(4))
-
-/** Virus scanners and search indexes look into new files, and Windows replaces none that somebody has open. */
-function tookPlaceOf(file: string, temporary: string, attempt: number): boolean {
-  try {
-    renameSync(temporary, file)
-    return true
-  } catch (error) {
-    const { code = '' } = error as NodeJS.ErrnoException
-    if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error
-    return false
-  }
-}
-
-/** Keeps what is about to be overwritten, under a name that neither counts as a record nor as an old backup. */
-function keepCopy(file: string): void {
-  for (let number = 1; ; number++) {
-    try {
-      copyFileSync(file, `${file}.unreadable-${number}`, constants.COPYFILE_EXCL)
-      return
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
-  }
 }

@@ -1,7 +1,8 @@
-/** Plain files that other programs read at any moment: they see the old content or the new one, never a part. */
-import { mkdir, readdir, rm } from 'node:fs/promises'
+/** Files that are written over older ones: whoever reads them sees the old content or the new one, never a part. */
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { type FileContent, replaceFileLater } from './storage'
+import { sleep, uuid } from './util'
 
 /** What stands behind a file's name until it is whole. */
 const UNFINISHED = /\.\d+\.\d{13}\.tmp$/
@@ -29,5 +30,73 @@ export async function removeUnfinishedWrites(file: string): Promise<void> {
   for (const name of await readdir(dirname(file))) {
     const isUnfinished = isUnfinishedWrite(name) && name.replace(UNFINISHED, '') === basename(file)
     if (isUnfinished) await rm(join(dirname(file), name), { force: true })
+  }
+}
+
+/** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
+export function replaceFile(file: string, content: string, mode?: number): void {
+  const temporary = `${file}.tmp`
+  try {
+    writeFileSync(temporary, content, { flush: true, mode })
+    for (let attempt = 1; !tookPlaceOf(file, temporary, attempt); attempt++) pause(attempt * 10)
+  } catch (error) {
+    // On a full disk, the piece that was written would keep everybody else from saving.
+    rmSync(temporary, { force: true, recursive: true })
+    throw forTheUser(error as NodeJS.ErrnoException)
+  }
+}
+
+/** In pieces when it is too large to be held at once. */
+export type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string | Uint8Array>
+
+/** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
+export async function replaceFileLater(
+  file: string,
+  content: FileContent,
+  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = 0o666 } = {},
+): Promise<void> {
+  if (!isWanted()) return
+  try {
+    await writeFile(temporary, content, { flush: true, mode })
+    await takePlaceOf(file, temporary, isWanted)
+  } catch (error) {
+    throw forTheUser(error as NodeJS.ErrnoException)
+  } finally {
+    await rm(temporary, { force: true }).catch(() => {})
+  }
+}
+
+/** Renames, and tries again for a while when somebody has one of the two open. */
+export async function takePlaceOf(file: string, temporary: string, isWanted = (): boolean => true): Promise<void> {
+  for (let attempt = 1; isWanted() && !tookPlaceOf(file, temporary, attempt); attempt++) await sleep(attempt * 10)
+}
+
+/** Whoever saves passes the message on to the page. */
+function forTheUser(error: NodeJS.ErrnoException): Error {
+  const reasons: Record<string, string> = {
+    ENOSPC: '磁盘空间不足',
+    EDQUOT: '磁盘空间不足',
+    EACCES: '没有写入权限',
+    EPERM: '文件被其他程序占用，或没有写入权限',
+    EROFS: '磁盘为只读',
+  }
+  const reason = reasons[error.code ?? '']
+  return reason ? Object.assign(new Error(`未能保存：${reason}`, { cause: error }), { code: error.code }) : error
+}
+
+const PAUSE = new Int32Array(new SharedArrayBuffer(4))
+
+/** Holds the whole process, so only for what can't wait beside the event loop. */
+export const pause = (ms: number): unknown => Atomics.wait(PAUSE, 0, 0, ms)
+
+/** Virus scanners and search indexes look into new files, and Windows replaces none that somebody has open. */
+function tookPlaceOf(file: string, temporary: string, attempt: number): boolean {
+  try {
+    renameSync(temporary, file)
+    return true
+  } catch (error) {
+    const { code = '' } = error as NodeJS.ErrnoException
+    if (process.platform !== 'win32' || !['EPERM', 'EACCES', 'EBUSY'].includes(code) || attempt === 10) throw error
+    return false
   }
 }

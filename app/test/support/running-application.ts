@@ -96,6 +96,19 @@ export class RunningApplication {
     rmSync(portFile, { force: true })
     const child = this.spawn()
     this._process = child
+    await this._takeWindow(child, portFile)
+  }
+
+  /** What is done here ends a window that asked something before the application's own, and `page` is that one's. */
+  async nextWindow(answer: () => Promise<unknown>): Promise<void> {
+    const portFile = join(this.userDataDir, 'browser', 'DevToolsActivePort')
+    rmSync(portFile, { force: true })
+    const taken = this._takeWindow(this._process!, portFile)
+    await answer()
+    await taken
+  }
+
+  private async _takeWindow(child: ChildProcess, portFile: string): Promise<void> {
     await Promise.race([
       lineWith(child, '[main] window created'),
       once(child, 'exit').then(([code]) => {

@@ -1,10 +1,8 @@
 import { join } from 'node:path'
-import { openWindow } from '../../shell'
 import type { EmptyWindow } from '../../shell/contract'
-import { getLang } from '../../system/edition'
-import { builtFile } from '../../system/folders'
 import { errorText } from '../../system/util'
 import { PLATFORM_NAME } from '../model-loop/platform'
+import { openStartWindow } from './start-window'
 
 /** The launcher of an installed copy shows a box of its own for every other code. */
 const EXIT_TOLD = 3
@@ -16,27 +14,8 @@ export async function showStartFailure(
   empty?: Promise<EmptyWindow>,
 ): Promise<number> {
   if (process.argv.includes('--headless')) return 1
-  const nothing = () => {}
   try {
-    const window = await openWindow({
-      empty,
-      title: PLATFORM_NAME,
-      language: getLang(),
-      userDataDir,
-      arguments: process.argv.slice(2),
-      width: 640,
-      height: 420,
-      minWidth: 640,
-      minHeight: 420,
-      page: builtFile('main/application/start-failure.html'),
-      requestNames: [],
-      answer: async () => ({ ok: false, error: { message: '应用没有启动', code: 'error' } }),
-      onLeave: nothing,
-      onLoaded: nothing,
-      onUnresponsive: nothing,
-      onResponsive: nothing,
-      onClosed: () => process.exit(EXIT_TOLD),
-    })
+    const window = await openStartWindow({ userDataDir, empty, onClosed: () => process.exit(EXIT_TOLD) })
     await window.messageBox({
       kind: 'error',
       title: '启动失败',

@@ -4,8 +4,8 @@
  */
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../../system/storage'
 import { ensureDir } from '../../system/util'
+import { replaceFile } from '../../system/whole-files'
 
 /** From a skill's name to its scope. */
 export type Owners = Map<string, string>

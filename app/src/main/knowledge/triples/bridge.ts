@@ -1,8 +1,8 @@
 /** The skill folder through which agents reach the bases: the tool, where its data lies, and how to use it. */
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { replaceFile } from '../../../system/storage'
 import { ensureDir } from '../../../system/util'
+import { replaceFile } from '../../../system/whole-files'
 import { usageText } from './usage-text'
 
 interface Bridge {

@@ -2,8 +2,8 @@
 
 import { join } from 'node:path'
 import type { TaskDetail } from '../../../shared/tasks'
-import { replaceFileLater } from '../../../system/storage'
 import { cutWhole } from '../../../system/util'
+import { replaceFileLater } from '../../../system/whole-files'
 import { askWorker } from '../../../system/workers'
 import { splitAtWarnings } from '../claimed-files'
 import type { RunDependencies } from '../dependencies'

@@ -1,0 +1,33 @@
+/** A small window for what has to be said or asked before there is an application. */
+import { openWindow } from '../../shell'
+import type { AppWindow, EmptyWindow } from '../../shell/contract'
+import { getLang } from '../../system/edition'
+import { builtFile } from '../../system/folders'
+import { PLATFORM_NAME } from '../model-loop/platform'
+
+interface StartWindowOptions {
+  userDataDir: string
+  empty?: Promise<EmptyWindow>
+  onClosed(): void
+}
+
+export function openStartWindow(options: StartWindowOptions): Promise<AppWindow> {
+  const nothing = () => {}
+  return openWindow({
+    ...options,
+    title: PLATFORM_NAME,
+    language: getLang(),
+    arguments: process.argv.slice(2),
+    width: 640,
+    height: 420,
+    minWidth: 640,
+    minHeight: 420,
+    page: builtFile('main/application/start-window.html'),
+    requestNames: [],
+    answer: async () => ({ ok: false, error: { message: '应用没有启动', code: 'error' } }),
+    onLeave: nothing,
+    onLoaded: nothing,
+    onUnresponsive: nothing,
+    onResponsive: nothing,
+  })
+}

@@ -1,0 +1,70 @@
+/**
+ * Records whose key can't be opened lie aside, together with that key, in a folder of their own, so that the user can
+ * start empty. As soon as their key opens again, they can come back.
+ */
+import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SecretProtector } from './common'
+import { freeName, KEY_FILE, KeyVault, RECORD_ENDING, sealedAndTried } from './key-vault'
+
+const ASIDE = 'set-aside'
+const ASIDE_FOLDER = /^set-aside-(\d+)$/
+/** Records that the user has decided against. Nobody asks about them again. */
+const REPLACED = 'replaced'
+
+export type RecordsKey = { state: 'open' | 'none' } | { state: 'closed'; reason: string }
+
+export function keyOf(folder: string, protector: SecretProtector, isPatient = true): RecordsKey {
+  try {
+    return { state: new KeyVault(folder).storedKey(protector, isPatient) ? 'open' : 'none' }
+  } catch (error) {
+    return { state: 'closed', reason: (error as Error).message }
+  }
+}
+
+/** The latest records that lie aside and open now. */
+export function findOpenable(folder: string, protector: SecretProtector): string | undefined {
+  const number = (name: string) => Number(ASIDE_FOLDER.exec(name)?.[1])
+  return readdirSync(folder)
+    .filter(name => ASIDE_FOLDER.test(name))
+    .sort((a, b) => number(b) - number(a))
+    .map(name => join(folder, name))
+    .find(aside => keyOf(aside, protector, false).state === 'open')
+}
+
+/** Leaves a folder without records. Refused while the system couldn't seal the key of new ones. */
+export function startEmpty(folder: string, protector: SecretProtector): void {
+  sealedAndTried(protector, 'new')
+  setAside(folder, ASIDE)
+}
+
+/** Puts the records that lie aside in the place of those that are there. Goes on where an earlier run was ended. */
+export function bringBack(folder: string, aside: string, present: 'closed' | 'open'): void {
+  // Records without a key are the ones that an earlier run has brought back.
+  if (existsSync(join(folder, KEY_FILE))) setAside(folder, present === 'open' ? REPLACED : ASIDE)
+  for (const name of recordsIn(aside)) {
+    const place = join(folder, name)
+    if (existsSync(place)) renameSync(place, freeName(`${place}.unreadable`))
+    renameSync(join(aside, name), place)
+  }
+  renameSync(join(aside, KEY_FILE), join(folder, KEY_FILE))
+  rmdirSync(aside)
+}
+
+export const forget = (folder: string, aside: string): void => renameSync(aside, freeName(join(folder, REPLACED)))
+
+function setAside(folder: string, name: string): void {
+  const aside = freeName(join(folder, name))
+  const key = join(folder, KEY_FILE)
+  mkdirSync(aside)
+  try {
+    // First and last: whenever the process ends, no record lies apart from its key.
+    copyFileSync(key, join(aside, KEY_FILE))
+  } catch {
+    // It is missing, or can't be read but can be moved.
+  }
+  for (const record of recordsIn(folder)) renameSync(join(folder, record), join(aside, record))
+  if (existsSync(key)) renameSync(key, join(aside, KEY_FILE))
+}
+
+const recordsIn = (folder: string): string[] => readdirSync(folder).filter(name => name.endsWith(RECORD_ENDING))

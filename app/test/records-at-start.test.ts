@@ -1,0 +1,55 @@
+/** The user's records at a start that can't open them: the window says so, and nothing is lost. */
+import { cpSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+
+const workflows = {
+  workflows: [{ id: 'w', name: '月报', steps: [{ type: 'agent', agentId: 'a' }], createdAt: 1, updatedAt: 1 }],
+}
+
+const recordFiles = (folder: string) => readdirSync(folder).filter(name => /\.enc$|^vault/.test(name))
+
+test('in a folder from another account the user starts empty, and has everything back once its key is there', async () => {
+  const application = await startApplication({ records: { workflows } })
+  const { home, userDataDir } = application
+  await application.stop()
+  const key = join(home, '.local', 'share', 'Oltrane', 'protector.key')
+  renameSync(key, `${key}.away`)
+  const files = recordFiles(userDataDir)
+
+  await application.start()
+  const question = application.page.getByRole('dialog', { name: '数据打不开' })
+  await question.getByText(`缺少密钥文件：${key}`).waitFor()
+  await question.getByRole('button', { name: '重试' }).click()
+  await question.getByText('所以软件没有继续启动').waitFor()
+  expect(recordFiles(userDataDir)).toEqual(files)
+  await application.nextWindow(() => question.getByRole('button', { name: '从空白开始' }).click())
+  expect(await application.request('workflowList')).toMatchObject({ ok: true, value: [] })
+  await application.stop()
+
+  rmSync(key)
+  renameSync(`${key}.away`, key)
+  await application.start()
+  expect(await application.request('workflowList')).toMatchObject({ ok: true, value: [{ name: '月报' }] })
+})
+
+test('one record that is refused is named in the window, and no save replaces it', async () => {
+  const application = await startApplication({ records: { workflows } })
+  await application.stop()
+  const file = join(application.userDataDir, 'workflows.enc')
+  cpSync(file, `${file}.real`)
+  rmSync(file)
+  mkdirSync(file)
+
+  await application.start()
+  const told = application.page.getByRole('dialog', { name: '部分数据打不开' })
+  await told.getByText('「多Agent编排记录」现在读不出来').waitFor()
+  await told.getByRole('button', { name: '知道了' }).click()
+  rmSync(file, { recursive: true })
+  renameSync(`${file}.real`, file)
+  expect(await application.request('workflowRemove', 'w')).toMatchObject({ ok: false })
+  await application.stop()
+  await application.start()
+  expect(await application.request('workflowList')).toMatchObject({ ok: true, value: [{ name: '月报' }] })
+})
