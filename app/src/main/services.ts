@@ -249,6 +249,7 @@ const commonOver = (store: SecureStore, secretProtector: () => SecretProtector, 
   storeWrite: (protector, name, record) => store.write(protector, name, record),
   storeWriteLater: (protector, name, record) => store.writeLater(protector, name, record),
   storeRemove: name => store.remove(name),
+  storeIsRefused: name => store.isRefused(name),
   secretProtector,
   getScope,
 })

@@ -13,6 +13,8 @@ export interface Common {
   /** For saves that nobody waits for: the disk is waited for beside the event loop. */
   storeWriteLater(protector: SecretProtector, name: string, record: unknown): Promise<void>
   storeRemove(name: string): void
+  /** Whether the last answer was a fallback for a record that can't be read now. Until it is read, it can't be written. */
+  storeIsRefused(name: string): boolean
   secretProtector(): SecretProtector
   /** The scope name at the moment of the call; services reload their records when it has changed. */
   getScope(): string

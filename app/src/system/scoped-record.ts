@@ -5,6 +5,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { listOf } from '../shared/json'
 import { type Common, GUEST_SCOPE } from './common'
+import { refusedToSave } from './storage'
 
 export interface RecordForm<Value> {
   /** What the value is made of. Any version may have stored it; for what isn't stored, it is an empty object. */
@@ -40,14 +41,16 @@ export class ScopedRecord<Value> {
 
   /** When the disk refuses, the value stays as it was. */
   save(value: Value): void {
-    const loaded = this.load()
+    const loaded = this._ofScope()
     this._write(loaded.scope, value)
     loaded.value = value
   }
 
   /** For what nobody waits for: the value changes at once, and the disk is waited for beside the event loop. */
   saveLater(value: Value): Promise<void> {
-    const loaded = this.load()
+    const loaded = this._ofScope()
+    const refused = this._refusedName(loaded.scope)
+    if (refused) return Promise.reject(refusedToSave(refused))
     loaded.value = value
     const { storeWriteLater, secretProtector } = this._common
     return storeWriteLater(secretProtector(), this._nameFor(loaded.scope), this._form.stored(value))
@@ -67,6 +70,15 @@ export class ScopedRecord<Value> {
 
   /** For work that begins with the record, without waiting for its first use. */
   load(): Loaded<Value> {
+    const loaded = this._ofScope()
+    if (!this._refusedName(loaded.scope)) return loaded
+    // What is saved is made of the value that was asked for. So a refused record is read anew here, and by no save.
+    loaded.value = this._read(loaded.scope)
+    if (!this._refusedName(loaded.scope)) this._form.opened?.(loaded.scope)
+    return loaded
+  }
+
+  private _ofScope(): Loaded<Value> {
     const scope = this._common.getScope()
     if (this._loaded && (this._loaded.scope === scope || this._isLeaving)) return this._loaded
     if (this._loaded) this._leave()
@@ -92,7 +104,16 @@ export class ScopedRecord<Value> {
     return this._form.open(read(this._nameFor(scope)) ?? older() ?? {})
   }
 
+  private _refusedName(scope: string): string | undefined {
+    const { nameBeforeScopes: older } = this._form
+    return [this._nameFor(scope), ...(older && scope === GUEST_SCOPE ? [older] : [])].find(name =>
+      this._common.storeIsRefused(name),
+    )
+  }
+
   private _write(scope: string, value: Value): void {
+    const refused = this._refusedName(scope)
+    if (refused) throw refusedToSave(refused)
     const { storeWrite, secretProtector } = this._common
     storeWrite(secretProtector(), this._nameFor(scope), this._form.stored(value))
   }

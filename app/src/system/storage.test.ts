@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { expect, test } from 'vitest'
+import { refuseFile } from '../../test/support/folder-common'
 import { scratchDir } from '../../test/support/scratch'
 import type { SecretProtector } from './common'
 import { bringBack, findOpenable, keyOf, startEmpty } from './set-aside'
@@ -129,18 +130,9 @@ test('without its key no record is taken for missing', () => {
 
 /** Each makes the record unreadable and answers what ends that. */
 const refusals: [string, (folder: string) => () => void][] = [
-  ['its file', folder => hide(join(folder, 'settings.enc'))],
-  ['the key file', folder => hide(join(folder, 'vault.key'))],
+  ['its file', folder => refuseFile(join(folder, 'settings.enc'))],
+  ['the key file', folder => refuseFile(join(folder, 'vault.key'))],
 ]
-
-function hide(file: string): () => void {
-  renameSync(file, `${file}.hidden`)
-  mkdirSync(file)
-  return () => {
-    rmSync(file, { recursive: true })
-    renameSync(`${file}.hidden`, file)
-  }
-}
 
 test.each(refusals)(
   "while %s can't be read, the record stays as it is until its owner has read it",

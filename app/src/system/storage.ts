@@ -123,9 +123,7 @@ export class SecureStore {
   private _prepare(protector: SecretProtector, name: string, record: unknown): { file: string; sealed: string } {
     const file = this._safeFile(name)
     const state = this._states.get(name) ?? this._find(protector, name).state
-    if (state === 'refused') {
-      throw new Error(`未能保存：「${dataNamed(name)}」的原有数据现在读不出来，为免覆盖，请解决后重启软件再试`)
-    }
+    if (state === 'refused') throw refusedToSave(name)
     const sealed = seal(this._vault.getKey(protector), record)
     if (state === 'damaged' && existsSync(file)) insist(() => renameSync(file, freeName(`${file}.unreadable`)))
     return { file, sealed }
@@ -167,6 +165,9 @@ export class SecureStore {
     return [this._safeFile(name), ...(isOwnName ? [] : [join(this._folder, name + RECORD_ENDING)])]
   }
 }
+
+export const refusedToSave = (name: string): Error =>
+  new Error(`未能保存：「${dataNamed(name)}」的原有数据现在读不出来，为免覆盖，请解决后重启软件再试`)
 
 /** What the user is told of a record that doesn't open. */
 export const closedText = ({ name, state, reason }: ClosedRecord): string =>

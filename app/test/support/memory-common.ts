@@ -18,6 +18,7 @@ export function memoryCommon(): MemoryCommon {
     storeWrite: (_protector, name, record) => void records.set(name, JSON.stringify(record)),
     storeWriteLater: async (protector, name, record) => common.storeWrite(protector, name, record),
     storeRemove: name => void records.delete(name),
+    storeIsRefused: () => false,
     secretProtector: () => ({ seal: text => Buffer.from(text), unseal: sealed => sealed.toString() }),
     getScope: () => common.scope,
   }

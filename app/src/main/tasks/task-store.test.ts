@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { folderCommon, refuseRecord } from '../../../test/support/folder-common'
 import { type MemoryCommon, memoryCommon } from '../../../test/support/memory-common'
+import { scratchDir } from '../../../test/support/scratch'
 import type { TaskStatus } from '../../shared/tasks'
+import type { Common } from '../../system/common'
 import { stepEvent } from '../model-loop/step-events'
 import type { LiveStep, LiveTask } from './records'
 import { TaskStore } from './task-store'
@@ -11,7 +14,7 @@ const DAY = 86_400_000
 afterEach(() => void vi.useRealTimers())
 
 const emit = vi.fn()
-const storeOver = (common: MemoryCommon, scope = common.scope, running: string[] = []) =>
+const storeOver = (common: Common, scope = common.getScope(), running: string[] = []) =>
   new TaskStore(
     { ...common, getSettings: () => ({}), log: () => {}, emit, isRunning: id => running.includes(id) },
     scope,
@@ -251,4 +254,33 @@ test('a full disk loses nothing: the user is told, and what it refuses is saved 
   const reopened = storeOver(common)
   reopened.loadDetail(reopened.find('a')!)
   expect(reopened.find('a')!.steps).toHaveLength(1)
+})
+
+test("a list that can't be read at the start joins what has come since, and refused details stay as they are", () => {
+  const folder = scratchDir()
+  const open = () => storeOver(folderCommon(folder))
+  add(open(), taskOf('done'), taskOf('running', { status: 'running' }))
+
+  const endList = refuseRecord(folder, 'tasks:__guest__')
+  const endDetail = refuseRecord(folder, 'taskdetail:__guest__:running')
+  const store = open()
+  expect(store.tasks).toEqual([])
+  add(store, taskOf('new'))
+  endList()
+  store.flush()
+  expect(store.tasks.map(({ id, status }) => [id, status])).toEqual([
+    ['done', 'done'],
+    ['running', 'failed'],
+    ['new', 'done'],
+  ])
+  expect(() => store.loadDetail(store.find('running')!)).toThrow('读不出来')
+  endDetail()
+
+  const reopened = open()
+  for (const task of reopened.tasks) reopened.loadDetail(task)
+  expect(reopened.tasks.map(({ id, steps }) => [id, steps.length])).toEqual([
+    ['done', 1],
+    ['running', 1],
+    ['new', 1],
+  ])
 })

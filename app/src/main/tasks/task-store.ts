@@ -6,6 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Settings } from '../../shared/settings'
 import { type Common, type Emit, GUEST_SCOPE, type Log } from '../../system/common'
+import { refusedToSave } from '../../system/storage'
 import { errorText } from '../../system/util'
 import { SAVE_DEBOUNCE_MS } from './limits'
 import { isUnfinished, type LiveTask } from './records'
@@ -21,6 +22,8 @@ interface TaskStoreDependencies extends Common {
   isRunning(id: string): boolean
 }
 
+/** Before there were scopes, the list had no name of its own. */
+const LIST_BEFORE_SCOPES = 'tasks'
 /** After this time a save that the disk has refused is tried again. */
 const RETRY_MS = 10_000
 /** With the files that models write, the details of a hundred tasks can take more memory than there is. */
@@ -44,8 +47,7 @@ export class TaskStore {
     readonly scope: string,
   ) {
     this.tasks = this._readList()
-    this._moveDetailsOut()
-    this._recover()
+    this._bringUpToDate(this.tasks)
     if (this._changed.size > 0) this.flush()
   }
 
@@ -53,7 +55,7 @@ export class TaskStore {
     return this.tasks.find(task => task.id === id)
   }
 
-  /** Brings the details of a task into memory, as far as the store still has them. */
+  /** Brings the details of a task into memory, as far as the store still has them. Fails when they can't be read now. */
   loadDetail(task: LiveTask): void {
     if (!task._slim) return
     this._unloadOlder()
@@ -100,6 +102,7 @@ export class TaskStore {
   }
 
   remove(tasks: readonly LiveTask[]): void {
+    this._joinRefusedList()
     // Written first: when the disk refuses, nothing is gone.
     this._write(this._listKey, this._listWithout(tasks))
     this._listChanged = false
@@ -108,6 +111,7 @@ export class TaskStore {
 
   /** Takes over all tasks of another scope, running ones included. */
   adopt(other: TaskStore): void {
+    this._joinRefusedList()
     const tasks = [...other.tasks]
     // Written first: when the disk refuses, they stay where they are.
     for (const task of tasks) {
@@ -165,14 +169,28 @@ export class TaskStore {
 
   private _readList(): LiveTask[] {
     const read = (name: string) => this._read<{ tasks?: ListEntry[] }>(name, {}).tasks
-    // Before there were scopes, the list had no name of its own.
-    const entries = read(this._listKey) ?? (this.scope === GUEST_SCOPE ? read('tasks') : undefined) ?? []
+    const entries = read(this._listKey) ?? (this.scope === GUEST_SCOPE ? read(LIST_BEFORE_SCOPES) : undefined) ?? []
     return entries.map(entry => fromList(entry, this.scope))
   }
 
+  /** When the list could not be read at the start, its tasks join those that have come since before it is written. */
+  private _joinRefusedList(): void {
+    const isRefused = () => [this._listKey, LIST_BEFORE_SCOPES].some(name => this._deps.storeIsRefused(name))
+    if (!isRefused()) return
+    const stored = this._readList().filter(({ id }) => !this.find(id))
+    if (isRefused()) throw refusedToSave(this._listKey)
+    this.tasks.unshift(...stored)
+    this._bringUpToDate(stored)
+  }
+
+  private _bringUpToDate(stored: readonly LiveTask[]): void {
+    this._moveDetailsOut(stored)
+    this._recover(stored)
+  }
+
   /** Older lists hold whole tasks. */
-  private _moveDetailsOut(): void {
-    const whole = this.tasks.filter(({ _slim }) => !_slim)
+  private _moveDetailsOut(stored: readonly LiveTask[]): void {
+    const whole = stored.filter(({ _slim }) => !_slim)
     if (whole.length === 0) return
     const { trimmedSteps, trimmedEvents } = trimFinishedSteps(whole.flatMap(({ steps }) => steps))
     if (trimmedSteps > 0) {
@@ -187,10 +205,14 @@ export class TaskStore {
     this._deps.log('任务库迁移：索引已瘦身，过程正文已拆分到分片文件')
   }
 
-  private _recover(): void {
-    for (const task of this.tasks.filter(isUnfinished)) {
-      this.loadDetail(task)
-      task._slim = false
+  private _recover(stored: readonly LiveTask[]): void {
+    for (const task of stored.filter(isUnfinished)) {
+      try {
+        this.loadDetail(task)
+        task._slim = false
+      } catch {
+        // They stay as they are, and are read when somebody opens the task.
+      }
       recoverInterrupted(task)
       this._markChanged(task)
     }
@@ -236,6 +258,7 @@ export class TaskStore {
       if (isArchived && isAtRest()) unload(task)
     }
     this._unloadOlder()
+    this._joinRefusedList()
     const oldest = beyondLimit(this._finished)
     const changes = this._changes
     await this._writeLater(this._listKey, this._listWithout(oldest))
@@ -302,7 +325,10 @@ export class TaskStore {
   }
 
   private _readDetail({ id }: LiveTask): Partial<Detail> | null {
-    return this._read<Partial<Detail> | null>(this._detailKey(id), null)
+    const name = this._detailKey(id)
+    const detail = this._read<Partial<Detail> | null>(name, null)
+    if (this._deps.storeIsRefused(name)) throw new Error('这个任务的过程记录现在读不出来，请稍后再试')
+    return detail
   }
 
   private _read<T>(name: string, fallback: T): T {

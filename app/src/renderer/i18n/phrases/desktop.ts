@@ -72,6 +72,7 @@ export const desktop: Phrases = [
     '」的原有数据现在读不出来，为免覆盖，请解决后重启软件再试',
     '" cannot be read now and must not be overwritten. Solve this, restart the application and try again',
   ],
+  ['这个任务的过程记录现在读不出来，请稍后再试', 'What this task has done cannot be read now. Try again later'],
   ['没有读取权限', 'no permission to read it'],
   ['文件被其他程序占用', 'another program holds the file'],
   ['磁盘读取出错', 'the disk has a read error'],
