@@ -114,7 +114,7 @@ test('texts of several lines keep their line breaks, and stay with their row whe
   const echo = addScript(services, 'echo', 'return params', [{ name: 'text' }])
   const set = ['甲', '乙'].map(name => ({ name, value: `${name}\n1` }))
   const nodes = [node('a', 'vars', { set }), toolNode('b', echo.id, { inputs: [fixed('text', '丙\n1')] })]
-  const { id } = services.flows.save({ name: '多行', nodes, edges: links('a>b') })
+  const { id } = services.flows.save({ name: '多行', note: '备注', nodes, edges: links('a>b') })
   const append = async (name: string) => {
     await page.press(`[name="${name}"]`, 'Control+End')
     await page.keyboard.type('2')
@@ -128,8 +128,11 @@ test('texts of several lines keep their line breaks, and stay with their row whe
   await append('inputs.0.value')
   await press('save')
   await expect
-    .poll(() => services.flows.existing(id).nodes)
-    .toMatchObject([{ set: [{ name: '乙', value: '乙\n12' }] }, { inputs: [fixed('text', '丙\n12')] }])
+    .poll(() => services.flows.existing(id))
+    .toMatchObject({
+      note: '备注',
+      nodes: [{ set: [{ name: '乙', value: '乙\n12' }] }, { inputs: [fixed('text', '丙\n12')] }],
+    })
 })
 
 test('the answer of an earlier run is shown nowhere', async () => {

@@ -3,6 +3,7 @@
 import type { ModelList } from '../../../shared/connections/chat-models'
 import {
   entryOf,
+  type FlowDefinition,
   type FlowEdge,
   type FlowGraph,
   type FlowNode,
@@ -31,6 +32,8 @@ export class Draft implements FlowGraph {
   nodes: FlowNode[] = []
   edges: FlowEdge[] = []
   entryId = ''
+  /** Only kept. */
+  note = ''
   selected: FlowNode | FlowEdge | undefined
 
   /** The id is empty until a new flow is first saved. The tools are the usable ones. */
@@ -40,8 +43,8 @@ export class Draft implements FlowGraph {
     readonly models: ModelList | undefined,
   ) {}
 
-  load(flow: FlowGraph): void {
-    const { nodes, edges, entryId } = structuredClone(flow)
+  load(flow: FlowGraph & Pick<FlowDefinition, 'note'>): void {
+    const { nodes, edges, entryId, note = '' } = structuredClone(flow)
     for (const [index, node] of nodes.entries()) {
       node.id ||= uid('n')
       node.x = coordinate(node.x, 30 + (index % 3) * 250)
@@ -55,6 +58,7 @@ export class Draft implements FlowGraph {
     this.nodes = nodes
     this.edges = edges.length > 0 ? edges : chain
     this.entryId = entryOf({ nodes, edges: this.edges, entryId })
+    this.note = note
     this.selected = undefined
   }
 

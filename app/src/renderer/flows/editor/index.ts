@@ -4,7 +4,17 @@
  */
 import { $, pressed } from '../../../drawing/dom'
 import { html, verbatim } from '../../../drawing/html'
-import { countKinds, DESC_MAX, KIND_LABEL, KINDS, NAME_MAX, type NodeKind, oneOf } from '../../../shared/flows'
+import {
+  countKinds,
+  DESC_MAX,
+  type FlowDefinition,
+  KIND_LABEL,
+  KINDS,
+  NAME_MAX,
+  type NodeKind,
+  oneOf,
+} from '../../../shared/flows'
+import type { FormOf } from '../../../shared/form'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
@@ -92,13 +102,21 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
 
   async function send(): Promise<boolean> {
     const typed = (field: string) => $<HTMLInputElement>(`[name=flow-${field}]`, mask).value.trim()
-    const { id, nodes, edges, entryId } = draft
+    const { id, nodes, edges, entryId, note } = draft
     const lack = !typed('name') ? '请先填编排名称' : nodes.length === 0 && '至少要放 1 个节点'
     if (lack) {
       window.toast(lack, 'warn')
       return false
     }
-    const definition = { ...(id && { id }), name: typed('name'), desc: typed('desc'), nodes, edges, entryId }
+    const definition: FormOf<FlowDefinition, 'id'> = {
+      ...(id && { id }),
+      name: typed('name'),
+      desc: typed('desc'),
+      nodes,
+      edges,
+      entryId,
+      note,
+    }
     const answer = await answerOf(API.flowSave(definition), '保存失败')
     if (!answer.ok) {
       window.toast(answer.message, 'error', 9000)
