@@ -77,6 +77,8 @@ test('what the output limit has cut is neither saved nor taken for the end', asy
 
 test.each<[string, Reply, RegExp, number]>([
   ['a refused key', { status: 401, error: `upstream refuses ${KEY}` }, /^接口返回 HTTP 401.*\n（提示：HTTP 401/, 1],
+  ['a server that stays busy', { status: 503, error: 'upstream is busy', retryAfter: 3600 }, /^接口返回 HTTP 503/, 1],
+  ['an answer without an end', ['写', { finish: 'length' }], /^模型输出被终止/, 4],
   ['an error in the stream', ['写', { error: `quota of ${KEY}` }], /^quota of/, 1],
   ['a web page', { body: '<html>login</html>' }, /login/, 1],
   ['a broken connection', ['写', { cut: true }], /连接中断/, 4],

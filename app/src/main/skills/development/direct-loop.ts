@@ -35,7 +35,7 @@ export async function runDirect(attempt: Attempt, userDataDir: string): Promise<
   } catch (error) {
     if (attempt.signal.aborted) throw new Error('请求超时（20 分钟）或已中断')
     const failure = describeNetworkFailure(error as Error)
-    const isUnnamed = isAutoResumableError(failure) && !failure.message.includes('中断')
+    const isUnnamed = isAutoResumableError(failure) && !/中断|模型输出被终止/.test(failure.message)
     throw isUnnamed ? new Error(`与模型接口的连接中断：${failure.message}`) : failure
   } finally {
     stopTimer()
@@ -78,7 +78,11 @@ class DirectLoop {
     const { session, signal, push } = this._attempt
     const { cfg, dir } = session
     const request = { messages: this._messages, ...withTools(offeredFunctions(dir)) }
-    const response = await requestChat(cfg, request, { attempt: () => signal, stop: signal })
+    const response = await requestChat(cfg, request, {
+      attempt: () => signal,
+      stop: signal,
+      waiting: pause => push('status', { text: `⏳ 模型接口繁忙，约 ${Math.ceil(pause / 1000)} 秒后自动重试…` }),
+    })
     if (!response.ok) throw new Error(httpFailure(response.status, await response.text()))
     const streams = response.headers.get('content-type')?.includes('event-stream')
     return readAnswer(response, cfg, (type, text) => {

@@ -197,6 +197,7 @@ function failIfStopped({ status }: SkillDevSession): void {
   if (status === 'cancelled') throw new Error(STOPPED)
 }
 
-/** A refused key stays refused, whatever words a gateway puts around it. */
+/** A refused key stays refused, whatever words a gateway puts around it, and a busy provider has been waited for. */
 const isInterruption = ({ name, message }: Error): boolean =>
-  name === 'AbortError' || (/超时|中断|upstream|timed? ?out/i.test(message) && !message.startsWith('接口返回 HTTP 401'))
+  name === 'AbortError' ||
+  (/超时|中断|模型输出被终止|upstream|timed? ?out/i.test(message) && !/^接口返回 HTTP (401|429|503)/.test(message))

@@ -215,6 +215,8 @@ export const skillDevelopment: Phrases = [
   ['（经后台）…', ' through the backend…'],
   ['⚠️ 未能读取参考技能「', '⚠️ The skill "'],
   ['」的内容（可能已删除），将忽略参考。', '" could not be read (it may be deleted), and is left aside.'],
+  ['⏳ 模型接口繁忙，约 ', '⏳ The provider is busy. Asking again in about '],
+  [' 秒后自动重试…', ' s…'],
   ['⏳ 请求超时/中断：软件自动续接（第 ', '⏳ Timed out or interrupted: going on ('],
   [' 次），基于上次已写出的文件继续完成…', ') from the files that are written…'],
   ['本轮消耗 token：输入 ', 'Tokens of the last round: in '],

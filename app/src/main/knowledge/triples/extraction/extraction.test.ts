@@ -87,6 +87,17 @@ test('a PDF becomes triples and review items, after a blank reply too', async ()
   expect(queue().items).toMatchObject([{ source: 'AI抽取:libreoffice.pdf', chunk: '1/1', status: 'pending' }])
 })
 
+test('a provider that wants money is not asked again about the same text', async () => {
+  const { start, ended, server } = await extraction(() => ({
+    status: 429,
+    error: '余额不足或无可用资源包',
+    code: '1113',
+  }))
+  start({ text: '立杆步距不得超过 1.8m。' })
+  expect(await ended()).toMatchObject({ llmCalls: 1, doneChunks: 1, errors: [expect.stringContaining('余额不足')] })
+  expect(server.requests).toHaveLength(1)
+})
+
 test('no request holds half a character, wherever the text is cut', async () => {
   const { start, ended, server } = await extraction(() => ['[]'])
   start({ text: `字${'😀'.repeat(7000)}` })
