@@ -96,8 +96,10 @@ function separatorOf(text: string): string | undefined {
 
 function sheetText({ SheetNames, Sheets }: WorkBook, firstRow = 0): string {
   const sheets = SheetNames.flatMap(name => {
+    const sheet = Sheets[name]
+    if (!sheet) return [`【工作表：${name}】\n（无法读取）`]
     // The sheet's own word on its size is no help: some programs write the largest there can be, a billion cells.
-    const cells: CellObject[][] = Sheets[name]?.['!data'] ?? []
+    const cells: CellObject[][] = sheet['!data'] ?? []
     const rows = cells.slice(firstRow).map(row => Array.from(row, cellText).join('\t').trimEnd())
     const text = rows.filter(Boolean).join('\n')
     return text ? [`【工作表：${name}】\n${text}`] : []

@@ -59,6 +59,14 @@ test('reads the sheets of a workbook that hold something', async () => {
   expect(await readAttachment(file('b.xlsx', write(empty, { type: 'buffer' })))).toBe('（表格内容为空）')
 })
 
+test('reads what is left of a workbook that has lost a sheet', async () => {
+  const book = utils.book_new()
+  for (const name of ['材料', '人员']) utils.book_append_sheet(book, utils.aoa_to_sheet([[name]]), name)
+  const { 'xl/worksheets/sheet1.xml': _lost, ...parts } = unzipSync(write(book, { type: 'buffer' }))
+  const path = file('a.xlsx', Buffer.from(zipSync(parts)))
+  expect(await readAttachment(path)).toBe('【工作表：材料】\n（无法读取）\n\n【工作表：人员】\n人员')
+})
+
 test('reads a web page that calls itself a workbook as it stands', async () => {
   vi.stubEnv('TZ', 'Asia/Shanghai')
   const row = '</td><td>001</td><td>2026/3/1</td></tr></table>'

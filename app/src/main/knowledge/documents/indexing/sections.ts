@@ -36,14 +36,14 @@ export function sectionsOf(chunks: readonly KbChunk[]): Sections {
 }
 
 function hierarchyOf(chunks: readonly KbChunk[], ofChunk: Uint32Array): KbHierarchy {
-  const headed = [...chunks.entries()].filter(([, { level, path }]) => level > 0 && path.length > 0)
-  const levels = Map.groupBy(headed, ([, { level }]) => level)
-  const sectionCount = (some: typeof headed) => new Set(some.map(([place]) => ofChunk[place])).size
+  const headed = [...chunks.keys()].filter(chunk => chunks[chunk]!.level > 0 && chunks[chunk]!.path.length > 0)
+  const levels = Map.groupBy(headed, chunk => chunks[chunk]!.level)
+  const sectionCount = (some: number[]) => new Set(some.map(chunk => ofChunk[chunk])).size
   const minLevel = levels.size > 0 ? Math.min(...levels.keys()) : 0
   return {
     sections: Object.fromEntries([...levels].map(([level, some]) => [level, sectionCount(some)])),
     totalSections: sectionCount(headed),
     minLevel,
-    topTitles: [...new Set(levels.get(minLevel)?.map(([, { heading }]) => heading))].slice(0, TOP_TITLES),
+    topTitles: [...new Set(levels.get(minLevel)?.map(chunk => chunks[chunk]!.heading))].slice(0, TOP_TITLES),
   }
 }
