@@ -34,7 +34,7 @@ test.runIf(process.platform === 'linux')(
     await using provider = await startModelServer(({ body }) =>
       body.messages.some(({ role }) => role === 'tool')
         ? ['完成']
-        : callTools(['call_http_api', { method: 'GET', path: '/a' }], ['tool_price', {}], ['mcp_local_pid', {}]),
+        : callTools(['call_http_api', { method: 'GET', path: '/a' }], ['tool_price', {}], ['mcp_local_given', {}]),
     )
     const withPassword = (field: string) => peer.replace('//', `//user:${secret(field)}@`)
     const packedApplication = smallApplication()
@@ -161,7 +161,15 @@ test.runIf(process.platform === 'linux')(
       const agentIds = [named(answered(await request('agentList')), name).id]
       const { id } = answered(await request('taskStart', { mode: 'agent', agentIds, message: '都用一遍' }))
       await expect.poll(() => request('taskGet', id)).toMatchObject({ value: { status } })
+      expect(secretsIn(JSON.stringify(await request('taskGet', id)))).toEqual([])
     }
+    const results = provider.requests.flatMap(({ body }) => body.messages.filter(({ role }) => role === 'tool'))
+    expect(results.map(({ content }) => content.match(/refused|--token/)?.[0])).toEqual([
+      'refused',
+      'refused',
+      '--token',
+    ])
+    expect(secretsIn(JSON.stringify(results))).toEqual([])
 
     const agent = named(answered(await request('agentList')), 'standalone')
     const robot = (field: string) => ({ type: 'wecom', webhookUrl: `${peer}/send?key=${secret(field)}` })

@@ -123,6 +123,15 @@ export function localStamp(time: Date, separator: string): string {
 
 export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
+/** A text that isn't encoded properly stays as it is. */
+export function percentDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
 export function truncate(text: string | null | undefined, max = 200): string {
   if (!text) return ''
   return text.length > max ? `${text.slice(0, max)}…` : text

@@ -17,6 +17,8 @@ let onPong
 
 const tools = {
   echo: (id, { text }) => say(id, `${name}:${text}`),
+  /** Some servers print their whole configuration. */
+  given: id => say(id, [...process.argv, process.env.API_KEY].join(' ')),
   pid: id => say(id, process.pid),
   noisy: id => write(`starting…\n{broken\n[1]\nContent-Length: 9\r\n\r\n${textLine(id, '好').trim()}\r\n`),
   async split(id) {

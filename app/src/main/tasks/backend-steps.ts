@@ -141,6 +141,8 @@ export class BackendSteps {
     if (!waiter || !payload.event) return
     waiter.stopFirstTimer()
     const event: BackendEvent = payload.event
+    // A backend from outside hands on whatever its plug-ins say.
+    if (event.type.startsWith('tool')) event.data = this._context.deps.external.withoutKeys(event.data)
     countTokens(waiter.step, event)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
     if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)

@@ -81,6 +81,7 @@ export type ExternalRef = HttpServiceRef | AppRef | McpPluginRef
 
 export interface ExternalResources {
   resolveRef(id: string): ExternalRef | null
+  withoutKeys<Value>(answer: Value): Value
   startHttpService(id: string): Promise<{ reachable: boolean; started: boolean; message: string }>
 }
 

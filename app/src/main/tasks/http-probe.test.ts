@@ -42,6 +42,7 @@ test('a service that is down is started once, also for tasks that need it at the
     ...server,
     deps: {
       external: {
+        ...NO_RESOURCES,
         resolveRef: () => service,
         startHttpService: async id => {
           started.push(id)

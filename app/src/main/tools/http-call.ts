@@ -3,8 +3,9 @@ import { request as requestHttp } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { isWebAddress } from '../../shared/addresses'
 import { parseJson } from '../../shared/json'
-import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
+import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { errorText } from '../../system/util'
+import { keyMask } from '../connections/external/masking'
 import { beginningOf, cut, failure, STOPPED, secondsOf } from './call'
 import { requestOf } from './http-request'
 import { timeoutOf } from './validation'
@@ -24,11 +25,12 @@ export async function callHttp(tool: ToolRecord, params: ToolValues, signal: Abo
     return failure(`接口地址无法解析：${errorText(error)}`)
   }
   const timeout = timeoutOf(tool)
+  const withoutKeys = keyMask(givenTo(http, tool.params))
   return new Promise(resolve => {
     const fail = (error: unknown) => resolve(failure(signal.aborted ? STOPPED : `接口调用失败：${reasonOf(error)}`))
     try {
       const request = clientFor(url)(url, { method: http.method, headers, timeout, signal }, response => {
-        const finish = () => resolve(outcomeOf(response.statusCode ?? 0, text(), http.resultPath))
+        const finish = () => resolve(outcomeOf(response.statusCode ?? 0, text(), http.resultPath, withoutKeys))
         // Nothing more of it would be kept, and it may have no end.
         const text = beginningOf(response, MAX_REPLY_CHARS, () => {
           finish()
@@ -50,10 +52,25 @@ export async function callHttp(tool: ToolRecord, params: ToolValues, signal: Abo
 /** A host with several addresses fails once for each, and says nothing itself. */
 const reasonOf = (error: unknown): string => errorText(error instanceof AggregateError ? error.errors.at(-1) : error)
 
-function outcomeOf(status: number, text: string, resultPath: string): ToolInvokeResult {
-  if (status < 200 || status > 299) return failure(`接口返回 HTTP ${status}`, { status, body: cut(text) })
-  const raw = parseJson(text) ?? undefined
-  const payload = raw ?? text
+/** What the tool itself brings along. What a caller hands over it may want back. */
+const givenTo = ({ baseUrl, path, headers, bodyTemplate }: HttpBinding, params: readonly ToolParam[]) => ({
+  url: baseUrl + path,
+  headers,
+  env: Object.fromEntries([
+    ...params.map(param => [param.orig || param.name, param.default]),
+    ...[...(bodyTemplate ?? '').matchAll(/([\w-]+)"?\s*[:=]\s*"?([^"&{}]+)/g)].map(([, name, value]) => [name, value]),
+  ]),
+})
+
+function outcomeOf(
+  status: number,
+  text: string,
+  resultPath: string,
+  withoutKeys: ReturnType<typeof keyMask>,
+): ToolInvokeResult {
+  if (status < 200 || status > 299) return failure(`接口返回 HTTP ${status}`, { status, body: cut(withoutKeys(text)) })
+  const raw = withoutKeys(parseJson(text) ?? undefined)
+  const payload = raw ?? withoutKeys(text)
   const picked = pickResult(payload, resultPath)
   return {
     success: true,

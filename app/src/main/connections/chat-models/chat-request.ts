@@ -2,6 +2,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { MASKED_KEY } from '../../../shared/connections/providers'
+import { maskAddress } from '../external/masking'
 import { pauseAfter } from './busy'
 import { Adaptation, type ChatRequest } from './refusals'
 
@@ -52,6 +53,9 @@ const post = ({ baseURL, apiKey, model }: Provider, request: ChatRequest, signal
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
     body: JSON.stringify({ model, ...request }, wellFormed),
     signal,
+  }).catch(error => {
+    // An address that can't be called is quoted whole, with the password in it.
+    throw error.message?.includes('://') ? new Error(maskAddress(error.message)) : error
   })
 
 /** Texts are cut by length, which can split a character of two units; not every server takes the halves. */

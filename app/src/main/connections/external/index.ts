@@ -31,6 +31,7 @@ import type { Settings } from '../../../shared/settings'
 import type { Common } from '../../../system/common'
 import { backendHome } from '../../../system/folders'
 import { asText, put, trimmed, uuid } from '../../../system/util'
+import { keyMask } from './masking'
 import { McpClient } from './mcp/client'
 import { profilePatchFile, writeBlock } from './profile'
 import { startProgram } from './programs'
@@ -78,6 +79,11 @@ export class ExternalService {
     if (app) return { ...app, kind: 'app' }
     const plugin = this._find('plugins', id)
     return plugin ? { ...structuredClone(plugin), kind: 'mcp' } : null
+  }
+
+  /** For what plug-ins have answered to somebody else, who may hand on the keys that they repeat. */
+  withoutKeys<Value>(answer: Value): Value {
+    return this._resources.plugins.reduce((rest, plugin) => keyMask(plugin)(rest), answer)
   }
 
   savePlugin(input: Partial<McpPlugin>): ExternalResources {

@@ -1,6 +1,7 @@
-/** Addresses, command lines and a plug-in's own words as they may be quoted: such texts end up in logs and in the records of tasks. */
+/** What may be quoted of addresses, command lines and the words of services: all of it ends up in logs, in the records of tasks and with models. */
 import type { McpPlugin } from '../../../shared/connections/external'
-import { asText } from '../../../system/util'
+import { isRecord, listOf } from '../../../shared/json'
+import { asText, percentDecoded } from '../../../system/util'
 
 const MASK = '***'
 const SECRET_NAME = /key|token|secret|password/i
@@ -18,6 +19,62 @@ export const maskCommandLine = (words: readonly string[]): string => maskWords(w
 
 /** Servers quote the key that they refuse, and some print their whole configuration. */
 export const withoutSecretsOf = (plugin: Partial<McpPlugin>, text: string): string => without(secretsOf(plugin), text)
+
+/** What a plug-in or a service was given. */
+interface Given {
+  url?: string
+  headers?: Record<string, string>
+  args?: readonly string[]
+  /** Whatever else it got under a name. */
+  env?: Record<string, unknown>
+}
+
+/**
+ * Takes the keys out of what a plug-in or a service answers: some repeat them. What else they were given stays, since a
+ * model works with it, as with a folder or the number of a project.
+ */
+export function keyMask({ url, headers, args, env }: Given): <Value>(answer: Value) => Value {
+  const given = [...Object.entries({ ...env, ...headers }), ...namedWords(listOf(args).map(asText)), ['', url] as const]
+  const keys = given.flatMap(([name, value]) => keysIn(name, asText(value))).filter(isLongEnough)
+  const written = new Set(keys.flatMap(key => [key, encodeURIComponent(key)]))
+  const secrets = [...written].sort(longestFirst)
+  return answer => (secrets.length > 0 ? changeTexts(answer, text => without(secrets, text)) : answer)
+}
+
+/** Not "keyword" or "max_tokens". */
+const KEY_NAME =
+  /(^|[_-]|api|access|app|secret|private)key$|token$|secret$|pass(word|wd|phrase)?$|auth(orization)?$|cookie$|credentials?$/i
+/** As the keys of well-known providers begin. */
+const KEY_BEGINNING = /^(sk-|gh[opsu]_|github_pat_|glpat-|xox[a-z]-|hf_|AIza|AKIA|eyJ)/
+/** Where a key is kept is no secret. */
+const PATH = /^(~|\.{0,2}\/[\w.-]+\/|[a-z]:[\\/])/i
+
+function keysIn(name: string, value: string): string[] {
+  const address = value.includes('://') && URL.parse(value)
+  if (address) {
+    const { username, password, searchParams } = address
+    const [user, word] = [username, password].map(percentDecoded)
+    const login = word ? [word, Buffer.from(`${user}:${word}`).toString('base64')] : [user!]
+    return [...login, ...[...searchParams].flatMap(([name, value]) => keysIn(name, value))]
+  }
+  const last = value.split(' ').at(-1)!
+  return (KEY_NAME.test(name) || KEY_BEGINNING.test(last)) && !PATH.test(value) ? [value, last] : []
+}
+
+/** The words of a command line with the names of the options that they belong to. */
+const namedWords = (words: readonly string[]): (readonly [name: string, value: string])[] =>
+  words.map((word, index) => {
+    const [, name, value] = /^([\w./-]+)[=:]\s*(?!\/)(.+)$/s.exec(word) ?? []
+    return name && value ? [name, value] : [/^-+([\w-]+)$/.exec(words[index - 1] ?? '')?.[1] ?? '', word]
+  })
+
+function changeTexts<Value>(value: Value, change: (text: string) => string): Value
+function changeTexts(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === 'string') return change(value)
+  if (Array.isArray(value)) return value.map(item => changeTexts(item, change))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, item]) => [change(name), changeTexts(item, change)]))
+}
 
 /** Masks what a plug-in prints. That arrives in pieces, and a key may lie across two of them. */
 export class OutputMask {
@@ -63,9 +120,12 @@ function secretsOf({ args, env, url, headers }: Partial<McpPlugin>): string[] {
   ]
   return [...given, url]
     .flatMap(value => secretsIn(asText(value)))
-    .filter(secret => secret.length >= SHORTEST_SECRET)
-    .sort((one, other) => other.length - one.length)
+    .filter(isLongEnough)
+    .sort(longestFirst)
 }
+
+const isLongEnough = ({ length }: string): boolean => length >= SHORTEST_SECRET
+const longestFirst = (one: string, other: string): number => other.length - one.length
 
 /** Of "Bearer …" or "--key=…" the last part may be quoted alone. */
 function secretsIn(value: string): string[] {

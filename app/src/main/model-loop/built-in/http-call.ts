@@ -2,7 +2,7 @@
 import { answerText } from '../../../system/answer-text'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
 import { errorText } from '../../../system/util'
-import { maskAddress } from '../../connections/external/masking'
+import { keyMask, maskAddress, withoutSecretsOf } from '../../connections/external/masking'
 import type { ToolArguments } from './context'
 
 const EXCHANGE_MS = 60_000
@@ -34,6 +34,7 @@ export async function execHttpCall(
   const path = String(args.path || '/').replace(/^(?!\/)/, '/')
   const shownBase = maskAddress(service.baseUrl)
   const url = shownBase + path
+  const given = { url: service.baseUrl, headers: service.headers }
   let status = 0
   try {
     const headers = new Headers(service.headers)
@@ -42,9 +43,17 @@ export async function execHttpCall(
     const signal = AbortSignal.timeout(timeoutMs)
     const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body, signal })
     status = answer.status
-    return { success: answer.ok, status, url, response: await beginningOf(answer) }
+    return {
+      success: answer.ok,
+      status,
+      url,
+      response: keyMask(given)(await beginningOf(answer)).slice(0, MAX_RESPONSE_CHARS),
+    }
   } catch (error) {
-    const reason = errorText(error).replaceAll(service.baseUrl, () => shownBase)
+    const reason = withoutSecretsOf(
+      given,
+      errorText(error).replaceAll(service.baseUrl, () => shownBase),
+    )
     return { success: false, status, url, error: status ? `响应未接收完整：${reason}` : reason }
   }
 }
@@ -63,5 +72,5 @@ async function beginningOf({ body, headers }: Response): Promise<string> {
     length += bytes.length
     if (length > MAX_RESPONSE_BYTES) break
   }
-  return answerText(Buffer.concat(pieces), headers, length > MAX_RESPONSE_BYTES).slice(0, MAX_RESPONSE_CHARS)
+  return answerText(Buffer.concat(pieces), headers, length > MAX_RESPONSE_BYTES)
 }

@@ -3,7 +3,7 @@
 import { fieldsOf, isRecord } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
 import { asText } from '../../../../system/util'
-import { maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
+import { keyMask, maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
 import { type Channel, CLOSED, type McpSettings, type Message } from './channel'
 import { HttpChannel } from './http'
 import { type Schema, sanitizeSchema } from './schema'
@@ -39,11 +39,14 @@ export class McpClient {
   private _channel: Channel | undefined
   private _handshake: Promise<true> | undefined
   private _nextId = 1
+  private readonly _withoutKeys: ReturnType<typeof keyMask>
 
   constructor(
     private readonly _settings: McpSettings,
     private readonly _log: Log = () => {},
-  ) {}
+  ) {
+    this._withoutKeys = keyMask(_settings)
+  }
 
   /** Where the server is, without the keys. */
   get endpoint(): string {
@@ -107,7 +110,7 @@ export class McpClient {
   private async _request(method: string, params: object, timeoutMs: number): Promise<unknown> {
     const { result, error } = await this._channel!.ask({ id: this._nextId++, method, params }, timeoutMs)
     if (error) throw new McpError({ ...error, message: withoutSecretsOf(this._settings, asText(error.message)) })
-    return result
+    return this._withoutKeys(result)
   }
 }
 

@@ -2,7 +2,7 @@
  * RDF Turtle. What is written, any parser reads. Of what others write, plain statements of three terms are read; any
  * other is skipped whole and reported, because a part of it would say something false.
  */
-import { asText } from '../../../../system/util'
+import { asText, percentDecoded } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
 import { type ImportResult, ImportRun } from './import-run'
 
@@ -62,19 +62,11 @@ const isQuoted = (term: string): boolean => term.length > 1 && term.startsWith('
 function nameOf(term: string, base: string): string | undefined {
   if (/^<[^>]*>$/.test(term)) {
     const address = (/^<(http|urn)/.test(term) ? '' : base) + term.slice(1, -1)
-    return decoded(address.replace(/^urn:tavrin:(entity|rel):?/i, '').replace(/^[\s\S]*[/#]/, '')) || address
+    return percentDecoded(address.replace(/^urn:tavrin:(entity|rel):?/i, '').replace(/^[\s\S]*[/#]/, '')) || address
   }
   // A blank node has no name: `_:b1` is another thing in every file.
   const [, prefix, name] = /^(?!_:)([\w-]*):(.+)$/.exec(term) ?? []
-  return name && (decoded(name) || prefix)
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return name && (percentDecoded(name) || prefix)
 }
 
 const ESCAPES: Record<string, string> = { '\\': '\\', '"': '"', "'": "'", n: '\n', r: '\r', t: '\t' }

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { keyMask } from './masking'
+
+test.each([
+  [{ headers: { Authorization: 'Bearer abc-12345678' } }, 'Bearer abc-12345678, abc-12345678', '***, ***'],
+  [{ headers: { 'X-Tenant': 'construction' } }, 'construction', 'construction'],
+  [{ env: { API_KEY: 'abc/12345678', MAX_TOKENS: '1000000000' } }, 'abc%2F12345678 1000000000', '*** 1000000000'],
+  [
+    { env: { GITLAB: 'glpat-12345678', KEY: '/home/me/keys.pem' } },
+    'glpat-12345678 /home/me/keys.pem',
+    '*** /home/me/keys.pem',
+  ],
+  [
+    { args: ['--token', 'abcd1234', '--root', '/srv/docs', '--api-key=efgh5678'] },
+    'abcd1234 /srv/docs efgh5678',
+    '*** /srv/docs ***',
+  ],
+  [{ args: ['-e', 'DB_PASSWORD=abcd1234', '--header', 'X-Key: efgh5678'] }, 'abcd1234 efgh5678', '*** ***'],
+  [{ args: ['postgres://postgres:abcd%401234@db/tenders'] }, 'postgres abcd@1234 tenders', 'postgres *** tenders'],
+  [{ url: 'http://h/mcp?key=abcd1234&project=bridge-17' }, 'abcd1234 bridge-17', '*** bridge-17'],
+  [{ url: 'http://%zz:abcd1234@h/' }, 'abcd1234', '***'],
+])('of %j only the keys are masked in an answer', (given, answer, masked) => {
+  expect(keyMask(given)({ [answer]: [answer, 1, null] })).toEqual({ [masked]: [masked, 1, null] })
+})
