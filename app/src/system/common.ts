@@ -16,7 +16,7 @@ export interface Common {
   /** Whether the last answer was a fallback for a record that can't be read now. Until it is read, it can't be written. */
   storeIsRefused(name: string): boolean
   secretProtector(): SecretProtector
-  /** The scope name at the moment of the call; services reload their records when it has changed. */
+  /** The scope name at the moment of the call; `ScopedRecord` follows it. */
   getScope(): string
 }
 

@@ -13,15 +13,18 @@ export interface RecordForm<Value> {
   stored(value: Value): object
   /** What versions without scopes called the record. It is the guest's until that one has its own. */
   nameBeforeScopes?: string
-  /** Each time the value was read. */
-  opened?(scope: string): void
-  /** Before the value of another scope takes its place. Until this has returned, the old one is there and can be saved. */
-  leaving?(): void
+  /** Whenever the value was read. One that stands in for a record that can't be read now isn't told of. */
+  opened?(): void
+  /** Before the value of the next scope takes its place. Until this has returned, the old one is there and can be saved. */
+  leaving?(next: string): void
 }
 
 interface Loaded<Value> {
   readonly scope: string
   value: Value
+  /** The record that couldn't be read. The value then stands in for it and is never saved. */
+  readonly refused: string | undefined
+  mayReadAgain?: boolean
 }
 
 export class ScopedRecord<Value> {
@@ -42,18 +45,18 @@ export class ScopedRecord<Value> {
   /** When the disk refuses, the value stays as it was. */
   save(value: Value): void {
     const loaded = this._ofScope()
+    if (loaded.refused) throw refusedToSave(loaded.refused)
     this._write(loaded.scope, value)
     loaded.value = value
   }
 
   /** For what nobody waits for: the value changes at once, and the disk is waited for beside the event loop. */
-  saveLater(value: Value): Promise<void> {
+  async saveLater(value: Value): Promise<void> {
     const loaded = this._ofScope()
-    const refused = this._refusedName(loaded.scope)
-    if (refused) return Promise.reject(refusedToSave(refused))
     loaded.value = value
+    if (loaded.refused) throw refusedToSave(loaded.refused)
     const { storeWriteLater, secretProtector } = this._common
-    return storeWriteLater(secretProtector(), this._nameFor(loaded.scope), this._form.stored(value))
+    await storeWriteLater(secretProtector(), this._nameFor(loaded.scope), this._form.stored(value))
   }
 
   /** Moves the guest's value into a scope that has none yet. Answers whether it did. */
@@ -61,7 +64,7 @@ export class ScopedRecord<Value> {
     const { scope, value } = this.load()
     const empty = this._form.open({})
     if (scope === GUEST_SCOPE || !isDeepStrictEqual(value, empty)) return false
-    const guest = this._read(GUEST_SCOPE)
+    const guest = this._read(GUEST_SCOPE).value
     if (isDeepStrictEqual(guest, empty)) return false
     this.save(adapted(guest, scope))
     this._write(GUEST_SCOPE, empty)
@@ -71,49 +74,57 @@ export class ScopedRecord<Value> {
   /** For work that begins with the record, without waiting for its first use. */
   load(): Loaded<Value> {
     const loaded = this._ofScope()
-    if (!this._refusedName(loaded.scope)) return loaded
-    // What is saved is made of the value that was asked for. So a refused record is read anew here, and by no save.
-    loaded.value = this._read(loaded.scope)
-    if (!this._refusedName(loaded.scope)) this._form.opened?.(loaded.scope)
+    if (!loaded.mayReadAgain) return loaded
+    const again = this._read(loaded.scope)
+    if (!again.refused) return this._take(again)
+    this._readAgainLater(loaded)
     return loaded
   }
 
   private _ofScope(): Loaded<Value> {
     const scope = this._common.getScope()
     if (this._loaded && (this._loaded.scope === scope || this._isLeaving)) return this._loaded
-    if (this._loaded) this._leave()
-    this._loaded = { scope, value: this._read(scope) }
-    this._form.opened?.(scope)
-    return this._loaded
+    if (this._loaded) this._leave(scope)
+    return this._take(this._read(scope))
   }
 
-  private _leave(): void {
+  private _take(loaded: Loaded<Value>): Loaded<Value> {
+    this._loaded = loaded
+    if (loaded.refused) this._readAgainLater(loaded)
+    else this._form.opened?.()
+    return loaded
+  }
+
+  /** Not in this turn: whoever has asked for the value may be making the next one out of it. */
+  private _readAgainLater(loaded: Loaded<Value>): void {
+    loaded.mayReadAgain = false
+    setImmediate(() => {
+      loaded.mayReadAgain = true
+    })
+  }
+
+  private _leave(next: string): void {
     this._isLeaving = true
     try {
-      this._form.leaving?.()
+      this._form.leaving?.(next)
     } finally {
       this._isLeaving = false
     }
   }
 
-  private _read(scope: string): Value {
-    const { storeRead, secretProtector } = this._common
-    const read = (name: string) => storeRead<object | null>(secretProtector(), name, null)
+  private _read(scope: string): Loaded<Value> {
+    const { storeRead, storeIsRefused, secretProtector } = this._common
     const { nameBeforeScopes } = this._form
-    const older = () => (scope === GUEST_SCOPE && nameBeforeScopes ? read(nameBeforeScopes) : null)
-    return this._form.open(read(this._nameFor(scope)) ?? older() ?? {})
-  }
-
-  private _refusedName(scope: string): string | undefined {
-    const { nameBeforeScopes: older } = this._form
-    return [this._nameFor(scope), ...(older && scope === GUEST_SCOPE ? [older] : [])].find(name =>
-      this._common.storeIsRefused(name),
-    )
+    const names = [this._nameFor(scope), ...(scope === GUEST_SCOPE && nameBeforeScopes ? [nameBeforeScopes] : [])]
+    for (const name of names) {
+      const stored = storeRead<object | null>(secretProtector(), name, null)
+      const refused = storeIsRefused(name) ? name : undefined
+      if (stored || refused) return { scope, value: this._form.open(stored ?? {}), refused }
+    }
+    return { scope, value: this._form.open({}), refused: undefined }
   }
 
   private _write(scope: string, value: Value): void {
-    const refused = this._refusedName(scope)
-    if (refused) throw refusedToSave(refused)
     const { storeWrite, secretProtector } = this._common
     storeWrite(secretProtector(), this._nameFor(scope), this._form.stored(value))
   }

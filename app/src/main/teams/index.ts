@@ -82,11 +82,8 @@ export class TeamsService {
 
   constructor(deps: TeamDependencies) {
     const document = teamDocument(deps, {
-      leaving: () => this._leaveScope(),
-      opened: scope => {
-        this.context.scope = scope
-        recoverRounds(this.context)
-      },
+      leaving: next => this._leaveScope(next),
+      opened: () => recoverRounds(this.context),
     })
     this.context = {
       ...createRoundState(),
@@ -305,10 +302,11 @@ export class TeamsService {
     await savePendingLogs(this.context)
   }
 
-  private _leaveScope(): void {
+  private _leaveScope(next: string): void {
     leaveScope(this.context)
     void savePendingLogs(this.context)
     this.context.loadedChats.clear()
+    this.context.scope = next
   }
 
   private _team(teamId: unknown): TeamRecord {

@@ -62,6 +62,7 @@ export class KbService {
       open: recordOf,
       stored: record => record,
       // The default bases of two scopes have the same id.
+      leaving: () => this._instances.clear(),
       opened: () => this._instances.clear(),
     })
   }
