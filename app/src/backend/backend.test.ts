@@ -230,6 +230,13 @@ test('whoever doesn’t know the secret gets neither an answer nor events, and o
   expect(readFileSync(file, 'utf8')).not.toBe(secret)
 })
 
+test('an answer that was cut comes back whole, and without what the backend says about it', async () => {
+  await using server = await startModelServer([['严禁在无人监护时', { finish: 'length' }], '进入。'])
+  const { dsh, models } = await startOwnBackend()
+  await models.save(routed(server))
+  expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('严禁在无人监护时进入。')
+})
+
 test('a question can’t make a model write into the folder that the application works in', async () => {
   await using server = await startModelServer([callTools(['save_file', { path: 'planted.txt', content: '甲' }]), '好'])
   const { dsh, models } = await startOwnBackend()

@@ -135,8 +135,8 @@ async function askBackend(question: Question): Promise<Reply> {
   const answer = await runBackendTurn({
     ...turn,
     onEvent({ type, data }) {
-      const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
-      if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta?.(kind, text)
+      const { type: kind, text, isNotice } = (type === 'assistant/chunk' && data?.chunk) || {}
+      if (text && !isNotice && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta?.(kind, text)
     },
   }).catch(error => {
     throw error instanceof TurnCancelled ? stopped() : new AskError(errorText(error))

@@ -11,6 +11,8 @@ import {
   setting,
   toolNode,
 } from '../../../test/support/flows'
+import type { Reply } from '../../../test/support/model-server'
+import { refusalOf } from '../../../test/support/vendor-refusals'
 import { forPage } from './run/for-page'
 
 test('list, loop, model, branch and file run in order, five at once apart, and are counted across a restart', async () => {
@@ -50,6 +52,22 @@ test('list, loop, model, branch and file run in order, five at once apart, and a
   flows.save({ ...flows.existing(id), name: '改名' })
   expect(services.restart().flows.list()).toMatchObject([{ id, name: '改名', runs: 5, lastOk: true, version: 2 }])
   expect(flows.auditTail(10)[1]).toMatchObject({ kind: 'flow', source: 'flow-test', steps: 6 })
+})
+
+test('what a model writes in two goes, after refusals and a pause, is whole in the next step', async () => {
+  const services = flowServices()
+  const replies: Reply[] = [
+    { status: 429, error: 'slow', retryAfter: 0 },
+    ['严禁在无人监护时', { finish: 'length' }],
+    '进入受限空间。',
+  ]
+  await connectModel(services, request => refusalOf('gpt-5', request) ?? replies.shift()!)
+  const nodes = [
+    node('ask', 'llm', { prompt: '写一条规定', outputVar: 'rule' }),
+    setting('next', 'text', '规定：{{rule}}'),
+  ]
+  const run = await services.runOnce(nodes, links('ask>next'))
+  expect(run).toMatchObject({ ok: true, vars: { text: '规定：严禁在无人监护时进入受限空间。' } })
 })
 
 test('what is refused leaves the store as it was', () => {

@@ -54,6 +54,8 @@ const REFUSALS: { trait: Trait; named: RegExp; concerns(sent: ChatRequest): bool
 
 /** A refusal that blames a parameter without naming it. What can be spared is left out then, the stream last. */
 const SOME_PARAMETER = /unexpected|unknown|extra field|not support|unsupported|parameter|argument/i
+/** No other form makes the conversation shorter. */
+const TOO_LONG = /context|length/i
 const SPARED: readonly Trait[] = ['no stream_options', 'no temperature', 'no max_tokens', 'no max_completion_tokens']
 
 /** What has been found out, for each model at its address. */
@@ -65,14 +67,14 @@ const keyOf = ({ baseURL, model }: Model): string => `${model} ${baseURL}`
 
 /** One request's way to a form that the endpoint takes. */
 export class Adaptation {
-  private readonly _traits: Set<Trait>
+  private _traits: ReadonlySet<Trait>
   private readonly _tried = new Set<Trait>()
 
   constructor(
     private readonly _model: Model,
     private readonly _wanted: ChatRequest,
   ) {
-    this._traits = new Set(known.get(keyOf(_model)))
+    this._traits = known.get(keyOf(_model)) ?? new Set()
   }
 
   /** The request as the endpoint takes it, as far as that is known. */
@@ -99,25 +101,34 @@ export class Adaptation {
     const open = REFUSALS.filter(({ trait, concerns }) => !this._tried.has(trait) && concerns(sent))
     const named = open.find(({ named }) => named.test(refusal))?.trait
     if (named) return this._take(named)
-    if (!SOME_PARAMETER.test(refusal)) return false
+    if (!SOME_PARAMETER.test(refusal) || TOO_LONG.test(refusal)) return false
     if (open.some(({ trait }) => SPARED.includes(trait))) return this._take(...SPARED)
     return Boolean(sent.stream) && this._take('no stream')
   }
 
   /** What it took holds for the model's later requests too. */
   accepted(): void {
-    if (this._tried.size > 0) known.set(keyOf(this._model), this._traits)
+    const key = keyOf(this._model)
+    // Others may have learnt more in the meantime.
+    if (this._tried.size > 0) known.set(key, withTraits(known.get(key), this._tried))
   }
 
   private _take(...traits: Trait[]): true {
-    for (const trait of traits) {
-      this._tried.add(trait)
-      this._traits.add(trait)
-      if (trait === 'no stream') this._traits.delete('only streams')
-      if (trait === 'only streams') this._traits.delete('no stream')
-    }
+    for (const trait of traits) this._tried.add(trait)
+    this._traits = withTraits(this._traits, traits)
     return true
   }
+}
+
+/** Of two that exclude each other, the later one counts. */
+function withTraits(before: Iterable<Trait> = [], learnt: Iterable<Trait>): ReadonlySet<Trait> {
+  const traits = new Set(before)
+  for (const trait of learnt) {
+    traits.add(trait)
+    if (trait === 'no stream') traits.delete('only streams')
+    if (trait === 'only streams') traits.delete('no stream')
+  }
+  return traits
 }
 
 /** Some models want to see again what they thought, in each of their messages; others refuse the field. */
