@@ -24,7 +24,7 @@ async function services(habit: Habit, script: Script) {
   return { ...made, modelId: made.models.list().configs[0]!.id }
 }
 
-test.each(allBut('writes loose JSON', 'says nothing', 'misnames things', 'claims its files'))(
+test.each(allBut('writes loose JSON', 'misnames things', 'claims its files'))(
   'a team’s round, with a model that %s',
   async habit => {
     const texts = { 甲: textOn('模板'), 乙: textOn('钢筋') }
@@ -48,47 +48,41 @@ test.each(allBut('writes loose JSON', 'says nothing', 'misnames things', 'claims
   },
 )
 
-test.each(allBut('writes loose JSON', 'thinks aloud', 'says nothing', 'is cut short'))(
-  'a flow’s plan and repair, with a model that %s',
-  async habit => {
-    const flowWith = (args: object) =>
-      JSON.stringify({
-        name: '交底',
-        nodes: [
-          { key: 'a', kind: 'llm', label: '写交底', prompt: '写一份交底', outputVar: 'notice' },
-          { key: 'b', kind: 'tool', label: '存档', tool: 'echo', args, store: { kept: 'text' } },
-        ],
-        edges: [{ from: 'a', to: 'b' }],
-      })
-    const { flowAi, flows } = await services(habit, ({ body: { messages } }) => {
-      const asked = messages.map(({ content }) => content).join()
-      if (asked.includes('【试跑失败证据】')) return flowWith({ text: '{{notice}}' })
-      return asked.includes('【用户描述的流程】') ? flowWith({}) : textOn('交底')
+test.each(allBut('writes loose JSON'))('a flow’s plan and repair, with a model that %s', async habit => {
+  const flowWith = (args: object) =>
+    JSON.stringify({
+      name: '交底',
+      nodes: [
+        { key: 'a', kind: 'llm', label: '写交底', prompt: '写一份交底', outputVar: 'notice' },
+        { key: 'b', kind: 'tool', label: '存档', tool: 'echo', args, store: { kept: 'text' } },
+      ],
+      edges: [{ from: 'a', to: 'b' }],
     })
-    const { id } = flows.save(await flowAi.plan({ text: '写一份交底并存档' }))
-    const repaired = await flowAi.repair({ id })
-    expect(repaired).toMatchObject({ ok: true, fixed: true, result: { vars: { kept: textOn('交底') } } })
-  },
-)
+  const { flowAi, flows } = await services(habit, ({ body: { messages } }) => {
+    const asked = messages.map(({ content }) => content).join()
+    if (asked.includes('【试跑失败证据】')) return flowWith({ text: '{{notice}}' })
+    return asked.includes('【用户描述的流程】') ? flowWith({}) : textOn('交底')
+  })
+  const { id } = flows.save(await flowAi.plan({ text: '写一份交底并存档' }))
+  const repaired = await flowAi.repair({ id })
+  expect(repaired).toMatchObject({ ok: true, fixed: true, result: { vars: { kept: textOn('交底') } } })
+})
 
-test.each(allBut('writes loose JSON', 'thinks aloud', 'says nothing', 'is cut short'))(
-  'a tool’s draft, with a model that %s',
-  async habit => {
-    const code = scriptOf(`
+test.each(allBut('writes loose JSON'))('a tool’s draft, with a model that %s', async habit => {
+  const code = scriptOf(`
   const { keyword } = params || {}
   if (!keyword) return { ok: false, error: "缺少参数 keyword" }
   return { ok: true, lines: [${JSON.stringify(textOn('说明'))}, keyword].join("\\n") }`)
-    const params = [{ name: 'keyword', type: 'string', required: true }]
-    const reply = JSON.stringify({ name: '查价', desc: '查材料价', params, code, note: '' })
-    const { toolAi, tools, modelId } = await services(habit, () => reply)
-    const draft = await toolAi.draft({ modelId, hint: '按关键词查材料价' })
-    expect(draft).toMatchObject({ code, problems: [] })
-    const answer = await tools.invoke(tools.install(draft).id, { keyword: '水泥' })
-    expect(answer).toMatchObject({ success: true, result: { lines: `${textOn('说明')}\n水泥` } })
-  },
-)
+  const params = [{ name: 'keyword', type: 'string', required: true }]
+  const reply = JSON.stringify({ name: '查价', desc: '查材料价', params, code, note: '' })
+  const { toolAi, tools, modelId } = await services(habit, () => reply)
+  const draft = await toolAi.draft({ modelId, hint: '按关键词查材料价' })
+  expect(draft).toMatchObject({ code, problems: [] })
+  const answer = await tools.invoke(tools.install(draft).id, { keyword: '水泥' })
+  expect(answer).toMatchObject({ success: true, result: { lines: `${textOn('说明')}\n水泥` } })
+})
 
-test.each(allBut('says nothing', 'claims its files'))('a skill’s development, with a model that %s', async habit => {
+test.each(allBut('claims its files'))('a skill’s development, with a model that %s', async habit => {
   const files = {
     'SKILL.md': `${skillText('demo')}\n${textOn('步骤')}\n`,
     'scripts/count.py': `# ${textOn('注释').replaceAll('\n', '\n# ')}\nprint(42)\n`,
@@ -106,7 +100,7 @@ test.each(allBut('says nothing', 'claims its files'))('a skill’s development, 
   for (const [path, text] of Object.entries(files)) expect(readFileSync(join(development.dir, path), 'utf8')).toBe(text)
 })
 
-test.each(allBut('writes loose JSON', 'is cut short'))('an extraction, with a model that %s', async habit => {
+test.each(allBut('writes loose JSON'))('an extraction, with a model that %s', async habit => {
   const names = Array.from({ length: 20 }, (_, index) => `构件${index + 10}`)
   const reply = JSON.stringify(names.map(subject => ({ subject, predicate: '最大限值', object: '1.8m' })))
   const { tavrin, tavrinExtract, modelId } = await services(habit, () => reply)
@@ -118,20 +112,18 @@ test.each(allBut('writes loose JSON', 'is cut short'))('an extraction, with a mo
   expect(rows.map(({ sName }) => sName).toSorted()).toEqual(names)
 })
 
-test.each(allBut('says nothing', 'is cut short', 'claims its files'))(
-  'a task with tools, with a model that %s',
-  async habit => {
-    const { run, agents, modelId, echo } = await services(habit, ({ body: { messages } }) => {
-      const results = messages.flatMap(({ role, content }) => (role === 'tool' ? content : [])).join()
-      if (!results.includes('4200')) return callTools(['tool_echo', { text: '钢筋 4200' }])
-      if (!results.includes('已保存：')) return callTools(['save_file', { path: '报告.md', content: textOn('报告') }])
-      return textOn('汇报')
-    })
-    agents.save({ name: '助手', modelConfigId: modelId, toolIds: [echo.id], skillIds: ['writing'] })
-    const { id } = run.startTask({ mode: 'single', agentIds: [agents.list()[0]!.id], message: '写一份报告' })
-    await vi.waitFor(() => expect(run.getTask(id).endedAt).toBeTruthy())
-    const { status, finalText, artifacts } = run.getTask(id)
-    expect([status, finalText]).toEqual(['done', textOn('汇报')])
-    expect(artifacts.map(({ path }) => readFileSync(path, 'utf8'))).toEqual([textOn('报告')])
-  },
-)
+test.each(allBut('claims its files'))('a task with tools, with a model that %s', async habit => {
+  const { run, agents, modelId, echo } = await services(habit, ({ body: { messages } }) => {
+    const results = messages.flatMap(({ role, content }) => (role === 'tool' ? content : [])).join()
+    if (!results.includes('4200')) return callTools(['tool_echo', { text: '钢筋 4200' }])
+    if (!results.includes('已保存：')) return callTools(['save_file', { path: '报告.md', content: textOn('报告') }])
+    return textOn('汇报')
+  })
+  agents.save({ name: '助手', modelConfigId: modelId, toolIds: [echo.id], skillIds: ['writing'] })
+  const { id } = run.startTask({ mode: 'single', agentIds: [agents.list()[0]!.id], message: '写一份报告' })
+  await vi.waitFor(() => expect(run.getTask(id).endedAt).toBeTruthy())
+  const { status, finalText, artifacts } = run.getTask(id)
+  // The platform adds how often it went on by itself.
+  expect([status, finalText.split('\n\n（说明：')[0]]).toEqual(['done', textOn('汇报')])
+  expect(artifacts.map(({ path }) => readFileSync(path, 'utf8'))).toEqual([textOn('报告')])
+})

@@ -4,7 +4,7 @@
  */
 import { estimateTokens } from '../../system/util'
 import type { ChatAnswer } from '../connections/chat-models/chat-stream'
-import { httpErrorMessage } from '../connections/chat-models/error-messages'
+import { cutAnswerMessage, httpErrorMessage } from '../connections/chat-models/error-messages'
 import type { ChatRequest } from '../connections/chat-models/refusals'
 import { ctxLimitFromErrorText, learnContextWindow } from './budget'
 import { messagesTokens, shrinkMessages, type ToolResult } from './messages'
@@ -35,6 +35,7 @@ interface Offer {
 export class Endpoint {
   private _window: number
   private _learnedWindows = 0
+  private _wasSilent = false
   private readonly _parameters: Partial<ChatRequest>
   private readonly _toolsTokens: number
   private readonly _results: readonly ToolResult[]
@@ -56,12 +57,20 @@ export class Endpoint {
       const response = await this._run.post(this._parameters)
       if (response.ok) {
         const answer = await this._run.read(response)
+        if (this._isSilence(answer)) continue
         // Of calls that were cut, those that are complete can still be carried out.
         if (answer.calls.length === 0 || answer.finishReason !== 'length') this._run.failIfCut(answer)
         return answer
       }
       await this._adapt(response.status, await response.text())
     }
+  }
+
+  /** Some models say nothing now and then. One that hasn't said anything in the whole step is asked once more. */
+  private _isSilence({ calls, finishReason }: ChatAnswer): boolean {
+    const isSilent = this._run.written.trim() === '' && calls.length === 0 && !cutAnswerMessage(finishReason)
+    this._wasSilent = isSilent && !this._wasSilent
+    return this._wasSilent
   }
 
   /** Learns from a refusal what the endpoint wants, or fails with it. */

@@ -56,15 +56,19 @@ class DirectLoop {
     const { session, signal, push } = this._attempt
     let rounds = 0
     let isAnswered = false
+    let wasSilent = false
     while (!isAnswered && rounds < MAX_TOOL_ROUNDS) {
       signal.throwIfAborted()
       push('status', { text: `第 ${++rounds} 轮：请求 ${session.cfg.model}…` })
       const answer = await this._ask()
       this._count(answer.usage)
-      isAnswered = answer.calls.length === 0
-      const cut = isAnswered && cutAnswerMessage(answer.finishReason)
+      const isLast = answer.calls.length === 0
+      const cut = isLast && cutAnswerMessage(answer.finishReason)
       if (cut) throw new Error(cut)
-      if (!isAnswered) await this._carryOut(answer)
+      if (!isLast) await this._carryOut(answer)
+      // Some models say nothing now and then. One that hasn't said anything so far is asked once more.
+      wasSilent = isLast && !this._hasSpoken && !wasSilent
+      isAnswered = isLast && !wasSilent
     }
     signal.throwIfAborted()
     if (!isAnswered) push('delta', { kind: 'text', text: this._limitReport() })

@@ -110,6 +110,7 @@ test('the bundled backend answers for a routed connection; a model that reaches 
     '完成',
     ['已', '完成'],
     [''],
+    [''],
     callTools(['save_file', { path: 'a', content: '1' }]),
   ])
   const { manager, dsh, models } = await startOwnBackend()

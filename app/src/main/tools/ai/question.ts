@@ -43,11 +43,20 @@ export async function ask({ config, ...texts }: Question, dsh?: BackendClient, c
   // What the user has made standalone is called directly, also where the backend knows the same model.
   const modelConfig = { ...config, standalone, fromHarness: !standalone }
   const question = { ...texts, modelConfig, dsh, cwd, timeoutMs: TOOL_AI_TIMEOUT, temperature: 0.2, texts: TEXTS }
-  const { text } = await askModel(question).catch(error => {
+  try {
+    return await askTwice(question)
+  } catch (error) {
     // Nobody can stop such a question but the backend itself.
-    throw error instanceof AskError && error.cancelled
-      ? new Error(`${TEXTS.backend.failed}回答被中断，没有写完`)
-      : error
+    const wasStopped = error instanceof AskError && error.cancelled
+    throw wasStopped ? new Error(`${TEXTS.backend.failed}回答被中断，没有写完`) : error
+  }
+}
+
+/** Some models say nothing at first. */
+async function askTwice(question: Parameters<typeof askModel>[0]): Promise<string> {
+  const { text } = await askModel(question).catch(error => {
+    if (error instanceof AskError && error.retryable) return askModel(question)
+    throw error
   })
   return text
 }

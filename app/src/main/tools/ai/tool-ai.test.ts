@@ -60,7 +60,7 @@ test('a draft is held against its code, which is neither run nor saved', async (
 test.each<[Script, string]>([
   [[{ status: 401, error: 'bad sk-secret' }], 'HTTP 401（密钥未被识别'],
   [[{ body: '<html>' }], '不是标准 JSON'],
-  [[[' ']], '模型没有返回内容'],
+  [[[' '], [' ']], '模型没有返回内容'],
 ])('a direct question fails: %j', async (script, message) => {
   await using model = await withModel(script)
   const error = await model.ai.ask({ user: '问' }).catch(String)
