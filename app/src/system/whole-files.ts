@@ -1,21 +1,30 @@
 /** Files that are written over older ones: whoever reads them sees the old content or the new one, never a part. */
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
+import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { sleep, uuid } from './util'
 
 /** What stands behind a file's name until it is whole. */
 const UNFINISHED = /\.\d+\.\d{13}\.tmp$/
 
+/** With what stands behind it until it is whole, no name may have more than 255. */
+const LONGEST_NAME_BYTES = 220
+
 let lastTime = 0
 
-/** Makes the folder too. When it fails, the file is as it was. */
-export async function writeWholeFile(file: string, content: FileContent, mode?: number): Promise<void> {
+/** Makes the folder too. When it fails, the file is as it was. A link stays one, and a script can still be run. */
+export async function writeWholeFile(path: string, content: FileContent, mode?: number): Promise<void> {
+  await mkdir(dirname(path), { recursive: true })
+  const file = await realpath(path).catch(() => path)
+  await replaceFileLater(file, content, { temporary: unfinishedName(file), mode })
+}
+
+function unfinishedName(file: string): string {
   // No two writes of this process get the same time, and so the same name.
   lastTime = Math.max(Date.now(), lastTime + 1)
-  const temporary = `${file}.${process.pid}.${lastTime}.tmp`
-  await mkdir(dirname(file), { recursive: true })
-  await replaceFileLater(file, content, { temporary, mode })
+  const name = basename(file)
+  const beginning = Buffer.byteLength(name) > LONGEST_NAME_BYTES ? name.slice(0, LONGEST_NAME_BYTES / 4) : name
+  return join(dirname(file), `${beginning}.${process.pid}.${lastTime}.tmp`)
 }
 
 /** Indented, for people who open it. */
@@ -34,16 +43,37 @@ export async function removeUnfinishedWrites(file: string): Promise<void> {
 }
 
 /** Whenever the process ends or the power goes, a reader finds either the old content or the new one. */
-export function replaceFile(file: string, content: string, mode?: number): void {
-  const temporary = `${file}.tmp`
+export const replaceFile = (file: string, content: string | Uint8Array, mode?: number): void =>
+  replaceFiles(new Map([[file, content]]), undefined, mode)
+
+/**
+ * For files that change together with a record. All that a full disk could refuse is done before `save` is called, and
+ * no file is replaced before it has returned.
+ */
+export function replaceFiles(
+  files: ReadonlyMap<string, string | Uint8Array>,
+  save: () => void = () => {},
+  mode?: number,
+): void {
+  const temporary = (file: string) => `${file}.tmp`
   try {
-    writeFileSync(temporary, content, { flush: true, mode })
-    for (let attempt = 1; !tookPlaceOf(file, temporary, attempt); attempt++) pause(attempt * 10)
+    for (const [file, content] of files) {
+      writeFileSync(temporary(file), content, { flush: true, mode: mode ?? modeOf(file) })
+    }
+    save()
+    for (const file of files.keys()) {
+      for (let attempt = 1; !tookPlaceOf(file, temporary(file), attempt); attempt++) pause(attempt * 10)
+    }
   } catch (error) {
     // On a full disk, the piece that was written would keep everybody else from saving.
-    rmSync(temporary, { force: true, recursive: true })
+    for (const file of files.keys()) rmSync(temporary(file), { force: true, recursive: true })
     throw forTheUser(error as NodeJS.ErrnoException)
   }
+}
+
+function modeOf(file: string): number | undefined {
+  const status = statSync(file, { throwIfNoEntry: false })
+  return status && status.mode & 0o777
 }
 
 /** In pieces when it is too large to be held at once. */
@@ -53,7 +83,7 @@ export type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIter
 export async function replaceFileLater(
   file: string,
   content: FileContent,
-  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = 0o666 } = {},
+  { isWanted = (): boolean => true, temporary = `${file}.${uuid()}.tmp`, mode = modeOf(file) } = {},
 ): Promise<void> {
   if (!isWanted()) return
   try {

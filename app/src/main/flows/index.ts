@@ -8,7 +8,6 @@
  * Whatever draws a flow (the canvas, the planner, a repair) goes through the same validation. A model sees it in a
  * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`).
  */
-import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   countKinds,
@@ -28,7 +27,7 @@ import type { ToolAuditEntry, ToolView } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, randomHex } from '../../system/util'
-import { writeJsonFile } from '../../system/whole-files'
+import { writeJsonFile, writeWholeFile } from '../../system/whole-files'
 import { projectRootDir } from '../tasks/output-folders'
 import type { ToolsService } from '../tools'
 import type { NewAuditEntry } from '../tools/audit'
@@ -156,17 +155,25 @@ export class FlowsService {
     const skillName = `${slugAscii(textOrJson(options.skillName) || flow.name)}-${ending.slice(-4)}`
     const dir = ensureDir(join(getUserDataDir(), 'flow-skills', skillName))
     const md = skillTextOf(flow, skillName, toolId => tools.get(toolId)?.fnName)
-    await writeFile(join(dir, 'SKILL.md'), md)
+    await writeWholeFile(join(dir, 'SKILL.md'), md)
     await writeJsonFile(join(dir, 'flow.json'), flow).catch(error => log(`写 flow.json 失败：${errorText(error)}`))
-    await skills.installFromDir(dir, true)
+    // Noted first: a skill that no flow knows would have none of its tools.
     this._update(id, { skillName, updatedAt: Date.now() })
+    try {
+      await skills.installFromDir(dir, true)
+    } catch (error) {
+      this._update(id, { skillName: flow.skillName, updatedAt: flow.updatedAt })
+      throw error
+    }
     this.audit({ kind: 'flow-export-skill', flowId: id, name: flow.name, skill: skillName })
     log(`编排「${flow.name}」已封装成技能 ${skillName}`)
     return { ok: true, skillName, dir, steps: flow.nodes.length, md }
   }
 
   followSkillRename(from: string, to: string): void {
-    for (const { id, skillName } of this._flows.value) if (skillName === from) this._update(id, { skillName: to })
+    const flows = this._flows.value
+    if (!flows.some(({ skillName }) => skillName === from)) return
+    this._flows.save(flows.map(flow => (flow.skillName === from ? { ...flow, skillName: to } : flow)))
   }
 
   /** What a model needs in order to follow the skill that a flow was exported as. */

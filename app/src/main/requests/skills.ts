@@ -1,6 +1,5 @@
 import type { SkillDevParams } from '../../shared/skills/development'
 import type { DialogFilter } from '../../shell/contract'
-import { trimmed } from '../../system/util'
 import type { Services } from '../services'
 import type { UploadParams } from '../skills'
 import type { PromotionParams } from '../skills/promotion'
@@ -25,16 +24,12 @@ export const skillRequests = (
   skillToggle: (id: string) => skills.toggle(id),
   skillRemove: (id: string) => skills.remove(id),
   /** Tools, flows and local commands know a skill by its name. Left behind, they would stop working without a word. */
-  skillPromoteSystem: (promotion: PromotionParams = {}) => {
-    const list = skills.promoteToSystemSkill(promotion)
-    const [from, to] = [trimmed(promotion.name), trimmed(promotion.newName)]
-    if (from !== to) {
+  skillPromoteSystem: (promotion: PromotionParams = {}) =>
+    skills.promoteToSystemSkill(promotion, (from, to) => {
       skillTools.followRename(from, to)
       flows.followSkillRename(from, to)
       settings.followSkillRename(from, to, [skills.dshSkillsDir(), skills.disabledDir()])
-    }
-    return list
-  },
+    }),
   skillUpdateRemark: (id: string, remark: string) => skills.updateRemark(id, remark),
   skillPrograms: (name: string) => skills.listPrograms(name),
 

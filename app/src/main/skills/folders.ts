@@ -69,10 +69,12 @@ export function listFolders(dir: string): string[] {
   }
 }
 
-export function deleteSubfolders(dir: string): void {
-  for (const name of listFolders(dir)) {
+export const deleteSubfolders = (dir: string): void => deleteFolders(listFolders(dir).map(name => join(dir, name)))
+
+export function deleteFolders(folders: readonly string[]): void {
+  for (const folder of folders) {
     try {
-      rmSync(join(dir, name), { recursive: true, force: true })
+      rmSync(folder, { recursive: true, force: true })
     } catch {
       // In use by another program.
     }
@@ -137,6 +139,11 @@ export function replaceSkill(
   target: string,
   write: () => void,
 ): string | undefined {
+  return withCopiesAside(copies, backup, () => writeOrClear(target, write))[0]
+}
+
+/** Has the copies moved away before `work` is done, and back when it fails. Answers where they lie. */
+export function withCopiesAside(copies: string[], backup: { root: string; name: string }, work: () => void): string[] {
   const moves = backupMoves(copies, backup)
   const moved: typeof moves = []
   try {
@@ -144,12 +151,12 @@ export function replaceSkill(
       moveFolder(move.from, move.to)
       moved.push(move)
     }
-    writeOrClear(target, write)
+    work()
   } catch (error) {
     for (const { from, to } of moved) moveFolder(to, from)
     throw error
   }
-  return moves[0]?.to
+  return moves.map(({ to }) => to)
 }
 
 function writeOrClear(target: string, write: () => void): void {

@@ -16,7 +16,7 @@
  * before the old one moves to the backups, and any failure puts the old one back.
  */
 
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type {
   SkillBatchResult,
@@ -32,6 +32,7 @@ import { isFolder } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
 import { ensureDir, trimmed } from '../../system/util'
 import {
+  deleteFolders,
   deleteSubfolders,
   type FoundSkill,
   findSkills,
@@ -39,6 +40,7 @@ import {
   listFolders,
   moveFolder,
   SKILL_FILE,
+  withCopiesAside,
 } from './folders'
 import { parseSkillFrontmatter } from './front-matter'
 import { type InstallContext, installSkill } from './install'
@@ -46,7 +48,7 @@ import { scanSkillLocalRules } from './local-rules'
 import { changeOwners, type Owners } from './owners'
 import { type PlacesDependencies, readSkillFile, SkillPlaces } from './places'
 import { notFound, takeInventory } from './programs'
-import { type PromotionParams, promote } from './promotion'
+import { type FollowRename, type PromotionParams, promote } from './promotion'
 import { SkillRecords } from './records'
 import { rebuildRegistry } from './registry'
 import { importPackaged, syncShipped } from './supply'
@@ -111,18 +113,28 @@ export class SkillsService {
     const skill = this._findWithinReach(id)
     const [enabled, disabled] = this._places.of(skill.name)
     const [from, to] = skill.enabled ? [enabled, disabled] : [disabled, enabled]
-    if (isFolder(from)) moveFolder(from, to)
-    this._records.put({ ...skill, enabled: !skill.enabled })
+    const hasFolder = isFolder(from)
+    if (hasFolder) moveFolder(from, to)
+    try {
+      this._records.put({ ...skill, enabled: !skill.enabled })
+    } catch (error) {
+      if (hasFolder) moveFolder(to, from)
+      throw error
+    }
     return this.list()
   }
 
   remove(id: string): SkillView[] {
     const { name, source } = this._findWithinReach(id)
     if (this._isProtectedName(name)) throw new Error('该技能为系统技能，不可删除')
-    for (const copy of this._places.copiesOf(name)) rmSync(copy, { recursive: true, force: true })
-    this._records.saveRegistry(this._records.registry.filter(skill => skill.id !== id))
-    if (source === 'system') this._records.markDeleted(name)
-    else
+    // Moved first: a folder that a program holds open would lose some of its files and keep the rest.
+    const removed = withCopiesAside(this._places.copiesOf(name), this._places.backupOf(name), () => {
+      // Without its mark, a shipped skill would be back at the next start.
+      if (source === 'system') this._records.markDeleted(name)
+      this._records.saveRegistry(this._records.registry.filter(skill => skill.id !== id))
+    })
+    deleteFolders(removed)
+    if (source !== 'system')
       this._changeOwners((owners, scope) => {
         if (owners.get(name) === scope) owners.delete(name)
       })
@@ -188,8 +200,8 @@ export class SkillsService {
   }
 
   /** Makes one of the user's skills a system skill, which can't be removed. */
-  promoteToSystemSkill(params: PromotionParams = {}): SkillView[] {
-    promote(this._install, this._deps.protectedSkills, params)
+  promoteToSystemSkill(params: PromotionParams = {}, follow: FollowRename = () => {}): SkillView[] {
+    promote(this._install, this._deps.protectedSkills, params, follow)
     return this.list()
   }
 

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { isSkillName } from '../../shared/skills'
 import { samePath } from '../../system/paths'
 import { decodeText } from '../../system/util'
-import { replaceFile } from '../../system/whole-files'
+import { replaceFiles } from '../../system/whole-files'
 import { SKILL_FILE } from './folders'
 import { updateFrontMatter } from './front-matter'
 import type { InstallContext } from './install'
@@ -18,10 +18,14 @@ export interface PromotionParams {
   newDescription?: string
 }
 
+/** Brings everything that knows the skill by its name to the new one. */
+export type FollowRename = (from: string, to: string) => void
+
 export function promote(
   { places, records }: Stock,
   protectedSkills: ReadonlySet<string>,
   { name = '', newName = '', newDescription = '' }: PromotionParams,
+  follow: FollowRename,
 ): void {
   const from = name.trim()
   const to = newName.trim()
@@ -37,22 +41,31 @@ export function promote(
   if (!folder) throw new Error('技能不存在或已被删除')
 
   const renamed = join(dirname(folder), to)
+  const { customSystem, registry } = records
+  let hasFollowed = false
   // The folder first: when a program holds it open, nothing has changed yet.
   if (to !== from) renameSync(folder, renamed)
   try {
     const file = join(renamed, SKILL_FILE)
-    replaceFile(file, updateFrontMatter(decodeText(readFileSync(file)), to, newDescription))
-    if (to !== from) followRename({ places, records }, from, to)
+    const text = updateFrontMatter(decodeText(readFileSync(file)), to, newDescription)
+    replaceFiles(new Map([[file, text]]), () => {
+      records.saveCustomSystem([...customSystem.filter(other => other !== from && other !== to), to])
+      if (to === from) return
+      renameRecord({ places, records }, from, to)
+      hasFollowed = true
+      follow(from, to)
+    })
   } catch (error) {
     if (to !== from) renameSync(renamed, folder)
+    if (hasFollowed) follow(to, from)
+    if (records.registry !== registry) records.saveRegistry(registry)
+    if (records.customSystem !== customSystem) records.saveCustomSystem(customSystem)
     throw error
   }
-  const system = records.customSystem.filter(other => other !== from && other !== to)
-  records.saveCustomSystem([...system, to])
 }
 
 /** Under another name it is still the same skill, so its agents keep it. */
-function followRename({ places, records }: Stock, from: string, to: string): void {
+function renameRecord({ places, records }: Stock, from: string, to: string): void {
   const others = records.registry.filter(({ name }) => name !== to)
   records.saveRegistry(others.map(skill => (skill.name === from ? { ...skill, name: to } : skill)))
   changeOwners(places.enabledDir(), owners => {

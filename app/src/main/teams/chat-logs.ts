@@ -6,6 +6,8 @@ import type { MessageInput } from './team-bus'
 
 export const LOG_CAP = 800
 const LOG_SAVE_DEBOUNCE_MS = 1200
+/** After this time a save that the disk has refused is tried again. */
+const RETRY_MS = 10_000
 const LOG_SOFT_MAX_BYTES = 2 * 1024 * 1024
 const LOG_TRIM_KEEP = 300
 
@@ -29,10 +31,16 @@ export function chatHistory(context: TeamContext, chatId: string, limit?: number
 }
 
 export function ensureLogLoaded(context: TeamContext, chatId: string): void {
-  const { deps, bus, loadedChats, log } = context
+  const { deps, bus, loadedChats, refusedChats, log } = context
   if (loadedChats.has(chatId)) return
-  const record = deps.storeRead<unknown>(deps.secretProtector(), chatRecordName(context.scope, chatId), [])
-  const stored: TeamMessage[] = Array.isArray(record) ? record : []
+  const name = chatRecordName(context.scope, chatId)
+  const record = deps.storeRead<unknown>(deps.secretProtector(), name, [])
+  if (deps.storeIsRefused(name)) {
+    refusedChats.add(chatId)
+    return
+  }
+  const before: TeamMessage[] = Array.isArray(record) ? record : []
+  const stored = refusedChats.delete(chatId) ? joined(before, bus.messages(chatId)) : before
   const kept = slimmed(stored)
   if (kept !== stored) {
     saveLogNow(context, chatId, kept, '瘦身回写失败')
@@ -42,10 +50,16 @@ export function ensureLogLoaded(context: TeamContext, chatId: string): void {
   loadedChats.add(chatId)
 }
 
+/** The numbers of the later messages go on after those of the earlier ones. */
+function joined(before: readonly TeamMessage[], since: readonly TeamMessage[]): TeamMessage[] {
+  const last = Math.max(0, ...before.map(({ seq }) => Number(seq) || 0))
+  return [...before, ...since.map((message, index) => ({ ...message, seq: last + index + 1 }))]
+}
+
 /** Counted from the first unsaved message: from the last, a busy chat would never be saved. */
-export function scheduleLogSave(context: TeamContext, chatId: string): void {
+export function scheduleLogSave(context: TeamContext, chatId: string, ms = LOG_SAVE_DEBOUNCE_MS): void {
   if (context.pendingSaves.has(chatId)) return
-  const timer = setTimeout(() => void saveLog(context, chatId), LOG_SAVE_DEBOUNCE_MS)
+  const timer = setTimeout(() => void saveLog(context, chatId), ms)
   context.pendingSaves.set(chatId, timer.unref())
 }
 
@@ -58,16 +72,29 @@ export function flushLog(context: TeamContext, chatId: string): void {
 }
 
 async function saveLog(context: TeamContext, chatId: string): Promise<void> {
-  const { deps, bus, log } = context
+  const { deps, bus, refusedChats, log, scope } = context
   cancelSave(context, chatId)
+  if (refusedChats.has(chatId)) ensureLogLoaded(context, chatId)
   try {
     const messages = bus.messages(chatId)
     const kept = slimmed(messages)
     if (kept !== messages) log(`群 ${chatId} 聊天记录超过 2MB，已自动瘦身为最近 ${kept.length} 条`)
-    await deps.storeWriteLater(deps.secretProtector(), chatRecordName(context.scope, chatId), kept)
+    await deps.storeWriteLater(deps.secretProtector(), chatRecordName(scope, chatId), kept)
+    context.isRefusalTold = false
   } catch (error) {
-    log(`消息落库失败: ${errorText(error)}`)
+    // Under another scope's name it would be in the wrong place.
+    if (context.scope === scope) saveAgain(context, chatId, `消息落库失败: ${errorText(error)}`, error)
   }
+}
+
+/** What the chat shows as taken is stored as soon as the disk takes it. */
+function saveAgain(context: TeamContext, chatId: string, line: string, error: unknown): void {
+  scheduleLogSave(context, chatId, RETRY_MS)
+  if (context.isRefusalTold) return
+  context.isRefusalTold = true
+  context.log(line)
+  const message = `${errorText(error)}。群聊天记录会自动重试保存，在此之前请不要关闭软件`
+  context.deps.emit('warning', { message })
 }
 
 function cancelSave({ pendingSaves }: TeamContext, chatId: string): void {
@@ -81,12 +108,12 @@ function saveLogNow(
   messages: readonly TeamMessage[],
   failure = '聊天记录写入失败',
 ): void {
-  const { deps, log } = context
+  const { deps } = context
   cancelSave(context, chatId)
   try {
     deps.storeWrite(deps.secretProtector(), chatRecordName(context.scope, chatId), messages)
   } catch (error) {
-    log(`${failure}: ${errorText(error)}`)
+    saveAgain(context, chatId, `${failure}: ${errorText(error)}`, error)
   }
 }
 

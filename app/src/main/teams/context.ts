@@ -27,5 +27,9 @@ export interface TeamContext extends RoundState, ManagerState {
   /** Publish through `post`, which loads the chat first. */
   bus: TeamBus
   loadedChats: Set<string>
+  /** Chats whose record can't be read now. What is said meanwhile joins it as soon as it can. */
+  refusedChats: Set<string>
+  /** Whether the user knows that chats can't be saved. */
+  isRefusalTold: boolean
   pendingSaves: Map<string, NodeJS.Timeout>
 }

@@ -105,6 +105,8 @@ export class TeamsService {
         cap: LOG_CAP,
       }),
       loadedChats: new Set(),
+      refusedChats: new Set(),
+      isRefusalTold: false,
       pendingSaves: new Map(),
     }
     document.load()
@@ -306,6 +308,7 @@ export class TeamsService {
     leaveScope(this.context)
     void savePendingLogs(this.context)
     this.context.loadedChats.clear()
+    this.context.refusedChats.clear()
     this.context.scope = next
   }
 

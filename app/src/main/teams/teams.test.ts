@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { bareServices } from '../../../test/support/bare-services'
+import { refuseRecord } from '../../../test/support/folder-common'
 import { memoryCommon } from '../../../test/support/memory-common'
 import { scratchDir } from '../../../test/support/scratch'
 import { staff, startRobot } from '../../../test/support/teams'
@@ -110,6 +111,30 @@ test('a busy chat is saved all the same', async () => {
   }
   await services.store.settled()
   expect(bareServices(folder).teams.history(team.id)).toHaveLength(2)
+})
+
+test('a chat loses nothing to a full disk, nor to a record that was refused for a while', async () => {
+  const { services, folder, team, say, restart } = office()
+  say('before')
+  await services.teams.dispose()
+  await services.store.settled()
+
+  const refused = bareServices(folder)
+  const end = refuseRecord(folder, `teamlog:__guest__:${team.id}`)
+  const ask = (text: string) => post(refused.teams.context, { teamId: team.id, text, from: { role: 'user' } })
+  ask('while refused')
+  end()
+  const { deps } = refused.teams.context
+  const full = vi.spyOn(deps, 'storeWrite').mockImplementation(() => {
+    throw new Error('ENOSPC')
+  })
+  ask('while full')
+  full.mockRestore()
+  await refused.teams.dispose()
+  await refused.store.settled()
+  const messages = (await restart()).history(team.id)
+  expect(messages.map(({ text }) => text)).toEqual(['before', 'while refused', 'while full'])
+  expect(new Set(messages.map(({ seq }) => seq)).size).toBe(3)
 })
 
 test('a full chat drops its oldest and says so once; a heavy one opens with its last 300', async () => {

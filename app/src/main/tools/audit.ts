@@ -20,10 +20,18 @@ export function appendAudit(file: string, entry: NewAuditEntry): void {
   try {
     const present = statSync(file, { throwIfNoEntry: false })
     if (!present) ensureDir(dirname(file))
-    else if (present.size > AUDIT_MAX_BYTES) renameSync(file, `${file}.1`)
+    else if (present.size > AUDIT_MAX_BYTES) turnOver(file)
     appendFileSync(file, `${JSON.stringify({ at: Date.now(), ...entry })}\n`)
   } catch {
     // What was done stays done.
+  }
+}
+
+function turnOver(file: string): void {
+  try {
+    renameSync(file, `${file}.1`)
+  } catch {
+    // Somebody is reading one of them: the log goes on in this file until a later entry.
   }
 }
 

@@ -1,11 +1,11 @@
 /** A tool's folder: its code with the last versions of it, further files, and `tool.json`, which people may edit. */
-import { copyFileSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRecord, parseJson } from '../../shared/json'
 import type { ToolDefinition, ToolRecord } from '../../shared/tools'
 import { namesInSync, textInFile } from '../../system/lenient-files'
 import { asText, decodeText, ensureDir, localStamp } from '../../system/util'
-import { replaceFile } from '../../system/whole-files'
+import { replaceFile, replaceFiles } from '../../system/whole-files'
 import { DEFAULT_ENTRY, httpOf, paramOf } from './validation'
 
 const MANIFEST = 'tool.json'
@@ -32,7 +32,10 @@ const FILE_FIELDS = [
 export function withManifest(stored: ToolRecord, folder: string): ToolRecord {
   // Editors on Windows put a byte-order mark in front, or save in GBK.
   const manifest = parseJson(textInFile(join(folder, MANIFEST), decodeText))
-  const edited = isRecord(manifest) ? FILE_FIELDS.filter(key => key in manifest).map(key => [key, manifest[key]]) : []
+  const edited =
+    isRecord(manifest) && !isOutdated(manifest, stored, folder)
+      ? FILE_FIELDS.filter(key => key in manifest).map(key => [key, manifest[key]])
+      : []
   const tool: ToolRecord = { ...stored, ...Object.fromEntries(edited) }
   // No rule is held against what was written by hand, but everybody may rely on the kind of each value.
   return {
@@ -49,14 +52,33 @@ export function withManifest(stored: ToolRecord, folder: string): ToolRecord {
   }
 }
 
+/** Another program may have kept the file from being replaced. It still counts if somebody has edited it since. */
+function isOutdated(manifest: Record<string, unknown>, { updatedAt }: ToolRecord, folder: string): boolean {
+  const editedAt = statSync(join(folder, MANIFEST), { throwIfNoEntry: false })?.mtimeMs ?? 0
+  return Number(manifest.updatedAt) < updatedAt && editedAt < updatedAt
+}
+
 /** For its owner's eyes only: the headers of an interface may hold a key. */
 export const writeManifest = (tool: ToolRecord, folder: string): void =>
   replaceFile(join(ensureDir(folder), MANIFEST), JSON.stringify(tool, null, 2), 0o600)
 
-export function writeCode(folder: string, entry: string, code: string): void {
+/** The tool's code and further files are replaced once `save` has stored its record. */
+export function replaceCode(
+  folder: string,
+  entry: string,
+  { code, files = [] }: Pick<ToolDefinition, 'code' | 'files'>,
+  save: () => void,
+): void {
+  const texts = new Map<string, string>()
+  if (code) texts.set(join(folder, entry), code)
+  for (const file of files) {
+    const path = asText(file?.path).replace(/^[/\\]+/, '')
+    if (path && !path.includes('..')) texts.set(join(folder, path), asText(file.content))
+  }
+  for (const file of texts.keys()) ensureDir(dirname(file))
   const present = textInFile(join(folder, entry))
-  if (present && present !== code) backUp(folder, entry)
-  writeFileSync(join(folder, entry), code)
+  if (code && present && present !== code) backUp(folder, entry)
+  replaceFiles(texts, save)
 }
 
 function backUp(folder: string, entry: string): void {
@@ -67,15 +89,6 @@ function backUp(folder: string, entry: string): void {
     for (const name of backups.sort().slice(0, -BACKUPS_KEPT)) rmSync(join(folder, name))
   } catch {
     // The new code is saved all the same.
-  }
-}
-
-export function writeFiles(folder: string, files: NonNullable<ToolDefinition['files']>): void {
-  for (const file of files) {
-    const path = asText(file?.path).replace(/^[/\\]+/, '')
-    if (!path || path.includes('..')) continue
-    ensureDir(dirname(join(folder, path)))
-    writeFileSync(join(folder, path), asText(file.content))
   }
 }
 

@@ -29,7 +29,7 @@ import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
 import { appendAudit, maskSecrets, type NewAuditEntry, readAudit } from './audit'
 import { failure, type InvokeContext } from './call'
 import { buildSchema, describeForAgent } from './descriptions'
-import { moveToTrash, withManifest, writeCode, writeFiles, writeManifest } from './folder'
+import { moveToTrash, replaceCode, withManifest, writeManifest } from './folder'
 import { callHttp } from './http-call'
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
 import { callMcp, type McpInvoke } from './mcp-call'
@@ -116,9 +116,9 @@ export class ToolsService {
     const tool = recordOf(definition, valid, old, this._tools.value)
     const { name, runtime, params } = tool
     const folder = ensureDir(this.toolDir(tool.id))
-    if (runtime === 'node' && hasCode) writeCode(folder, tool.entry, valid.code!)
-    if (runtime === 'node' && hasFiles(definition)) writeFiles(folder, definition.files!)
-    this._put(tool, old)
+    const files = hasFiles(definition) ? definition.files : undefined
+    const written = runtime === 'node' ? { code: hasCode ? valid.code : undefined, files } : {}
+    replaceCode(folder, tool.entry, written, () => this._put(tool, old))
     this.audit({ kind: old ? 'update' : 'install', toolId: tool.id, name, runtime })
     this._deps.log(`${old ? '更新' : '安装'}工具「${name}」（${runtime}，${params.length} 个参数）→ ${folder}`)
     return this._view(tool)

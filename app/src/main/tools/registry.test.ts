@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptOf, toolRegistry } from '../../../test/support/tools'
@@ -137,4 +137,28 @@ test('a declaration waits for its code, and is described as it was declared', as
   expect(save(tools.template()).needsImpl).toBe(false)
   tools.setEnabled(tool.id, true)
   expect((await tools.test(tool.id, { keyword: ' 钢 ' })).result).toMatchObject({ ok: true, echo: '钢' })
+})
+
+test("a switch holds though tool.json can't be replaced, and an edit by hand counts again", () => {
+  const { addScript, tools, restart } = toolRegistry()
+  const { id } = addScript('')
+  const manifest = join(tools.toolDir(id), 'tool.json')
+  const old = readFileSync(manifest, 'utf8')
+  utimesSync(manifest, 1, 1)
+  mkdirSync(`${manifest}.tmp`)
+  tools.setEnabled(id, false)
+  expect(readFileSync(manifest, 'utf8')).toBe(old)
+  expect(restart().get(id)?.enabled).toBe(false)
+  writeFileSync(manifest, old)
+  expect(restart().get(id)?.enabled).toBe(true)
+})
+
+test("when a tool's record can't be saved, its code stays too", () => {
+  const { addScript, tools, common } = toolRegistry()
+  const { id } = addScript('return 1')
+  vi.spyOn(common.records, 'set').mockImplementationOnce(() => {
+    throw new Error('ENOSPC')
+  })
+  expect(() => tools.install({ name: '甲', desc: '乙', code: scriptOf('return 2') }, { id })).toThrow('ENOSPC')
+  expect(tools.readCode(id)).toBe(scriptOf('return 1'))
 })

@@ -2,7 +2,7 @@
  * A script tool runs in a process of its own, on the platform's Node. The runner (`assets/tool-runner.js`) loads its
  * code there and prints the outcome as a marked line; all other lines are the tool's log.
  */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -16,6 +16,7 @@ import { textInFile } from '../../system/lenient-files'
 import { watchScript } from '../../system/orphans'
 import { runProcess } from '../../system/processes'
 import { asText, errorText, sleep } from '../../system/util'
+import { replaceFile } from '../../system/whole-files'
 import { beginningOf, cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { timeoutOf } from './validation'
 
@@ -71,7 +72,7 @@ function turnToStart(): Promise<void> {
 
 function layRunner({ toolsRoot, log }: ScriptSurroundings): void {
   const lay = (name: string, text: string) => {
-    if (textInFile(join(toolsRoot, name)) !== text) writeFileSync(join(toolsRoot, name), text)
+    if (textInFile(join(toolsRoot, name)) !== text) replaceFile(join(toolsRoot, name), text)
   }
   try {
     lay(RUNNER, readFileSync(join(assetsDir(), 'tool-runner.js'), 'utf8'))

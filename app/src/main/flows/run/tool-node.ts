@@ -1,11 +1,11 @@
 /** A tool node: its parameters are gathered, the tool is called, and the result goes into variables and a file. */
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
 import { isRecord, parseJson, textOrJson } from '../../../shared/json'
 import { type ParamType, reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
 import { fillTpl, ownField, pickPath } from '../templates'
 import { addStep, type Failure, fail, passOver, type RunState } from './state'
 
@@ -101,7 +101,6 @@ async function storeFile(run: RunState, file: { path: string; contentPath: strin
   const path = resolve(run.folder, filled)
   const content = pickPath(result, file.contentPath)
   const text = typeof content === 'string' ? content : JSON.stringify(content === undefined ? result : content, null, 2)
-  await mkdir(dirname(path), { recursive: true })
-  await writeFile(path, text)
+  await writeWholeFile(path, text)
   return path
 }

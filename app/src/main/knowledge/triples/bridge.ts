@@ -1,5 +1,5 @@
 /** The skill folder through which agents reach the bases: the tool, where its data lies, and how to use it. */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { ensureDir } from '../../../system/util'
 import { replaceFile } from '../../../system/whole-files'
@@ -24,13 +24,13 @@ export function layBridge({ root, skillDir, cli, rootFile, sources }: Bridge): v
   ensureDir(skillDir)
   for (const source of sources.filter(existsSync)) {
     const [copy, bytes] = [join(skillDir, basename(source)), readFileSync(source)]
-    if (!holds(copy, bytes)) writeFileSync(copy, bytes)
+    if (!holds(copy, bytes)) replaceFile(copy, bytes)
   }
   // A run of the tool that met half of it would fall back on another data folder.
   replaceFile(rootFile, pointerTo(root))
   // Once it is there, it belongs to whoever edits it.
   const usage = join(skillDir, 'SKILL.md')
-  if (!existsSync(usage)) writeFileSync(usage, usageText(root, cli))
+  if (!existsSync(usage)) replaceFile(usage, usageText(root, cli))
 }
 
 function holds(file: string, content: Buffer | string): boolean {

@@ -2,11 +2,12 @@
  * `save_file`: a model writes a text file. Every write stays in the task's output folder, and every refusal tells the
  * model the exact form of a correct retry.
  */
-import { appendFile, mkdir, stat, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
 import { isFileName, isLocalAbsolute } from '../../../system/paths'
 import { isInside } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
 import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
@@ -94,7 +95,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     // A pipe or a device would swallow the text, or wait for a reader for ever.
     if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
     const appended = writing.append && existing !== undefined
-    await (appended ? appendFile(path, content) : writeFile(path, encodingMark(path, content) + content))
+    await (appended ? appendFile(path, content) : writeWholeFile(path, encodingMark(path, content) + content))
     const { size } = await stat(path)
     const notes = [
       appended ? `（追加 ${content.length} 字）` : '',

@@ -1,5 +1,5 @@
-import { writeFile } from 'node:fs/promises'
 import type { AgentInput } from '../../../shared/agents'
+import { writeWholeFile } from '../../../system/whole-files'
 import type { Services } from '../../services'
 import type { Desktop } from '../desktop'
 
@@ -20,7 +20,7 @@ export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pic
       filters: [{ name: 'Agent 迁移包', extensions: ['agent.json', 'json'] }],
     })
     if (!filePath) return { canceled: true as const }
-    await writeFile(filePath, content)
+    await writeWholeFile(filePath, content)
     return { canceled: false as const, filePath }
   },
 })

@@ -1,6 +1,7 @@
 /** The triple knowledge bases, and extraction into them. What a request leaves out may arrive as null. */
-import { writeFile } from 'node:fs/promises'
+
 import type { ReviewAction, ReviewStatus } from '../../../shared/knowledge/triples'
+import { writeWholeFile } from '../../../system/whole-files'
 import type { ExtractionRequest } from '../../knowledge/triples/extraction'
 import type { ReviewPatch } from '../../knowledge/triples/extraction/review-queue'
 import { type GraphPicture, imageDataUrlToPdf, pngBytes } from '../../knowledge/triples/graph-picture'
@@ -51,7 +52,7 @@ export const tripleRequests = ({ tavrin, tavrinExtract }: Services, desktop: Des
     const file = await pickTarget(desktop, `导出图谱 ${extension.toUpperCase()}`, name || '知识图谱', extension)
     if (!file) return CANCELED
     const bytes = extension === 'pdf' ? imageDataUrlToPdf(dataUrl, width, height) : pngBytes(dataUrl)
-    await writeFile(file, bytes)
+    await writeWholeFile(file, bytes)
     return { ok: true as const, file, bytes: bytes.length }
   },
 

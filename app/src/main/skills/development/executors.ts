@@ -2,12 +2,12 @@
  * The two functions of a model that writes a skill. Unlike those of tasks they repair no path, and scripts run without
  * the guard. Every failure is an answer that the model can read.
  */
-import { writeFileSync } from 'node:fs'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { findPython } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
 import { asText, ensureDir, errorText, isInside, trimmed } from '../../../system/util'
+import { replaceFile } from '../../../system/whole-files'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
@@ -61,7 +61,7 @@ export function execSaveFile(args: Arguments, dir: string) {
   const content = asText(args.content)
   try {
     ensureDir(dirname(path))
-    writeFileSync(path, content)
+    replaceFile(path, content)
   } catch (error) {
     return refusal(`写入失败：${errorText(error)}`)
   }

@@ -41,6 +41,10 @@ export const failures: Phrases = [
     '。任务记录会自动重试保存，在此之前请不要关闭软件',
     '. Your tasks will be saved as soon as that works; leave the window open until then.',
   ],
+  [
+    '。群聊天记录会自动重试保存，在此之前请不要关闭软件',
+    '. The chat will be saved as soon as that works; leave the window open until then.',
+  ],
   ['磁盘为只读', 'the disk is read-only'],
 
   // Starting a task

@@ -1,7 +1,7 @@
 /** The texts in which triples enter and leave a base, and which format a name or a text stands for. */
-import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, extname } from 'node:path'
+import { extname } from 'node:path'
 import { trimmed } from '../../../../system/util'
+import { writeWholeFile } from '../../../../system/whole-files'
 import type { TavrinKb } from '../store/base'
 import type { ImportResult } from './import-run'
 import { importJson, jsonText } from './json'
@@ -36,7 +36,6 @@ export function exportText(kb: TavrinKb, formatName?: unknown): string {
 
 export async function exportFile(kb: TavrinKb, format: unknown, file: string) {
   const text = exportText(kb, format)
-  await mkdir(dirname(file), { recursive: true })
-  await writeFile(file, text)
+  await writeWholeFile(file, text)
   return { file, bytes: Buffer.byteLength(text) }
 }

@@ -77,14 +77,19 @@ export class Tavrin {
   async create(input: KbInput): Promise<TavrinKbSummary> {
     const name = trimmed(input.name)
     if (!name) throw new Error('知识库名称不能为空')
-    return this._changeIndex(async index => {
+    const id = uid('kb_')
+    const created = this._changeIndex(async index => {
       if (this._named(index, name)) throw new Error(`已存在同名知识库「${name}」`)
-      const id = uid('kb_')
       const now = Date.now()
       const head = { version: 1, id, name, desc: trimmed(input.desc), createdAt: now, updatedAt: now }
       index.kbs.push({ id, name, createdAt: now })
       const kb = new TavrinKb(this.root, { ...head, entities: [], triples: [], predicates: [] })
       return this._remember(await kb.save(now))
+    })
+    // Where the list can't be written, no base is left that isn't in it.
+    return created.catch(async error => {
+      await rm(kbFile(this.root, id), { force: true })
+      throw error
     })
   }
 
@@ -93,7 +98,7 @@ export class Tavrin {
       data.name = trimmed(patch.name) || data.name
       if (patch.desc !== undefined) data.desc = trimmed(patch.desc)
     })
-    await this._changeIndex(({ kbs }) => {
+    await this._followInIndex(({ kbs }) => {
       for (const entry of kbs) if (entry.id === kb.id) entry.name = kb.name
     })
     return kb
@@ -103,13 +108,18 @@ export class Tavrin {
     const id = this._idOf(reference)
     const name = await locked(kbFile(this.root, id), async () => {
       const kb = this._require(id)
-      await rm(kb.file(), { maxRetries: 3 }).catch(() => {})
+      await rm(kb.file(), { maxRetries: 3 })
       return kb.name
     })
-    await this._changeIndex(index => {
+    await this._followInIndex(index => {
       index.kbs = index.kbs.filter(entry => entry.id !== id)
     })
     return { removed: true, name }
+  }
+
+  /** What has happened to a base's own file counts, whatever the list still says of it. */
+  private _followInIndex(work: (index: Index) => void): Promise<void> {
+    return this._changeIndex(work).catch(() => {})
   }
 
   private _idOf(reference: unknown): string {
