@@ -230,8 +230,12 @@ test('whoever doesn’t know the secret gets neither an answer nor events, and o
   expect(readFileSync(file, 'utf8')).not.toBe(secret)
 })
 
-test('an answer that was cut comes back whole, and without what the backend says about it', async () => {
-  await using server = await startModelServer([['严禁在无人监护时', { finish: 'length' }], '进入。'])
+test('an answer that was cut or late comes back whole, and without what the backend says about it', async () => {
+  await using server = await startModelServer([
+    { status: 429, error: 'slow down' },
+    ['严禁在无人监护时', { finish: 'length' }],
+    '进入。',
+  ])
   const { dsh, models } = await startOwnBackend()
   await models.save(routed(server))
   expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('严禁在无人监护时进入。')

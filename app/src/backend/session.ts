@@ -135,7 +135,7 @@ export class Session {
       return roundLimitHit ? { kind: 'limit', roundLimitHit } : { kind: 'completed' }
     } catch (error) {
       if (error instanceof CancelledError) return { kind: 'cancelled' }
-      return { kind: 'error', error: { message: errorText(error) } }
+      return { kind: 'error', error: { message: errorText(error) }, hasWaited: true }
     }
   }
 

@@ -36,15 +36,28 @@ export function autoResumeReason(failure: Failure): string {
 const NETWORK_LOST =
   /^(ENOTFOUND|EAI_AGAIN|ECONN\w+|ETIMEDOUT|ENET\w+|EHOST\w+|EPIPE|UND_ERR_SOCKET|UND_ERR_CONNECT_TIMEOUT)$/
 
+/** The same, in the words of somebody who has asked a provider for us. */
+export const saysNetworkLost = (message: string): boolean =>
+  /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ENETUNREACH|fetch failed|(network|connection) error|socket hang up/i.test(
+    message,
+  )
+
 /** Together about five minutes: 1, 2, 5, 10, 19, 38 seconds and then a minute each. */
 const NETWORK_PAUSES = 10
 const LONGEST_PAUSE = 50
 
-/** How long to wait, after so many pauses, before a request is sent again that has reached nobody. Or fails for good. */
+/** How long to wait after so many pauses; undefined when they have been enough. */
+export const nextPause = (pauses: number): number | undefined =>
+  AUTO_RESUME_MAX > 0 && pauses < NETWORK_PAUSES
+    ? AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE)
+    : undefined
+
+/** How long to wait before a request is sent again that has reached nobody. Or fails for good. */
 export function networkPause(failure: Error, pauses: number): number {
   const { code = '' } = (failure.cause ?? {}) as NodeJS.ErrnoException
-  if (AUTO_RESUME_MAX === 0 || !NETWORK_LOST.test(code)) throw failure
-  if (pauses < NETWORK_PAUSES) return AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE)
+  const pause = nextPause(pauses)
+  if (!NETWORK_LOST.test(code) || (pauses === 0 && !pause)) throw failure
+  if (pause) return pause
   throw new Error(`多次重试仍连不上模型接口：${errorText(failure.cause)}${networkHint(failure)}`)
 }
 

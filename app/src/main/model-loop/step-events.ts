@@ -7,3 +7,7 @@ export const stepEvent = (type: string, data: object): StepEvent => ({ type, dat
 
 export const deltaEvent = (type: DeltaType, text: string): StepEvent =>
   stepEvent('assistant/chunk', { chunk: { type, text } })
+
+/** A text that shows among the model's words and isn't one of them. */
+export const noticeEvent = (text: string): StepEvent =>
+  stepEvent('assistant/chunk', { chunk: { type: 'text-delta', text, isNotice: true } })

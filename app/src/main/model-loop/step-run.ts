@@ -31,7 +31,7 @@ import {
   networkPause,
   waitingNotice,
 } from './resume'
-import { deltaEvent, stepEvent } from './step-events'
+import { deltaEvent, noticeEvent, stepEvent } from './step-events'
 import type { ModelOutcome, ModelWork } from './work'
 
 const MIN_ATTEMPT_MS = 1000
@@ -77,7 +77,7 @@ export class StepRun {
 
   /** Shows a text in the step's process that isn't the model's. */
   notify(text: string): void {
-    this.work.report.event(stepEvent('assistant/chunk', { chunk: { type: 'text-delta', text, isNotice: true } }))
+    this.work.report.event(noticeEvent(text))
   }
 
   failIfStopped(): void {

@@ -60,6 +60,24 @@ test.each([
   expect(await runner.finish({})).toMatchObject({ status, error, finalText: '写到这里' })
 })
 
+test('a backend that reaches no provider is asked again, unless the model had begun', async () => {
+  const ends = ['getaddrinfo ENOTFOUND api', '429 Too Many Requests', 'fetch failed', '多余']
+  await using backend = await startBackendServer({
+    'session.prompt': ({ sessionId }) => {
+      const message = ends.shift()!
+      if (message === 'fetch failed')
+        backend.event(sessionId, 'assistant/chunk', { chunk: { type: 'text-delta', text: '写' } })
+      backend.event(sessionId, 'turn/end', { reason: { kind: 'error', error: { message } } })
+    },
+  })
+  using runner = await runnerOn(backend)
+  const task = await runner.finish({})
+  expect(task).toMatchObject({ status: 'failed', error: 'Agent 执行失败：fetch failed', finalText: '写' })
+  const notices = task.steps[0]!.events.flatMap(({ data }) => (data.chunk?.isNotice ? data.chunk.text.trim() : []))
+  expect(notices).toEqual([expect.stringContaining('连不上模型接口'), expect.stringContaining('模型接口繁忙')])
+  expect(new Set(backend.payloads('session.prompt').map(payload => JSON.stringify(payload))).size).toBe(1)
+})
+
 test('a turn that ends while the event stream is down still ends its step', async () => {
   await using backend = await startBackendServer({
     'session.prompt': () => backend.cutSockets(),

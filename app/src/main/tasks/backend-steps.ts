@@ -13,13 +13,15 @@ import {
   SESSION_LOST,
   type TurnEndReason,
 } from '../connections/backend/session-history'
+import { saysBusy } from '../connections/chat-models/busy'
 import { backendPrompt } from '../guard/skill-gate'
 import { estimatedTokens } from '../model-loop/budget'
 import { CancelledError } from '../model-loop/cancelled'
-import { withoutNotices } from '../model-loop/resume'
+import { nextPause, saysNetworkLost, waitingNotice, withoutNotices } from '../model-loop/resume'
+import { noticeEvent } from '../model-loop/step-events'
 import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
-import { streamedText } from './events'
+import { streamedText, toolEventsOf } from './events'
 import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
 import type { LiveStep, LiveTask } from './records'
 
@@ -39,6 +41,9 @@ const TERMINATED = `模型会话被后台终止（可能因输出过长、上下
 interface Waiter {
   task: LiveTask
   step: LiveStep
+  prompt: string
+  /** How often it has been sent again. */
+  repeats: number
   resolve(): void
   reject(error: Error): void
   stopTimer(): void
@@ -84,12 +89,7 @@ export class BackendSteps {
     }
     refuseWhenStopped(task, step)
     const text = backendPrompt(instruction, userPart, task.recordingWishes)
-    // Waited for before the prompt goes out: a turn can end at once.
-    const ended = this._waitForEnd(sessionId, task, step)
-    dsh
-      .rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text }] })
-      .catch(error => this._giveUp(sessionId, error))
-    await ended
+    await this._waitForEnd(sessionId, { task, step, prompt: text })
     const output = (await this._finalOutput(sessionId)) || withoutNotices(streamedText(step)).trim()
     if (step.tokens.total === 0) step.tokens = estimatedTokens(text, output)
     else step.tokens.estimated = false
@@ -113,13 +113,36 @@ export class BackendSteps {
     return this._context.deps.dsh.rpc('session.cancel', { sessionId }, CANCEL_TIMEOUT_MS).catch(() => {})
   }
 
-  private _waitForEnd(sessionId: string, task: LiveTask, step: LiveStep): Promise<void> {
+  private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt'>): Promise<void> {
     return new Promise((resolve, reject) => {
-      const giveUp = (message: string) => this._giveUp(sessionId, new Error(message))
-      const stopTimer = setAwakeTimeout(() => giveUp(TIMED_OUT), STEP_TIMEOUT_MS)
-      const stopFirstTimer = setAwakeTimeout(() => giveUp(NO_RESPONSE), FIRST_TOKEN_TIMEOUT_MS)
-      this._waiters.set(sessionId, { task, step, resolve, reject, stopTimer, stopFirstTimer })
+      const stopTimer = setAwakeTimeout(() => this._giveUp(sessionId, new Error(TIMED_OUT)), STEP_TIMEOUT_MS)
+      const waiter = { ...work, repeats: 0, resolve, reject, stopTimer, stopFirstTimer() {} }
+      // Known before the prompt goes out: a turn can end at once.
+      this._waiters.set(sessionId, waiter)
+      this._prompt(sessionId, waiter)
     })
+  }
+
+  private _prompt(sessionId: string, waiter: Waiter): void {
+    const giveUp = (error: Error) => this._giveUp(sessionId, error)
+    waiter.stopFirstTimer = setAwakeTimeout(() => giveUp(new Error(NO_RESPONSE)), FIRST_TOKEN_TIMEOUT_MS)
+    const content = [{ type: 'text', text: waiter.prompt }]
+    this._context.deps.dsh.rpc('session.prompt', { sessionId, mode: 'queue', content }).catch(giveUp)
+  }
+
+  /** Answers whether the turn failed for a reason that may pass, before anything had come of it. Then it is repeated. */
+  private _repeats(sessionId: string, waiter: Waiter, { kind, error, hasWaited }: TurnEndReason): boolean {
+    const { task, step } = waiter
+    const message = kind === 'error' && !hasWaited ? (error?.message ?? '') : ''
+    const isLost = saysNetworkLost(message)
+    if (!isLost && !saysBusy(message)) return false
+    const hasBegun = toolEventsOf(step).length > 0 || withoutNotices(streamedText(step)).trim() !== ''
+    const pause = hasBegun ? undefined : nextPause(waiter.repeats)
+    if (pause === undefined) return false
+    waiter.repeats++
+    this._context.pushStepEvent(step, task, noticeEvent(waitingNotice(pause, isLost ? new Error(message) : undefined)))
+    waiter.stopFirstTimer = setAwakeTimeout(() => this._prompt(sessionId, waiter), pause)
+    return true
   }
 
   private _giveUp(sessionId: string, error: Error): void {
@@ -153,16 +176,18 @@ export class BackendSteps {
     for (const [sessionId, waiter] of [...this._waiters]) {
       const { events = [], isLost } = await historyOf(this._context.deps.dsh, sessionId)
       if (this._waiters.get(sessionId) !== waiter) continue
-      const end = events.find(({ event }) => event?.type === 'turn/end')?.event
+      const ends = events.filter(({ event }) => event?.type === 'turn/end')
+      const end = ends[waiter.repeats]?.event
       if (end) this._onFrame({ method: 'session/event', payload: { sessionId, event: end } })
       else if (isLost) this._lose(sessionId)
     }
   }
 
   private _endTurn(sessionId: string, { data }: BackendEvent): void {
-    const waiter = this._release(sessionId)
-    if (!waiter) return
+    const waiter = this._waiters.get(sessionId)
     const reason: TurnEndReason = data?.reason ?? {}
+    if (!waiter || this._repeats(sessionId, waiter, reason)) return
+    this._release(sessionId)
     // Such a step fails further on, as one on a standalone model does: with its output, and the limit as the reason.
     if (reason.roundLimitHit) waiter.step._roundLimitHit = true
     const failure = !reason.roundLimitHit && failureOf(reason)

@@ -12,6 +12,8 @@ export interface TurnEndReason {
   error?: { message?: string }
   /** Our own backend says so when its limit was that of the tool rounds. */
   roundLimitHit?: boolean
+  /** Our own backend has waited itself for whatever might pass. */
+  hasWaited?: boolean
 }
 
 interface SessionHistory {

@@ -5,6 +5,10 @@ export const isBusy = ({ status }: Response): boolean => status === 429 || statu
 
 const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|(?<!rate)quota/i
 
+/** For the words of somebody who has asked a provider for us. */
+export const saysBusy = (message: string): boolean =>
+  /\b(429|503)\b|too many requests|rate.?limit|overloaded/i.test(message) && !SPENT.test(message)
+
 /** Google names the pause in its answer, and calls a limit per minute a quota. */
 const NAMED_IN_ANSWER = /"retryDelay":\s*"([\d.]+)s"/
 
