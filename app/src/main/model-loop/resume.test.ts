@@ -1,13 +1,7 @@
 import { expect, test } from 'vitest'
 import { httpErrorMessage } from '../connections/chat-models/error-messages'
-import {
-  autoResumeNotice,
-  autoResumeReason,
-  isAutoResumableError,
-  networkPause,
-  waitingNotice,
-  withoutNotices,
-} from './resume'
+import { autoResumeNotice, autoResumeReason, isAutoResumableError, withoutNotices } from './resume'
+import { waitingNotice } from './waiting'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
 const fault = (body: string, status = 502) => ({
@@ -25,15 +19,6 @@ test.each([
   ['a spent balance', { message: '余额不足，连接中断' }, false],
 ])('%s may be resumed: %#', (_what, failure, expected) => {
   expect(isAutoResumableError(failure)).toBe(expected)
-})
-
-test('a lost network is waited for longer each time, over some minutes; a wrong certificate isn’t', () => {
-  const failure = (code: string) => new TypeError('fetch failed', { cause: Object.assign(new Error(code), { code }) })
-  const pauses = Array.from({ length: 10 }, (_, index) => networkPause(failure('ENOTFOUND'), index))
-  expect(pauses).toEqual(pauses.toSorted((one, other) => one - other))
-  expect(pauses.reduce((sum, pause) => sum + pause) / 60_000).toBeCloseTo(5.3, 1)
-  expect(() => networkPause(failure('ENOTFOUND'), 10)).toThrow('多次重试仍连不上模型接口：ENOTFOUND')
-  expect(() => networkPause(failure('CERT_HAS_EXPIRED'), 0)).toThrow('fetch failed')
 })
 
 test('notices of earlier resumes are no part of what the model wrote', () => {

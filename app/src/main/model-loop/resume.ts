@@ -1,14 +1,11 @@
 /**
- * Going on by itself after an interruption: which failures allow it, how long a provider is waited for, and what the
- * user and the model are told.
+ * Going on by itself after an interruption: which failures allow it, and what the user and the model are told.
  */
-import { errorText } from '../../system/util'
-import { networkHint } from '../connections/chat-models/hints'
-import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from './limits'
+import { HOW_TO_STOP, STAYED_AWAY } from './waiting'
 
 /** A server that answers 503 has been waited for by the time that it fails a step. */
 const NEVER_RESUMED =
-  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「|^多次重试仍连不上模型接口|（HTTP 503）/i
+  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「|（HTTP 503）/i
 
 const RESUMED =
   /请求超时|已按超时停止|持续输出 \d+ 分钟|模型输出被终止|finish_reason=|模型会话被后台终止|模型接口无响应|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed|premature close|network_error|terminated|aborted|中断/i
@@ -18,7 +15,7 @@ type Failure = { name?: string; message?: string } | null | undefined
 export function isAutoResumableError(failure: Failure): boolean {
   if (!failure) return false
   const message = failure.message ?? ''
-  if (NEVER_RESUMED.test(message)) return false
+  if (NEVER_RESUMED.test(message) || message.startsWith(STAYED_AWAY)) return false
   return failure.name === 'AbortError' || RESUMED.test(message)
 }
 
@@ -32,40 +29,6 @@ export function autoResumeReason(failure: Failure): string {
   return '因网络/连接中断'
 }
 
-/** What a lost network says. It may come back; a wrong certificate won't. */
-const NETWORK_LOST =
-  /^(ENOTFOUND|EAI_AGAIN|ECONN\w+|ETIMEDOUT|ENET\w+|EHOST\w+|EPIPE|UND_ERR_SOCKET|UND_ERR_CONNECT_TIMEOUT)$/
-
-/** The same, in the words of somebody who has asked a provider for us. */
-export const saysNetworkLost = (message: string): boolean =>
-  /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ENETUNREACH|fetch failed|(network|connection) error|socket hang up/i.test(
-    message,
-  )
-
-/** Together about five minutes: 1, 2, 5, 10, 19, 38 seconds and then a minute each. */
-const NETWORK_PAUSES = 10
-const LONGEST_PAUSE = 50
-
-/** How long to wait after so many pauses; undefined when they have been enough. */
-export const nextPause = (pauses: number): number | undefined =>
-  AUTO_RESUME_MAX > 0 && pauses < NETWORK_PAUSES
-    ? AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE)
-    : undefined
-
-/** How long to wait before a request is sent again that has reached nobody. Or fails for good. */
-export function networkPause(failure: Error, pauses: number): number {
-  const { code = '' } = (failure.cause ?? {}) as NodeJS.ErrnoException
-  const pause = nextPause(pauses)
-  if (!NETWORK_LOST.test(code) || (pauses === 0 && !pause)) throw failure
-  if (pause) return pause
-  throw new Error(`多次重试仍连不上模型接口：${errorText(failure.cause)}${networkHint(failure)}`)
-}
-
-/** What the user sees while the provider is waited for: one that can't be reached, or one that is busy. */
-export const waitingNotice = (pauseMs: number, failure?: Error): string =>
-  `\n\n【软件自动续接】${failure ? '连不上模型接口' : '模型接口繁忙'}，约 ${Math.max(1, Math.ceil(pauseMs / 1000))} 秒后自动重试。` +
-  `${failure ? networkHint(failure) : ''}\n${HOW_TO_STOP}`
-
 /** What the model itself has written of a streamed text. */
 export const withoutNotices = (streamed: string): string =>
   streamed
@@ -73,8 +36,6 @@ export const withoutNotices = (streamed: string): string =>
     .replace(/\n?（(?:接口提示上下文超限|上下文已接近该模型窗口上限)：[^\n]*\n?/g, '')
     .replace(/\n{0,2}【软件自动续接(?:[\s\S]{0,600}?如需中止：)?[^\n]*\n?/g, '')
     .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
-
-const HOW_TO_STOP = '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
 
 /** What the user sees in the step's process. */
 export function autoResumeNotice(

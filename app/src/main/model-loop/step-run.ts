@@ -22,16 +22,9 @@ import {
   STANDALONE_SEGMENT_TIMEOUT_MS,
 } from './limits'
 import type { ChatMessage } from './messages'
-import {
-  autoResumeDirective,
-  autoResumeNotice,
-  autoResumeReason,
-  closingNote,
-  isAutoResumableError,
-  networkPause,
-  waitingNotice,
-} from './resume'
+import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
 import { deltaEvent, noticeEvent, stepEvent } from './step-events'
+import { untilReached, waitingNotice } from './waiting'
 import type { ModelOutcome, ModelWork } from './work'
 
 const MIN_ATTEMPT_MS = 1000
@@ -85,25 +78,26 @@ export class StepRun {
   }
 
   /** Sends one request, for as long as nobody can be reached or the provider is busy. */
-  async post(parameters: Partial<ChatRequest>): Promise<Response> {
+  post(parameters: Partial<ChatRequest>): Promise<Response> {
     const { modelConfig, signal } = this.work
-    const request = { messages: this.messages, ...parameters }
-    for (let pauses = 0; ; pauses++) {
+    const send = async () => {
       this.failIfStopped()
-      try {
-        return await requestChat(modelConfig, request, {
+      return requestChat(
+        modelConfig,
+        { messages: this.messages, ...parameters },
+        {
           // Its time limit covers the reading of the answer.
           attempt: () => this._beginAttempt(),
           stop: signal,
           waiting: pause => this.notify(waitingNotice(pause)),
           patienceMs: BUSY_PATIENCE_MS,
-        })
-      } catch (error) {
-        const pause = networkPause(error as Error, pauses)
-        this.notify(waitingNotice(pause, error as Error))
-        await this._pause(pause)
-      }
+        },
+      )
     }
+    return untilReached(send, (pause, failure) => {
+      this.notify(waitingNotice(pause, failure))
+      return this._pause(pause)
+    })
   }
 
   /** Reads an answer and shows it as it comes. */

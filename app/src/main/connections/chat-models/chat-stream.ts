@@ -4,7 +4,7 @@
  */
 
 import { parseObject } from '../../../shared/json'
-import { uuid } from '../../../system/util'
+import { randomHex } from '../../../system/util'
 import { readContent } from './content'
 import { NotAnAnswerError } from './error-messages'
 import { SpokenThoughts } from './spoken-thoughts'
@@ -140,7 +140,8 @@ class Collector {
       calls: this._calls
         .toSorted((a, b) => a.index - b.index)
         .map(({ id, name, arguments: args }) => ({
-          id: id || uuid(),
+          // Some templates take no other length.
+          id: id || randomHex(9),
           type: 'function',
           function: { name, arguments: args },
         })),

@@ -1,4 +1,5 @@
 /** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
+import { setTimeout as wait } from 'node:timers/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { parseObject } from '../../../shared/json'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
@@ -10,6 +11,7 @@ import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
 import { describeNetworkFailure } from '../../model-loop/step-run'
+import { inSeconds, untilReached } from '../../model-loop/waiting'
 import { buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, offeredFunctions } from './executors'
 import { type Attempt, announce } from './session'
@@ -82,10 +84,16 @@ class DirectLoop {
     const { session, signal, push } = this._attempt
     const { cfg, dir } = session
     const request = { messages: this._messages, ...withTools(offeredFunctions(dir)) }
-    const response = await requestChat(cfg, request, {
-      attempt: () => signal,
-      stop: signal,
-      waiting: pause => push('status', { text: `⏳ 模型接口繁忙，约 ${Math.ceil(pause / 1000)} 秒后自动重试…` }),
+    const tell = (why: string, pause: number) => push('status', { text: `⏳ ${why}，${inSeconds(pause)}…` })
+    const send = () =>
+      requestChat(cfg, request, {
+        attempt: () => signal,
+        stop: signal,
+        waiting: pause => tell('模型接口繁忙', pause),
+      })
+    const response = await untilReached(send, pause => {
+      tell('连不上模型接口', pause)
+      return wait(pause, undefined, { signal })
     })
     if (!response.ok) throw new Error(httpFailure(response.status, await response.text()))
     const streams = response.headers.get('content-type')?.includes('event-stream')

@@ -16,6 +16,7 @@ import { isFileName } from '../../../system/paths'
 import { asText, errorText, trimmed, uuid, waitAtMost } from '../../../system/util'
 import { SESSION_LOST } from '../../connections/backend/session-history'
 import { withoutKey } from '../../connections/chat-models/chat-request'
+import { STAYED_AWAY } from '../../model-loop/waiting'
 import type { SkillsService } from '..'
 import { isPlainName } from '../folders'
 import { type Backend, runViaBackend } from './backend-loop'
@@ -197,7 +198,9 @@ function failIfStopped({ status }: SkillDevSession): void {
   if (status === 'cancelled') throw new Error(STOPPED)
 }
 
-/** A refused key stays refused, whatever words a gateway puts around it, and a busy provider has been waited for. */
+/** A refused key stays refused, whatever words a gateway puts around it, and one that was busy or away has been waited for. */
 const isInterruption = ({ name, message }: Error): boolean =>
   name === 'AbortError' ||
-  (/超时|中断|模型输出被终止|upstream|timed? ?out/i.test(message) && !/^接口返回 HTTP (401|429|503)/.test(message))
+  (/超时|中断|模型输出被终止|upstream|timed? ?out/i.test(message) &&
+    !/^接口返回 HTTP (401|429|503)/.test(message) &&
+    !message.startsWith(STAYED_AWAY))

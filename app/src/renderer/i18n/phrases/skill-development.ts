@@ -215,6 +215,7 @@ export const skillDevelopment: Phrases = [
   ['（经后台）…', ' through the backend…'],
   ['⚠️ 未能读取参考技能「', '⚠️ The skill "'],
   ['」的内容（可能已删除），将忽略参考。', '" could not be read (it may be deleted), and is left aside.'],
+  ['⏳ 连不上模型接口，约 ', "⏳ The model can't be reached. Trying again in about "],
   ['⏳ 模型接口繁忙，约 ', '⏳ The provider is busy. Asking again in about '],
   [' 秒后自动重试…', ' s…'],
   ['⏳ 请求超时/中断：软件自动续接（第 ', '⏳ Timed out or interrupted: going on ('],

@@ -1,0 +1,60 @@
+/** Waiting for a provider that can't be reached: how long, and what the user is told meanwhile. */
+import { errorText } from '../../system/util'
+import { networkHint } from '../connections/chat-models/hints'
+import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from './limits'
+
+export const HOW_TO_STOP = '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
+
+/** So begins the failure of a request that was sent for minutes. Nobody need try any more. */
+export const STAYED_AWAY = '多次重试仍连不上模型接口'
+
+/** What a lost network says. It may come back; a wrong certificate won't. */
+const NETWORK_LOST =
+  /^(ENOTFOUND|EAI_AGAIN|ECONN\w+|ETIMEDOUT|ENET\w+|EHOST\w+|EPIPE|UND_ERR_SOCKET|UND_ERR_CONNECT_TIMEOUT)$/
+
+/** The same, in the words of somebody who has asked a provider for us. */
+export const saysNetworkLost = (message: string): boolean =>
+  /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ENETUNREACH|fetch failed|(network|connection) error|socket hang up/i.test(
+    message,
+  )
+
+/** Together about five minutes: 1, 2, 5, 10, 19, 38 seconds and then a minute each. */
+const NETWORK_PAUSES = 10
+const LONGEST_PAUSE = 50
+
+/** How long to wait after so many pauses; undefined when they have been enough. */
+export const nextPause = (pauses: number): number | undefined =>
+  AUTO_RESUME_MAX > 0 && pauses < NETWORK_PAUSES
+    ? AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE)
+    : undefined
+
+/** Sends a request again and again while it reaches nobody. Nothing was interrupted, so it goes out as it was. */
+export async function untilReached<Answer>(
+  send: () => Promise<Answer>,
+  pause: (ms: number, failure: Error) => Promise<unknown>,
+): Promise<Answer> {
+  for (let pauses = 0; ; pauses++) {
+    try {
+      return await send()
+    } catch (error) {
+      await pause(pauseAfter(error as Error, pauses), error as Error)
+    }
+  }
+}
+
+/** Fails for good where waiting won't help. */
+function pauseAfter(failure: Error, pauses: number): number {
+  const { code = '' } = (failure.cause ?? {}) as NodeJS.ErrnoException
+  const pause = nextPause(pauses)
+  if (!NETWORK_LOST.test(code) || (pauses === 0 && !pause)) throw failure
+  if (pause) return pause
+  throw new Error(`${STAYED_AWAY}：${errorText(failure.cause)}${networkHint(failure)}`)
+}
+
+/** In whole seconds, as people are told them. */
+export const inSeconds = (ms: number): string => `约 ${Math.max(1, Math.ceil(ms / 1000))} 秒后自动重试`
+
+/** What the user sees while the provider is waited for: one that can't be reached, or one that is busy. */
+export const waitingNotice = (pauseMs: number, failure?: Error): string =>
+  `\n\n【软件自动续接】${failure ? '连不上模型接口' : '模型接口繁忙'}，${inSeconds(pauseMs)}。` +
+  `${failure ? networkHint(failure) : ''}\n${HOW_TO_STOP}`
