@@ -2,7 +2,7 @@
  * What a model wrote, as values and texts. Asked for one JSON object, models think aloud, add prose, fences and second
  * thoughts, and stop in the middle of it when they reach their limit.
  */
-import { isRecord } from '../shared/json'
+import { isRecord, parseJson } from '../shared/json'
 import { type JsonObject, type JsonPiece, parseExactly, readJsonAt } from './lenient-json'
 import { trimmed } from './util'
 
@@ -27,14 +27,21 @@ export function readObject(reply: string | null | undefined, which: 'first' | 'l
   return isCut ? { object: null, cut: object } : { object, cut: null }
 }
 
+interface Piece extends JsonPiece {
+  /** Which fence holds it; 0 for none. */
+  fence: number
+  /** Only a comma or blanks stand between the piece before and this one. */
+  follows: boolean
+}
+
 /** The objects and lists of a reply; those in fences, where there are any. Empty where it holds no JSON. */
-export function readPieces(reply: string | null | undefined): (JsonPiece & { fence: number })[] {
+export function readPieces(reply: string | null | undefined): Piece[] {
   const text = withoutThoughts(reply ?? '').trim()
   const whole = wholeValue(text)
-  if (whole) return [{ value: whole, isCut: false, fence: 0 }]
-  const pieces: ReturnType<typeof readPieces> = []
+  if (whole) return [{ value: whole, isCut: false, fence: 0, follows: false }]
+  const pieces: Piece[] = []
   const marks = /```[\w+-]*|[{[]/g
-  let [fences, begin] = [0, 0]
+  let [fences, begin, lastEnd] = [0, 0, 0]
   for (let mark = marks.exec(text); mark; mark = marks.exec(text)) {
     if (mark[0].startsWith('`')) {
       fences++
@@ -43,11 +50,30 @@ export function readPieces(reply: string | null | undefined): (JsonPiece & { fen
     }
     const isAlone = mark.index - begin < 100 && text.slice(begin, mark.index).trim() === ''
     const { piece, end } = readJsonAt(text, mark.index, { isAlone })
-    if (piece) pieces.push({ ...piece, fence: fences % 2 === 1 ? fences : 0 })
+    if (piece) {
+      const follows = pieces.length > 0 && /^[\s,，]*$/.test(text.slice(lastEnd, mark.index))
+      pieces.push({ ...piece, fence: fences % 2 === 1 ? fences : 0, follows })
+      lastEnd = end
+    }
     marks.lastIndex = end
   }
   const fenced = pieces.filter(({ fence }) => fence > 0)
   return fenced.length > 0 ? fenced : pieces
+}
+
+/** What a whole reply says in JSON. Objects that follow each other, as on lines of their own, are a list. */
+export function readValue(reply: string): { value: unknown; isCut: boolean } | undefined {
+  const pieces = readPieces(reply)
+  const last = pieces.slice(
+    Math.max(
+      0,
+      pieces.findLastIndex(({ follows }) => !follows),
+    ),
+  )
+  const isCut = last.some(piece => piece.isCut)
+  if (last[0]) return { value: last.length > 1 ? last.map(({ value }) => value) : last[0].value, isCut }
+  const value = parseJson(withoutThoughts(reply).replace(/^\s*```(?:json)?|```\s*$/gi, ''))
+  return value === undefined ? undefined : { value, isCut }
 }
 
 function wholeValue(text: string): JsonPiece['value'] | undefined {
@@ -59,7 +85,7 @@ function wholeValue(text: string): JsonPiece['value'] | undefined {
 }
 
 /** Some templates open the thoughts before the reply begins. Thoughts that never end have no answer behind them. */
-function withoutThoughts(text: string): string {
+export function withoutThoughts(text: string): string {
   const opening = /^\s*<think(?:ing)?>/.test(text)
   const closing = /<\/think(?:ing)?>/.exec(text)
   if (opening) return closing ? text.slice(closing.index + closing[0].length) : ''
@@ -72,14 +98,30 @@ export function inWords(value: unknown): string {
   if (Array.isArray(value)) return textsIn(value).join('\n')
   if (!isRecord(value)) return trimmed(value)
   const members = Object.entries(value).flatMap(([name, part]) => {
-    const words = inWords(part).replaceAll('\n', '、')
+    const words = Array.isArray(part) ? textsIn(part).join('、') : inWords(part)
     return words ? { name, words } : []
   })
-  return members.length === 1 ? members[0]!.words : members.map(({ name, words }) => `${name}：${words}`).join('；')
+  if (members.length === 1) return members[0]!.words
+  const isLong = members.some(({ words }) => words.includes('\n'))
+  return members.map(({ name, words }) => `${name}：${words}`).join(isLong ? '\n' : '；')
 }
 
-/** The texts of a list that aren't empty. A single value stands for a list of one. */
-export const textsIn = (value: unknown): string[] => [value].flat().map(inWords).filter(Boolean)
+const PLACE = /^(?:第|步骤|任务|子任务|step|task|[at#])?[\s_-]*(\d+|[一二三四五六七八九十])\s*(?:步|项|个任务|号)?$/i
+
+/** The item of a list that is meant by its place: 1, "步骤1", "第二步". */
+export function itemAtPlace<Item>(items: readonly Item[], said: unknown): Item | undefined {
+  const [, place = ''] = PLACE.exec(inWords(said)) ?? []
+  return items[(Number(place) || '一二三四五六七八九十'.indexOf(place || '-') + 1) - 1]
+}
+
+const NOTHING = /^(?:|无|暂无|没有|none|null|n\/a|-)[。.]?$/i
+
+/** The texts of a list that say something. A single value stands for a list of one. */
+export const textsIn = (value: unknown): string[] =>
+  [value]
+    .flat()
+    .map(inWords)
+    .filter(text => !NOTHING.test(text))
 /** A fenced block; its first group is what the fence holds. */
 export const JSON_FENCE = /```(?:json)?(.*?)```/is
 

@@ -13,7 +13,8 @@ import {
   sameLink,
 } from '../../../shared/flows'
 import type { BuiltPlan } from '../../../shared/flows/runs'
-import { textOrJson } from '../../../shared/json'
+import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
+import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn } from '../../../system/model-replies'
 import { inputNames, namesMadeBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
@@ -22,6 +23,8 @@ import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
 const MAX_NODES_OUT = MAX_NODES
 /** Less than a user may write. */
 const DESC_MAX = 400
+/** Where some models let a flow begin and end. */
+const ENDS = /^(?:start|begin|end|finish|开始|结束)$/i
 
 interface BuildOptions extends Pick<Reading, 'findTool'> {
   /** The description, where the reply has none. */
@@ -30,8 +33,22 @@ interface BuildOptions extends Pick<Reading, 'findTool'> {
   shown?: FlowGraph
 }
 
-export const nodesIn = ({ nodes, steps }: Fields): Fields[] =>
-  entriesOf(Array.isArray(nodes) ? nodes : steps).slice(0, MAX_NODES_OUT)
+/** Some models leave out the object around the nodes. */
+export function readGraph(reply: string): ObjectReply {
+  const [piece] = readPieces(reply)
+  if (!Array.isArray(piece?.value)) return readObject(reply, 'first')
+  const graph = { nodes: piece.value }
+  return piece.isCut ? { object: null, cut: graph } : { object: graph, cut: null }
+}
+
+/** Keyed by their names, or a single one without a list, they count too. */
+export function nodesIn({ nodes, steps }: Fields): Fields[] {
+  const given = nodes ?? steps
+  if (!isRecord(given)) return entriesOf(given).slice(0, MAX_NODES_OUT)
+  const isNode = !Object.values(given).every(isRecord)
+  const named = Object.entries(given).map(([key, node]) => ({ key, ...fieldsOf(node) }))
+  return (isNode ? [given] : named).slice(0, MAX_NODES_OUT)
+}
 
 export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
   const given = nodesIn(reply)
@@ -44,7 +61,7 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   const keys = given.map((node, index) => keyOf(node.key || node.id) || `n${index + 1}`)
   const ids = new Map(shown && keys.map(key => [key, key]))
   const reading: Reading = {
-    questions: Array.isArray(reply.questions) ? reply.questions.flatMap(question => cutTo(question, 300) || []) : [],
+    questions: textsIn(reply.questions).map(question => cutTo(question, 300)),
     warnings: [],
     matched: [],
     unmatched: [],
@@ -61,12 +78,19 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
   })
 
   const graph: FlowGraph = { nodes, edges: [], entryId: reading.idOf(reply.entry || reply.entryKey) }
-  const nodeOf = (key: unknown) => nodes.find(({ id }) => id === (reading.idOf(key) || textOrJson(key)))
-  for (const edge of entriesOf(reply.edges)) {
-    const [source, target] = [nodeOf(edge.from || edge.fromKey), nodeOf(edge.to || edge.toKey)]
-    if (source && target && source !== target) link(graph.edges, source, target, cutTo(edge.fromPort || edge.port, 20))
-  }
+  const nodeOf = (key: unknown) =>
+    nodes.find(({ id }) => id === (reading.idOf(key) || textOrJson(key))) ??
+    nodes.find(({ label }) => label === inWords(key)) ??
+    itemAtPlace(nodes, key)
   const { questions, warnings, matched, unmatched } = reading
+  for (const edge of entriesOf([reply.edges ?? []].flat())) {
+    const [from, to] = [edge.from || edge.fromKey, edge.to || edge.toKey]
+    const [source, target] = [nodeOf(from), nodeOf(to)]
+    if (source && target && source !== target) link(graph.edges, source, target, cutTo(edge.fromPort || edge.port, 20))
+    else if (from && to && source !== target && !ENDS.test(inWords(source ? to : from))) {
+      warnings.push(`连线「${inWords(from)} → ${inWords(to)}」有一头对不上任何步骤，已忽略，请在画布上核对`)
+    }
+  }
   warnings.push(...linkLooseNodes(graph, shown), ...nameClashes(nodes))
   graph.entryId = entryOf(graph)
   questions.push(...openExits(graph))

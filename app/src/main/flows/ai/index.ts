@@ -10,11 +10,10 @@ import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { errorText, truncate } from '../../../system/util'
 import type { ToolsService } from '../../tools'
-import { extractJson } from '../../tools/ai'
 import type { FlowsService } from '..'
 import type { Ai } from '../run/state'
 import type { Fields } from '../text'
-import { build, nodesIn } from './build'
+import { build, nodesIn, readGraph } from './build'
 import { applyCorrection } from './corrections'
 import { type FoundTool, matchTool } from './matching'
 import { planPrompt, repairPrompt, SYSTEM_PROMPT } from './prompts'
@@ -75,7 +74,8 @@ export class FlowAiService {
       throw new Error('还没有可用工具：请先到「🔧 工具列表」里做好工具（或点 AI 生成工具），再回来生成编排')
     }
     const answer = await ai.ask({ modelId: request.modelId, system: SYSTEM_PROMPT, user: planPrompt(catalog, text) })
-    const reply = extractJson(answer.text)
+    const { object: reply, cut } = readGraph(answer.text)
+    if (cut) throw new Error('模型的编排图没有写完就中断了，没有采用：请把流程分成几条来写，或换一个更强的大模型')
     if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
     const tools = this._usableTools()
     const plan = build(reply, { text, findTool: said => matchTool(tools, said) })
@@ -128,7 +128,8 @@ export class FlowAiService {
   /** A text says why nothing was saved. */
   private _saveCorrection(shown: FlowView, text: string, round: number) {
     const { flows, tools } = this._deps
-    const reply = extractJson(text)
+    const { object: reply, cut } = readGraph(text)
+    if (cut) return '模型的编排图没有写完就中断了'
     if (!reply) return '模型返回的不是 JSON'
     const usable = this._usableTools()
     // An id that comes back as it was shown means that tool, also a disabled one, and never a similar one.

@@ -21,7 +21,8 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import type { PlanNotices } from '../../../shared/flows/runs'
-import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
+import { fieldsOf, isRecord, listIn, textOrJson } from '../../../shared/json'
+import { inWords } from '../../../system/model-replies'
 import { withinRounds } from '../nodes'
 import { headOf, wholeVar } from '../templates'
 import { cutTo, entriesOf, type Fields } from '../text'
@@ -59,16 +60,28 @@ export interface Reading extends PlanNotices {
   produced: ReadonlySet<string>
 }
 
-export const argsOf = ({ args, params }: Fields): Fields => (isRecord(args) ? args : fieldsOf(params))
+/** Some models write a list of names and values. */
+export function argsOf({ args, params }: Fields): Fields {
+  const given = isRecord(args) || listIn(args).length > 0 ? args : params
+  if (!Array.isArray(given)) return fieldsOf(given)
+  return Object.fromEntries(
+    entriesOf(given).map(entry => [inWords(entry.name ?? entry.param ?? entry.key), entry.value]),
+  )
+}
 
-function storeOf(given: Fields): Fields[] {
-  const store = fieldsOf(given.store)
-  if (Array.isArray(store.vars)) return entriesOf(store.vars)
-  return Object.entries(store).map(([name, path]) => ({ name, path }))
+function storeOf({ store }: Fields): Fields[] {
+  if (typeof store === 'string') return [{ name: store }]
+  const vars = Array.isArray(store) ? store : fieldsOf(store).vars
+  if (Array.isArray(vars)) return vars.map(entry => (typeof entry === 'string' ? { name: entry } : fieldsOf(entry)))
+  return Object.entries(fieldsOf(store)).map(([name, path]) => ({ name, path }))
 }
 
 function itemsOf(given: Fields): Fields[] {
   if (Array.isArray(given.set)) return entriesOf(given.set)
+  if (isRecord(given.set)) {
+    const isItem = given.set.name !== undefined && given.set.value !== undefined
+    return isItem ? [given.set] : Object.entries(given.set).map(([name, value]) => ({ name, value }))
+  }
   if (isRecord(given.vars)) return Object.entries(given.vars).map(([name, value]) => ({ name, value }))
   return given.name && given.value !== undefined ? [{ name: given.name, value: given.value }] : []
 }
@@ -207,7 +220,7 @@ const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) =
 }
 
 const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf }) => {
-  const prompt = textOrJson(given.prompt || given.question || given.task)
+  const prompt = inWords(given.prompt || given.question || given.task)
     .slice(0, PROMPT_MAX)
     .trim()
   if (!prompt) {
@@ -217,7 +230,7 @@ const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf })
     ...base,
     kind: 'llm',
     modelId: '',
-    system: textOrJson(given.system).slice(0, 2000),
+    system: inWords(given.system).slice(0, 2000),
     prompt: prompt || '根据下面的内容完成任务，直接给出结果：\n{{last}}',
     outputVar: nameOf(given.outputVar, 'aiText'),
     format: given.format === 'json' ? 'json' : 'text',

@@ -1,6 +1,7 @@
 /** A node that asks a model: its prompt with the values filled in, and the reply as text or JSON. */
 import type { ModelNode } from '../../../shared/flows'
-import { parseJson, textOrJson } from '../../../shared/json'
+import { textOrJson } from '../../../shared/json'
+import { readValue } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { fillTpl } from '../templates'
 import { addStep, type Failure, fail, type RunState } from './state'
@@ -21,8 +22,9 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     return fail(run, node, errorText(error), { ms: Date.now() - start })
   }
   const wantsJson = node.format === 'json'
-  const parsed = wantsJson ? parseJson(reply.replace(/^```(json)?|```$/gi, '').trim()) : undefined
-  const result = parsed === undefined ? reply : parsed
+  const parsed = wantsJson ? readValue(reply) : undefined
+  if (parsed?.isCut) return fail(run, node, '模型的 JSON 没有写完就中断了，没有采用', { ms: Date.now() - start })
+  const result = parsed ? parsed.value : reply
   run.data.vars[node.outputVar] = result
   run.data.last = result
   run.results.set(node.id, result)
@@ -34,7 +36,7 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
     prompt: prompt.slice(0, 1200),
     output: typeof result === 'string' ? result.slice(0, 3000) : result,
     result,
-    ...(wantsJson && parsed === undefined && { warn: NO_JSON }),
+    ...(wantsJson && !parsed && { warn: NO_JSON }),
   })
   return undefined
 }

@@ -6,11 +6,11 @@ import { constants, existsSync } from 'node:fs'
 import { copyFile, mkdir } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { freeFilePath } from '../../../system/free-names'
+import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
 import { pathKey, samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { isDocx, isRealDocx } from '../../tasks/word-files'
-import { extractJsonObject, type JsonObject, textOf } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import {
@@ -37,7 +37,6 @@ import {
   adoptionVerdict,
   type FinalDelivery,
   filesSection,
-  itemsOf,
   mergeVerdict,
   unwrittenVerdict,
   type Verdict,
@@ -96,7 +95,11 @@ async function adopt(context: TeamContext, round: TeamRound, source: string): Pr
     context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
   })
   const missing = unfinishedOf(context, round, ['failed', 'skipped'])
-  return deliveryOf(round, finalFile, adoptionVerdict(extractJsonObject(reply?.text), finalFile, missing))
+  return deliveryOf(
+    round,
+    finalFile,
+    adoptionVerdict(reviewIn(reply?.text, missing.length > 0 ? 'partial' : 'delivered'), finalFile, missing),
+  )
 }
 
 /** A text that only has the ending of a Word file becomes one, or Word wouldn't open the deliverable. */
@@ -131,11 +134,11 @@ async function merge(context: TeamContext, round: TeamRound, done: TeamAssignmen
       unfinished: unfinishedOf(context, round),
     }),
   })
-  const review = extractJsonObject(reply)
+  const review = reviewIn(reply, 'failed')
   // Whatever the model makes of nothing, it isn't the team's work.
   if (review && done.length === 0) review.verdict = 'failed'
   const document = completeDocument(context, round, mergedText(review, reply), results)
-  appendMemory(context, round, itemsOf(review?.memory))
+  appendMemory(context, round, textsIn(review?.memory))
   // A round without any result doesn't replace what the team has delivered before.
   if (previous && done.length === 0) {
     const text = `${mergeVerdict(review, reply, previous).text}\n\n上一轮的交付文件保持不变：${previous}`
@@ -165,11 +168,20 @@ async function readResults(context: TeamContext, round: TeamRound, done: TeamAss
   return results
 }
 
-/** An answer in words is the document. An object that breaks off is none, however long it has become. */
-function mergedText(review: JsonObject | null, reply: string): string {
-  if (review) return textOf(review.mergedDoc)
-  return /"mergedDoc"\s*:/.test(reply) ? '' : reply
+const MEMBER_OF_REVIEW = /["“'](?:mergedDoc|verdict|summary)["”']\s*[:：]/
+
+/** Of a review that breaks off, what was complete. A document may quote objects of its own, which are none. */
+function reviewIn(reply: string | undefined, withoutVerdict: string): JsonObject | null {
+  if (!reply || !MEMBER_OF_REVIEW.test(reply)) return null
+  const { object, cut } = readObject(reply, 'last')
+  if (!cut) return object
+  const summary = `${inWords(cut.summary)}（项目经理的复核意见没有写完就中断了）`
+  return { verdict: withoutVerdict, ...cut, summary }
 }
+
+/** An answer in words is the document. A review that can't be read is none, however long it has become. */
+const mergedText = (review: JsonObject | null, reply: string): string =>
+  review ? inWords(review.mergedDoc) : MEMBER_OF_REVIEW.test(reply) ? '' : reply
 
 /** A merge of less than half the members' own length has lost something, and their own texts take its place. */
 function completeDocument(context: TeamContext, round: TeamRound, merged: string, results: MemberResult[]): string {

@@ -1,7 +1,7 @@
 /** The message with which the project manager hands over a round's result. */
 import { basename } from 'node:path'
+import { inWords, type JsonObject, textsIn } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
-import { type JsonObject, textOf, textsOf } from '../calls/json-reply'
 import { listSection } from '../prompts/lines'
 import type { TeamFile } from '../round'
 
@@ -22,23 +22,20 @@ const LABELS = new Map<unknown, string>([
   ['failed', '❌ 未达标'],
 ])
 
-/** A model that has one item may leave out the list around it. */
-export const itemsOf = (value: unknown): string[] => textsOf([value].flat())
-
 const heading = (verdict: unknown) => `【最终复核 · ${LABELS.get(verdict) ?? '复核结论'}】\n`
 const whereabouts = (path: string) => `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
 const followUps = ({ openItems, nextSteps }: JsonObject) =>
-  listSection('待跟进事项：', itemsOf(openItems)) + listSection('建议后续：', itemsOf(nextSteps))
+  listSection('待跟进事项：', textsIn(openItems)) + listSection('建议后续：', textsIn(nextSteps))
 
 export function mergeVerdict(review: JsonObject | null, reply: string, path: string): Verdict {
   if (!review) return { ok: false, text: `【最终复核】\n${truncate(reply, 1500)}` }
   const ok = review.verdict !== 'failed'
   const text =
     heading(review.verdict) +
-    textOf(review.summary) +
+    inWords(review.summary) +
     (ok ? `\n\n✅ 总体任务完成。${whereabouts(path)}` : '') +
     followUps(review) +
-    listSection('💡 本次优化建议（执行时间 / 减少算力）：', itemsOf(review.optimization))
+    listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(review.optimization))
   return { ok, text }
 }
 
@@ -50,7 +47,7 @@ export const unwrittenVerdict = (reason: string): Verdict => ({
 /** Of a document that a member has put together. Without a review, it counts whether all members have finished. */
 export function adoptionVerdict(review: JsonObject | null, path: string, unfinished: readonly string[]): Verdict {
   if (review) {
-    const text = `${heading(review.verdict)}${textOf(review.summary)}\n\n✅ ${whereabouts(path)}${followUps(review)}`
+    const text = `${heading(review.verdict)}${inWords(review.summary)}\n\n✅ ${whereabouts(path)}${followUps(review)}`
     return { ok: review.verdict !== 'failed', text }
   }
   const ok = unfinished.length === 0

@@ -10,11 +10,10 @@ import { freeFilePath } from '../../../system/free-names'
 import { findPython } from '../../../system/interpreters'
 import { statOf } from '../../../system/lenient-files'
 import { runProcess } from '../../../system/processes'
-import { errorText, truncate } from '../../../system/util'
+import { asText, errorText, truncate } from '../../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../../system/whole-files'
 import type { FoundFile } from '../../tasks/folder-walk'
 import { isRealDocx } from '../../tasks/word-files'
-import { textOf } from '../calls/json-reply'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
 import type { TeamRound } from '../round'
@@ -93,8 +92,8 @@ export async function mergeDocxFiles(files: readonly string[], out: string, sign
     if (!isRecord(answer)) throw new Error(`python 合并输出无法解析：${truncate(output, 200)}`)
     const size = (await statOf(out))?.size ?? 0
     if (!answer.ok || size <= EMPTY_BYTES || !isRealDocx(out))
-      throw new Error(textOf(answer.err) || 'python 合并未产出文件')
-    return textOf(answer.mode)
+      throw new Error(asText(answer.err) || 'python 合并未产出文件')
+    return asText(answer.mode)
   } catch (error) {
     await remove(out)
     throw error

@@ -3,8 +3,8 @@
 import { isRecord } from '../../../shared/json'
 import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord } from '../../../shared/teams/managers'
+import { inWords, readObject } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
-import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { ManagerDispatch } from '../manager-state'
@@ -44,12 +44,13 @@ export async function managerAnalyze(
     throw new Error(`管理者分析未完成（${status}${error && `：${error}`}）${status === 'timeout' ? TIMEOUT_HINT : ''}`)
   }
   const text = replyOf(context.deps.run.getTask(id))
-  const reply = extractJsonObject(text)
-  if (!Array.isArray(reply?.dispatches)) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
+  const { object: reply, cut } = readObject(text, 'last')
+  if (cut) throw new Error(`管理者的拆解结果没有写完就中断了，没有采用。原始输出：${truncate(text, 600)}`)
+  if (!reply?.dispatches) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: reply.mode === 'direct' ? 'direct' : 'decompose',
-    plan: textOf(reply.plan),
-    dispatches: reply.dispatches,
+    plan: inWords(reply.plan),
+    dispatches: [reply.dispatches].flat(),
   }
 }
 
@@ -85,8 +86,8 @@ export function normalizeManagerDispatches(
   const candidates = teams.filter(({ id }) => pmTeams.some(({ teamId }) => teamId === id))
   const dispatches = new Map<string, ManagerDispatch>()
   for (const item of items.filter(isRecord)) {
-    const task = textOf(item.task)
-    const named = textOf(item.teamId) || textOf(item.teamName)
+    const task = inWords(item.task)
+    const named = inWords(item.teamId) || inWords(item.teamName)
     if (!task || !named) continue
     const team =
       candidates.find(({ id }) => id === named) ??

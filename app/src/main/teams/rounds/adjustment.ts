@@ -1,7 +1,7 @@
 /** A message during a round stops it, asks how far it is, or changes its direction. Only the last costs a model call. */
 import type { Attachment } from '../../../shared/tasks'
+import { inWords, readObject, textsIn } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
-import { extractJsonObject, textOf, textsOf } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
@@ -35,15 +35,18 @@ export async function handleAdjustment(context: TeamContext, round: TeamRound, t
 
 async function adjust(context: TeamContext, round: TeamRound, text: string): Promise<void> {
   const body = adjustmentRequest(text, roundStatusText(context, round))
-  const reply = extractJsonObject((await pmTask(context, round, { purpose: '过程调整评估', body })).text) ?? {}
-  const summary = textOf(reply.summary) || '已收到并纳入跟进。'
+  const { text: answer } = await pmTask(context, round, { purpose: '过程调整评估', body })
+  const { object, cut } = readObject(answer, 'last')
+  if (cut) throw new Error('项目经理的回答没有写完就中断了，请再说一次')
+  const reply = object ?? {}
+  const summary = inWords(reply.summary) || '已收到并纳入跟进。'
   pmSays(context, round, 'inspect', `过程调整：${summary}`, { generated: 'model', adjust: true })
   if (reply.action !== 'adjust') return
   // The status lines give names, so the model may well answer with those.
-  const targets = textsOf(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))
+  const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))
   for (const assignment of round.assignments) {
     if (assignment.status !== 'running' || (targets.length > 0 && !targets.includes(assignment.memberId))) continue
-    assignment.pendingCorrection = textOf(reply.correction) || text
+    assignment.pendingCorrection = inWords(reply.correction) || text
     void stopTeamTask(context, assignment.taskId)
   }
 }

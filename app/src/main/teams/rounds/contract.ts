@@ -2,9 +2,9 @@
 import { join } from 'node:path'
 import type { TeamPolicy } from '../../../shared/teams'
 import { entriesIn } from '../../../system/lenient-files'
+import { inWords, readObject } from '../../../system/model-replies'
 import { nameKey } from '../../../system/paths'
 import { randomHex, truncate } from '../../../system/util'
-import { extractJsonObject, textOf } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { readArtifactText } from '../delivery/texts'
@@ -153,8 +153,10 @@ const notWrittenText = (contract: string, member: string, files: readonly TeamFi
 async function reviewAndAsk(context: TeamContext, round: TeamRound, author: string, path: string) {
   const text = (await readArtifactText(path, { anyEnding: true })).slice(0, REVIEWED_CHARS)
   const body = contractReviewRequest(teamOf(context, round), round.userText, { author, path, text })
-  const review = extractJsonObject((await pmTask(context, round, { purpose: '契约复核', body })).text) ?? {}
-  const summary = textOf(review.summary) || '契约已完成'
+  const { object, cut } = readObject((await pmTask(context, round, { purpose: '契约复核', body })).text, 'last')
+  const review = object ?? cut ?? {}
+  const summary =
+    (inWords(review.summary) || '契约已完成') + (cut ? '\n（项目经理的复核意见没有写完，请你自己通读契约）' : '')
   round._openQuestions = openQuestionsOf(review)
   const report =
     `📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +

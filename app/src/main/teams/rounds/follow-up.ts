@@ -1,7 +1,7 @@
 /** A message after a finished round is a question about it, a rule for the future, or a change to its result. */
 import type { TeamHistoryEntry } from '../../../shared/teams'
+import { inWords, readObject } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
-import { extractJsonObject, textOf } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { readArtifactText } from '../delivery/texts'
@@ -53,12 +53,13 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
   const result = (await readArtifactText(previous.finalFile ?? '')).slice(0, QUOTED_CHARS)
   const body = followUpRequest(round.userText, previous, result)
   const { text } = await pmTask(context, round, { purpose: '需求分类', body })
-  const { type, answer, memoryRule, instruction } = extractJsonObject(text) ?? {}
+  const { object, cut } = readObject(text, 'last')
+  const { type, answer, memoryRule, instruction } = object ?? cut ?? {}
   return {
     type: type === 'question' || type === 'memory' ? type : 'modify',
-    answer: textOf(answer),
-    memoryRule: textOf(memoryRule),
-    instruction: textOf(instruction),
+    answer: inWords(answer) || (cut ? '项目经理的回答没有写完就中断了，请再问一次。' : ''),
+    memoryRule: inWords(memoryRule),
+    instruction: inWords(instruction),
   }
 }
 

@@ -1,44 +1,63 @@
 /** The plan that a model has written, made sound: real members only, and a report that shows who waits for whom. */
 
-import { isRecord } from '../../../shared/json'
+import { fieldsOf, isRecord } from '../../../shared/json'
 import type { TeamRecord } from '../../../shared/teams'
-import { randomHex, trimmed, truncate } from '../../../system/util'
-import { type JsonObject, textOf, textsOf } from '../calls/json-reply'
+import { inWords, itemAtPlace, type JsonObject, textsIn } from '../../../system/model-replies'
+import { randomHex, truncate } from '../../../system/util'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
 import { memberName, type PlannedAssignment, type TeamPlan } from '../round'
 
-type PlanReply = JsonObject & { assignments: unknown[] }
+/** A plan with one assignment may have it without a list. */
+const entriesIn = (reply: JsonObject): JsonObject[] => [reply.assignments].flat().filter(isRecord)
 
-export const isPlanReply = (reply: JsonObject | null): reply is PlanReply =>
-  Array.isArray(reply?.assignments) && reply.assignments.length > 0
+export const isPlan = (reply: JsonObject | null): reply is JsonObject => reply !== null && entriesIn(reply).length > 0
 
-export const openQuestionsOf = (reply: JsonObject): string[] => textsOf(reply.openQuestions).slice(0, 20)
+export const openQuestionsOf = (reply: JsonObject): string[] => textsIn(reply.openQuestions).slice(0, 20)
 
 /** Models name members by id, by name or by their agent's name. Empty for one that the team doesn't have. */
 export function resolveMember({ members }: TeamRecord, reference: unknown): string {
-  const key = trimmed(reference)
-  const named = members.findLast(({ name, agentName }) => key !== '' && (name === key || agentName === key))
-  return (members.find(({ id }) => id === key) ?? named)?.id ?? ''
+  const said = inWords(reference)
+  for (const key of [
+    said,
+    said
+      .replace(/^@/, '')
+      .replace(/[（(].*$/s, '')
+      .trim(),
+  ]) {
+    const named = members.findLast(({ name, agentName }) => key !== '' && (name === key || agentName === key))
+    const member = members.find(({ id }) => id === key) ?? named
+    if (member) return member.id
+  }
+  return ''
 }
 
 /** Its assignments may come out empty. */
-export function readPlan(team: TeamRecord, reply: PlanReply): TeamPlan {
-  const assignments = reply.assignments
-    .flatMap((entry, position) => (isRecord(entry) ? readAssignment(team, entry, position) : []))
-    .filter(({ memberId, task }) => memberId && task)
+export function readPlan(team: TeamRecord, reply: JsonObject): TeamPlan {
+  const entries = entriesIn(reply)
+  const unknown: string[] = []
+  const assignments = entries.flatMap((entry, position) => {
+    const needed = neededMembers(team, entries, entry.dependsOn)
+    const assignment = readAssignment(team, entry, position, needed.memberIds)
+    if (!assignment.memberId || !assignment.task) return []
+    const name = memberName(team, assignment.memberId)
+    unknown.push(
+      ...needed.unknown.map(said => `「${name}」要等「${said}」的成果，但本群没有这个成员：是否不等它就开始？`),
+    )
+    return assignment
+  })
   const { pmFirst, memberFirst } = reply
   const contractMember = isRecord(memberFirst) && resolveMember(team, memberFirst.memberId)
-  const openQuestions = openQuestionsOf(reply)
+  const openQuestions = [...unknown, ...openQuestionsOf(reply)]
   return {
-    plan: textOf(reply.plan) || '（未给出整体说明）',
+    plan: inWords(reply.plan) || '（未给出整体说明）',
     report:
-      (textOf(reply.report) || builtReport(team, textOf(reply.plan), assignments)) +
+      (inWords(reply.report) || builtReport(team, inWords(reply.plan), assignments)) +
       openQuestionsSection(openQuestions) +
       `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
     assignments,
     pmFirst: isRecord(pmFirst)
-      ? { task: textOf(pmFirst.task), deliverable: cleanContractFileName(pmFirst.deliverable, '前置成果.txt') }
+      ? { task: inWords(pmFirst.task), deliverable: cleanContractFileName(pmFirst.deliverable, '前置成果.txt') }
       : null,
     memberFirst: contractMember
       ? { memberId: contractMember, deliverable: cleanContractFileName(memberFirst.deliverable) }
@@ -47,17 +66,36 @@ export function readPlan(team: TeamRecord, reply: PlanReply): TeamPlan {
   }
 }
 
-const readAssignment = (team: TeamRecord, entry: JsonObject, position: number): PlannedAssignment => ({
+const readAssignment = (
+  team: TeamRecord,
+  entry: JsonObject,
+  position: number,
+  dependsOn: string[],
+): PlannedAssignment => ({
   id: `a_${randomHex(8)}_${position}`,
   memberId: resolveMember(team, entry.memberId),
-  task: textOf(entry.task),
-  dependsOn: textsOf(entry.dependsOn).flatMap(reference => resolveMember(team, reference) || []),
-  deliverables: textsOf(entry.deliverables),
-  scope: textOf(entry.scope),
-  forbidden: textsOf(entry.forbidden),
-  estimate: textOf(entry.estimate),
-  note: textOf(entry.note),
+  task: inWords(entry.task),
+  dependsOn,
+  deliverables: textsIn(entry.deliverables),
+  scope: inWords(entry.scope),
+  forbidden: textsIn(entry.forbidden),
+  estimate: inWords(entry.estimate),
+  note: inWords(entry.note),
 })
+
+/** Of the members whose results are needed, models also give the place in their own plan: 1, "1,2", "步骤1". */
+function neededMembers(team: TeamRecord, entries: readonly JsonObject[], references: unknown) {
+  const find = (reference: string): string => {
+    const entry = entries.find(({ id }) => id && inWords(id) === reference) ?? itemAtPlace(entries, reference)
+    return resolveMember(team, reference) || resolveMember(team, entry?.memberId)
+  }
+  const said = [references].flat().flatMap(reference => {
+    const { memberId, id, name } = fieldsOf(reference)
+    const text = inWords(memberId ?? id ?? name ?? reference)
+    return find(text) ? text : textsIn(text.split(/[,，、;；\n]|(?<=\d)[和与及]/))
+  })
+  return { memberIds: said.flatMap(text => find(text) || []), unknown: said.filter(text => !find(text)) }
+}
 
 function builtReport(team: TeamRecord, idea: string, assignments: PlannedAssignment[]): string {
   const order = assignments.map(

@@ -1,7 +1,7 @@
 /** From the goal to a plan that the user has agreed to. */
 import type { TeamPolicy } from '../../../shared/teams'
+import { readObject } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
-import { extractJsonObject } from '../calls/json-reply'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { planRequest, planRetryRequest } from '../prompts/planning'
@@ -10,7 +10,7 @@ import { pmSays, setStatus } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
 import { awaitPlanConfirm } from './decisions'
-import { isPlanReply, readPlan } from './plan-reply'
+import { isPlan, readPlan } from './plan-reply'
 
 /** Plans until the user agrees. Nothing when the round was stopped first. */
 export async function agreeOnPlan(
@@ -49,15 +49,13 @@ export async function agreeOnPlan(
 async function pmDecompose(context: TeamContext, round: TeamRound): Promise<TeamPlan> {
   const ask = async (purpose: string, body: string) => {
     const { text } = await pmTask(context, round, { purpose, body, attachments: round.attachments })
-    return { text, reply: extractJsonObject(text) }
+    return { text, reply: readObject(text, 'last').object }
   }
   const request = planRequest(round)
   const first = await ask('任务拆解', request)
-  const { text, reply } = isPlanReply(first.reply)
-    ? first
-    : await ask('任务拆解重试', planRetryRequest(request, first.text))
+  const { text, reply } = isPlan(first.reply) ? first : await ask('任务拆解重试', planRetryRequest(request, first.text))
   const quoted = `原始输出：${truncate(text, 800)}`
-  if (!isPlanReply(reply)) {
+  if (!isPlan(reply)) {
     throw new Error(
       '项目经理拆解结果无法解析为有效 JSON（已重试一次仍失败，多为项目经理模型输出格式异常或输出被截断，' +
         `建议在「多Agent团队」里给项目经理换一个更稳的模型，或把任务描述拆小一点）。${quoted}`,

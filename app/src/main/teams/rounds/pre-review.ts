@@ -1,7 +1,7 @@
 /** Holds back a goal with an obvious flaw, before a whole round is spent on it. Trouble of its own lets the goal pass. */
 import type { TeamRecord } from '../../../shared/teams'
+import { inWords, readObject } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
-import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
@@ -22,8 +22,8 @@ export async function preReviewTask(context: TeamContext, team: TeamRecord, goal
   if (broken) return broken[1]
   if (team.policy.preReview === false) return ''
   try {
-    const verdict = extractJsonObject(await preReviewCall(context, team, goal))
-    return verdict?.ok === false ? textOf(verdict.problem) : ''
+    const { object: verdict } = readObject(await preReviewCall(context, team, goal), 'last')
+    return verdict?.ok === false ? inWords(verdict.problem) : ''
   } catch (error) {
     context.log(`预审异常（放行）: ${errorText(error)}`)
     return ''

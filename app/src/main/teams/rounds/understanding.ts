@@ -1,7 +1,7 @@
 /** A member whose assignment has bounds first says in its own words what it has understood. Its work goes on in any case. */
 import type { TeamMember } from '../../../shared/teams'
+import { inWords, readObject } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
-import { extractJsonObject, textOf } from '../calls/json-reply'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { misunderstandingWarning, understandingRequest } from '../prompts/member'
@@ -48,5 +48,6 @@ async function askToRestate(context: TeamContext, round: TeamRound, member: Team
   const { status } = await ended
   if (status !== 'done') return context.log(`成员回执未正常完成(${status})，按原任务继续`)
   const reply = replyOf(context.deps.run.getTask(id))
-  return textOf(extractJsonObject(reply)?.ack ?? reply)
+  const { object, cut } = readObject(reply, 'last')
+  return inWords(cut ? cut.ack : (object?.ack ?? reply))
 }

@@ -21,7 +21,7 @@ import {
 import { ask, type Question } from './question'
 import { readRepair } from './repair'
 
-export { extractJson, normParamName, normType } from './replies'
+export { normParamName, normType } from './replies'
 
 interface ToolAiDependencies {
   models: { get(id: string): ModelConfig | null; list(): ModelList }

@@ -1,16 +1,18 @@
 /** A model's answer as the repair of a tool. Code that couldn't run is refused. */
 import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
+import { inWords, readObject } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
-import { extractJson, readParams, syntaxErrorIn } from './replies'
+import { codeIn, readParams, syntaxErrorIn } from './replies'
 
 const withoutBlanks = (code: string): string => code.replace(/\s/g, '')
 
 export function readRepair(answer: string, old: { code: string; params: ToolParam[] }): Omit<ToolRepair, 'model'> {
-  const json = extractJson(answer)
+  const { object, cut } = readObject(answer, 'first')
   const fenced = /```(?:js|javascript|node)?[ \t]*\r?\n(.*?)```/s.exec(answer)?.[1]
   const reply: Record<string, unknown> =
-    typeof json?.code === 'string' ? json : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
-  const code = trimmed(reply.code)
+    object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
+  const code = codeIn(reply.code).trim()
+  if (!code && cut) throw new Error('模型的回答没有写完就中断了，没有采用；请再点一次「AI 修复并重测」，或换一个模型')
   if (!code) throw new Error('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
   if (!exportsRun(code))
     throw new Error('模型给的代码里没有 `module.exports = { run }`，没有采用；请再试一次或换个模型')
@@ -24,8 +26,8 @@ export function readRepair(answer: string, old: { code: string; params: ToolPara
   })
   return {
     code,
-    why: trimmed(reply.why).slice(0, 200) || '已按这次的问题重写了出错的部分',
-    rootCause: trimmed(reply.rootCause).slice(0, 200),
+    why: inWords(reply.why).slice(0, 200) || '已按这次的问题重写了出错的部分',
+    rootCause: inWords(reply.rootCause).slice(0, 200),
     params: params.length > 0 ? params : old.params,
     changed: withoutBlanks(code) !== withoutBlanks(old.code),
   }

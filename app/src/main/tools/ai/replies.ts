@@ -1,21 +1,9 @@
-/** Reading what a model wrote, which is seldom quite what it was asked for. */
+/** A model's names, types and tables of parameters, which are seldom quite what it was asked for. */
 import { compileFunction } from 'node:vm'
-import { fieldsOf, isRecord, parseJson } from '../../../shared/json'
+import { fieldsOf, isRecord, listIn } from '../../../shared/json'
 import type { ParamType, ToolParam } from '../../../shared/tools'
-import { JSON_FENCE, outermostBraces } from '../../../system/model-replies'
+import { inWords } from '../../../system/model-replies'
 import { asText, errorText, trimmed } from '../../../system/util'
-
-/** The reply itself where it is one object; else the first object of its first fenced block, or of its text. */
-export function extractJson(reply: string | null | undefined): Record<string, unknown> | null {
-  const text = trimmed(reply)
-  const whole = parseJson(text)
-  if (isRecord(whole)) return whole
-  const found = parseJson(firstObjectIn(JSON_FENCE.exec(text)?.[1] ?? text))
-  return isRecord(found) ? found : null
-}
-
-/** Quotation marks in the prose before it don't count. */
-const firstObjectIn = (text: string): string => outermostBraces(text.slice(text.indexOf('{')))[0] ?? ''
 
 const TYPE_WORDS: [ParamType, string[]][] = [
   ['number', ['int', 'integer', 'long', 'float', 'double', 'num', 'number']],
@@ -33,17 +21,36 @@ export function normParamName(raw: unknown, index: number): string {
   return (/^[A-Za-z]/.test(name) ? name : `param${index + 1}`).slice(0, 40)
 }
 
+/** Some models write code as a list of its lines. */
+export const codeIn = (value: unknown): string =>
+  Array.isArray(value) ? value.map(asText).join('\n') : typeof value === 'string' ? value : ''
+
+/** The entries of a table that may also be a single entry, a list of names, a map of them or a JSON schema. */
+function entriesIn(given: unknown): Record<string, unknown>[] {
+  if (Array.isArray(given)) return given.map(entry => (typeof entry === 'string' ? { name: entry } : fieldsOf(entry)))
+  const table = fieldsOf(given)
+  if (typeof (table.name ?? table.param) === 'string') return [table]
+  const needed = listIn(table.required)
+  return Object.entries(fieldsOf(table.properties ?? table)).map(([name, entry]) =>
+    isRecord(entry) ? { required: needed.includes(name), ...entry, name } : { name, desc: entry },
+  )
+}
+
+const isYes = (value: unknown): boolean =>
+  Boolean(value) && !/^(?:false|no|否|0|选填|可选|optional)$/i.test(trimmed(value))
+
 /** A model's table of parameters. `more` says what else an entry gets, or gets instead. */
 export function readParams(
   given: unknown,
   more: (entry: Record<string, unknown>, name: string) => Partial<ToolParam>,
 ): ToolParam[] {
-  const params = (Array.isArray(given) ? given.slice(0, 30) : []).map((value, index): ToolParam => {
-    const entry = fieldsOf(value)
-    const name = normParamName(entry.name || entry.param, index)
-    const desc = trimmed(entry.desc || entry.description).slice(0, 120)
-    return { name, type: normType(entry.type), required: Boolean(entry.required), desc, ...more(entry, name) }
-  })
+  const params = entriesIn(given)
+    .slice(0, 30)
+    .map((entry, index): ToolParam => {
+      const name = normParamName(entry.name || entry.param, index)
+      const desc = inWords(entry.desc || entry.description).slice(0, 120)
+      return { name, type: normType(entry.type), required: isYes(entry.required), desc, ...more(entry, name) }
+    })
   return params.filter(({ name }, index) => params.findIndex(other => other.name === name) === index)
 }
 

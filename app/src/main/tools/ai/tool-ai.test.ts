@@ -8,18 +8,33 @@ import { startOwnBackend } from '../../../../test/support/own-backend'
 import { scriptOf, toolRegistry } from '../../../../test/support/tools'
 import { refusalOf } from '../../../../test/support/vendor-refusals'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import { extractJson, normParamName, ToolAiService } from '.'
+import { normParamName, ToolAiService } from '.'
 import { checkTools, probe } from './probe'
+import { readParams } from './replies'
 
-test.each([
-  ['前言 ```JSON\n{"a":"}\\"{"}\n``` {"b":1}', { a: '}"{' }],
-  ['\uFEFF{"code":"```js\\nx\\n```"}', { code: '```js\nx\n```' }],
-  ['```\nnone\n``` {"a":1}', null],
-  ['{"a":1,} {"b":1}', null],
-  ['[{"a":{}}]', { a: {} }],
-  ['{"a":', null],
-])('extractJson: %s', (reply, object) => {
-  expect(extractJson(reply)).toEqual(object)
+test.each<[unknown, object[]]>([
+  [{ name: 'a', required: 'false' }, [{ name: 'a', required: false }]],
+  [
+    ['a', 'b'],
+    [{ name: 'a' }, { name: 'b' }],
+  ],
+  [
+    { a: '路径', b: { type: 'int', required: '是' } },
+    [
+      { name: 'a', desc: '路径' },
+      { name: 'b', type: 'number', required: true },
+    ],
+  ],
+  [
+    { type: 'object', properties: { name: { type: 'string' }, b: {} }, required: ['name'] },
+    [
+      { name: 'name', required: true },
+      { name: 'b', required: false },
+    ],
+  ],
+  [null, []],
+])('a table of parameters may be written as %j', (given, params) => {
+  expect(readParams(given, () => ({}))).toMatchObject(params)
 })
 
 test('names of parameters are made legal', () => {

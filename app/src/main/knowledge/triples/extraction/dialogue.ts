@@ -1,6 +1,7 @@
 /** What a model is asked about one piece of text, and what is taken from its reply. */
 
-import { JSON_FENCE } from '../../../../system/model-replies'
+import type { JsonPiece } from '../../../../system/lenient-json'
+import { readPieces } from '../../../../system/model-replies'
 import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
 import { dictPrompt, isLiteralRelation, normalizePredicate, relationKeys } from './dictionary'
@@ -37,27 +38,16 @@ ${dictPrompt(dictKeys)}
 ${chunk.slice(0, 20_000).toWellFormed()}`,
 })
 
-/** Models put their list into a fence, between explanations, into an object, or write it line by line. */
-export function parseTriples(raw: string): unknown[] {
-  const reply = raw.trim()
-  const fenced = JSON_FENCE.exec(reply)?.[1] ?? ''
-  const bracketed = reply.slice(reply.indexOf('['), reply.lastIndexOf(']') + 1)
-  const byLines = () =>
-    reply.split('\n').flatMap(line => {
-      const items = line.trim().startsWith('{') ? itemsIn(line.trim().replace(/,$/, '')) : undefined
-      return items?.length === 1 ? items : []
-    })
-  return itemsIn(reply) ?? itemsIn(fenced.trim()) ?? itemsIn(bracketed) ?? byLines()
+/** Models put their list into an object, write its items line by line, or give a single one. */
+export function parseTriples(reply: string): { items: unknown[]; isCut: boolean } {
+  const pieces = readPieces(reply)
+  return { items: pieces.flatMap(({ value }) => itemsIn(value)), isCut: pieces.some(({ isCut }) => isCut) }
 }
 
-function itemsIn(text: string): unknown[] | undefined {
-  try {
-    const value = JSON.parse(text)
-    const isItem = (value.subject || value.s) && (value.predicate || value.p || value.relation)
-    return [value, value.triples, value.data].find(Array.isArray) ?? (isItem ? [value] : undefined)
-  } catch {
-    return undefined
-  }
+function itemsIn(value: JsonPiece['value']): unknown[] {
+  if (Array.isArray(value)) return value
+  const isItem = firstText(value.subject, value.s, value.主语) !== ''
+  return isItem ? [value] : (Object.values(value).find(Array.isArray) ?? [])
 }
 
 export interface Row {
