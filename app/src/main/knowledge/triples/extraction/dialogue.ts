@@ -39,9 +39,10 @@ ${chunk.slice(0, 20_000).toWellFormed()}`,
 })
 
 /** Models put their list into an object, write its items line by line, or give a single one. */
-export function parseTriples(reply: string): { items: unknown[]; isCut: boolean } {
+export function parseTriples(reply: string): { items: unknown[]; isWhole: boolean } {
   const pieces = readPieces(reply)
-  return { items: pieces.flatMap(({ value }) => itemsIn(value)), isCut: pieces.some(({ isCut }) => isCut) }
+  const isWhole = pieces.length > 0 ? pieces.every(({ isCut }) => !isCut) : !/[{[]\s*["'“{]/.test(reply)
+  return { items: pieces.flatMap(({ value }) => itemsIn(value)), isWhole }
 }
 
 function itemsIn(value: JsonPiece['value']): unknown[] {

@@ -22,11 +22,19 @@ const ITEM = '{"s":"甲","p":"位于","o":"乙"}'
 
 test.each([
   [`\`\`\`JSON\n[${ITEM}]\n\`\`\`[完]`, 1],
-  [`{"data":[${ITEM}]}`, 1],
+  [`{"三元组":[${ITEM}]}`, 1],
   [`如下：[${ITEM},${ITEM}]。`, 2],
-  [`[\n${ITEM},\n${ITEM},\n{"s":"断`, 2],
+  [`${ITEM}\n${ITEM},\n${ITEM}`, 3],
+  ['没有可抽取的内容：[]', 0],
   ['没有可抽取的内容', 0],
-])('the reply %j has %i items', (reply, count) => expect(parseTriples(reply)).toHaveLength(count))
+])('the reply %j has %i items', (reply, count) => {
+  expect(parseTriples(reply)).toMatchObject({ items: { length: count }, isWhole: true })
+})
+
+test('of a list that breaks off, the whole items count, and it is known', () => {
+  const { items, isWhole } = parseTriples(`[\n${ITEM},\n${ITEM},\n{"s":"丙","p":"位于","o":"丁`)
+  expect([items.length, isWhole]).toEqual([2, false])
+})
 
 test('items are cleaned, and dropped with a reason', () => {
   const items = [

@@ -101,7 +101,7 @@ async function extractChunk(run: Run, piece: Chunk, number: number): Promise<voi
     job.log.push(`第 ${place} 段已跳过（多次重试仍无内容）`)
     return
   }
-  const items = parseTriples(reply)
+  const { items, isWhole } = parseTriples(reply)
   const { rows, dropped } = normalizeTriples(items, run.dictKeys)
   job.rejected += dropped.length
   job.droppedSample = [...job.droppedSample, ...dropped.slice(0, 3).map(({ reason }) => reason)].slice(0, 10)
@@ -109,6 +109,11 @@ async function extractChunk(run: Run, piece: Chunk, number: number): Promise<voi
     if (rows.length > 0) await insert(run, piece, rows)
   } catch (error) {
     job.errors.push(`第 ${number} 段入库失败：${errorText(error)}`)
+  }
+  if (!isWhole) {
+    job.errors.push(
+      `第 ${number} 段（${piece.name}）的回答没有写完或读不全，只取到前 ${items.length} 条，可稍后重新抽取补上`,
+    )
   }
   job.doneChunks++
   job.log.push(`第 ${place} 段：模型给出 ${items.length} 条，通过 ${rows.length} 条，丢弃 ${dropped.length} 条`)
