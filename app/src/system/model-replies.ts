@@ -86,11 +86,12 @@ function wholeValue(text: string): JsonPiece['value'] | undefined {
 
 /** Some templates open the thoughts before the reply begins. Thoughts that never end have no answer behind them. */
 export function withoutThoughts(text: string): string {
-  const opening = /^\s*<think(?:ing)?>/.test(text)
-  const closing = /<\/think(?:ing)?>/.exec(text)
-  if (opening) return closing ? text.slice(closing.index + closing[0].length) : ''
-  const isQuoted = !closing || /^\s*(?:[{[`]|$)/.test(text) || /<think/.test(text.slice(0, closing.index))
-  return isQuoted ? text : text.slice(closing.index + closing[0].length)
+  const isOpened = /^\s*<think(?:ing)?>/.test(text)
+  const { 0: mark = '', index = 0 } = /<\/think(?:ing)?>/.exec(text) ?? {}
+  if (isOpened && !mark) return ''
+  // Elsewhere somebody speaks of the mark.
+  const isEnd = isOpened || (mark && !/^\s*[{[`]/.test(text) && !/<think/.test(text.slice(0, index)))
+  return isEnd ? text.slice(index + mark.length).trimStart() : text
 }
 
 /** What stands where a text was asked for, as people can read it: a list in lines, an object as its members. */

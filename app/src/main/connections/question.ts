@@ -3,6 +3,7 @@
  * wrong. An answer that comes back is whole: one that was cut has been continued, or the question fails.
  */
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { withoutThoughts } from '../../system/model-replies'
 import { errorText } from '../../system/util'
 import type { BackendClient } from './backend/dsh-client'
 import { runBackendTurn, TurnCancelled, type TurnTexts } from './backend/turn'
@@ -10,7 +11,6 @@ import { readAnswer } from './chat-models/answer'
 import { isBusy } from './chat-models/busy'
 import { isCalledDirectly, requestChat } from './chat-models/chat-request'
 import type { ChatAnswer, OnDelta, Usage } from './chat-models/chat-stream'
-import { withoutThoughts } from './chat-models/content'
 import { GO_ON, joinAnswer } from './chat-models/continuation'
 import { NotAnAnswerError, whyCut } from './chat-models/error-messages'
 import { zhipuErrorHint } from './chat-models/hints'

@@ -18,13 +18,8 @@ export const openQuestionsOf = (reply: JsonObject): string[] => textsIn(reply.op
 /** Models name members by id, by name or by their agent's name. Empty for one that the team doesn't have. */
 export function resolveMember({ members }: TeamRecord, reference: unknown): string {
   const said = inWords(reference)
-  for (const key of [
-    said,
-    said
-      .replace(/^@/, '')
-      .replace(/[（(].*$/s, '')
-      .trim(),
-  ]) {
+  const bare = said.replace(/[（(].*$/s, '').replace(/^[@\s「『【“"]+|[\s」』】”"]+$/g, '')
+  for (const key of [said, bare]) {
     const named = members.findLast(({ name, agentName }) => key !== '' && (name === key || agentName === key))
     const member = members.find(({ id }) => id === key) ?? named
     if (member) return member.id
