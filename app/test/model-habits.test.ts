@@ -24,31 +24,27 @@ async function services(habit: Habit, script: Script) {
   return { ...made, modelId: made.models.list().configs[0]!.id }
 }
 
-test.each(allBut('writes loose JSON', 'misnames things', 'claims its files'))(
-  'a team’s round, with a model that %s',
-  async habit => {
-    const texts = { 甲: textOn('模板'), 乙: textOn('钢筋') }
-    const answers = {
-      plan: planOf('甲 乙<甲'),
-      甲: saves('甲.md', texts.甲),
-      乙: saves('乙.md', texts.乙),
-      // It can only merge what it was given.
-      merge: ({ text }: Asked) => {
-        const given = Object.values(texts).filter(written => text.includes(written))
-        return json({ mergedDoc: given.join('\n\n'), verdict: 'delivered', summary: '都写完了' })
-      },
-    }
-    const team = await teamAtWork(answers, {}, [habit])
-    const { status, finalFile } = await team.run('写一份说明')
-    expect(status).toBe('done')
-    expect(readFileSync(finalFile!, 'utf8')).toBe(`${texts.甲}\n\n${texts.乙}`)
-    const { folder } = team.askedOf('甲')[0]!
-    for (const [name, text] of Object.entries(texts))
-      expect(readFileSync(join(folder, `${name}.md`), 'utf8')).toBe(text)
-  },
-)
+test.each(allBut('claims its files'))('a team’s round, with a model that %s', async habit => {
+  const texts = { 甲: textOn('模板'), 乙: textOn('钢筋') }
+  const answers = {
+    plan: planOf('甲 乙<甲'),
+    甲: saves('甲.md', texts.甲),
+    乙: saves('乙.md', texts.乙),
+    // It can only merge what it was given.
+    merge: ({ text }: Asked) => {
+      const given = Object.values(texts).filter(written => text.includes(written))
+      return json({ mergedDoc: given.join('\n\n'), verdict: 'delivered', summary: '都写完了' })
+    },
+  }
+  const team = await teamAtWork(answers, {}, [habit])
+  const { status, finalFile } = await team.run('写一份说明')
+  expect(status).toBe('done')
+  expect(readFileSync(finalFile!, 'utf8')).toBe(`${texts.甲}\n\n${texts.乙}`)
+  const { folder } = team.askedOf('甲')[0]!
+  for (const [name, text] of Object.entries(texts)) expect(readFileSync(join(folder, `${name}.md`), 'utf8')).toBe(text)
+})
 
-test.each(allBut('writes loose JSON'))('a flow’s plan and repair, with a model that %s', async habit => {
+test.each(HABITS)('a flow’s plan and repair, with a model that %s', async habit => {
   const flowWith = (args: object) =>
     JSON.stringify({
       name: '交底',
@@ -68,7 +64,7 @@ test.each(allBut('writes loose JSON'))('a flow’s plan and repair, with a model
   expect(repaired).toMatchObject({ ok: true, fixed: true, result: { vars: { kept: textOn('交底') } } })
 })
 
-test.each(allBut('writes loose JSON'))('a tool’s draft, with a model that %s', async habit => {
+test.each(HABITS)('a tool’s draft, with a model that %s', async habit => {
   const code = scriptOf(`
   const { keyword } = params || {}
   if (!keyword) return { ok: false, error: "缺少参数 keyword" }
@@ -100,7 +96,7 @@ test.each(allBut('claims its files'))('a skill’s development, with a model tha
   for (const [path, text] of Object.entries(files)) expect(readFileSync(join(development.dir, path), 'utf8')).toBe(text)
 })
 
-test.each(allBut('writes loose JSON'))('an extraction, with a model that %s', async habit => {
+test.each(HABITS)('an extraction, with a model that %s', async habit => {
   const names = Array.from({ length: 20 }, (_, index) => `构件${index + 10}`)
   const reply = JSON.stringify(names.map(subject => ({ subject, predicate: '最大限值', object: '1.8m' })))
   const { tavrin, tavrinExtract, modelId } = await services(habit, () => reply)
