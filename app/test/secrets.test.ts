@@ -169,7 +169,7 @@ test.runIf(process.platform === 'linux')(
       'refused',
       '--token',
     ])
-    expect(secretsIn(JSON.stringify(results))).toEqual([])
+    expect(secretsIn(JSON.stringify(provider.requests.map(({ body }) => body)))).toEqual([])
 
     const agent = named(answered(await request('agentList')), 'standalone')
     const robot = (field: string) => ({ type: 'wecom', webhookUrl: `${peer}/send?key=${secret(field)}` })

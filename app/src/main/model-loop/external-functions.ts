@@ -1,6 +1,7 @@
 /** The user's own service, programs and plug-ins as functions that a model can call. */
 import { randomInt } from 'node:crypto'
 import { asText, errorText } from '../../system/util'
+import { maskAddress } from '../connections/external/masking'
 import { sanitize } from '../connections/external/mcp/schema'
 import type { McpSessions } from '../connections/external/mcp/sessions'
 import { type CalledService, execHttpCall } from './built-in/http-call'
@@ -9,7 +10,9 @@ import { define } from './functions'
 import type { IdlePlugin, StepFunction } from './work'
 
 export function httpFunction(service: CalledService & { name: string; endpoints?: string }): StepFunction {
-  const { name, baseUrl, endpoints } = service
+  const { name, endpoints } = service
+  // The call brings along what is masked here.
+  const baseUrl = maskAddress(service.baseUrl)
   return {
     definition: define(
       'call_http_api',

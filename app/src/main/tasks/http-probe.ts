@@ -1,5 +1,6 @@
 /** Whether the HTTP services that a round needs can be reached. Those that can't are started, if we know how. */
 import { errorText } from '../../system/util'
+import { maskAddress } from '../connections/external/masking'
 import type { RunContext } from './context'
 import type { HttpServiceRef } from './dependencies'
 import type { StepPlan } from './plans'
@@ -24,7 +25,11 @@ export async function probeServices(context: RunContext, taskId: string, plans: 
 async function probeFor(context: RunContext, taskId: string, service: HttpServiceRef): Promise<boolean> {
   const { name, baseUrl } = service
   const state = await reach(context, service)
-  context.deps.emit('task', { taskId, stepIndex: -1, externalStatus: { name, baseUrl, ...state } })
+  context.deps.emit('task', {
+    taskId,
+    stepIndex: -1,
+    externalStatus: { name, baseUrl: maskAddress(baseUrl), ...state },
+  })
   return state.reachable
 }
 

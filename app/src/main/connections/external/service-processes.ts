@@ -5,6 +5,7 @@ import https from 'node:https'
 import type { HttpService, HttpStartResult } from '../../../shared/connections/external'
 import { killTree, startProcess } from '../../../system/processes'
 import { sleep } from '../../../system/util'
+import { maskAddress } from './masking'
 
 const WAIT_MS = 20_000
 const PAUSE_MS = 800
@@ -43,7 +44,7 @@ export class ServiceProcesses {
     }
     const message = startError
       ? `启动命令执行失败：${startError}。请填写完整的解释器/程序路径，例如：python "C:\\Python312\\python.exe" "D:\\service\\server.py"`
-      : `已执行启动命令，但 20 秒内服务未就绪。请确认：启动命令正确（解释器路径/脚本路径）、接口地址与端口一致（${baseUrl}）、服务无报错退出。`
+      : `已执行启动命令，但 20 秒内服务未就绪。请确认：启动命令正确（解释器路径/脚本路径）、接口地址与端口一致（${maskAddress(baseUrl)}）、服务无报错退出。`
     return { ok: false, started: !startError, reachable: false, baseUrl, message }
   }
 

@@ -1,5 +1,6 @@
 /** What a step is told about the services, programs and plug-ins that are bound to it. */
 import type { AgentRecord } from '../../../shared/agents'
+import { maskAddress } from '../../connections/external/masking'
 import type { AppRef, HttpServiceRef, McpPluginRef } from '../dependencies'
 import { pictureFolderOf } from '../pictures/scan'
 
@@ -22,7 +23,7 @@ export function httpServiceBlock({ name, baseUrl, endpoints }: HttpServiceRef, {
     : `必须用命令行工具（如 curl）真实调用该服务接口（例：curl "${baseUrl}/api/search?q=钢筋&top_k=2"）。`
   return [
     `【外部 HTTP 服务调用】本 Agent 绑定了本地 HTTP 服务「${name}」。`,
-    `地址：${baseUrl}${state}`,
+    `地址：${direct ? maskAddress(baseUrl) : baseUrl}${state}`,
     `接口说明：${endpoints || '（未提供，请先调用 GET /api/health 或 / 探活，再根据返回尝试其它接口）'}`,
     '调用要求：',
     `1) ${call}检索数量用 top_k 控制：用户只要前 N 张就传 top_k=N；逐条标注检索时每条 top_k=1。图片路径一律取接口返回 JSON 里的 path 字段，禁止臆造路径。`,

@@ -8,6 +8,7 @@ import { fetchWithKeys } from '../../../system/fetch-with-keys'
 import { namesInSync } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { asText, cutWhole, errorText, tryEnsureDir } from '../../../system/util'
+import { maskAddress, maskCommandLine } from '../../connections/external/masking'
 import { CancelledError } from '../../model-loop/cancelled'
 import type { HttpServiceRef } from '../dependencies'
 
@@ -130,6 +131,6 @@ const nothingFound = (lines: string[], { startCommand, baseUrl }: Search['servic
     '逐条检索后均未命中或落盘失败：',
     ...lines,
     '',
-    `处理办法：① 若出现“HTTP 500/服务不可达”，请先启动/重启图片检索服务（${startCommand ? `${startCommand}，` : ''}监听 ${baseUrl}）；` +
+    `处理办法：① 若出现“HTTP 500/服务不可达”，请先启动/重启图片检索服务（${startCommand ? `${maskCommandLine(startCommand.split(' '))}，` : ''}监听 ${maskAddress(baseUrl)}）；` +
       '② 若出现“路径不存在/图片源文件不存在”，说明图片库中该标注对应的图片文件已被移动或删除，请在图片管理系统中重新导入后再点「🔄 续接修改」重试。',
   ].join('\n')
