@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inWords, readObject, readPieces, textsIn } from './model-replies'
+import { inWords, itemAtPlace, readArguments, readObject, readPieces, readValue, textsIn } from './model-replies'
 
 const FENCE = '```'
 
@@ -77,6 +77,47 @@ test.each([
 ])('an object that breaks off is known as one: %s', (_what, reply, cut) => {
   expect(readObject(reply, 'last')).toEqual({ object: null, cut })
 })
+
+test.each([
+  ['valid', '{"path":"a","n":12345678901234567890}', { path: 'a', n: '12345678901234567890' }],
+  [
+    'with raw line breaks and quotes',
+    '{"path":"a","content":"一\n"二"\n","append":true}',
+    { path: 'a', content: '一\n"二"\n', append: true },
+  ],
+  ['as a text', '"{\\"path\\":\\"a\\"}"', { path: 'a' }],
+  ['a number', '42', null],
+])('the arguments of a call are read: %s', (_what, text, object) => {
+  expect(readArguments(text)).toEqual({ object, cut: null })
+})
+
+test('of arguments that break off, a text counts as far as it has come', () => {
+  expect(readArguments('{"path":"a","content":"第一章\\n第二\\u4e')).toEqual({
+    object: null,
+    cut: { path: 'a', content: '第一章\n第二' },
+  })
+})
+
+test.each([
+  ['```json\n[1,2]\n```', [1, 2]],
+  ['结论：{"ok":true}。', { ok: true }],
+  ['{"a":1}\n{"a":2}', [{ a: 1 }, { a: 2 }]],
+  ['{"a":1} 更正：{"a":2}', { a: 2 }],
+  ['```\ntrue\n```', true],
+  ['没有', undefined],
+])('the reply %j says %j', (reply, value) => {
+  expect(readValue(reply)?.value).toEqual(value)
+})
+
+test.each([
+  [2, '乙'],
+  ['步骤1', '甲'],
+  ['第二步', '乙'],
+  ['a2', '乙'],
+  ['0', undefined],
+  ['3', undefined],
+  ['丙1', undefined],
+])('the place %j means %s', (said, item) => expect(itemAtPlace(['甲', '乙'], said)).toBe(item))
 
 /** Anything that a text may hold, with what is special to JSON in it as often as not. */
 function anyValue(random: () => number, depth = 0): unknown {

@@ -2,7 +2,7 @@
  * What a model wrote, as values and texts. Asked for one JSON object, models think aloud, add prose, fences and second
  * thoughts, and stop in the middle of it when they reach their limit.
  */
-import { isRecord, parseJson } from '../shared/json'
+import { isRecord } from '../shared/json'
 import { type JsonObject, type JsonPiece, parseExactly, readJsonAt } from './lenient-json'
 import { trimmed } from './util'
 
@@ -37,8 +37,8 @@ interface Piece extends JsonPiece {
 /** The objects and lists of a reply; those in fences, where there are any. Empty where it holds no JSON. */
 export function readPieces(reply: string | null | undefined): Piece[] {
   const text = withoutThoughts(reply ?? '').trim()
-  const whole = wholeValue(text)
-  if (whole) return [{ value: whole, isCut: false, fence: 0, follows: false }]
+  const whole = /^[{[]/.test(text) && exactly(text)
+  if (whole) return [{ value: whole as JsonPiece['value'], isCut: false, fence: 0, follows: false }]
   const pieces: Piece[] = []
   const marks = /```[\w+-]*|[{[]/g
   let [fences, begin, lastEnd] = [0, 0, 0]
@@ -72,13 +72,26 @@ export function readValue(reply: string): { value: unknown; isCut: boolean } | u
   )
   const isCut = last.some(piece => piece.isCut)
   if (last[0]) return { value: last.length > 1 ? last.map(({ value }) => value) : last[0].value, isCut }
-  const value = parseJson(withoutThoughts(reply).replace(/^\s*```(?:json)?|```\s*$/gi, ''))
+  const value = exactly(withoutThoughts(reply).replace(/^\s*```(?:json)?|```\s*$/gi, ''))
   return value === undefined ? undefined : { value, isCut }
 }
 
-function wholeValue(text: string): JsonPiece['value'] | undefined {
+/** The arguments of a call. A text that breaks off in them counts as far as it has come. */
+export function readArguments(text: string): ObjectReply {
+  const whole = exactly(text)
+  if (isRecord(whole)) return { object: whole, cut: null }
+  // Some models write the object as a text.
+  if (typeof whole === 'string') return readArguments(whole)
+  const begin = text.indexOf('{')
+  const { piece } = begin < 0 ? {} : readJsonAt(text, begin, { isAlone: true, keepsHalfTexts: true })
+  if (!isRecord(piece?.value)) return { object: null, cut: null }
+  return piece.isCut ? { object: null, cut: piece.value } : { object: piece.value, cut: null }
+}
+
+/** Nothing for a text that is no valid JSON. */
+function exactly(text: string): unknown {
   try {
-    return /^[{[]/.test(text) ? (parseExactly(text) as JsonPiece['value']) : undefined
+    return parseExactly(text)
   } catch {
     return undefined
   }

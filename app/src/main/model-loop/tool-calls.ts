@@ -4,6 +4,7 @@
 
 import { parseObject } from '../../shared/json'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { readArguments } from '../../system/model-replies'
 import { errorText, truncate } from '../../system/util'
 import type { ToolCall } from '../connections/chat-models/chat-stream'
 import { clipToolResult } from './budget'
@@ -22,26 +23,29 @@ const LONGEST_RECORDED = 50_000
 const CUT_CALL: CallResult = {
   success: false,
   message:
-    '本次调用的参数因输出达到长度上限被截断，未执行。请缩短参数后重新完整调用；较长的内容请先用 save_file 分多次写入文件。',
+    '本次调用的参数不完整（通常是输出达到长度上限被截断），未执行。请缩短参数后重新完整调用；较长的内容请先用 save_file 分多次写入文件。',
 }
 
 interface ReadCall {
   /** Its arguments are valid JSON, as providers want them back. */
   call: ToolCall
   args: ToolArguments
-  /** Set when the arguments had to be picked out of broken text. */
+  /** They haven't arrived in full. */
+  isCut: boolean
+  /** Set when their text was no valid JSON. */
   salvaged?: { rawLen: number; keys: string[] }
 }
 
 /** Reads the arguments of a call as far as they arrived. */
 export function readCall(call: ToolCall): ReadCall {
   const text = call.function.arguments
-  const complete = parseObject(text || '{}') as ToolArguments | undefined
-  const args = complete ?? salvageToolArgs(text)
+  const { object, cut } = readArguments(text || '{}')
+  const args = object ?? salvageToolArgs(cut ?? {})
   return {
     call: withArguments(call, args),
     args,
-    ...(!complete && { salvaged: { rawLen: text.length, keys: Object.keys(args) } }),
+    isCut: !object && text.includes('{'),
+    ...(!parseObject(text || '{}') && { salvaged: { rawLen: text.length, keys: Object.keys(args) } }),
   }
 }
 
@@ -68,15 +72,14 @@ export class ToolCalls {
     private readonly _maxResultChars: number,
   ) {}
 
-  /** `isCut`: the answer ended at its length limit, so that a broken call is one that isn't complete. */
-  async carryOut({ call, args, salvaged }: ReadCall, isCut: boolean): Promise<void> {
+  async carryOut({ call, args, isCut, salvaged }: ReadCall): Promise<void> {
     const run = this._run
     run.failIfStopped()
     const name = call.function.name || 'unknown'
     if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged })
     run.push('tool/call', { name, arguments: args })
     // What arrived of a text is worth saving; half a command isn't worth running.
-    const result = isCut && salvaged && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
+    const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
     run.push('tool/result', forTheRecord(result))
     this._writeBack(call.id, name, result)
     this._stopRepetition(name, args, result)

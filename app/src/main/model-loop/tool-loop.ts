@@ -123,6 +123,6 @@ class ToolLoop {
       answer,
       read.map(({ call }) => call),
     )
-    for (const call of read) await this._setup.calls.carryOut(call, answer.finishReason === 'length')
+    for (const call of read) await this._setup.calls.carryOut(call)
   }
 }

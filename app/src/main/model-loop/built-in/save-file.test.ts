@@ -2,8 +2,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
+import { readArguments } from '../../../system/model-replies'
 import { salvageToolArgs } from './salvage-arguments'
 import { execSaveFile } from './save-file'
+
+const salvaged = (text: string) => salvageToolArgs(readArguments(text).cut ?? {})
 
 let root: string
 let out: string
@@ -45,7 +48,7 @@ test('text is added to the end of a file, or begins it', async () => {
 test('a call that was cut before its text leaves the file as it is', async () => {
   await save({ path: 'a.txt', content: '一二' })
   for (const cut of ['{"path":"a.txt"', '{"path":"a.txt","content":"']) {
-    expect(await save(salvageToolArgs(cut))).toMatchObject({
+    expect(await save(salvaged(cut))).toMatchObject({
       success: false,
       message: expect.stringContaining('content'),
     })
@@ -110,7 +113,7 @@ test('a misspelt folder is put right, and the model is told more firmly each tim
 })
 
 test('a call that was cut off saves what arrived and says so', async () => {
-  const args = salvageToolArgs('{"path": "长文.md", "content": "第一行\n第二行 \\"引\\" \\u4f60\\n完 \\u59')
+  const args = salvaged('{"path": "长文.md", "content": "第一行\n第二行 \\"引\\" \\u4f60\\n完 \\u59')
   expect(args).toEqual({ path: '长文.md', content: '第一行\n第二行 "引" 你\n完 ', __salvaged: true })
   expect((await save(args)).message).toContain('软件已把收到的 16 字落盘')
   expect((await save({ content: 'x', __salvaged: true })).message).toContain('本次调用只认出了 content')
@@ -126,5 +129,5 @@ test.each([
   ['append as a word', '{"path":"a", "append":true, "content":"x\\', { path: 'a', content: 'x', append: true }],
   ['append as a false word', '{"path":"a", "append":false', { path: 'a' }],
 ])('arguments in broken JSON: %s', (_what, text, found) => {
-  expect(salvageToolArgs(text)).toEqual(Object.keys(found).length > 0 ? { ...found, __salvaged: true } : {})
+  expect(salvaged(text)).toEqual(Object.keys(found).length > 0 ? { ...found, __salvaged: true } : {})
 })

@@ -121,7 +121,7 @@ test('no call leaves the folder, and every refusal reaches the model', async () 
   })
   expect(resultsIn(requests[1]!).map(({ message }) => message.split('：')[0])).toEqual([
     ...['保存失败', '保存失败', '保存失败', '运行失败'],
-    ...['仅支持运行 .py 脚本。', '缺少 path 参数', '未知工具'],
+    ...['仅支持运行 .py 脚本。', expect.stringContaining('参数不完整'), '未知工具'],
   ])
   expect(requests[1]!.body.messages[2]!.tool_calls![5]!.function.arguments).toBe('{}')
   expect([readdirSync(outside), readdirSync(join(dir, '..'))]).toEqual([['a.py'], ['demo']])

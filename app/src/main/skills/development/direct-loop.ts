@@ -1,8 +1,8 @@
 /** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
-import { parseObject } from '../../../shared/json'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { readArguments } from '../../../system/model-replies'
 import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
@@ -22,7 +22,8 @@ const RESULT_CHARS = 6000
 
 const CUT_CALL = {
   success: false,
-  message: '本次调用的参数因输出达到长度上限被截断，未执行。请缩短内容后重新完整调用，例如把长文件拆成几个较短的文件。',
+  message:
+    '本次调用的参数不完整（通常是输出达到长度上限被截断），未执行。请缩短内容后重新完整调用，例如把长文件拆成几个较短的文件。',
 }
 
 export async function runDirect(attempt: Attempt, userDataDir: string): Promise<void> {
@@ -113,19 +114,17 @@ class DirectLoop {
     this._attempt.session.tokens.output += output
   }
 
-  private async _carryOut({ text, reasoning, calls, finishReason }: ChatAnswer): Promise<void> {
+  private async _carryOut({ text, reasoning, calls }: ChatAnswer): Promise<void> {
     const { signal, push } = this._attempt
-    const broken = calls.filter(({ function: called }) => !parseObject(called.arguments))
+    const read = calls.map(call => ({ call, args: readArguments(call.function.arguments).object }))
     // Providers refuse a conversation in which an earlier call holds broken JSON.
-    for (const { function: called } of broken) called.arguments = '{}'
-    const cut = finishReason === 'length' ? broken : []
+    for (const { call, args } of read) call.function.arguments = JSON.stringify(args ?? {})
     this._messages.push({ role: 'assistant', content: text || null, reasoning_content: reasoning, tool_calls: calls })
-    for (const call of calls) {
+    for (const { call, args } of read) {
       const { id, function: called } = call
       signal.throwIfAborted()
-      const args = JSON.parse(called.arguments)
-      push('tool', { name: called.name || 'unknown', args })
-      const result = JSON.stringify(cut.includes(call) ? CUT_CALL : await this._perform(called.name, args))
+      push('tool', { name: called.name || 'unknown', args: args ?? {} })
+      const result = JSON.stringify(args ? await this._perform(called.name, args) : CUT_CALL)
       const content =
         result.length > RESULT_CHARS ? `${result.slice(0, RESULT_CHARS)}\n…（工具结果过长，已截断）` : result
       this._messages.push({ role: 'tool', tool_call_id: id, content })
