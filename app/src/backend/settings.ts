@@ -3,15 +3,15 @@
  * for the user, and each goes to its own provider only.
  */
 
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from '../main/connections/chat-models/credentials'
 import type { ModelGroup, ModelName } from '../main/connections/chat-models/harness'
 import { hostOf } from '../main/connections/chat-models/hints'
 import type { ModelConfig } from '../shared/connections/chat-models'
 import { PROVIDER_ADDRESSES } from '../shared/connections/providers'
-import { isRecord } from '../shared/json'
+import { isRecord, recordIn } from '../shared/json'
 import type { SecretProtector } from '../system/common'
+import { textToChange } from '../system/patient-reading'
 import { ensureDir } from '../system/util'
 import { replaceFile } from '../system/whole-files'
 import { Refusal } from './refusal'
@@ -142,11 +142,8 @@ export class BackendSettings {
   }
 
   private _read(name: string): Record<string, never> {
-    try {
-      return JSON.parse(readFileSync(join(this._folder, name), 'utf8'))
-    } catch {
-      return {}
-    }
+    // One that can't be read now ends the start: whatever is told next would be written over it.
+    return recordIn(textToChange(join(this._folder, name)) ?? '') as Record<string, never>
   }
 
   private _write(name: string, value: object): void {

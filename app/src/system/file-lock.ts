@@ -2,11 +2,11 @@
  * Keeps the writers of one file apart, in this process and in others, on this machine and on those that share the
  * folder. The lock is a file beside it, `NAME.lock`, which holds the writer's process id. Readers take none.
  */
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { readFile, rm, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { sleep } from './util'
-import { removeUnfinishedWrites } from './whole-files'
+import { forTheUser, removeUnfinishedWrites } from './whole-files'
 
 const GIVE_UP_MS = 30_000
 const STALE_MS = 60_000
@@ -69,7 +69,9 @@ function create(lock: string, holder: string, attempt = 1): boolean {
     if (code === 'EEXIST') return false
     // Windows says this of a file that is just being deleted, as well as of a folder that isn't ours.
     if (code === 'EPERM' && attempt < 50) return create(lock, holder, attempt + 1)
-    throw error
+    // On a full disk it is there, but empty, and would keep everybody waiting.
+    if (code === 'ENOSPC') rmSync(lock, { force: true })
+    throw forTheUser(error as NodeJS.ErrnoException)
   }
 }
 

@@ -18,7 +18,11 @@ export function insist<T>(action: () => T, isPatient = true): T {
   }
 }
 
-/** Nothing when there is no such file. Any other reason is an error, and so is a drive that is away. */
+/** For a file that is going to be written anew: nothing when there is none, and an error for any other reason. */
+export const textToChange = (file: string): string | undefined =>
+  insist(() => (existsSync(dirname(file)) ? readPresent(file) : undefined))
+
+/** The same at once, in a folder that must be there: without it, a drive is away. */
 export function readPresent(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8')

@@ -8,6 +8,8 @@ const KINDS: Record<string, string> = {
   agents: 'Agent',
   workflows: '多Agent编排记录',
   skills: '技能项',
+  'skills-system-deleted': '技能项',
+  'custom-system-skills': '技能项',
   'skill-tools': '技能内的工具',
   tools: '自定义工具',
   flows: '工具流程',

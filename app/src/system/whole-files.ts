@@ -102,7 +102,7 @@ export async function takePlaceOf(file: string, temporary: string, isWanted = ()
 }
 
 /** Whoever saves passes the message on to the page. */
-function forTheUser(error: NodeJS.ErrnoException): Error {
+export function forTheUser(error: NodeJS.ErrnoException): Error {
   const reasons: Record<string, string> = {
     ENOSPC: '磁盘空间不足',
     EDQUOT: '磁盘空间不足',

@@ -2,8 +2,9 @@
  * Whose skill a folder holds. Skill folders are shared by all scopes and with the agent backend, so a file among them
  * says which scope each one belongs to.
  */
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { recordIn } from '../../shared/json'
+import { textToChange } from '../../system/patient-reading'
 import { ensureDir } from '../../system/util'
 import { replaceFile } from '../../system/whole-files'
 
@@ -15,10 +16,11 @@ const OWNERS_FILE = '.owners.json'
 /** Writes the file only when the change made a difference. */
 export function changeOwners(skillsDir: string, change: (owners: Owners) => void): void {
   const file = join(skillsDir, OWNERS_FILE)
-  const owners = readOwners(file)
+  const stored = readOwners(file)
+  const owners = stored ?? new Map()
   const before = asText(owners)
   change(owners)
-  if (asText(owners) === before) return
+  if (!stored || asText(owners) === before) return
   try {
     ensureDir(skillsDir)
     replaceFile(file, asText(owners))
@@ -30,10 +32,11 @@ export function changeOwners(skillsDir: string, change: (owners: Owners) => void
 
 const asText = (owners: Owners): string => JSON.stringify(Object.fromEntries(owners), null, 2)
 
-function readOwners(file: string): Owners {
+/** None while the file can't be read, which is then left as it is. */
+function readOwners(file: string): Owners | undefined {
   try {
-    return new Map(Object.entries(JSON.parse(readFileSync(file, 'utf8')) ?? {}))
+    return new Map(Object.entries(recordIn(textToChange(file) ?? ''))) as Owners
   } catch {
-    return new Map()
+    return undefined
   }
 }

@@ -6,6 +6,7 @@ import type { SkillRecord } from '../../shared/skills'
 import { type Common, GUEST_SCOPE } from '../../system/common'
 import { nameKey } from '../../system/paths'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
+import { refusedToSave } from '../../system/storage'
 import { put } from '../../system/util'
 
 const DELETED_SYSTEM = 'skills-system-deleted'
@@ -33,8 +34,12 @@ export class SkillRecords {
 
   /** Shipped skills that the user removed or replaced. They never come back by themselves, in no scope. */
   get deletedSystem(): readonly string[] {
-    const { storeRead, secretProtector } = this._common
-    const read = (name: string) => storeRead<{ deletedSystem?: string[] }>(secretProtector(), name, {}).deletedSystem
+    const { storeRead, storeIsRefused, secretProtector } = this._common
+    const read = (name: string) => {
+      const { deletedSystem } = storeRead<{ deletedSystem?: string[] }>(secretProtector(), name, {})
+      if (storeIsRefused(name)) throw refusedToSave(name)
+      return deletedSystem
+    }
     return listOf(read(DELETED_SYSTEM) ?? read(BEFORE_SCOPES))
   }
 

@@ -1,5 +1,5 @@
 /** The block in the agent backend's profile that names the enabled plug-ins. The rest of that file belongs to others. */
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { McpPlugin } from '../../../shared/connections/external'
 import { writeWholeFile } from '../../../system/whole-files'
@@ -32,7 +32,7 @@ export function writeBlock(file: string, plugins: readonly McpPlugin[]): Promise
     ? [bytes.subarray(0, place[0]), Buffer.from(block), bytes.subarray(place[1])]
     : [bytes, Buffer.from(`${lineEnd}${block}\n`)]
   // It holds keys, so nobody else may read it.
-  return writeWholeFile(existsSync(file) ? realpathSync(file) : file, Buffer.concat(parts), 0o600)
+  return writeWholeFile(file, Buffer.concat(parts), 0o600)
 }
 
 const bytesOf = (file: string): Buffer => (existsSync(file) ? readFileSync(file) : Buffer.alloc(0))

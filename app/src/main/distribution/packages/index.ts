@@ -67,10 +67,12 @@ export class PackageService {
 
   /** What the installer has brought along, once: also a reset doesn't bring it back. Never fails. */
   autoImportSystemPackage(log: Log): void {
-    const { storeRead, storeWrite, secretProtector } = this._deps
+    const { storeRead, storeIsRefused, storeWrite, secretProtector } = this._deps
     const file = join(resourcesDir(), 'system-package', MANIFEST_FILE)
     try {
       if (!existsSync(file) || storeRead(secretProtector(), IMPORT_MARKER, { imported: false }).imported) return
+      // Imported again, it would replace what the user has changed since.
+      if (storeIsRefused(IMPORT_MARKER)) return
       const manifest = readManifest(file)
       if (!manifest) return
       installPackage(this._deps, file, manifest)

@@ -2,10 +2,11 @@
  * Which extracted triples a person has looked at: a file for each base, beside the store. Jobs and reviews take turns,
  * and each works on what the file holds at that moment, so that neither undoes the other.
  */
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { listIn, recordIn } from '../../../../shared/json'
 import type { ReviewAction, ReviewItem, ReviewStatus } from '../../../../shared/knowledge/triples'
 import type { Log } from '../../../../system/common'
+import { textToChange } from '../../../../system/patient-reading'
 import { asText, errorText, trimmed } from '../../../../system/util'
 import { writeJsonFile } from '../../../../system/whole-files'
 import type { TavrinService } from '..'
@@ -108,12 +109,8 @@ export class ReviewQueues {
 
   private _read(kbId: string): Queue {
     const empty = { kbId, kbName: '', updatedAt: 0, items: [] }
-    try {
-      const queue = JSON.parse(readFileSync(this._fileOf(kbId), 'utf8'))
-      return { ...empty, ...queue, items: queue.items.filter(Boolean) }
-    } catch {
-      return empty
-    }
+    const queue = recordIn(textToChange(this._fileOf(kbId)) ?? '')
+    return { ...empty, ...queue, items: listIn(queue.items).filter(Boolean) as ReviewItem[] }
   }
 
   private _fileOf(kbId: string): string {
