@@ -52,7 +52,8 @@ export async function runBackendTurn(turn: Turn): Promise<string> {
   try {
     return await oneTurn({ ...turn, cwd })
   } finally {
-    await rm(cwd, { recursive: true, force: true }).catch(() => {})
+    // A tool call that was stopped may still be writing.
+    await rm(cwd, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
   }
 }
 

@@ -2,7 +2,7 @@
  * `save_file`: a model writes a text file. Every write stays in the task's output folder, and every refusal tells the
  * model the exact form of a correct retry.
  */
-import { appendFile, mkdir, stat } from 'node:fs/promises'
+import { appendFile, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
 import { isFileName, isLocalAbsolute } from '../../../system/paths'
@@ -90,7 +90,6 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
   const { content, fixed } = fixPathsInContent(writing.content, [path, dirname(path), outputDir])
   try {
     refuseSpecialNames(relative(resolve(outputDir), path))
-    await mkdir(dirname(path), { recursive: true })
     const existing = await statOf(path)
     // A pipe or a device would swallow the text, or wait for a reader for ever.
     if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
