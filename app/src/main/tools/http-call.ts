@@ -4,7 +4,7 @@ import { request as requestHttps } from 'node:https'
 import { isWebAddress } from '../../shared/addresses'
 import { parseJson } from '../../shared/json'
 import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
-import { errorText } from '../../system/util'
+import { asText, errorText } from '../../system/util'
 import { keyMask } from '../connections/external/masking'
 import { beginningOf, cut, failure, STOPPED, secondsOf } from './call'
 import { requestOf } from './http-request'
@@ -56,10 +56,13 @@ const reasonOf = (error: unknown): string => errorText(error instanceof Aggregat
 const givenTo = ({ baseUrl, path, headers, bodyTemplate }: HttpBinding, params: readonly ToolParam[]) => ({
   url: baseUrl + path,
   headers,
-  env: Object.fromEntries([
-    ...params.map(param => [param.orig || param.name, param.default]),
-    ...[...(bodyTemplate ?? '').matchAll(/([\w-]+)"?\s*[:=]\s*"?([^"&{}]+)/g)].map(([, name, value]) => [name, value]),
-  ]),
+  others: [
+    ...params.map(param => [param.orig || param.name, param.default] as const),
+    ...Array.from(
+      asText(bodyTemplate).matchAll(/([\w-]+)"?\s*[:=]\s*"?([^"&{}]+)/g),
+      ([, name, value]) => [name!, value] as const,
+    ),
+  ],
 })
 
 function outcomeOf(

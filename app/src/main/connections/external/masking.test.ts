@@ -17,6 +17,11 @@ test.each([
   ],
   [{ args: ['-e', 'DB_PASSWORD=abcd1234', '--header', 'X-Key: efgh5678'] }, 'abcd1234 efgh5678', '*** ***'],
   [{ args: ['postgres://postgres:abcd%401234@db/tenders'] }, 'postgres abcd@1234 tenders', 'postgres *** tenders'],
+  [
+    { env: { HEADERS: '{"Authorization":"Bearer abcd1234","Version":"2022-06-28"}' } },
+    'abcd1234 2022-06-28',
+    '*** 2022-06-28',
+  ],
   [{ url: 'http://h/mcp?key=abcd1234&project=bridge-17' }, 'abcd1234 bridge-17', '*** bridge-17'],
   [{ url: 'http://%zz:abcd1234@h/' }, 'abcd1234', '***'],
 ])('of %j only the keys are masked in an answer', (given, answer, masked) => {

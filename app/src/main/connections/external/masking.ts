@@ -1,6 +1,6 @@
 /** What may be quoted of addresses, command lines and the words of services: all of it ends up in logs, in the records of tasks and with models. */
 import type { McpPlugin } from '../../../shared/connections/external'
-import { isRecord, listOf } from '../../../shared/json'
+import { isRecord, listOf, parseObject, textOrJson } from '../../../shared/json'
 import { asText, percentDecoded } from '../../../system/util'
 
 const MASK = '***'
@@ -20,49 +20,55 @@ export const maskCommandLine = (words: readonly string[]): string => maskWords(w
 /** Servers quote the key that they refuse, and some print their whole configuration. */
 export const withoutSecretsOf = (plugin: Partial<McpPlugin>, text: string): string => without(secretsOf(plugin), text)
 
+type Named = readonly [name: string, value: unknown]
+
 /** What a plug-in or a service was given. */
-interface Given {
-  url?: string
-  headers?: Record<string, string>
-  args?: readonly string[]
-  /** Whatever else it got under a name. */
-  env?: Record<string, unknown>
+interface Given extends Partial<Pick<McpPlugin, 'url' | 'headers' | 'args' | 'env'>> {
+  others?: readonly Named[]
 }
 
 /**
  * Takes the keys out of what a plug-in or a service answers: some repeat them. What else they were given stays, since a
  * model works with it, as with a folder or the number of a project.
  */
-export function keyMask({ url, headers, args, env }: Given): <Value>(answer: Value) => Value {
-  const given = [...Object.entries({ ...env, ...headers }), ...namedWords(listOf(args).map(asText)), ['', url] as const]
-  const keys = given.flatMap(([name, value]) => keysIn(name, asText(value))).filter(isLongEnough)
-  const written = new Set(keys.flatMap(key => [key, encodeURIComponent(key)]))
-  const secrets = [...written].sort(longestFirst)
+export function keyMask(given: Given): <Value>(answer: Value) => Value {
+  const keys = keysOf(given).flatMap(key => [key, encodeURIComponent(key.toWellFormed())])
+  const secrets = [...new Set(keys)].filter(isLongEnough).sort(longestFirst)
   return answer => (secrets.length > 0 ? changeTexts(answer, text => without(secrets, text)) : answer)
+}
+
+function keysOf({ url, headers, args, env, others = [] }: Given): string[] {
+  const named: Named[] = [env, headers].flatMap(record => Object.entries(record ?? {}))
+  const given: Named[] = [...named, ...namedWords(listOf(args).map(asText)), ...others, ['', url]]
+  return given.flatMap(keysIn)
 }
 
 /** Not "keyword" or "max_tokens". */
 const KEY_NAME =
-  /(^|[_-]|api|access|app|secret|private)key$|token$|secret$|pass(word|wd|phrase)?$|auth(orization)?$|cookie$|credentials?$/i
+  /(^|[_-]|api|access|app|secret|private)keys?$|token$|secrets?$|pass(word|wd|phrase)?$|pwd$|_pat$|auth(orization)?$|cookie$|credentials?$/i
 /** As the keys of well-known providers begin. */
 const KEY_BEGINNING = /^(sk-|gh[opsu]_|github_pat_|glpat-|xox[a-z]-|hf_|AIza|AKIA|eyJ)/
 /** Where a key is kept is no secret. */
 const PATH = /^(~|\.{0,2}\/[\w.-]+\/|[a-z]:[\\/])/i
 
-function keysIn(name: string, value: string): string[] {
+function keysIn([name, given]: Named): string[] {
+  const value = textOrJson(given)
+  // Some plug-ins take all their headers in one variable.
+  const members = parseObject(value)
+  if (members) return Object.entries(members).flatMap(keysIn)
   const address = value.includes('://') && URL.parse(value)
   if (address) {
     const { username, password, searchParams } = address
     const [user, word] = [username, password].map(percentDecoded)
     const login = word ? [word, Buffer.from(`${user}:${word}`).toString('base64')] : [user!]
-    return [...login, ...[...searchParams].flatMap(([name, value]) => keysIn(name, value))]
+    return [...login, ...[...searchParams].flatMap(keysIn)]
   }
   const last = value.split(' ').at(-1)!
   return (KEY_NAME.test(name) || KEY_BEGINNING.test(last)) && !PATH.test(value) ? [value, last] : []
 }
 
 /** The words of a command line with the names of the options that they belong to. */
-const namedWords = (words: readonly string[]): (readonly [name: string, value: string])[] =>
+const namedWords = (words: readonly string[]): Named[] =>
   words.map((word, index) => {
     const [, name, value] = /^([\w./-]+)[=:]\s*(?!\/)(.+)$/s.exec(word) ?? []
     return name && value ? [name, value] : [/^-+([\w-]+)$/.exec(words[index - 1] ?? '')?.[1] ?? '', word]
@@ -110,7 +116,8 @@ const without = (secrets: readonly string[], text: string): string =>
   secrets.reduce((rest, secret) => rest.replaceAll(secret, MASK), text)
 
 /** The longest comes first, because it may hold another. */
-function secretsOf({ args, env, url, headers }: Partial<McpPlugin>): string[] {
+function secretsOf(plugin: Partial<McpPlugin>): string[] {
+  const { args, env, url, headers } = plugin
   const words = Array.isArray(args) ? args.map(asText) : []
   const masked = maskWords(words)
   const given = [
@@ -118,8 +125,7 @@ function secretsOf({ args, env, url, headers }: Partial<McpPlugin>): string[] {
     ...Object.values(headers ?? {}),
     ...words.filter((word, index) => word !== masked[index]),
   ]
-  return [...given, url]
-    .flatMap(value => secretsIn(asText(value)))
+  return [...[...given, url].flatMap(value => secretsIn(asText(value))), ...keysOf(plugin)]
     .filter(isLongEnough)
     .sort(longestFirst)
 }
