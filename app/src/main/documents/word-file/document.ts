@@ -1,0 +1,121 @@
+/** One Word document with all that its text refers to: styles, lists, notes, comments, joined files and drawings. */
+import type { Block } from './blocks'
+import { chartBlocks, diagramBlocks } from './drawings'
+import { joinedText } from './joined-files'
+import { Numbering } from './numbering'
+import { type Relation, WordPackage } from './package'
+import { BlockReader, type Resources } from './reader'
+import { isOn, Styles, switchOf } from './styles'
+import { lineOf } from './text'
+import { attributeOf, elementsOf, type XmlElement } from './xml'
+
+/** Files joined to joined files: nobody goes deeper than this. */
+const MOST_JOINS = 3
+const BODY = ['w:document', 'w:body', 'w:sdt', 'w:sdtContent', 'w:customXml']
+
+export class WordDocument {
+  private constructor(
+    private readonly _package: WordPackage,
+    private readonly _main: string,
+    private readonly _relations: Map<string, Relation>,
+    private readonly _reader: BlockReader,
+    /** What they say, by id. Those that somebody has settled are left out. */
+    readonly comments: Map<string, string>,
+  ) {}
+
+  static async open(path: string): Promise<WordDocument> {
+    const file = await WordPackage.open(path)
+    try {
+      return await WordDocument._in(file)
+    } catch (error) {
+      file.close()
+      throw error
+    }
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    this._package.close()
+  }
+
+  private static async _in(file: WordPackage, joins = 0): Promise<WordDocument> {
+    const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
+    const main = start?.part ?? 'word/document.xml'
+    if (!file.has(main)) throw new Error('不是有效的 Word 文档（.docx）：缺少正文')
+    const relations = await file.relations(main)
+    const partOf = (type: string) => [...relations.values()].find(relation => relation.type === type)?.part
+    const styles = new Styles(await file.root(partOf('styles')))
+    const resources: Resources = {
+      styles,
+      numbering: new Numbering(await file.root(partOf('numbering')), styles),
+      footnotes: await notesIn(file, partOf('footnotes'), 'w:footnotes'),
+      endnotes: await notesIn(file, partOf('endnotes'), 'w:endnotes'),
+      inserts: await WordDocument._inserts(file, relations, joins),
+      hasEvenPages: switchOf(await file.root(partOf('settings')), 'w:evenAndOddHeaders') ?? false,
+    }
+    const reader = new BlockReader(resources)
+    const settled = await settledComments(file, partOf('commentsExtended'))
+    const comments = new Map<string, string>()
+    for await (const comment of file.elements(partOf('comments'), ['w:comments'])) {
+      const isSettled = elementsOf(comment).some(paragraph => settled.has(attributeOf(paragraph, 'paraId') ?? ''))
+      if (!isSettled) comments.set(attributeOf(comment, 'id') ?? '', lineOf(reader.whole(elementsOf(comment))))
+    }
+    return new WordDocument(file, main, relations, reader, comments)
+  }
+
+  async *blocks(): AsyncGenerator<Block> {
+    for await (const element of this._package.elements(this._main, BODY)) yield* this._reader.blocks([element])
+    yield* this._reader.rest()
+  }
+
+  /** Known once all blocks are read. A text that stands on several kinds of pages comes once, a mere page number never. */
+  async pageTexts(): Promise<string[]> {
+    const texts = new Set<string>()
+    for (const id of this._reader.pageTexts) {
+      const { type = '', part } = this._relations.get(id) ?? {}
+      const text = lineOf(this._reader.whole(elementsOf(await this._package.root(part))))
+      if (/\p{L}/u.test(text.replace(/[第共页]|page|of/gi, '')))
+        texts.add(`【${type === 'footer' ? '页脚' : '页眉'}】${text}`)
+    }
+    return [...texts]
+  }
+
+  /** What stands in parts of its own, by the id under which the text refers to it. */
+  private static async _inserts(
+    file: WordPackage,
+    relations: Map<string, Relation>,
+    joins: number,
+  ): Promise<Map<string, Block[]>> {
+    const inserts = new Map<string, Block[]>()
+    for (const [id, { type, part }] of relations) {
+      if (type === 'chart') inserts.set(id, chartBlocks(await file.root(part)))
+      else if (type === 'diagramData') inserts.set(id, diagramBlocks(await file.root(part)))
+      else if (type === 'aFChunk') inserts.set(id, await WordDocument._joined(file, part, joins + 1))
+    }
+    return inserts
+  }
+
+  private static async _joined(file: WordPackage, part: string, joins: number): Promise<Block[]> {
+    const bytes = await file.bytesOf(part)
+    if (joins > MOST_JOINS || bytes.toString('latin1', 0, 2) !== 'PK') return joinedText(part, bytes)
+    const document = await WordDocument._in(await file.inner(bytes), joins)
+    const blocks: Block[] = []
+    for await (const block of document.blocks()) blocks.push(block)
+    return blocks
+  }
+}
+
+/** Those that somebody has ticked off, by the ids of their paragraphs. An answer goes with its comment. */
+async function settledComments(file: WordPackage, part: string | undefined): Promise<Set<string>> {
+  const settled = new Set<string>()
+  for (const comment of elementsOf(await file.root(part))) {
+    const isSettled = isOn(attributeOf(comment, 'done')) || settled.has(attributeOf(comment, 'paraIdParent') ?? '')
+    if (isSettled) settled.add(attributeOf(comment, 'paraId') ?? '')
+  }
+  return settled
+}
+
+async function notesIn(file: WordPackage, part: string | undefined, list: string): Promise<Map<string, XmlElement>> {
+  const notes = new Map<string, XmlElement>()
+  for await (const note of file.elements(part, [list])) notes.set(attributeOf(note, 'id') ?? '', note)
+  return notes
+}

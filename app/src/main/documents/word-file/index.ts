@@ -1,0 +1,45 @@
+/**
+ * Word files (.docx), read as Word shows them: with automatic numbers, ticks, notes and formulas, with what was
+ * inserted under tracking, and without what was removed or hidden. This runs in workers only.
+ *
+ * `package.ts` unpacks the parts, `xml.ts` reads them element by element, `document.ts` gathers what the text refers to,
+ * and `reader.ts` makes blocks of it. `text.ts` and `marks.ts` tell what the blocks say, each as it comes, so that a
+ * long document needs little memory.
+ */
+import { WordDocument } from './document'
+import { type DocxMark, type MarkedText, MarkFinder } from './marks'
+import { TextWriter, type WordHeading } from './text'
+
+export type { DocxMark, MarkedText, WordHeading }
+
+export interface WordText {
+  /** Paragraphs are apart by an empty line. A table's row is a line, with tabs between its cells. */
+  text: string
+  headings: WordHeading[]
+}
+
+/** Headers, footers and comments stand behind the text, where they are wanted. */
+export async function readWordText(
+  path: string,
+  wanted: { pages?: boolean; comments?: boolean } = {},
+): Promise<WordText> {
+  await using document = await WordDocument.open(path)
+  const writer = new TextWriter()
+  const marks = new MarkFinder(document.comments)
+  for await (const block of document.blocks()) {
+    writer.add(block)
+    if (wanted.comments && document.comments.size > 0) marks.add(block)
+  }
+  const comments = marks
+    .found()
+    .marks.flatMap(({ t, comment }) => (comment ? `【批注】「${t.trim()}」：${comment}` : []))
+  const behind = [...(wanted.pages ? await document.pageTexts() : []), ...comments]
+  return { text: writer.text() + behind.map(text => `${text}\n\n`).join(''), headings: writer.headings }
+}
+
+export async function readMarkedText(path: string): Promise<MarkedText> {
+  await using document = await WordDocument.open(path)
+  const marks = new MarkFinder(document.comments)
+  for await (const block of document.blocks()) marks.add(block)
+  return marks.found()
+}

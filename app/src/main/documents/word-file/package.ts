@@ -1,0 +1,116 @@
+/** A Word file is a zip package of XML, pictures and other files. Only the parts that are asked for are unpacked. */
+import { posix } from 'node:path'
+import { type Entry, fromBufferPromise, openPromise, type ZipFile } from 'yauzl'
+import { readBeginning } from '../../../system/util'
+import { attributeOf, type XmlElement, XmlReader } from './xml'
+
+const MB = 1024 * 1024
+/**
+ * Over all parts that are read, so that pictures don't count. The longest documents stay far below it, but a file of
+ * some kilobytes can be made to unpack to many gigabytes.
+ */
+const MAX_UNPACKED = 400 * MB
+const OLD_OFFICE_FILE = 'd0cf11e0'
+
+export interface Relation {
+  /** The last word of its address, such as "header". */
+  type: string
+  part: string
+}
+
+export class WordPackage {
+  private constructor(
+    private readonly _zip: ZipFile,
+    private readonly _entries: Map<string, Entry>,
+    private readonly _unpacked: { bytes: number },
+  ) {}
+
+  static async open(path: string): Promise<WordPackage> {
+    return WordPackage._over(await openPromise(path, OPTIONS).catch(error => refuse(error, path)), { bytes: 0 })
+  }
+
+  /** A Word file that was a part of this one. What it unpacks counts with the rest. */
+  async inner(bytes: Buffer): Promise<WordPackage> {
+    return WordPackage._over(await fromBufferPromise(bytes, OPTIONS), this._unpacked)
+  }
+
+  private static async _over(zip: ZipFile, unpacked: { bytes: number }): Promise<WordPackage> {
+    const entries = new Map<string, Entry>()
+    for await (const entry of zip.eachEntry()) entries.set(keyOf(entry.fileNameRaw.toString()), entry)
+    return new WordPackage(zip, entries, unpacked)
+  }
+
+  has(part: string): boolean {
+    return this._entries.has(keyOf(part))
+  }
+
+  close(): void {
+    this._zip.close()
+  }
+
+  /** Those inside nothing but `containers`, one by one. None where the part is missing. */
+  async *elements(part: string | undefined, containers: readonly string[] = []): AsyncGenerator<XmlElement> {
+    const reader = new XmlReader(containers)
+    let decoder: InstanceType<typeof TextDecoder> | undefined
+    for await (const piece of this._pieces(part)) {
+      decoder ??= new TextDecoder(encodingOf(piece))
+      yield* reader.read(decoder.decode(piece, { stream: true }))
+    }
+  }
+
+  async root(part: string | undefined): Promise<XmlElement | undefined> {
+    for await (const element of this.elements(part)) return element
+    return undefined
+  }
+
+  async bytesOf(part: string): Promise<Buffer> {
+    const pieces: Buffer[] = []
+    for await (const piece of this._pieces(part)) pieces.push(piece)
+    return Buffer.concat(pieces)
+  }
+
+  /** What a part refers to, by id; that of the package itself without a part. Nothing outside the file is among it. */
+  async relations(part = ''): Promise<Map<string, Relation>> {
+    const relations = new Map<string, Relation>()
+    const list = posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`)
+    for await (const relation of this.elements(list, ['Relationships'])) {
+      const target = attributeOf(relation, 'Target')
+      if (!target || attributeOf(relation, 'TargetMode') === 'External') continue
+      relations.set(attributeOf(relation, 'Id') ?? '', {
+        type: attributeOf(relation, 'Type')?.split('/').at(-1) ?? '',
+        part: posix.resolve('/', posix.dirname(part), target.replaceAll('\\', '/')).slice(1),
+      })
+    }
+    return relations
+  }
+
+  private async *_pieces(part = ''): AsyncGenerator<Buffer> {
+    const entry = this._entries.get(keyOf(part))
+    if (!entry) return
+    for await (const piece of await this._zip.openReadStreamPromise(entry)) {
+      this._unpacked.bytes += piece.length
+      if (this._unpacked.bytes > MAX_UNPACKED) {
+        throw new Error(`Word 文档的正文解压后超过 ${MAX_UNPACKED / MB}MB，无法读取，请拆分后再试`)
+      }
+      yield piece
+    }
+  }
+}
+
+/** Some programs write other sizes, separators or letters of names than the format demands. */
+const OPTIONS = { autoClose: false, decodeStrings: false, validateEntrySizes: false }
+
+const keyOf = (name: string): string => name.replaceAll('\\', '/').replace(/^\//, '').toLowerCase()
+
+const encodingOf = (beginning: Buffer): string =>
+  beginning[0] === 0xff ? 'utf-16le' : beginning[0] === 0xfe ? 'utf-16be' : 'utf-8'
+
+function refuse(error: NodeJS.ErrnoException, path: string): never {
+  if (error.code) throw error
+  throw new Error(
+    readBeginning(path, 4).toString('hex') === OLD_OFFICE_FILE
+      ? '文档设有打开密码，或是旧版 .doc 文件，请在 Word 中另存为不加密的 .docx 后再试'
+      : '不是有效的 Word 文档（.docx），文件可能已损坏或未写完',
+    { cause: error },
+  )
+}

@@ -1,0 +1,100 @@
+/** Blocks as plain text: paragraphs apart by an empty line, a table's rows in lines, with tabs between the cells. */
+import type { Block, Note, Paragraph, Run } from './blocks'
+import { lowered, raised } from './scripts'
+
+export interface WordHeading {
+  /** Where its line begins in the text. */
+  offset: number
+  /** From 1. */
+  level: number
+  /** With its number. */
+  title: string
+}
+
+export class TextWriter {
+  readonly headings: WordHeading[] = []
+  private readonly _pieces: string[] = []
+  private _length = 0
+
+  text(): string {
+    return this._pieces.join('')
+  }
+
+  add(block: Block): void {
+    const notes: Note[] = []
+    if ('rows' in block) {
+      for (const cells of block.rows) this._row(cells, notes)
+      this._write('\n')
+    } else {
+      const text = paragraphText(block)
+      const title = block.level > 0 ? text.trim() : ''
+      if (title) this.headings.push({ offset: this._length, level: block.level, title })
+      this._write(`${text}\n\n`)
+      for (const box of block.boxes) this.add(box)
+      notes.push(...block.notes)
+    }
+    // Right behind, so that a passage brings its notes along.
+    for (const note of notes) this._write(`${noteText(note)}\n\n`)
+  }
+
+  private _row(cells: Block[][], notes: Note[]): void {
+    if (cells.length > 1) {
+      this._write(`${cells.map(cell => lineOf(cell, notes)).join('\t')}\n`)
+      return
+    }
+    // Many documents stand in a frame of one cell. Their paragraphs and tables stay what they are.
+    const inner = new TextWriter()
+    for (const block of cells[0] ?? []) inner.add(block)
+    const text = inner.text()
+    const shift = this._length - (text.length - text.trimStart().length)
+    for (const heading of inner.headings) this.headings.push({ ...heading, offset: heading.offset + shift })
+    this._write(`${text.trim()}\n`)
+  }
+
+  private _write(text: string): void {
+    this._pieces.push(text)
+    this._length += text.length
+  }
+}
+
+export const noteText = ({ label, blocks }: Note): string => `${label} ${lineOf(blocks)}`
+
+/** A cell must not break its row, nor move the ones behind it. */
+export function lineOf(blocks: Block[], notes: Note[] = []): string {
+  const linesOf = (block: Block): string[] => {
+    if ('rows' in block) {
+      const rows = block.rows.map(cells => cells.map(cell => lineOf(cell, notes)).filter(Boolean))
+      return [rows.map(cells => cells.join(' ')).join('；')]
+    }
+    notes.push(...block.notes)
+    return [paragraphText(block), ...block.boxes.flatMap(linesOf)]
+  }
+  return blocks
+    .flatMap(linesOf)
+    .map(line => line.trim())
+    .filter(Boolean)
+    .join(' ')
+    .replace(/\s*[\t\n]\s*/g, ' ')
+}
+
+export function paragraphText({ number, runs }: Paragraph): string {
+  let text = number
+  for (let at = 0; at < runs.length; ) {
+    const { isStruck } = runs[at]!
+    let piece = ''
+    for (; runs[at]?.isStruck === isStruck; at++) piece += scriptText(runs[at]!, text + piece, runs[at + 1]?.text)
+    text += isStruck ? struck(piece) : piece
+  }
+  return text
+}
+
+/** What is struck through no longer holds, and must not run into what does. */
+const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~$&~~')
+
+/** Raised figures are powers, units or references. Lowered ones are mistaken only beside other figures. */
+function scriptText({ text, raised: place }: Run, before: string, next = ''): string {
+  if (place > 0 && /^[\d+\-−=()n]+$/.test(text)) return raised(text)
+  if (place > 0 && /[\d)]$/.test(before) && /^[\d.+\-−]+$/.test(text)) return raised(text)
+  if (place < 0 && /^\d+$/.test(text) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(text)
+  return text
+}
