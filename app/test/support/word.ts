@@ -1,5 +1,7 @@
 /** Word files as python-docx reads and writes them, so that our own code isn't its own judge. */
 import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { strToU8, zipSync } from 'fflate'
 import { findPython } from '../../src/system/interpreters'
 
 /** Runs lines that have the document as `d`; `show(value)` answers a value. */
@@ -37,3 +39,36 @@ export const paragraphsOf = (file: string): string[] =>
 pictures = lambda p: ['<%d>' % d.part.related_parts[id].image.px_width for id in p._p.xpath('.//a:blip/@r:embed')]
 show([p.text + ''.join(pictures(p)) for p in d.paragraphs])`,
   )
+
+const NAMESPACES =
+  'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" ' +
+  'xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml" ' +
+  'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math" ' +
+  'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" ' +
+  'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"'
+const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+
+/**
+ * A Word file of the XML that programs write. Other parts are named by their kind, such as `footnotes`, and have that as
+ * their id.
+ */
+export function writeWordXml(file: string, body: string, parts: Record<string, string | Uint8Array> = {}): string {
+  const relation = (id: string, type: string, target: string) =>
+    `<Relationship Id="${id}" Type="${RELATIONS}/${type}" Target="${target}"/>`
+  const relations = (list: string[]) =>
+    `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${list.join('')}</Relationships>`
+  const files = Object.entries(parts).map(([kind, content]) => [
+    `word/${kind}.xml`,
+    typeof content === 'string' ? strToU8(content.replace(/^<[\w:]+/, `$& ${NAMESPACES}`)) : content,
+  ])
+  const package_ = {
+    '_rels/.rels': strToU8(relations([relation('main', 'officeDocument', 'word/document.xml')])),
+    'word/document.xml': strToU8(`<w:document ${NAMESPACES}><w:body>${body}</w:body></w:document>`),
+    'word/_rels/document.xml.rels': strToU8(
+      relations(Object.keys(parts).map(kind => relation(kind, kind.replace(/\d+$/, ''), `${kind}.xml`))),
+    ),
+    ...Object.fromEntries(files),
+  }
+  writeFileSync(file, zipSync(package_))
+  return file
+}

@@ -2,29 +2,48 @@
 import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { askWorker, startWorker } from '../../system/workers'
+import type { MarkedText, WordText } from './word-file'
 
-export type DocumentKind = 'docx' | 'workbook' | 'csv' | 'text' | 'pdf-streams'
+/** A Word file also comes as its body alone, without headers, footers and comments. */
+export type DocumentKind = 'docx' | 'docx-body' | 'workbook' | 'csv' | 'text' | 'pdf-streams'
 
 /** Fails with the reader's own message when the file is broken, locked or something else than it says. */
-export const readDocumentText = (kind: DocumentKind, path: string): Promise<string> =>
-  askWorker('document-text', { kind, path })
+export const readDocumentText = (kind: DocumentKind, path: string): Promise<string> => ask({ kind, path })
+
+export const readMarkedText = (path: string): Promise<MarkedText> => ask({ kind: 'docx-marks', path })
 
 /** Sheets come as lines of CSV: all of them, each below its name, or the first one alone. */
 type WholeTextKind = 'docx' | 'text' | 'sheets' | 'first-sheet'
 
 /** For what is indexed or imported, where no end may be missing. Fails like `readDocumentText`. */
-export const readWholeText = (kind: WholeTextKind, path: string): Promise<string> =>
-  askWorker('document-text', { kind, path, isWhole: true })
+export const readWholeText = (kind: WholeTextKind, path: string): Promise<string> => ask({ kind, path, isWhole: true })
+
+/** Also a small file can hold more than the whole machine has room for. */
+const MEMORY = { maxOldGenerationSizeMb: 1536 }
+
+const ask = <Answer>(what: { kind: string; path: string; isWhole?: boolean }): Promise<Answer> =>
+  askWorker<Answer>('document-text', what, MEMORY).catch(refuse)
+
+function refuse(error: NodeJS.ErrnoException): never {
+  if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
+  throw new Error('文件内容过大，超出可用内存，无法读取，请拆分后再试', { cause: error })
+}
 
 /** All the text that a PDF holds as text; little or none for a scan. */
 export const readPdfText = (path: string): Promise<string> => askWorker('pdf-text', path)
+
+/**
+ * The reader that makes the texts of Word files. To be raised when the same file would give another text, so that what
+ * was made of the old one can be made anew. Texts that name no reader come from the first.
+ */
+export const WORD_READER_VERSION = 2
 
 /** Reads many Word files whole, one after the other, in one thread. A broken one has no text. */
 export class WordFileReader {
   private _worker: Worker | undefined
 
-  async read(path: string): Promise<string> {
-    this._worker ??= startWorker('document-text', { kind: 'docx-series' })
+  async read(path: string): Promise<WordText> {
+    this._worker ??= startWorker('document-text', { kind: 'docx-series' }, MEMORY)
     this._worker.postMessage(path)
     try {
       return (await once(this._worker, 'message'))[0]

@@ -5,13 +5,16 @@
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { type CellObject, read, type WorkBook, type WorkSheet } from '@e965/xlsx'
-import mammoth from 'mammoth'
 import { decodeText } from '../../system/util'
+import { readMarkedText, readWordText } from './word-file'
 
 const { kind, path, isWhole } = workerData as { kind: string; path: string; isWhole?: boolean }
 
-const readers: Record<string, () => string | Promise<string>> = {
-  docx: async () => shorten(await readWordFile(path)),
+const readers: Record<string, () => unknown> = {
+  // Comments are for whoever works on the document, not for what is made of its facts.
+  docx: async () => shorten((await readWordText(path, { pages: true, comments: !isWhole })).text),
+  'docx-body': async () => shorten((await readWordText(path)).text),
+  'docx-marks': () => readMarkedText(path),
   workbook: () => shorten(sheetText(readWorkbook(readFileSync(path)))),
   csv: readCsv,
   sheets: () => {
@@ -33,32 +36,6 @@ const CUT_NOTE = '\n…（内容过长已截断）'
 
 const shorten = (text: string): string =>
   text.length > MAX_CHARS && !isWhole ? text.slice(0, MAX_CHARS) + CUT_NOTE : text
-
-interface WordElement {
-  type: string
-  value?: string
-  children?: WordElement[]
-}
-
-/** The library's own plain text joins lines that are broken within a paragraph, and knows no rows of a table. */
-async function readWordFile(path: string): Promise<string> {
-  let text = ''
-  const transformDocument = (document: WordElement) => {
-    text = wordText(document)
-    return { ...document, children: [] }
-  }
-  await mammoth.convertToHtml({ path }, { transformDocument })
-  return text
-}
-
-function wordText({ type, value = '', children = [] }: WordElement): string {
-  if (type === 'text') return value
-  if (type === 'tab') return '\t'
-  if (type === 'break') return '\n'
-  if (type === 'tableRow') return `${children.map(cell => wordText(cell).trim()).join('\t')}\n`
-  const text = children.map(wordText).join('')
-  return type === 'paragraph' ? `${text}\n\n` : type === 'table' ? `${text}\n` : text
-}
 
 /**
  * Sheets as lists of rows, which hold only the cells that are there. What is text in the file stays as it stands:
@@ -149,6 +126,8 @@ function readPdfStreams(): string {
 }
 
 // A failure ends the thread and so reaches the one who asked. In a series it costs only its own file's text.
-const answer = (text: string) => parentPort?.postMessage(text)
-if (kind === 'docx-series') parentPort?.on('message', file => void readWordFile(file).then(answer, () => answer('')))
-else void Promise.resolve().then(readers[kind]).then(answer)
+const answer = (text: unknown) => parentPort?.postMessage(text)
+if (kind === 'docx-series') {
+  const read = (file: string) => readWordText(file, { pages: true }).catch(() => ({ text: '', headings: [] }))
+  parentPort?.on('message', file => void read(file).then(answer))
+} else void Promise.resolve().then(readers[kind]).then(answer)

@@ -25,7 +25,8 @@ try {
 [Console]::Out.Write($text)
 `
 
-export const readDocxText = (path: string): Promise<string> => readDocumentText('docx', path)
+/** Without what stands around the text, which would get into the middle of whatever it is joined to. */
+export const readDocxText = (path: string): Promise<string> => readDocumentText('docx-body', path)
 
 /** Old Word files are read by Word itself. Where it is missing or refuses, the text is empty. */
 export async function readDocText(path: string): Promise<string> {

@@ -1,5 +1,7 @@
 /** A Word file is a zip package of XML, pictures and other files. Only the parts that are asked for are unpacked. */
 import { posix } from 'node:path'
+import { pipeline } from 'node:stream'
+import { createInflateRaw } from 'node:zlib'
 import { type Entry, fromBufferPromise, openPromise, type ZipFile } from 'yauzl'
 import { readBeginning } from '../../../system/util'
 import { attributeOf, type XmlElement, XmlReader } from './xml'
@@ -9,7 +11,9 @@ const MB = 1024 * 1024
  * Over all parts that are read, so that pictures don't count. The longest documents stay far below it, but a file of
  * some kilobytes can be made to unpack to many gigabytes.
  */
-const MAX_UNPACKED = 400 * MB
+const MAX_UNPACKED = 256 * MB
+const PIECE = 256 * 1024
+const DEFLATED = 8
 const OLD_OFFICE_FILE = 'd0cf11e0'
 
 export interface Relation {
@@ -87,13 +91,23 @@ export class WordPackage {
   private async *_pieces(part = ''): AsyncGenerator<Buffer> {
     const entry = this._entries.get(keyOf(part))
     if (!entry) return
-    for await (const piece of await this._zip.openReadStreamPromise(entry)) {
+    // What the file says of its sizes spares the trouble, but needn't be true.
+    this._checkSize(entry.uncompressedSize)
+    const isPacked = entry.compressionMethod === DEFLATED
+    const content = await this._zip.openReadStreamPromise(entry, isPacked ? { decodeFileData: false } : {})
+    // In larger pieces than the library's own, which halves the time for a long document.
+    for await (const piece of isPacked
+      ? pipeline(content, createInflateRaw({ chunkSize: PIECE }), () => {})
+      : content) {
+      this._checkSize(piece.length)
       this._unpacked.bytes += piece.length
-      if (this._unpacked.bytes > MAX_UNPACKED) {
-        throw new Error(`Word 文档的正文解压后超过 ${MAX_UNPACKED / MB}MB，无法读取，请拆分后再试`)
-      }
       yield piece
     }
+  }
+
+  private _checkSize(more: number): void {
+    if (this._unpacked.bytes + more <= MAX_UNPACKED) return
+    throw new Error(`Word 文档的正文解压后超过 ${MAX_UNPACKED / MB}MB，无法读取，请拆分后再试`)
   }
 }
 

@@ -13,6 +13,8 @@ const MAX_DEPTH = 1500
 /** Old drawings carry whole pictures in an attribute. */
 const LONGEST_TAG = 16 * 1024 * 1024
 const LONGEST_ENTITY = 12
+/** Most elements are empty. */
+const NONE: XmlElement['children'] = []
 const ODD_STRUCTURE = '文档内部结构异常，无法读取'
 
 const PREFIXES: [RegExp, string][] = [
@@ -65,7 +67,7 @@ export class XmlReader {
         if (closed) yield closed
       } else {
         const isEmpty = xml[end - 2] === '/'
-        this._begin(xml.slice(start + 1, end - (isEmpty ? 2 : 1)))
+        this._begin(xml.slice(start + 1, end - (isEmpty ? 2 : 1)), isEmpty ? NONE : [])
         const closed = isEmpty && this._close()
         if (closed) yield closed
       }
@@ -78,11 +80,11 @@ export class XmlReader {
     if (this._open.length > this._outer) this._open.at(-1)!.children.push(text)
   }
 
-  private _begin(tag: string): void {
+  private _begin(tag: string, children: XmlElement['children']): void {
     const space = tag.search(/\s/)
     const attributes = space < 0 ? '' : tag.slice(space)
     if (attributes.includes('xmlns')) this._learnPrefixes(attributes)
-    const element = { name: this._nameOf(space < 0 ? tag : tag.slice(0, space)), attributes, children: [] }
+    const element = { name: this._nameOf(space < 0 ? tag : tag.slice(0, space)), attributes, children }
     const [root] = this._containers
     if (root && this._open.length === 0 && element.name !== root) throw new Error(ODD_STRUCTURE)
     if (this._open.length === this._outer && this._containers.includes(element.name)) this._outer++

@@ -1,12 +1,12 @@
 /** The user hands over a file with marks, which becomes the main document. Whatever it replaces is kept. */
 import { existsSync } from 'node:fs'
-import { lstat, readFile, rename } from 'node:fs/promises'
+import { lstat, open, readFile, rename, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { AttachAnswer, AttachedMainFile } from '../../../shared/tasks'
 import { freeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, samePath } from '../../../system/paths'
-import { errorText, trimmed } from '../../../system/util'
+import { errorText, readBeginning, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
 import type { RunContext } from '../context'
@@ -24,13 +24,19 @@ export async function attachMainFile(
   chosen: string,
   save: () => Promise<void>,
 ): Promise<AttachAnswer> {
-  const replacing = confirmations.beforeNextStep(task.id, () => replace(task, taskWorkDir(deps, task), trimmed(chosen)))
+  const replacing = confirmations.beforeNextStep(task.id, async () => {
+    const source = trimmed(chosen)
+    await refuseUnfit(source)
+    // A copy that can't be read would be accepted, and its marks never seen.
+    const found = await readMarks(wordMarks, source)
+    return { found, file: await replace(task, taskWorkDir(deps, task), resolve(source)) }
+  })
   if (!replacing) return { ok: false, message: NOT_WAITING }
   try {
-    const file = await replacing
+    const { file, found } = await replacing
     const { path, name, backupPath } = file
     await save()
-    const { marksText, docTextNote = '' } = await readBack(wordMarks, path)
+    const { marksText, docTextNote = '' } = found
     deps.emit('task', { taskId: task.id, taskMainFileUpdated: { ...file, marksText } })
     const message = `主载体已切换为你标注后的文件：${name}${backupPath && `（原主载体已备份：${basename(backupPath)}）`}`
     return { ok: true, ...file, isDocx: isDocx(path), marksText, docTextNote, message }
@@ -39,14 +45,18 @@ export async function attachMainFile(
   }
 }
 
-async function replace(task: LiveTask, folder: string, chosen: string): Promise<Omit<AttachedMainFile, 'marksText'>> {
+async function refuseUnfit(chosen: string): Promise<void> {
   if (!isLocalAbsolute(chosen)) throw new Error('请选择有效的本地文件（如 Word 文档 .docx）')
   const state = await statOf(chosen)
   if (!state) throw new Error(`所选文件不存在：${chosen}`)
   if (!state.isFile()) throw new Error('所选不是文件')
   if (state.size > MAX_DOCUMENT_BYTES) throw new Error('文件过大（超过 30MB），不适合作为主载体')
+  if (/\.doc$/i.test(chosen)) throw new Error('旧版 .doc 文件中的标注无法识别，请在 Word 中另存为 .docx 后再选择')
+  await (await open(chosen).catch(refuseCopy)).close()
+}
 
-  const source = resolve(chosen)
+async function replace(task: LiveTask, folder: string, source: string): Promise<Omit<AttachedMainFile, 'marksText'>> {
+  const { size } = await stat(source)
   const name = basename(source)
   const path = samePath(dirname(source), folder) ? source : join(folder, name)
   const ofReplaced = path === source ? '' : await copyIn(source, path)
@@ -54,7 +64,7 @@ async function replace(task: LiveTask, folder: string, chosen: string): Promise<
   const ofFormer = former && !samePath(former, path) ? await backUp(former).catch(() => '') : ''
   task.mainFile = { mode: 'existing', name, path }
   task.mainFileUpdatedAt = Date.now()
-  return { path, name, bytes: state.size, backupPath: ofReplaced || ofFormer }
+  return { path, name, bytes: size, backupPath: ofReplaced || ofFormer }
 }
 
 /** Answers the backup of the file that was in the way, if one was. */
@@ -88,17 +98,21 @@ async function backUp(path: string): Promise<string> {
   return backup
 }
 
-/** The user sees that the marks were found. */
-async function readBack(wordMarks: WordMarks, path: string): Promise<{ marksText: string; docTextNote?: string }> {
+/** What the user sees of them. */
+async function readMarks(wordMarks: WordMarks, path: string): Promise<{ marksText: string; docTextNote?: string }> {
   if (!isDocx(path)) return { marksText: '已切换主载体文件（非 docx，将按文本读取）。' }
-  if (isRealDocx(path) === false) return { marksText: FAKE }
+  if (isRealDocx(path) === false && !readBeginning(path, 4096).includes(0)) return { marksText: FAKE }
   const read = await wordMarks.of(path)
-  if (!read?.ok) return { marksText: `该文档未能自动解析（${read?.err || '未知原因'}），软件将仍按磁盘文件内容执行。` }
+  if (!read?.ok) throw new Error(`未能读取所选文件，主载体没有更换：${read?.err || '文件是空的'}`)
   const { paras, marks } = read
   const omitted = marks.length - LISTED_MARKS
   const lines = [
     `✅ 已识别到用户手工标注 ${marks.length} 处（已注入后续步骤，会逐条按标注文字处理）：`,
-    ...marks.slice(0, LISTED_MARKS).map(({ p, t }, index) => `${index + 1}. 第${p}段｜${t.slice(0, 80)}`),
+    ...marks
+      .slice(0, LISTED_MARKS)
+      .map(
+        ({ p, t, comment }, index) => `${index + 1}. 第${p}段｜${t.slice(0, 80)}${comment ? `｜💬 ${comment}` : ''}`,
+      ),
     ...(omitted > 0 ? [`…其余 ${omitted} 处请查看主载体原文`] : []),
   ]
   return {

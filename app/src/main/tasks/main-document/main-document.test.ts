@@ -14,7 +14,6 @@ import { documentTasks, LONG_TEXT, saves } from '../../../../test/support/docume
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 import type { StepFileCheck } from '../../../shared/tasks'
-import { findPython } from '../../../system/interpreters'
 import { WordMarks } from '../../documents/word-marks'
 import { Confirmations } from './confirmations'
 import { fileFingerprint } from './fingerprint'
@@ -91,12 +90,15 @@ test('handing back a file loses none, and reaches the next step however soon the
   const marked = writeDocx(join(desk, '方案.docx'), ['正文', '!补一段'], ['表头', '!核对数字'])
   writeFileSync(join(desk, '大.docx'), '')
   truncateSync(join(desk, '大.docx'), 31 * 2 ** 20)
+  const broken = join(desk, '坏.docx')
+  writeFileSync(broken, readFileSync(marked).subarray(0, 5000))
   mkdirSync(`${path}.标注前备份`)
   for (const [chosen, message] of [
     [join(desk, '无.docx'), '所选文件不存在：'],
     [desk, '所选不是文件'],
     ['方案.docx', '请选择有效的本地文件'],
     [join(desk, '大.docx'), '文件过大（超过 30MB）'],
+    [broken, '未能读取所选文件，主载体没有更换'],
     [marked, '复制文件失败：'],
   ] as const) {
     expect(await run.attachMainFile(task.id, chosen)).toEqual({ ok: false, message: expect.stringContaining(message) })
@@ -126,7 +128,7 @@ test('an attachment is the main document, also without Python, unless attachment
   const { through, server, run, seen, folder } = await documentTasks({ 审核: talks })
   const { task, checks } = await through({ mode: 'single', attachments })
   expect([task.status, checks.map(({ path }) => path)]).toEqual(['done', [attachments[0]!.path]])
-  expect(server.requests[0]!.body.messages[0]!.content).toContain('本机未能自动解析其文字内容')
+  expect(server.requests[0]!.body.messages[0]!.content).toContain('【文档文字】\n正文\n')
   expect(server.requests[0]!.body.messages[0]!.content).toContain(`所在目录：${folder}）`)
 
   const params = { mode: 'single', agentIds: ['审核'], message: '看', attachments }
@@ -152,9 +154,6 @@ merged = cells[0].merge(cells[1])
 for number in range(59): merged.paragraphs[0].add_run('格').bold = True
 d.save(args[0])`
   withDocx(null, lines, file)
-  const counting = join(folder, 'python')
-  writeFileSync(counting, `#!/bin/sh\nprintf x >> "$0.starts"\nexec ${findPython()} "$@"`, { mode: 0o755 })
-  usePython(counting)
   const marks = new WordMarks()
   const [preview] = await Promise.all([mainFilePreview(marks, file), marks.of(file)])
   expect(preview).toContain('共 61 处')
@@ -162,11 +161,10 @@ d.save(args[0])`
     '标注1｜第3段｜文字：红｜样式：颜色#FF0000\n标注2｜第3段｜文字：线｜样式：下划线\n标注3｜第1段',
   )
   expect(preview).toMatch(/标注60.*\n…（其余 1 处省略/)
-  await marks.of(file)
-  expect(readFileSync(`${counting}.starts`, 'utf8')).toBe('x')
+  const read = await marks.of(file)
+  expect(await marks.of(file)).toBe(read)
   utimesSync(file, 1, 1)
-  await marks.of(file)
-  expect(readFileSync(`${counting}.starts`, 'utf8')).toBe('xx')
+  expect(await marks.of(file)).not.toBe(read)
 })
 
 test.each([

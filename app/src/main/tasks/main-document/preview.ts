@@ -55,8 +55,8 @@ function markLines(marks: DocxMark[]): string[] {
     ...marks
       .slice(0, LISTED_MARKS)
       .map(
-        ({ p, t, s }, index) =>
-          `标注${index + 1}｜第${p}段｜文字：${t.slice(0, 90).toWellFormed()}｜样式：${styleOf(s)}`,
+        ({ p, t, s, comment }, index) =>
+          `标注${index + 1}｜第${p}段｜文字：${t.slice(0, 90).toWellFormed()}｜${comment ? `批注：${comment}` : `样式：${styleOf(s)}`}`,
       ),
     ...(omitted > 0 ? [`…（其余 ${omitted} 处省略，处理时可再用解析工具获取）`] : []),
   ]

@@ -51,7 +51,7 @@ export const fingerprintOf = (entries: FileEntry[]): string => sha1(entries.map(
 /** Empty for a file that can't be read. */
 export async function readText(file: string, wordFiles: WordFileReader): Promise<string> {
   try {
-    if (extensionOf(file) === '.docx') return await wordFiles.read(file)
+    if (extensionOf(file) === '.docx') return (await wordFiles.read(file)).text
     const bytes = readBeginning(file, MAX_TEXT_BYTES)
     return decodeText(bytes, bytes.length === MAX_TEXT_BYTES)
   } catch {
