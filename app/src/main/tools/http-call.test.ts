@@ -52,6 +52,12 @@ test.each<[string, RequestListener, string]>([
   expect(await call(listener, {}, {}, what === 'a stall' ? 1000 : 0)).toMatchObject({ success: false, error })
 })
 
+test('a service that repeats the tool’s own keys doesn’t give them away', async () => {
+  const http = { method: 'POST', path: '/a?key=abcd1234', bodyTemplate: '{"token":"efgh5678","q":"{q}"}' } as const
+  const { result } = await call(echo, http, { q: '钢筋-20261227' })
+  expect(result).toBe('POST /a?key=*** {"token":"***","q":"钢筋-20261227"}')
+})
+
 test('a stop closes the request', async () => {
   const { tools, add } = toolRegistry()
   const stop = new AbortController()
