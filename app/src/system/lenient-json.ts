@@ -92,11 +92,12 @@ class Reader {
     if (!this._beginsWell()) return { end: this._at }
     while (this._open.length > 0 && this._open.length <= MAX_DEPTH) {
       this._at = this._after(BETWEEN)
-      if (this._at >= this._text.length) {
+      // Where the fence ends, the model has come to its end too, and has only forgotten a bracket.
+      if (this._has(/```/y, this._at)) this._open.length = 0
+      else if (this._at >= this._text.length) {
         this._dropHalfItem()
         return { piece: { value: value!, isCut: true }, end: this._at }
-      }
-      if (this._isCloser(this._at)) this._close()
+      } else if (this._isCloser(this._at)) this._close()
       else if (this._isInList() || this._readKey()) this._readValue()
     }
     const piece = this._isBroken || this._open.length > 0 ? undefined : { value: value!, isCut: this._leavesOut }

@@ -37,6 +37,8 @@ test.each([
   ['as JavaScript writes it', '{a: 1, b: `x\n"y"`, c: 约30分钟}', { a: 1, b: 'x\n"y"', c: '约30分钟' }],
   ['with a path that isn’t escaped', '{"a":"D:\\项目\\方案.docx"}', { a: 'D:\\项目\\方案.docx' }],
   ['with a forgotten bracket', '{"a":[{"b":1,"c":2],"d":3}', { a: [{ b: 1, c: 2 }], d: 3 }],
+  ['with the last bracket forgotten in a fence', `${FENCE}json\n{"a":[{"b":1}]\n${FENCE}\n完`, { a: [{ b: 1 }] }],
+  ['in the braces of a template', '{{"a":1}}', { a: 1 }],
   ['with a bracket too many', '{"a":[{"b":1}}],"d":3}', { a: [{ b: 1 }], d: 3 }],
   ['with a stray bracket before it', '好的} {"a":{"b":"}\\"{"}}', { a: { b: '}"{' } }],
   [

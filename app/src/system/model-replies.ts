@@ -8,6 +8,8 @@ import { trimmed } from './util'
 
 export type { JsonObject } from './lenient-json'
 
+export const UNFINISHED_REPLY = '模型没有写完回答（可能因输出过长或触发内容限制），请把要求拆小后重试'
+
 export interface ObjectReply {
   /** Nothing where there is none, nor where it breaks off. */
   object: JsonObject | null
@@ -64,12 +66,7 @@ export function readPieces(reply: string | null | undefined): Piece[] {
 /** What a whole reply says in JSON. Objects that follow each other, as on lines of their own, are a list. */
 export function readValue(reply: string): { value: unknown; isCut: boolean } | undefined {
   const pieces = readPieces(reply)
-  const last = pieces.slice(
-    Math.max(
-      0,
-      pieces.findLastIndex(({ follows }) => !follows),
-    ),
-  )
+  const last = pieces.slice(pieces.findLastIndex(({ follows }) => !follows))
   const isCut = last.some(piece => piece.isCut)
   if (last[0]) return { value: last.length > 1 ? last.map(({ value }) => value) : last[0].value, isCut }
   const value = exactly(withoutThoughts(reply).replace(/^\s*```(?:json)?|```\s*$/gi, ''))

@@ -6,6 +6,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, waitAtMost } from '../../../system/util'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
@@ -63,8 +64,7 @@ const CLEAN_UP_MS = 500
 const oneTurn = (turn: Turn): Promise<string> =>
   inBackendSession(turn, async ask => {
     const { text, complete, isCut, recordedReply } = await ask(turn.prompt)
-    if (isCut)
-      throw new Error(`${turn.texts.failed}模型没有写完回答（可能因输出过长或触发内容限制），请把要求拆小后重试`)
+    if (isCut) throw new Error(`${turn.texts.failed}${UNFINISHED_REPLY}`)
     const reply = complete && text.trim() ? text : (await recordedReply()) || text
     return reply === NO_MODEL_TEXT ? '' : reply
   })

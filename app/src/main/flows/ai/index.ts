@@ -8,6 +8,7 @@ import type { FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shar
 import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
+import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import type { ToolsService } from '../../tools'
 import type { FlowsService } from '..'
@@ -75,7 +76,7 @@ export class FlowAiService {
     }
     const answer = await ai.ask({ modelId: request.modelId, system: SYSTEM_PROMPT, user: planPrompt(catalog, text) })
     const { object: reply, cut } = readGraph(answer.text)
-    if (cut) throw new Error('模型的编排图没有写完就中断了，没有采用：请把流程分成几条来写，或换一个更强的大模型')
+    if (cut) throw new Error(UNFINISHED_REPLY)
     if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
     const tools = this._usableTools()
     const plan = build(reply, { text, findTool: said => matchTool(tools, said) })
@@ -129,7 +130,7 @@ export class FlowAiService {
   private _saveCorrection(shown: FlowView, text: string, round: number) {
     const { flows, tools } = this._deps
     const { object: reply, cut } = readGraph(text)
-    if (cut) return '模型的编排图没有写完就中断了'
+    if (cut) return UNFINISHED_REPLY
     if (!reply) return '模型返回的不是 JSON'
     const usable = this._usableTools()
     // An id that comes back as it was shown means that tool, also a disabled one, and never a similar one.

@@ -1,7 +1,7 @@
 /** A node that asks a model: its prompt with the values filled in, and the reply as text or JSON. */
 import type { ModelNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
-import { readValue } from '../../../system/model-replies'
+import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { fillTpl } from '../templates'
 import { addStep, type Failure, fail, type RunState } from './state'
@@ -23,7 +23,7 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   }
   const wantsJson = node.format === 'json'
   const parsed = wantsJson ? readValue(reply) : undefined
-  if (parsed?.isCut) return fail(run, node, '模型的 JSON 没有写完就中断了，没有采用', { ms: Date.now() - start })
+  if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
   const result = parsed ? parsed.value : reply
   run.data.vars[node.outputVar] = result
   run.data.last = result

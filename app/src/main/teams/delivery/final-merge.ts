@@ -174,8 +174,8 @@ const MEMBER_OF_REVIEW = /["“'](?:mergedDoc|verdict|summary)["”']\s*[:：]/
 function reviewIn(reply: string | undefined, withoutVerdict: string): JsonObject | null {
   if (!reply || !MEMBER_OF_REVIEW.test(reply)) return null
   const { object, cut } = readObject(reply, 'last')
-  if (!cut) return object
-  const summary = `${inWords(cut.summary)}（项目经理的复核意见没有写完就中断了）`
+  if (!cut) return object && { ...object, verdict: inWords(object.verdict).toLowerCase() }
+  const summary = `${inWords(cut.summary)}\n（项目经理没有写完复核意见）`
   return { verdict: withoutVerdict, ...cut, summary }
 }
 

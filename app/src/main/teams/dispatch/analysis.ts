@@ -3,7 +3,7 @@
 import { isRecord } from '../../../shared/json'
 import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord } from '../../../shared/teams/managers'
-import { inWords, readObject } from '../../../system/model-replies'
+import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
@@ -45,7 +45,7 @@ export async function managerAnalyze(
   }
   const text = replyOf(context.deps.run.getTask(id))
   const { object: reply, cut } = readObject(text, 'last')
-  if (cut) throw new Error(`管理者的拆解结果没有写完就中断了，没有采用。原始输出：${truncate(text, 600)}`)
+  if (cut) throw new Error(UNFINISHED_REPLY)
   if (!reply?.dispatches) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
     mode: reply.mode === 'direct' ? 'direct' : 'decompose',

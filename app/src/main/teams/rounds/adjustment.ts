@@ -1,6 +1,6 @@
 /** A message during a round stops it, asks how far it is, or changes its direction. Only the last costs a model call. */
 import type { Attachment } from '../../../shared/tasks'
-import { inWords, readObject, textsIn } from '../../../system/model-replies'
+import { inWords, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
@@ -37,11 +37,11 @@ async function adjust(context: TeamContext, round: TeamRound, text: string): Pro
   const body = adjustmentRequest(text, roundStatusText(context, round))
   const { text: answer } = await pmTask(context, round, { purpose: '过程调整评估', body })
   const { object, cut } = readObject(answer, 'last')
-  if (cut) throw new Error('项目经理的回答没有写完就中断了，请再说一次')
+  if (cut) throw new Error(UNFINISHED_REPLY)
   const reply = object ?? {}
   const summary = inWords(reply.summary) || '已收到并纳入跟进。'
   pmSays(context, round, 'inspect', `过程调整：${summary}`, { generated: 'model', adjust: true })
-  if (reply.action !== 'adjust') return
+  if (inWords(reply.action).toLowerCase() !== 'adjust') return
   // The status lines give names, so the model may well answer with those.
   const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))
   for (const assignment of round.assignments) {

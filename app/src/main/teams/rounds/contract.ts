@@ -155,8 +155,7 @@ async function reviewAndAsk(context: TeamContext, round: TeamRound, author: stri
   const body = contractReviewRequest(teamOf(context, round), round.userText, { author, path, text })
   const { object, cut } = readObject((await pmTask(context, round, { purpose: '契约复核', body })).text, 'last')
   const review = object ?? cut ?? {}
-  const summary =
-    (inWords(review.summary) || '契约已完成') + (cut ? '\n（项目经理的复核意见没有写完，请你自己通读契约）' : '')
+  const summary = (inWords(review.summary) || '契约已完成') + (cut ? '\n（项目经理没有写完复核意见）' : '')
   round._openQuestions = openQuestionsOf(review)
   const report =
     `📄 锁定契约已完成，请审核（通过后其余业务Agent 严格按此执行）：\n${truncate(summary, 1500)}` +

@@ -1,6 +1,6 @@
 /** A message after a finished round is a question about it, a rule for the future, or a change to its result. */
 import type { TeamHistoryEntry } from '../../../shared/teams'
-import { inWords, readObject } from '../../../system/model-replies'
+import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -57,7 +57,7 @@ async function pmClassify(context: TeamContext, round: TeamRound, previous: Team
   const { type, answer, memoryRule, instruction } = object ?? cut ?? {}
   return {
     type: type === 'question' || type === 'memory' ? type : 'modify',
-    answer: inWords(answer) || (cut ? '项目经理的回答没有写完就中断了，请再问一次。' : ''),
+    answer: inWords(answer) || (cut ? UNFINISHED_REPLY : ''),
     memoryRule: inWords(memoryRule),
     instruction: inWords(instruction),
   }

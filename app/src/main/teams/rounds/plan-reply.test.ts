@@ -37,7 +37,7 @@ test('a plan of one assignment needs no lists; who waits for somebody unknown is
     memberId: '甲',
     task: ['写目录', '写正文'],
     dependsOn: '附录组',
-    deliverables: '甲.md',
+    deliverables: { name: '甲.md', desc: '目录与正文' },
     forbidden: '无',
   }
   const plan = readPlan(TEAM, { assignments, openQuestions: '哪一版？' })

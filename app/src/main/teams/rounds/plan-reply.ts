@@ -52,14 +52,26 @@ export function readPlan(team: TeamRecord, reply: JsonObject): TeamPlan {
       `\n\n【执行依赖关系】\n${dependencyLines(team, assignments)}\n\n请确认是否按此计划执行。`,
     assignments,
     pmFirst: isRecord(pmFirst)
-      ? { task: inWords(pmFirst.task), deliverable: cleanContractFileName(pmFirst.deliverable, '前置成果.txt') }
+      ? {
+          task: inWords(pmFirst.task),
+          deliverable: cleanContractFileName(fileNamesIn(pmFirst.deliverable)[0], '前置成果.txt'),
+        }
       : null,
     memberFirst: contractMember
-      ? { memberId: contractMember, deliverable: cleanContractFileName(memberFirst.deliverable) }
+      ? { memberId: contractMember, deliverable: cleanContractFileName(fileNamesIn(memberFirst.deliverable)[0]) }
       : null,
     openQuestions,
   }
 }
+
+/** A file may come with its description beside its name. */
+const fileNamesIn = (files: unknown): string[] =>
+  textsIn(
+    [files].flat().map(file => {
+      const { name, fileName, file: named, path } = fieldsOf(file)
+      return name ?? fileName ?? named ?? path ?? file
+    }),
+  )
 
 const readAssignment = (
   team: TeamRecord,
@@ -71,7 +83,7 @@ const readAssignment = (
   memberId: resolveMember(team, entry.memberId),
   task: inWords(entry.task),
   dependsOn,
-  deliverables: textsIn(entry.deliverables),
+  deliverables: fileNamesIn(entry.deliverables),
   scope: inWords(entry.scope),
   forbidden: textsIn(entry.forbidden),
   estimate: inWords(entry.estimate),

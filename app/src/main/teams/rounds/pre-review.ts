@@ -23,7 +23,7 @@ export async function preReviewTask(context: TeamContext, team: TeamRecord, goal
   if (team.policy.preReview === false) return ''
   try {
     const { object: verdict } = readObject(await preReviewCall(context, team, goal), 'last')
-    return verdict?.ok === false ? inWords(verdict.problem) : ''
+    return verdict && inWords(verdict.ok) === 'false' ? inWords(verdict.problem) : ''
   } catch (error) {
     context.log(`预审异常（放行）: ${errorText(error)}`)
     return ''

@@ -1,6 +1,6 @@
 /** A model's answer as a draft for the form, with all that can be found wrong in it without running it. */
 import { DESC_MAX, exportsRun, TOOL_NAME_MAX, type ToolDraft } from '../../../shared/tools'
-import { inWords, readObject } from '../../../system/model-replies'
+import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { validate } from '../validation'
 import { WORD_TEXT_PATTERN } from './prompts'
@@ -8,7 +8,7 @@ import { codeIn, readParams, syntaxErrorIn } from './replies'
 
 export function readDraft(answer: string, asked: Pick<ToolDraft, 'name' | 'desc' | 'runtime'>): ToolDraft {
   const { object: reply, cut } = readObject(answer, 'first')
-  if (cut) throw new Error('模型的回答没有写完就中断了，没有采用：请把要求写得简单一点，或换一个模型再试')
+  if (cut) throw new Error(UNFINISHED_REPLY)
   if (!reply) throw new Error('模型这次没按格式返回（没找到 JSON），直接重试一次通常就好；连续失败请换一个模型')
   const draft: ToolDraft = {
     name: inWords(reply.name || asked.name).slice(0, TOOL_NAME_MAX),

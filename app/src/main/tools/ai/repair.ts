@@ -1,6 +1,6 @@
 /** A model's answer as the repair of a tool. Code that couldn't run is refused. */
 import { exportsRun, type ToolParam, type ToolRepair } from '../../../shared/tools'
-import { inWords, readObject } from '../../../system/model-replies'
+import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { trimmed } from '../../../system/util'
 import { codeIn, readParams, syntaxErrorIn } from './replies'
 
@@ -12,7 +12,7 @@ export function readRepair(answer: string, old: { code: string; params: ToolPara
   const reply: Record<string, unknown> =
     object && codeIn(object.code) ? object : { code: fenced, why: '模型直接给了代码（没按 JSON 格式返回）' }
   const code = codeIn(reply.code).trim()
-  if (!code && cut) throw new Error('模型的回答没有写完就中断了，没有采用；请再点一次「AI 修复并重测」，或换一个模型')
+  if (!code && cut) throw new Error(UNFINISHED_REPLY)
   if (!code) throw new Error('模型这次没给出代码（可能被限流或没按格式返回），请再点一次「AI 修复并重测」')
   if (!exportsRun(code))
     throw new Error('模型给的代码里没有 `module.exports = { run }`，没有采用；请再试一次或换个模型')

@@ -124,6 +124,8 @@ export const flowMessages: Phrases = [
     '模型没给连线，已按你写的顺序从上到下自动连好，请在画布上确认循环/分支的出口',
     'The model gave no links, so the nodes were linked in order: check the exits of loops and branches',
   ],
+  ['连线「', 'The link "'],
+  ['」有一头对不上任何步骤，已忽略，请在画布上核对', '" leads to no step and was left out; check it on the canvas'],
   ['」没连到任何地方，已按顺序接在「', '" was not linked, and now follows "'],
   ['」后面', '"'],
   ['循环「', 'The loop "'],

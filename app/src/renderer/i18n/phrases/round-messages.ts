@@ -63,6 +63,10 @@ export const roundMessages: MessageForms = {
       '【需要你确认的不明确项（确认前不会执行相关 Agent）】',
       'Questions for you (no member starts until they are answered)',
     ],
+    [
+      '{n}. 「{name}」要等「{name}」的成果，但本群没有这个成员：是否不等它就开始？',
+      '{1}. "{2}" is to wait for "{3}", who is no member of this team. Should it begin without that?',
+    ],
     ['【执行依赖关系】', 'Dependencies'],
     ['{n}. {name} —— 🔗 串联（依赖：{names} 的成果）', '{1}. {2} — 🔗 in sequence (builds on {3})'],
     ['{n}. {name} —— 🔗 串联（其成果被后续成员依赖）', '{1}. {2} — 🔗 in sequence (others build on it)'],

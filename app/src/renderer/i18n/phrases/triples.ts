@@ -438,6 +438,8 @@ export const triples: Phrases = [
   [' 段：模型给出 ', ': the model gave '],
   [' 条，通过 ', ', accepted '],
   [' 条，丢弃 ', ', dropped '],
+  ['）的回答没有写完或读不全，只取到前 ', '): the answer is incomplete. Taken: '],
+  [' 条，可稍后重新抽取补上', '. You can extract again later'],
   ['结束：新增 ', 'Finished: new '],
   [' 条，重复 ', ', known '],
   [' 条，待复核 ', ', to review '],
