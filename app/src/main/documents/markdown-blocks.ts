@@ -1,68 +1,104 @@
-/** The little of Markdown that drafts are written in. Whatever else a line holds stays text. */
+/**
+ * The little of Markdown that drafts are written in: headings, lists, tables, lines, bold and italic words. Whatever
+ * else a text holds stays as it is written.
+ */
+import { emphasisRuns, type Run } from './emphasis'
+import { fencesIn } from './fences'
+import { type Alignment, rowsEnd, textTable } from './markdown-table'
 
-export interface Run {
-  text: string
-  bold?: true
-  italics?: true
-  color?: string
+/** Without a style it is body text. */
+export interface TextBlock {
+  runs: Run[]
+  style?: string
+  isTitle?: true
+  /** How many blanks stand before a line of code. */
+  blanks?: number
 }
 
-export type Block = { runs: Run[]; heading?: number } | { rows: Run[][][] }
+export interface TableBlock {
+  rows: Run[][][]
+  alignments: (Alignment | undefined)[]
+}
+
+export type Block = TextBlock | TableBlock
 
 const BLACK = '000000'
 const HEADING = /^(#{1,6})\s+(.*)$/s
 const PICTURE_PLACE = /^在此插入图片\s*[:：]/
-const EMPHASIS = /(\*\*[^*]+\*\*|\*[^*]+\*)/
+/** Not of underscores: those are a form's blanks to fill in. */
+const LINE = /^(?:(?:-\s*){3,}|(?:\*\s*){3,})$/
+const BULLET = /^[-*•]\s+/
+const NUMBER = /^(?:\d{1,3}[.)]\s|\d{1,3}、|[（(]\d{1,3}[）)])/
+/** Word has styles for as many. */
+const MOST_LEVELS = 5
 
 export function markdownBlocks(markdown: string): Block[] {
   const lines = markdown.split('\n').map(line => line.trimEnd())
+  const { code, marks } = fencesIn(lines)
+  const levelOf = listLevels()
   const blocks: Block[] = []
-  for (let at = 0; at < lines.length; ) {
-    const first = at++
-    const line = lines[first]
-    if (!line) continue
-    if (isRow(line)) while (isRow(lines[at])) at++
-    blocks.push(tableOf(lines.slice(first, at)) ?? paragraphOf(line))
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at]!
+    if (!line || marks.has(at)) continue
+    const end = code.has(at) ? at : rowsEnd(lines, at)
+    const table = tableOf(lines.slice(at, end))
+    blocks.push(table ?? (code.has(at) ? codeOf(line) : paragraphOf(line, levelOf(line))))
+    at = Math.max(at, end - 1)
   }
+  markTitle(blocks)
   return blocks.length > 0 ? blocks : [{ runs: [{ text: markdown.slice(0, 2000) || '（空文档）' }] }]
 }
 
-const isRow = (line = ''): boolean => line.trimStart().startsWith('|')
-
-function tableOf(lines: string[]): Block | undefined {
-  if (lines.length < 2) return undefined
-  const rows = lines.map(cellsOf).filter((cells, index) => index === 0 || !cells.every(cell => /^:?--+:?$/.test(cell)))
-  if (rows.length < 2) return undefined
-  const length = rows.reduce((most, cells) => Math.max(most, cells.length), 1)
-  return {
-    rows: rows.map((cells, row) =>
-      Array.from({ length }, (_, column) => mdInlineRuns(cells[column] ?? '', row === 0 ? BLACK : undefined)),
-    ),
-  }
+function tableOf(lines: string[]): TableBlock | undefined {
+  const table = textTable(lines)
+  return (
+    table && {
+      rows: table.rows.map((cells, row) => cells.map(text => emphasisRuns(text, row === 0 ? { color: BLACK } : {}))),
+      alignments: table.alignments,
+    }
+  )
 }
 
-const cellsOf = (line: string): string[] =>
-  line
-    .trim()
-    .replace(/^\||\|$/g, '')
-    .split('|')
-    .map(cell => cell.trim())
+const codeOf = (line: string): TextBlock => ({
+  runs: [{ text: line.trim() }],
+  style: 'Code',
+  blanks: blanksBefore(line),
+})
 
-function paragraphOf(line: string): Block {
+function paragraphOf(line: string, level: number): TextBlock {
   const [, marks, title = ''] = HEADING.exec(line) ?? []
-  if (marks) return { heading: marks.length, runs: mdInlineRuns(title, BLACK) }
+  if (marks) return { style: `Heading${marks.length}`, runs: emphasisRuns(title, { color: BLACK }) }
   const text = line.trim()
   // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
   if (PICTURE_PLACE.test(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
-  return { runs: mdInlineRuns(text.replace(/^[-*•]\s+/, '')) }
+  if (LINE.test(text)) return { style: 'Line', runs: [] }
+  if (BULLET.test(text))
+    return { style: numbered('ListBullet', level + 1), runs: emphasisRuns(text.replace(BULLET, '')) }
+  return { ...(level > 0 && { style: numbered('ListContinue', level) }), runs: emphasisRuns(text) }
 }
 
-function mdInlineRuns(text: string, color?: string): Run[] {
-  // What the pattern has matched stands at the odd places.
-  return text.split(EMPHASIS).flatMap((piece, index): Run | [] => {
-    if (index % 2 === 0) return piece ? { text: piece, color } : []
-    return piece.startsWith('**')
-      ? { text: piece.slice(2, -2), bold: true, color }
-      : { text: piece.slice(1, -1), italics: true, color }
-  })
+/** Word's own names: the first of a kind has no number. */
+const numbered = (style: string, level: number): string =>
+  level === 1 ? style : `${style}${Math.min(level, MOST_LEVELS)}`
+
+/** In how many items of lists the next line stands. Models indent by two, three or four blanks. */
+function listLevels(): (line: string) => number {
+  const items: number[] = []
+  return line => {
+    const blanks = blanksBefore(line)
+    while (items.length > 0 && items.at(-1)! >= blanks - 1) items.pop()
+    const text = line.trim()
+    const level = items.length
+    if (BULLET.test(text) || NUMBER.test(text)) items.push(blanks)
+    return level
+  }
+}
+
+const blanksBefore = (line: string): number => /^[ \t]*/.exec(line)![0].replaceAll('\t', '    ').length
+
+/** The only heading of the first level is the document's name when it comes first. */
+function markTitle([first, ...others]: Block[]): void {
+  const isTop = (block?: Block): block is TextBlock =>
+    block !== undefined && 'runs' in block && block.style === 'Heading1'
+  if (isTop(first) && !others.some(isTop)) first.isTitle = true
 }

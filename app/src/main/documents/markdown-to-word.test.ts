@@ -7,6 +7,7 @@ import { markdownBlocks } from './markdown-blocks'
 import { renderDocxFromMd } from './markdown-to-word'
 
 const plain = (text: string) => ({ runs: [{ text }] })
+const item = (text: string, style = 'ListBullet') => ({ style, ...plain(text) })
 
 test.each([
   ['####### 七', [plain('####### 七')]],
@@ -14,12 +15,45 @@ test.each([
   ['| 独行 |\n|---|', [plain('| 独行 |')]],
   ['见在此插入图片：甲', [plain('见在此插入图片：甲')]],
   [' 在此插入图片 : *甲*', [{ runs: [{ text: '在此插入图片 : *甲*', bold: true, color: '0000FF' }] }]],
-  ['- **重** 和*斜*', [{ runs: [{ text: '重', bold: true }, { text: ' 和' }, { text: '斜', italics: true }] }]],
   ['1. `a` _b_ 2*3', [plain('1. `a` _b_ 2*3')]],
+  ['甲\n---\n____', [plain('甲'), { runs: [], style: 'Line' }, plain('____')]],
+  ['- 甲\n  * 乙\n    丙\n- 丁', [item('甲'), item('乙', 'ListBullet2'), item('丙', 'ListContinue2'), item('丁')]],
+  ['1. 甲\n   - 乙\n2. 丙\n- -5℃', [plain('1. 甲'), item('乙', 'ListBullet2'), plain('2. 丙'), item('-5℃')]],
+  ['```markdown\n- 甲\n```\n乙', [item('甲'), plain('乙')]],
+  [
+    '```\n# 甲\n```py\n  - a*b*c\n```\n```',
+    [
+      { style: 'Heading1', isTitle: true },
+      { style: 'Code', blanks: 2, ...plain('- a*b*c') },
+    ],
+  ],
+  ['```\n甲\n- 乙', [plain('```'), plain('甲'), item('乙')]],
   ['\n \n', [plain('\n \n')]],
   ['', [plain('（空文档）')]],
 ])('the blocks of %j', (markdown, blocks) => {
-  expect(markdownBlocks(markdown)).toEqual(blocks)
+  expect(markdownBlocks(markdown)).toMatchObject(blocks)
+})
+
+test.each([
+  [
+    '| 甲 | 乙 |\n|:--|--:|\n| a\\|b | 1<br>2 |\n|  | -- |',
+    [
+      ['甲', '乙'],
+      ['a|b', '1\n2'],
+      ['', '--'],
+    ],
+  ],
+  [
+    '甲 | 乙\n--- | ---\n1 | \n后文',
+    [
+      ['甲', '乙'],
+      ['1', ''],
+    ],
+  ],
+])('the cells of %j', (markdown, cells) => {
+  const [table] = markdownBlocks(markdown)
+  const text = (runs: { text: string }[]) => runs.map(run => run.text).join('')
+  expect(table && 'rows' in table && table.rows.map(row => row.map(text))).toEqual(cells)
 })
 
 test.each([
@@ -52,4 +86,21 @@ show({
     page: [11906, 16838, 1440],
     type: ['宋体', size],
   })
+})
+
+test('a script goes on with such a file as with one of its own', async () => {
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd('# 总则\n- 甲\n\n| 甲 |\n|---|\n| 1 |'))
+  const [names, marks] = withDocx<[string[], unknown[]]>(
+    file,
+    `
+for level in range(10): d.add_heading('标题', level)
+for name in ['List Bullet', 'List Bullet 3', 'List Number', 'Quote', 'Intense Quote', 'Caption', 'Body Text', 'No Spacing']:
+    d.add_paragraph('文', style=name)
+for name in ['Table Grid', 'Light Grid Accent 1']: d.add_table(1, 1).style = name
+runs = [r for p in d.paragraphs[:2] + d.tables[0].cell(0, 0).paragraphs for r in p.runs]
+show([[p.style.name for p in d.paragraphs[:2]] + [t.style.name for t in d.tables], [r.bold for r in runs]])`,
+  )
+  expect(names).toEqual(['Heading 1', 'List Bullet', 'Table Grid', 'Table Grid', 'Light Grid Accent 1'])
+  expect(marks).toEqual([null, null, null])
 })

@@ -1,53 +1,86 @@
-/** A result's text as the lines of a document: without decoration, and without what the model said around it. */
+/**
+ * A result's text as the blocks of a document: without decoration, and without what the model said around it. Whatever
+ * may be content stays: a line too many is seen, a lost one isn't.
+ */
+import { withoutEmphasis } from '../../documents/emphasis'
+import { rowsEnd, type TextTable, textTable } from '../../documents/markdown-table'
+import { isClosing, isPath, isSavedNotice } from './remarks'
 
-export interface ExportBlock {
+export interface ExportLine {
   level: 'h1' | 'h2' | 'p'
   text: string
 }
 
+export type ExportBlock = ExportLine | TextTable
+
 const ONLY_DECORATION = /^[\s─━═－—–=*·.。~～|｜●■◆▶➤★☆※▪▫•>》《【】『』"“”-]{2,}$/
+const FENCE = /^`{3,}[\w+-]*$/
 /** Below a table's head, with the colons that align its columns. */
 const TABLE_RULE = /^\|(?:\s*:?-+:?\s*\|)+$/
 const EDGE = '[\\s●■◆▶➤★☆※▪▫•·—–═=*|>→-]'
-/** "-5℃" and ">5 米" begin with a sign that means something. */
-const LEADING = new RegExp(`^(?:(?![->]\\d)${EDGE})+`)
+/** "-5℃", ">5 米" and "= 12 m³" begin with a sign that means something, as does "★投标人须…" in a tender. */
+const MEANT = '[->][\\d.￥¥$]|>=|(?<!=)=(?!=)|(?<![*★※])[*★※](?![\\s*★※]|.*[★※]\\s*$)'
+const LEADING = new RegExp(`^(?:(?!${MEANT})${EDGE})+`)
 const TRAILING = new RegExp(`(?<!${EDGE})${EDGE}+$`)
-const RUNS = [/[─━═●■◆▶➤★☆※▪▫•>→]{2,}/g, /[|｜](?:\s*[|｜])+/g, /[-—–]{2,}/g, /\s{2,}/g]
-
-const ROOT = process.platform === 'win32' ? '[A-Za-z]:[\\\\/]' : '(?:[A-Za-z]:[\\\\/]|/)'
-const SAVED_FILES = [
-  new RegExp(`^${ROOT}\\S*$`),
-  new RegExp(
-    `^[（(]?[^（）()]{0,40}?(?:文件|成果|内容|文档)已?(?:保存|生成|导出|输出|写入|落盘|存放)(?:到|至|于|在|为|完成|成功)?[：:]?\\s*${ROOT}`,
-  ),
-]
-
-/** Offers of more help, courtesies and wishes. In the middle of a text, the same words are content. */
-const CLOSINGS = [
-  /^[（(]?(?:如需|如有|若需|如果需要|若要).{0,40}(?:回复|告诉|告知|联系|修改|调整|补充|继续|生成|选择).{0,25}[）)]?$/,
-  /^[（(]?(?:以上|上述|本章|本节|本次|整个|全部|本文件).{0,55}(?:内容|方案|成果)?(?:供参考|请审阅|请查收|请查看|请确认|敬请|谢谢|感谢|完毕|完成|结束|就先|到这里|已经|已按).{0,15}[）)]?$/,
-  /^[（(]?[^（）()]{0,30}(?:祝|预祝).{0,40}[）)]?$/,
-]
+/** As in "1,250.00-", "A-", "含税*" and "<b>". */
+const MEANT_AT_END = /^[-–—=*>]$/
+const RUNS = [/[─━═●■◆▶➤★☆※▪▫•>→]{2,}/g, /[|｜](?:\s*[|｜])+/g]
+/** But "5——8 天" and "--help" need theirs. */
+const DASHES = /(?<=[\d%])[-—–]{2,}(?=\d)|(?<![\p{L}\d])--(?=[a-z])|([-—–]{2,})/gu
 
 const NUMERAL = '一二三四五六七八九十百零'
 const H1 = new RegExp(`^(?:【[^】]{1,60}】|[${NUMERAL}]{1,4}[、.．]\\s*\\S|第[${NUMERAL}\\d]{1,4}[章节篇部分])`)
 const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\\.\\d{1,3})?\\s*\\S)`)
 
 export function parseBody(output: string): ExportBlock[] {
-  const lines = output
-    .split('\n')
-    .map(cleanLine)
-    .filter(line => line && !SAVED_FILES.some(notice => notice.test(line)))
-  const last = lines.findLastIndex(line => !CLOSINGS.some(closing => closing.test(line)))
-  return lines.slice(0, last + 1).map(text => ({ level: H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : 'p', text }))
+  const lines = output.split(/\r?\n/)
+  const blocks: ExportBlock[] = []
+  for (let at = 0; at < lines.length; at++) {
+    const [table, end] = tableAt(lines, at)
+    if (table) blocks.push(table)
+    else {
+      const text = cleanLine(lines[at]!)
+      if (text) blocks.push({ level: H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : 'p', text })
+    }
+    if (table) at = end - 1
+  }
+  return withoutRemarks(blocks)
+}
+
+/** Scripts separate cells by tabs. */
+function tableAt(lines: string[], at: number): [TextTable | undefined, end: number] {
+  const end = rowsEnd(lines, at)
+  const table = textTable(lines.slice(at, end))
+  if (table) return [{ ...table, rows: table.rows.map(cells => cells.map(withoutEmphasis)) }, end]
+  const tabs = lines[at]!.split('\t').length
+  let tabbedEnd = at
+  while (tabs > 1 && lines[tabbedEnd]?.split('\t').length === tabs) tabbedEnd++
+  const rows = lines.slice(at, tabbedEnd).map(line => line.split('\t').map(cell => cell.trim()))
+  // Indented lines aren't cells.
+  return [rows.length > 1 && rows.some(([first]) => first) ? { rows, alignments: [] } : undefined, tabbedEnd]
+}
+
+function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
+  const is = (test: (text: string) => boolean) => (block: ExportBlock) => 'text' in block && test(block.text)
+  // One path says where a file was saved. Several are what was asked for.
+  const isAside =
+    blocks.filter(is(isPath)).length === 1 ? is(text => isPath(text) || isSavedNotice(text)) : is(isSavedNotice)
+  const content = blocks.filter(block => !isAside(block))
+  return content.slice(0, content.findLastIndex(block => !is(isClosing)(block)) + 1)
 }
 
 function cleanLine(raw: string): string {
   const line = raw
     .replaceAll('\t', ' ')
-    // A script's output may hold any control character, and Word refuses a file with one.
+    // A script's output may hold any control character.
     .replace(/[\u0000-\u001f\ufffe\uffff]/g, '')
     .trim()
-  if (ONLY_DECORATION.test(line) || TABLE_RULE.test(line)) return ''
-  return RUNS.reduce((text, run) => text.replace(run, ' '), line.replace(LEADING, '').replace(TRAILING, '')).trim()
+  if ([ONLY_DECORATION, FENCE, TABLE_RULE].some(nothing => nothing.test(line))) return ''
+  const bare = withoutEmphasis(line)
+    .replace(LEADING, '')
+    .replace(TRAILING, edge => (MEANT_AT_END.test(edge) ? edge : ''))
+  return RUNS.reduce((text, run) => text.replace(run, ' '), bare)
+    .replace(DASHES, (dashes, decoration) => (decoration ? ' ' : dashes))
+    .replace(/\s{2,}/g, ' ')
+    .trim()
 }

@@ -8,7 +8,7 @@ import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf } from '../../../../test/support/word'
 import { findPython } from '../../../system/interpreters'
 import { ExportService } from '.'
-import { parseBody } from './blocks'
+import { type ExportBlock, parseBody } from './blocks'
 
 const READ = `import docx, json, sys
 from docx.oxml.ns import qn
@@ -70,6 +70,53 @@ test.each([
     '如需调整施工顺序，须经监理书面同意。\n全部工程于六月底前完成。\n正文\n如需修改请告诉我。\n文件已保存至 C:/a.md\n预祝中标！',
     ['p 如需调整施工顺序，须经监理书面同意。', 'p 全部工程于六月底前完成。', 'p 正文'],
   ],
-])('the lines of %j', (text, lines) => {
-  expect(parseBody(text).map(({ level, text }) => `${level} ${text}`)).toEqual(lines)
+  [
+    '电缆 **YJV**-3*25+2*16\n=B5*(1+$B$6)\n= 12*3*2\n★投标人须盖章\n信用评级 A-\n1,250.00-\n工期 5——8 天，--force',
+    [
+      'p 电缆 YJV-3*25+2*16',
+      'p =B5*(1+$B$6)',
+      'p = 12*3*2',
+      'p ★投标人须盖章',
+      'p 信用评级 A-',
+      'p 1,250.00-',
+      'p 工期 5——8 天，--force',
+    ],
+  ],
+  ['* 甲\n**★ 乙 ★**\n==丙==\n**丁', ['p 甲', 'p 乙', 'p 丙', 'p 丁']],
+  ['| 借 | 贷 |\n|--|--|\n| | 1,250.00- |\n| **5** | |', ['借|贷 / |1,250.00- / 5|']],
+  ['日期\t借\t贷\n3-1\t\t5\n合计', ['日期|借|贷 / 3-1||5', 'p 合计']],
+  ['D:\\a.docx\nD:\\b.docx', ['p D:\\a.docx', 'p D:\\b.docx']],
+])('the blocks of %j', (text, blocks) => {
+  const shown = (block: ExportBlock) =>
+    'text' in block ? `${block.level} ${block.text}` : block.rows.map(cells => cells.join('|')).join(' / ')
+  expect(parseBody(text).map(shown)).toEqual(blocks)
+})
+
+test.each([
+  '编制人：祝建国',
+  '组织庆祝国庆节文艺汇演',
+  '全部工程于六月底前完成。',
+  '以上工程量经监理确认后完成结算。',
+  '以上报告，请审阅。',
+  '如需延期，请联系项目部。',
+  '系统支持文档生成/导出/打印等功能。',
+  '将成果文件保存到 D:\\成果 目录，由资料员归档。',
+  '/api/search',
+  '最后，预祝大会圆满成功！',
+])('"%s" stays as the last line', line => {
+  expect(parseBody(`正文\n${line}`)).toMatchObject([{}, { text: line }])
+})
+
+test.each([
+  '以上内容供参考。',
+  '以上方案已全部编制完成，请查收！',
+  '（本章内容已完成）',
+  '如需继续，请回复“继续”。',
+  '如需调整其他章节，我可以继续修改。',
+  '祝您工作顺利！',
+  '希望对您有帮助，预祝投标成功！',
+  '我已将完整的成果文件保存到 D:\\我的 文档\\a.docx，请查收。',
+  '文件已保存到：/home/li/输出/a.docx',
+])('"%s" goes', line => {
+  expect(parseBody(`正文\n${line}`)).toHaveLength(1)
 })

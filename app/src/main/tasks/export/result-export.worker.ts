@@ -1,28 +1,32 @@
 /** Makes the bytes of a Word file out of a result's text; none when nothing of the text is left. */
 import { parentPort, workerData } from 'node:worker_threads'
-import { Document, Packer, Paragraph, TextRun } from 'docx'
+import { type Look, paragraph, table, wordFile } from '../../documents/word-writer'
 import { type ExportBlock, parseBody } from './blocks'
 
-const FONT = { ascii: 'Calibri', hAnsi: 'Calibri', eastAsia: '宋体' }
+const FONT = { latin: 'Calibri', eastAsian: '宋体' }
+const TABLE_SIZE = 21
 
 /** Sizes in half-points, spacing in twentieths of a point. */
 const FORMATS = {
-  h1: { bold: true, size: 32, before: 280, after: 180 },
-  h2: { bold: true, size: 28, before: 0, after: 120 },
-  p: { bold: false, size: 24, before: 0, after: 60 },
+  h1: { bold: true, size: 32, spacing: { before: 280, after: 180, line: 300 } },
+  h2: { bold: true, size: 28, spacing: { before: 0, after: 120, line: 300 } },
+  p: { bold: false, size: 24, spacing: { before: 0, after: 60, line: 300 } },
 }
 
-function paragraphOf({ level, text }: ExportBlock): Paragraph {
-  const { bold, size, before, after } = FORMATS[level]
-  return new Paragraph({
-    spacing: { before, after, line: 300, lineRule: 'auto' },
-    children: [new TextRun({ text, bold, size, font: FONT })],
-  })
+function xmlOf(block: ExportBlock): string {
+  if ('text' in block) {
+    const { bold, ...look } = FORMATS[block.level]
+    return paragraph([{ text: block.text, bold }], { ...look, font: FONT })
+  }
+  const look: Look = { size: TABLE_SIZE, font: FONT }
+  const rows = block.rows.map(cells => cells.map(text => [{ text }]))
+  const lookOf = (row: number) => (row === 0 ? { ...look, style: 'TableHeading' } : look)
+  return table({ rows, alignments: block.alignments, size: TABLE_SIZE, lookOf })
 }
 
-async function render(texts: string[]): Promise<Uint8Array | null> {
-  const children = texts.flatMap(text => parseBody(text.toWellFormed())).map(paragraphOf)
-  return children.length > 0 ? Packer.toBuffer(new Document({ sections: [{ children }] })) : null
+function render(texts: string[]): Uint8Array | null {
+  const blocks = texts.flatMap(parseBody)
+  return blocks.length > 0 ? wordFile(blocks.map(xmlOf), FORMATS.p.size) : null
 }
 
-void render(workerData).then(bytes => parentPort!.postMessage(bytes))
+parentPort!.postMessage(render(workerData))

@@ -1,0 +1,91 @@
+/** Paragraphs and tables in Word's own XML. Lengths are in twentieths of a point, sizes of type in half-points. */
+import type { Run } from '../emphasis'
+import type { Alignment } from '../markdown-table'
+import { columnWidths } from './column-widths'
+
+/** What isn't given comes from the style. */
+export interface Look {
+  style?: string
+  alignment?: Alignment
+  /** The room around the paragraph, and the height of its lines in 240ths. */
+  spacing?: { before: number; after: number; line?: number }
+  /** Of the whole paragraph, from the left margin. */
+  indent?: number
+  size?: number
+  font?: { latin: string; eastAsian: string }
+}
+
+export interface Table {
+  rows: readonly (readonly Run[])[][]
+  alignments: readonly (Alignment | undefined)[]
+  /** Of the type, which decides how much room a column needs. */
+  size: number
+  lookOf(row: number): Look
+}
+
+export const A4 = { width: 11906, height: 16838 }
+export const MARGIN = 1440
+const TEXT_WIDTH = A4.width - 2 * MARGIN
+
+export function paragraph(runs: readonly Run[], look: Look = {}): string {
+  const { style, alignment, spacing, indent } = look
+  const properties =
+    (style ? `<w:pStyle w:val="${style}"/>` : '') +
+    (spacing ? spacingXml(spacing) : '') +
+    (indent ? `<w:ind w:left="${indent}" w:firstLine="0"/>` : '') +
+    (alignment ? `<w:jc w:val="${alignment}"/>` : '')
+  return `<w:p>${properties && `<w:pPr>${properties}</w:pPr>`}${runs.map(run => runXml(run, look)).join('')}</w:p>`
+}
+
+const spacingXml = ({ before, after, line }: NonNullable<Look['spacing']>): string =>
+  `<w:spacing w:before="${before}" w:after="${after}"${line ? ` w:line="${line}" w:lineRule="auto"` : ''}/>`
+
+function runXml({ text, bold, italics, color }: Run, { font, size }: Look): string {
+  const properties =
+    (font ? `<w:rFonts w:ascii="${font.latin}" w:hAnsi="${font.latin}" w:eastAsia="${font.eastAsian}"/>` : '') +
+    (bold === undefined ? '' : boldXml(bold)) +
+    (italics ? '<w:i/><w:iCs/>' : '') +
+    (color ? `<w:color w:val="${color}"/>` : '') +
+    (size ? `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>` : '')
+  return `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}${textXml(text)}</w:r>`
+}
+
+const boldXml = (bold: boolean): string => (bold ? '<w:b/><w:bCs/>' : '<w:b w:val="0"/><w:bCs w:val="0"/>')
+
+/** Word refuses a file that holds a control character or half of a pair. */
+const textXml = (text: string): string =>
+  text
+    .toWellFormed()
+    .replace(/[\u0000-\u0008\u000b-\u001f\ufffe\uffff]/g, '')
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replace(/[^\t\n]+/g, '<w:t xml:space="preserve">$&</w:t>')
+    .replaceAll('\n', '<w:br/>')
+    .replaceAll('\t', '<w:tab/>')
+
+/** As wide as the text, with lines around every cell. The head stands again on each page that the table goes on to. */
+export function table({ rows, alignments, size, lookOf }: Table): string {
+  const widths = columnWidths(rows, Math.floor(TEXT_WIDTH / (size * 5))).map(share => Math.floor(share * TEXT_WIDTH))
+  const cell = (runs: readonly Run[], column: number, look: Look) =>
+    `<w:tc><w:tcPr><w:tcW w:w="${widths[column]}" w:type="dxa"/>${CELL_MARGINS}<w:vAlign w:val="center"/></w:tcPr>` +
+    `${paragraph(runs, { ...look, alignment: look.alignment ?? alignments[column] })}</w:tc>`
+  const row = (cells: readonly (readonly Run[])[], index: number) =>
+    `<w:tr><w:trPr><w:cantSplit/>${index === 0 ? '<w:tblHeader/>' : ''}</w:trPr>` +
+    `${cells.map((runs, column) => cell(runs, column, lookOf(index))).join('')}</w:tr>`
+  return (
+    `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${BORDERS}` +
+    '<w:tblLook w:val="04A0" w:firstRow="1" w:lastRow="0" w:firstColumn="1" w:lastColumn="0" w:noHBand="0" w:noVBand="1"/>' +
+    `</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
+    `${rows.map(row).join('')}</w:tbl>`
+  )
+}
+
+const sides = (names: string, attributes: string): string =>
+  names
+    .split(' ')
+    .map(name => `<w:${name} ${attributes}/>`)
+    .join('')
+export const BORDERS = `<w:tblBorders>${sides('top left bottom right insideH insideV', 'w:val="single" w:sz="4" w:space="0" w:color="000000"')}</w:tblBorders>`
+const CELL_MARGINS =
+  '<w:tcMar><w:top w:w="40" w:type="dxa"/><w:left w:w="80" w:type="dxa"/>' +
+  '<w:bottom w:w="40" w:type="dxa"/><w:right w:w="80" w:type="dxa"/></w:tcMar>'

@@ -1,0 +1,41 @@
+/**
+ * What a model says around its result: where it has saved a file, offers of more help, courtesies and wishes. The same
+ * words are content in a contract or a letter, so a remark must speak of the text itself, or to its reader.
+ */
+
+const NOUN = '(?:文件|成果|内容|文档)'
+const DRIVE = '[A-Za-z]:[\\\\/]'
+/** With an ending, or it may be the address of an interface. */
+const PATH = new RegExp(`^(?:${DRIVE}\\S*|/(?:[^\\s/]+/)+[^\\s/]+\\.\\w{2,5})$`)
+const SAVED = new RegExp(
+  // What somebody is to do with a file has no "已" in front.
+  `^[（(]?(?=${NOUN}|[^（）():：\\\\/]{0,60}[已我])[^（）()]{0,40}?${NOUN}已?(?:保存|生成|导出|输出|写入|落盘|存放)` +
+    `(?:到|至|于|在|为|完成|成功)?[：:]?\\s*[“「\`]?(?:${DRIVE}|/(?:[^\\s/]+/)+)[^，,；;。]*` +
+    '(?:[，,；;。]\\s*(?:请|可|您|大小|共|约|如|格式).{0,40})?。?$',
+)
+
+const OFFER =
+  /^[（(]?(?:如需|如有|若需|如果需要|若要).{0,40}(?:回复|告诉|告知|联系|修改|调整|补充|继续|生成|选择).{0,25}[）)]?$/
+const TO_THE_USER = /我(?!公司|单位|方|部|局|院|校|司|处|中心)|您|回复(?:即可|继续|[“"「『])|随时(?:告知|回复)/
+
+/** Nothing else may stand between the two: "全部工程于六月底前完成。" is content. */
+const OF_THE_TEXT =
+  '(?:本章|本节|本次|全部|完整|正文|内容|方案|成果|文档|文件|章节|初稿|草稿|版本|信息|就是|即为|已经|按要求|为|是|的|已|均|仅|撰写|编写|编制|生成|输出|整理|[，,])*'
+const COURTESY = new RegExp(
+  `^[（(]?(?:以上|上述|本章|本节|本次|整个|全部|本文件)${OF_THE_TEXT}` +
+    '(?:供您?参考|请您?(?:审阅|查收|查看|确认)|敬请.{0,6}|谢谢|感谢.{0,6}|完毕|完成|结束|就先.{0,8}|到这里)' +
+    '(?:[，,。；;]\\s*(?:请|供|谢谢|感谢|敬请|欢迎|如).{0,15})?[。！!～~]*[）)]?$',
+)
+
+const WISH =
+  /^[（(]?(?:[^（）():：]{0,30}[，,。；;！!]\s*)?(?:预祝|祝愿?(?![贺捷福酒融家寿])).{0,40}(?:顺利|愉快|成功|中标|夺标|大吉|健康|快乐|如意|圆满|胜利|好运)[。！!～~]*[）)]?$/
+/** A speech's last words. */
+const TO_AN_AUDIENCE = /大家|各位|同志|同学|来宾|大会|会议|活动|佳节|新年|新春/
+
+export const isPath = (line: string): boolean => PATH.test(line)
+
+export const isSavedNotice = (line: string): boolean => SAVED.test(line)
+
+/** Counts only behind the content. */
+export const isClosing = (line: string): boolean =>
+  (OFFER.test(line) && TO_THE_USER.test(line)) || COURTESY.test(line) || (WISH.test(line) && !TO_AN_AUDIENCE.test(line))
