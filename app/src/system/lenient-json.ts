@@ -183,7 +183,9 @@ class Reader {
     if (next >= this._text.length || this._has(/\/[/*]/y, next)) return true
     if (this._isCloser(next)) return this._endsContainers(next)
     if (this._has(/[,，]/y, next)) return this._beginsMember(this._after(SPACE, next + 1))
-    return this._text.slice(after, next).includes('\n') && this._beginsMember(next)
+    // A forgotten comma. In a list, another text may also be a quotation within this one.
+    const isApart = this._isInList() ? this._text.slice(after, next).includes('\n') : next > after
+    return isApart && this._beginsMember(next)
   }
 
   private _endsContainers(at: number): boolean {

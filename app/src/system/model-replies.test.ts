@@ -14,9 +14,12 @@ test.each([
     { doc: `# 一\n${FENCE}js\nf({a: 1})\n${FENCE}\n完`, b: 2 },
   ],
   ['in an open fence', `${FENCE}json\n{"a":1}`, { a: 1 }],
+  ['behind code', `${FENCE}python\nprint({"x": 1})\n${FENCE}\n${FENCE}json\n{"a":1}\n${FENCE}`, { a: 1 }],
+  ['in a fence of another name', `${FENCE}javascript\n{"a":1}\n${FENCE}`, { a: 1 }],
   ['after thoughts', '<think>也许 {"a":0}？</think>\n{"a":1}', { a: 1 }],
   ['after thoughts that the template has opened', '也许 {"a":0}？\n</think>\n\n{"a":1}', { a: 1 }],
   ['with a tag of thoughts in a text', '{"a":"用 </think> 结束"}', { a: '用 </think> 结束' }],
+  ['with a forgotten comma in a line', '{"a":"x" "b":"y"}', { a: 'x', b: 'y' }],
   ['with a trailing comma', '{"a":[1,2,],}', { a: [1, 2] }],
   [
     'with forgotten commas',
@@ -133,7 +136,7 @@ function anyValue(random: () => number, depth = 0): unknown {
   return pick([text, text, () => random() * 1000, () => -3, () => true, () => null])()
 }
 
-test('valid JSON in prose is read exactly, whatever its texts hold', () => {
+test('valid JSON in prose is read exactly, whatever its texts hold, and a part of it is never taken for the whole', () => {
   let seed = 1
   const random = () => {
     seed = (seed * 48_271) % 2_147_483_647
@@ -143,6 +146,8 @@ test('valid JSON in prose is read exactly, whatever its texts hold', () => {
     const value = { a: anyValue(random), b: 1 }
     const text = JSON.stringify(value, null, count % 3)
     expect(readPieces(`结果：${text}\n完`), text).toMatchObject([{ value, isCut: false }])
+    const part = text.trimEnd().slice(0, 1 + Math.floor(random() * (text.length - 1)))
+    expect(readObject(part, 'last').object, part).toBeNull()
   }
 })
 

@@ -42,17 +42,19 @@ export function readPieces(reply: string | null | undefined): Piece[] {
   const whole = /^[{[]/.test(text) && exactly(text)
   if (whole) return [{ value: whole as JsonPiece['value'], isCut: false, fence: 0, follows: false }]
   const pieces: Piece[] = []
-  const marks = /```[\w+-]*|[{[]/g
+  const marks = /```([\w+-]*)|[{[]/g
   let [fences, begin, lastEnd] = [0, 0, 0]
+  let isCode = false
   for (let mark = marks.exec(text); mark; mark = marks.exec(text)) {
     if (mark[0].startsWith('`')) {
       fences++
       begin = marks.lastIndex
+      isCode = fences % 2 === 1 && !/^(?:json.*)?$/i.test(mark[1] ?? '')
       continue
     }
     const isAlone = mark.index - begin < 100 && text.slice(begin, mark.index).trim() === ''
     const { piece, end } = readJsonAt(text, mark.index, { isAlone })
-    if (piece) {
+    if (piece && (isAlone || !isCode)) {
       const follows = pieces.length > 0 && /^[\s,，]*$/.test(text.slice(lastEnd, mark.index))
       pieces.push({ ...piece, fence: fences % 2 === 1 ? fences : 0, follows })
       lastEnd = end
