@@ -1,8 +1,9 @@
 /** The user's records at a start that can't open them: the window says so, and nothing is lost. */
-import { cpSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
+import { readdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
+import { refuseFile, refuseRecord } from './support/folder-common'
 
 const workflows = {
   workflows: [{ id: 'w', name: '月报', steps: [{ type: 'agent', agentId: 'a' }], createdAt: 1, updatedAt: 1 }],
@@ -34,22 +35,25 @@ test('in a folder from another account the user starts empty, and has everything
   expect(await application.request('workflowList')).toMatchObject({ ok: true, value: [{ name: '月报' }] })
 })
 
-test('one record that is refused is named in the window, and no save replaces it', async () => {
+test('one record that is refused is named in the window, and no save replaces it; a refused key only wants another try', async () => {
   const application = await startApplication({ records: { workflows } })
   await application.stop()
-  const file = join(application.userDataDir, 'workflows.enc')
-  cpSync(file, `${file}.real`)
-  rmSync(file)
-  mkdirSync(file)
+  const endRecord = refuseRecord(application.userDataDir, 'workflows')
 
   await application.start()
   const told = application.page.getByRole('dialog', { name: '部分数据打不开' })
   await told.getByText('「多Agent编排记录」现在读不出来').waitFor()
   await told.getByRole('button', { name: '知道了' }).click()
-  rmSync(file, { recursive: true })
-  renameSync(`${file}.real`, file)
+  endRecord()
   expect(await application.request('workflowRemove', 'w')).toMatchObject({ ok: false })
   await application.stop()
+
+  // The same with the key of all of them.
+  const end = refuseFile(join(application.home, '.local', 'share', 'Oltrane', 'protector.key'))
   await application.start()
+  const question = application.page.getByRole('dialog', { name: '数据打不开' })
+  await question.getByText('文件的位置上是一个文件夹').waitFor()
+  end()
+  await application.nextWindow(() => question.getByRole('button', { name: '重试' }).click())
   expect(await application.request('workflowList')).toMatchObject({ ok: true, value: [{ name: '月报' }] })
 })
