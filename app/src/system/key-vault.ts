@@ -48,15 +48,28 @@ export class KeyVault {
       }
       return undefined
     }
-    const digits = protector.unseal(Buffer.from(sealed, 'base64'))
-    if (!/^[0-9a-f]{64}$/i.test(digits)) throw new Error(`密钥文件已损坏：${this._file}`)
-    return Buffer.from(digits, 'hex')
+    return opened(sealed, protector, this._file)
   }
 
   private _newKey(protector: SecretProtector): Buffer {
     const digits = randomBytes(32).toString('hex')
     replaceFile(this._file, sealedAndTried(protector, digits).toString('base64'))
     return Buffer.from(digits, 'hex')
+  }
+}
+
+function opened(sealed: string, protector: SecretProtector, file: string): Buffer {
+  const digits = protector.unseal(Buffer.from(sealed, 'base64'))
+  if (!/^[0-9a-f]{64}$/i.test(digits)) throw new Error(`密钥文件已损坏：${file}`)
+  return Buffer.from(digits, 'hex')
+}
+
+/** Nothing for one that doesn't open now. */
+export function keyIn(file: string, protector: SecretProtector): Buffer | undefined {
+  try {
+    return opened(readPresent(file) ?? '', protector, file)
+  } catch {
+    return undefined
   }
 }
 

@@ -5,9 +5,12 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SecretProtector } from './common'
-import { freeName, KEY_FILE, KeyVault, RECORD_ENDING, sealedAndTried } from './key-vault'
+import { freeName, KEY_FILE, KeyVault, keyIn, RECORD_ENDING, sealedAndTried } from './key-vault'
+import { opensWith } from './storage'
 
 const ASIDE = 'set-aside'
+/** A record, or a copy of one that was replaced. */
+const RECORD_COPY = /\.enc(\.unreadable-\d+)?$/
 const ASIDE_FOLDER = /^set-aside-(\d+)$/
 /** Records that the user has decided against. Nobody asks about them again. */
 const REPLACED = 'replaced'
@@ -31,6 +34,28 @@ export function findOpenable(folder: string, protector: SecretProtector): string
     .map(name => join(folder, name))
     .find(aside => keyOf(aside, protector, false).state === 'open')
 }
+
+/**
+ * Earlier versions made a new master key whenever the old one didn't open, and put what they then replaced beside it.
+ * If the old one opens after all, its records come together as if the user had started empty.
+ */
+export function gatherReplaced(folder: string, protector: SecretProtector): void {
+  const names = readdirSync(folder)
+  for (const name of names.filter(each => each.startsWith(`${KEY_FILE}.unreadable-`))) {
+    const key = keyIn(join(folder, name), protector)
+    if (!key) continue
+    const aside = freeName(join(folder, ASIDE))
+    mkdirSync(aside)
+    // Of several copies the first is the user's own; what came later was made of defaults.
+    for (const file of names.filter(each => RECORD_COPY.test(each)).sort(byNumber)) {
+      const place = join(aside, file.replace(RECORD_COPY, RECORD_ENDING))
+      if (!existsSync(place) && opensWith(key, join(folder, file))) renameSync(join(folder, file), place)
+    }
+    renameSync(join(folder, name), join(aside, KEY_FILE))
+  }
+}
+
+const byNumber = (one: string, other: string): number => one.localeCompare(other, 'en', { numeric: true })
 
 /** Leaves a folder without records. Refused while the system couldn't seal the key of new ones. */
 export function startEmpty(folder: string, protector: SecretProtector): void {

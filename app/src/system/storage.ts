@@ -190,6 +190,16 @@ function seal(key: Buffer, record: unknown): string {
   return `{"iv":"${iv.toString('base64')}","tag":"${cipher.getAuthTag().toString('base64')}","data":"${data.toString('base64')}"}`
 }
 
+/** Whether the file holds a record under this key. */
+export function opensWith(key: Buffer, file: string): boolean {
+  try {
+    unseal(key, JSON.parse(readPresent(file) ?? ''))
+    return true
+  } catch {
+    return false
+  }
+}
+
 function unseal(key: Buffer, { iv, tag, data }: SealedRecord): unknown {
   const decipher = createDecipheriv(CIPHER, key, Buffer.from(iv, 'base64'), { authTagLength: 16 })
   decipher.setAuthTag(Buffer.from(tag, 'base64'))

@@ -1,3 +1,5 @@
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { refuseFile } from '../../../test/support/folder-common'
 import { scratchDir } from '../../../test/support/scratch'
@@ -50,6 +52,23 @@ test('one who goes on with the present records is not asked again', async () => 
   expect(await start(folder, both, ['继续用现在的数据'])).toBe(true)
   expect(await start(folder, both)).toBe(true)
   expect(new SecureStore(folder).read(both, 'agents')).toBe('present')
+})
+
+test('records that an earlier version has buried under a new key are offered back', async () => {
+  const folder = scratchDir()
+  const mine = new SecureStore(folder)
+  for (const name of ['agents', 'models']) mine.write(ann, name, 'mine')
+  // The old key was refused once: a new one took its place, and then the first record was saved.
+  renameSync(join(folder, 'vault.key'), join(folder, 'vault.key.unreadable-1'))
+  renameSync(join(folder, 'agents.enc'), join(folder, 'agents.enc.unreadable-1'))
+  renameSync(join(folder, 'models.enc'), join(folder, 'models.aside'))
+  new SecureStore(folder).write(ann, 'agents', 'defaults')
+  renameSync(join(folder, 'models.aside'), join(folder, 'models.enc'))
+
+  expect(await start(folder, ann, ['换回原来的数据'])).toBe(true)
+  const store = new SecureStore(folder)
+  expect(['agents', 'models'].map(name => store.read(ann, name))).toEqual(['mine', 'mine'])
+  expect(await start(folder, ann)).toBe(true)
 })
 
 test('a key file that is refused for a while costs nothing but another try', async () => {

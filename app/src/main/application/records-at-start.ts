@@ -4,7 +4,7 @@
  */
 import type { AppWindow, EmptyWindow, MessageBox } from '../../shell/contract'
 import type { Log, SecretProtector } from '../../system/common'
-import { bringBack, findOpenable, forget, keyOf, startEmpty } from '../../system/set-aside'
+import { bringBack, findOpenable, forget, gatherReplaced, keyOf, startEmpty } from '../../system/set-aside'
 import { type ClosedRecord, closedText } from '../../system/storage'
 import { errorText } from '../../system/util'
 import { openStartWindow } from './start-window'
@@ -18,6 +18,11 @@ interface RecordsAtStart {
 
 /** Answers false when the user would rather quit. */
 export async function settleRecords({ userDataDir, protector, log, ask }: RecordsAtStart): Promise<boolean> {
+  try {
+    gatherReplaced(userDataDir, protector)
+  } catch (error) {
+    log(`[main] earlier records can't be gathered now: ${errorText(error)}`)
+  }
   for (;;) {
     const key = keyOf(userDataDir, protector)
     const aside = findOpenable(userDataDir, protector)
