@@ -15,7 +15,7 @@ import { pinnedNode, ROOT, setUp } from './set-up.mjs'
 const TARGET = join(ROOT, 'build/application')
 const IS_WINDOWS = process.platform === 'win32'
 /** Of what the bundles leave external, those that must be there. */
-const PACKAGES = ['@primno/dpapi', 'node-gyp-build']
+const PACKAGES = ['@primno/dpapi', 'node-gyp-build', '@embedpdf/pdfium']
 const BUILT = ['main', 'backend', 'renderer', 'shell', 'bridge.js']
 
 const read = path => readFileSync(join(ROOT, path))

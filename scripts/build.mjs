@@ -22,7 +22,7 @@ export async function build() {
     format: 'cjs',
     target: 'node24',
     // These bring compiled parts along, which stay where they are.
-    external: ['@primno/dpapi', 'bufferutil', 'utf-8-validate'],
+    external: ['@primno/dpapi', '@embedpdf/pdfium', 'bufferutil', 'utf-8-validate'],
   }
   const forBrowser = { ...common, platform: 'browser', format: 'iife', target: 'chrome120' }
   const files = filesBelow(SOURCE)

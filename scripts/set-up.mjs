@@ -77,7 +77,8 @@ function packagesAreInstalled(forTests) {
   return Object.entries(wanted).every(([path, { version, dev, optional, devOptional }]) => {
     if (path === '' || (dev && !forTests)) return true
     const found = installed[path]
-    return found ? found.version === version : optional || devOptional
+    // The note alone is no proof: copies of one folder may share it.
+    return found ? found.version === version && existsSync(join(ROOT, path)) : optional || devOptional
   })
 }
 

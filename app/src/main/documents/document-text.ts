@@ -2,6 +2,8 @@
 import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { askWorker, startWorker } from '../../system/workers'
+import type { PdfText } from './pdf-text'
+import { isTooLarge, tooLargeError } from './too-large'
 import type { MarkedText, WordText } from './word-file'
 
 /** A Word file also comes as its body alone, without headers, footers and comments. */
@@ -24,13 +26,12 @@ const MEMORY = { maxOldGenerationSizeMb: 1536 }
 const ask = <Answer>(what: { kind: string; path: string; isWhole?: boolean }): Promise<Answer> =>
   askWorker<Answer>('document-text', what, MEMORY).catch(refuse)
 
-function refuse(error: NodeJS.ErrnoException): never {
-  if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
-  throw new Error('文件内容过大，超出可用内存，无法读取，请拆分后再试', { cause: error })
+function refuse(error: unknown): never {
+  throw isTooLarge(error) ? tooLargeError() : error
 }
 
 /** All the text that a PDF holds as text; little or none for a scan. */
-export const readPdfText = (path: string): Promise<string> => askWorker('pdf-text', path)
+export const readPdfText = (path: string): Promise<PdfText> => askWorker('pdf-text', path)
 
 /**
  * The reader that makes the texts of Word files. To be raised when the same file would give another text, so that what

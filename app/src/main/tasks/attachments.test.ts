@@ -107,7 +107,7 @@ function pdf(text: string): string {
   return path
 }
 
-test('reads a PDF with the engine of this machine, and without it says where the file is', async () => {
+test('reads a PDF, and says where one is that has no text', async () => {
   vi.stubEnv('PYTHON', process.env.PYTHON || '/usr/bin/python3')
   const path = pdf('深基坑施工方案。'.repeat(10))
   const text = await readAttachment(path)
@@ -115,8 +115,6 @@ test('reads a PDF with the engine of this machine, and without it says where the
   expect(text).toContain('深基坑施工方案。深基坑施工方案。')
   const scanned = pdf('扫描')
   expect(await readAttachment(scanned)).toContain(`未附加全文。真实文件路径：${scanned}。`)
-  vi.stubEnv('PYTHON', '/none/python')
-  expect(await readAttachment(path)).toContain('（PDF 未能可靠提取文本')
   const open = file(
     'c.pdf',
     `%PDF\nstream\nBT (Deep excavation) Tj (plan, chapter 1, page 2, items 3 to 9) Tj ET\nendstream\n`,

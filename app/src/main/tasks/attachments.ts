@@ -5,10 +5,8 @@
 import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { Attachment } from '../../shared/tasks'
-import { findPython } from '../../system/interpreters'
-import { runProcess } from '../../system/processes'
 import { errorText } from '../../system/util'
-import { type DocumentKind, readDocumentText } from '../documents/document-text'
+import { type DocumentKind, readDocumentText, readPdfText } from '../documents/document-text'
 
 const MB = 1024 * 1024
 const MAX_PDF_BYTES = 20 * MB
@@ -16,8 +14,6 @@ const MAX_TEXT_BYTES = 8 * MB
 const MAX_PDF_CHARS = 60_000
 /** With less than this, a PDF most probably holds pictures of pages. */
 const MIN_PDF_CHARS = 50
-const ENGINE_TIMEOUT_MS = 30_000
-const ENGINE_MAX_BYTES = 16 * MB
 
 const DOCUMENTS: Record<string, DocumentKind> = {
   '.docx': 'docx',
@@ -87,10 +83,8 @@ async function readPdf(path: string): Promise<string> {
     return `（PDF 过大（${Math.round(size / MB)}MB），未提取全文。真实文件路径：${path}。如需按页拆分/提取内容，请以该真实路径为输入，通过 run_script 执行技能脚本直接处理该文件，不要臆造或改写路径。）`
   }
   const use = `真实文件路径：${path}。如需对文件本身操作（按页拆分/提取图片/转格式），请用上述真实路径通过 run_script 执行技能脚本处理，不要臆造或改写路径。）`
-  const extracted = await extractPdfText(path)
-  if (extracted && extracted.text.trim().length >= MIN_PDF_CHARS) {
-    return `（已用本机 PDF 引擎提取全文（${extracted.pages} 页）。${use}\n${preview(extracted.text)}`
-  }
+  const { text, pages } = await readPdfText(path)
+  if (text.length >= MIN_PDF_CHARS) return `（已用本机 PDF 引擎提取全文（${pages} 页）。${use}\n${preview(text)}`
   const visible = await readDocumentText('pdf-streams', path)
   if (isReadable(visible)) return `（已提取 PDF 可见文本。${use}\n${preview(visible)}`
   return `（PDF 未能可靠提取文本（内容流为压缩格式或扫描件/图片型），未附加全文。真实文件路径：${path}。请以该真实路径为输入，通过 run_script 执行技能脚本（如 PDF 拆分/提取脚本）直接处理该文件，不要臆造或改写路径。）`
@@ -105,45 +99,4 @@ const preview = (text: string): string =>
 function isReadable(text: string): boolean {
   const share = (characters: RegExp) => (text.match(characters)?.length ?? 0) / text.length
   return text.length >= MIN_PDF_CHARS && share(/[ \n]/g) >= 0.03 && share(/[A-Za-z]/g) < 0.95
-}
-
-/** The path comes in the environment, where no quote or character of it can change the program. */
-const EXTRACT_TEXT = `
-import json, os
-try:
-    import fitz
-except Exception:
-    print(json.dumps({"err": "no-fitz"}))
-    raise SystemExit
-try:
-    document = fitz.open(os.environ["P"])
-except Exception as error:
-    print(json.dumps({"err": "open:" + type(error).__name__}))
-    raise SystemExit
-texts = []
-for number in range(document.page_count):
-    try:
-        text = document[number].get_text()
-    except Exception:
-        continue
-    if text.strip():
-        texts.append(text)
-print(json.dumps({"ok": True, "pages": document.page_count, "text": "\\n".join(texts)}, ensure_ascii=False))
-`
-
-/** Nothing without Python or its PDF engine, and for files that the engine can't read in time. */
-async function extractPdfText(path: string): Promise<{ text: string; pages: number } | undefined> {
-  try {
-    const { code, stdout } = await runProcess(findPython(), ['-c', EXTRACT_TEXT], {
-      env: { ...process.env, P: path, PYTHONIOENCODING: 'utf-8' },
-      timeoutMs: ENGINE_TIMEOUT_MS,
-      // One byte more than is allowed, so that a longer output shows.
-      maxOutputBytes: ENGINE_MAX_BYTES + 1,
-    })
-    if (code !== 0 || stdout.length > ENGINE_MAX_BYTES) return undefined
-    const { ok, text, pages = 0 } = JSON.parse(stdout.toString().trim().split('\n').at(-1) ?? '')
-    return ok && text ? { text, pages } : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -1,56 +1,54 @@
 /**
- * The running text of PDFs that word processors and browsers make: `objects.ts` takes the file apart, `content.ts`
- * follows what each page shows, `fonts.ts` turns that into characters. Scans, locked and broken files give little text
- * or none, never an error.
+ * The running text of PDFs, with its tables: `page.ts` tells which signs and rules stand where, as PDFium sees them;
+ * `ruled-tables.ts` and `lines.ts` make rows and lines of that. Scans, locked and broken files give little text or none.
  */
-import { extractFromContent } from './content'
-import { type Decoder, fontDecoder, withoutMap } from './fonts'
-import { dictOf, type Objects, referenceIn, scanObjects, streamOf } from './objects'
 
-export function extractPdfText(bytes: Buffer): { text: string; pages: number; mode: 'pdf' } {
-  const objects = scanObjects(bytes.toString('latin1'))
-  const decoders = new Map<number, Decoder>()
-  const decoderOf = (font: number | undefined): Decoder => {
-    if (font === undefined) return withoutMap
-    if (!decoders.has(font)) decoders.set(font, fontDecoder(objects, font))
-    return decoders.get(font)!
+import { tooLargeError } from '../too-large'
+import type { Sign } from './geometry'
+import { PdfLibrary } from './library'
+import { linesOf, textOfLines } from './lines'
+import { withoutLookAlikes } from './look-alikes'
+import { type PdfPage, readPage, SOFT_HYPHEN } from './page'
+import { isIn, type Table, tablesOf, textOfTable } from './ruled-tables'
+
+export interface PdfText {
+  text: string
+  pages: number
+  mode: 'pdf'
+}
+
+export async function extractPdfText(bytes: Uint8Array): Promise<PdfText> {
+  const library = await PdfLibrary.load(bytes)
+  const texts: string[] = []
+  let pages = 0
+  try {
+    const document = library.open()
+    pages = document && library.functions.FPDF_GetPageCount(document)
+    for (let index = 0; index < pages; index++) {
+      const page = readPage(library, document, index)
+      const text = page && textOfPage(page).join('\n').trimEnd()
+      if (text) texts.push(withoutLookAlikes(withWholeWords(text)))
+    }
+  } catch (error) {
+    if (library.isTooLarge) throw tooLargeError()
+    // The library ends at what it can't bear. The pages before that are good.
+    if ((error as Error).name !== 'RuntimeError') throw error
   }
-  const pages = [...objects]
-    .sort(([a], [b]) => a - b)
-    .map(([, body]) => dictOf(body))
-    .filter(page => /\/Type\s*\/Page(?!\w)/.test(page) && contentsOf(page).length > 0)
-    .map(page => {
-      const fonts = fontsOf(objects, page)
-      const linesOf = (stream: number) =>
-        extractFromContent(streamOf(objects.get(stream)) ?? '', name => decoderOf(fonts.get(name)))
-      return contentsOf(page).flatMap(linesOf).join('\n')
-    })
-  const text = pages
-    .filter(Boolean)
-    .join('\n\n')
-    .replaceAll('\r', '\n')
-    .replace(/[ \t]{2,}/g, ' ')
-    .replace(/[ \t]\n/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim()
-  return { text, pages: pages.length, mode: 'pdf' }
+  return { text: texts.join('\n\n'), pages, mode: 'pdf' }
 }
 
-function contentsOf(page: string): number[] {
-  const entry = /\/Contents\s*(\[[^\]]*\]|\d+\s+\d+\s+R)/.exec(page)?.[1] ?? ''
-  return [...entry.matchAll(/(\d+)\s+\d+\s+R/g)].map(([, number]) => Number(number))
-}
+const BROKEN_WORD = new RegExp(`${SOFT_HYPHEN}\\n(\\p{Ll}[^\\s${SOFT_HYPHEN}]*) ?`, 'gu')
+const withWholeWords = (text: string): string => text.replace(BROKEN_WORD, '$1\n').replaceAll(SOFT_HYPHEN, '-')
 
-/** The objects of the fonts, by the names that the page's content calls them. */
-function fontsOf(objects: Objects, page: string): Map<string, number> {
-  const follow = (dictionary: string, key: string) => dictOf(objects.get(referenceIn(dictionary, key) ?? -1))
-  let owner = page
-  // Resources are inherited. A broken tree may run in a circle.
-  for (let depth = 0; depth < 64 && owner && !/\/(Resources|Font)\b/.test(owner); depth++)
-    owner = follow(owner, 'Parent')
-  const resources = follow(owner, 'Resources') || owner
-  const fonts = /\/Font\s*<<(.*?)>>/s.exec(resources)?.[1] ?? follow(resources, 'Font')
-  return new Map(
-    [...fonts.matchAll(/\/([\w#.+-]+)\s+(\d+)\s+\d+\s+R/g)].map(([, name = '', font]) => [name, Number(font)]),
-  )
+/** In the order of the file, which follows columns of text. A table comes where its first sign does. */
+function textOfPage({ signs, rules }: PdfPage): string[] {
+  const tables = tablesOf(rules)
+  const blocks: { table?: Table; signs: Sign[] }[] = []
+  for (const sign of signs) {
+    const table = tables.find(each => isIn(sign, each))
+    const block = table ? blocks.find(each => each.table === table) : blocks.at(-1)
+    if (block && block.table === table) block.signs.push(sign)
+    else blocks.push({ table, signs: [sign] })
+  }
+  return blocks.flatMap(({ table, signs }) => (table ? textOfTable(table, signs) : textOfLines(linesOf(signs))))
 }

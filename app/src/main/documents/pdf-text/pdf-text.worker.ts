@@ -2,4 +2,4 @@ import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { extractPdfText } from '.'
 
-parentPort?.postMessage(extractPdfText(readFileSync(workerData)).text)
+void extractPdfText(readFileSync(workerData)).then(text => parentPort?.postMessage(text))

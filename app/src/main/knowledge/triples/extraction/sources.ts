@@ -26,8 +26,8 @@ export async function readFile(path: string) {
   return { file, name: basename(file), ext, chars: text.length, text, warn: ext === '.pdf' ? pdfWarning(raw) : '' }
 }
 
-function readByKind(file: string, ext: string): Promise<string> {
-  if (ext === '.pdf') return readPdfText(file)
+async function readByKind(file: string, ext: string): Promise<string> {
+  if (ext === '.pdf') return (await readPdfText(file)).text
   if (ext === '.docx') return readWholeText('docx', file)
   if (ext === '.xlsx' || ext === '.xls') return readWholeText('sheets', file)
   if (/^\.(txt|md|csv|tsv|json|ttl)$/.test(ext)) return readWholeText('text', file)
