@@ -1,21 +1,23 @@
 /** One Word document with all that its text refers to: styles, lists, notes, comments, joined files and drawings. */
+import { readBeginning } from '../../../system/util'
+import { OfficePackage, type Relation } from '../office-file/package'
+import { attributeOf, elementsOf, type XmlElement } from '../office-file/xml'
 import type { Block } from './blocks'
 import { chartBlocks, diagramBlocks } from './drawings'
 import { joinedText } from './joined-files'
 import { Numbering } from './numbering'
-import { type Relation, WordPackage } from './package'
 import { BlockReader, type Resources } from './reader'
 import { isOn, Styles, switchOf } from './styles'
 import { lineOf } from './text'
-import { attributeOf, elementsOf, type XmlElement } from './xml'
 
 /** Files joined to joined files: nobody goes deeper than this. */
 const MOST_JOINS = 3
+const OLD_OFFICE_FILE = 'd0cf11e0'
 const BODY = ['w:document', 'w:body', 'w:sdt', 'w:sdtContent', 'w:customXml']
 
 export class WordDocument {
   private constructor(
-    private readonly _package: WordPackage,
+    private readonly _package: OfficePackage,
     private readonly _main: string,
     private readonly _relations: Map<string, Relation>,
     private readonly _reader: BlockReader,
@@ -24,7 +26,7 @@ export class WordDocument {
   ) {}
 
   static async open(path: string): Promise<WordDocument> {
-    const file = await WordPackage.open(path)
+    const file = await OfficePackage.open(path).catch(error => refuse(error, path))
     try {
       return await WordDocument._in(file)
     } catch (error) {
@@ -37,7 +39,7 @@ export class WordDocument {
     this._package.close()
   }
 
-  private static async _in(file: WordPackage, joins = 0): Promise<WordDocument> {
+  private static async _in(file: OfficePackage, joins = 0): Promise<WordDocument> {
     const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
     const main = start?.part ?? 'word/document.xml'
     if (!file.has(main)) throw new Error('不是有效的 Word 文档（.docx）：缺少正文')
@@ -81,7 +83,7 @@ export class WordDocument {
 
   /** What stands in parts of its own, by the id under which the text refers to it. */
   private static async _inserts(
-    file: WordPackage,
+    file: OfficePackage,
     relations: Map<string, Relation>,
     joins: number,
   ): Promise<Map<string, Block[]>> {
@@ -94,7 +96,7 @@ export class WordDocument {
     return inserts
   }
 
-  private static async _joined(file: WordPackage, part: string, joins: number): Promise<Block[]> {
+  private static async _joined(file: OfficePackage, part: string, joins: number): Promise<Block[]> {
     const bytes = await file.bytesOf(part)
     if (joins > MOST_JOINS || bytes.toString('latin1', 0, 2) !== 'PK') return joinedText(part, bytes)
     const document = await WordDocument._in(await file.inner(bytes), joins)
@@ -105,7 +107,7 @@ export class WordDocument {
 }
 
 /** Those that somebody has ticked off, by the ids of their paragraphs. An answer goes with its comment. */
-async function settledComments(file: WordPackage, part: string | undefined): Promise<Set<string>> {
+async function settledComments(file: OfficePackage, part: string | undefined): Promise<Set<string>> {
   const settled = new Set<string>()
   for (const comment of elementsOf(await file.root(part))) {
     const isSettled = isOn(attributeOf(comment, 'done')) || settled.has(attributeOf(comment, 'paraIdParent') ?? '')
@@ -114,8 +116,18 @@ async function settledComments(file: WordPackage, part: string | undefined): Pro
   return settled
 }
 
-async function notesIn(file: WordPackage, part: string | undefined, list: string): Promise<Map<string, XmlElement>> {
+async function notesIn(file: OfficePackage, part: string | undefined, list: string): Promise<Map<string, XmlElement>> {
   const notes = new Map<string, XmlElement>()
   for await (const note of file.elements(part, [list])) notes.set(attributeOf(note, 'id') ?? '', note)
   return notes
+}
+
+function refuse(error: NodeJS.ErrnoException, path: string): never {
+  if (error.code) throw error
+  throw new Error(
+    readBeginning(path, 4).toString('hex') === OLD_OFFICE_FILE
+      ? '文档设有打开密码，或是旧版 .doc 文件，请在 Word 中另存为不加密的 .docx 后再试'
+      : '不是有效的 Word 文档（.docx），文件可能已损坏或未写完',
+    { cause: error },
+  )
 }

@@ -1,6 +1,7 @@
 /** What diagrams and charts show as text. Each stands in a part of its own. */
+
+import { attributeOf, childOf, descendants, textOf, type XmlElement } from '../office-file/xml'
 import { type Block, paragraphOf } from './blocks'
-import { attributeOf, childOf, descendants, textOf, type XmlElement } from './xml'
 
 const MOST_POINTS = 10_000
 

@@ -1,8 +1,9 @@
 /** Formulas in one line, as people type them: (a+b)/2, √(x), 10⁵. */
+
+import { lowered, raised } from '../office-file/scripts'
+import { childOf, elementsOf, textOf, type XmlElement } from '../office-file/xml'
 import { writtenNumber } from './number-formats'
-import { lowered, raised } from './scripts'
 import { settingOf } from './styles'
-import { childOf, elementsOf, textOf, type XmlElement } from './xml'
 
 export function equationText(element: XmlElement | undefined): string {
   if (!element) return ''

@@ -2,9 +2,8 @@
  * Word files (.docx), read as Word shows them: with automatic numbers, ticks, notes and formulas, with what was
  * inserted under tracking, and without what was removed or hidden. This runs in workers only.
  *
- * `package.ts` unpacks the parts, `xml.ts` reads them element by element, `document.ts` gathers what the text refers to,
- * and `reader.ts` makes blocks of it. `text.ts` and `marks.ts` tell what the blocks say, each as it comes, so that a
- * long document needs little memory.
+ * `document.ts` gathers what the text refers to, and `reader.ts` makes blocks of it. `text.ts` and `marks.ts` tell what
+ * the blocks say, each as it comes, so that a long document needs little memory.
  */
 import { WordDocument } from './document'
 import { type DocxMark, type MarkedText, MarkFinder } from './marks'

@@ -1,7 +1,7 @@
 /** Chapters that a program has joined to a document as files of their own. Word shows them where they are referred to. */
 import { decodeText } from '../../../system/util'
+import { decodeEntities } from '../office-file/xml'
 import { type Block, paragraphOf } from './blocks'
-import { decodeEntities } from './xml'
 
 /** Of all kinds but Word's own. One that we can't read is told, so that nobody takes the rest for the whole. */
 export function joinedText(part: string, bytes: Buffer): Block[] {

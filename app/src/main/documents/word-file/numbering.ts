@@ -1,8 +1,9 @@
 /** The numbers that Word puts before paragraphs, counted as it counts them. */
+
+import { attributeOf, childOf, elementsOf, type XmlElement } from '../office-file/xml'
 import { writtenNumber } from './number-formats'
 import { type ParagraphLook, type Styles, settingOf, switchOf } from './styles'
 import { symbolText } from './symbols'
-import { attributeOf, childOf, elementsOf, type XmlElement } from './xml'
 
 interface Level {
   start: number

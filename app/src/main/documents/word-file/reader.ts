@@ -1,10 +1,11 @@
 /** From WordprocessingML to blocks. It keeps what goes on from one paragraph to the next: lists, fields and comments. */
+
+import { attributeOf, childOf, descendants, elementsOf, textOf, type XmlElement } from '../office-file/xml'
 import { type Block, type Paragraph, paragraphOf, type Run, runOf, type Table } from './blocks'
 import { equationText, fieldEquationText } from './equations'
 import type { Numbering } from './numbering'
 import { isOn, type Styles, settingOf, switchOf } from './styles'
 import { symbolOf, symbolText } from './symbols'
-import { attributeOf, childOf, descendants, elementsOf, textOf, type XmlElement } from './xml'
 
 /** What the text refers to by an id. */
 export interface Resources {

@@ -1,5 +1,5 @@
 /** What a document's styles say about text and paragraphs. Each counts together with the style that it is based on. */
-import { attributeOf, childOf, elementsOf, type XmlElement } from './xml'
+import { attributeOf, childOf, elementsOf, type XmlElement } from '../office-file/xml'
 
 /** How text looks, as far as that changes what it says. What isn't said stays out. */
 export interface TextLook {

@@ -1,6 +1,7 @@
 /** Blocks as plain text: paragraphs apart by an empty line, a table's rows in lines, with tabs between the cells. */
+
+import { lowered, raised } from '../office-file/scripts'
 import type { Block, Note, Paragraph, Run } from './blocks'
-import { lowered, raised } from './scripts'
 
 export interface WordHeading {
   /** Where its line begins in the text. */

@@ -174,5 +174,5 @@ test('headings come with their numbers and their places in the text', async () =
 test('a small file that unpacks to more than any document is refused', async () => {
   const file = writeWordXml(join(scratchDir(), 'a.docx'), ' '.repeat(260 * 2 ** 20))
   expect(statSync(file).size).toBeLessThan(2 ** 20)
-  await expect(readDocumentText('docx', file)).rejects.toThrow('解压后超过')
+  await expect(readDocumentText('docx', file)).rejects.toThrow('解压后过大')
 })

@@ -1,9 +1,9 @@
-/** A Word file is a zip package of XML, pictures and other files. Only the parts that are asked for are unpacked. */
+/** Word files and workbooks are zip packages of XML, pictures and other files. Only the parts that are asked for are unpacked. */
 import { posix } from 'node:path'
 import { pipeline } from 'node:stream'
 import { createInflateRaw } from 'node:zlib'
 import { type Entry, fromBufferPromise, openPromise, type ZipFile } from 'yauzl'
-import { readBeginning } from '../../../system/util'
+import { tooLargeError } from '../too-large'
 import { attributeOf, type XmlElement, XmlReader } from './xml'
 
 const MB = 1024 * 1024
@@ -14,7 +14,6 @@ const MB = 1024 * 1024
 const MAX_UNPACKED = 256 * MB
 const PIECE = 256 * 1024
 const DEFLATED = 8
-const OLD_OFFICE_FILE = 'd0cf11e0'
 
 export interface Relation {
   /** The last word of its address, such as "header". */
@@ -22,26 +21,26 @@ export interface Relation {
   part: string
 }
 
-export class WordPackage {
+export class OfficePackage {
   private constructor(
     private readonly _zip: ZipFile,
     private readonly _entries: Map<string, Entry>,
     private readonly _unpacked: { bytes: number },
   ) {}
 
-  static async open(path: string): Promise<WordPackage> {
-    return WordPackage._over(await openPromise(path, OPTIONS).catch(error => refuse(error, path)), { bytes: 0 })
+  static async open(path: string): Promise<OfficePackage> {
+    return OfficePackage._over(await openPromise(path, OPTIONS), { bytes: 0 })
   }
 
-  /** A Word file that was a part of this one. What it unpacks counts with the rest. */
-  async inner(bytes: Buffer): Promise<WordPackage> {
-    return WordPackage._over(await fromBufferPromise(bytes, OPTIONS), this._unpacked)
+  /** A file that was a part of this one. What it unpacks counts with the rest. */
+  async inner(bytes: Buffer): Promise<OfficePackage> {
+    return OfficePackage._over(await fromBufferPromise(bytes, OPTIONS), this._unpacked)
   }
 
-  private static async _over(zip: ZipFile, unpacked: { bytes: number }): Promise<WordPackage> {
+  private static async _over(zip: ZipFile, unpacked: { bytes: number }): Promise<OfficePackage> {
     const entries = new Map<string, Entry>()
     for await (const entry of zip.eachEntry()) entries.set(keyOf(entry.fileNameRaw.toString()), entry)
-    return new WordPackage(zip, entries, unpacked)
+    return new OfficePackage(zip, entries, unpacked)
   }
 
   has(part: string): boolean {
@@ -91,23 +90,17 @@ export class WordPackage {
   private async *_pieces(part = ''): AsyncGenerator<Buffer> {
     const entry = this._entries.get(keyOf(part))
     if (!entry) return
-    // What the file says of its sizes spares the trouble, but needn't be true.
-    this._checkSize(entry.uncompressedSize)
     const isPacked = entry.compressionMethod === DEFLATED
     const content = await this._zip.openReadStreamPromise(entry, isPacked ? { decodeFileData: false } : {})
     // In larger pieces than the library's own, which halves the time for a long document.
     for await (const piece of isPacked
       ? pipeline(content, createInflateRaw({ chunkSize: PIECE }), () => {})
       : content) {
-      this._checkSize(piece.length)
+      // Counted, because what the file says of its sizes needn't be true.
       this._unpacked.bytes += piece.length
+      if (this._unpacked.bytes > MAX_UNPACKED) throw tooLargeError()
       yield piece
     }
-  }
-
-  private _checkSize(more: number): void {
-    if (this._unpacked.bytes + more <= MAX_UNPACKED) return
-    throw new Error(`Word 文档的正文解压后超过 ${MAX_UNPACKED / MB}MB，无法读取，请拆分后再试`)
   }
 }
 
@@ -118,13 +111,3 @@ const keyOf = (name: string): string => name.replaceAll('\\', '/').replace(/^\//
 
 const encodingOf = (beginning: Buffer): string =>
   beginning[0] === 0xff ? 'utf-16le' : beginning[0] === 0xfe ? 'utf-16be' : 'utf-8'
-
-function refuse(error: NodeJS.ErrnoException, path: string): never {
-  if (error.code) throw error
-  throw new Error(
-    readBeginning(path, 4).toString('hex') === OLD_OFFICE_FILE
-      ? '文档设有打开密码，或是旧版 .doc 文件，请在 Word 中另存为不加密的 .docx 后再试'
-      : '不是有效的 Word 文档（.docx），文件可能已损坏或未写完',
-    { cause: error },
-  )
-}
