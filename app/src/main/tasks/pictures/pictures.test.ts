@@ -179,6 +179,13 @@ test('a report gives the pairs whose pictures exist, in its own order', () => {
 })
 
 test.each([
+  '已归集：{"塔吊": "p1.png", "钢筋图片": "没有.png", "基坑": "p2.jpg",}',
+  '```json\n[{"index":1,"keyword":"塔吊","file":"p1.png"},{"keyword":"基坑","file":"图片/P2.jpg"}]\n```',
+])('a report in JSON gives them too: %s', report => {
+  expect(mappingText(report, ['/x/p1.png', '/x/p2.jpg'])).toBe('{"塔吊":"p1.png","基坑":"p2.jpg"}')
+})
+
+test.each([
   ['图片归集', [], 'collect'],
   ['助手', ['s'], 'collect'],
   ['图片插入', ['s'], 'insert'],
