@@ -110,6 +110,7 @@ test.each([
   ['{"a":1} 更正：{"a":2}', { a: 2 }],
   ['```\ntrue\n```', true],
   ['没有', undefined],
+  ['[1] 甲\n[2] 乙', undefined],
 ])('the reply %j says %j', (reply, value) => {
   expect(readValue(reply)?.value).toEqual(value)
 })

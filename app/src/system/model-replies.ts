@@ -54,7 +54,9 @@ export function readPieces(reply: string | null | undefined): Piece[] {
     }
     const isAlone = mark.index - begin < 100 && text.slice(begin, mark.index).trim() === ''
     const { piece, end } = readJsonAt(text, mark.index, { isAlone })
-    if (piece && (isAlone || !isCode)) {
+    // [1] marks a source or a note.
+    const isNote = fences % 2 === 0 && Array.isArray(piece?.value) && typeof piece.value[0] === 'number'
+    if (piece && (isAlone || !isCode) && !isNote) {
       const follows = pieces.length > 0 && /^[\s,，]*$/.test(text.slice(lastEnd, mark.index))
       pieces.push({ ...piece, fence: fences % 2 === 1 ? fences : 0, follows })
       lastEnd = end

@@ -134,6 +134,7 @@ test('loops take lines, count, stop by their condition, and give an outer round 
   }
   expect(await collected({ list: '{{in}}', maxIter: 2 }, { in: ' a\r\n\nb\nc' })).toBe('1a,2b')
   expect(await collected({ list: 'in' }, { in: '{"k":"v"}' })).toBe('1v')
+  expect(await collected({ list: '{{in}}' }, { in: '如下：\n```json\n["甲","乙",]\n```' })).toBe('1甲,2乙')
   expect(await collected({ list: '{{in}}' }, { in: '7' })).toContain('要循环的集合是空的（{{in}}）')
   expect(await collected({ mode: 'times', times: 2.5 })).toBe('1,2,3')
   expect(await collected({ mode: 'while', cond: { left: '{{index}}', op: '<', right: '2' } })).toBe('1,2')

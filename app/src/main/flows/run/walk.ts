@@ -9,6 +9,7 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import { parseJson } from '../../../shared/json'
+import { readValue } from '../../../system/model-replies'
 import { condText, evalCond } from '../conditions'
 import { fillTpl, lookupPath, pickPath } from '../templates'
 import { execLlm } from './model-node'
@@ -108,8 +109,14 @@ function execVars(run: RunState, node: VarsNode): Port | Failure {
   return 'out'
 }
 
+/** A model that was asked for a text may still answer with a list in a fence. */
+function fencedIn(text: string): unknown {
+  const found = text.includes('```') ? readValue(text) : undefined
+  return found?.isCut ? undefined : found?.value
+}
+
 function itemsOf(collection: unknown): unknown[] {
-  const value = typeof collection === 'string' ? parseJson(collection) : collection
+  const value = typeof collection === 'string' ? (parseJson(collection) ?? fencedIn(collection)) : collection
   if (typeof value === 'object' && value !== null) return Object.values(value)
   if (typeof collection !== 'string' || value !== undefined) return []
   return collection.split(/[\r\n]+/).flatMap(line => line.trim() || [])
