@@ -23,7 +23,7 @@ const STARS = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\\\*|\*+/g
 /** What a factor can end with, units and brackets too, and what the next one begins with. */
 const FACTOR_ENDS = /[A-Za-z0-9)）\]】%％‰℃°²³㎡″′]$/
 const FACTOR_BEGINS = /^[\p{L}\p{N}(（[【$￥¥√]/u
-const EXPONENT = /^\s*[A-Za-z0-9(-]/
+const EXPONENT = /^[A-Za-z0-9(-]/
 const LETTER_ENDS = /[\p{L}\p{N}]$/u
 const PAUSE_BEGINS = /^[\s.,，。、；;：:！!？?）)】\]》”’|]/
 const PAUSE_ENDS = /[\s、，,；;（(【[《“‘|]$/
@@ -85,7 +85,8 @@ function isEmphasis(text: string, opening: Stars, closing: Stars): boolean {
 /** Marks of a footnote stand behind a word, "含税**，不含运费**", and powers behind a factor, "x**2+y**2". */
 const isBold = (before: string, inner: string, behind: string): boolean =>
   !(LETTER_ENDS.test(before) && PAUSE_BEGINS.test(inner)) &&
-  !(FACTOR_ENDS.test(before.trimEnd()) && EXPONENT.test(inner) && /^\s*([A-Za-z0-9(]|$)/.test(behind))
+  !(FACTOR_ENDS.test(before) && EXPONENT.test(inner) && EXPONENT.test(behind)) &&
+  !(/\s$/.test(before) && /^\s/.test(inner) && FACTOR_ENDS.test(before.trimEnd()))
 
 /** Nor does anybody emphasise from one pause to the next: "*.doc、*.docx". */
 const isItalic = (before: string, inner: string, behind: string): boolean =>
