@@ -18,6 +18,7 @@ const SYSTEM_PACKAGES = [
   'python3-docxcompose',
   'python3-fitz',
   'python3-numpy',
+  'python3-pil',
   'poppler-utils',
   'qpdf',
 ]

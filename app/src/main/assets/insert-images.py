@@ -9,11 +9,22 @@ import sys
 
 from docx import Document
 from docx.enum.text import WD_ALIGN_PARAGRAPH
+from docx.image.exceptions import InvalidImageStreamError, UnexpectedEndOfFileError, UnrecognizedImageError
+from docx.image.image import Image as WordImage
 from docx.oxml.ns import qn
-from docx.shared import Cm
+from docx.shared import Cm, Emu
+
+try:
+    from PIL import Image, ImageOps
+except ImportError:
+    # Word's usual kinds of pictures go in without it.
+    Image = None
 
 ENDINGS = ('.jpg', '.jpeg', '.png', '.bmp', '.gif', '.webp', '.tif', '.tiff')
 PARAGRAPHS_LOOKED_BACK = 7
+# On the picture's page, for the marked paragraph above it.
+ROOM_FOR_MARK = Cm(1.5)
+EXIF_ORIENTATION = 274
 # A search word is a mark's text without these.
 REMARK = re.compile(r'[（(【\[][^）)】\]]*[）)】\]]')
 
@@ -86,15 +97,66 @@ def has_picture_below(paragraph):
 
 
 def put_below(document, anchor, picture, width):
+    """Answers what has kept the picture out, if anything has."""
     paragraph = document.add_paragraph()
     paragraph.alignment = WD_ALIGN_PARAGRAPH.CENTER
     # In a document with lines of a fixed height, one line of the picture would show.
     paragraph.paragraph_format.line_spacing = 1.0
     try:
-        paragraph.add_run().add_picture(picture, width=Cm(width))
+        shape = paragraph.add_run().add_picture(for_word(picture))
     except Exception as error:
-        raise Failure('failed to embed image %s: %s' % (os.path.basename(picture), reason(error)))
+        paragraph._p.getparent().remove(paragraph._p)
+        return 'failed to embed image %s: %s' % (os.path.basename(picture), reason(error))
+    room_across, room_down = room_around(anchor)
+    scale = min(min(Cm(width), room_across) / shape.width, room_down / shape.height)
+    shape.width, shape.height = Emu(int(shape.width * scale)), Emu(int(shape.height * scale))
     anchor._p.addnext(paragraph._p)
+
+
+def room_around(paragraph):
+    """The width and height of the text on the paragraph's page."""
+    section = paragraph._p.xpath(
+        '(./w:pPr/w:sectPr | following-sibling::w:p/w:pPr/w:sectPr | following-sibling::w:sectPr)[1]')
+    length = lambda name, usual: (getattr(section[0], name) if section else None) or usual
+    across = length('page_width', Cm(21)) - length('left_margin', 0) - length('right_margin', 0)
+    down = length('page_height', Cm(29.7)) - length('top_margin', 0) - length('bottom_margin', 0)
+    return across, max(down - ROOM_FOR_MARK, ROOM_FOR_MARK)
+
+
+def for_word(path):
+    """The picture's file, or a copy that stands upright and is of a kind that Word shows."""
+    is_known = is_known_to_word(path)
+    if not Image:
+        if not is_known:
+            raise ValueError('an unusual kind of picture, which only the Python library Pillow can convert')
+        return path
+    try:
+        picture = Image.open(path)
+    except Exception:
+        if is_known:
+            return path
+        raise
+    with picture:
+        is_upright = picture.getexif().get(EXIF_ORIENTATION, 1) in (0, 1)
+        if is_known and is_upright and picture.mode != 'CMYK':
+            return path
+        upright = ImageOps.exif_transpose(picture)
+        is_photo = upright.mode in ('RGB', 'CMYK', 'YCbCr', 'L')
+        converted = io.BytesIO()
+        if is_photo:
+            upright.convert('RGB').save(converted, 'JPEG', quality=95)
+        else:
+            upright.convert('RGBA').save(converted, 'PNG')
+        converted.seek(0)
+        return converted
+
+
+def is_known_to_word(path):
+    try:
+        WordImage.from_file(path)
+        return True
+    except (InvalidImageStreamError, UnexpectedEndOfFileError, UnrecognizedImageError):
+        return False
 
 
 def reason(error):
@@ -173,12 +235,19 @@ def insert(options):
         note = 'all marker paragraphs already have an image below them; nothing to insert (idempotent re-run)'
         return dict(success=True, inserted=0, note=note)
 
-    for anchor, picture, _ in plan:
-        put_below(document, paragraphs[anchor], picture, options.max_width)
+    faults = [put_below(document, paragraphs[anchor], picture, options.max_width) for anchor, picture, _ in plan]
+    plan = [entry for entry, fault in zip(plan, faults) if not fault]
+    faults = [fault for fault in faults if fault]
+    if not plan:
+        raise Failure('; '.join(faults))
     save(document, options.word)
     details = [dict(anchor=anchor, image=os.path.basename(picture), keyword=key) for anchor, picture, key in plan]
+    outcome = dict(success=True)
+    if faults:
+        faults.append('the other pictures are in the document')
+        outcome = dict(success=False, error='; '.join(faults))
     return dict(
-        success=True, inserted=len(plan), pictures_in_docx=count_pictures(options.word), details=details,
+        outcome, inserted=len(plan), pictures_in_docx=count_pictures(options.word), details=details,
         saved_to=options.word)
 
 

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { markdownBlocks, type TableBlock, type TextBlock } from './markdown-blocks'
+import { markdownBlocks, type TextBlock } from './markdown-blocks'
 import { paragraph, table, wordFile } from './word-writer'
 
 const CHINESE = /\p{Script=Han}/u
@@ -14,14 +14,10 @@ function textOf({ runs, style, isTitle, blanks = 0 }: TextBlock, size: number): 
   return paragraph(runs, { style: style ?? (isChinese ? 'BodyTextFirstIndent' : 'BodyText') })
 }
 
-/** Bold by their style: a run that is bold by itself counts as a mark of the user's. */
-const tableOf = (block: TableBlock, size: number): string =>
-  table({ ...block, size, lookOf: row => (row === 0 ? { style: 'TableHeading' } : {}) })
-
 function render({ markdown, size }: { markdown: string; size: number }): Uint8Array {
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
   return wordFile(
-    blocks.map(block => ('rows' in block ? tableOf(block, size) : textOf(block, size))),
+    blocks.map(block => ('rows' in block ? table({ ...block, size }) : textOf(block, size))),
     size,
   )
 }

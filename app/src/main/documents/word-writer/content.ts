@@ -20,7 +20,8 @@ export interface Table {
   alignments: readonly (Alignment | undefined)[]
   /** Of the type, which decides how much room a column needs. */
   size: number
-  lookOf(row: number): Look
+  /** Of every cell. */
+  look?: Look
 }
 
 export const A4 = { width: 11906, height: 16838 }
@@ -64,28 +65,30 @@ const textXml = (text: string): string =>
     .replaceAll('\t', '<w:tab/>')
 
 /** As wide as the text, with lines around every cell. The head stands again on each page that the table goes on to. */
-export function table({ rows, alignments, size, lookOf }: Table): string {
-  const widths = columnWidths(rows, Math.floor(TEXT_WIDTH / (size * 5))).map(share => Math.floor(share * TEXT_WIDTH))
-  const cell = (runs: readonly Run[], column: number, look: Look) =>
-    `<w:tc><w:tcPr><w:tcW w:w="${widths[column]}" w:type="dxa"/>${CELL_MARGINS}<w:vAlign w:val="center"/></w:tcPr>` +
-    `${paragraph(runs, { ...look, alignment: look.alignment ?? alignments[column] })}</w:tc>`
-  const row = (cells: readonly (readonly Run[])[], index: number) =>
-    `<w:tr><w:trPr><w:cantSplit/>${index === 0 ? '<w:tblHeader/>' : ''}</w:trPr>` +
-    `${cells.map((runs, column) => cell(runs, column, lookOf(index))).join('')}</w:tr>`
+export function table({ rows: [head = [], ...rows], alignments, size, look = {} }: Table): string {
+  const room = Math.floor(TEXT_WIDTH / (size * 5))
+  const widths = columnWidths([head, ...rows], room).map(share => Math.floor(share * TEXT_WIDTH))
+  const row = (cells: Table['rows'][number], lookOf: (column: number) => Look, properties = '') =>
+    `<w:tr><w:trPr><w:cantSplit/>${properties}</w:trPr>` +
+    `${cells.map((runs, column) => cell(runs, widths[column]!, lookOf(column))).join('')}</w:tr>`
   return (
     `<w:tbl><w:tblPr><w:tblStyle w:val="TableGrid"/><w:tblW w:w="5000" w:type="pct"/>${BORDERS}` +
-    '<w:tblLook w:val="04A0" w:firstRow="1" w:lastRow="0" w:firstColumn="1" w:lastColumn="0" w:noHBand="0" w:noVBand="1"/>' +
-    `</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
-    `${rows.map(row).join('')}</w:tbl>`
+    `${TABLE_MARGINS}</w:tblPr><w:tblGrid>${widths.map(width => `<w:gridCol w:w="${width}"/>`).join('')}</w:tblGrid>` +
+    row(head, () => ({ ...look, style: 'TableHeading' }), '<w:tblHeader/>') +
+    `${rows.map(cells => row(cells, column => ({ ...look, alignment: alignments[column] }))).join('')}</w:tbl>`
   )
 }
 
+const cell = (runs: readonly Run[], width: number, look: Look): string =>
+  `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${CELL_MARGINS}<w:vAlign w:val="center"/></w:tcPr>` +
+  `${paragraph(runs, look)}</w:tc>`
+
 const sides = (names: string, attributes: string): string =>
-  names
-    .split(' ')
-    .map(name => `<w:${name} ${attributes}/>`)
-    .join('')
-export const BORDERS = `<w:tblBorders>${sides('top left bottom right insideH insideV', 'w:val="single" w:sz="4" w:space="0" w:color="000000"')}</w:tblBorders>`
-const CELL_MARGINS =
-  '<w:tcMar><w:top w:w="40" w:type="dxa"/><w:left w:w="80" w:type="dxa"/>' +
-  '<w:bottom w:w="40" w:type="dxa"/><w:right w:w="80" w:type="dxa"/></w:tcMar>'
+  names.replace(/\w+ ?/g, name => `<w:${name.trim()} ${attributes}/>`)
+
+const LINES = 'w:val="single" w:sz="4" w:space="0" w:color="000000"'
+export const BORDERS = `<w:tblBorders>${sides('top left bottom right insideH insideV', LINES)}</w:tblBorders>`
+const [ABOVE, BELOW] = ['top', 'bottom'].map(side => sides(side, 'w:w="40" w:type="dxa"'))
+const [LEFT, RIGHT] = ['left', 'right'].map(side => sides(side, 'w:w="80" w:type="dxa"'))
+const TABLE_MARGINS = `<w:tblCellMar>${ABOVE}${BELOW}</w:tblCellMar>`
+const CELL_MARGINS = `<w:tcMar>${ABOVE}${LEFT}${BELOW}${RIGHT}</w:tcMar>`

@@ -20,8 +20,7 @@ function xmlOf(block: ExportBlock): string {
   }
   const look: Look = { size: TABLE_SIZE, font: FONT }
   const rows = block.rows.map(cells => cells.map(text => [{ text }]))
-  const lookOf = (row: number) => (row === 0 ? { ...look, style: 'TableHeading' } : look)
-  return table({ rows, alignments: block.alignments, size: TABLE_SIZE, lookOf })
+  return table({ rows, alignments: block.alignments, size: TABLE_SIZE, look })
 }
 
 function render(texts: string[]): Uint8Array | null {

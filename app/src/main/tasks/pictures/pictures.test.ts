@@ -131,7 +131,7 @@ test.each<[string, string[], object | null, string[] | string]>([
   ['a key above the mark', ['塔吊', '文', '插入图'], { 塔吊: '图2.png' }, ['塔吊', '文', '插入图', '<2>']],
   ['a key too far above', ['塔吊', ...'一二三四五六七', '插入图'], { 塔吊: '图2.png' }, 'no image could be assigned'],
   ['no mark', ['文'], null, 'no marker paragraphs found'],
-  ['a broken picture', ['!甲', '!乙'], { 甲: '图2.png', 乙: '坏.png' }, 'failed to embed image 坏.png'],
+  ['a broken picture', ['!乙'], { 甲: '图2.png', 乙: '坏.png' }, 'failed to embed image 坏.png'],
 ])('the insert script: %s', (_what, paragraphs, mapping, expected) => {
   const folder = scratchDir()
   const document = writeDocx(join(folder, 'a.docx'), paragraphs)
@@ -152,6 +152,60 @@ test.each<[string, string[], object | null, string[] | string]>([
   const result = JSON.parse(execFileSync(findPython(), [SCRIPT, ...args], { encoding: 'utf8' }))
   if (Array.isArray(expected)) return expect([result.success, paragraphsOf(document)]).toEqual([true, expected])
   expect([result.error, readFileSync(document).equals(original)]).toEqual([expect.stringContaining(expected), true])
+})
+
+/** All are red above and blue below. */
+const ODD_PICTURES = `
+import os, sys
+from PIL import Image
+def save(name, size=(40, 20), mode='RGB', turned=False, **options):
+    picture = Image.new('RGB', size, (0, 0, 255))
+    picture.paste((255, 0, 0), (0, 0, size[0], size[1] // 2))
+    if turned:
+        picture = picture.rotate(90, expand=True)
+        options['exif'] = Image.Exif()
+        options['exif'][274] = 6
+    picture.convert(mode).save(os.path.join(sys.argv[1], name), **options)
+save('1.webp', quality=100)
+save('2.jpg', mode='CMYK')
+save('3.jpg')
+save('4.jpg', turned=True)
+save('5.png', size=(20, 400))
+save('6.png', mode='P')
+path = os.path.join(sys.argv[1], '3.jpg')
+data = open(path, 'rb').read()
+open(path, 'wb').write(data[:2] + data[20:])
+open(os.path.join(sys.argv[1], '7.jpg'), 'w').write('<html>404</html>')`
+
+/** For each picture its size in pixels, what is red and what is blue in it, and its size in the document. */
+const SHOWN_PICTURES = `
+import io
+from PIL import Image
+def look(shape):
+    blob = d.part.related_parts[shape._inline.graphic.graphicData.pic.blipFill.blip.embed].blob
+    picture = Image.open(io.BytesIO(blob)).convert('RGB')
+    across, down = picture.size
+    colours = ['rgb'[max(range(3), key=picture.getpixel((across // 2, y)).__getitem__)] for y in (2, down - 3)]
+    return [across, down, ''.join(colours), round(shape.width.cm, 1), round(shape.height.cm, 1)]
+show([look(shape) for shape in d.inline_shapes])`
+
+test('pictures of unusual kinds go in too, upright and no higher than their page; a broken one is named', () => {
+  const folder = scratchDir()
+  execFileSync(findPython(), ['-c', ODD_PICTURES, folder])
+  const document = writeDocx(
+    join(folder, 'a.docx'),
+    [...'1234567'].map(number => `!插入图${number}`),
+  )
+  const command = [SCRIPT, '--word', document, '--image-dir', folder]
+  const result = JSON.parse(execFileSync(findPython(), command, { encoding: 'utf8' }))
+  expect(result).toMatchObject({
+    success: false,
+    inserted: 6,
+    error: expect.stringMatching(/^failed to embed image 7\.jpg/),
+  })
+  const usual = [40, 20, 'rb', 15, 7.5]
+  // The page is that of python-docx, a letter's, with an inch around the text.
+  expect(withDocx(document, SHOWN_PICTURES)).toEqual([usual, usual, usual, usual, [20, 400, 'rb', 1.1, 21.4], usual])
 })
 
 test('the insert script leaves the document whole when the disk has no room for the pictures', () => {
