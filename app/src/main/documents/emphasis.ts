@@ -23,7 +23,7 @@ const STARS = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\\\*|\*+/g
 /** What a factor can end with, units and brackets too, and what the next one begins with. */
 const FACTOR_ENDS = /[A-Za-z0-9)）\]】%％‰℃°²³㎡″′]$/
 const FACTOR_BEGINS = /^[\p{L}\p{N}(（[【$￥¥√]/u
-const EXPONENT = /^[A-Za-z0-9(-]/
+const EXPONENT_BEGINS = /^[A-Za-z0-9(-]/
 const LETTER_ENDS = /[\p{L}\p{N}]$/u
 const PAUSE_BEGINS = /^[\s.,，。、；;：:！!？?）)】\]》”’|]/
 const PAUSE_ENDS = /[\s、，,；;（(【[《“‘|]$/
@@ -82,11 +82,14 @@ function isEmphasis(text: string, opening: Stars, closing: Stars): boolean {
   return opening.length > 1 ? isBold(before, inner, behind) : isItalic(before, inner, behind)
 }
 
-/** Marks of a footnote stand behind a word, "含税**，不含运费**", and powers behind a factor, "x**2+y**2". */
+/** Marks of a footnote stand behind a word, "含税**，不含运费**", and powers between factors, "x**2+y ** 2". */
 const isBold = (before: string, inner: string, behind: string): boolean =>
-  !(LETTER_ENDS.test(before) && PAUSE_BEGINS.test(inner)) &&
-  !(FACTOR_ENDS.test(before) && EXPONENT.test(inner) && EXPONENT.test(behind)) &&
-  !(/\s$/.test(before) && /^\s/.test(inner) && FACTOR_ENDS.test(before.trimEnd()))
+  !(LETTER_ENDS.test(before) && PAUSE_BEGINS.test(inner)) && !(isPower(before, inner) && isPower(inner, behind))
+
+const isPower = (before: string, behind: string): boolean =>
+  /\s$/.test(before) === /^\s/.test(behind) &&
+  FACTOR_ENDS.test(before.trimEnd()) &&
+  EXPONENT_BEGINS.test(behind.trimStart())
 
 /** Nor does anybody emphasise from one pause to the next: "*.doc、*.docx". */
 const isItalic = (before: string, inner: string, behind: string): boolean =>
