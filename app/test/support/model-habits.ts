@@ -10,7 +10,7 @@
  *
  * Answers that stall, break off or refuse go out as they are scripted.
  */
-import { fieldsOf, isRecord, parseObject, recordIn } from '../../src/shared/json'
+import { isRecord, parseObject, recordIn } from '../../src/shared/json'
 import { callTools, type ModelRequest, type Piece, type Reply, type Script } from './model-server'
 
 interface Answer {
@@ -52,9 +52,9 @@ const MANNERS = {
 
   thinks: (answer: Answer): Answer => ({ ...answer, thought: THOUGHT }),
 
-  /** Many local servers leave the thoughts in the text. */
-  'thinks aloud': ({ text, ...rest }: Answer): Answer => ({
-    text: `<think>\n${THOUGHT}\n</think>\n\n${text}`,
+  /** Many local servers leave the thoughts in the text. Some templates have written their beginning already. */
+  'thinks aloud': ({ text, ...rest }: Answer, choose: Choose): Answer => ({
+    text: `${choose('<think>\n', '')}${THOUGHT}\n</think>\n\n${text}`,
     ...rest,
   }),
 
@@ -68,10 +68,10 @@ const SLIPS = {
   'is busy': (answer: Answer): Slip => ({
     first: {
       status: 429,
-      error: 'Rate limit reached for requests per min. Please try again in 1s.',
+      error: 'Rate limit reached for requests per min. Please try again.',
       type: 'requests',
       code: 'rate_limit_exceeded',
-      retryAfter: 1,
+      retryAfter: 0,
     },
     next: () => piecesOf(answer),
   }),
@@ -79,24 +79,8 @@ const SLIPS = {
   'says nothing': (answer: Answer): Slip => ({ first: [], next: () => piecesOf(answer) }),
 
   /** The limit comes in the middle of the text, or of the last call's arguments. */
-  'is cut short'({ calls, ...rest }: Answer, choose: Choose): Slip {
-    const share = choose(0.4, 0.6, 0.8)
-    const last = calls.at(-1)
-    if (last) {
-      const [name, args] = last
-      const cut: Answer = { ...rest, calls: [...calls.slice(0, -1), [name, firstPart(args, share)]] }
-      return { first: [...piecesOf(cut), { finish: 'length' }], next: since => restOfCall(last, since) }
-    }
-    const written = firstPart(rest.text, share)
-    return {
-      first: [...piecesOf({ ...rest, text: written, calls }), { finish: 'length' }],
-      next: since => [
-        since.some(({ content }) => String(content).includes(written.slice(-20)))
-          ? rest.text.slice(written.length)
-          : rest.text,
-      ],
-    }
-  },
+  'is cut short': (answer: Answer, choose: Choose): Slip =>
+    answer.calls.length > 0 ? cutInCall(answer, choose) : cutInText(answer, choose),
 
   /** Functions and whoever is meant are called by names that come close. */
   'misnames things'({ text, calls, ...rest }: Answer, choose: Choose): Slip | undefined {
@@ -125,6 +109,7 @@ export type Habit = keyof typeof MANNERS | keyof typeof SLIPS
 export const HABITS = [...Object.keys(MANNERS), ...Object.keys(SLIPS)] as Habit[]
 
 export function withHabits(script: Script, habits: readonly Habit[] = HABITS, seed = 1): Script {
+  if (habits.length === 0) return script
   const slipped: { messages: Messages; next: Slip['next'] }[] = []
   let scripted = 0
   return async request => {
@@ -158,11 +143,12 @@ const transcriptOf = (messages: Messages): string =>
     .map(({ role, content }) => `\n<${role}>${typeof content === 'string' ? content : JSON.stringify(content)}`)
     .join('')
 
+/** Nothing for a reply that does more than write and call. */
 function answerIn(reply: Reply): Answer | undefined {
-  const pieces: readonly Piece[] | undefined =
-    typeof reply === 'string' ? [reply] : Array.isArray(reply) ? reply : undefined
+  const pieces = typeof reply === 'string' ? [reply] : reply
+  if (!Array.isArray(pieces)) return undefined
   const answer: Answer = { text: '', calls: [] }
-  for (const piece of pieces ?? [{ stall: true }]) {
+  for (const piece of pieces as Piece[]) {
     if (typeof piece === 'string') answer.text += piece
     else if (!('call' in piece)) return undefined
     else if (piece.name) answer.calls[piece.call] = [piece.name, '']
@@ -186,6 +172,22 @@ function chooser(source: string): Choose {
   }
 }
 
+function cutInText({ text, ...others }: Answer, choose: Choose): Slip {
+  const written = firstPart(text, choose)
+  // Some models repeat their last words when they go on.
+  const rest = text.slice(Math.max(0, written.length - choose(0, 12)))
+  return {
+    first: [...piecesOf({ text: written, ...others }), { finish: 'length' }],
+    next: since => [since.some(({ content }) => String(content).includes(written.slice(-20))) ? rest : text],
+  }
+}
+
+function cutInCall({ calls, ...rest }: Answer, choose: Choose): Slip {
+  const [name, args] = calls.at(-1)!
+  const cut: Answer = { calls: [...calls.slice(0, -1), [name, firstPart(args, choose)]], ...rest }
+  return { first: [...piecesOf(cut), { finish: 'length' }], next: since => restOfCall(name, args, since) }
+}
+
 const loose = (json: string): string =>
   JSON.stringify(JSON.parse(json), (_, value) => (isListOfOneText(value) ? value[0] : value), 2)
     .replace(/([^[{])\n(\s*[\]}])/g, '$1,\n$2')
@@ -194,7 +196,8 @@ const loose = (json: string): string =>
 const isListOfOneText = (value: unknown): value is [string] =>
   Array.isArray(value) && value.length === 1 && typeof value[0] === 'string'
 
-const firstPart = (text: string, share: number): string => text.slice(0, Math.ceil(text.length * share)).toWellFormed()
+const firstPart = (text: string, choose: Choose): string =>
+  text.slice(0, Math.ceil(text.length * choose(0.4, 0.6, 0.8))).toWellFormed()
 
 const camelCase = (name: string): string => name.replace(/_(.)/g, (_, letter) => letter.toUpperCase())
 
@@ -217,13 +220,11 @@ const hasWorked = (since: Messages): boolean => {
   return results.length > 0 && results.every(({ content }) => recordIn(content).success !== false)
 }
 
-/** What it wasn't told to be saved is written again; of a file that was saved as far as it had come, the rest. */
-function restOfCall([name, args]: Answer['calls'][number], since: Messages): Reply {
+/** Of a file that was saved as far as it had come, the rest; anything else is called again. */
+function restOfCall(name: string, args: string, since: Messages): Reply {
   const { path, content } = recordIn(args)
-  const saved = fieldsOf(
-    parseObject(since.findLast(({ tool_calls }) => tool_calls)?.tool_calls?.at(-1)?.function.arguments ?? ''),
-  )
-  const kept = typeof saved.content === 'string' && hasWorked(since.slice(-1)) ? saved.content : ''
-  if (name !== 'save_file' || kept === '') return callTools([name, args])
-  return callTools([name, { path, content: String(content).slice(kept.length), append: true }])
+  const called = since.findLast(({ tool_calls }) => tool_calls)?.tool_calls?.at(-1)
+  const saved = hasWorked(since.slice(-1)) ? recordIn(called?.function.arguments ?? '').content : undefined
+  if (typeof content !== 'string' || typeof saved !== 'string') return callTools([name, args])
+  return callTools([name, { path, content: content.slice(saved.length), append: true }])
 }

@@ -69,6 +69,16 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
 })
 
+test('thoughts that a template has begun, and words that are repeated after a cut, are no part of the answer', async () => {
+  await using server = await startModelServer([
+    ['先想\n</think>\n\n一、总则：本工程采用商品混凝土', { finish: 'length' }],
+    '本工程采用商品混凝土浇筑。',
+  ])
+  const { run } = standaloneStep({ baseURL: server.baseURL })
+  expect(await run()).toBe(`一、总则：本工程采用商品混凝土浇筑。${CLOSING(1)}`)
+  expect(server.requests[1]!.body.messages[2]!.content).toBe('一、总则：本工程采用商品混凝土')
+})
+
 test('in a small window the request is cut, but never the end of the text that the model is to continue', async () => {
   const written = `${'文'.repeat(2500)}写到这里`
   await using server = await startModelServer([[written, { finish: 'length' }], '结束'])

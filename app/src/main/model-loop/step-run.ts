@@ -5,10 +5,12 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import type { TokenUsage } from '../../shared/tasks'
+import { withoutThoughts } from '../../system/model-replies'
 import { errorText } from '../../system/util'
 import { readAnswer } from '../connections/chat-models/answer'
 import { requestChat } from '../connections/chat-models/chat-request'
 import type { ChatAnswer, ToolCall, Usage } from '../connections/chat-models/chat-stream'
+import { joinAnswer } from '../connections/chat-models/continuation'
 import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
 import type { ChatRequest } from '../connections/chat-models/refusals'
@@ -37,6 +39,8 @@ export class StepRun {
   private _calls = 0
   /** What the model has written since the last message of the conversation. */
   private _unfinished = { text: '', reasoning: '' }
+  /** The last message that has asked the model to go on. */
+  private _directive: ChatMessage | undefined
   private _usage: Usage | null = null
   private _timer: NodeJS.Timeout | undefined
   private _worked = 0
@@ -100,8 +104,9 @@ export class StepRun {
     })
   }
 
-  /** Reads an answer and shows it as it comes. */
+  /** Reads an answer and shows it as it comes. What of it isn't the answer is known only at its end. */
   async read(response: Response): Promise<ChatAnswer> {
+    const before = this.written
     try {
       const answer = await readAnswer(response, this.work.modelConfig, (type, text) => {
         if (type === 'text-delta') this.written += text
@@ -109,7 +114,10 @@ export class StepRun {
         this.work.report.event(deltaEvent(type, text))
       })
       this._usage = answer.usage ?? this._usage
-      return answer
+      const text = withoutThoughts(answer.text)
+      this._unfinished.text = text
+      this.written = before + this._newIn(text)
+      return { ...answer, text }
     } finally {
       clearTimeout(this._timer)
     }
@@ -185,7 +193,15 @@ export class StepRun {
     this._unfinished = { text: '', reasoning: '' }
     if (text.trim() === '') return
     const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, this.work.functions?.withoutFiles)
-    this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, { role: 'user', content })
+    this._directive = { role: 'user', content }
+    this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, this._directive)
+  }
+
+  /** Without the last words of an interrupted answer, which some models repeat when they go on. */
+  private _newIn(text: string): string {
+    const [answer, directive] = this.messages.slice(-2)
+    if (!answer?.content || directive !== this._directive) return text
+    return joinAnswer(answer.content, text).slice(answer.content.length)
   }
 
   /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */
