@@ -1,5 +1,5 @@
 /** From a folder of documents to the instruction of a task, in the running application. */
-import { existsSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { EmbedClient } from '../src/main/knowledge/documents/embedding'
@@ -134,15 +134,15 @@ test('the sharing settings reach the next start, and a deleted base is no longer
   await page.click('[data-page=kb]')
   await page.click('[data-do=rebuild]')
   await page.locator('.kb-list [title*="切块数 1001 超过向量检索上限 1000"]').waitFor()
-  const record = new KbIndexStore(cacheDir).jsonPath(root)
-  expect(existsSync(record)).toBe(true)
+  const store = new KbIndexStore(cacheDir)
+  expect(store.textFiles(root)).toHaveLength(1)
   await page.fill('.kb-search input', '规定')
   await page.click('.kb-search .btn')
   await page.getByText('远处的规定').waitFor()
   await page.click('[data-do=remove]')
   await page.click('.mask.above .main')
   await page.getByText('知识库已删除').waitFor()
-  expect(existsSync(record)).toBe(false)
+  expect(store.textFiles(root)).toEqual([])
   await page.click('.dialog [data-close]')
   await page.click('[data-mode=manual]')
   await page.fill('#chat-input', '你好')

@@ -93,6 +93,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const kb = new KbService({
     ...common,
     cacheDir: kbCacheDir.trim() || join(userDataDir, 'kb-cache'),
+    ownCacheDir: join(userDataDir, 'kb-cache'),
     remoteSearchUrl: kbRemoteSearchUrl,
     maxVectorChunks: kbMaxVectorChunks,
     embed,

@@ -3,13 +3,15 @@
  * folder. The lock is a file beside it, `NAME.lock`, which holds the writer's process id. Readers take none.
  */
 import { rmSync, writeFileSync } from 'node:fs'
-import { readFile, rm, stat } from 'node:fs/promises'
+import { readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
-import { sleep } from './util'
+import { sleep, uuid } from './util'
 import { forTheUser, removeUnfinishedWrites } from './whole-files'
 
 const GIVE_UP_MS = 30_000
 const STALE_MS = 60_000
+/** A lock that is held for long is written again and again, so that it never looks abandoned. */
+const SIGN_OF_LIFE_MS = 15_000
 /** Far longer than writing a lock's few bytes takes, or removing an abandoned one. */
 const MOMENT_MS = 3000
 
@@ -18,23 +20,31 @@ interface LockOptions {
   pauseMs?: number
   /** The lock names the machine too, so that one of a writer that has died here is taken over without waiting. */
   namesMachine?: boolean
+  /** For how long it is waited for. */
+  patienceMs?: number
 }
 
 /** The last in line for each lock, so that the writers of this process go in the order of their coming. */
 const lines = new Map<string, Promise<unknown>>()
 
-/** Waits for up to 30 s without holding anybody up. The file's folder must exist. */
+/** Waits, usually for up to 30 s, without holding anybody up. The file's folder must exist. */
 export function withFileLock<Result>(
   file: string,
   work: () => Result | Promise<Result>,
   options: LockOptions = {},
 ): Promise<Result> {
-  const deadline = Date.now() + GIVE_UP_MS
+  const deadline = Date.now() + (options.patienceMs ?? GIVE_UP_MS)
   const run = async () => {
     await acquire(file, deadline, options)
+    let sign: Promise<void> | undefined
+    const signs = setInterval(() => {
+      sign = writeFile(lockOf(file), holderOf(options), { flag: 'r+' }).catch(() => {})
+    }, SIGN_OF_LIFE_MS)
     try {
       return await work()
     } finally {
+      clearInterval(signs)
+      await sign
       await remove(lockOf(file))
     }
   }
@@ -49,10 +59,15 @@ const lockOf = (file: string) => `${file}.lock`
 
 const remove = (lock: string) => rm(lock, { force: true, maxRetries: 3 }).catch(() => {})
 
-async function acquire(file: string, deadline: number, { pauseMs = 120, namesMachine = false }: LockOptions) {
+const holderOf = ({ namesMachine }: LockOptions) => (namesMachine ? `${process.pid}@${hostname()}` : `${process.pid}`)
+
+async function acquire(file: string, deadline: number, options: LockOptions) {
+  const { pauseMs = 120, namesMachine = false } = options
   const lock = lockOf(file)
-  while (!create(lock, namesMachine ? `${process.pid}@${hostname()}` : String(process.pid))) {
-    const isFreed = (await isAbandoned(lock, namesMachine)) && (await takeAway(file, namesMachine))
+  let clock: Clock | undefined
+  while (!create(lock, holderOf(options))) {
+    clock ??= await clockBeside(lock)
+    const isFreed = (await isAbandoned(lock, namesMachine, clock)) && (await takeAway(file, namesMachine, clock))
     if (isFreed) continue
     if (Date.now() >= deadline) throw new Error(`获取文件锁超时：${lock}`)
     await sleep(pauseMs)
@@ -75,15 +90,32 @@ function create(lock: string, holder: string, attempt = 1): boolean {
   }
 }
 
+/** Tells the time as the disk has it that the lock lies on. */
+type Clock = () => number
+
+/** A server's clock, and those of the others that lock there, may go minutes before ours or behind it. */
+async function clockBeside(lock: string): Promise<Clock> {
+  const probe = `${lock}.${uuid()}`
+  try {
+    await writeFile(probe, '')
+    const ahead = (await stat(probe)).mtimeMs - Date.now()
+    return () => Date.now() + ahead
+  } catch {
+    return Date.now
+  } finally {
+    await remove(probe)
+  }
+}
+
 /** Nothing for one that is gone. */
-const ageOf = (lock: string): Promise<number> =>
+const ageOf = (lock: string, now: Clock): Promise<number> =>
   stat(lock).then(
-    ({ mtimeMs }) => Date.now() - mtimeMs,
+    ({ mtimeMs }) => now() - mtimeMs,
     error => (error.code === 'ENOENT' ? 0 : Number.POSITIVE_INFINITY),
   )
 
-async function isAbandoned(lock: string, namesMachine: boolean): Promise<boolean> {
-  const age = await ageOf(lock)
+async function isAbandoned(lock: string, namesMachine: boolean, now: Clock): Promise<boolean> {
+  const age = await ageOf(lock, now)
   if (age > STALE_MS || !namesMachine) return age > STALE_MS
   const holderNow = () => readFile(lock, 'utf8').catch(() => null)
   const holder = await holderNow()
@@ -102,15 +134,15 @@ function isAlive(id: number): boolean {
 }
 
 /** One at a time: of two that have found a lock abandoned, the slower would remove the new one of the faster. */
-async function takeAway(file: string, namesMachine: boolean): Promise<boolean> {
+async function takeAway(file: string, namesMachine: boolean, now: Clock): Promise<boolean> {
   const lock = lockOf(file)
   const right = lockOf(lock)
   if (!create(right, '')) {
-    if ((await ageOf(right)) > MOMENT_MS) await remove(right)
+    if ((await ageOf(right, now)) > MOMENT_MS) await remove(right)
     return false
   }
   try {
-    if (!(await isAbandoned(lock, namesMachine))) return false
+    if (!(await isAbandoned(lock, namesMachine, now))) return false
     await removeUnfinishedWrites(file)
     await rm(lock, { force: true })
     return true

@@ -7,7 +7,7 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { KbService } from '../../src/main/knowledge/documents'
 import { EmbedClient } from '../../src/main/knowledge/documents/embedding'
-import { chunkText } from '../../src/main/knowledge/documents/indexing/chunking'
+import { chunksOf, cutText } from '../../src/main/knowledge/documents/indexing/chunking'
 import { sleep } from '../../src/system/util'
 import { memoryCommon } from '../support/memory-common'
 import { tokenTexts } from '../support/tokens'
@@ -74,9 +74,11 @@ class InstantModel extends EmbedClient {
 
   override warm = async () => ({ model: this.wantedModel(), dim: DIM, backend: '' })
   override embedQuery = async () => this._vectors[0]!
-  override embedDocs = async (texts: string[]) => {
+  override embedDocs: EmbedClient['embedDocs'] = async (texts, { onVectors } = {}) => {
     await sleep(0)
-    return texts.map(text => this._vectors[text.charCodeAt(0) % 101]!)
+    const vectors = texts.map(text => this._vectors[text.charCodeAt(0) % 101]!)
+    onVectors?.(vectors)
+    return vectors
   }
 }
 
@@ -96,7 +98,7 @@ async function measureFts(folder: string, queries: string[]) {
     database.exec("CREATE VIRTUAL TABLE chunks USING fts5(tokens, content=''); BEGIN")
     const insert = database.prepare('INSERT INTO chunks(tokens) VALUES (?)')
     for (const name of readdirSync(join(folder, 'documents'))) {
-      for (const { text } of chunkText(readFileSync(join(folder, 'documents', name), 'utf8'))) {
+      for (const { text } of chunksOf(cutText(readFileSync(join(folder, 'documents', name), 'utf8')), '')) {
         insert.run(tokenTexts(text).join(' '))
       }
     }

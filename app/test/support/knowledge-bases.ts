@@ -5,14 +5,18 @@ import { expect, onTestFinished } from 'vitest'
 import { type KbDeps, KbService } from '../../src/main/knowledge/documents'
 import { EmbedClient } from '../../src/main/knowledge/documents/embedding'
 import { KbIndexStore } from '../../src/main/knowledge/documents/indexing/cache'
+import { chunksOf, cutText } from '../../src/main/knowledge/documents/indexing/chunking'
 import type { KnowledgeBases } from '../../src/main/tasks/dependencies'
 import { startEmbeddingsServer } from './embeddings-server'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
-export const NO_DOCUMENT_BASES: KnowledgeBases = { rootsFor: () => [], searchMany: async () => [] }
+export const NO_DOCUMENT_BASES: KnowledgeBases = { rootsFor: () => [], search: async () => ({ hits: [], notes: [] }) }
 
 export const STAND_IN_MODEL = join(import.meta.dirname, '../fixtures/embedding-model')
+
+/** The pieces of a text, as those of a file without a name. */
+export const piecesOf = (text: string) => chunksOf(cutText(text), '')
 
 export function writeFiles(root: string, files: Record<string, string | Uint8Array>): string {
   for (const [name, content] of Object.entries(files)) {

@@ -39,20 +39,26 @@ export const readPdfText = (path: string): Promise<PdfText> => askWorker('pdf-te
  */
 export const WORD_READER_VERSION = 2
 
-/** Reads many Word files whole, one after the other, in one thread. A broken one has no text. */
+/**
+ * Reads many Word files whole, one after the other, in one thread. A broken one has no text. It fails only for those that
+ * would take the machine's memory, and would again.
+ */
 export class WordFileReader {
   private _worker: Worker | undefined
 
   async read(path: string): Promise<WordText> {
     this._worker ??= startWorker('document-text', { kind: 'docx-series' }, MEMORY)
     this._worker.postMessage(path)
+    let text: WordText | undefined
     try {
-      return (await once(this._worker, 'message'))[0]
+      ;[text] = await once(this._worker, 'message')
     } catch (error) {
       // The file has ended the thread; the next one gets another.
       this._worker = undefined
       throw error
     }
+    if (!text) throw tooLargeError()
+    return text
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

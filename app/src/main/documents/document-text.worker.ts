@@ -6,6 +6,7 @@ import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { type CellObject, read, type WorkBook, type WorkSheet } from '@e965/xlsx'
 import { decodeText } from '../../system/util'
+import { isTooLarge } from './too-large'
 import { readMarkedText, readWordText } from './word-file'
 
 const { kind, path, isWhole } = workerData as { kind: string; path: string; isWhole?: boolean }
@@ -128,6 +129,7 @@ function readPdfStreams(): string {
 // A failure ends the thread and so reaches the one who asked. In a series it costs only its own file's text.
 const answer = (text: unknown) => parentPort?.postMessage(text)
 if (kind === 'docx-series') {
-  const read = (file: string) => readWordText(file, { pages: true }).catch(() => ({ text: '', headings: [] }))
+  const read = (file: string) =>
+    readWordText(file, { pages: true }).catch(error => (isTooLarge(error) ? undefined : { text: '', headings: [] }))
   parentPort?.on('message', file => void read(file).then(answer))
 } else void Promise.resolve().then(readers[kind]).then(answer)

@@ -3,7 +3,7 @@
 import type { AgentRecord } from '../../shared/agents'
 import type { WorkflowRecord } from '../../shared/agents/workflows'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import type { KbHit } from '../../shared/knowledge/documents'
+import type { KbAnswer } from '../../shared/knowledge/documents'
 import type { Settings } from '../../shared/settings'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { SkillRecord } from '../../shared/skills'
@@ -44,7 +44,7 @@ export interface Skills {
 
 export interface KnowledgeBases {
   rootsFor(ids: string[]): { id: string; name: string; root: string }[]
-  searchMany(query: string, ids: string[]): Promise<KbHit[]>
+  search(query: string, ids: string[]): Promise<KbAnswer>
 }
 
 export interface TripleKnowledgeBases {

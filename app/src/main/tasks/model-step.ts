@@ -123,6 +123,7 @@ async function composeTexts(
     const stepKbHits = kbHits.slice(0, 5)
     context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot })
   }
+  for (const text of built.kbNotes) context.pushStepEvent(step, task, stepEvent('ev/meta', { text }))
 
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.
   const room = Math.floor(0.9 * window) - estimateTokens(fullUser)

@@ -42,8 +42,13 @@ export interface KbStatus extends KbInput {
   id: string
   indexedAt: number | null
   chunkCount: number
+  /** Why the index isn't what the folder holds. */
   lastError: string | null
+  /** What of the folder the index doesn't hold. */
+  notes: string[]
   indexing: boolean
+  /** Its folder lies on a server and the cache where others may use it, so what is cached stays when it is deleted. */
+  isShared: boolean
   cache: KbCacheInfo
   hierarchy: KbHierarchy
   vector: {
@@ -63,6 +68,8 @@ export interface KbHit {
   kbName?: string
   file: string
   text: string
+  /** What the text needs beside it: the number of the article that it goes on with, the heads of its table. */
+  lead?: string
   heading?: string
   headingPath?: string[]
   parent?: { heading: string; path: string[]; text: string } | null
@@ -71,6 +78,12 @@ export interface KbHit {
   vecScore?: number | null
   kwScore?: number
   mode?: 'hybrid' | 'keyword'
+}
+
+export interface KbAnswer {
+  hits: KbHit[]
+  /** Why they may lack something, for the user and the model. */
+  notes: string[]
 }
 
 export interface KbFolderPreview {

@@ -17,10 +17,12 @@ export interface KbConfig extends KbInput {
 export interface KbRecord {
   kbs: KbConfig[]
   vectorEnabled: boolean
+  /** Cache folders that the user has chosen at some time. What they hold goes with its base. */
+  cacheDirs: string[]
 }
 
 /** `root` alone is the form from when there was only one base. */
-export type StoredKbRecord = { kbs?: Partial<KbConfig>[]; root?: string; vectorEnabled?: boolean }
+export type StoredKbRecord = { kbs?: Partial<KbConfig>[]; root?: string; vectorEnabled?: boolean; cacheDirs?: string[] }
 
 export const defaultRoot = (): string =>
   join(homedir(), 'Documents', getLang() === 'en' ? 'Oltrane Knowledge Base' : `${platformName()}知识库`)
@@ -37,11 +39,12 @@ export const configOf = ({ id, name, root, topK, parentExpand, createdAt }: Part
   createdAt: createdAt || Date.now(),
 })
 
-export function recordOf({ kbs, root, vectorEnabled }: StoredKbRecord): KbRecord {
+export function recordOf({ kbs, root, vectorEnabled, cacheDirs }: StoredKbRecord): KbRecord {
   const single = root === undefined ? [] : [defaultConfig(root)]
   return {
     kbs: Array.isArray(kbs) ? kbs.filter(Boolean).map(configOf) : single,
     vectorEnabled: vectorEnabled !== false,
+    cacheDirs: Array.isArray(cacheDirs) ? cacheDirs.map(String) : [],
   }
 }
 

@@ -2,19 +2,27 @@
  * Document knowledge bases: folders that every task can draw on, by keywords at once and by meaning as soon as their
  * vectors are ready.
  *
- * `KbService` keeps the scope's list (`configs.ts`) and searches across it. Each base is a `KbInstance`, which has its
- * index made in a thread (`indexing/`), its vectors by `vector-pass.ts` over the client in `embedding/`, and is
- * searched by `search.ts`.
+ * `KbService` keeps the scope's list (`configs.ts`) and searches the chosen bases as if they were one (`search.ts`).
+ * Each is a `KbInstance`: a folder whose index is kept up with it (`folder.ts`), and vectors (`base-vectors.ts`), which
+ * `vector-pass.ts` makes over the client in `embedding/`.
  *
- * The thread reads the folder and the cache and hands the index over as a few typed arrays; the main thread only searches
- * them. Vectors carry a stamp of the texts that they were made from, and are used, copied or saved only where that
- * matches, because several machines may write one cache folder. The local embedding service
+ * Threads read folders and cache (`indexing/`) and hand the index over as a few typed arrays; the main thread only
+ * searches them. The cache, which several machines may share, has two kinds of files:
+ *
+ * - Texts (`texts-file.ts`): what a reader made of each document, its headings, and where it was cut. All else that is
+ *   known of a piece is worked out anew at each start. A document that is read again with the same text keeps its cuts,
+ *   because its vectors may have been paid for.
+ * - Vectors (`vectors-file.ts`): each names the text that it was made from, so it belongs to that text wherever it
+ *   stands. They are only added, under a lock, so nobody pays for what a colleague has.
+ *
+ * Files of earlier versions are read (`old-record.ts`) and never written. The local embedding service
  * (`app/extra-resources/torlin`) is the one program that outlives the application on purpose: its model is slow to
  * load, and it ends after an idle hour.
  */
 import { isAbsolute, relative } from 'node:path'
 import {
   DEFAULT_TOPK,
+  type KbAnswer,
   type KbFolderPreview,
   type KbHit,
   type KbInput,
@@ -24,7 +32,7 @@ import {
 } from '../../../shared/knowledge/documents'
 import type { Common, Log } from '../../../system/common'
 import { ScopedRecord } from '../../../system/scoped-record'
-import { asText, errorText, put, tryEnsureDir } from '../../../system/util'
+import { asText, errorText, put, tryEnsureDir, waitAtMost } from '../../../system/util'
 import {
   configOf,
   defaultConfig,
@@ -37,13 +45,19 @@ import {
   requireFolder,
 } from './configs'
 import type { EmbedClient } from './embedding'
-import { KbIndexStore } from './indexing/cache'
-import { previewFolder } from './indexing/jobs'
+import { previewFolder, removeCached } from './indexing/jobs'
 import { KbInstance } from './instance'
+import { readableMatches } from './permissions'
 import { searchRemotely } from './remote-search'
+import { searchBases } from './search'
+
+/** Neither a provider nor a drive that doesn't answer holds up whoever deletes a base. */
+const REMOVAL_MS = 3000
 
 export interface KbDeps extends Common {
   cacheDir: string
+  /** Where it lies unless the user has chosen another folder, which several machines may share. */
+  ownCacheDir?: string
   remoteSearchUrl?: string
   maxVectorChunks?: number
   defaultRoot?: string
@@ -133,7 +147,7 @@ export class KbService {
   async rebuildAll(id: string): Promise<KbStatus> {
     const instance = this._instance(this._require(id))
     await instance.buildIndex()
-    instance.ensureVectors({ force: true })
+    instance.vectors.ensure({ force: true })
     return instance.getConfig()
   }
 
@@ -143,8 +157,7 @@ export class KbService {
       return this.getConfig()
     }
     const instance = this._instance(this._require(id))
-    await instance.ensureIndexed()
-    instance.ensureVectors()
+    await instance.restoreOrBuild()
     return instance.getConfig()
   }
 
@@ -166,24 +179,30 @@ export class KbService {
 
   /** Without a count each base gives as many hits as it is set to. */
   async searchMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
+    return (await this.search(query, ids, count)).hits
+  }
+
+  /** The same, with what the user and the model should know about the answer. */
+  async search(query: string, ids: string[], count?: number): Promise<KbAnswer> {
     const chosen = query ? this._chosen(ids) : []
     const [first] = chosen
-    if (!first) return []
-    const wanted = typeof count === 'number' && count > 0 ? count : undefined
-    const from = (kb: KbConfig, hits: KbHit[]) => hits.map(hit => ({ ...hit, kbId: kb.id, kbName: kb.name }))
-    const bases = chosen.map(kb => ({ kb, instance: this._instance(kb) }))
+    if (!first) return { hits: [], notes: [] }
+    const wanted = typeof count === 'number' && count > 0 ? Math.floor(count) : undefined
     const remoteHits = await this._remoteSearch(String(query), wanted ?? DEFAULT_TOPK)
-    if (remoteHits) return from(first, remoteHits)
+    if (remoteHits) return { hits: remoteHits.map(hit => ({ ...hit, kbId: first.id, kbName: first.name })), notes: [] }
 
-    await Promise.allSettled(bases.map(({ instance }) => instance.ensureIndexed()))
-    const hasVectors = this._record.vectorEnabled && bases.some(({ instance }) => instance.hasVectors())
-    const vector = hasVectors ? await this._encode(String(query)) : undefined
-    const lists: KbHit[][] = []
-    for (const { kb, instance } of bases) {
-      lists.push(from(kb, await instance.searchWithVec(String(query), vector, wanted ?? kb.topK)))
+    const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).filter(base => base !== undefined)
+    const hasVectors = this._record.vectorEnabled && bases.some(({ vectors }) => vectors)
+    const meaning = hasVectors ? await this._encode(String(query)) : undefined
+    const pick = await searchBases(bases, String(query), meaning)
+    const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
+    return {
+      hits: matches.map(({ base, hit }) => ({ ...hit(), kbId: base.kb.id, kbName: base.kb.name })),
+      notes: chosen.flatMap(kb => {
+        const { problem } = this._instance(kb)
+        return problem ? [`知识库「${kb.name}」：${problem}`] : []
+      }),
     }
-    const hits = lists.flat().sort((a, b) => b.score - a.score)
-    return hits.slice(0, wanted ?? Math.max(...chosen.map(({ topK }) => topK)))
   }
 
   async searchPreviewMany(query: string, ids: string[], count?: number): Promise<KbHit[]> {
@@ -192,6 +211,11 @@ export class KbService {
       const root = chosen.find(({ id }) => id === hit.kbId)?.root
       return root && isAbsolute(hit.file) ? { ...hit, file: relative(root, hit.file) } : hit
     })
+  }
+
+  private async _searched(kb: KbConfig, count = kb.topK) {
+    const base = await this._instance(kb).searched()
+    return base && { ...base, count, kb }
   }
 
   private async _remoteSearch(query: string, count: number): Promise<KbHit[] | undefined> {
@@ -218,20 +242,32 @@ export class KbService {
   private async _buildAndAnswer(kb: KbConfig): Promise<KnowledgeBaseOverview> {
     const instance = this._instance(kb)
     await instance.buildIndex()
-    instance.ensureVectors()
+    instance.vectors.ensure()
     return this.getConfig()
   }
 
   private _ensureAllVectors(): void {
-    for (const kb of this._record.kbs) this._instance(kb).ensureVectors()
+    for (const kb of this._record.kbs) this._instance(kb).vectors.ensure()
   }
 
   private async _drop(dropped: KbConfig[]): Promise<void> {
     const kbs = this._record.kbs.filter(kb => !dropped.includes(kb))
     this._save({ kbs: kbs.length > 0 ? kbs : [this._newDefault()] })
+    const ended = Promise.all(dropped.map(({ id }) => this._instances.get(id)?.close()))
     for (const { id } of dropped) this._instances.delete(id)
-    const store = new KbIndexStore(this._deps.cacheDir)
-    await Promise.all(dropped.map(({ root }) => store.remove(root)))
+    const remove = () => this._removeCached(dropped.map(({ root }) => root))
+    await waitAtMost(REMOVAL_MS, ended)
+    await waitAtMost(REMOVAL_MS, remove())
+    // A slow provider's vectors may still have come after that.
+    void ended.then(remove)
+  }
+
+  private async _removeCached(dropped: string[]): Promise<void> {
+    const { cacheDir, ownCacheDir = cacheDir, log } = this._deps
+    const kept = this._record.kbs.map(({ root }) => root)
+    const folders = new Set([ownCacheDir, cacheDir, ...this._record.cacheDirs])
+    const removals = [...folders].map(folder => ({ cacheDir: folder, isOwn: folder === ownCacheDir, dropped, kept }))
+    await removeCached(removals).catch(error => log(`知识库缓存未能全部删除：${errorText(error)}`))
   }
 
   private _chosen(ids: string[]): KbConfig[] {
@@ -246,11 +282,19 @@ export class KbService {
   }
 
   private _instance(kb: KbConfig): KbInstance {
-    const { cacheDir, embed, log } = this._deps
+    const { cacheDir, ownCacheDir = cacheDir, embed, log } = this._deps
     const maxVectorChunks = this._deps.maxVectorChunks || MAX_VECTOR_CHUNKS
     const isVectorEnabled = () => this._record.vectorEnabled
     const instance =
-      this._instances.get(kb.id) ?? new KbInstance(kb, { cacheDir, embed, log, maxVectorChunks, isVectorEnabled })
+      this._instances.get(kb.id) ??
+      new KbInstance(kb, {
+        cacheDir,
+        isCacheShared: cacheDir !== ownCacheDir,
+        embed,
+        log,
+        maxVectorChunks,
+        isVectorEnabled,
+      })
     this._instances.set(kb.id, instance)
     return instance
   }
@@ -265,7 +309,10 @@ export class KbService {
   }
 
   private _save(change: Partial<KbRecord>): void {
-    this._stored.save({ ...this._record, ...change })
+    const { cacheDir, ownCacheDir = cacheDir } = this._deps
+    const { cacheDirs } = this._record
+    const isNoted = cacheDir === ownCacheDir || cacheDirs.includes(cacheDir)
+    this._stored.save({ ...this._record, cacheDirs: isNoted ? cacheDirs : [...cacheDirs, cacheDir], ...change })
   }
 
   private _defaultRoot(): string {

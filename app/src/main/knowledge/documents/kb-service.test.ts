@@ -13,11 +13,15 @@ import {
 } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { unitVectorOf } from '../../../../test/support/embeddings-server'
 import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
 import { writeDocx } from '../../../../test/support/word'
 import type { KbService } from '.'
+import { stampOf } from './indexing/stamps'
+import { readTexts } from './indexing/texts-file'
+import { VectorsFile } from './indexing/vectors-file'
 
 const ID = 'kb_default'
 type Base = Awaited<ReturnType<typeof documentBase>>
@@ -30,13 +34,17 @@ async function ready(kb: KbService) {
   return vectorsAre('ready', kb)
 }
 
-/** Each row on disk is its own chunk's, and so is each in memory. */
+/** Each row on disk is its own text's, and so is each in memory. */
 async function expectOwnVectors({ store, root }: Base, kb: KbService, leftOut = '') {
-  const { chunks, vectorMeta } = JSON.parse(readFileSync(store.jsonPath(root), 'utf8'))
-  const texts: string[] = chunks.map(({ t }: { t: string }) => t)
-  const rows = texts.flatMap(text => [...unitVectorOf(text === leftOut ? '' : text)])
-  expect([...new Float32Array(Uint8Array.from(readFileSync(store.vecPath(root))).buffer)]).toEqual(rows)
-  expect(vectorMeta).toMatchObject({ dim: 64, count: texts.length })
+  const [file] = store.textFiles(root)
+  const texts = readTexts(file!).texts.flatMap(({ text, cuts }) =>
+    cuts.flatMap((start, place) => (place % 2 === 0 ? text.slice(start, cuts[place + 1]) : [])),
+  )
+  const vectorOf = (text: string) => unitVectorOf(text === leftOut ? '' : text)
+  const stored = new Map<string, Float32Array>()
+  using vectors = VectorsFile.open(store.vectorsPath(root, 'm'))
+  vectors!.read(({ stamp, numbers }) => void stored.set(stamp, numbers))
+  for (const text of texts) expect(stored.get(stampOf(text))).toEqual(vectorOf(text))
   for (const text of texts.slice(0, 12)) {
     const hits = await kb.searchMany(text, [ID], 500)
     expect(hits.find(hit => hit.text === text)?.vecScore).toBe(text === leftOut ? 0 : 1)
@@ -63,7 +71,7 @@ test('only what has changed is read and encoded again', async () => {
   expect(endpoint.texts).toEqual(['全新的一段'])
   await expectOwnVectors(base, next)
   expect(await next.searchMany('原来', [ID], 1)).toMatchObject([{ text: '原来' }])
-  expect(readFileSync(store.jsonPath(root), 'utf8')).not.toContain('sk-secret')
+  expect(readFileSync(store.textFiles(root)[0]!, 'utf8')).not.toContain('sk-secret')
 
   endpoint.settings.vectorModel = 'another'
   expect(await next.searchMany('原来', [ID])).toMatchObject([{ mode: 'keyword' }])
@@ -72,89 +80,81 @@ test('only what has changed is read and encoded again', async () => {
   expect(endpoint.texts).toHaveLength(198)
 })
 
-test('no chunk gets the vector of another, when items are reversed or dropped and a rebuild comes between', async () => {
+test('no text gets the vector of another, when items are reversed or dropped and a rebuild comes between', async () => {
   const base = await documentBase(numbered(4))
   const kb = base.start()
   const { promise: rebuilt, resolve } = Promise.withResolvers<void>()
   base.endpoint.script = async (items, texts) => {
-    if (texts[0] === '# 章2\n') await rebuilt
+    await rebuilt
     return items.filter((_, place) => texts.length === 1 || texts[place] !== '# 章1\n').reverse()
   }
   await kb.restoreOrBuild()
-  await expect.poll(() => kb.getConfig().kbs[0]!.vector.progress).toEqual({ done: 4, total: 8 })
+  await expect.poll(() => base.endpoint.texts).toHaveLength(8)
   // As many chunks as before, each in another row.
   renameSync(join(base.root, '0.md'), join(base.root, '9.md'))
   await kb.rebuild(ID)
   resolve()
   await vectorsAre('ready', kb)
+  expect(base.endpoint.texts).toHaveLength(8)
   await expectOwnVectors(base, kb, '# 章1\n')
 })
 
-test('a save of vectors that breaks off leaves a record that names none', async () => {
-  const { start, store, root, endpoint, logged } = await documentBase(numbered(2))
-  await ready(start())
-  rmSync(store.vecPath(root))
-  mkdirSync(store.vecPath(root))
-  endpoint.settings.vectorModel = 'another'
-  await ready(start())
-  expect(store.load(root)?.vectorMeta).toBe(null)
-  expect(logged.join()).toContain('向量缓存未保存')
+test('vectors that can’t be kept aren’t paid for, and the reason is told', async () => {
+  const { start, store, root, endpoint } = await documentBase(numbered(2))
+  mkdirSync(store.vectorsPath(root, 'm'), { recursive: true })
+  const kb = start()
+  await kb.restoreOrBuild()
+  expect((await vectorsAre('failed', kb)).vector.error).toContain('无法保存')
+  expect(endpoint.texts).toEqual([])
 })
 
-test('a cut record and a short vector file are made again, also by two at once', async () => {
+test('a cut record and cut vectors are made whole again, also by two at once, and paid for once', async () => {
   const base = await documentBase(numbered(5))
-  const { start, store, root } = base
+  const { start, store, root, endpoint } = base
   await ready(start())
-  for (const file of [store.jsonPath(root), store.vecPath(root)]) {
+  for (const file of [store.textFiles(root)[0]!, store.vectorsPath(root, 'm')]) {
     truncateSync(file, statSync(file).size - 64 * 4)
+    endpoint.texts.length = 0
     const both = [start(), start()]
     await Promise.all(both.map(ready))
+    expect(endpoint.texts).toHaveLength(file.endsWith('.vectors') ? 1 : 0)
     for (const kb of both) await expectOwnVectors(base, kb)
     expect(readdirSync(store.cacheDir)).toHaveLength(2)
   }
 })
 
-test('vectors are not saved beside the record of other texts, and a foreign lock holds up the save alone', async () => {
-  const base = await documentBase(numbered(2))
-  const { start, store, root } = base
-  const [recordLock, vectorLock] = [`${store.jsonPath(root)}.lock`, `${store.vecPath(root)}.lock`]
+test('a foreign lock holds up the save alone', async () => {
+  const { start, store, root } = await documentBase(numbered(2))
+  const file = store.load(root, []).file
   mkdirSync(store.cacheDir)
-  for (const lock of [recordLock, vectorLock]) writeFileSync(lock, '1')
+  writeFileSync(`${file}.lock`, '1')
   const slow = start()
   const building = slow.rebuildAll(ID)
   expect(await slow.searchMany('7', [ID])).toHaveLength(1)
-  expect(existsSync(store.jsonPath(root))).toBe(false)
-  rmSync(recordLock)
+  expect(existsSync(file)).toBe(false)
+  rmSync(`${file}.lock`)
   await building
-
-  renameSync(join(root, '0.md'), join(root, '9.md'))
-  await start().rebuild(ID)
-  rmSync(vectorLock)
-  await vectorsAre('ready', slow)
-  expect(existsSync(store.vecPath(root))).toBe(false)
+  expect(existsSync(file)).toBe(true)
 })
 
 test('a save that a kill has cut off doesn’t hold up the next, which clears it away', async () => {
   const { start, store, root } = await documentBase(numbered(2))
   const { pid } = spawnSync(process.execPath, ['-v'])
-  const [lock, half] = [`${store.jsonPath(root)}.lock`, `${store.jsonPath(root)}.${pid}.1790000000000.tmp`]
+  const file = store.load(root, []).file
+  const half = `${file}.${pid}.1790000000000.tmp`
   mkdirSync(store.cacheDir)
-  writeFileSync(lock, `${pid}@${hostname()}`)
+  writeFileSync(`${file}.lock`, `${pid}@${hostname()}`)
   writeFileSync(half, '{')
   await start().restoreOrBuild()
-  await expect.poll(() => store.load(root)).toBeDefined()
+  await expect.poll(() => existsSync(file)).toBe(true)
   expect(existsSync(half)).toBe(false)
 })
 
 test('a start says that it is indexing when the cache does not do, and only then', async () => {
-  const { start, store, root } = await documentBase(numbered(2))
-  const lock = `${store.jsonPath(root)}.lock`
-  mkdirSync(store.cacheDir)
-  writeFileSync(lock, '1')
+  const { start } = await documentBase(numbered(500))
   const first = start()
   const building = first.restoreOrBuild()
-  await expect.poll(() => first.getConfig().kbs[0]!.indexing).toBe(true)
-  rmSync(lock)
+  while (!first.getConfig().kbs[0]!.indexing) await setImmediate()
   await building
   expect((await vectorsAre('ready', first)).indexing).toBe(false)
 
@@ -178,7 +178,8 @@ test('a folder that is away keeps its cache, and a file that could not be read i
   renameSync(root, join(folder, 'away'))
   endpoint.texts.length = 0
   const kb = start()
-  expect(await kb.rebuild(ID)).toMatchObject({ chunkCount: 0, lastError: null })
+  expect(await kb.rebuild(ID)).toMatchObject({ chunkCount: 0, lastError: expect.stringContaining('找不到') })
+  expect((await kb.search('塔吊', [ID])).notes).toEqual([expect.stringContaining('找不到')])
   renameSync(join(folder, 'away'), root)
   expect(await kb.warm(ID)).toMatchObject({ chunkCount: 2, cache: { hit: true }, vector: { ready: true } })
   replace(content)

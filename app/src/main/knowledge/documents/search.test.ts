@@ -1,8 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { serve, unitVectorOf } from '../../../../test/support/embeddings-server'
-import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
-import { chunkText } from './indexing/chunking'
+import { documentBase, piecesOf, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
 
 const IDS = ['kb_default']
 
@@ -52,7 +51,7 @@ test('hits and scores are those of a plain scan, in both modes, and after a rest
   const documents = Array.from({ length: 41 }, () => Array.from({ length: 3 + draw(400) }, word).join(''))
   documents.push('', documents[0]!)
   const { start } = await documentBase(Object.fromEntries(documents.map((text, place) => [`${place + 10}.md`, text])))
-  const texts = documents.flatMap(chunkText).map(({ text }) => text)
+  const texts = documents.flatMap(piecesOf).map(({ text }) => text)
   for (const kb of [start(), start()]) {
     await kb.restoreOrBuild()
     for (const isHybrid of [true, false]) {
@@ -81,14 +80,15 @@ test('hits bring the section above them, and several bases share one list', asyn
   })
   const kb = start()
   kb.setVectorEnabled(false)
-  const parent = { heading: '总则', path: ['总则'], text: '# 总则\n甲\n\n# 总则\n乙' }
+  // The other file has a heading of that name too.
+  const parent = { heading: '总则', path: ['总则'], text: '# 总则\n甲' }
   expect(await kb.searchPreviewMany('限载', IDS)).toMatchObject([
     { file: 'a.md', headingPath: ['总则', '塔吊'], parent },
   ])
   const hierarchy = { sections: { 1: 1, 2: 1, 3: 1 }, totalSections: 3, minLevel: 1, topTitles: ['总则'] }
   expect(kb.getConfig().kbs[0]!.hierarchy).toEqual(hierarchy)
 
-  const root = writeFiles(join(folder, 'more'), { 'c.md': '# 总则\n## 总则\n## 总则\n## 总则\n' })
+  const root = writeFiles(join(folder, 'more'), { 'c.md': '# 总则\n安全生产\n'.repeat(4) })
   const { id } = (await kb.create({ name: '乙库', root, topK: 3, parentExpand: false })).kbs[1]!
   await kb.update(IDS[0]!, { topK: 1 })
   const hits = await kb.searchMany('总则', [id, ...IDS])

@@ -1,11 +1,16 @@
-/** The search of one base: BM25 over the postings, blended with the likeness of vectors where there are any. */
+/**
+ * Searches bases as if they were one: BM25 over their postings, with the weights of words and the average length taken
+ * over all of them, blended with the likeness of vectors where there are any. So their scores can be compared.
+ */
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { KbHit } from '../../../shared/knowledge/documents'
+import { articleWords } from './indexing/clauses'
 import type { KbIndex } from './indexing/index-data'
-import { COUNT_BITS, COUNT_MASK, entriesFor, type Postings } from './indexing/postings'
+import { COUNT_BITS, COUNT_MASK, entriesFor } from './indexing/postings'
 import { sizeOf, textAt } from './indexing/text-table'
 import { tfMapOf, tokenize } from './indexing/tokens'
+import type { KbVectors } from './indexing/vectors'
 
 const K1 = 1.5
 const B = 0.75
@@ -13,47 +18,105 @@ const VEC_WEIGHT = 0.7
 const KW_WEIGHT = 0.3
 /** Unrelated texts are this much alike. */
 const MIN_VEC_SCORE = 0.3
+/** Whoever names an article means it more than any other word. */
+const ARTICLE_WEIGHT = 5
 const MAX_PARENT_CHARS = 2000
 /** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
 const ENTRIES_IN_A_TURN = 200_000
 const PRODUCTS_IN_A_TURN = 400_000
 
-interface Search {
-  query: string
-  count: number
+export interface SearchedBase {
+  index: KbIndex
   root: string
   parentExpand: boolean
-  /** The query's vector, and a row of its length for each chunk. */
-  meaning?: { vector: Float32Array; matrix: Float32Array }
+  /** So many hits may come from it. */
+  count: number
+  vectors?: KbVectors
 }
 
-export async function searchIndex(index: KbIndex, search: Search): Promise<KbHit[]> {
-  const { query, count, root, parentExpand, meaning } = search
-  const raw = await keywordScores(index.postings, query)
-  const cosines = meaning && (await cosinesOf(meaning.matrix, meaning.vector))
-  let highest = 0
-  for (let chunk = 0; chunk < raw.length; chunk++) if (raw[chunk]! > highest) highest = raw[chunk]!
-  const keywordPart = (chunk: number) => (highest > 0 ? raw[chunk]! / highest : 0)
-  const scoreOf = cosines
-    ? (chunk: number) => VEC_WEIGHT * vectorPart(cosines[chunk]!) + KW_WEIGHT * keywordPart(chunk)
-    : keywordPart
+/** What a base's chunks have to do with the question. */
+interface Scores<Base> {
+  base: Base
+  /** By their words. */
+  raw: Float64Array
+  cosines?: Float64Array
+  /** Both, between 0 and 1. */
+  blended: Float64Array
+}
 
-  return best(raw.length, count, scoreOf).map(({ chunk, score }) => {
-    const headingPath: string[] = JSON.parse(textAt(index.sections.paths, index.sections.ofChunk[chunk]!))
-    const file = index.layout.fileStarts.findLastIndex(start => start <= chunk)
-    return {
-      file: join(root, textAt(index.files, file)),
-      text: textAt(index.texts, chunk),
-      heading: headingPath.at(-1) ?? '',
-      headingPath,
-      parent: parentExpand ? parentOf(index, chunk, headingPath.slice(0, -1)) : null,
-      score: rounded(score),
-      vecScore: cosines ? rounded(cosines[chunk]!) : null,
-      kwScore: rounded(raw[chunk]!),
-      mode: cosines ? 'hybrid' : 'keyword',
-      scoreType: cosines && vectorPart(cosines[chunk]!) >= keywordPart(chunk) ? '向量相似度' : '关键词相关度',
-    }
+export interface Match<Base> {
+  base: Base
+  file: string
+  score: number
+  hit(): KbHit
+}
+
+/** Answers who picks the best matches, and others when some of their files are hidden from the user. */
+export async function searchBases<Base extends SearchedBase>(
+  bases: readonly Base[],
+  query: string,
+  meaning?: Float32Array,
+): Promise<(count: number, hidden: ReadonlySet<string>) => Match<Base>[]> {
+  const all: Scores<Base>[] = bases.map(base => {
+    const chunks = sizeOf(base.index.texts)
+    return { base, raw: new Float64Array(chunks), blended: new Float64Array(chunks) }
   })
+  await scoreKeywords(all, query)
+  if (meaning) for (const scores of all) scores.cosines = await cosinesOf(scores.base.vectors, meaning)
+  const highest = highestOf(all.map(({ raw }) => raw)) || 1
+  const cosines = all.flatMap(scores => scores.cosines ?? [])
+  // A text without a vector is taken to be as near to the question as its words are, measured by the nearest one.
+  const nearest = cosines.length > 0 ? vectorPart(highestOf(cosines)) : 1
+  for (const scores of all) blend(scores, highest, nearest)
+
+  return (count, hidden) =>
+    all
+      .flatMap(scores => {
+        const isShown = (chunk: number) => hidden.size === 0 || !hidden.has(fileOf(scores.base, chunk))
+        return best(scores.blended, Math.min(count, scores.base.count), isShown).map(chunk => ({
+          base: scores.base,
+          file: fileOf(scores.base, chunk),
+          score: scores.blended[chunk]!,
+          hit: () => hitOf(scores, chunk, highest),
+        }))
+      })
+      .sort((a, b) => b.score - a.score)
+      .slice(0, count)
+}
+
+function blend({ base, raw, cosines, blended }: Scores<SearchedBase>, highest: number, nearest: number): void {
+  const known = cosines && base.vectors?.known
+  const withoutVector = (VEC_WEIGHT * nearest + KW_WEIGHT) / highest
+  for (let chunk = 0; chunk < raw.length; chunk++) {
+    blended[chunk] = known?.[chunk]
+      ? VEC_WEIGHT * vectorPart(cosines![chunk]!) + (KW_WEIGHT * raw[chunk]!) / highest
+      : withoutVector * raw[chunk]!
+  }
+}
+
+function hitOf({ base, raw, cosines, blended }: Scores<SearchedBase>, chunk: number, highest: number): KbHit {
+  const { index, parentExpand } = base
+  const headingPath: string[] = JSON.parse(textAt(index.sections.paths, index.sections.ofChunk[chunk]!))
+  const cosine = cosines && base.vectors?.known[chunk] ? cosines[chunk]! : undefined
+  const isNear = cosine !== undefined && vectorPart(cosine) >= raw[chunk]! / highest
+  return {
+    file: fileOf(base, chunk),
+    text: textAt(index.texts, chunk),
+    lead: textAt(index.leads, chunk),
+    heading: headingPath.at(-1) ?? '',
+    headingPath,
+    parent: parentExpand ? parentOf(index, chunk, headingPath.slice(0, -1)) : null,
+    score: rounded(blended[chunk]!),
+    vecScore: cosine === undefined ? null : rounded(cosine),
+    kwScore: rounded(raw[chunk]!),
+    mode: cosine === undefined ? 'keyword' : 'hybrid',
+    scoreType: isNear ? '向量相似度' : '关键词相关度',
+  }
+}
+
+function fileOf({ root, index }: SearchedBase, chunk: number): string {
+  const file = index.fileStarts.findLastIndex(start => start <= chunk)
+  return join(root, textAt(index.files, file))
 }
 
 const rounded = (score: number) => Number(score.toFixed(4))
@@ -61,48 +124,58 @@ const rounded = (score: number) => Number(score.toFixed(4))
 const vectorPart = (cosine: number) =>
   cosine > MIN_VEC_SCORE ? Math.min(1, (cosine - MIN_VEC_SCORE) / (1 - MIN_VEC_SCORE)) : 0
 
-async function keywordScores(postings: Postings, query: string): Promise<Float64Array> {
-  const scores = new Float64Array(postings.lengths.length)
-  const damping = dampingOf(postings)
+function highestOf(lists: readonly Float64Array[]): number {
+  let highest = 0
+  for (const list of lists) {
+    for (let place = 0; place < list.length; place++) if (list[place]! > highest) highest = list[place]!
+  }
+  return highest
+}
+
+async function scoreKeywords(all: readonly Scores<SearchedBase>[], query: string): Promise<void> {
+  const chunks = all.reduce((sum, { raw }) => sum + raw.length, 0)
+  const length = all.reduce((sum, { base }) => sum + base.index.postings.totalLength, 0)
+  const slope = (K1 * B * chunks) / (length || chunks)
   let work = 0
-  for (const [token, weight] of tfMapOf(tokenize(query))) {
-    const entries = entriesFor(postings, token)
-    addScores(scores, entries, damping, weight)
+  const wanted = tfMapOf(tokenize(query))
+  for (const article of articleWords(query)) wanted.set(article, ARTICLE_WEIGHT)
+  for (const [token, weight] of wanted) {
+    const found = all.map(({ base }) => entriesFor(base.index.postings, token))
+    const frequency = found.reduce((sum, entries) => sum + entries.length, 0)
+    const idf = Math.log(1 + (chunks - frequency + 0.5) / (frequency + 0.5))
+    all.forEach(({ base, raw }, place) => {
+      addScores(raw, found[place]!, base.index.postings.lengths, slope, idf * (K1 + 1) * weight)
+    })
     // Looking a token up counts for something too.
-    work += entries.length + 100
+    work += frequency + 100 * all.length
     if (work < ENTRIES_IN_A_TURN) continue
     work = 0
     await nextTurn()
   }
-  return scores
 }
 
-const dampings = new WeakMap<Postings, Float64Array>()
-
-/** What each chunk's length takes from its scores. */
-function dampingOf(postings: Postings): Float64Array {
-  const { lengths, averageLength } = postings
-  const damping =
-    dampings.get(postings) ?? new Float64Array(lengths).map(length => K1 * (1 - B + (B * length) / averageLength))
-  dampings.set(postings, damping)
-  return damping
-}
-
-function addScores(scores: Float64Array, entries: Uint32Array, damping: Float64Array, weight: number): void {
-  const idf = Math.log(1 + (scores.length - entries.length + 0.5) / (entries.length + 0.5))
-  const [bits, mask] = [COUNT_BITS, COUNT_MASK]
+function addScores(
+  scores: Float64Array,
+  entries: Uint32Array,
+  lengths: Uint32Array,
+  slope: number,
+  weight: number,
+): void {
+  const [bits, mask, least] = [COUNT_BITS, COUNT_MASK, K1 * (1 - B)]
   for (let place = 0; place < entries.length; place++) {
     const chunk = entries[place]! >>> bits
-    const tf = entries[place]! & mask
-    scores[chunk]! += ((idf * tf * (K1 + 1)) / (tf + damping[chunk]!)) * weight
+    const tf = (entries[place]! & mask) / 2
+    scores[chunk]! += (tf * weight) / (tf + least + slope * lengths[chunk]!)
   }
 }
 
-async function cosinesOf(matrix: Float32Array, vector: Float32Array): Promise<Float64Array> {
-  const cosines = new Float64Array(matrix.length / vector.length)
+/** Nothing without vectors of the question's length. */
+async function cosinesOf(vectors: KbVectors | undefined, vector: Float32Array): Promise<Float64Array | undefined> {
+  if (vectors?.dim !== vector.length) return undefined
+  const cosines = new Float64Array(vectors.known.length)
   const rows = Math.ceil(PRODUCTS_IN_A_TURN / vector.length)
   for (let from = 0; from < cosines.length; from += rows) {
-    multiply(cosines.subarray(from, from + rows), matrix.subarray(from * vector.length), vector)
+    multiply(cosines.subarray(from, from + rows), vectors.matrix.subarray(from * vector.length), vector)
     await nextTurn()
   }
   return cosines
@@ -129,16 +202,15 @@ function multiply(products: Float64Array, matrix: Float32Array, vector: Float32A
   }
 }
 
-/** The highest scores above 0; of equal ones the earlier chunk comes first. */
-function best(chunkCount: number, count: number, scoreOf: (chunk: number) => number) {
-  let found: { chunk: number; score: number }[] = []
-  const keepBest = () => found.sort((a, b) => b.score - a.score).slice(0, count)
+/** The chunks with the highest scores above 0; of equal ones the earlier comes first. */
+function best(scores: Float64Array, count: number, isShown: (chunk: number) => boolean): number[] {
+  let found: number[] = []
+  const keepBest = () => found.sort((a, b) => scores[b]! - scores[a]!).slice(0, count)
   let least = 0
-  for (let chunk = 0; chunk < chunkCount && count > 0; chunk++) {
-    const score = scoreOf(chunk)
-    if (score > least && found.push({ chunk, score }) > 2 * count) {
+  for (let chunk = 0; chunk < scores.length && count > 0; chunk++) {
+    if (scores[chunk]! > least && isShown(chunk) && found.push(chunk) > 2 * count) {
       found = keepBest()
-      least = found.at(-1)?.score ?? least
+      least = scores[found.at(-1)!]!
     }
   }
   return keepBest()

@@ -5,7 +5,7 @@
  */
 import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import type { KbHit } from '../../../shared/knowledge/documents'
+import type { KbAnswer } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { getLang } from '../../../system/edition'
 import { estimateTokens } from '../../../system/util'
@@ -58,6 +58,8 @@ interface StepInstruction {
   kbRoot: string
   /** Whether knowledge bases were searched, with or without success. */
   kbUsed: boolean
+  /** Why the hits may lack something. */
+  kbNotes: string[]
 }
 
 export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
@@ -89,11 +91,11 @@ export async function buildInstruction(context: RunContext, request: Instruction
   )
 
   const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)
-  let hits: KbHit[] | undefined
+  let found: KbAnswer | undefined
   if (pictureRole) varying.push(PICTURE_INPUTS)
   else if (kbEnabled && bases.length > 0) {
-    hits = await deps.kb.searchMany(request.input, request.kbIds)
-    varying.push(kbResultsBlock(bases, hits, remaining()), kbScopeRule(bases))
+    found = await deps.kb.search(request.input, request.kbIds)
+    varying.push(kbResultsBlock(bases, found, remaining()), kbScopeRule(bases))
   } else if (kbEnabled) varying.push(KB_NOT_CONFIGURED)
 
   if (http) {
@@ -116,8 +118,9 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   return {
     instruction: text(),
-    kbHits: (hits ?? []).map(trimmedHit),
+    kbHits: (found?.hits ?? []).map(trimmedHit),
     kbRoot: roots.join('；'),
-    kbUsed: hits !== undefined,
+    kbUsed: found !== undefined,
+    kbNotes: found?.notes ?? [],
   }
 }

@@ -49,7 +49,7 @@ const hit = (rest: Partial<KbHit>): KbHit => ({ file: 'a.md', text: '正文', sc
 const kbDeps = (...hits: KbHit[]): Partial<RunDependencies> => ({
   kb: {
     rootsFor: ids => ids.filter(id => id === 'k').map(id => ({ id, name: '工艺库', root: 'D:\\资料\\Tessivar\\工艺' })),
-    searchMany: async () => hits,
+    search: async () => ({ hits, notes: [] }),
   },
 })
 

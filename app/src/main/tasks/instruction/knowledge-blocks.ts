@@ -3,7 +3,7 @@
  * else on this machine counts as one.
  */
 
-import type { KbHit } from '../../../shared/knowledge/documents'
+import type { KbAnswer, KbHit } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { truncateToBudget } from '../../model-loop/budget'
 
@@ -25,15 +25,18 @@ export const trimmedHit = ({ file, text, headingPath, parent, score, scoreType, 
   text: oneLine(text, 200),
 })
 
-export function kbResultsBlock(bases: readonly Root[], hits: readonly KbHit[], budgetTokens: number): string {
-  const head = `【本地知识库检索结果】本机本地知识库目录（软件「设置 → 本地知识库」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
+export function kbResultsBlock(bases: readonly Root[], { hits, notes }: KbAnswer, budgetTokens: number): string {
+  const searched = `【本地知识库检索结果】本机本地知识库目录（软件「设置 → 本地知识库」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
+  const head = [searched, ...notes.map(note => `⚠️ ${note}`)].join('\n')
   if (hits.length === 0) return `${head}\n本次检索未命中相关内容。`
   const share = Math.max(200, Math.floor(budgetTokens / hits.length))
   const passages = hits.map((hit, index) => {
     const shown = hit.scoreType === '向量相似度' ? (hit.vecScore ?? hit.score) : hit.score
     const source = `${hit.kbName ? `【${hit.kbName}】` : ''}来源文件：${hit.file}（${hit.scoreType || '相关度'} ${shown}）`
     const headings = hit.headingPath?.length ? `\n所属章节：${hit.headingPath.join(' / ')}` : ''
-    return `[${index + 1}] ${source}${headings}\n${truncateToBudget(hit.text, share)}`
+    // A row of a long table says nothing without the heads of its columns.
+    const lead = hit.lead ? `\n（承接上文）${hit.lead}` : ''
+    return `[${index + 1}] ${source}${headings}${lead}\n${truncateToBudget(hit.text, share)}`
   })
   const sections = parentSections(hits).map(
     ({ path, text }, index) =>
@@ -47,9 +50,9 @@ export function kbResultsBlock(bases: readonly Root[], hits: readonly KbHit[], b
 /** Hits of one section share it; they stand in the order of their best hit. */
 function parentSections(hits: readonly KbHit[]): { path: string[]; text: string }[] {
   const sections = new Map<string, { path: string[]; text: string }>()
-  for (const { parent } of hits) {
+  for (const { file, parent } of hits) {
     if (!parent?.path?.length || !parent.text) continue
-    const key = JSON.stringify(parent.path)
+    const key = JSON.stringify([file, parent.path])
     if (!sections.has(key)) sections.set(key, parent)
   }
   return [...sections.values()]

@@ -35,6 +35,18 @@ export const documentBases: Phrases = [
     '确定删除该知识库？（其索引与向量缓存会一并删除）',
     'Delete this knowledge base? Its cached index and vectors go with it.',
   ],
+  [
+    '确定删除该知识库？（其文件夹在服务器上，共享缓存中的索引与向量会保留，供其他电脑使用）',
+    'Delete this knowledge base? Its folder is on a server, so its index and vectors stay in the shared cache for other computers.',
+  ],
+  ['找不到知识库文件夹（可能已移动、改名或删除）', 'The folder is gone (moved, renamed or deleted?)'],
+  [
+    '知识库文件夹所在的磁盘或网络位置暂时无法访问，按上次的索引检索',
+    "The folder's drive doesn't answer. Searches go by the last index",
+  ],
+  [' 个文件暂时无法读取，稍后会自动重试：', " files can't be read now and will be tried again: "],
+  [' 个文件过大，只索引了开头 4 MB：', ' files are large; only their first 4 MB are indexed: '],
+  ['向量缓存无法保存，为免重复付费未向接口请求向量：', "Vectors can't be stored, so none were paid for: "],
   ['已开始后台预热/构建向量', 'Vectors are being built in the background'],
   [
     '确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存）',

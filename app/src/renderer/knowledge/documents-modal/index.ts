@@ -126,13 +126,17 @@ export function openKbModal(): void {
       renderList()
       if (!answer.ok) return toast(answer.error.message, 'error')
       await reload()
-      const { name, chunkCount } = answer.value
+      const { name, chunkCount, lastError } = answer.value
+      if (lastError) return toast(lastError, 'error')
       toast(html`「${verbatim(name)}」已重扫重建：${chunkCount} 个文本块（向量后台重建中）`, 'success')
       startVecPoll()
     },
     async remove(id) {
-      if (await confirmBox('确定删除该知识库？（其索引与向量缓存会一并删除）'))
-        await change(API.kbRemove(id), '知识库已删除')
+      const isShared = state.kb?.kbs.find(kb => kb.id === id)?.isShared
+      const fate = isShared
+        ? '确定删除该知识库？（其文件夹在服务器上，共享缓存中的索引与向量会保留，供其他电脑使用）'
+        : '确定删除该知识库？（其索引与向量缓存会一并删除）'
+      if (await confirmBox(fate)) await change(API.kbRemove(id), '知识库已删除')
     },
     async warm() {
       await API.kbWarm()

@@ -18,6 +18,8 @@ const row = (kb: KbStatus, vectorEnabled: boolean, isRebuilding: boolean) => htm
     </div>
     <div class="card-text" translate="no">${kb.root}</div>
     <div>${vecCompact(kb, vectorEnabled)}${kb.lastError && html`<span class="hint bad">｜${kb.lastError}</span>`}</div>
+    ${vectorEnabled && kb.vector.state === 'failed' && kb.vector.error && html`<div class="hint bad">${kb.vector.error}</div>`}
+    ${kb.notes.map(note => html`<div class="hint warn">${note}</div>`)}
     ${kbHierarchyHtml(kb)}
     <div class="row">
       <button type="button" class="btn small" data-do="rebuild" ${isRebuilding && html`aria-busy="true"`}>重扫重建</button>

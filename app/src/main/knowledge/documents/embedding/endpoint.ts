@@ -1,10 +1,13 @@
 /** An OpenAI-compatible `/embeddings` endpoint. */
 import { fetchWithKeys } from '../../../../system/fetch-with-keys'
-import { errorText } from '../../../../system/util'
+import { errorText, sleep } from '../../../../system/util'
+import { pauseAfter } from '../../../connections/chat-models/busy'
 import { withoutKey } from '../../../connections/chat-models/chat-request'
 
 const TIMEOUT_MS = 120_000
 const MALFORMED = '向量接口返回格式异常（缺少 data.embedding）'
+/** What a lost connection or a failing server is given, one after the other. */
+const SHORT_PAUSES_MS = [1000, 4000, 15_000]
 
 export interface Endpoint {
   baseURL: string
@@ -12,13 +15,26 @@ export interface Endpoint {
   apiKey: string
 }
 
+/** The endpoint has said no, and would say so again. */
+export class EndpointRefusal extends Error {
+  constructor(
+    readonly status: number,
+    readonly body: string,
+  ) {
+    super(`向量接口 HTTP ${status}：${body.slice(0, 300)}`)
+  }
+}
+
 type Item = { index?: unknown; embedding?: unknown } | null
 
-/** A vector for each text, in their order; zeros for one that the endpoint has left out. */
-export async function askEndpoint(endpoint: Endpoint, texts: string[]): Promise<number[][]> {
+/**
+ * A vector for each text, in their order; zeros for one that the endpoint has left out. A busy endpoint is asked again
+ * for as long as `patienceMs`.
+ */
+export async function askEndpoint(endpoint: Endpoint, texts: string[], patienceMs = 0): Promise<number[][]> {
   if (!endpoint.baseURL) throw new Error('请填写外部向量接口地址（baseURL）')
   if (!endpoint.model) throw new Error('请填写外部向量模型名（如 BAAI/bge-m3）')
-  const items = itemsIn(await post(endpoint, texts))
+  const items = itemsIn(await post(endpoint, texts, patienceMs))
   const isFilled = (item: Item) => Array.isArray(item?.embedding) && item.embedding.length > 0
   const first = items.find(isFilled)?.embedding as number[] | undefined
   if (!first) throw new Error('向量接口返回的 embedding 为空')
@@ -35,17 +51,28 @@ export async function askEndpoint(endpoint: Endpoint, texts: string[]): Promise<
   return texts.map((_, index) => vectors.get(index) ?? first.map(() => 0))
 }
 
-async function post({ baseURL, model, apiKey }: Endpoint, input: string[]): Promise<string> {
-  const fail = (error: unknown) => Promise.reject(new Error(withoutKey(errorText(error), apiKey)))
-  const response = await fetchWithKeys(`${baseURL}/embeddings`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...(apiKey && { Authorization: `Bearer ${apiKey}` }) },
-    body: JSON.stringify({ model, input }),
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-  }).catch(fail)
-  if (response.ok) return response.text().catch(fail)
-  const body = await response.text().catch(() => '')
-  throw new Error(`向量接口 HTTP ${response.status}：${withoutKey(body, apiKey).slice(0, 300)}`)
+async function post(endpoint: Endpoint, input: string[], patienceMs: number): Promise<string> {
+  const { baseURL, model, apiKey } = endpoint
+  const body = JSON.stringify({ model, input })
+  const headers = { 'Content-Type': 'application/json', ...(apiKey && { Authorization: `Bearer ${apiKey}` }) }
+  let left = patienceMs
+  for (let pauses = 0; ; pauses++) {
+    let pause = SHORT_PAUSES_MS[pauses]
+    let failure: Error
+    try {
+      const signal = AbortSignal.timeout(TIMEOUT_MS)
+      const response = await fetchWithKeys(`${baseURL}/embeddings`, { method: 'POST', headers, body, signal })
+      const answer = await response.text()
+      if (response.ok) return answer
+      failure = new EndpointRefusal(response.status, withoutKey(answer, apiKey))
+      if (response.status < 500 || response.status === 503) pause = pauseAfter(response, answer, pauses)
+    } catch (error) {
+      failure = new Error(withoutKey(errorText(error), apiKey))
+    }
+    if (pause === undefined || pause > left) throw failure
+    left -= pause
+    await sleep(pause)
+  }
 }
 
 function itemsIn(body: string): Item[] {

@@ -1,12 +1,13 @@
 /**
  * Turns texts into vectors of length 1: by a Python service that stays on this machine with its model loaded
- * (`local-service.ts`), or by a provider (`endpoint.ts`). The settings say which, anew at every call.
+ * (`local-service.ts`), or by a provider (`endpoint.ts`, `batches.ts`). The settings say which, anew at every call.
  */
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
 import type { Settings } from '../../../../shared/settings'
 import type { Log } from '../../../../system/common'
 import { errorText, sleep, trimmed } from '../../../../system/util'
+import { EmbeddingBatches } from './batches'
 import { askEndpoint, type Endpoint } from './endpoint'
 import { httpJson, launch, readState, resolvePython, resolveServiceScript } from './local-service'
 
@@ -14,6 +15,8 @@ export const DEFAULT_MODEL = 'BAAI/bge-small-zh-v1.5'
 export const DEFAULT_DIM = 512
 const DEFAULT_PORT = 8777
 const POLL_MS = 700
+/** Then the keywords answer alone. */
+const QUERY_PATIENCE_MS = 3000
 
 interface EmbedOptions {
   resourcesPath?: string
@@ -33,6 +36,10 @@ interface ServiceInfo {
 interface DocsOptions {
   batchSize?: number
   onProgress?(done: number, total: number): void
+  /** Is given the vectors as they come, and so has those that were finished before a failure. */
+  onVectors?(vectors: Float32Array[]): void
+  /** Asked before each request. */
+  isWanted?(): boolean
   timeout?: number
 }
 
@@ -67,7 +74,7 @@ export class EmbedClient {
 
   /** Nothing when it isn't ready in time; the reason is in `lastError` then. */
   async warm({ waitMs = 0 } = {}): Promise<ServiceInfo | undefined> {
-    if (this.mode() === 'openai') return this._tryEndpoint()
+    if (this.mode() === 'openai') return this._tryEndpoint(waitMs)
     const running = await this.health()
     if (running) return running
     this.start()
@@ -87,25 +94,26 @@ export class EmbedClient {
     const whole = text.toWellFormed()
     const [numbers = []] =
       this.mode() === 'openai'
-        ? await askEndpoint(this._endpoint(), [whole])
+        ? await askEndpoint(this._endpoint(), [whole], QUERY_PATIENCE_MS)
         : [(await this._ask<{ vec: number[] }>('/embed_query', { text: whole }, timeout)).vec]
     if (numbers.length === 0) throw new Error('向量服务没有返回向量')
     this.dim = numbers.length
     return normalize(numbers)
   }
 
-  async embedDocs(texts: string[], { batchSize = 32, onProgress, timeout = 600_000 }: DocsOptions = {}) {
-    const endpoint = this.mode() === 'openai' ? this._endpoint() : undefined
-    const size = Math.max(1, endpoint ? Math.min(64, batchSize * 2) : batchSize * 8)
+  async embedDocs(texts: string[], options: DocsOptions = {}): Promise<Float32Array[]> {
+    const { batchSize = 32, onProgress, onVectors, isWanted = () => true, timeout = 600_000 } = options
+    const batches = this.mode() === 'openai' ? new EmbeddingBatches(this._endpoint(), this.dim) : undefined
     const vectors: Float32Array[] = []
-    for (let from = 0; from < texts.length; from += size) {
+    while (vectors.length < texts.length && isWanted()) {
+      const size = batches?.size ?? Math.max(1, batchSize * 8)
       // A chunk may end in half a character, which tokenisers refuse.
-      const slice = texts.slice(from, from + size).map(text => text.toWellFormed())
-      const rows = await (endpoint ? askEndpoint(endpoint, slice) : this._embedLocally(slice, batchSize, timeout))
-      for (const row of rows) {
-        vectors.push(normalize(row))
-        this.dim = row.length
-      }
+      const slice = texts.slice(vectors.length, vectors.length + size).map(text => text.toWellFormed())
+      const rows = await (batches ? batches.embed(slice) : this._embedLocally(slice, batchSize, timeout))
+      this.dim = rows[0]!.length
+      const added = rows.map(normalize)
+      vectors.push(...added)
+      onVectors?.(added)
       onProgress?.(vectors.length, texts.length)
     }
     return vectors
@@ -168,11 +176,11 @@ export class EmbedClient {
     return { baseURL, model: trimmed(vectorModel), apiKey: trimmed(vectorApiKey) }
   }
 
-  private async _tryEndpoint(): Promise<ServiceInfo | undefined> {
+  private async _tryEndpoint(patienceMs: number): Promise<ServiceInfo | undefined> {
     const endpoint = this._endpoint()
     try {
       if (!endpoint.baseURL || !endpoint.model) throw new Error('外部向量接口未配置完整（请填写接口地址与模型名）')
-      const [answer = []] = await askEndpoint(endpoint, ['ping'])
+      const [answer = []] = await askEndpoint(endpoint, ['ping'], patienceMs)
       this.dim = answer.length
       this._endpointModel = endpoint.model
       this.backend = 'openai'

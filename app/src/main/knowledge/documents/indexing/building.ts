@@ -1,79 +1,143 @@
-/** From a folder and what the cache knows of it to an index. Only files that the record doesn't have are read. */
-import { join } from 'node:path'
-import type { KbCacheInfo } from '../../../../shared/knowledge/documents'
+/** From a folder and what the cache knows of it to an index. Only files whose texts the cache doesn't have are read. */
+import { dirname, join } from 'node:path'
 import { WordFileReader } from '../../../documents/document-text'
-import { CACHE_VERSION, type KbIndexStore } from './cache'
-import { CHUNK_OVERLAP, CHUNK_SIZE, chunkText, type KbChunk } from './chunking'
-import { indexOf, type KbIndex, type KbVectors } from './index-data'
-import type { IndexedFile, KbIndexRecord } from './record-file'
-import { entriesOf, entryLine, type FileEntry, fingerprintOf, readText } from './scanning'
+import type { KbIndexStore } from './cache'
+import { indexOf, type KbIndex } from './index-data'
+import { isOnServer } from './network'
+import {
+  entryLine,
+  type FileEntry,
+  fingerprintOf,
+  isThere,
+  type Listing,
+  listFolder,
+  readerOf,
+  readText,
+} from './scanning'
+import type { StoredText } from './texts-file'
+import type { KbVectors } from './vectors'
 
 export interface IndexOrder {
   root: string
   /** Vectors of another model are of no use. */
   model: string
-  /** A restore takes the record of an unchanged folder as it is. A build tries files again that gave no text. */
-  isRestore: boolean
-  /** That of the index in memory: a restore has nothing to do while it is the folder's too. */
-  fingerprint?: string
+  /**
+   * A look takes every text whose file is unchanged. A build also reads those anew that an older reader has made, and
+   * tries files again that gave no text.
+   */
+  kind: 'look' | 'build'
+  /** What a look would find if nothing had changed since the index in memory was made. */
+  listed?: string
+  /** Those of the index in memory. */
+  vectors?: KbVectors
+  /** Others may change the folder again in a moment. */
+  savesLater?: boolean
 }
 
 export interface BuiltIndex {
   index: KbIndex
-  /** Those of the record that was found: the index' own after a hit, otherwise rows to use again. */
   vectors?: KbVectors
-  cache: Omit<KbCacheInfo, 'ms'>
+  /** The folder as it was found, with files whose texts are missing. */
+  listed: string
+  reused: number
+  read: number
+  /** Files that can't be opened now, and have no text or an older one. */
+  unread: string[]
+  isOnServer: boolean
+  /** The cache has held all that the folder holds. */
+  isSaved: boolean
+  /** Some texts are an older reader's. */
+  isOutdated: boolean
 }
 
-/** `unsaved` is the record that the cache is to get. `onBuilding` tells that it takes more than restoring one. */
+/** The folder is away with its drive, or isn't where it was, or a look has found it unchanged. */
+export type Found = 'away' | 'gone' | 'unchanged' | BuiltIndex
+
+interface Work {
+  found: Found
+  save?(): Promise<void>
+}
+
+/** Tells when it does more than look, which takes longer, and when it reads documents, which takes longest. */
 export async function buildIndex(
   store: KbIndexStore,
-  { root, model, isRestore, fingerprint: known }: IndexOrder,
-  onBuilding: () => void,
-): Promise<{ built?: BuiltIndex; unsaved?: KbIndexRecord }> {
-  const entries = entriesOf(root)
-  const fingerprint = entries ? fingerprintOf(entries) : ''
-  if (isRestore && fingerprint === known) return {}
-  if (!entries) {
-    // A network drive that is away must not cost every machine its vectors: the cache is left alone.
-    const index = indexOf({ fingerprint, savedAt: Date.now(), files: [], chunks: [] })
-    return { built: { index, cache: { hit: false, reused: 0, read: 0 } } }
+  order: IndexOrder,
+  tell: (stage: 'changed' | 'reading') => void,
+): Promise<Work> {
+  const { root, model, kind, vectors } = order
+  const listing = listFolder(root)
+  // A network drive that is away must not cost every machine its texts: the cache is left alone.
+  if (!listing) return { found: isThere(dirname(root)) ? 'gone' : 'away' }
+  const listed = fingerprintOf(listing.entries)
+  if (kind === 'look' && listed === order.listed) return { found: 'unchanged' }
+
+  tell('changed')
+  const cached = store.load(
+    root,
+    listing.entries.map(({ rel }) => rel),
+  )
+  const { texts, read, unread } = await gatherTexts(order, listing, cached.texts, () => tell('reading'))
+  const isSaved = cached.savedAt !== undefined && read === 0 && texts.length === cached.texts.length
+  const index = indexOf(texts, isSaved ? cached.savedAt : undefined)
+  const found = {
+    index,
+    vectors: store.loadVectors(root, model, index.layout, vectors),
+    listed,
+    reused: texts.length - read,
+    read,
+    unread,
+    isOnServer: isOnServer(root),
+    isSaved,
+    isOutdated: texts.some(isOutdated),
   }
-
-  const cached = store.load(root)
-  const vectors = cached && store.loadVectors(cached, model)
-  const hit = (record: KbIndexRecord) => ({
-    built: { index: indexOf(record), vectors, cache: { hit: true, reused: record.files.length, read: 0 } },
-  })
-  if (isRestore && cached?.fingerprint === fingerprint) return hit(cached)
-
-  onBuilding()
-  const reusable = cached?.chunkSize === CHUNK_SIZE && cached.overlap === CHUNK_OVERLAP ? cached : undefined
-  const { files, chunks, read } = await gatherChunks(root, entries, reusable)
-  if (reusable?.fingerprint === fingerprint && chunks.length === reusable.chunks.length) return hit(reusable)
-
-  const cutting = { chunkSize: CHUNK_SIZE, overlap: CHUNK_OVERLAP }
-  const head = { version: CACHE_VERSION, root, savedAt: Date.now(), fingerprint, ...cutting }
-  const unsaved = { ...head, files, chunks, vectorMeta: null }
-  const cache = { hit: false, reused: files.length - read, read }
-  return { built: { index: indexOf(unsaved), vectors, cache }, unsaved }
+  const save = async () => {
+    await store.save(root, cached.file, texts)
+    if (cached.savedAt === undefined) await store.takeOverVectors(root)
+  }
+  return { found, save: isSaved ? undefined : save }
 }
 
-async function gatherChunks(root: string, entries: FileEntry[], record: KbIndexRecord | undefined) {
-  // One that gave no text may have been open in Word.
-  const known = new Map(record?.files.filter(file => file.count > 0 || !file.size).map(file => [entryLine(file), file]))
-  const files: IndexedFile[] = []
-  const chunks: KbChunk[] = []
+const isOutdated = ({ rel, reader }: StoredText): boolean => reader < readerOf(rel)
+
+async function gatherTexts(
+  { root, kind }: IndexOrder,
+  { entries, unseen }: Listing,
+  cached: readonly StoredText[],
+  onReading: () => void,
+) {
+  const known = new Map(cached.map(text => [text.rel, text]))
+  const texts: StoredText[] = []
+  const unread: string[] = []
   let read = 0
+  let isAway = false
   await using wordFiles = new WordFileReader()
   for (const entry of entries) {
-    const same = known.get(entryLine(entry))
-    if (!same) read++
-    const own = same
-      ? record!.chunks.slice(same.start, same.start + same.count)
-      : chunkText(await readText(join(root, entry.rel), wordFiles))
-    files.push({ ...entry, start: chunks.length, count: own.length })
-    for (const chunk of own) chunks.push(chunk)
+    const former = known.get(entry.rel)
+    if (former && entryLine(former) === entryLine(entry) && (kind === 'look' || isSettled(former))) {
+      texts.push(former)
+      continue
+    }
+    if (read + unread.length === 0) onReading()
+    const now = isAway ? undefined : await readText(join(root, entry.rel), wordFiles)
+    if (now) {
+      read++
+      texts.push({
+        ...entry,
+        ...now,
+        cuts: former?.text === now.text ? former.cuts : now.cuts,
+        reader: readerOf(entry.rel),
+      })
+      continue
+    }
+    // Whoever may read it, or reads it when Word has let go of it, has the text that is there.
+    isAway ||= !isThere(root)
+    unread.push(entry.rel)
+    if (former) texts.push(former)
   }
-  return { files, chunks, read }
+  const isUnseen = ({ rel }: FileEntry) => unseen.some(path => rel === path || rel.startsWith(join(path, '/')))
+  return { texts: [...texts, ...cached.filter(isUnseen)], read, unread: [...unread, ...unseen] }
 }
+
+/** One that gave no text may have been open in Word. */
+const isSettled = (text: StoredText): boolean =>
+  !isOutdated(text) && (text.text !== '' || text.size === 0 || text.isUnreadable === true)

@@ -1,124 +1,116 @@
 /**
- * The cache folder, which several machines may share: a record and a file of vectors for each folder of documents.
- * What can't be read counts as absent. Only `remove` is for the main thread.
+ * The cache folder, which several machines may share: for each folder of documents a file of texts and, for each model,
+ * one of vectors. What can't be read counts as absent.
  */
-import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { withFileLock } from '../../../../system/file-lock'
-import { writeWholeFile } from '../../../../system/whole-files'
-import { CHUNK_SIZE } from './chunking'
-import { type KbVectors, layoutOf, newMatrix } from './index-data'
-import { type KbIndexRecord, type ReadRecord, readRecord, writeRecord, writeVectorMeta } from './record-file'
+import { randomHex } from '../../../../system/util'
+import { isOnServer } from './network'
+import { OldCache } from './old-record'
 import { sha1 } from './scanning'
+import { readTexts, type StoredText, writeTexts } from './texts-file'
+import { copyRows, isComplete, type KbVectors, type Layout, newVectors, placesOf, setRow } from './vectors'
+import { VectorsFile, writeVectors } from './vectors-file'
 
-export const CACHE_VERSION = 2
-const LONGEST_READ = 2 ** 30
+export const TEXTS = '.texts.jsonl'
+/** What earlier versions have written, and may still use. */
+export const OLD_RECORD = '.index.json'
+const OLD_VECTORS = '.vec.bin'
+/** So many of the files in two lists must have the same names if the lists are to be of one folder. */
+const SAME_FOLDER = 0.5
 
 /** A quit or a kill in the middle of a save leaves its lock, which must not keep the next start from saving. */
-const locked = <Result>(file: string, work: () => Promise<Result>): Promise<Result> =>
-  withFileLock(file, work, { namesMachine: true })
+const locked = (file: string, work: () => Promise<void>) => withFileLock(file, work, { namesMachine: true })
 
-interface CachedRecord extends ReadRecord {
-  /** Tells the file that was read from one that has replaced it. */
-  fileIdentity: string
+export interface CachedTexts {
+  /** Where newer ones go. */
+  file: string
+  /** Nothing for those of an earlier version. */
+  savedAt?: number
+  texts: StoredText[]
 }
 
 export class KbIndexStore {
   constructor(readonly cacheDir: string) {}
 
-  idFor(root: string): string {
-    return sha1(root.toLowerCase()).slice(0, 16)
+  /** Colleagues may have different folders under one path: the texts of this one are those with its files' names. */
+  load(root: string, names: readonly string[]): CachedTexts {
+    const wanted = new Set(names)
+    const found = this.textFiles(root).flatMap(file => {
+      try {
+        const { head, texts } = readTexts(file)
+        const shared = texts.filter(({ rel }) => wanted.has(rel)).length
+        return [{ file, savedAt: head.savedAt, texts, share: shared / Math.min(texts.length, wanted.size) || 0 }]
+      } catch {
+        return []
+      }
+    })
+    const [best] = found.sort((a, b) => b.share - a.share)
+    if (best && best.share >= SAME_FOLDER) return best
+    const isFree = found.every(({ texts }) => texts.length === 0)
+    const file = join(this.cacheDir, `${idOf(root)}${isFree ? '' : `-${randomHex(8)}`}${TEXTS}`)
+    return { file, texts: this._old(root)?.texts() ?? [] }
   }
 
-  jsonPath(root: string): string {
-    return join(this.cacheDir, `${this.idFor(root)}.index.json`)
-  }
-
-  vecPath(root: string): string {
-    return join(this.cacheDir, `${this.idFor(root)}.vec.bin`)
-  }
-
-  load(root: string): CachedRecord | undefined {
-    try {
-      const fileIdentity = identityOf(this.jsonPath(root))
-      const record = { ...readRecord(this.jsonPath(root)), fileIdentity }
-      return record.version === CACHE_VERSION && record.root === root && isSound(record) ? record : undefined
-    } catch {
-      return undefined
-    }
-  }
-
-  loadVectors(record: CachedRecord, model: string): KbVectors | undefined {
-    const { root, vectorMeta, chunks } = record
-    if (vectorMeta?.model !== model || !vectorMeta.dim || chunks.length === 0) return undefined
-    try {
-      const matrix = readMatrix(this.vecPath(root), chunks.length, vectorMeta.dim)
-      // Whoever replaces the vectors changes the record first.
-      if (!matrix || identityOf(this.jsonPath(root)) !== record.fileIdentity) return undefined
-      return { model, dim: vectorMeta.dim, matrix, layout: layoutOf(record) }
-    } catch {
-      return undefined
-    }
-  }
-
-  async save(record: KbIndexRecord): Promise<void> {
-    const file = this.jsonPath(record.root)
+  async save(root: string, file: string, texts: readonly StoredText[]): Promise<void> {
     await mkdir(this.cacheDir, { recursive: true })
-    await locked(file, () => writeRecord(file, record))
+    const head = { root, machine: hostname(), isOnServer: isOnServer(root), savedAt: Date.now() }
+    await locked(file, () => writeTexts(file, head, texts))
   }
 
-  /**
-   * Only beside a record of the very same texts. That says nothing of vectors while their file is replaced, so a kill
-   * at any moment leaves no rows that pass for those of other chunks.
-   */
-  saveVectors(root: string, { model, dim, matrix, layout }: KbVectors): Promise<boolean> {
-    const [recordFile, vectorFile] = [this.jsonPath(root), this.vecPath(root)]
-    const replace = async () => {
-      let record: ReadRecord | undefined = this.load(root)
-      if (!record || layoutOf(record).stamp !== layout.stamp) return false
-      if (record.vectorMeta) record = await writeVectorMeta(recordFile, record, null)
-      await writeWholeFile(vectorFile, new Uint8Array(matrix.buffer))
-      const mtimes = Object.fromEntries(record.files.map(({ rel, mtimeMs }) => [rel, mtimeMs]))
-      await writeVectorMeta(recordFile, record, { model, dim, mtimes, doneAt: Date.now(), count: record.chunks.length })
-      return true
+  /** Rows that are in memory are copied, and the cache is asked for the others. */
+  loadVectors(root: string, model: string, layout: Layout, earlier?: KbVectors): KbVectors | undefined {
+    const places = placesOf(layout)
+    let vectors: KbVectors | undefined
+    const into = (dim: number) => {
+      vectors ??= newVectors(model, dim, layout, places)
+      return vectors.dim === dim ? vectors : undefined
     }
-    return locked(vectorFile, () => locked(recordFile, replace))
-  }
-
-  async remove(root: string): Promise<void> {
-    await Promise.allSettled([this.jsonPath(root), this.vecPath(root)].map(file => rm(file, { maxRetries: 3 })))
-  }
-}
-
-function identityOf(file: string): string {
-  const { ino, size, mtimeMs } = statSync(file)
-  return `${ino}|${size}|${mtimeMs}`
-}
-
-/** Every chunk belongs to one file, and none is longer than the postings can count. */
-function isSound({ files, chunks }: KbIndexRecord): boolean {
-  let next = 0
-  for (const { rel, start, count } of files) {
-    if (typeof rel !== 'string' || start !== next || !Number.isInteger(count) || count < 0) return false
-    next += count
-  }
-  return next === chunks.length && chunks.every(({ text }) => text.length <= CHUNK_SIZE)
-}
-
-function readMatrix(file: string, rows: number, dim: number): Float32Array | undefined {
-  const handle = openSync(file, 'r')
-  try {
-    if (fstatSync(handle).size !== rows * dim * 4) return undefined
-    const matrix = newMatrix(rows, dim)
-    const bytes = new Uint8Array(matrix.buffer)
-    for (let at = 0; at < bytes.length; ) {
-      const length = readSync(handle, bytes.subarray(at, at + LONGEST_READ))
-      if (length === 0) return undefined
-      at += length
+    if (earlier?.model === model) copyRows(earlier, into(earlier.dim)!, places)
+    if (vectors && isComplete(vectors)) return vectors
+    using file = VectorsFile.open(this.vectorsPath(root, model))
+    if (file) {
+      const known = into(file.dim)
+      file.read(({ stamp, numbers }) => known && setRow(known, places.get(stamp), numbers))
+      return vectors
     }
-    return matrix
-  } finally {
-    closeSync(handle)
+    const old = this._old(root)?.vectors()
+    const known = old?.model === model ? into(old.dim) : undefined
+    if (known) for (const { stamp, numbers } of old!.rows) setRow(known, places.get(stamp), numbers)
+    return vectors
+  }
+
+  /** An earlier version may replace its own vectors, and these may have been paid for. */
+  async takeOverVectors(root: string): Promise<void> {
+    const old = this._old(root)?.vectors()
+    if (!old) return
+    const file = this.vectorsPath(root, old.model)
+    await locked(file, async () => {
+      if (!existsSync(file)) await writeVectors(file, old.dim, old.rows)
+    })
+  }
+
+  textFiles(root: string): string[] {
+    try {
+      const names = readdirSync(this.cacheDir).filter(name => name.startsWith(idOf(root)) && name.endsWith(TEXTS))
+      return names.map(name => join(this.cacheDir, name))
+    } catch {
+      return []
+    }
+  }
+
+  vectorsPath(root: string, model: string): string {
+    return join(this.cacheDir, `${idOf(root)}.${sha1(model).slice(0, 8)}.vectors`)
+  }
+
+  private _old(root: string): OldCache | undefined {
+    const path = (ending: string) => join(this.cacheDir, `${idOf(root)}${ending}`)
+    return OldCache.open({ record: path(OLD_RECORD), vectors: path(OLD_VECTORS) }, root)
   }
 }
+
+/** Of a folder, whatever the case of its path. */
+export const idOf = (root: string): string => sha1(root.toLowerCase()).slice(0, 16)

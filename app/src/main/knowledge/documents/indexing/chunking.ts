@@ -1,63 +1,139 @@
-/** A text is cut at its Markdown headings, and each section into pieces that overlap. */
+/** A text is cut at its headings, and each section into pieces that overlap by whole sentences. */
+import { tableBodies } from '../../../documents/table-heads'
+import { articleWords, type Clause, clausesOf } from './clauses'
 
 export const CHUNK_SIZE = 500
-export const CHUNK_OVERLAP = 80
+const CHUNK_OVERLAP = 80
 /** A piece ends at its last break only when that lies beyond this place. */
 const CUT_THRESHOLD = 0.6 * CHUNK_SIZE
+/** So far back a piece may begin to have its first sentence whole. */
+const LONGEST_OVERLAP = 200
 const BREAKS = ['\n', '。', '！', '？']
+const CLOSING = '”’」』）》'
+
+export interface Heading {
+  offset: number
+  level: number
+  title: string
+}
+
+/** What a reader has made of a file, and where it was cut. */
+export interface CutText {
+  text: string
+  headings: Heading[]
+  /** The beginning and the end of each piece, one after the other. */
+  cuts: number[]
+}
 
 export interface KbChunk {
-  /** In the cleaned text of its file. */
-  start: number
   text: string
   /** 0 outside headings. */
   level: number
   heading: string
   /** The titles from the outermost heading down to its own. */
   path: string[]
+  /** What the text needs beside it to be understood: the number of the article that it goes on with, a table's heads. */
+  lead: string
+  /** Counts for keywords as if it stood in the text. */
+  besides: string
 }
 
-interface Heading {
-  offset: number
-  level: number
-  title: string
-  path: string[]
-}
-
-export function chunkText(raw: string): KbChunk[] {
+/** Headings that the file itself marks come from its reader; others are written as in Markdown. */
+export function cutText(raw: string, marked: readonly Heading[] = []): CutText {
   const text = raw.replaceAll('\r\n', '\n').replaceAll('\0', '')
-  const sections: Heading[] = [{ offset: 0, level: 0, title: '', path: [] }, ...parseHeadings(text)]
-  const chunks: KbChunk[] = []
-  sections.forEach((section, place) => {
-    pushChunks(chunks, text, section, sections[place + 1]?.offset ?? text.length)
-  })
-  return chunks
+  const headings = marked.length > 0 ? marked.filter(({ offset }) => offset < text.length) : markdownHeadings(text)
+  const cuts: number[] = []
+  let start = 0
+  for (const { offset } of headings) {
+    pushCuts(cuts, text, start, offset)
+    start = offset
+  }
+  pushCuts(cuts, text, start, text.length)
+  return { text, headings: [...headings], cuts }
 }
 
-function parseHeadings(text: string): Heading[] {
+export function markdownHeadings(text: string): Heading[] {
   const headings: Heading[] = []
-  const open: Pick<Heading, 'level' | 'title'>[] = []
   for (const { 1: signs = '', 2: written = '', index } of text.matchAll(/^(#{1,6})[ \t](.*)/gm)) {
-    const level = signs.length
     const title = written
       .trimEnd()
       .replace(/(?<!#)#+$/, '')
       .trim()
-    if (!title) continue
-    while ((open.at(-1)?.level ?? 0) >= level) open.pop()
-    open.push({ level, title })
-    headings.push({ offset: index, level, title, path: open.map(heading => heading.title) })
+    if (title) headings.push({ offset: index, level: signs.length, title })
   }
   return headings
 }
 
-function pushChunks(chunks: KbChunk[], text: string, { offset, level, title, path }: Heading, end: number): void {
-  for (let start = offset; start < end; ) {
-    let piece = text.slice(start, Math.min(start + CHUNK_SIZE, end))
-    const isLast = start + piece.length === end
-    const lastBreak = isLast ? -1 : Math.max(...BREAKS.map(sign => piece.lastIndexOf(sign)))
-    if (lastBreak > CUT_THRESHOLD) piece = piece.slice(0, lastBreak + 1)
-    chunks.push({ start, text: piece, level, heading: title, path })
-    start = isLast ? end : start + piece.length - CHUNK_OVERLAP
+function pushCuts(cuts: number[], text: string, from: number, end: number): void {
+  for (let start = from; start < end; ) {
+    const piece = text.slice(start, Math.min(start + CHUNK_SIZE, end))
+    if (start + piece.length === end) {
+      cuts.push(start, end)
+      return
+    }
+    let length = Math.max(...BREAKS.map(sign => piece.lastIndexOf(sign))) + 1
+    const isWhole = length > CUT_THRESHOLD + 1
+    if (!isWhole) length = piece.length
+    while (isWhole && length < piece.length && CLOSING.includes(piece[length]!)) length++
+    cuts.push(start, start + length)
+    start += nextStart(piece.slice(0, length), isWhole)
   }
+}
+
+/** Where in a piece the next one begins: with the first sentence of the overlap, or with one that was cut. */
+function nextStart(piece: string, isWhole: boolean): number {
+  const overlap = piece.length - CHUNK_OVERLAP
+  for (let place = overlap; place < piece.length; place++) if (isSentenceStart(piece, place)) return place
+  if (isWhole) return piece.length
+  for (let place = overlap; place >= piece.length - LONGEST_OVERLAP; place--) {
+    if (isSentenceStart(piece, place)) return place
+  }
+  return overlap
+}
+
+function isSentenceStart(text: string, place: number): boolean {
+  if (BREAKS.includes(text[place]!) || CLOSING.includes(text[place]!)) return false
+  let before = place - 1
+  while (CLOSING.includes(text[before]!)) before--
+  return BREAKS.includes(text[before]!)
+}
+
+/** `file` is its name. The cuts may be an earlier version's, whose vectors still hold. */
+export function chunksOf({ text, headings, cuts }: CutText, file: string): KbChunk[] {
+  const name = file.replace(/\.\w+$/, '')
+  const sections = sectionsIn(headings)
+  const clauses = clausesOf(text)
+  const tables = tableBodies(text, /\.csv$/i.test(file))
+  let [section, clause, table] = [0, 0, 0]
+  return Array.from({ length: cuts.length / 2 }, (_, piece) => {
+    const [start, end] = [cuts[2 * piece]!, cuts[2 * piece + 1]!]
+    while ((sections[section]?.offset ?? end) <= start) section++
+    while ((clauses[clause]?.offset ?? end) < start) clause++
+    while ((tables[table]?.end ?? end) <= start) table++
+    const { offset = 0, level = 0, title: heading = '', path = [] } = sections[section - 1] ?? {}
+    const own: Clause[] = []
+    for (let at = clause; (clauses[at]?.offset ?? end) < end; at++) own.push(clauses[at]!)
+    const above = clauses[clause - 1]
+    const goesOn = above && above.offset >= offset && !(own[0] && own[0].lineStart <= start)
+    const number = goesOn ? above.number : ''
+    const head = (tables[table]?.start ?? end) <= start ? tables[table]!.head : ''
+    const articles = articleWords([number, ...own.map(clause => clause.number)].join())
+    return {
+      text: text.slice(start, end),
+      level,
+      heading,
+      path,
+      lead: [number && `${number} …`, head].filter(Boolean).join('\n'),
+      besides: [name, ...path, head, ...articles].join(' '),
+    }
+  })
+}
+
+function sectionsIn(headings: readonly Heading[]): (Heading & { path: string[] })[] {
+  const open: Heading[] = []
+  return headings.map(heading => {
+    while ((open.at(-1)?.level ?? 0) >= heading.level) open.pop()
+    open.push(heading)
+    return { ...heading, path: open.map(({ title }) => title) }
+  })
 }

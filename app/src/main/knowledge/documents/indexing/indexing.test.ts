@@ -1,32 +1,30 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { writeFiles } from '../../../../../test/support/knowledge-bases'
+import { piecesOf, writeFiles } from '../../../../../test/support/knowledge-bases'
 import { scratchDir } from '../../../../../test/support/scratch'
 import { tokenTexts } from '../../../../../test/support/tokens'
 import { readWholeText, WordFileReader } from '../../../documents/document-text'
-import { chunkText } from './chunking'
-import { readRecord, writeRecord, writeVectorMeta } from './record-file'
-import { entriesOf, readText } from './scanning'
+import { cutText } from './chunking'
+import { listFolder, readText } from './scanning'
 
 const x = (length: number) => 'x'.repeat(length)
 
 test.each([
   ['no breaks', x(1000), '0+500 420+500 840+160'],
-  ['a late line feed', `${x(450)}\r\n${x(69)}`, '0+451 371+149'],
-  ['a break at 300', `${x(300)}。${x(200)}`, '0+500 420+81'],
-  ['a break at 301', `${x(301)}？${x(199)}`, '0+302 222+279'],
+  ['a late line feed', `${x(450)}\r\n${x(69)}`, '0+451 451+69'],
+  ['a break at 300', `${x(300)}。${x(200)}`, '0+500 301+200'],
+  ['a break at 301', `${x(301)}？${x(199)}`, '0+302 302+199'],
+  ['sentences that overlap', `${x(399)}。${x(49)}。“${x(20)}。”${x(100)}`, '0+473 400+173'],
   ['nothing but NUL', '\0', ''],
 ])('pieces: %s', (_what, text, pieces) => {
-  expect(
-    chunkText(text)
-      .map(({ start, text }) => `${start}+${text.length}`)
-      .join(' '),
-  ).toBe(pieces)
+  const { cuts } = cutText(text)
+  const starts = cuts.filter((_, place) => place % 2 === 0)
+  expect(starts.map((start, piece) => `${start}+${cuts[2 * piece + 1]! - start}`).join(' ')).toBe(pieces)
 })
 
 test('headings make paths, and what only looks like one does not', () => {
-  const chunks = chunkText('前言\n# A ##\n####### x\n#x\n# #\n # x\n### B\r## Step 2#\n')
+  const chunks = piecesOf('前言\n# A ##\n####### x\n#x\n# #\n # x\n### B\r## Step 2#\n')
   expect(chunks.map(({ level, path }) => `${level}:${path}`)).toEqual(['0:', '1:A', '3:A,B', '2:A,Step 2'])
 })
 
@@ -46,8 +44,8 @@ test('the walk takes texts and Word files, follows no link, and reads 4 MiB at m
     'z.txt': '文'.repeat(2e6),
   })
   symlinkSync(join(root, '.hidden'), join(root, 'link'), 'junction')
-  expect(entriesOf(root)?.map(({ rel }) => rel)).toEqual([join('.hidden', 'Notes.MD'), 'r.DOCX', 'z.txt'])
-  expect((await readText(join(root, 'z.txt'), new WordFileReader())) === '文'.repeat(1_398_101)).toBe(true)
+  expect(listFolder(root)?.entries.map(({ rel }) => rel)).toEqual([join('.hidden', 'Notes.MD'), 'r.DOCX', 'z.txt'])
+  expect((await readText(join(root, 'z.txt'), new WordFileReader()))?.text === '文'.repeat(1_398_101)).toBe(true)
 })
 
 const RULE = '# 塔吊\r\n限载八吨，不得超载。'
@@ -61,23 +59,6 @@ test.each([
   ['GBK that begins like UTF-8', Buffer.from('e4b8b9a4c1aacda8', 'hex'), '涓工联通'],
 ])('a text in %s is read alike for an index and for triples', async (_what, bytes, text) => {
   const file = join(writeFiles(scratchDir(), { 'a.txt': bytes }), 'a.txt')
-  expect([await readText(file, new WordFileReader()), await readWholeText('text', file)]).toEqual([text, text])
-})
-
-test('a record of many blocks is plain JSON, and is read whatever its texts hold', async () => {
-  const file = join(scratchDir(), 'record.json')
-  const chunks = chunkText(`# "chunks":[\n${'\\\\"}]\\ __proto__ 中文😀{['.repeat(90_000)}`)
-  const files = [{ rel: '"chunks":[', size: 1, mtimeMs: 1, start: 0, count: chunks.length }]
-  const head = { version: 2, root: 'C:\\', savedAt: 7, fingerprint: 'f', chunkSize: 500, overlap: 80, files }
-  await writeRecord(file, { ...head, chunks, vectorMeta: null })
-  const vectorMeta = { model: 'm', dim: 2, mtimes: {}, doneAt: 8, count: 1 }
-  await writeVectorMeta(file, await writeVectorMeta(file, readRecord(file), null), vectorMeta)
-  const plain = JSON.parse(readFileSync(file, 'utf8'))
-  expect(Object.keys(plain)).toEqual([...Object.keys(head), 'chunks', 'vectorMeta'])
-  expect(JSON.stringify({ ...plain.chunks[0], t: '' })).toBe(
-    '{"s":0,"t":"","tf":{"chunks":1,"__proto__":21,"中文":21,"文中":20},"n":63,"lv":1,"h":"\\"chunks\\":[","p":["\\"chunks\\":["]}',
-  )
-  expect(JSON.stringify(readRecord(file))).toContain(JSON.stringify({ ...head, chunks, vectorMeta }).slice(0, -1))
-  writeFileSync(file, JSON.stringify(plain, null, 1))
-  expect(JSON.stringify(readRecord(file).chunks)).toBe(JSON.stringify(chunks))
+  expect((await readText(file, new WordFileReader()))?.text).toBe(text.replaceAll('\r\n', '\n'))
+  expect(await readWholeText('text', file)).toBe(text)
 })

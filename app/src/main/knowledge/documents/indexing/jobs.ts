@@ -1,32 +1,97 @@
 /** What the main thread has the indexing thread do. Each job gets a thread, whose memory goes with it. */
 import { once } from 'node:events'
+import type { Worker } from 'node:worker_threads'
 import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
 import { askWorker, startWorker } from '../../../../system/workers'
-import type { BuiltIndex, IndexOrder } from './building'
-import type { KbVectors } from './index-data'
+import type { Found, IndexOrder } from './building'
+import type { Removal } from './removal'
+import type { KbVectors, Layout } from './vectors'
 
 export type Job =
   | { kind: 'preview'; root: string }
-  | { kind: 'index'; cacheDir: string; order: IndexOrder }
-  | { kind: 'save vectors'; cacheDir: string; root: string; vectors: KbVectors }
+  | { kind: 'remove'; removals: Removal[] }
+  | { kind: 'index'; cacheDir: string; order: IndexOrder; saving: Int32Array }
 
-/** Nothing where the index in memory is still the folder's. */
-export type IndexNews = 'building' | BuiltIndex | undefined
+/** What a job has come to. It may leave out what lies before the end. */
+const STAGES = ['started', 'there', 'changed', 'reading', 'ended'] as const
+export type Stage = (typeof STAGES)[number]
+export type IndexNews = Stage | { found: Found }
 
 export const previewFolder = (root: string): Promise<KbFolderPreview> =>
   askWorker('kb-index', { kind: 'preview', root } satisfies Job)
 
-/** The index comes before its record is saved, which may have to wait for a lock. */
-export function indexFolder(cacheDir: string, order: IndexOrder, onBuilding: () => void) {
-  const worker = startWorker('kb-index', { kind: 'index', cacheDir, order } satisfies Job)
-  const built = new Promise<BuiltIndex | undefined>((resolve, reject) => {
-    worker.on('message', (news: IndexNews) => (news === 'building' ? onBuilding() : resolve(news)))
-    worker.once('error', reject)
-    worker.once('exit', () => reject(new Error('读取过程意外结束')))
-  })
-  return { built, saved: once(worker, 'exit') }
+export const removeCached = (removals: Removal[]): Promise<void> =>
+  askWorker('kb-index', { kind: 'remove', removals } satisfies Job)
+
+/** Who has the word on a save that waits: nobody yet, the thread that saves, or whoever has called it off. */
+export const [WAITING, SAVING, CALLED_OFF] = [0, 1, 2]
+
+/** Looks at a folder, and makes a new index where that is needed. */
+export class IndexJob {
+  /** Comes before the texts are saved. */
+  readonly found: Promise<Found>
+  /** With the reason why the texts aren't saved, if that was tried. */
+  readonly ended: Promise<Error | undefined>
+  private readonly _stages = STAGES.map(() => Promise.withResolvers<void>())
+  private _stage = -1
+  private readonly _saving = new Int32Array(new SharedArrayBuffer(4))
+
+  constructor(cacheDir: string, order: IndexOrder) {
+    const worker = startWorker('kb-index', { kind: 'index', cacheDir, order, saving: this._saving } satisfies Job)
+    this.found = new Promise((resolve, reject) => {
+      worker.on('message', (news: IndexNews) => {
+        this._reach(typeof news === 'string' ? news : 'ended')
+        if (typeof news !== 'string') resolve(news.found)
+      })
+      worker.once('error', reject)
+      worker.once('exit', () => reject(new Error('读取过程意外结束')))
+    })
+    this.ended = once(worker, 'exit').then(
+      () => undefined,
+      error => (this.has('ended') ? error : undefined),
+    )
+    void this.ended.then(() => this._reach('ended'))
+  }
+
+  has(stage: Stage): boolean {
+    return this._stage >= STAGES.indexOf(stage)
+  }
+
+  reaches(stage: Stage): Promise<void> {
+    return this._stages[STAGES.indexOf(stage)]!.promise
+  }
+
+  /** Ends a save that hasn't begun: another job will do it. */
+  callOff(): void {
+    Atomics.compareExchange(this._saving, 0, WAITING, CALLED_OFF)
+    Atomics.notify(this._saving, 0)
+  }
+
+  private _reach(stage: Stage): void {
+    this._stage = STAGES.indexOf(stage)
+    for (const { resolve } of this._stages.slice(0, this._stage + 1)) resolve()
+  }
 }
 
-/** Answers whether they are in the cache now. */
-export const saveVectors = (cacheDir: string, root: string, vectors: KbVectors): Promise<boolean> =>
-  askWorker('kb-index', { kind: 'save vectors', cacheDir, root, vectors } satisfies Job)
+export interface VectorOrder {
+  cacheDir: string
+  root: string
+  model: string
+  dim: number
+  layout: Layout
+  earlier: KbVectors | undefined
+  /** Vectors that are paid for aren't made where they can't be kept. */
+  mustStore: boolean
+}
+
+/** First what is known, then portions of rows to be made. */
+export type VectorNews = { vectors: KbVectors } | { missing: number[] }
+
+export interface Encoded {
+  /** Those that are in the matrix now. */
+  rows: number[]
+  isLast: boolean
+}
+
+/** Each portion is answered with `Encoded`. The thread ends when there is none left. */
+export const startVectorKeeper = (order: VectorOrder): Worker => startWorker('kb-vectors', order)

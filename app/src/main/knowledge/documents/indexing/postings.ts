@@ -2,8 +2,11 @@
 import { sizeOf, type TextTable, textAt, textTable } from './text-table'
 import { pairsOf, type Token, wordsOf } from './tokens'
 
-/** An entry is a chunk's number, shifted by these bits, and a count: no chunk is long enough for a higher one. */
-export const COUNT_BITS = 9
+/**
+ * An entry is a chunk's number, shifted by these bits, and a count: no chunk is long enough for a higher one. A word in
+ * the text counts two, and one that only stands beside it counts one.
+ */
+export const COUNT_BITS = 10
 export const COUNT_MASK = (1 << COUNT_BITS) - 1
 
 export interface Postings {
@@ -15,9 +18,9 @@ export interface Postings {
   /** Where each token's entries begin, and where the last one's end. */
   starts: Uint32Array
   entries: Uint32Array
-  /** The tokens of each chunk. */
+  /** The tokens of each chunk's text, and of all. */
   lengths: Uint32Array
-  averageLength: number
+  totalLength: number
 }
 
 export function entriesFor(postings: Postings, token: Token): Uint32Array {
@@ -91,20 +94,31 @@ class Vocabulary {
   }
 }
 
-export function postingsOf(texts: readonly string[]): Postings {
+/** Those of a chunk's text, and of what stands beside it. */
+interface Tokens {
+  own: Uint32Array
+  besides: Uint32Array
+}
+
+export function postingsOf(chunks: readonly { text: string; besides: string }[]): Postings {
   const vocabulary = new Vocabulary()
-  const chunks = texts.map(text => vocabulary.numbersOf(text))
-  const starts = startsOf(chunks, vocabulary.size)
+  // The same stands beside many chunks.
+  const besides = new Map<string, Uint32Array>()
+  const tokens = chunks.map(chunk => {
+    const known = besides.get(chunk.besides) ?? vocabulary.numbersOf(chunk.besides)
+    besides.set(chunk.besides, known)
+    return { own: vocabulary.numbersOf(chunk.text), besides: known }
+  })
+  const starts = startsOf(tokens, vocabulary.size)
   const words = [...vocabulary.words.keys()].sort()
-  const lengths = Uint32Array.from(chunks, tokens => tokens.length)
   return {
     pairs: vocabulary.pairs,
     words: textTable(words),
     wordNumbers: Uint32Array.from(words, word => vocabulary.words.get(word)!),
     starts,
-    entries: entriesOf(chunks, starts),
-    lengths,
-    averageLength: lengths.reduce((sum, length) => sum + length, 0) / chunks.length || 1,
+    entries: entriesOf(tokens, starts),
+    lengths: Uint32Array.from(tokens, ({ own }) => own.length),
+    totalLength: tokens.reduce((sum, { own }) => sum + own.length, 0),
   }
 }
 
@@ -112,32 +126,40 @@ export function postingsOf(texts: readonly string[]): Postings {
  * Here and below a token has two neighbouring places in one array: the last chunk in which it was seen, and a count or
  * a place. Waiting for memory is what takes the time.
  */
-function startsOf(chunks: Uint32Array[], tokenCount: number): Uint32Array {
+function startsOf(chunks: Tokens[], tokenCount: number): Uint32Array {
   const seen = new Uint32Array(2 * tokenCount)
-  chunks.forEach((tokens, chunk) => {
+  const count = (tokens: Uint32Array, chunk: number) => {
     for (let place = 0; place < tokens.length; place++) {
       const at = 2 * tokens[place]!
       if (seen[at] !== chunk + 1) seen[at + 1]!++
       seen[at] = chunk + 1
     }
+  }
+  chunks.forEach(({ own, besides }, chunk) => {
+    count(own, chunk)
+    count(besides, chunk)
   })
   const starts = new Uint32Array(tokenCount + 1)
   for (let token = 0; token < tokenCount; token++) starts[token + 1] = starts[token]! + seen[2 * token + 1]!
   return starts
 }
 
-function entriesOf(chunks: Uint32Array[], starts: Uint32Array): Uint32Array {
+function entriesOf(chunks: Tokens[], starts: Uint32Array): Uint32Array {
   const tokenCount = starts.length - 1
   const entries = new Uint32Array(starts[tokenCount]!)
   const seen = new Uint32Array(2 * tokenCount)
   for (let token = 0; token < tokenCount; token++) seen[2 * token + 1] = starts[token]!
-  chunks.forEach((tokens, chunk) => {
+  const enter = (tokens: Uint32Array, chunk: number, first: number, again: number) => {
     for (let place = 0; place < tokens.length; place++) {
       const at = 2 * tokens[place]!
-      if (seen[at] === chunk + 1) entries[seen[at + 1]! - 1]!++
-      else entries[seen[at + 1]!++] = (chunk << COUNT_BITS) | 1
+      if (seen[at] === chunk + 1) entries[seen[at + 1]! - 1]! += again
+      else entries[seen[at + 1]!++] = (chunk << COUNT_BITS) | first
       seen[at] = chunk + 1
     }
+  }
+  chunks.forEach(({ own, besides }, chunk) => {
+    enter(own, chunk, 2, 2)
+    enter(besides, chunk, 1, 0)
   })
   return entries
 }

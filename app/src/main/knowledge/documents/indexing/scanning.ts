@@ -1,16 +1,19 @@
 /** Which files of a folder take part, and their texts. This runs in the indexing thread, which may wait for the disk. */
 import { createHash } from 'node:crypto'
-import { statSync } from 'node:fs'
+import { closeSync, openSync, readdirSync, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
-import { entriesInSync } from '../../../../system/lenient-files'
 import { decodeText, readBeginning } from '../../../../system/util'
-import type { WordFileReader } from '../../../documents/document-text'
+import { WORD_READER_VERSION, type WordFileReader } from '../../../documents/document-text'
+import { type CutText, cutText } from './chunking'
 
 const SUPPORTED_EXT = ['.txt', '.md', '.markdown', '.csv', '.json', '.html', '.htm', '.docx']
 const SKIPPED_FOLDERS = ['.quorvane-kb', 'node_modules', '.git']
 const MAX_TEXT_BYTES = 4 * 1024 * 1024
 const PREVIEWED_FILES = 50
+
+/** Texts that an older reader has made are read anew. */
+export const FIRST_READER = 1
 
 export interface FileEntry {
   rel: string
@@ -18,28 +21,60 @@ export interface FileEntry {
   mtimeMs: number
 }
 
-const extensionOf = (file: string) => extname(file).toLowerCase()
-
-/** Relative paths, or nothing when the folder itself can't be listed. No link is followed, so none leads outside. */
-function collectFiles(root: string, below = ''): string[] | undefined {
-  return entriesInSync(join(root, below))?.flatMap(entry => {
-    const rel = join(below, entry.name)
-    if (entry.isDirectory()) return SKIPPED_FOLDERS.includes(entry.name) ? [] : (collectFiles(root, rel) ?? [])
-    return entry.isFile() && SUPPORTED_EXT.includes(extensionOf(rel)) ? [rel] : []
-  })
+export interface Listing {
+  entries: FileEntry[]
+  /** Folders and files in it that can't be looked at now. What is known of them stays known. */
+  unseen: string[]
 }
 
-export function entriesOf(root: string): FileEntry[] | undefined {
-  return collectFiles(root)
+const extensionOf = (file: string) => extname(file).toLowerCase()
+
+export const readerOf = (file: string): number => (extensionOf(file) === '.docx' ? WORD_READER_VERSION : FIRST_READER)
+
+/** Relative paths, or nothing when the folder itself can't be listed. No link is followed, so none leads outside. */
+function collectFiles(root: string, unseen: string[] = []): string[] | undefined {
+  const filesBelow = (below: string): string[] =>
+    readdirSync(join(root, below), { withFileTypes: true }).flatMap(entry => {
+      const rel = join(below, entry.name)
+      if (!entry.isDirectory()) return entry.isFile() && SUPPORTED_EXT.includes(extensionOf(rel)) ? [rel] : []
+      if (SKIPPED_FOLDERS.includes(entry.name)) return []
+      try {
+        return filesBelow(rel)
+      } catch {
+        unseen.push(rel)
+        return []
+      }
+    })
+  try {
+    return filesBelow('')
+  } catch {
+    return undefined
+  }
+}
+
+export function listFolder(root: string): Listing | undefined {
+  const unseen: string[] = []
+  const entries = collectFiles(root, unseen)
     ?.sort()
     .flatMap(rel => {
       try {
         const { size, mtimeMs } = statSync(join(root, rel))
         return [{ rel, size, mtimeMs: Math.round(mtimeMs) }]
-      } catch {
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') unseen.push(rel)
         return []
       }
     })
+  return entries && isThere(root) ? { entries, unseen } : undefined
+}
+
+/** Also a drive that has gone away while it was read leaves a list, a short one. */
+export function isThere(root: string): boolean {
+  try {
+    return statSync(root).isDirectory()
+  } catch {
+    return false
+  }
 }
 
 export const sha1 = (text: string): string => createHash('sha1').update(text).digest('hex')
@@ -48,14 +83,41 @@ export const entryLine = ({ rel, size, mtimeMs }: FileEntry): string => `${rel}|
 
 export const fingerprintOf = (entries: FileEntry[]): string => sha1(entries.map(entryLine).sort().join('\n'))
 
-/** Empty for a file that can't be read. */
-export async function readText(file: string, wordFiles: WordFileReader): Promise<string> {
+/** Of a plain text only the beginning is read. */
+export const isCutOff = ({ rel, size }: FileEntry): boolean => size > MAX_TEXT_BYTES && extensionOf(rel) !== '.docx'
+
+/**
+ * Nothing for a file that can't be opened now. One that can be, but not understood, has no text; `isUnreadable` when a
+ * second try would take the machine's memory again.
+ */
+export async function readText(
+  file: string,
+  wordFiles: WordFileReader,
+): Promise<(CutText & { isUnreadable?: boolean }) | undefined> {
+  if (!canOpen(file)) return undefined
+  if (extensionOf(file) !== '.docx') {
+    try {
+      const bytes = readBeginning(file, MAX_TEXT_BYTES)
+      return cutText(decodeText(bytes, bytes.length === MAX_TEXT_BYTES))
+    } catch {
+      return undefined
+    }
+  }
   try {
-    if (extensionOf(file) === '.docx') return (await wordFiles.read(file)).text
-    const bytes = readBeginning(file, MAX_TEXT_BYTES)
-    return decodeText(bytes, bytes.length === MAX_TEXT_BYTES)
+    const { text, headings } = await wordFiles.read(file)
+    // Without a text, it may have gone away with its drive.
+    return text || canOpen(file) ? cutText(text, headings) : undefined
   } catch {
-    return ''
+    return { ...cutText(''), isUnreadable: true }
+  }
+}
+
+function canOpen(file: string): boolean {
+  try {
+    closeSync(openSync(file, 'r'))
+    return true
+  } catch {
+    return false
   }
 }
 

@@ -3,7 +3,16 @@
 const FIRST_CHARACTER = 0x4e00
 const LAST_CHARACTER = 0x9fff
 
-export const wordsOf = (text: string): string[] => text.toLowerCase().match(/[a-z0-9_]+/g) ?? []
+export function wordsOf(text: string): string[] {
+  const words: string[] = text.toLowerCase().match(/[a-z0-9_]+/g) ?? []
+  return SIGNS_IN_SIZES.test(text) ? words.concat(sizesIn(text)) : words
+}
+
+/** A size such as 3×25 is written with many signs. All find "3x25", and each other. */
+const SIGNS_IN_SIZES = /\d\s?[×✕╳*＊]\s?\d/
+const SIZES = /\d+(?:\s?[×✕╳*＊]\s?\d+)+/g
+
+const sizesIn = (text: string): string[] => (text.match(SIZES) ?? []).map(size => size.replace(/\D+/g, 'x'))
 
 /** A pair is one number, which is never 0: there are too many of them to make a string of each. */
 export function pairsOf(text: string): number[] {
