@@ -125,7 +125,10 @@ export class SecureStore {
     const state = this._states.get(name) ?? this._find(protector, name).state
     if (state === 'refused') throw refusedToSave(name)
     const sealed = seal(this._vault.getKey(protector), record)
-    if (state === 'damaged' && existsSync(file)) insist(() => renameSync(file, freeName(`${file}.unreadable`)))
+    if (state === 'damaged') {
+      if (existsSync(file)) insist(() => renameSync(file, freeName(`${file}.unreadable`)))
+      this._states.set(name, 'missing')
+    }
     return { file, sealed }
   }
 

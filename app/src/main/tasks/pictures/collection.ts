@@ -1,6 +1,5 @@
 /** Pictures for the marks of a document, fetched from a search service without any model: one request for each mark. */
-import { existsSync } from 'node:fs'
-import { copyFile } from 'node:fs/promises'
+import { createReadStream, existsSync } from 'node:fs'
 import { join, win32 } from 'node:path'
 import { answerText } from '../../../system/answer-text'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
@@ -8,6 +7,7 @@ import { fetchWithKeys } from '../../../system/fetch-with-keys'
 import { namesInSync } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { asText, cutWhole, errorText, tryEnsureDir } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
 import { maskAddress, maskCommandLine } from '../../connections/external/masking'
 import { CancelledError } from '../../model-loop/cancelled'
 import type { HttpServiceRef } from '../dependencies'
@@ -118,7 +118,8 @@ async function copy({ path, filename }: Hit, number: number, folder: string): Pr
   // Windows' own rule takes both kinds of slashes.
   const name = `图${number}_${win32.basename(asText(filename) || path)}`
   const target = join(folder, name)
-  if (!samePath(path, target)) await copyFile(path, target)
+  // Whole, since the next round takes it as done.
+  if (!samePath(path, target)) await writeWholeFile(target, createReadStream(path))
   return name
 }
 
