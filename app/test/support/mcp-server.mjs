@@ -17,8 +17,6 @@ let onPong
 
 const tools = {
   echo: (id, { text }) => say(id, `${name}:${text}`),
-  /** Some servers print their whole configuration. */
-  given: id => say(id, [...process.argv, process.env.API_KEY].join(' ')),
   pid: id => say(id, process.pid),
   noisy: id => write(`starting…\n{broken\n[1]\nContent-Length: 9\r\n\r\n${textLine(id, '好').trim()}\r\n`),
   async split(id) {
@@ -44,6 +42,8 @@ const tools = {
   },
   raw: (id, message) => write(line({ id, ...message })),
   complain: (id, { text }) => process.stderr.write(text, () => say(id, '')),
+  /** Some servers print their whole configuration. */
+  given: id => say(id, [...process.argv, process.env.API_KEY].join(' ')),
   exit: () => process.exit(3),
   child: id => say(id, spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' }).pid),
 }
