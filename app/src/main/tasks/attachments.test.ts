@@ -23,7 +23,7 @@ const GBK = Buffer.from([
 
 test.each([
   ['saved by a spreadsheet program in GBK', GBK, '编号\t名称\n001\t钢'],
-  ['with a byte-order mark and quotes', '\uFEFFID;备注\n1;"甲\n乙"\n', 'ID\t备注\n1\t甲\n乙'],
+  ['with a byte-order mark and quotes', '\uFEFFID;备注\n1;"甲\n乙"\n', 'ID\t备注\n1\t甲 乙'],
   ['with semicolons in its cells', '名称,说明\n甲,a;b;c;d\n', '名称\t说明\n甲\ta;b;c;d'],
   ['that names its separator', 'sep=;\r\n单价,元;b\r\n1,5;2\r\n', '单价,元\tb\n1,5\t2'],
   ['in UTF-16, high byte first', Buffer.from('\uFEFF编号,b\n1,2', 'utf16le').swap16(), '编号\tb\n1\t2'],
@@ -53,7 +53,9 @@ test('reads the sheets of a workbook that hold something', async () => {
   utils.book_append_sheet(book, utils.aoa_to_sheet(rows, { UTC: true, cellDates: true } as object), '进度')
   utils.book_append_sheet(book, utils.aoa_to_sheet([]), '空表')
   const path = file('a.xlsx', write(book, { type: 'buffer' }))
-  expect(await readAttachment(path)).toBe('【工作表：进度】\n日期\t数量\n2026-03-01\t0.125\n2026-03-01 09:30:00\ttrue')
+  expect(await readAttachment(path)).toBe(
+    '【工作表：进度】\n日期\t数量\n2026-03-01\t0.125\n\n2026-03-01 09:30:00\ttrue',
+  )
   const empty = utils.book_new()
   utils.book_append_sheet(empty, utils.aoa_to_sheet([]), '空表')
   expect(await readAttachment(file('b.xlsx', write(empty, { type: 'buffer' })))).toBe('（表格内容为空）')

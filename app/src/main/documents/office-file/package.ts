@@ -51,6 +51,17 @@ export class OfficePackage {
     this._zip.close()
   }
 
+  async [Symbol.asyncDispose](): Promise<void> {
+    this.close()
+  }
+
+  /** For a reader that unpacks all parts by itself, and believes what the file says of their sizes. */
+  refuseTooLarge(): void {
+    let bytes = 0
+    for (const { uncompressedSize } of this._entries.values()) bytes += uncompressedSize
+    if (bytes > MAX_UNPACKED) throw tooLargeError()
+  }
+
   /** Those inside nothing but `containers`, one by one. None where the part is missing. */
   async *elements(part: string | undefined, containers: readonly string[] = []): AsyncGenerator<XmlElement> {
     const reader = new XmlReader(containers)

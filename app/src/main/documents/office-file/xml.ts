@@ -24,6 +24,7 @@ const PREFIXES: [RegExp, string][] = [
   [/\/drawingml(\/2006)?\/chart$/, 'c'],
   [/\/drawingml(\/2006)?\/diagram$/, 'dgm'],
   [/\/drawing\/2008\/diagram$/, 'dsp'],
+  [/\/spreadsheetml(\/2006)?\/main$/, ''],
   [/\/markup-compatibility\/2006$/, 'mc'],
   [/\/word\/2010\/wordml$/, 'w14'],
   [/\/word\/2010\/wordprocessingShape$/, 'wps'],

@@ -1,7 +1,7 @@
 /** Blocks as plain text: paragraphs apart by an empty line, a table's rows in lines, with tabs between the cells. */
 
-import { lowered, raised } from '../office-file/scripts'
-import type { Block, Note, Paragraph, Run } from './blocks'
+import { textOfRuns } from '../office-file/runs'
+import type { Block, Note, Paragraph } from './blocks'
 
 export interface WordHeading {
   /** Where its line begins in the text. */
@@ -78,24 +78,4 @@ export function lineOf(blocks: Block[], notes: Note[] = []): string {
     .replace(/\s*[\t\n]\s*/g, ' ')
 }
 
-export function paragraphText({ number, runs }: Paragraph): string {
-  let text = number
-  for (let at = 0; at < runs.length; ) {
-    const { isStruck } = runs[at]!
-    let piece = ''
-    for (; runs[at]?.isStruck === isStruck; at++) piece += scriptText(runs[at]!, text + piece, runs[at + 1]?.text)
-    text += isStruck ? struck(piece) : piece
-  }
-  return text
-}
-
-/** What is struck through no longer holds, and must not run into what does. */
-const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~$&~~')
-
-/** Raised figures are powers, units or references. Lowered ones are mistaken only beside other figures. */
-function scriptText({ text, raised: place }: Run, before: string, next = ''): string {
-  if (place > 0 && /^[\d+\-−=()n]+$/.test(text)) return raised(text)
-  if (place > 0 && /[\d)]$/.test(before) && /^[\d.+\-−]+$/.test(text)) return raised(text)
-  if (place < 0 && /^\d+$/.test(text) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(text)
-  return text
-}
+export const paragraphText = ({ number, runs }: Paragraph): string => number + textOfRuns(runs, number)

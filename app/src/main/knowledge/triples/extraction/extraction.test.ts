@@ -89,7 +89,7 @@ test('a PDF becomes triples and review items, after a blank reply too', async ()
   expect(job).toMatchObject({ status: 'done', created: 1, llmCalls: 5, doneChunks: 2, errors: { length: 2 } })
   expect(server.requests.map(({ body }) => body.max_tokens)).toEqual([8192, 12_288, 8192, 12_288, 12_288])
   expect(server.requests[1]!.body.messages[1]!.content).toMatch(
-    /最多输出 80 条.*立杆步距不得超过\n.*上一次没有输出内容/s,
+    /最多输出 80 条.*立杆步距不得超过 1\.8m.*上一次没有输出内容/s,
   )
   expect(said()).toEqual(['步距|最大限值|"1.8m"'])
   expect(queue().items).toMatchObject([{ source: 'AI抽取:libreoffice.pdf', chunk: '1/1', status: 'pending' }])

@@ -1,0 +1,32 @@
+/** Text that is struck through, raised or lowered in parts, in plain signs that say so. */
+import { lowered, raised } from './scripts'
+
+export interface FormattedRun {
+  text: string
+  isStruck: boolean
+  /** Above 0 for raised text, below for lowered. */
+  raised: number
+}
+
+export function textOfRuns(runs: readonly FormattedRun[], before = ''): string {
+  let text = ''
+  for (let at = 0; at < runs.length; ) {
+    const { isStruck } = runs[at]!
+    let piece = ''
+    for (; runs[at]?.isStruck === isStruck; at++)
+      piece += scriptText(runs[at]!, before + text + piece, runs[at + 1]?.text)
+    text += isStruck ? struck(piece) : piece
+  }
+  return text
+}
+
+/** What is struck through no longer holds, and must not run into what does. */
+export const struck = (text: string): string => text.replace(/\S(?:.*\S)?/s, '~~$&~~')
+
+/** Raised figures are powers, units or references. Lowered ones are mistaken only beside other figures. */
+function scriptText({ text, raised: place }: FormattedRun, before: string, next = ''): string {
+  if (place > 0 && /^[\d+\-−=()n]+$/.test(text)) return raised(text)
+  if (place > 0 && /[\d)]$/.test(before) && /^[\d.+\-−]+$/.test(text)) return raised(text)
+  if (place < 0 && /^\d+$/.test(text) && (/\d$/.test(before) || /^\d/.test(next))) return lowered(text)
+  return text
+}

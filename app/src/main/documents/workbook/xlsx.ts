@@ -1,0 +1,162 @@
+/** Workbooks in today's format, sheet by sheet and row by row: a large one needs little memory. */
+import { OfficePackage } from '../office-file/package'
+import { type FormattedRun, textOfRuns } from '../office-file/runs'
+import { attributeOf, childOf, elementsOf, textOf, type XmlElement } from '../office-file/xml'
+import { isTooLarge } from '../too-large'
+import { type Cell, cellText } from './cells'
+import { BUILT_IN_FORMATS } from './formats'
+import { SharedFormulas } from './formulas'
+import type { Sheet } from './sheets'
+
+const MAX_COLUMNS = 16_384
+
+interface Look {
+  format?: string
+  isStruck: boolean
+}
+
+interface Book {
+  texts: string[]
+  looks: Look[]
+  startsIn1904: boolean
+  /** Some programs write a 0 where Excel is to calculate. */
+  isUncalculated: boolean
+}
+
+/** Nothing for a package that is no workbook in this format. What comes after so many characters is left out. */
+export async function readXlsx(path: string, maxChars: number): Promise<Sheet[] | undefined> {
+  await using file = await OfficePackage.open(path)
+  const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
+  const main = start?.part ?? 'xl/workbook.xml'
+  const workbook = main.endsWith('.xml') ? await file.root(main) : undefined
+  if (workbook?.name !== 'workbook') return undefined
+  const relations = await file.relations(main)
+  const partOf = (type: string) => [...relations.values()].find(relation => relation.type === type)?.part
+  const book: Book = {
+    texts: await sharedTexts(file, partOf('sharedStrings')),
+    looks: looksOf(await file.root(partOf('styles'))),
+    startsIn1904: isOn(childOf(workbook, 'workbookPr'), 'date1904', false),
+    isUncalculated: isOn(childOf(workbook, 'calcPr'), 'fullCalcOnLoad', false),
+  }
+  const sheets: Sheet[] = []
+  let left = maxChars
+  for (const sheet of elementsOf(childOf(workbook, 'sheets'))) {
+    const { type, part } = relations.get(attributeOf(sheet, 'id') ?? '') ?? {}
+    // Charts and programs have their sheets too.
+    if (type !== 'worksheet') continue
+    const read = await readSheet(file, part, book, left)
+    left -= read.chars
+    sheets.push({ name: attributeOf(sheet, 'name') ?? '', ...read })
+  }
+  return sheets
+}
+
+function isOn(element: XmlElement | undefined, name: string, otherwise: boolean): boolean {
+  const value = attributeOf(element, name)
+  return value === undefined ? otherwise : value === '1' || value === 'true'
+}
+
+async function readSheet(file: OfficePackage, part: string | undefined, book: Book, maxChars: number) {
+  const rows: string[][] = []
+  const formulas = new SharedFormulas()
+  let chars = 0
+  let hasFormulas = false
+  if (!part || !file.has(part)) return { chars }
+  try {
+    let row = -1
+    for await (const element of file.elements(part, ['worksheet', 'sheetData'])) {
+      if (element.name !== 'row') continue
+      row = Number(attributeOf(element, 'r') ?? row + 2) - 1
+      const cells: string[] = []
+      let column = -1
+      for (const cell of element.children) {
+        if (typeof cell === 'string' || cell.name !== 'c') continue
+        const place = attributeOf(cell, 'r')
+        column = place ? columnOf(place) : column + 1
+        const formula = childOf(cell, 'f')
+        const read = readCell(cell, book, formula && formulas.of(formula, row, column))
+        if (!read || column >= MAX_COLUMNS) continue
+        hasFormulas ||= read.formula !== undefined
+        const text = cellText(read, book.startsIn1904)
+        if (text) cells[column] = text
+        chars += text.length
+      }
+      chars += cells.length
+      if (cells.length) rows[row] = cells
+      if (chars > maxChars) break
+    }
+  } catch (error) {
+    if (isTooLarge(error)) throw error
+    // One broken sheet doesn't cost the others, nor its own beginning.
+    if (!rows.length) return { chars }
+  }
+  return { rows, hasFormulas, chars }
+}
+
+function readCell(cell: XmlElement, book: Book, formula?: string): Cell | undefined {
+  const type = attributeOf(cell, 't') ?? 'n'
+  const look = book.looks[Number(attributeOf(cell, 's') ?? 0)]
+  const written = childOf(cell, 'v')
+  const value = written ? textOf(written) : ''
+  // A formula may well have an empty text for its result.
+  const isCalculated = value ? !(book.isUncalculated && value === '0') : written && type === 'str'
+  if (formula !== undefined && !isCalculated) return { value, isNumber: false, formula, ...look }
+  if (type === 'inlineStr') return { value: richText(childOf(cell, 'is')), isNumber: false, ...look }
+  if (value === '') return undefined
+  if (type === 's') return { value: book.texts[Number(value)] ?? '', isNumber: false, ...look }
+  if (type === 'b') return { value: value === '1' ? 'true' : 'false', isNumber: false, ...look }
+  if (type === 'd') return { value: value.replace('T', ' ').replace(/ 00:00:00(\.0+)?$/, ''), isNumber: false, ...look }
+  return { value: type === 'n' ? value : withoutEscapes(value), isNumber: type === 'n', ...look }
+}
+
+function columnOf(place: string): number {
+  let column = 0
+  for (let at = 0; at < place.length; at++) {
+    const letter = place.charCodeAt(at) & ~32
+    if (letter < 65 || letter > 90) break
+    column = column * 26 + letter - 64
+  }
+  return column - 1
+}
+
+async function sharedTexts(file: OfficePackage, part: string | undefined): Promise<string[]> {
+  const texts: string[] = []
+  for await (const item of file.elements(part, ['sst'])) if (item.name === 'si') texts.push(richText(item))
+  return texts
+}
+
+/** Readings that stand above the characters are no part of the text. */
+function richText(item: XmlElement | undefined): string {
+  const runs = elementsOf(item).flatMap((child): FormattedRun[] => {
+    if (child.name === 't') return [{ text: withoutEscapes(textOf(child)), isStruck: false, raised: 0 }]
+    const text = childOf(child, 't')
+    if (child.name !== 'r' || !text) return []
+    const font = childOf(child, 'rPr')
+    const place = attributeOf(childOf(font, 'vertAlign'), 'val')
+    const raised = place === 'superscript' ? 1 : place === 'subscript' ? -1 : 0
+    return [{ text: withoutEscapes(textOf(text)), isStruck: isStruck(font), raised }]
+  })
+  return textOfRuns(runs)
+}
+
+const withoutEscapes = (text: string): string =>
+  text.includes('_x')
+    ? text.replace(/_x([\dA-F]{4})_/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    : text
+
+const isStruck = (font: XmlElement | undefined): boolean => {
+  const strike = childOf(font, 'strike')
+  return strike !== undefined && isOn(strike, 'val', true)
+}
+
+function looksOf(styles: XmlElement | undefined): Look[] {
+  const formats = new Map(BUILT_IN_FORMATS)
+  for (const format of elementsOf(childOf(styles, 'numFmts'))) {
+    formats.set(Number(attributeOf(format, 'numFmtId')), attributeOf(format, 'formatCode') ?? '')
+  }
+  const fonts = elementsOf(childOf(styles, 'fonts')).map(isStruck)
+  return elementsOf(childOf(styles, 'cellXfs')).map(look => ({
+    format: formats.get(Number(attributeOf(look, 'numFmtId') ?? 0)),
+    isStruck: fonts[Number(attributeOf(look, 'fontId') ?? 0)] ?? false,
+  }))
+}
