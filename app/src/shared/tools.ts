@@ -5,6 +5,7 @@ import { isRecord } from './json'
 
 export const RUNTIMES = ['node', 'http', 'mcp'] as const
 export const PARAM_TYPES = ['string', 'number', 'boolean', 'object', 'array'] as const
+export const PARAM_PLACES = ['path', 'query', 'header', 'cookie', 'field', 'body'] as const
 export const HTTP_METHODS = ['GET', 'POST', 'PUT', 'DELETE', 'PATCH'] as const
 
 export const TOOL_NAME_MAX = 40
@@ -27,7 +28,17 @@ export interface ToolParam {
   /** For the page; a call doesn't fill it in. */
   default?: unknown
   options?: string[]
+  /** What its type alone doesn't say, such as the items of a list, in JSON Schema. */
+  schema?: Record<string, unknown>
+  /** Where an imported interface takes it. Without one it goes where the method sends everything. */
+  place?: ParamPlace
+  /** How lists and records are written there, in the words of OpenAPI. */
+  style?: string
+  explode?: boolean
 }
+
+/** A "field" is one of the body's; "body" is all of it. */
+export type ParamPlace = (typeof PARAM_PLACES)[number]
 
 export interface HttpBinding {
   baseUrl: string
@@ -35,6 +46,8 @@ export interface HttpBinding {
   path: string
   headers: Record<string, string>
   bodyTemplate: string
+  /** Of an imported interface, whose parameters have places: the content type of its body, empty where it takes none. */
+  bodyType?: string
   /** The part of the reply that is the result, such as "data.items". */
   resultPath: string
 }
@@ -110,6 +123,8 @@ export type ToolInvokeResult = {
   status?: number
   raw?: unknown
   bytes?: number
+  /** Of a file that an interface has sent. */
+  path?: string
   /** What an interface or a plug-in said about its failure. */
   body?: string
 }
@@ -143,6 +158,7 @@ export interface OpenApiOperation {
   name: string
   description: string
   params: ToolParam[]
+  bodyType?: string
 }
 
 export interface OpenApiListing {

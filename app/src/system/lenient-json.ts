@@ -6,6 +6,8 @@
  * of characters.
  */
 
+import { numberOf } from './exact-json'
+
 export type JsonObject = Record<string, unknown>
 type Container = JsonObject | unknown[]
 
@@ -45,18 +47,6 @@ const WORDS = new Map([
   ['false', false],
   ...['null', 'none', 'undefined', 'nan'].map(word => [word, null] as const),
 ])
-
-/** A whole number that JavaScript can't hold stays as its digits: it names something, such as an account. */
-const numberOf = (source: string): number | string =>
-  /^-?\d+$/.test(source) && !Number.isSafeInteger(Number(source)) ? source : Number(source)
-
-/** As `JSON.parse`, but long whole numbers keep their digits. */
-export const parseExactly = (text: string): unknown =>
-  /\d{16}/.test(text)
-    ? JSON.parse(text, (_key, value, context?: { source: string }) =>
-        typeof value === 'number' ? numberOf(context!.source) : value,
-      )
-    : JSON.parse(text)
 
 const unescaped = (text: string): string =>
   text.replace(ESCAPE, (whole, code?: string, character?: string) => {

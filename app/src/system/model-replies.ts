@@ -3,7 +3,8 @@
  * thoughts, and stop in the middle of it when they reach their limit.
  */
 import { isRecord } from '../shared/json'
-import { type JsonObject, type JsonPiece, parseExactly, readJsonAt } from './lenient-json'
+import { exactJson } from './exact-json'
+import { type JsonObject, type JsonPiece, readJsonAt } from './lenient-json'
 import { trimmed } from './util'
 
 export type { JsonObject } from './lenient-json'
@@ -39,7 +40,7 @@ interface Piece extends JsonPiece {
 /** The objects and lists of a reply; those in fences, where there are any. Empty where it holds no JSON. */
 export function readPieces(reply: string | null | undefined): Piece[] {
   const text = withoutThoughts(reply ?? '').trim()
-  const whole = /^[{[]/.test(text) && exactly(text)
+  const whole = /^[{[]/.test(text) && exactJson(text)
   if (whole) return [{ value: whole as JsonPiece['value'], isCut: false, fence: 0, follows: false }]
   const pieces: Piece[] = []
   const marks = /```([\w+-]*)|[{[]/g
@@ -73,13 +74,13 @@ export function readValue(reply: string): { value: unknown; isCut: boolean } | u
   const last = pieces.slice(pieces.findLastIndex(({ follows }) => !follows))
   const isCut = last.some(piece => piece.isCut)
   if (last[0]) return { value: last.length > 1 ? last.map(({ value }) => value) : last[0].value, isCut }
-  const value = exactly(withoutThoughts(reply).replace(/^\s*```(?:json)?|```\s*$/gi, ''))
+  const value = exactJson(withoutThoughts(reply).replace(/^\s*```(?:json)?|```\s*$/gi, ''))
   return value === undefined ? undefined : { value, isCut }
 }
 
 /** The arguments of a call. A text that breaks off in them counts as far as it has come. */
 export function readArguments(text: string): ObjectReply {
-  const whole = exactly(text)
+  const whole = exactJson(text)
   if (isRecord(whole)) return { object: whole, cut: null }
   // Some models write the object as a text.
   if (typeof whole === 'string') return readArguments(whole)
@@ -87,15 +88,6 @@ export function readArguments(text: string): ObjectReply {
   const { piece } = begin < 0 ? {} : readJsonAt(text, begin, { isAlone: true, keepsHalfTexts: true })
   if (!isRecord(piece?.value)) return { object: null, cut: null }
   return piece.isCut ? { object: null, cut: piece.value } : { object: piece.value, cut: null }
-}
-
-/** Nothing for a text that is no valid JSON. */
-function exactly(text: string): unknown {
-  try {
-    return parseExactly(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Some templates open the thoughts before the reply begins. Thoughts that never end have no answer behind them. */

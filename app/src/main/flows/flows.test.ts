@@ -184,8 +184,10 @@ test('an optional parameter that was left empty is not sent where the empty text
   ]
   const inputs = params.map(({ name, required }) => (required ? fixed(name, '') : { param: name, from: 'input' }))
   const { id } = addScript(services, 'open', 'return params', params)
-  const { result } = await services.runOnce([toolNode('t', id, { inputs })], [], { text: '', count: '', order: '' })
-  expect(result).toEqual({ text: '', needed: '' })
+  const run = (inputs: object[]) =>
+    services.runOnce([toolNode('t', id, { inputs })], [], { text: '', count: '', order: '' })
+  expect((await run(inputs.with(3, fixed('needed', '￥1,250.10')))).result).toEqual({ text: '', needed: 1250.1 })
+  expect((await run(inputs)).error).toContain('参数「needed」要填数字')
 })
 
 test('whatever is passed over is told: missing inputs, failed calls, reported failures, files not written', async () => {

@@ -13,3 +13,6 @@ export const AUTO_RESUME_TOTAL_MS = envNum('DSH_AUTO_RESUME_TOTAL_MS', 100 * MIN
 export const AUTO_RESUME_WAIT_MS = envNum('DSH_AUTO_RESUME_WAIT_MS', 1200)
 /** How long a step waits for a busy provider, in all, before one answer. */
 export const BUSY_PATIENCE_MS = 5 * MINUTE
+/** What OpenAI takes; one function beyond it has the whole request refused. */
+export const MAX_FUNCTIONS = 128
+export const LONGEST_DESCRIPTION = 1024

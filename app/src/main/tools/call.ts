@@ -8,6 +8,8 @@ export interface InvokeContext {
   taskId?: string | null
   /** Who calls, for the audit log: "agent", "flow", "flow-test" or "test". */
   source?: string
+  /** Where files lie that a service sends, for a caller without a folder of its own. */
+  filesDir?: string
   /** Ends a running script or request. */
   signal?: AbortSignal
   [member: string]: unknown

@@ -1,7 +1,8 @@
 /** What a model is told about a tool: as a function that it can call, and in its instruction. */
 import type { ToolRecord } from '../../shared/tools'
-import { define } from '../model-loop/functions'
+import { LONGEST_DESCRIPTION } from '../model-loop/limits'
 import type { FunctionDefinition } from '../model-loop/work'
+import { schemaOfParams } from './param-schema'
 import { functionNameOf } from './records'
 
 export function buildSchema(tool: ToolRecord): FunctionDefinition {
@@ -9,20 +10,17 @@ export function buildSchema(tool: ToolRecord): FunctionDefinition {
   const lines = params.map(
     ({ name, type, required, desc }) => `・${name}（${type}，${required ? '必填' : '可选'}）：${desc || '—'}`,
   )
-  const description = [
-    `【工具·${tool.name}】${tool.desc}`,
-    ...(lines.length > 0 ? ['参数：', ...lines] : ['本工具无参数']),
-    ...(returns ? [`返回：${returns}`] : []),
-    '调用后以真实返回为准，不要编造结果。',
-  ].join('\n')
-  const properties = Object.fromEntries(
-    params.map(({ name, type, desc, options }) => [
-      name,
-      { type, description: desc || name, ...(options?.length ? { enum: options } : {}) },
-    ]),
-  )
-  const required = params.filter(param => param.required).map(({ name }) => name)
-  return define(functionNameOf(tool), description, properties, required.length > 0 ? required : undefined)
+  const described = (paramLines: readonly string[]) =>
+    [
+      `【工具·${tool.name}】${tool.desc}`,
+      ...paramLines,
+      ...(returns ? [`返回：${returns}`] : []),
+      '调用后以真实返回为准，不要编造结果。',
+    ].join('\n')
+  const whole = described(lines.length > 0 ? ['参数：', ...lines] : ['本工具无参数'])
+  // Each parameter has its own description too.
+  const description = whole.length <= LONGEST_DESCRIPTION ? whole : described([])
+  return { type: 'function', function: { name: functionNameOf(tool), description, parameters: schemaOfParams(tool) } }
 }
 
 export function describeForAgent(tools: readonly ToolRecord[] = []): string {

@@ -1,14 +1,21 @@
+import { readFileSync, rmSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { serve } from '../../../test/support/external'
+import { freePort } from '../../../test/support/free-port'
 import { toolRegistry } from '../../../test/support/tools'
 import type { HttpBinding, ToolValues } from '../../shared/tools'
 
 const echo: RequestListener = (request, response) =>
   void text(request).then(body => response.end(`${request.method} ${request.url} ${body}`.trim()))
 
-async function call(listener: RequestListener, http: Partial<HttpBinding>, values: ToolValues = {}, timeoutMs = 0) {
+async function call(
+  listener: RequestListener,
+  http: Partial<HttpBinding> = {},
+  values: ToolValues = {},
+  timeoutMs = 0,
+) {
   const { tools, add } = toolRegistry()
   const params = [{ name: 'user_id', orig: 'user-id' }]
   const tool = add({ runtime: 'http', params, timeoutMs, http: { baseUrl: await serve(listener), ...http } })
@@ -71,47 +78,41 @@ test('a stop closes the request', async () => {
   await vi.waitFor(() => expect(closed).toHaveBeenCalled())
 })
 
-const ref = (to: string) => ({ $ref: `#/${to}` })
-const SHARED = {
-  Id: { name: 'pet-id', in: 'path', required: true, schema: ref('x/Number') },
-  Number: { type: 'integer' },
-  Named: { required: ['姓名'], properties: { 姓名: {}, 年龄: ref('x/Number') } },
-  Pet: { allOf: [ref('x/Named'), ref('x/Pet'), { properties: { mother: ref('x/Pet') } }] },
-  Body: { content: { 'application/json': { schema: ref('x/Pet') } } },
-  Circle: ref('x/Circle'),
-}
+test.each<[string, Partial<HttpBinding>, RequestListener, boolean]>([
+  ['a cut answer', { method: 'POST' }, (_, response) => response.write('{', () => response.destroy()), true],
+  ['no answer', { method: 'DELETE' }, request => request.socket.destroy(), true],
+  ['a gateway that has lost it', { method: 'POST' }, (_, response) => response.writeHead(504).end(), true],
+  ['a refusal', { method: 'POST' }, (_, response) => response.writeHead(400).end(), false],
+  ['no answer to a question', {}, request => request.socket.destroy(), false],
+])('%s: whether the call may have been carried out', async (_what, http, listener, mayBeDone) => {
+  const { error } = await call(listener, http)
+  expect(error?.includes('可能已经执行')).toBe(mayBeDone)
+})
 
-test.each([
-  ['OpenAPI 3', (url: URL) => ({ servers: [{ url: `${url}v1` }] }), { requestBody: ref('x/Body') }],
-  [
-    'Swagger 2',
-    (url: URL) => ({ host: url.host, basePath: '/v1' }),
-    { parameters: [{ name: 'body', in: 'body', schema: ref('x/Pet') }] },
-  ],
-])('the operations of %s reach their server', async (_kind, head, withBody) => {
-  const { tools } = toolRegistry()
-  const parameters = [ref('x/Id'), ref('x/Circle'), { $ref: 'http://127.0.0.1:9/other' }]
-  const item = { parameters, get: {}, post: withBody, put: withBody, delete: {}, patch: withBody }
-  const document = { ...head(new URL(await serve(echo))), x: SHARED, paths: { '/pets/{pet-id}': item } }
-  const { baseUrl, ops } = tools.parseOpenApi(JSON.stringify(document))
-  const imported = ops.map(operation => tools.importFromOpenApi({ ...operation, baseUrl }))
-  expect(imported[2]!.params.map(({ name, type, required }) => `${name} ${type} ${required}`).sort()).toEqual([
-    '_ string true',
-    '_2 number false',
-    'mother object false',
-    'pet_id number true',
-  ])
-  const values = (index: number) => (index % 3 === 0 ? { pet_id: 7 } : { pet_id: 7, _: '旺财', _2: 3 })
-  const outcomes = await Promise.all(imported.map((tool, index) => tools.invoke(tool, values(index))))
-  expect(
-    outcomes
-      .map(({ result }) => String(result).split(' '))
-      .map(([method, url, body]) => [method, url, JSON.parse(body ?? 'null')]),
-  ).toEqual(
-    ['GET', 'POST', 'PUT', 'DELETE', 'PATCH'].map((method, index) => [
-      method,
-      '/v1/pets/7',
-      index % 3 === 0 ? null : { 'pet-id': 7, 姓名: '旺财', 年龄: 3 },
-    ]),
-  )
+test('where nobody listens nothing was carried out', async () => {
+  const { tools, add } = toolRegistry()
+  const baseUrl = `http://127.0.0.1:${await freePort()}`
+  const { error } = await tools.invoke(add({ runtime: 'http', http: { baseUrl, method: 'POST' } }).id)
+  expect(error).toMatch(/^接口调用失败：connect ECONNREFUSED [\d.:]+$/)
+})
+
+test('long numbers, GBK and files arrive as they were sent', async () => {
+  const answer = (type: string, body: string | Buffer, headers = {}) =>
+    call((_, response) => response.writeHead(200, { 'content-type': type, ...headers }).end(body))
+  const json = '{"id":1745678901234567891,"n":1.50}'
+  expect((await answer('application/json', json)).result).toEqual({ id: '1745678901234567891', n: 1.5 })
+  expect((await answer('text/plain; charset=GBK', Buffer.from('b8d6bdee', 'hex'))).result).toBe('钢筋')
+  const bytes = Buffer.from([0xff, 0, 0x80, 0xd8])
+  const disposition = { 'content-disposition': "attachment; filename*=UTF-8''%E8%AE%A2%E5%8D%95%2F1.xlsx" }
+  const { result, path } = await answer('application/octet-stream', bytes, disposition)
+  expect(result).toMatchObject({ path, bytes: 4 })
+  expect(path).toMatch(/订单_1(_\d+)?\.xlsx$/)
+  expect(readFileSync(path!)).toEqual(bytes)
+  rmSync(path!)
+})
+
+test('of an answer that is too big nothing is handed on', async () => {
+  const { success, result, error } = await call((_, response) => response.end('[1'.padEnd(5_000_000)))
+  expect({ success, result, error }).toMatchObject({ success: false, error: expect.stringContaining('超过 4 MB') })
+  expect(result).toBeUndefined()
 })

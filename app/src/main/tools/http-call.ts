@@ -1,52 +1,64 @@
 /** An HTTP tool is one request. No redirect is followed, so its headers reach no address but its own. */
-import { request as requestHttp } from 'node:http'
+import { type ClientRequest, type IncomingMessage, request as requestHttp } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { isWebAddress } from '../../shared/addresses'
-import { parseJson } from '../../shared/json'
 import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { answerText } from '../../system/answer-text'
+import { exactJson } from '../../system/exact-json'
+import { afterSending, isLostBehind, neverSent } from '../../system/lost-answer'
+import { fileIn, saveReceived } from '../../system/received-files'
 import { asText, errorText } from '../../system/util'
 import { keyMask } from '../connections/external/masking'
-import { beginningOf, cut, failure, STOPPED, secondsOf } from './call'
+import { cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
 import { requestOf } from './http-request'
+import { placedRequest } from './placed-request'
 import { timeoutOf } from './validation'
 
-const MAX_REPLY_CHARS = 4 * 1024 * 1024
+const MAX_REPLY_BYTES = 4 * 1024 * 1024
 
 export const clientFor = ({ protocol }: URL) => (protocol === 'https:' ? requestHttps : requestHttp)
 
-export async function callHttp(tool: ToolRecord, params: ToolValues, signal: AbortSignal): Promise<ToolInvokeResult> {
+export async function callHttp(
+  tool: ToolRecord,
+  params: ToolValues,
+  { workDir, filesDir, signal }: InvokeContext,
+): Promise<ToolInvokeResult> {
   const { http } = tool
   if (!http || !isWebAddress(http.baseUrl)) return failure('该工具缺少有效的基地址（baseUrl）')
-  const { address, headers, body } = requestOf(http, tool.params, params)
+  const folder = workDir || filesDir
+  const { address, headers, body } =
+    http.bodyType === undefined ? requestOf(http, tool, params) : await placedRequest(http, tool, params, folder)
   let url: URL
   try {
     url = new URL(address)
   } catch (error) {
     return failure(`接口地址无法解析：${errorText(error)}`)
   }
+  const { method } = http
   const timeout = timeoutOf(tool)
-  const withoutKeys = keyMask(givenTo(http, tool.params))
-  return new Promise(resolve => {
-    const fail = (error: unknown) => resolve(failure(signal.aborted ? STOPPED : `接口调用失败：${reasonOf(error)}`))
-    try {
-      const request = clientFor(url)(url, { method: http.method, headers, timeout, signal }, response => {
-        const finish = () => resolve(outcomeOf(response.statusCode ?? 0, text(), http.resultPath, withoutKeys))
-        // Nothing more of it would be kept, and it may have no end.
-        const text = beginningOf(response, MAX_REPLY_CHARS, () => {
-          finish()
-          request.destroy()
-        })
-        response.on('end', finish).on('error', () => fail(new Error('回复没传完，连接就中断了')))
+  let silence: NodeJS.ErrnoException | undefined
+  let request: ClientRequest | undefined
+  try {
+    const length = body.length > 0 && { 'Content-Length': Buffer.byteLength(body) }
+    const sent = clientFor(url)(url, { method, headers: { ...headers, ...length }, timeout, signal })
+    request = sent
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      sent.on('response', resolve).on('error', reject)
+      // An answer that stalls ends too.
+      sent.on('timeout', () => {
+        silence = new Error(`接口调用超时（${secondsOf(timeout)} 秒）`)
+        if (sent.socket?.connecting) silence.syscall = 'connect'
+        sent.destroy()
       })
-      request.on('error', fail).on('timeout', () => {
-        resolve(failure(`接口调用超时（${secondsOf(timeout)} 秒）`))
-        request.destroy()
-      })
-      request.end(body || undefined)
-    } catch (error) {
-      fail(error)
-    }
-  })
+      sent.end(body.length > 0 ? body : undefined)
+    })
+    return await outcomeOf(response, { http, address, folder, withoutKeys: keyMask(givenTo(http, tool.params)) })
+  } catch (error) {
+    const reason = signal?.aborted ? STOPPED : (silence?.message ?? `接口调用失败：${reasonOf(error)}`)
+    return failure(!request || neverSent(silence ?? error) ? reason : afterSending(method, reason))
+  } finally {
+    request?.destroy()
+  }
 }
 
 /** A host with several addresses fails once for each, and says nothing itself. */
@@ -65,24 +77,67 @@ const givenTo = ({ baseUrl, path, headers, bodyTemplate }: HttpBinding, params: 
   ],
 })
 
-function outcomeOf(
-  status: number,
-  text: string,
-  resultPath: string,
-  withoutKeys: ReturnType<typeof keyMask>,
-): ToolInvokeResult {
-  if (status < 200 || status > 299) return failure(`接口返回 HTTP ${status}`, { status, body: cut(withoutKeys(text)) })
-  const raw = withoutKeys(parseJson(text) ?? undefined)
+interface Call {
+  http: HttpBinding
+  address: string
+  folder: string | undefined
+  withoutKeys: ReturnType<typeof keyMask>
+}
+
+async function outcomeOf(
+  response: IncomingMessage,
+  { http, address, folder, withoutKeys }: Call,
+): Promise<ToolInvokeResult> {
+  const status = response.statusCode ?? 0
+  const hasSucceeded = status >= 200 && status <= 299
+  const headers = new Headers()
+  for (const [name, value] of Object.entries(response.headers)) headers.set(name, asText(value))
+  const file = hasSucceeded ? fileIn(headers, address) : undefined
+  if (file) {
+    const saved = await saveReceived(response, file, folder)
+    return { success: true, status, result: saved, path: saved.path, bytes: saved.bytes }
+  }
+
+  const bytes = await wholeOf(response)
+  if (!bytes) return failure(tooBig(http.method), { status })
+  const text = answerText(bytes, headers)
+  if (!hasSucceeded) {
+    const reason = `接口返回 HTTP ${status}`
+    const error = isLostBehind(status) ? afterSending(http.method, reason) : reason
+    return failure(error, { status, body: cut(withoutKeys(text)) })
+  }
+  const raw = withoutKeys(exactJson(text) ?? undefined)
   const payload = raw ?? withoutKeys(text)
-  const picked = pickResult(payload, resultPath)
+  const picked = pickResult(payload, http.resultPath)
   return {
     success: true,
     status,
     result: picked === undefined ? payload : picked,
     ...(raw !== undefined && { raw }),
-    bytes: Buffer.byteLength(text),
+    bytes: bytes.length,
   }
 }
+
+/** Nothing for one that is too long: half of an answer is a wrong one. */
+async function wholeOf(response: IncomingMessage): Promise<Uint8Array | undefined> {
+  const pieces: Buffer[] = []
+  let length = 0
+  try {
+    for await (const piece of response) {
+      length += piece.length
+      if (length > MAX_REPLY_BYTES) return undefined
+      pieces.push(piece)
+    }
+  } catch {
+    throw new Error('回复没传完，连接就中断了')
+  }
+  return Buffer.concat(pieces)
+}
+
+const tooBig = (method: string): string =>
+  method === 'GET'
+    ? '接口返回的内容超过 4 MB，没有采用（只取一半会让结果出错）：请加上筛选或分页参数，分几次取'
+    : '接口已经执行，但返回的内容超过 4 MB，没有采用（只取一半会让结果出错）'
 
 function pickResult(payload: unknown, path: string): unknown {
   const keys = path.split('.').flatMap(key => key.trim() || [])

@@ -1,26 +1,42 @@
-/** How the values of a call become the address and the body of a request. */
-import type { HttpBinding, ToolParam, ToolValues } from '../../shared/tools'
+/**
+ * How the values of a call become a request. They fill the placeholders of a path and a template that somebody wrote, or
+ * follow the method: into the query, or into a body of JSON.
+ */
+import type { HttpBinding, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { declaredMembers } from '../../system/declared-values'
+import { schemaOfParams } from './param-schema'
+import { inUrl, plain } from './value-styles'
 
-interface HttpRequest {
+export interface HttpRequest {
   address: string
   headers: Record<string, string>
-  body: string
+  body: string | Uint8Array
 }
 
 const PLACEHOLDER = /\{([^{}]+)\}/g
 const IDENTIFIER = /^[A-Za-z_]\w*$/
 
-const plain = (value: unknown): string => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
-const inUrl = (value: unknown): string => encodeURIComponent(plain(value).toWellFormed())
-
 /** A text comes without quotes: the template has its own. */
 const inJson = (value: unknown): string =>
   typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : plain(value)
 
-/** Fails where a value would lead the request to another resource. */
-export function requestOf(http: HttpBinding, declared: readonly ToolParam[], params: ToolValues): HttpRequest {
+export const headerIn = (headers: Record<string, string>, wanted: string): [name: string, value: string] | undefined =>
+  Object.entries(headers).find(([name]) => name.toLowerCase() === wanted)
+
+/** Fills the segments of a path. Fails where a value would lead the request to another resource. */
+export function filledRoute(route: string, fill: (segment: string) => string): string {
+  const segments = route.split('/').map(written => {
+    const segment = fill(written)
+    if (segment !== written && /^\.\.?$/.test(segment)) throw new Error('路径参数不能是 . 或 ..，请求没有发出')
+    return segment
+  })
+  return segments.join('/')
+}
+
+export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, params: ToolValues): HttpRequest {
   const { baseUrl, method, headers, bodyTemplate } = http
-  const values = underOutsideNames(declared, params)
+  const declared = tool.params
+  const values = underOutsideNames(declared, declaredMembers(params, schemaOfParams(tool), 'service'))
   const used = new Set<string>()
   const keyOf = (name: string): string | undefined => {
     if (declared.some(({ orig }) => orig === name)) return name
@@ -42,12 +58,7 @@ export function requestOf(http: HttpBinding, declared: readonly ToolParam[], par
     return inUrl(value)
   }
   const [, route = '', query = ''] = /^([^?]*)(.*)$/s.exec(http.path) ?? []
-  const segments = route.split('/').map(written => {
-    const segment = fill(written, inSegment)
-    if (segment !== written && /^\.\.?$/.test(segment)) throw new Error('路径参数不能是 . 或 ..，请求没有发出')
-    return segment
-  })
-  const address = baseUrl + segments.join('/') + fill(query, inUrl)
+  const address = baseUrl + filledRoute(route, segment => fill(segment, inSegment)) + fill(query, inUrl)
 
   if (method === 'GET' || method === 'DELETE') {
     const pairs = [...values]
@@ -59,7 +70,7 @@ export function requestOf(http: HttpBinding, declared: readonly ToolParam[], par
       body: '',
     }
   }
-  const type = Object.entries(headers).find(([name]) => name.toLowerCase() === 'content-type')?.[1]
+  const type = headerIn(headers, 'content-type')?.[1]
   return {
     address,
     headers: type === undefined ? { ...headers, 'Content-Type': 'application/json' } : headers,

@@ -27,6 +27,7 @@ export interface OpenApiImport {
   params?: ToolParam[]
   headers?: Record<string, string>
   resultPath?: string
+  bodyType?: string
 }
 
 export function mcpDefinition(input: McpImport, registry: readonly ToolRecord[]): ToolDefinition {
@@ -59,7 +60,7 @@ function descSummary(description: unknown, toolName: string, pluginName?: string
 }
 
 export function openApiDefinition(input: OpenApiImport): ToolDefinition {
-  const { params, headers, resultPath } = input
+  const { params, headers, resultPath, bodyType } = input
   const baseUrl = trimmed(input.baseUrl)
   if (!isWebAddress(baseUrl)) throw new Error('请填写以 http:// 或 https:// 开头的接口基地址')
   const method = methodOf(input.method)
@@ -72,7 +73,7 @@ export function openApiDefinition(input: OpenApiImport): ToolDefinition {
     desc: (trimmed(input.desc || input.description) || `调用 ${method} ${path}`).slice(0, DESC_MAX),
     runtime: 'http',
     params,
-    http: { baseUrl, method, path, headers, resultPath },
+    http: { baseUrl, method, path, headers, resultPath, bodyType },
     kind: 'external',
     source: 'import-http',
     note: `从 OpenAPI 文档导入（${method} ${path}）`,

@@ -23,6 +23,7 @@ import type {
   ToolView,
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
+import { declaredMembers } from '../../system/declared-values'
 import { textInFile } from '../../system/lenient-files'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
@@ -34,6 +35,7 @@ import { callHttp } from './http-call'
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
 import { callMcp, type McpInvoke } from './mcp-call'
 import { parseOpenApi } from './open-api'
+import { schemaOfParams } from './param-schema'
 import { EXAMPLE_CODE } from './presets'
 import { functionNameOf, recordOf } from './records'
 import { callScript } from './script-call'
@@ -227,14 +229,18 @@ export class ToolsService {
     await this._writeCounts()
   }
 
-  private async _run(tool: ToolRecord, params: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
+  private async _run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
+    // What runs a skill's script takes its arguments as a text or as a list.
+    const params = tool.source === 'skill-script' ? given : declaredMembers(given, schemaOfParams(tool), 'script')
     if (tool.runtime === 'mcp') return callMcp(tool, params, this.mcpInvoke)
     if (tool.runtime !== 'node' && tool.runtime !== 'http') return failure(`未知的工具运行方式：${tool.runtime}`)
     const stop = new AbortController()
     if (this._hasQuit) stop.abort()
     const signal = context.signal ? AbortSignal.any([context.signal, stop.signal]) : stop.signal
     const call =
-      tool.runtime === 'http' ? callHttp(tool, params, signal) : this._runScript(tool, params, { ...context, signal })
+      tool.runtime === 'http'
+        ? callHttp(tool, params, { ...context, signal })
+        : this._runScript(tool, params, { ...context, signal })
     this._running.set(stop, call)
     return call.finally(() => this._running.delete(stop))
   }

@@ -1,11 +1,34 @@
 /** The operations of an OpenAPI 3 or Swagger 2 document. References into it are followed; nothing is fetched. */
 import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
+import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
-import { follow, type Schema } from '../connections/external/mcp/schema'
-import { freeParamName, normalizeType, readPasted, sanitizeParamName } from './outside-params'
+import { ANY_ITEM, follow, partSchema } from '../connections/external/mcp/schema'
+import { describedAs, detailsIn, freeParamName, normalizeType, optionsIn, readPasted } from './outside-params'
 
-type Candidate = Pick<ToolParam, 'type' | 'desc' | 'required'> & { orig: string }
+/** A parameter that has no name yet by which a model can call it. */
+type Outside = Omit<ToolParam, 'name'> & { orig: string }
+
+interface Body {
+  bodyType: string
+  params: Outside[]
+}
+
+/** More than this of what a parameter holds helps no model, and everybody pays for it in each request. */
+const MAX_SCHEMA_CHARS = 3000
+
+/** These are the client's own, or stand among the tool's headers. */
+const IGNORED_HEADERS = ['accept', 'content-type', 'authorization']
+
+const FORM = 'application/x-www-form-urlencoded'
+
+/** As Swagger 2 calls them. */
+const COLLECTION_STYLES: Record<string, Pick<ToolParam, 'style' | 'explode'>> = {
+  multi: { style: 'form', explode: true },
+  ssv: { style: 'spaceDelimited', explode: false },
+  tsv: { style: 'tabDelimited', explode: false },
+  pipes: { style: 'pipeDelimited', explode: false },
+}
 
 export function parseOpenApi(text: unknown): OpenApiListing {
   const document = fieldsOf(readPasted(text))
@@ -29,18 +52,21 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
   HTTP_METHODS.flatMap(method => {
     const operation = item[method.toLowerCase()]
     if (!isRecord(operation)) return []
-    const { summary, operationId, description, parameters, requestBody } = operation
-    const content = fieldsOf(resolved(document, requestBody).content)
-    const body = fieldsOf(content['application/json'] ?? Object.values(content)[0])
+    const { summary, operationId, description } = operation
+    // What an operation says of a parameter counts more than what its path does.
+    const given = [...listIn(operation.parameters), ...listIn(item.parameters)].map(entry => resolved(document, entry))
+    const parameters = given.filter(
+      ({ name, in: place }, index) => !given.slice(0, index).some(other => other.name === name && other.in === place),
+    )
+    const { bodyType, params } = bodyOf(document, operation, parameters)
     return {
       method,
       path,
       name: asText(summary || operationId || `${method} ${path}`).slice(0, 60),
       description: asText(description || summary).slice(0, 300),
-      params: paramsOf([
-        ...[...listIn(parameters), ...listIn(item.parameters)].flatMap(entry => parameterOf(document, entry)),
-        ...propertiesOf(document, body.schema),
-      ]),
+      params: named([...parameters.flatMap(parameter => parameterOf(document, parameter)), ...params]),
+      // Empty for an operation without a body.
+      bodyType,
     }
   })
 
@@ -57,46 +83,139 @@ function resolved(document: Schema, node: unknown): Schema {
   return known
 }
 
-function parameterOf(document: Schema, entry: unknown): Candidate[] {
-  const { name, in: place, schema, type, description, required } = resolved(document, entry)
-  if (place === 'body') return propertiesOf(document, schema)
-  if (!name) return []
-  return [candidate(asText(name), resolved(document, schema).type ?? type, description, required)]
+function parameterOf(document: Schema, parameter: Schema): Outside[] {
+  const { name, in: place = 'query', schema, content, style, explode, collectionFormat } = parameter
+  const orig = asText(name)
+  if (!orig || (place !== 'path' && place !== 'query' && place !== 'header' && place !== 'cookie')) return []
+  if (place === 'header' && IGNORED_HEADERS.includes(orig.toLowerCase())) return []
+  const inside = fieldsOf(Object.values(fieldsOf(content))[0]).schema
+  const declared = partSchema(document, schema ?? inside ?? parameter, 'string')
+  // In Swagger 2 lists are separated by commas unless something else is said.
+  const isOld = !schema && !content && declared.type === 'array'
+  const written = isOld ? (COLLECTION_STYLES[asText(collectionFormat)] ?? { explode: false }) : {}
+  return [
+    {
+      ...outside(orig, declared, parameter),
+      place,
+      ...written,
+      ...(style !== undefined && { style: asText(style) }),
+      ...(content !== undefined && { style: 'json' }),
+      ...(explode !== undefined && { explode: Boolean(explode) }),
+    },
+  ]
 }
 
-/** A schema, and those that it is put together from. */
-function partsOf(document: Schema, schema: unknown, seen = new Set<unknown>()): Schema[] {
-  if (seen.has(schema)) return []
-  seen.add(schema)
-  const own = resolved(document, schema)
-  return [own, ...listIn(own.allOf).flatMap(part => partsOf(document, part, seen))]
-}
-
-function propertiesOf(document: Schema, schema: unknown): Candidate[] {
-  const parts = partsOf(document, schema)
-  const required = parts.flatMap(part => listIn(part.required))
-  return parts
-    .flatMap(part => Object.entries(fieldsOf(part.properties)))
-    .map(([key, value]) => {
-      const { type, properties, description } = Object.assign({}, ...partsOf(document, value).reverse())
-      return candidate(key, type ?? (properties && 'object'), description, required.includes(key))
+function bodyOf(document: Schema, operation: Schema, parameters: readonly Schema[]): Body {
+  const { requestBody, consumes = document.consumes } = operation
+  const whole = parameters.find(({ in: place }) => place === 'body')
+  const fields = parameters.filter(({ in: place }) => place === 'formData')
+  if (fields.length > 0) {
+    const isUpload = fields.some(({ type }) => type === 'file') || listIn(consumes).includes('multipart/form-data')
+    const params = fields.map((field): Outside => {
+      const schema =
+        field.type === 'file' ? { type: 'string', format: 'binary' } : partSchema(document, field, 'string')
+      return { ...outside(asText(field.name), schema, field), place: 'field' }
     })
+    return { bodyType: isUpload ? 'multipart/form-data' : FORM, params }
+  }
+  if (whole) {
+    const type = listIn(consumes).map(asText)
+    return contentOf(document, chosenType(type) ?? 'application/json', whole, {}, whole)
+  }
+  const body = resolved(document, requestBody)
+  const content = fieldsOf(body.content)
+  const bodyType = chosenType(Object.keys(content))
+  if (!bodyType) return { bodyType: '', params: [] }
+  const { schema, encoding } = fieldsOf(content[bodyType])
+  return contentOf(document, bodyType, { schema }, fieldsOf(encoding), body)
 }
 
-const candidate = (orig: string, type: unknown, description: unknown, required: unknown): Candidate => ({
-  orig,
-  type: normalizeType(type),
-  desc: asText(description).slice(0, 120),
-  required: Boolean(required),
-})
+/** JSON is what keeps most of a value. */
+const chosenType = (types: readonly string[]): string | undefined =>
+  [/^application\/json\b/, /json/, /x-www-form-urlencoded/, /multipart/, /^text\/plain/, /./]
+    .map(wanted => types.find(type => wanted.test(type)))
+    .find(Boolean)
 
-function paramsOf(candidates: readonly Candidate[]): ToolParam[] {
+/** The fields of a record are parameters of their own. Anything else is one parameter: a list, a text, a file. */
+function contentOf(document: Schema, type: string, { schema }: Schema, encoding: Schema, about: Schema): Body {
+  // "application/*+json" stands for a family.
+  const bodyType = type.includes('*') ? 'application/json' : type
+  const declared = partSchema(document, schema, 'string')
+  const properties = Object.entries(fieldsOf(declared.properties)).filter(([, field]) => !fieldsOf(field).readOnly)
+  const hasFields = declared.type === 'object' && properties.length > 0 && /json|form/.test(bodyType)
+  if (!hasFields) {
+    const desc = about.description || declared.description || '请求体'
+    const isFile = !/json|form|xml|text/.test(bodyType)
+    const whole = isFile ? { type: 'string', format: 'binary' } : declared
+    return { bodyType, params: [{ ...outside('body', whole, { ...about, description: desc }), place: 'body' }] }
+  }
+  const params = properties.map(([name, property]): Outside => {
+    const { style, explode } = fieldsOf(encoding[name])
+    const required = listIn(declared.required).includes(name)
+    return {
+      ...outside(name, fieldsOf(property), { required }),
+      place: 'field',
+      ...(style !== undefined && { style: asText(style), explode: explode !== false }),
+    }
+  })
+  return { bodyType, params }
+}
+
+function outside(orig: string, schema: Schema, { description, required }: Schema): Outside {
+  const isFile = schema.format === 'binary'
+  const said = [description || schema.description, isFile && '（填本机文件的完整路径）'].filter(Boolean).join('')
+  return {
+    orig,
+    type: normalizeType(schema.type ?? alternativeType(schema)),
+    desc: describedAs(orig, said),
+    required: Boolean(required),
+    default: schema.default ?? '',
+    options: optionsIn(schema),
+    ...(isFile ? { schema: { type: 'string', format: 'binary' } } : detailsIn(shortened(schema))),
+  }
+}
+
+function alternativeType({ anyOf, oneOf }: Schema): unknown {
+  const types = [anyOf, oneOf].flatMap(listIn).map(each => fieldsOf(each).type)
+  return types.includes('object') ? 'object' : types[0]
+}
+
+/** Without its innermost parts, as long as it is too long. */
+function shortened(schema: Schema): Schema {
+  for (const depth of [12, 6, 4, 3, 2]) {
+    const shorter = upTo(schema, depth) as Schema
+    if (JSON.stringify(shorter).length <= MAX_SCHEMA_CHARS) return shorter
+  }
+  return {}
+}
+
+function upTo(node: unknown, depth: number): unknown {
+  if (Array.isArray(node)) return node.map(each => upTo(each, depth))
+  if (!isRecord(node)) return node
+  const { properties, items, additionalProperties, description, ...rest } = node
+  if (depth === 0)
+    return {
+      ...rest,
+      ...(properties !== undefined && { properties: {} }),
+      ...(items !== undefined && { items: ANY_ITEM }),
+    }
+  const members =
+    isRecord(properties) && Object.entries(properties).map(([name, value]) => [name, upTo(value, depth - 1)])
+  return {
+    ...rest,
+    ...(typeof description === 'string' && { description: description.slice(0, 200) }),
+    ...(members && { properties: Object.fromEntries(members) }),
+    ...(items !== undefined && { items: upTo(items, depth - 1) }),
+    ...(isRecord(additionalProperties) && { additionalProperties: upTo(additionalProperties, depth - 1) }),
+  }
+}
+
+function named(found: readonly Outside[]): ToolParam[] {
   const params: ToolParam[] = []
-  for (const each of candidates) {
-    const name = sanitizeParamName(each.orig, params.length)
-    // Of every Chinese name only "_" is left, and they are not all the same parameter.
-    const isTaken = params.some(other => other.orig === each.orig || (other.name === name && name !== '_'))
-    if (!isTaken) params.push({ name: freeParamName(each.orig, params), ...each, default: '', options: [] })
+  for (const each of found) {
+    const isSecond = params.some(({ orig }) => orig === each.orig)
+    const desc = isSecond ? `请求体里的 ${each.orig}${each.desc && `：${each.desc}`}` : each.desc
+    params.push({ name: freeParamName(each.orig, params), ...each, desc })
   }
   return params
 }

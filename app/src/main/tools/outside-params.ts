@@ -1,13 +1,17 @@
 /** Parameters as others declare them, turned into a tool's own. */
-import { fieldsOf, listIn } from '../../shared/json'
+import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
+import type { Schema } from '../../system/declared-values'
+import { parseExactly } from '../../system/exact-json'
 import { asText } from '../../system/util'
+import { withoutNull } from '../connections/external/mcp/schema'
 
 const NAME_MAX = 40
+const DESC_MAX = 120
 
-/** Of several types the first counts. */
+/** Of several types the first counts that is one. */
 export function normalizeType(type: unknown): ParamType {
-  const word = asText(Array.isArray(type) ? type[0] : type).toLowerCase()
+  const word = asText(Array.isArray(type) ? type.find(each => each !== 'null') : type).toLowerCase()
   if (['integer', 'number', 'float', 'double'].includes(word)) return 'number'
   if (['boolean', 'bool'].includes(word)) return 'boolean'
   if (['object', 'map'].includes(word)) return 'object'
@@ -15,7 +19,9 @@ export function normalizeType(type: unknown): ParamType {
 }
 
 export function sanitizeParamName(raw: string, position: number): string {
-  const name = raw.replace(/[\W_]+/g, '_').slice(0, NAME_MAX) || `p${position + 1}`
+  const name = raw.replace(/[\W_]+/g, '_').slice(0, NAME_MAX)
+  // Of a Chinese name nothing else is left.
+  if (name === '' || name === '_') return `p${position + 1}`
   return (/^\d/.test(name) ? `p_${name}` : name).slice(0, NAME_MAX)
 }
 
@@ -31,28 +37,42 @@ export function freeParamName(raw: string, params: readonly ToolParam[]): string
   return name
 }
 
+/** A name that had to be changed beyond recognition goes on in the description. */
+export function describedAs(orig: string, description: unknown): string {
+  const said = asText(description)
+  const isReadable = /^[\w.[\]$@ -]+$/.test(orig) || said.includes(orig)
+  return (isReadable ? said : [orig, said].filter(Boolean).join('：')).slice(0, DESC_MAX)
+}
+
 export function schemaToParams(schema: unknown): ToolParam[] {
   const { properties, required } = fieldsOf(schema)
   const params: ToolParam[] = []
   for (const [key, value] of Object.entries(fieldsOf(properties)).slice(0, PARAMS_MAX)) {
-    const property = fieldsOf(value)
+    const property = withoutNull(fieldsOf(value))
     params.push({
       name: freeParamName(key, params),
       orig: key,
-      type: normalizeType(property.type),
-      desc: asText(property.description || property.title).slice(0, 120),
+      type: normalizeType(property.type ?? (property.properties && 'object')),
+      desc: describedAs(key, property.description || property.title),
       required: listIn(required).map(String).includes(key),
       default: property.default ?? '',
-      options: listIn(property.enum).slice(0, 50).map(String),
+      options: optionsIn(property),
+      ...detailsIn(property),
     })
   }
   return params
 }
 
+export const optionsIn = (schema: Schema): string[] => listIn(schema.enum).slice(0, 50).map(String)
+
+/** Of a list its items, and of a record its members. */
+export const detailsIn = (schema: Schema): Pick<ToolParam, 'schema'> =>
+  [schema.items, schema.properties].some(isRecord) || schema.anyOf || schema.oneOf ? { schema } : {}
+
 /** What was pasted, or is an object already. */
 export function readPasted(given: unknown): unknown {
   try {
-    return typeof given === 'string' ? JSON.parse(given) : given
+    return typeof given === 'string' ? parseExactly(given) : given
   } catch (error) {
     throw new Error(`粘贴的内容不是合法 JSON：${(error as Error).message}`)
   }

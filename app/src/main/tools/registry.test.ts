@@ -128,7 +128,7 @@ test('a declaration waits for its code, and is described as it was declared', as
   const tool = tools.importFromJson(JSON.stringify({ type: 'function', function: declared }))
   expect(tool.params.map(({ name }) => name)).toEqual(['user_id', 'user_id_2', long, `${long.slice(2)}_2`])
   expect(tools.buildSchema(tool).function.parameters).toMatchObject({
-    properties: { user_id: { type: 'number', description: '用户', enum: ['1', '2'] } },
+    properties: { user_id: { type: 'number', description: '用户', enum: [1, 2] } },
     required: ['user_id'],
   })
   const save = (code: string) => tools.install({ name: 'price', desc: '查价', code }, { id: tool.id })

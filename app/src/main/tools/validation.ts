@@ -8,6 +8,7 @@ import {
   type HttpBinding,
   type HttpMethod,
   type McpBinding,
+  PARAM_PLACES,
   PARAM_TYPES,
   PARAMS_MAX,
   RUNTIMES,
@@ -81,14 +82,19 @@ function validParams(given: Partial<ToolParam>[]): ToolParam[] {
 export function paramOf(given: Partial<ToolParam>): ToolParam {
   const name = trimmed(given.name)
   const orig = asText(given.orig).slice(0, 80)
+  const place = PARAM_PLACES.find(known => known === given.place)
+  const { schema, style, explode } = given
   return {
     name,
-    ...(orig && orig !== name && { orig }),
+    // With a place of its own it stays the same parameter, whatever the user calls it.
+    ...(orig && (orig !== name || place) && { orig }),
     type: PARAM_TYPES.find(known => known === given.type) ?? 'string',
     desc: asText(given.desc).slice(0, 300),
     required: Boolean(given.required),
     default: given.default ?? '',
     options: Array.isArray(given.options) ? given.options.map(String).filter(Boolean) : [],
+    ...(isRecord(schema) && { schema }),
+    ...(place && { place, ...(style && { style: asText(style) }), ...(explode !== undefined && { explode }) }),
   }
 }
 
@@ -127,6 +133,7 @@ export function httpOf(given: Partial<HttpBinding>): HttpBinding {
     path: path.startsWith('/') ? path : `/${path}`,
     headers: isRecord(given.headers) ? given.headers : {},
     bodyTemplate: asText(given.bodyTemplate).slice(0, 8000),
+    ...(given.bodyType !== undefined && { bodyType: asText(given.bodyType) }),
     resultPath: asText(given.resultPath).slice(0, 200),
   }
 }

@@ -2,8 +2,8 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
-import { isRecord, parseJson, textOrJson } from '../../../shared/json'
-import { type ParamType, reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
+import { textOrJson } from '../../../shared/json'
+import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { fillTpl, ownField, pickPath } from '../templates'
@@ -14,9 +14,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const tool = run.tools.get(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
   const declared = (param: string) => tool.params.find(({ name }) => name === param)
-  const params = Object.fromEntries(
-    node.inputs.map(input => [input.param, asType(boundValue(run, input) ?? '', declared(input.param)?.type)]),
-  )
+  const params = Object.fromEntries(node.inputs.map(input => [input.param, boundValue(run, input) ?? '']))
   for (const param of tool.params)
     if (params[param.name] === '' && isLeftOutWhenEmpty(param, tool)) delete params[param.name]
   const missing = node.inputs
@@ -27,7 +25,8 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
     return { ...fail(run, node, error, { params }), isRefusal: true }
   }
 
-  const context = { ...run.ctx, source: run.ctx.source || 'flow', flowId: run.flow.id, nodeId: node.id }
+  const source = run.ctx.source || 'flow'
+  const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
   const { success, result = null, error } = await run.tools.invoke(tool.id, params, context)
   const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
   run.results.set(node.id, result)
@@ -64,33 +63,8 @@ function boundValue(run: RunState, { from, param, value, inputName, nodeId = '',
  * The canvas binds every parameter, also those that nobody fills. The empty text is no number and none of a choice, and
  * a plug-in refuses the whole call for it.
  */
-const isLeftOutWhenEmpty = ({ required, type, options }: ToolParam, { runtime }: ToolRecord): boolean =>
-  !required && (runtime === 'mcp' || type !== 'string' || Boolean(options?.length))
-
-const IS_OF_TYPE: Record<Exclude<ParamType, 'string'>, (value: unknown) => boolean> = {
-  number: value => typeof value === 'number',
-  boolean: value => typeof value === 'boolean',
-  object: isRecord,
-  array: Array.isArray,
-}
-
-/** The canvas has only text fields, and to a script the text "false" is a yes. */
-function asType(value: unknown, type: ParamType = 'string'): unknown {
-  if (typeof value !== 'string' || type === 'string') return value
-  const parsed = parseJson(value)
-  return IS_OF_TYPE[type](parsed) && keepsDigits(value) ? parsed : value
-}
-
-const digitsOf = (number: string) => number.replace(/e.*|\D/gi, '').replace(/^0+|0+$/g, '')
-
-function keepsDigits(json: string): boolean {
-  let keeps = true
-  JSON.parse(json, (_key, value, context?: { source: string }) => {
-    if (typeof value === 'number' && digitsOf(context!.source) !== digitsOf(String(value))) keeps = false
-    return value
-  })
-  return keeps
-}
+const isLeftOutWhenEmpty = ({ required, type, options, place }: ToolParam, { runtime }: ToolRecord): boolean =>
+  !required && (runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length))
 
 const climbsIn = (path: string) => path.split(/[\\/]/).filter(piece => piece.trim() === '..').length
 

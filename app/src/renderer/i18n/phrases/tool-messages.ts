@@ -75,6 +75,20 @@ export const toolMessages: Phrases = [
   ['接口地址无法解析：', "The address can't be read: "],
   ['接口调用超时（', 'The interface did not answer in time ('],
   ['接口调用失败：', 'The call failed: '],
+  ['」要填数字，收到的是「', '" takes a number, and got "'],
+  ['」要填一个能读取的文件，请求没有发出：', '" takes a file that can be read; no request was sent: '],
+  [
+    '。请求已经发出，对方可能已经执行了这次操作：请先查询核实结果，确认没有执行再重试，不要直接重复提交',
+    '. The request was sent, and may have been carried out: check first, and send it again only if it wasn’t',
+  ],
+  [
+    '接口返回的内容超过 4 MB，没有采用（只取一半会让结果出错）：请加上筛选或分页参数，分几次取',
+    'The answer is larger than 4 MB and wasn’t taken, since half of it would be wrong: filter, or ask for it in pages',
+  ],
+  [
+    '接口已经执行，但返回的内容超过 4 MB，没有采用（只取一半会让结果出错）',
+    'The call was carried out, but its answer is larger than 4 MB and wasn’t taken, since half of it would be wrong',
+  ],
   ['回复没传完，连接就中断了', 'the connection broke before the reply was complete'],
   [
     'MCP 工具调用通道未就绪（请在【其他接口】确认该 MCP 插件测试连接通过后重试）',

@@ -202,7 +202,7 @@ test.each([
     holding({
       a: { enum: ['x'], type: 'string' },
       b: { const: 1, type: 'number' },
-      c: { enum: [true, null], type: ['boolean', 'null'] },
+      c: { enum: [true], type: 'boolean' },
     }),
   ],
   [

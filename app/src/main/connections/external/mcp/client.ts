@@ -2,11 +2,12 @@
 
 import { fieldsOf, isRecord } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
+import type { Schema } from '../../../../system/declared-values'
 import { asText } from '../../../../system/util'
 import { keyMask, maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
 import { type Channel, CLOSED, type McpSettings, type Message } from './channel'
 import { HttpChannel } from './http'
-import { type Schema, sanitizeSchema } from './schema'
+import { sanitizeSchema } from './schema'
 import { StdioChannel } from './stdio'
 
 const PROTOCOL_VERSION = '2024-11-05'

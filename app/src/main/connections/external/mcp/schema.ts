@@ -1,9 +1,8 @@
 /** Makes what a server says about its tools acceptable to the providers of chat models. */
-import { fieldsOf, isRecord } from '../../../../shared/json'
+import { fieldsOf, isRecord, listIn } from '../../../../shared/json'
+import type { Schema } from '../../../../system/declared-values'
 
-export type Schema = Record<string, unknown>
-
-const DROPPED = ['$schema', '$id', '$comment', 'examples', 'title', 'definitions', '$defs']
+const DROPPED = ['$schema', '$id', '$comment', 'examples', 'title', 'definitions', '$defs', 'nullable']
 const ALTERNATIVES = ['anyOf', 'oneOf', 'allOf']
 const WALKED = ['items', 'additionalProperties', ...ALTERNATIVES]
 const MAX_DEPTH = 12
@@ -21,40 +20,99 @@ export const sanitize = (text = ''): string =>
     .replace(/^_+|_+$/g, '')
     .slice(0, 24) || 'plugin'
 
-export function sanitizeSchema(schema: unknown): Schema {
-  const root = fieldsOf(schema)
-  return clean(writeOutReferences(root), 0) as Schema
+/** Some providers refuse every request that offers a list without this. */
+export const ANY_ITEM: Schema = {
+  anyOf: ['string', 'number', 'boolean', 'object'].map(type => ({
+    type,
+    ...(type === 'object' && { properties: {} }),
+  })),
+}
+
+export const sanitizeSchema = (schema: unknown): Schema => withoutAlternatives(partSchema(schema, schema, 'object'))
+
+/** The same for a part of a document, whose references lead into that document. `untyped` is what no type stands for. */
+export const partSchema = (document: unknown, part: unknown, untyped: 'object' | 'string'): Schema =>
+  clean(writeOutReferences(fieldsOf(document), fieldsOf(part)), untyped) as Schema
+
+/** The arguments of a function are one record everywhere: what alternatives hold stands side by side. */
+function withoutAlternatives(schema: Schema): Schema {
+  const { anyOf, oneOf, allOf, enum: _values, not: _not, ...own } = schema
+  const parts = [anyOf, oneOf, allOf].flatMap(listIn).map(fieldsOf)
+  if (parts.length === 0) return { ...own, type: 'object', properties: fieldsOf(own.properties) }
+  const properties = Object.assign({}, ...[...parts, own].map(part => fieldsOf(part.properties)))
+  const required = [own, ...listIn(allOf).map(fieldsOf)].flatMap(part => listIn(part.required))
+  return { ...own, type: 'object', properties, ...(required.length > 0 && { required }) }
+}
+
+/** What may also be null is declared as the value itself: models leave out what they don't know. */
+export function withoutNull(schema: Schema): Schema {
+  const plain = { ...schema }
+  if (Array.isArray(plain.type) && plain.type.includes('null')) {
+    const types = plain.type.filter(type => type !== 'null')
+    plain.type = types.length > 1 ? types : (types[0] ?? 'null')
+  }
+  if (Array.isArray(plain.enum)) plain.enum = plain.enum.filter(value => value !== null)
+  // .NET declares a number so that may come as a text.
+  const number =
+    Array.isArray(plain.type) && plain.pattern ? plain.type.find(type => /^(integer|number)$/.test(type)) : ''
+  if (number) {
+    plain.type = number
+    delete plain.pattern
+  }
+  for (const key of ALTERNATIVES) {
+    const alternatives = plain[key]
+    if (!Array.isArray(alternatives)) continue
+    const values = alternatives.filter(each => fieldsOf(each).type !== 'null')
+    const [only] = values
+    if (values.length === 1 && isRecord(only)) {
+      const { [key]: _, ...beside } = plain
+      return withoutNull({ ...only, ...beside })
+    }
+    if (values.length > 0) plain[key] = values
+  }
+  return plain
 }
 
 const mapValues = (record: Schema, change: (value: unknown, key: string) => unknown): Schema =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value, key)]))
 
-function clean(node: unknown, depth: number): unknown {
+function clean(node: unknown, untyped: string, depth = 0): unknown {
   if (depth > MAX_DEPTH) return node
-  const deeper = (child: unknown) => clean(child, depth + 1)
+  const deeper = (child: unknown) => clean(child, untyped, depth + 1)
   if (Array.isArray(node)) return node.map(deeper)
   if (!isRecord(node)) return node
 
-  const schema = mapValues(node, (value, key) => {
+  const schema = mapValues(withoutNull(node), (value, key) => {
     if (key === 'properties' && isRecord(value)) return mapValues(value, deeper)
     return WALKED.includes(key) ? deeper(value) : value
   })
   for (const key of DROPPED) delete schema[key]
-  if (!schema.type && !ALTERNATIVES.some(key => schema[key])) schema.type = typeOfValues(schema)
+  if (ALTERNATIVES.some(key => schema[key])) return besideAlternatives(schema)
+  schema.type ??= schema.properties ? 'object' : (typeOfValues(schema) ?? untyped)
   if (schema.type === 'object') schema.properties ??= {}
   else delete schema.properties
+  if (schema.type === 'array')
+    schema.items = Array.isArray(schema.items) ? { anyOf: schema.items } : (schema.items ?? ANY_ITEM)
   return schema
 }
 
-function typeOfValues(schema: Schema): string | string[] {
+/** Some providers take no type beside alternatives, and a record that has its own fields needs none. */
+function besideAlternatives({ type, ...schema }: Schema): Schema {
+  if (type === 'object' || schema.properties || schema.allOf) return withoutAlternatives(schema)
+  if (!type) return schema
+  const typed = (part: unknown) => ({ type, ...fieldsOf(part) })
+  return mapValues(schema, (value, key) => (ALTERNATIVES.includes(key) ? listIn(value).map(typed) : value))
+}
+
+function typeOfValues(schema: Schema): string | string[] | undefined {
   const values = Array.isArray(schema.enum) ? schema.enum : 'const' in schema ? [schema.const] : []
   const typeOf = (value: unknown) => (value === null ? 'null' : Array.isArray(value) ? 'array' : typeof value)
   const types = [...new Set(values.map(typeOf))]
-  return types.length > 1 ? types : (types[0] ?? 'object')
+  return types.length > 1 ? types : types[0]
 }
 
 /** A reference that leads back into itself, or nowhere, becomes a plain object. */
-function writeOutReferences(root: Schema): unknown {
+function writeOutReferences(root: Schema, part: Schema): unknown {
   let left = MAX_REFERENCES
   const writeOut = (node: unknown, around: readonly unknown[]): unknown => {
     const inner = (child: unknown) => writeOut(child, [...around, node])
@@ -70,7 +128,7 @@ function writeOutReferences(root: Schema): unknown {
     const canFollow = isRecord(target) && target !== node && !around.includes(target) && left-- > 0
     return { ...(canFollow ? (inner(target) as Schema) : { type: 'object' }), ...beside }
   }
-  return writeOut(root, [])
+  return writeOut(part, [])
 }
 
 /** What a reference into the same document points to. */

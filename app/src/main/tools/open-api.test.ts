@@ -1,0 +1,179 @@
+import { writeFileSync } from 'node:fs'
+import type { RequestListener } from 'node:http'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { serve } from '../../../test/support/external'
+import { toolRegistry } from '../../../test/support/tools'
+import type { ToolValues } from '../../shared/tools'
+
+/** Tells what has arrived, as far as it is there: method, address, a header, the cookies, and the body with its type. */
+const echo: RequestListener = async (request, response) => {
+  const { method, url, headers } = request
+  const marks = [headers['x-mark'] && `mark=${headers['x-mark']}`, headers.cookie && `cookie=${headers.cookie}`]
+  const body = await text(request)
+  const type = headers['content-type']?.replace(/; boundary=.*/, '')
+  response.end([method, url, ...marks, body && `${type} ${body}`].filter(Boolean).join(' '))
+}
+
+/** One operation, imported from its document and called. */
+async function callOperation(method: string, path: string, operation: object, values: ToolValues, head = {}) {
+  const { tools, folder } = toolRegistry()
+  const document = { ...head, paths: { [path]: { [method]: operation } } }
+  const [found] = tools.parseOpenApi(JSON.stringify(document)).ops
+  const tool = tools.importFromOpenApi({ ...found, baseUrl: await serve(echo) })
+  writeFileSync(join(folder, '证.txt'), '文件')
+  const { result, error } = await tools.invoke(tool, values, { workDir: folder })
+  return { said: result ?? error, tool, schema: tools.buildSchema(tool).function.parameters }
+}
+
+const list = { type: 'array', items: { type: 'integer' } }
+const record = { type: 'object', properties: { a: { type: 'integer' }, b: { type: 'string' } } }
+const AB = { a: 1, b: '二' }
+const at = (place: string, schema: object, more = {}) => ({ name: 'p', in: place, schema, ...more })
+
+test.each<[string, object, unknown, string]>([
+  ['/x/{p}', at('path', { type: 'string' }), 'a/b 二', '/x/a%2Fb%20%E4%BA%8C'],
+  ['/x/{p}', at('path', list), [1, 2], '/x/1,2'],
+  ['/x/{p}', at('path', record, { explode: true }), AB, '/x/a=1,b=%E4%BA%8C'],
+  ['/x{p}', at('path', list, { style: 'label', explode: true }), [1, 2], '/x.1.2'],
+  ['/x{p}', at('path', list, { style: 'matrix' }), [1, 2], '/x;p=1,2'],
+  ['/x/{p}', at('path', list), '', '路径参数 p 不能为空，请求没有发出'],
+  ['/x', at('query', list), '[1,2]', '/x?p=1&p=2'],
+  ['/x?v=1', at('query', list, { explode: false }), [1, 2], '/x?v=1&p=1,2'],
+  ['/x', at('query', list, { style: 'pipeDelimited', explode: false }), [1, 2], '/x?p=1|2'],
+  ['/x', at('query', record), AB, '/x?a=1&b=%E4%BA%8C'],
+  ['/x', at('query', record, { style: 'deepObject', explode: true }), AB, '/x?p[a]=1&p[b]=%E4%BA%8C'],
+  ['/x', { name: 'p', in: 'query', content: { 'application/json': { schema: list } } }, [1], '/x?p=%5B1%5D'],
+  ['/x', { name: 'p', in: 'query', type: 'array', items: {}, collectionFormat: 'multi' }, ['甲'], '/x?p=%E7%94%B2'],
+  ['/x', { name: 'p', in: 'query', type: 'array', items: {} }, ['a', 'b'], '/x?p=a,b'],
+  ['/x', at('query', { type: ['null', 'boolean'] }), 'False', '/x?p=false'],
+  ['/x', at('query', { type: 'integer' }), '1745678901234567891', '/x?p=1745678901234567891'],
+  ['/x', at('query', { type: 'number' }), '￥1,250.10', '/x?p=1250.1'],
+  ['/x', at('query', { type: 'number' }), '一千', '参数「p」要填数字，收到的是「一千」'],
+  ['/x', at('header', list, { name: 'X-Mark' }), [1, 2], '/x mark=1,2'],
+  ['/x', at('cookie', { type: 'string' }), '二', '/x cookie=p=%E4%BA%8C'],
+])('%s with %j', async (path, parameter, value, expected) => {
+  const name = 'name' in parameter && parameter.name === 'X-Mark' ? 'X_Mark' : 'p'
+  const { said } = await callOperation('get', path, { parameters: [parameter] }, { [name]: value })
+  expect(said).toBe(expected.startsWith('/') ? `GET ${expected}` : expected)
+})
+
+const body = (type: string, schema: object) => ({ requestBody: { required: true, content: { [type]: { schema } } } })
+const bill = {
+  properties: { id: { type: 'integer' }, card: { type: 'string' }, lines: { type: 'array', items: record } },
+}
+const LONG = '1745678901234567891'
+
+test.each<[string, object, ToolValues, string]>([
+  [
+    'fields of a record',
+    body('application/json', bill),
+    { id: LONG, card: Number(7), lines: [{ a: '12', b: 3 }] },
+    `application/json {"id":${LONG},"card":"7","lines":[{"a":12,"b":"3"}]}`,
+  ],
+  ['no field of a record', body('application/json', bill), {}, 'application/json {}'],
+  ['a list', body('application/json', list), { body: ['1', LONG] }, `application/json [1,${LONG}]`],
+  ['a text as JSON', body('application/json', { type: 'string' }), { body: '好"' }, 'application/json "好\\""'],
+  ['a text', body('text/plain', { type: 'string' }), { body: '好"' }, 'text/plain 好"'],
+  [
+    'a form',
+    body('application/x-www-form-urlencoded', { properties: { 姓名: {}, n: list } }),
+    { p1: '张 三', n: [1, 2] },
+    'application/x-www-form-urlencoded %E5%A7%93%E5%90%8D=%E5%BC%A0%20%E4%B8%89&n=1&n=2',
+  ],
+  ['nothing', {}, {}, ''],
+  [
+    'a form of Swagger 2',
+    { parameters: [{ name: 'a', in: 'formData', type: 'integer' }] },
+    { a: 1 },
+    'application/x-www-form-urlencoded a=1',
+  ],
+  ['a file', body('application/octet-stream', {}), { body: '证.txt' }, 'application/octet-stream 文件'],
+  ['a file that isn’t there', body('image/png', {}), { body: 'x' }, '参数「body」要填一个能读取的文件'],
+])('a body that holds %s', async (_what, operation, values, expected) => {
+  const { said } = await callOperation('post', '/x', operation, values)
+  expect(said).toContain(expected.includes('「') ? expected : `POST /x ${expected}`.trim())
+})
+
+test('a file travels in a form under its name', async () => {
+  const form = { properties: { 附件: { type: 'string', format: 'binary' }, note: { type: 'string' } } }
+  const { said } = await callOperation('post', '/x', body('multipart/form-data', form), { p1: '证.txt', note: '好' })
+  expect(said).toMatch(/name="附件"; filename="证.txt"[^\0]*?\r\n\r\n文件\r\n-.*name="note"\r\n\r\n好\r\n-/s)
+})
+
+test('a record that is replaced gets its number from the path too, and each place its own value', async () => {
+  const operation = {
+    parameters: [{ ...at('path', { type: 'integer' }), required: true }],
+    ...body('application/json', { properties: { p: { type: 'integer' }, name: { type: 'string' } } }),
+  }
+  const replaced = (values: ToolValues) => callOperation('put', '/x/{p}', operation, values)
+  expect((await replaced({ p: 7, name: '甲' })).said).toBe('PUT /x/7 application/json {"p":7,"name":"甲"}')
+  expect((await replaced({ p: 7, p_2: 8 })).said).toBe('PUT /x/7 application/json {"p":8}')
+})
+
+test('what a document says of its parameters is offered to models as they take it', async () => {
+  const nullable = (schema: object) => ({ oneOf: [{ type: 'null' }, schema] })
+  const Status = { enum: ['草稿', '已付', null] }
+  const properties = {
+    订单号: { type: 'string' },
+    count: { type: ['null', 'integer', 'string'], pattern: '^-?\\d+$' },
+    status: nullable({ $ref: '#/x/Status' }),
+    filter: nullable(record),
+    tags: { type: 'array' },
+    id: { type: 'integer', readOnly: true },
+  }
+  const { schema } = await callOperation('post', '/x', body('application/json', { properties }), {}, { x: { Status } })
+  expect(schema.properties).toEqual({
+    p1: { type: 'string', description: '订单号' },
+    count: { type: 'number', description: 'count' },
+    status: { type: 'string', enum: ['草稿', '已付'], description: 'status' },
+    filter: { ...record, description: 'filter' },
+    tags: { type: 'array', items: { anyOf: expect.any(Array) }, description: 'tags' },
+  })
+})
+
+const ref = (to: string) => ({ $ref: `#/${to}` })
+const SHARED = {
+  Id: { name: 'pet-id', in: 'path', required: true, schema: ref('x/Number') },
+  Number: { type: 'integer' },
+  Named: { required: ['姓名'], properties: { 姓名: {}, 年龄: ref('x/Number') } },
+  Pet: { allOf: [ref('x/Named'), ref('x/Pet'), { properties: { mother: ref('x/Pet') } }] },
+  Body: { content: { 'application/json': { schema: ref('x/Pet') } } },
+  Circle: ref('x/Circle'),
+}
+
+test.each([
+  ['OpenAPI 3', (url: URL) => ({ servers: [{ url: `${url}v1` }] }), { requestBody: ref('x/Body') }],
+  [
+    'Swagger 2',
+    (url: URL) => ({ host: url.host, basePath: '/v1' }),
+    { parameters: [{ name: 'body', in: 'body', schema: ref('x/Pet') }] },
+  ],
+])('the operations of %s reach their server', async (_kind, head, withBody) => {
+  const { tools } = toolRegistry()
+  const parameters = [ref('x/Id'), ref('x/Circle'), { $ref: 'http://127.0.0.1:9/other' }]
+  const item = { parameters, get: {}, post: withBody, put: withBody, delete: {}, patch: withBody }
+  const document = { ...head(new URL(await serve(echo))), x: SHARED, paths: { '/pets/{pet-id}': item } }
+  const { baseUrl, ops } = tools.parseOpenApi(JSON.stringify(document))
+  const imported = ops.map(operation => tools.importFromOpenApi({ ...operation, baseUrl }))
+  expect(imported[2]!.params.map(({ name, type, required }) => `${name} ${type} ${required}`).sort()).toEqual([
+    'mother object false',
+    'p2 string true',
+    'p3 number false',
+    'pet_id number true',
+  ])
+  const values = (index: number) => (index % 3 === 0 ? { pet_id: 7 } : { pet_id: 7, p2: '旺财', p3: '3' })
+  const outcomes = await Promise.all(imported.map((tool, index) => tools.invoke(tool, values(index))))
+  expect(
+    outcomes
+      .map(({ result }) => String(result).split(' '))
+      .map(([method, url, _type, body]) => [method, url, JSON.parse(body ?? 'null')]),
+  ).toEqual(
+    ['GET', 'POST', 'PUT', 'DELETE', 'PATCH'].map((method, index) => [
+      method,
+      '/v1/pets/7',
+      index % 3 === 0 ? null : { 姓名: '旺财', 年龄: 3 },
+    ]),
+  )
+})

@@ -1,0 +1,36 @@
+/** What a tool declares of its parameters: to the models that call it, and for the values that it is handed. */
+import { fieldsOf } from '../../shared/json'
+import type { ToolParam, ToolRecord } from '../../shared/tools'
+import type { Schema } from '../../system/declared-values'
+import { ANY_ITEM } from '../connections/external/mcp/schema'
+import { normalizeType } from './outside-params'
+
+type Declaring = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'mcp'>>
+
+export function schemaOfParams({ params, mcp }: Declaring): Schema {
+  const required = params.filter(param => param.required).map(({ name }) => name)
+  const outside = fieldsOf(mcp?.inputSchema?.properties)
+  return {
+    type: 'object',
+    properties: Object.fromEntries(
+      params.map(param => [param.name, schemaOf(param, fieldsOf(param.schema ?? outside[param.orig ?? param.name]))]),
+    ),
+    ...(required.length > 0 && { required }),
+  }
+}
+
+/** The user may have given it another type than the one that it came with. */
+function schemaOf({ name, orig, type, desc, options = [] }: ToolParam, known: Schema): Schema {
+  const description = desc || orig || name
+  if (known.anyOf || known.oneOf) return { ...known, description }
+  const details = normalizeType(known.type) === type ? known : {}
+  const choices = type === 'number' ? options.map(Number).filter(Number.isFinite) : options
+  return {
+    ...details,
+    type: details.type ?? type,
+    ...(type === 'array' && { items: details.items ?? ANY_ITEM }),
+    ...(type === 'object' && { properties: details.properties ?? {} }),
+    description,
+    ...(choices.length > 0 && type !== 'array' && { enum: choices }),
+  }
+}

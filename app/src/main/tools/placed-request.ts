@@ -1,0 +1,108 @@
+/** The request of an imported interface: each parameter goes where its document puts it. */
+import { readFile } from 'node:fs/promises'
+import { basename, resolve } from 'node:path'
+import type { HttpBinding, ParamPlace, ToolRecord, ToolValues } from '../../shared/tools'
+import { declaredMembers } from '../../system/declared-values'
+import { errorText } from '../../system/util'
+import { filledRoute, type HttpRequest, headerIn } from './http-request'
+import { schemaOfParams } from './param-schema'
+import { inHeader, inUrl, joined, pairsOf, plain, type Sent } from './value-styles'
+
+interface Placed extends Sent {
+  place: ParamPlace
+  isFile: boolean
+}
+
+const isLeftOut = ({ value }: Sent): boolean => value === undefined || value === null || value === ''
+
+/** `folder` is where relative paths of files start. */
+export async function placedRequest(
+  http: HttpBinding,
+  tool: Pick<ToolRecord, 'params' | 'mcp'>,
+  params: ToolValues,
+  folder = '',
+): Promise<HttpRequest> {
+  const { method, bodyType } = http
+  const placed = placedValues(tool, params, bodyType || method === 'POST' ? 'field' : 'query')
+  const at = (place: ParamPlace) => placed.filter(each => each.place === place)
+  const inPath = at('path')
+  const path = filledRoute(http.path, segment =>
+    segment.replace(/\{([^{}]+)\}/g, (whole, name) => {
+      const param = inPath.find(({ key }) => key === name)
+      if (param && !isLeftOut(param)) return joined(param, inUrl)
+      if (!tool.params.some(({ place, orig, name: own }) => place === 'path' && (orig ?? own) === name)) return whole
+      throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
+    }),
+  )
+  const query = at('query').flatMap(param => (isLeftOut(param) ? [] : pairsOf(param)))
+  const headers = { ...http.headers }
+  for (const param of at('header')) if (!isLeftOut(param)) headers[param.key] = joined(param, inHeader)
+  const cookies = at('cookie').flatMap(param => (isLeftOut(param) ? [] : pairsOf({ explode: false, ...param })))
+  if (cookies.length > 0) {
+    const [name = 'Cookie', stored] = headerIn(headers, 'cookie') ?? []
+    headers[name] = [stored, ...cookies].filter(Boolean).join('; ')
+  }
+  // Whoever replaces a record is often asked for its number twice.
+  const isField = ({ key }: Sent) => tool.params.some(({ place, orig }) => place === 'field' && orig === key)
+  const repeated = method === 'PUT' ? inPath.filter(isField) : []
+  const { body, type } = await bodyOf(bodyType, [...at('field'), ...at('body')], repeated, folder)
+  if (type && (type.includes('boundary=') || !headerIn(headers, 'content-type'))) {
+    const [name = 'Content-Type'] = headerIn(headers, 'content-type') ?? []
+    headers[name] = type
+  }
+  const separator = path.includes('?') ? '&' : '?'
+  const address = http.baseUrl + path + (query.length > 0 ? separator + query.join('&') : '')
+  return { address, headers, body }
+}
+
+/** Those that the document doesn't know go where most do. */
+function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValues, usual: ParamPlace): Placed[] {
+  const values = declaredMembers(params, schemaOfParams(tool), 'service')
+  return Object.entries(values).flatMap(([name, value]) => {
+    if (value === undefined) return []
+    const { orig, place, style, explode, schema } = tool.params.find(param => param.name === name) ?? {}
+    return { key: orig ?? name, value, place: place ?? usual, style, explode, isFile: schema?.format === 'binary' }
+  })
+}
+
+async function bodyOf(
+  bodyType: string | undefined,
+  sent: readonly Placed[],
+  repeated: readonly Placed[],
+  folder: string,
+): Promise<{ body: string | Uint8Array; type?: string }> {
+  if (!bodyType && sent.length === 0) return { body: '' }
+  const type = bodyType || 'application/json'
+  const whole = sent.find(({ place }) => place === 'body')
+  if (whole?.isFile) return { body: await bytesOf(whole, folder), type }
+  if (whole && !/form/.test(type))
+    return { body: /json/.test(type) ? JSON.stringify(whole.value) : plain(whole.value), type }
+  const fields = whole ? Object.entries(Object(whole.value)).map(([key, value]) => ({ ...whole, key, value })) : sent
+  if (/multipart/.test(type)) return multipart(fields, folder)
+  if (/form/.test(type)) return { body: fields.flatMap(pairsOf).join('&'), type }
+  if (sent.length === 0 && !/json/.test(type)) return { body: '' }
+  const entries = [...repeated, ...fields].map(({ key, value }) => [key, value])
+  return { body: JSON.stringify(Object.fromEntries(entries)), type }
+}
+
+async function multipart(fields: readonly Placed[], folder: string): Promise<{ body: Uint8Array; type: string }> {
+  const form = new FormData()
+  for (const field of fields) {
+    for (const value of Array.isArray(field.value) ? field.value : [field.value]) {
+      if (field.isFile && value === '') continue
+      if (field.isFile)
+        form.append(field.key, new Blob([await bytesOf({ ...field, value }, folder)]), basename(String(value)))
+      else form.append(field.key, plain(value))
+    }
+  }
+  const written = new Response(form)
+  return { body: new Uint8Array(await written.arrayBuffer()), type: written.headers.get('content-type')! }
+}
+
+async function bytesOf({ key, value }: Sent, folder: string): Promise<Uint8Array<ArrayBuffer>> {
+  try {
+    return new Uint8Array(await readFile(resolve(folder, String(value))))
+  } catch (error) {
+    throw new Error(`参数「${key}」要填一个能读取的文件，请求没有发出：${errorText(error)}`)
+  }
+}

@@ -1,0 +1,63 @@
+/** Values as their receiver declares them. They come from texts that people typed, from models and from other services. */
+import { fieldsOf, isRecord, listIn } from '../shared/json'
+import { bareNumber, exactJson, numberIn } from './exact-json'
+
+/** What is declared, in JSON Schema. */
+export type Schema = Record<string, unknown>
+
+/**
+ * A service is sent JSON, with long numbers bare and every text a text. A script reads what JavaScript holds, and may count
+ * with a number that was declared as a text.
+ */
+type Receiver = 'script' | 'service'
+
+/** The members of an object in the types that its schema gives them. Fails for a text that should be a number and is none. */
+export function declaredMembers(values: Schema, schema: Schema, receiver: Receiver): Schema {
+  const properties = fieldsOf(schema.properties)
+  const required = listIn(schema.required)
+  const members = Object.entries(values).flatMap(([name, value]) => {
+    const declared = Object.hasOwn(properties, name) ? properties[name] : schema.additionalProperties
+    if (!isRecord(declared)) return [[name, value]]
+    if (isNumber(declared) && isBlank(value) && !required.includes(name)) return []
+    return [[name, declaredValue(value, declared, name, receiver)]]
+  })
+  return Object.fromEntries(members)
+}
+
+export function declaredValue(value: unknown, schema: Schema, name: string, receiver: Receiver): unknown {
+  if (isNumber(schema)) return typeof value === 'string' ? numberOf(value, name, receiver) : value
+  switch (schema.type) {
+    case 'boolean':
+      return typeof value === 'string' && /^(true|false)$/i.test(value.trim()) ? /true/i.test(value) : value
+    case 'string':
+      return (receiver === 'script' && typeof value !== 'object') || value === null ? value : readableText(value)
+    case 'array': {
+      const list = typeof value === 'string' ? exactJson(value) : value
+      const { items } = schema
+      if (!Array.isArray(list)) return value
+      return isRecord(items) ? list.map(item => declaredValue(item, items, name, receiver)) : list
+    }
+    case 'object': {
+      const record = typeof value === 'string' ? exactJson(value) : value
+      return isRecord(record) ? declaredMembers(record, schema, receiver) : value
+    }
+    default:
+      return value
+  }
+}
+
+const isNumber = ({ type }: Schema): boolean => type === 'number' || type === 'integer'
+const isBlank = (value: unknown): boolean => typeof value === 'string' && value.trim() === ''
+
+function numberOf(text: string, name: string, receiver: Receiver): unknown {
+  const number = numberIn(text)
+  if (number === undefined) throw new Error(`参数「${name}」要填数字，收到的是「${text.slice(0, 100)}」`)
+  return typeof number === 'string' && receiver === 'service' ? bareNumber(number) : number
+}
+
+/** A list of words in lines. Records keep their form, which people can read too, and programs. */
+export function readableText(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (Array.isArray(value) && value.every(item => typeof item !== 'object')) return value.join('\n')
+  return typeof value === 'object' ? JSON.stringify(value, null, 2) : String(value)
+}

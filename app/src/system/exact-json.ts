@@ -1,0 +1,57 @@
+/**
+ * JSON whose numbers keep their digits. JavaScript's own hold 15 or 16 of them, and the number of a bill has more. Such a
+ * number is the text of its digits here, and goes out bare again where its receiver wants a number.
+ */
+
+/** A whole number that JavaScript can't hold stays as its digits. */
+export const numberOf = (source: string): number | string =>
+  /^-?\d+$/.test(source) && !Number.isSafeInteger(Number(source)) ? source : Number(source)
+
+/** As `JSON.parse`, but long whole numbers keep their digits. */
+export const parseExactly = (text: string): unknown =>
+  /\d{16}/.test(text)
+    ? JSON.parse(text, (_key, value, context) => (typeof value === 'number' ? numberOf(context.source!) : value))
+    : JSON.parse(text)
+
+/** Nothing for a text that is no JSON. */
+export function exactJson(text: string): unknown {
+  try {
+    return parseExactly(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** For `JSON.stringify`: what is written as these digits, without quotes. */
+export const bareNumber = (digits: string): unknown => JSON.rawJSON(digits)
+
+const MONEY = String.raw`(?:[￥¥$€£]|RMB|CNY)?\s*`
+const AMOUNT = new RegExp(
+  String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+)?(?:e([+-]\d{1,3}))?\s*元?$`,
+  'i',
+)
+
+/**
+ * The number that a text stands for, as JSON writes it: "1250.10" for "￥1,250.10". Nothing for any other text. "12E3" is a
+ * room, but "1.2e+21" can only be a number.
+ */
+export function digitsIn(text: string): string | undefined {
+  const [, sign, innerSign, whole = '', fraction = '', exponent] = AMOUNT.exec(text.trim()) ?? []
+  if (sign === undefined || !(whole || fraction) || (sign && innerSign)) return undefined
+  const digits = whole.replaceAll(',', '').replace(/^0+(?=\d)/, '') || '0'
+  const minus = `${sign}${innerSign}` === '-' ? '-' : ''
+  return `${minus}${digits}${fraction}${exponent ? `e${exponent}` : ''}`
+}
+
+const significant = (number: string): string =>
+  number
+    .replace(/e.*|\D/gi, '')
+    .replace(/^0+/, '')
+    .replace(/0+$/, '')
+
+/** The number that a text stands for, or its digits where JavaScript would lose some. */
+export function numberIn(text: string): number | string | undefined {
+  const digits = digitsIn(text)
+  if (digits === undefined) return undefined
+  return significant(String(Number(digits))) === significant(digits) ? Number(digits) : digits
+}

@@ -1,0 +1,76 @@
+/** Files that services and plug-ins send. */
+import { createWriteStream, writeFileSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { freeFilePath } from './free-names'
+import { isFileName } from './paths'
+import { cutWhole, decodeText, localStamp, percentDecoded } from './util'
+
+export interface ReceivedFile {
+  path: string
+  bytes: number
+  type: string
+}
+
+/** Where the type's own name is no ending. */
+const ENDINGS: Record<string, string> = {
+  'application/pdf': 'pdf',
+  'application/zip': 'zip',
+  'application/msword': 'doc',
+  'application/vnd.ms-excel': 'xls',
+  'application/vnd.openxmlformats-officedocument.wordprocessingml.document': 'docx',
+  'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet': 'xlsx',
+  'application/vnd.openxmlformats-officedocument.presentationml.presentation': 'pptx',
+  'image/jpeg': 'jpg',
+  'image/svg+xml': 'svg',
+  'audio/mpeg': 'mp3',
+  'audio/x-wav': 'wav',
+  'text/plain': 'txt',
+}
+
+const endingOf = (type: string): string =>
+  `.${ENDINGS[type] ?? /^(?:image|audio|video|text)\/([a-z0-9]{2,5})$/.exec(type)?.[1] ?? 'bin'}`
+
+const TEXT = /^$|^text\/|json|xml|javascript|yaml|x-www-form-urlencoded/
+
+/** The file that an answer is, or nothing for a text to read at once. JSON is data, whatever it is called. */
+export function fileIn(headers: Headers, address: string): { name: string; type: string } | undefined {
+  const type = (headers.get('content-type') ?? '').split(';')[0]!.trim().toLowerCase()
+  const disposition = headers.get('content-disposition') ?? ''
+  const isSent = /^\s*attachment/i.test(disposition) || !TEXT.test(type) || type.startsWith('image/')
+  return isSent && !type.includes('json') ? { name: nameIn(disposition) || lastWordOf(address), type } : undefined
+}
+
+function nameIn(disposition: string): string {
+  const encoded = /filename\*\s*=\s*[\w-]*'[^']*'([^;]+)/i.exec(disposition)?.[1]
+  const [, quoted, bare = ''] = /filename\s*=\s*(?:"([^"]*)"|([^;]+))/i.exec(disposition) ?? []
+  // In a header each byte is read as a character.
+  return percentDecoded(encoded ?? decodeText(Buffer.from(quoted ?? bare, 'latin1'))).trim()
+}
+
+const lastWordOf = (address: string): string => percentDecoded(URL.parse(address)?.pathname.split('/').at(-1) ?? '')
+
+/** Takes no other file's place. Without a folder it lies among the temporary files. */
+export async function saveReceived(
+  content: AsyncIterable<Uint8Array> | Uint8Array,
+  { name, type }: { name: string; type: string },
+  folder?: string,
+): Promise<ReceivedFile> {
+  const place = folder || join(tmpdir(), 'oltrane-received')
+  await mkdir(place, { recursive: true })
+  const harmless = cutWhole(name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_').trim(), 120)
+  const stem = isFileName(harmless) ? harmless : `文件_${localStamp(new Date(), '_')}`
+  const path = freeFilePath(join(place, extname(stem) ? stem : stem + endingOf(type)))
+  // Taken at once, so that a file which arrives at the same moment gets another name.
+  writeFileSync(path, '', { flag: 'wx' })
+  const file = createWriteStream(path)
+  try {
+    await pipeline(content instanceof Uint8Array ? [content] : content, file)
+    return { path, bytes: file.bytesWritten, type }
+  } catch (error) {
+    await rm(path, { force: true })
+    throw error
+  }
+}
