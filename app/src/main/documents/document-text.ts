@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { askWorker, startWorker } from '../../system/workers'
 import type { PdfText } from './pdf-text'
+import { readShared } from './shared-reading'
 import { isTooLarge, tooLargeError } from './too-large'
 import type { MarkedText, WordText } from './word-file'
 
@@ -20,18 +21,22 @@ type WholeTextKind = 'docx' | 'text' | 'sheets' | 'first-sheet'
 /** For what is indexed or imported, where no end may be missing. Fails like `readDocumentText`. */
 export const readWholeText = (kind: WholeTextKind, path: string): Promise<string> => ask({ kind, path, isWhole: true })
 
-/** Also a small file can hold more than the whole machine has room for. */
+/** All the text that a PDF holds as text; little or none for a scan. */
+export const readPdfText = (path: string): Promise<PdfText> =>
+  readShared('pdf', path, () => askWorker<PdfText>('pdf-text', path, LIMITS).catch(refuse))
+
+/** Also a small file can hold more than the whole machine has room for, or keep a reader busy for ever. */
 const MEMORY = { maxOldGenerationSizeMb: 1536 }
+const LIMITS = { ...MEMORY, timeoutMs: 10 * 60_000 }
 
 const ask = <Answer>(what: { kind: string; path: string; isWhole?: boolean }): Promise<Answer> =>
-  askWorker<Answer>('document-text', what, MEMORY).catch(refuse)
+  readShared(what.isWhole ? `whole ${what.kind}` : what.kind, what.path, () =>
+    askWorker<Answer>('document-text', what, LIMITS).catch(refuse),
+  )
 
 function refuse(error: unknown): never {
   throw isTooLarge(error) ? tooLargeError() : error
 }
-
-/** All the text that a PDF holds as text; little or none for a scan. */
-export const readPdfText = (path: string): Promise<PdfText> => askWorker('pdf-text', path)
 
 /**
  * The reader that makes the texts of Word files. To be raised when the same file would give another text, so that what
