@@ -44,8 +44,10 @@ test('one record that is refused is named in the window, and no save replaces it
   const told = application.page.getByRole('dialog', { name: '部分数据打不开' })
   await told.getByText('「多Agent编排记录」现在读不出来').waitFor()
   await told.getByRole('button', { name: '知道了' }).click()
+  const add = () => application.request('workflowSave', { name: '周报', steps: workflows.workflows[0]!.steps as never })
+  expect(await add()).toMatchObject({ ok: false })
   endRecord()
-  expect(await application.request('workflowRemove', 'w')).toMatchObject({ ok: false })
+  expect(await add()).toMatchObject({ ok: true, value: [{ name: '月报' }, { name: '周报' }] })
   await application.stop()
 
   // The same with the key of all of them.
@@ -55,5 +57,8 @@ test('one record that is refused is named in the window, and no save replaces it
   await question.getByText('文件的位置上是一个文件夹').waitFor()
   end()
   await application.nextWindow(() => question.getByRole('button', { name: '重试' }).click())
-  expect(await application.request('workflowList')).toMatchObject({ ok: true, value: [{ name: '月报' }] })
+  expect(await application.request('workflowList')).toMatchObject({
+    ok: true,
+    value: [{ name: '月报' }, { name: '周报' }],
+  })
 })

@@ -130,8 +130,15 @@ export class ScopedRecord<Value> {
   }
 
   private _nameFor(scope: string): string {
-    return `${this._name}:${scope}`
+    return scope ? `${this._name}:${scope}` : this._name
   }
+}
+
+/** A record that every scope sees. It is read at once, so that the start can tell of one that doesn't open. */
+export function sharedRecord<Value>(common: Common, name: string, form: RecordForm<Value>): ScopedRecord<Value> {
+  const record = new ScopedRecord({ ...common, getScope: () => '' }, name, form)
+  record.load()
+  return record
 }
 
 /** Most records hold one list, under a name of its own. */

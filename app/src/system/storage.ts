@@ -170,12 +170,12 @@ export class SecureStore {
 }
 
 export const refusedToSave = (name: string): Error =>
-  new Error(`未能保存：「${dataNamed(name)}」的原有数据现在读不出来，为免覆盖，请解决后重启软件再试`)
+  new Error(`未能保存：「${dataNamed(name)}」的原有数据现在读不出来，为免覆盖，请稍后再试`)
 
 /** What the user is told of a record that doesn't open. */
 export const closedText = ({ name, state, reason }: ClosedRecord): string =>
   state === 'refused'
-    ? `「${dataNamed(name)}」现在读不出来（${reason}）。原有数据保持不变，请解决后重启软件`
+    ? `「${dataNamed(name)}」现在读不出来（${reason}）。原有数据保持不变，能读出后会自动恢复`
     : `「${dataNamed(name)}」打不开（${reason}）。原文件会另外保留`
 
 export const safeName = (name: string): string =>

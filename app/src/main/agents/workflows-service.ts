@@ -9,6 +9,7 @@ import type {
   WorkflowSummary,
 } from '../../shared/agents/workflows'
 import type { Common } from '../../system/common'
+import { listForm, type ScopedRecord, sharedRecord } from '../../system/scoped-record'
 import { asText, decodeText, iconOf, put, readBeginning, trimmed, uuid } from '../../system/util'
 
 const MAX_MEMORY_CHARS = 50_000
@@ -16,11 +17,10 @@ const MAX_MEMORY_CHARS = 50_000
 const MAX_BYTES_PER_CHAR = 3
 
 export class WorkflowsService {
-  private _workflows: WorkflowRecord[]
+  private readonly _stored: ScopedRecord<WorkflowRecord[]>
 
-  constructor(private readonly _deps: Common) {
-    const record = _deps.storeRead<{ workflows?: WorkflowRecord[] }>(_deps.secretProtector(), 'workflows', {})
-    this._workflows = Array.isArray(record.workflows) ? record.workflows : []
+  constructor(common: Common) {
+    this._stored = sharedRecord(common, 'workflows', listForm('workflows'))
   }
 
   list(): WorkflowSummary[] {
@@ -56,18 +56,17 @@ export class WorkflowsService {
       createdAt: stored?.createdAt || now,
       updatedAt: now,
     }
-    this._write(put(this._workflows, workflow, stored))
+    this._stored.save(put(this._workflows, workflow, stored))
     return this.list()
   }
 
   remove(id: string): WorkflowSummary[] {
-    this._write(this._workflows.filter(workflow => workflow.id !== id))
+    this._stored.save(this._workflows.filter(workflow => workflow.id !== id))
     return this.list()
   }
 
-  private _write(workflows: WorkflowRecord[]): void {
-    this._deps.storeWrite(this._deps.secretProtector(), 'workflows', { workflows })
-    this._workflows = workflows
+  private get _workflows(): WorkflowRecord[] {
+    return this._stored.value
   }
 }
 

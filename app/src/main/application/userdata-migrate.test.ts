@@ -1,10 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { memoryCommon } from '../../../test/support/memory-common'
+import { folderCommon } from '../../../test/support/folder-common'
 import { scratchDir } from '../../../test/support/scratch'
 import { applicationDataRoot, resolveUserDataDir } from '../../system/folders'
-import { SecureStore } from '../../system/storage'
 import { SettingsService } from '../settings'
 import { migrateUserData, migrateUserDataDir } from './userdata-migrate'
 
@@ -78,19 +77,12 @@ test('the settings of the old folder are there at the first start', () => {
   vi.stubEnv('XDG_CONFIG_HOME', scratchDir())
   vi.stubEnv('APPDATA', process.env.XDG_CONFIG_HOME)
   vi.stubEnv('QUOR_VANE_USER_DATA', undefined)
-  const { secretProtector } = memoryCommon()
-  const storeIn = (folder: string) => new SecureStore(folder)
-  storeIn(join(applicationDataRoot(), 'QuorvaneAgent')).write(secretProtector(), 'settings', { appTitle: '旧标题' })
+  const old = folderCommon(join(applicationDataRoot(), 'QuorvaneAgent'))
+  old.storeWrite(old.secretProtector(), 'settings', { appTitle: '旧标题' })
 
   const settings = () => {
     migrateUserDataDir(() => {})
-    const store = storeIn(resolveUserDataDir())
-    return new SettingsService({
-      storeRead: (protector, name, fallback) => store.read(protector, name, fallback),
-      storeWrite: (protector, name, record) => store.write(protector, name, record),
-      secretProtector,
-      getUserDataDir: resolveUserDataDir,
-    })
+    return new SettingsService({ ...folderCommon(resolveUserDataDir()), getUserDataDir: resolveUserDataDir })
   }
   expect(settings().get().appTitle).toBe('旧标题')
   settings().set({ appTitle: '新标题' })

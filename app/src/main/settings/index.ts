@@ -12,6 +12,7 @@ import type { LocalCommandView, ScriptWhitelistEntry, ScriptWhitelistView, Setti
 import type { Common } from '../../system/common'
 import { resourcesDir } from '../../system/folders'
 import { isBelow } from '../../system/paths'
+import { type ScopedRecord, sharedRecord } from '../../system/scoped-record'
 import { decodeText, trimmed } from '../../system/util'
 import { appendAuditLog, auditLogPath } from '../guard/script-guard'
 import { FIELDS, type KnownSettings, SETTING_NAMES } from './fields'
@@ -21,17 +22,20 @@ import { addEntry, reconfirmEntry, removeEntry, toggleEntry, viewEntry, type Whi
 
 const SECRETS = ['vectorApiKey', 'remoteToken'] as const
 
-interface SettingsDependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
+interface SettingsDependencies extends Common {
   getUserDataDir(): string
 }
 
 export class SettingsService {
   readonly getUserDataDir: () => string
-  private _settings: Settings
+  private readonly _stored: ScopedRecord<Settings>
 
-  constructor(private readonly _deps: SettingsDependencies) {
-    this.getUserDataDir = _deps.getUserDataDir
-    this._settings = withBranding(shaped(_deps.storeRead(_deps.secretProtector(), 'settings', {})))
+  constructor(deps: SettingsDependencies) {
+    this.getUserDataDir = deps.getUserDataDir
+    this._stored = sharedRecord(deps, 'settings', {
+      open: stored => withBranding(shaped(stored)),
+      stored: settings => settings,
+    })
   }
 
   /** The page's copy. */
@@ -53,10 +57,7 @@ export class SettingsService {
         FIELDS[name].onSet(patch[name]),
       ]),
     )
-    const settings = { ...this._settings, ...changed }
-    // Written first: when the disk refuses, the settings in memory stay as they were.
-    this._deps.storeWrite(this._deps.secretProtector(), 'settings', settings)
-    this._settings = settings
+    this._stored.save({ ...this._settings, ...changed })
     return this.get()
   }
 
@@ -124,6 +125,10 @@ export class SettingsService {
       })),
       scriptWhitelist: scriptWhitelist.map(entry => ({ ...entry, path: moved(entry.path) })),
     })
+  }
+
+  private get _settings(): Settings {
+    return this._stored.value
   }
 
   private _setRules(localCommands: Settings['localCommands']): ListAnswer<LocalCommandView> {

@@ -7,13 +7,17 @@ import type { ProjectList, ProjectRecord } from '../../shared/settings/projects'
 import type { Common } from '../../system/common'
 import { isFolder } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
+import { type ScopedRecord, sharedRecord } from '../../system/scoped-record'
 import { ensureDir, uuid } from '../../system/util'
 
 export class ProjectsService {
-  private _list: ProjectList
+  private readonly _stored: ScopedRecord<ProjectList>
 
-  constructor(private readonly _common: Common) {
-    this._list = _common.storeRead(_common.secretProtector(), 'projects', { projects: [], currentProjectId: null })
+  constructor(common: Common) {
+    this._stored = sharedRecord(common, 'projects', {
+      open: stored => ({ projects: [], currentProjectId: null, ...stored }),
+      stored: list => list,
+    })
   }
 
   list(): ProjectList {
@@ -60,9 +64,11 @@ export class ProjectsService {
   }
 
   private _save(list: ProjectList): ProjectList {
-    // Written first: when the disk refuses, the list in memory stays as it was.
-    this._common.storeWrite(this._common.secretProtector(), 'projects', list)
-    this._list = list
+    this._stored.save(list)
     return this.list()
+  }
+
+  private get _list(): ProjectList {
+    return this._stored.value
   }
 }

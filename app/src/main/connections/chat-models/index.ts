@@ -16,6 +16,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'
 import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../../shared/connections/providers'
 import type { Common } from '../../../system/common'
+import { type ScopedRecord, sharedRecord } from '../../../system/scoped-record'
 import { errorText, put, trimmed, uuid } from '../../../system/util'
 import { type BackendClient, DshError } from '../backend/dsh-client'
 import { testDirectly, testDiscovery, testRoutable } from './connection-test'
@@ -33,8 +34,6 @@ import {
 } from './harness'
 import { hostOf } from './hints'
 
-const RECORD = 'models'
-
 interface ModelsRecord extends ModelList {
   /** The backend's default model at the last sync. Only a new one takes the place of the active connection. */
   harnessDefault?: ModelName
@@ -44,7 +43,7 @@ interface ModelsRecord extends ModelList {
   removed?: ModelName[]
 }
 
-interface Dependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secretProtector'> {
+interface Dependencies extends Common {
   dsh: BackendClient
   getEdition(): string
 }
@@ -52,11 +51,14 @@ interface Dependencies extends Pick<Common, 'storeRead' | 'storeWrite' | 'secret
 type Connection = Required<Omit<ModelInput, 'id' | 'contextWindow'>>
 
 export class ModelsService {
-  private _record: ModelsRecord
+  private readonly _stored: ScopedRecord<ModelsRecord>
   private _exchange: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly _deps: Dependencies) {
-    this._record = _deps.storeRead<ModelsRecord>(_deps.secretProtector(), RECORD, { configs: [], activeId: null })
+    this._stored = sharedRecord(_deps, 'models', {
+      open: stored => ({ configs: [], activeId: null, ...stored }),
+      stored: record => record,
+    })
   }
 
   /** For the page: without keys. */
@@ -239,7 +241,7 @@ export class ModelsService {
   private async _write(config: ModelConfig): Promise<void> {
     const { provider, model } = config
     const others = this._record.written?.filter(written => !isModel(config)(written)) ?? []
-    this._record = { ...this._record, written: [...others, { provider, model }] }
+    this._stored.load().value = { ...this._record, written: [...others, { provider, model }] }
     for (const [method, payload] of applyRequests(config)) await this._deps.dsh.rpc(method, payload)
     if (!config.unsent) return
     // What was saved meanwhile is another object, and still to be sent.
@@ -257,10 +259,11 @@ export class ModelsService {
   }
 
   private _save(changes: Partial<ModelsRecord>): void {
-    const record = { ...this._record, ...changes }
-    // Written first: when the disk refuses, the list in memory stays as it was.
-    this._deps.storeWrite(this._deps.secretProtector(), RECORD, record)
-    this._record = record
+    this._stored.save({ ...this._record, ...changes })
+  }
+
+  private get _record(): ModelsRecord {
+    return this._stored.value
   }
 }
 

@@ -30,6 +30,7 @@ import { fieldsOf } from '../../../shared/json'
 import type { Settings } from '../../../shared/settings'
 import type { Common } from '../../../system/common'
 import { backendHome } from '../../../system/folders'
+import { type ScopedRecord, sharedRecord } from '../../../system/scoped-record'
 import { asText, put, trimmed, uuid } from '../../../system/util'
 import { keyMask } from './masking'
 import { McpClient } from './mcp/client'
@@ -54,17 +55,19 @@ const NO_COMMAND = '请填写「③ 启动命令」（如 python）与「参数�
 const NAMED_TOOLS = 8
 
 export class ExternalService {
-  private _resources: ExternalResources
+  private readonly _stored: ScopedRecord<ExternalResources>
   private readonly _services: ServiceProcesses
   private readonly _testClients = new Set<McpClient>()
 
   constructor(private readonly _deps: ExternalDependencies) {
-    const stored = _deps.storeRead<Partial<ExternalResources>>(_deps.secretProtector(), 'external', {})
-    this._resources = {
-      plugins: stored.plugins ?? [],
-      apps: stored.apps ?? [],
-      httpServices: stored.httpServices ?? [],
-    }
+    this._stored = sharedRecord(_deps, 'external', {
+      open: ({ plugins = [], apps = [], httpServices = [] }: Partial<ExternalResources>) => ({
+        plugins,
+        apps,
+        httpServices,
+      }),
+      stored: resources => resources,
+    })
     this._services = new ServiceProcesses(_deps.serviceWaitMs)
   }
 
@@ -200,18 +203,17 @@ export class ExternalService {
   ) {
     const earlier = this._find(list, id)
     const entry = { id: id || uuid(), ...fields, createdAt: earlier?.createdAt ?? Date.now() } as Entry<Name>
-    this._save({ ...this._resources, [list]: put(this._entries(list), entry, earlier) })
+    this._stored.save({ ...this._resources, [list]: put(this._entries(list), entry, earlier) })
     return this.get()
   }
 
   private _remove(list: ListName, id: string): void {
     if (!this._find(list, id)) return
-    this._save({ ...this._resources, [list]: this._entries(list).filter(entry => entry.id !== id) })
+    this._stored.save({ ...this._resources, [list]: this._entries(list).filter(entry => entry.id !== id) })
   }
 
-  private _save(resources: ExternalResources): void {
-    this._deps.storeWrite(this._deps.secretProtector(), 'external', resources)
-    this._resources = resources
+  private get _resources(): ExternalResources {
+    return this._stored.value
   }
 }
 
