@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from '
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import WebSocket from 'ws'
+import { startBackendServer } from '../../test/support/backend-server'
 import { callTools, type ModelRequest, type ModelServer, startModelServer } from '../../test/support/model-server'
 import { startOwnBackend } from '../../test/support/own-backend'
 import { scratchDir } from '../../test/support/scratch'
@@ -217,7 +218,8 @@ test('whoever doesn’t know the secret gets neither an answer nor events, and o
   const address = `127.0.0.1:${manager.getPort()}`
   const file = join(userDataDir, 'agent-backend', `secret-${manager.getPort()}`)
   expect(statSync(file).mode & 0o777).toBe(0o600)
-  for (const headers of [{}, { 'x-oltrane-secret': '0'.repeat(64) }] as Record<string, string>[]) {
+  const secretItself = { 'x-oltrane-proof': readFileSync(file, 'utf8') }
+  for (const headers of [{}, secretItself] as Record<string, string>[]) {
     const request = { method: 'POST', headers, body: '{"payload":{}}' }
     expect((await fetch(`http://${address}/api/session.create`, request)).status).toBe(401)
     const socket = new WebSocket(`ws://${address}/api/events.mux`, { headers })
@@ -228,6 +230,27 @@ test('whoever doesn’t know the secret gets neither an answer nor events, and o
   const secret = readFileSync(file, 'utf8')
   await manager.restart()
   expect(readFileSync(file, 'utf8')).not.toBe(secret)
+})
+
+test('a stranger on the port who speaks as a backend does is neither used nor told anything', async () => {
+  const { manager, dsh, userDataDir } = await startOwnBackend()
+  const backendPort = manager.getPort()
+  const leftBehind = join(userDataDir, 'agent-backend', `secret-${backendPort}`)
+  const secret = readFileSync(leftBehind, 'utf8')
+  await manager.stop()
+  // As after a kill.
+  writeFileSync(leftBehind, secret)
+  await using stranger = await startBackendServer({}, backendPort)
+  await expect(dsh.rpc('settings.update', { apiKey: 'key-1' })).rejects.toThrow('不是本软件的后台')
+  for (const folder of [userDataDir, scratchDir()]) {
+    const next = new BackendManager({ getSettings: () => ({ backendPort }), log: () => {}, userDataDir: folder })
+    expect(await next.start()).toMatchObject({ status: 'error', error: expect.stringContaining('已被其他程序占用') })
+  }
+  expect(stranger.requests).toEqual([])
+
+  const getSettings = () => ({ backendPort, backendMode: 'external' as const })
+  const external = new BackendManager({ getSettings, log: () => {}, userDataDir })
+  expect(await external.start()).toMatchObject({ status: 'running' })
 })
 
 test('an answer that was cut or late comes back whole, and without what the backend says about it', async () => {

@@ -2,12 +2,11 @@
  * The backend's door: requests over HTTP and one event socket, on this machine only. Whatever carries an `Origin` comes
  * from a web page and is turned away, and so is whoever doesn't know the secret.
  */
-import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { WebSocketServer } from 'ws'
-import { SECRET_HEADER } from '../main/connections/backend/secret'
 import type { BackendEvent } from '../main/connections/backend/session-history'
+import { CHALLENGE_HEADER, isProof, PROOF_HEADER, proofOf, randomDigits } from '../system/proof'
 import { errorText, uuid } from '../system/util'
 import type { Methods } from './methods'
 import { Refusal } from './refusal'
@@ -19,7 +18,9 @@ export class BackendServer {
   private readonly _server: Server
   private readonly _sockets = new WebSocketServer({ noServer: true })
   private _methods: Methods = {}
-  private _secret: Buffer | undefined
+  private readonly _challenge = randomDigits()
+  private _port = 0
+  private _secret: string | undefined
 
   constructor() {
     this._server = createServer((request, response) => void this._answer(request, response))
@@ -34,6 +35,7 @@ export class BackendServer {
   /** Fails when the port is taken. */
   listen(port: number, methods: Methods): Promise<void> {
     this._methods = methods
+    this._port = port
     return new Promise((resolve, reject) => {
       this._server.once('error', reject)
       this._server.listen(port, HOST, resolve)
@@ -42,7 +44,7 @@ export class BackendServer {
 
   /** Until this is called, nobody is let in. */
   admit(secret: string): void {
-    this._secret = Buffer.from(secret)
+    this._secret = secret
   }
 
   send(sessionId: string, event: BackendEvent): void {
@@ -52,13 +54,23 @@ export class BackendServer {
   }
 
   private _isLetIn({ headers }: IncomingMessage): boolean {
-    const given = Buffer.from(String(headers[SECRET_HEADER]))
-    return given.length === this._secret?.length && timingSafeEqual(given, this._secret)
+    if (!this._secret) return false
+    return isProof(headers[PROOF_HEADER], proofOf(this._secret, 'caller', this._port, this._challenge))
+  }
+
+  /** Everybody may ask who is here, and only our application can tell that the answer is right. */
+  private _introduce(request: IncomingMessage, response: ServerResponse): void {
+    const challenge = request.headers[CHALLENGE_HEADER]
+    if (this._secret && typeof challenge === 'string') {
+      response.setHeader(PROOF_HEADER, proofOf(this._secret, 'service', this._port, challenge))
+      response.setHeader(CHALLENGE_HEADER, this._challenge)
+    }
+    reply(response, 200, { name: 'agent-backend' })
   }
 
   private async _answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (isFromWebPage(request)) return reply(response, 403, { error: '不接受来自网页的请求' })
-    if (request.method === 'GET' && request.url === '/') return reply(response, 200, { name: 'agent-backend' })
+    if (request.method === 'GET' && request.url === '/') return this._introduce(request, response)
     if (!this._isLetIn(request)) return reply(response, 401, { error: '只接受本应用的请求' })
     const name = request.url?.match(/^\/api\/([\w.]+)$/)?.[1] ?? ''
     const method = request.method === 'POST' && Object.hasOwn(this._methods, name) && this._methods[name]

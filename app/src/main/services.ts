@@ -77,7 +77,10 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     log,
     userDataDir,
   })
-  const dsh = new DshClient(() => backend.portForRequests(), userDataDir)
+  const dsh = new DshClient(
+    () => backend.portForRequests(),
+    port => backend.admission(port),
+  )
   const getServerBase = () => getSettings().cloudServerUrl
   const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })
   const notice = new NoticeService({ getServerBase, log: tagged('[notice]') })

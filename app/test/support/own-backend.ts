@@ -26,7 +26,10 @@ export async function startOwnBackend(settings: Partial<Settings> = {}) {
     log: () => {},
     userDataDir,
   })
-  const dsh = new DshClient(() => manager.getPort(), userDataDir)
+  const dsh = new DshClient(
+    () => manager.getPort(),
+    port => manager.admission(port),
+  )
   onTestFinished(async () => {
     await manager.stop()
     vi.unstubAllEnvs()

@@ -6,7 +6,7 @@
 import WebSocket from 'ws'
 import { parseJson } from '../../../shared/json'
 import { errorText, uuid } from '../../../system/util'
-import { secretHeaders } from './secret'
+import type { Admission } from './secret'
 
 const REQUEST_TIMEOUT_MS = 60_000
 const RECONNECT_MS = 2000
@@ -54,8 +54,8 @@ export class DshClient {
 
   constructor(
     private readonly _getPort: () => number | Promise<number>,
-    /** Holds the secret of the platform's own backend. */
-    private readonly _userDataDir?: string,
+    /** The headers that each request needs there. Fails when nothing may be sent. */
+    private readonly _admission: (port: number) => Promise<Admission> = async () => ({}),
   ) {}
 
   // biome-ignore lint/suspicious/noExplicitAny: every method answers in a shape of its own; callers name it
@@ -67,9 +67,10 @@ export class DshClient {
     const port = await this._getPort()
     // The backend has moved, and the old one may go on running, or hang. Its end makes the socket follow.
     if (port !== this._socketPort) this._socket?.terminate()
+    const admission = await this._admission(port).catch(noAnswer)
     const response = await fetch(`http://127.0.0.1:${port}/api/${method}`, {
       method: 'POST',
-      headers: { 'Content-Type': 'application/json; charset=utf-8', ...secretHeaders(this._userDataDir, port) },
+      headers: { 'Content-Type': 'application/json; charset=utf-8', ...admission },
       body: JSON.stringify({ type: 'client-request', rpcId: uuid(), method, payload }),
       signal: AbortSignal.timeout(timeoutMs),
     }).catch(noAnswer)
@@ -101,19 +102,19 @@ export class DshClient {
   private async _connect(): Promise<void> {
     if (this._socket) return
     let port: number
+    let headers: Admission
     try {
       // Asked each time: the backend may have moved to another port.
       port = await this._getPort()
+      headers = await this._admission(port)
     } catch {
-      // Somebody else holds the port, which the backend's status tells.
+      // Nobody answers there, or somebody else, which the backend's status tells.
       return this._connectLater()
     }
     if (this._socket || this._subscriptions.size === 0) return
     try {
       this._socketPort = port
-      this._open(
-        new WebSocket(`ws://127.0.0.1:${port}/api/events.mux`, { headers: secretHeaders(this._userDataDir, port) }),
-      )
+      this._open(new WebSocket(`ws://127.0.0.1:${port}/api/events.mux`, { headers }))
     } catch (error) {
       console.error('[dsh-client] mux ws create failed:', error)
       this._connectLater()

@@ -2,8 +2,8 @@
  * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. Failures are
  * told in the status, never thrown.
  *
- * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` lets us into our own. Everybody
- * speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
+ * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` tells our own from a stranger's.
+ * Everybody speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
  *
  * It ends only a backend that it has started. Events that were sent while the socket was down are lost, so whoever
  * waits for the end of a turn reads the session's history each time the socket opens (`subscribeMux` says when).
@@ -16,8 +16,9 @@ import type { Log } from '../../../system/common'
 import { builtFile } from '../../../system/folders'
 import { endProcess, startProcess } from '../../../system/processes'
 import { ensureDir, errorText, sleep } from '../../../system/util'
-import { resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
-import { type Health, healthOf, isBackendFor, isFree } from './probe'
+import { type Launch, resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
+import { type Health, healthOf, isFree, speaksAsBackend } from './probe'
+import { type Admission, admissionTo } from './secret'
 
 const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
 
@@ -37,6 +38,7 @@ export class BackendManager {
   status: BackendStatus['status'] = 'stopped'
   private _port: number
   private _error = ''
+  private _isExternalSilent = false
   private _startedAt: number | null = null
   private _child: ChildProcess | undefined
   private _spawnError = ''
@@ -63,6 +65,13 @@ export class BackendManager {
     throw new Error(
       this._child ? '平台后台暂时没有应答。请稍候再试，或点击窗口右上角的后台状态重新启动它。' : this._portTaken(),
     )
+  }
+
+  /** What requests to the port must carry. Fails when the platform's own backend belongs there, and another answers. */
+  async admission(port: number): Promise<Admission> {
+    const admission = await admissionTo(port, this._deps.userDataDir)
+    if (!admission && this._isOurs()) throw new Error('该端口上应答的不是本软件的后台')
+    return admission ?? {}
   }
 
   statusInfo(): BackendStatus {
@@ -104,6 +113,7 @@ export class BackendManager {
 
   private async _start(): Promise<BackendStatus> {
     this._port = this._configuredPort()
+    this._isExternalSilent = false
     if (this._settings().backendMode === 'external') await this._leaveSilentPort()
     // One that is left from a start that ran out of time may be what holds the port.
     if (this._child && !(await this._answers())) await this._endChild()
@@ -118,6 +128,7 @@ export class BackendManager {
       `外部后台（端口 ${this._port}）没有应答（${error ?? `HTTP ${status}`}），改为在端口 ${DEFAULT_BACKEND_PORT} 启动托管后台`,
     )
     this._port = DEFAULT_BACKEND_PORT
+    this._isExternalSilent = true
   }
 
   /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
@@ -131,12 +142,11 @@ export class BackendManager {
     this._spawnError = ''
     this._startedAt = Date.now()
     this._become('starting')
-    const { dshCommand, dshHome } = this._settings()
-    const command = dshCommand || USUAL_COMMAND
     let child: ChildProcess
     try {
-      child = this._spawn(command, dshHome)
+      child = this._spawn()
     } catch (error) {
+      const command = this._settings().dshCommand || USUAL_COMMAND
       return this._become('error', `无法启动 平台后台（${command}）：${errorText(error)}`)
     }
     this._child = child
@@ -163,10 +173,10 @@ export class BackendManager {
     )
   }
 
-  private _spawn(command: string, dshHome: string | undefined): ChildProcess {
+  private _spawn(): ChildProcess {
     const { userDataDir } = this._deps
-    const home = dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
-    const launch = resolveLaunch(command, thisMachine(builtFile('backend/index.js')))
+    const home = this._settings().dshHome || process.env.QUOR_VANE_DSH_HOME || process.env.DSH_HOME
+    const launch = this._launch()
     const child = startProcess(launch.command, [...launch.args, 'web', '--port', String(this._port)], {
       cwd: userDataDir ? ensureDir(userDataDir) : homedir(),
       env: {
@@ -218,7 +228,19 @@ export class BackendManager {
 
   /** Whether a backend does, and not just any program. */
   private async _answers(): Promise<boolean> {
-    return (await this.health()).ok && isBackendFor(this._port, this._deps.userDataDir)
+    if (!(await this.health()).ok) return false
+    const admission = await this.admission(this._port).catch(() => undefined)
+    return admission !== undefined && speaksAsBackend(this._port, admission)
+  }
+
+  /** Whether the backend is the platform's own. An outside one has no login, and can't prove who it is. */
+  private _isOurs(): boolean {
+    const isExternal = this._settings().backendMode === 'external' && !this._isExternalSilent
+    return !isExternal && this._launch().kind === 'built-in'
+  }
+
+  private _launch(): Launch {
+    return resolveLaunch(this._settings().dshCommand || USUAL_COMMAND, thisMachine(builtFile('backend/index.js')))
   }
 
   private _portTaken(): string {

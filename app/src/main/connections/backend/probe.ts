@@ -2,6 +2,7 @@
 import { connect } from 'node:net'
 import { errorText } from '../../../system/util'
 import { DshClient, DshError } from './dsh-client'
+import type { Admission } from './secret'
 
 const HEALTH_TIMEOUT_MS = 3000
 const DESCRIBE_TIMEOUT_MS = 10_000
@@ -22,13 +23,13 @@ export async function healthOf(port: number): Promise<Health> {
   }
 }
 
-/**
- * Any program may answer a plain request. Keys go only to one that also speaks as a backend does. The
- * platform's own one doesn't when it works for another user or data folder.
- */
-export async function isBackendFor(port: number, userDataDir: string | undefined): Promise<boolean> {
+/** Any program may answer a plain request. Keys go only to one that also speaks as a backend does. */
+export async function speaksAsBackend(port: number, admission: Admission): Promise<boolean> {
   try {
-    await new DshClient(() => port, userDataDir).rpc('settings.describe', {}, DESCRIBE_TIMEOUT_MS)
+    await new DshClient(
+      () => port,
+      async () => admission,
+    ).rpc('settings.describe', {}, DESCRIBE_TIMEOUT_MS)
     return true
   } catch (error) {
     return error instanceof DshError && error.isRefusal

@@ -19,6 +19,7 @@ export const failures: Phrases = [
   ],
   ['后台连接中断', 'The backend does not answer any more'],
   ['后台返回 HTTP ', 'The backend answered HTTP '],
+  ['该端口上应答的不是本软件的后台', 'another program answers on its port'],
   ['平台后台没有应答，请确认它已启动（', 'The backend does not answer. Is it running? ('],
   ['后台响应不是合法 JSON', 'The answer of the backend cannot be read'],
   ['意外的响应类型: ', 'The backend answered something unexpected: '],
