@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
 import type { AppWindow, EmptyWindow } from '../shell/contract'
 import type { Emit } from '../system/common'
-import { resolveAppPath, resolveUserDataDir } from '../system/folders'
+import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
 import { setupAppMenu } from './application/application-menu'
@@ -27,7 +27,7 @@ import type { Services } from './services'
 /** A step that never comes to its end doesn't keep the process alive either. */
 const LONGEST_QUIT_MS = 20_000
 
-const userDataDir = resolveUserDataDir()
+const userDataDir = closedToOthers(resolveUserDataDir())
 const log = createLog(userDataDir)
 // Code that is loaded from here on is kept in its compiled form, which shortens the next start.
 enableCompileCache(join(userDataDir, 'compile-cache'))

@@ -1,7 +1,6 @@
 /** Starts the machine's browser as one plain window without tabs or address bar, and holds its private pipe. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, rmSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
@@ -10,6 +9,7 @@ import { killTree, treesEnded } from '../system/processes'
 import { waitAtMost } from '../system/util'
 import { Connection, type Session } from './connection'
 import { findBrowser } from './find-browser'
+import { browserOn, profileLock } from './profile-use'
 
 interface BrowserOptions {
   profileDir: string
@@ -193,22 +193,8 @@ async function close(child: ChildProcess, connection: Connection, ended: Promise
  * too. Nobody else uses this profile, so what is left of the last one may go.
  */
 async function endPredecessor(profileDir: string): Promise<void> {
-  const lock = join(profileDir, 'SingletonLock')
-  let pid: number
-  try {
-    pid = Number(/\d+$/.exec(readlinkSync(lock))?.[0])
-  } catch {
-    return
-  }
-  for (const end = performance.now() + END_MS; usesProfile(pid, profileDir) && performance.now() < end; ) await wait(20)
-  if (usesProfile(pid, profileDir)) killTree(pid)
-  rmSync(lock, { force: true })
-}
-
-function usesProfile(pid: number, profileDir: string): boolean {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profileDir)
-  } catch {
-    return false
-  }
+  for (const end = performance.now() + END_MS; browserOn(profileDir) && performance.now() < end; ) await wait(20)
+  const pid = browserOn(profileDir)
+  if (pid) killTree(pid)
+  rmSync(profileLock(profileDir), { force: true })
 }

@@ -1,42 +1,81 @@
 /**
- * One application per data folder. Whoever listens under the folder's own name owns it; the system takes the name back
- * when the owner's process ends, however it ends, so nothing stale is ever left to clear away.
+ * One application per data folder. Whoever listens under the folder's own names owns it; the system takes them back when
+ * the owner's process ends, however it ends, so nothing stale is ever left to clear away.
+ *
+ * Every user of the machine can listen under any name. So the owner proves itself by a secret that lies in the folder,
+ * and a stranger keeps no application from starting. Of the two names, strangers can work out only the first.
  */
-import { createHash } from 'node:crypto'
-import { mkdirSync, realpathSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { userInfo } from 'node:os'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { closedToOthers } from '../system/folders'
 import { pathKey } from '../system/paths'
+import { isProof, proofOf, randomDigits } from '../system/proof'
 import type { ClaimInstance } from './contract'
+import { browserProfile, isInUse } from './profile-use'
 
+const SECRET_FILE = 'instance-secret'
+const DIGITS = randomDigits().length
 const ATTEMPTS = 20
 const ANSWER_MS = 2000
 
 export const claimInstance: ClaimInstance = async (userDataDir, onSecondStart) => {
-  const name = nameOf(userDataDir)
-  for (let attempt = 1; ; attempt++) {
-    if (await listen(name, onSecondStart)) return true
-    if (await knock(name)) return false
-    // The owner ended between the two questions, so the name is free in a moment.
-    if (attempt === ATTEMPTS) throw new Error(`无法确认数据目录是否正在使用：${userDataDir}`)
-    await wait(50)
+  const folder = pathKey(realpathSync(closedToOthers(userDataDir)))
+  const secret = await secretIn(userDataDir)
+  for (const source of [`${userInfo().username}\n${folder}`, secret]) {
+    const holder = await claim(nameFrom(source), secret, onSecondStart)
+    if (holder === 'owner') return false
+    // An older version proves nothing, and a busy owner takes its time. Either has its window open.
+    if (holder === 'unknown' && isInUse(browserProfile(userDataDir))) return false
   }
+  return true
 }
 
-function nameOf(userDataDir: string): string {
-  mkdirSync(userDataDir, { recursive: true })
-  const folder = pathKey(realpathSync(userDataDir))
-  const id = createHash('sha256').update(`${userInfo().username}\n${folder}`).digest('hex').slice(0, 32)
+type Holder = 'owner' | 'unknown'
+
+/** Answers who has the name, when it can't be ours. */
+async function claim(name: string, secret: string, onSecondStart: () => void): Promise<Holder | undefined> {
+  for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+    if (await listen(name, secret, onSecondStart)) return undefined
+    const holder = await knock(name, secret)
+    if (holder) return holder
+    // It ended between the two questions, so the name is free in a moment.
+    await wait(50)
+  }
+  return 'unknown'
+}
+
+function nameFrom(source: string): string {
+  const id = hash('sha256', source).slice(0, 32)
   // The leading zero makes it a name in the kernel, not a file.
   return process.platform === 'win32' ? `\\\\.\\pipe\\oltrane-${id}` : `\0oltrane-${id}`
 }
 
-function listen(name: string, onSecondStart: () => void): Promise<boolean> {
+/** Made at the first start. Another one that starts at the same moment may still be writing it. */
+async function secretIn(userDataDir: string): Promise<string> {
+  const file = join(userDataDir, SECRET_FILE)
+  for (let attempt = 1; ; attempt++) {
+    try {
+      writeFileSync(file, randomDigits(), { mode: 0o600, flag: attempt < ATTEMPTS ? 'wx' : 'w' })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+    const secret = readFileSync(file, 'utf8')
+    if (secret.length === DIGITS) return secret
+    await wait(10)
+  }
+}
+
+/** Answers whether the name was free. */
+function listen(name: string, secret: string, onSecondStart: () => void): Promise<boolean> {
   return new Promise((resolve, reject) => {
     const server = createServer(visitor => {
       visitor.on('error', () => {})
-      visitor.end()
+      visitor.setTimeout(ANSWER_MS, () => visitor.destroy())
+      visitor.once('data', challenge => visitor.end(proofOf(secret, 'service', 0, String(challenge))))
       onSecondStart()
     })
     server.once('error', (error: NodeJS.ErrnoException) => {
@@ -50,17 +89,26 @@ function listen(name: string, onSecondStart: () => void): Promise<boolean> {
   })
 }
 
-/** Whether somebody is there. A busy owner may take its time to answer, but its name alone proves that it lives. */
-function knock(name: string): Promise<boolean> {
+/** Who is there, if anybody is. */
+function knock(name: string, secret: string): Promise<Holder | undefined> {
   return new Promise(resolve => {
-    let met = false
+    const challenge = randomDigits()
+    let holder: Holder | undefined
     const socket = connect(name)
-    socket.setTimeout(ANSWER_MS, () => socket.destroy())
+    // Also of somebody who never stops talking.
+    const patience = setTimeout(() => socket.destroy(), ANSWER_MS)
     socket.once('connect', () => {
-      met = true
+      holder = 'unknown'
+      socket.write(challenge)
+    })
+    socket.once('data', answer => {
+      if (isProof(answer, proofOf(secret, 'service', 0, challenge))) holder = 'owner'
+      socket.destroy()
     })
     socket.once('error', () => {})
-    socket.once('close', () => resolve(met))
-    socket.resume()
+    socket.once('close', () => {
+      clearTimeout(patience)
+      resolve(holder)
+    })
   })
 }

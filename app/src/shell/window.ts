@@ -2,7 +2,6 @@
  * The application's window: a browser window that shows the page's own file and nothing else, with the bridge in place
  * before any of the page's scripts run.
  */
-import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Browser, startBrowser } from './browser'
 import type {
@@ -21,6 +20,7 @@ import { watchForHangs } from './hang-watch'
 import { keepPageInPlace } from './leaving'
 import { askBeside } from './message-window'
 import { callOnce, Overlay } from './overlay'
+import { browserProfile } from './profile-use'
 import { WindowFrame } from './window-frame'
 
 /** The browser's names for what the Edit menu does to the focused field. */
@@ -34,7 +34,7 @@ const EDIT_COMMANDS: Partial<Record<MenuRole, string>> = {
 }
 
 export const openEmptyWindow: OpenEmptyWindow = options =>
-  startBrowser({ ...options, profileDir: join(options.userDataDir, 'browser') })
+  startBrowser({ ...options, profileDir: browserProfile(options.userDataDir) })
 
 export const openWindow: OpenWindow = async options => {
   const browser = await (options.empty ?? openEmptyWindow(options))

@@ -1,7 +1,7 @@
 /**
  * Where things lie: the user's data, the application's own files, and the agent backend's home.
  */
-import { existsSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve, sep } from 'node:path'
 
@@ -16,6 +16,17 @@ export function applicationDataRoot(): string {
 export const defaultUserDataDir = (): string => resolve(applicationDataRoot(), PRODUCT_FOLDER)
 
 export const resolveUserDataDir = (): string => resolve(process.env.QUOR_VANE_USER_DATA || defaultUserDataDir())
+
+/** Other users of the machine can't enter the folder, and so reach nothing below it. Older versions left it open. */
+export function closedToOthers(folder: string): string {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    chmodSync(folder, 0o700)
+  } catch {
+    // A drive that knows no permissions. What else keeps the folder from being used shows as soon as it is.
+  }
+  return folder
+}
 
 /** The folder that holds the application's own files: the nearest one above this code with a package file. */
 export function resolveAppPath(): string {

@@ -159,7 +159,7 @@ export const documentBases: Phrases = [
   ['无法运行 Python（', 'Python could not be run ('],
   ['进程已退出（', 'The process has ended ('],
   ['缺少 Python 库，请运行：', 'Python libraries are missing. Please run: '],
-  ['端口已被其他程序占用：', 'Another program uses the port: '],
+  ['已有使用其他模型的向量服务在运行：', 'An embedding service with another model is running: '],
   ['向量模型加载失败：', 'The model could not be loaded: '],
   ['向量模型加载中', 'The model is being loaded'],
   ['向量服务返回失败', 'The embedding service reported a failure'],

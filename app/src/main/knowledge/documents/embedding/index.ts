@@ -9,7 +9,7 @@ import type { Log } from '../../../../system/common'
 import { errorText, sleep, trimmed } from '../../../../system/util'
 import { EmbeddingBatches } from './batches'
 import { askEndpoint, type Endpoint } from './endpoint'
-import { httpJson, launch, readState, resolvePython, resolveServiceScript } from './local-service'
+import { askService, launch, readState, resolvePython, resolveServiceScript } from './local-service'
 
 export const DEFAULT_MODEL = 'BAAI/bge-small-zh-v1.5'
 export const DEFAULT_DIM = 512
@@ -51,12 +51,9 @@ export class EmbedClient {
   /** From a launch until the service answers, has ended, or somebody has given up waiting. */
   warming = false
   private _endpointModel: string | undefined
-  private _port: number
   private _launch: { hasAnswered: boolean; hasEnded: boolean; end: Promise<void> } | undefined
 
-  constructor(private readonly _options: EmbedOptions) {
-    this._port = _options.port ?? DEFAULT_PORT
-  }
+  constructor(private readonly _options: EmbedOptions) {}
 
   mode(): 'local' | 'openai' {
     return this._options.getVectorConfig().vectorMode === 'openai' ? 'openai' : 'local'
@@ -121,11 +118,10 @@ export class EmbedClient {
 
   /** A service with another model counts as none. */
   async health(timeout = 1500): Promise<ServiceInfo | undefined> {
-    const address = readState(this._home)
-    if (!address) return undefined
-    const answer = await httpJson<ServiceInfo>({ ...address, urlPath: '/health', timeout }).catch(() => null)
+    const answer = await askService<ServiceInfo>(readState(this._home), { urlPath: '/health', timeout }).catch(
+      () => null,
+    )
     if (answer?.ok !== true) return undefined
-    this._port = address.port
     this.dim = answer.dim || this.dim
     this.backend = answer.backend || this.backend
     if (answer.model !== DEFAULT_MODEL) return undefined
@@ -144,7 +140,7 @@ export class EmbedClient {
     }
     const python = resolvePython()
     try {
-      this._watch(launch(python, script, DEFAULT_MODEL, this._port, this._home))
+      this._watch(launch(python, script, DEFAULT_MODEL, this._options.port ?? DEFAULT_PORT, this._home))
       this.warming = true
       this._options.log(`已启动常驻向量服务（${basename(python)} ${basename(script)}，模型 ${DEFAULT_MODEL}）`)
     } catch (error) {
@@ -223,7 +219,7 @@ export class EmbedClient {
   }
 
   private _post<Answer>(urlPath: string, body: object, timeout: number) {
-    return httpJson<Answer>({ ...(readState(this._home) ?? { port: this._port }), urlPath, body, timeout })
+    return askService<Answer>(readState(this._home), { urlPath, body, timeout })
   }
 
   private async _ask<Answer>(urlPath: string, body: object, timeout: number): Promise<Answer> {

@@ -1,5 +1,8 @@
 /** The real script, with a stand-in for the library that loads the model. */
-import { readFileSync } from 'node:fs'
+import { once } from 'node:events'
+import { readFileSync, statSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { unitVectorOf } from '../../../../../test/support/embeddings-server'
@@ -10,15 +13,15 @@ import { resolveAppPath } from '../../../../system/folders'
 import { findPython } from '../../../../system/interpreters'
 import { runProcess } from '../../../../system/processes'
 import { DEFAULT_MODEL, EmbedClient } from '.'
-import { LOG_FILE, resolveServiceScript } from './local-service'
+import { LOG_FILE, readState, resolveServiceScript } from './local-service'
 
 afterEach(() => void vi.unstubAllEnvs())
 
-async function machine() {
+async function machine(usualPort?: number) {
   const home = scratchDir()
   const environment = { HOME: home, USERPROFILE: home, PYTHONPATH: STAND_IN_MODEL, PYTHONDONTWRITEBYTECODE: '1' }
   for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value)
-  const options = { appRoot: join(resolveAppPath(), 'app'), home, port: await freePort() }
+  const options = { appRoot: join(resolveAppPath(), 'app'), home, port: usualPort ?? (await freePort()) }
   const client = (more = {}) => new EmbedClient({ ...options, getVectorConfig: () => ({}), log: () => {}, ...more })
   onTestFinished(async () => void (await client().shutdown()))
   const said = () => readFileSync(join(home, LOG_FILE), 'utf8')
@@ -46,6 +49,41 @@ test('one service is started for all who ask, and a search that misses it brings
   await expect.poll(mode).toBe('keyword')
   await expect.poll(mode).toBe('hybrid')
   expect(loads()).toBe(2)
+})
+
+test('each user has a service of their own, and nobody else can ask it or end it', async () => {
+  const one = await machine()
+  await one.client().warm({ waitMs: 60_000 })
+  const other = await machine(one.port)
+  expect(await other.client().warm({ waitMs: 60_000 })).toMatchObject({ model: DEFAULT_MODEL })
+  expect(other.loads()).toBe(1)
+  const { secret, port } = readState(one.home)!
+  expect([port, statSync(join(one.home, '.torlin_service.json')).mode & 0o777]).toEqual([one.port, 0o600])
+  for (const path of ['shutdown', 'embed_query']) {
+    const headers = { 'X-Oltrane-Proof': secret }
+    const answer = await fetch(`http://127.0.0.1:${port}/${path}`, { method: 'POST', headers })
+    expect(answer.status).toBe(401)
+  }
+  await one.client().embedQuery('塔吊')
+})
+
+test.each([
+  ['an older version has left its address', undefined],
+  ['a service was killed', 'a'.repeat(64)],
+])('a stranger on the port hears no text, though %s', async (_what, secret) => {
+  const heard: string[] = []
+  const stranger = createServer((request, response) => {
+    heard.push(request.url!)
+    response.end(JSON.stringify({ ok: true, model: DEFAULT_MODEL, dim: 1, vec: [1] }))
+  })
+  await once(stranger.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void stranger.close())
+  const { client, home, port } = await machine((stranger.address() as AddressInfo).port)
+  writeFiles(home, { '.torlin_service.json': JSON.stringify({ host: '127.0.0.1', port, secret }) })
+  await expect(client().embedQuery('机密')).rejects.toThrow('向量服务未就绪')
+  expect(await client().warm({ waitMs: 60_000 })).toMatchObject({ dim: 64 })
+  expect(await client().embedQuery('塔吊')).toEqual(unitVectorOf('塔吊'))
+  expect(heard.filter(path => path !== '/health')).toEqual([])
 })
 
 test('it ends when nobody asks', async () => {

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { findPython } from '../../../../system/interpreters'
 import { startProcess } from '../../../../system/processes'
+import { introduce } from '../../../../system/proof'
 import { decodeText } from '../../../../system/util'
 
 /** Both lie in the user's home folder. */
@@ -16,6 +17,10 @@ const IDLE_SECONDS = 3600
 interface Address {
   host?: string
   port: number
+}
+
+export interface ServiceState extends Address {
+  secret: string
 }
 
 interface Places {
@@ -44,11 +49,14 @@ export function resolvePython(): string {
   return places.find(file => file && existsSync(file)) ?? findPython()
 }
 
-/** Nothing when no service has left its address. */
-export function readState(home: string): Address | undefined {
+/**
+ * Nothing when no service has left its address. One of an older version has left no secret, so nobody can tell whether
+ * it is the one that answers there: it counts as none, and ends by itself.
+ */
+export function readState(home: string): ServiceState | undefined {
   try {
-    const { host, port } = JSON.parse(readFileSync(join(home, STATE_FILE), 'utf8'))
-    return port ? { host: host || undefined, port } : undefined
+    const { host, port, secret } = JSON.parse(readFileSync(join(home, STATE_FILE), 'utf8'))
+    return port && secret ? { host: host || undefined, port, secret } : undefined
   } catch {
     return undefined
   }
@@ -93,7 +101,7 @@ function lastLine(file: string, from: number): string {
   }
 }
 
-interface JsonRequest extends Address {
+interface JsonRequest {
   urlPath: string
   /** Makes it a POST. */
   body?: object
@@ -101,12 +109,21 @@ interface JsonRequest extends Address {
   timeout: number
 }
 
-/** The answer is read whatever its status. */
-export async function httpJson<Answer>({ host = '127.0.0.1', port, urlPath, body, timeout }: JsonRequest) {
+const NOT_READY = '向量服务未就绪'
+
+/** Only the user's own service is told anything. Its answer is read whatever the status. */
+export async function askService<Answer>(
+  state: ServiceState | undefined,
+  { urlPath, body, timeout }: JsonRequest,
+): Promise<(Answer & { ok?: boolean; error?: string }) | null> {
+  const admission = state && (await introduce({ ...state, path: '/health' }, timeout).catch(() => undefined))
+  if (!admission) throw new Error(NOT_READY)
+  const { host = '127.0.0.1', port } = state
   const sent = body && JSON.stringify(body)
-  const headers = sent
-    ? { 'Content-Type': 'application/json; charset=utf-8', 'Content-Length': Buffer.byteLength(sent) }
-    : {}
+  const headers = {
+    ...admission,
+    ...(sent && { 'Content-Type': 'application/json; charset=utf-8', 'Content-Length': Buffer.byteLength(sent) }),
+  }
   const [status, answer] = await new Promise<[number | undefined, string]>((resolve, reject) => {
     const options = { host, port, path: urlPath, method: sent ? 'POST' : 'GET', headers, timeout, agent: false }
     const asking = request(options, response => {
@@ -116,7 +133,7 @@ export async function httpJson<Answer>({ host = '127.0.0.1', port, urlPath, body
     asking.on('error', reject).end(sent)
   })
   try {
-    return JSON.parse(answer) as (Answer & { ok?: boolean; error?: string }) | null
+    return JSON.parse(answer)
   } catch {
     throw new Error(`服务返回非 JSON（HTTP ${status}）：${answer.slice(0, 200)}`)
   }
