@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { markdownBlocks, type TextBlock } from './markdown-blocks'
-import { paragraph, table, wordFile } from './word-writer'
+import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
 const CHINESE = /\p{Script=Han}/u
 
@@ -14,11 +14,12 @@ function textOf({ runs, style, isTitle, blanks = 0 }: TextBlock, size: number): 
   return paragraph(runs, { style: style ?? (isChinese ? 'BodyTextFirstIndent' : 'BodyText') })
 }
 
-function render({ markdown, size }: { markdown: string; size: number }): Uint8Array {
+function render({ markdown, ...options }: WordFileOptions & { markdown: string }): Uint8Array {
+  const { size } = options
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
   return wordFile(
     blocks.map(block => ('rows' in block ? table({ ...block, size }) : textOf(block, size))),
-    size,
+    options,
   )
 }
 

@@ -6,7 +6,14 @@
 import { join } from 'node:path'
 import type { Log } from '../../system/common'
 import { errorText } from '../../system/util'
-import { execRunScript, execSaveFile, type ScriptCall, type ToolArguments, type ToolContext } from './built-in'
+import {
+  execRunScript,
+  execSaveFile,
+  type ScriptCall,
+  type StepFiles,
+  type ToolArguments,
+  type ToolContext,
+} from './built-in'
 import { imageInsertFunctions } from './image-insert'
 import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
 
@@ -43,20 +50,22 @@ const byName = (functions: StepFunction[]) => new Map(functions.map(fn => [fn.de
 
 function saveFile(context: ToolContext, { workDir }: Workplace): StepFunction {
   const plan = join(workDir, 'plan.json')
-  const report = join(workDir, '技术标.docx')
+  const report = join(workDir, '技术标.md')
+  const files: StepFiles = new Map()
   return {
     definition: define(
       'save_file',
       '把一段文本内容保存为本地文件（UTF-8），用于 plan.json、中间数据、生成的脚本或任何文本文件。' +
+        '文件名以 .docx 结尾时，软件把文本当作 Markdown 排成真正的 Word 文档；.xlsx、.pdf、.pptx 等不能这样写，请用脚本生成。' +
         `文件必须保存在输出目录 ${workDir} 内：这是为新文件选定的目录，也是软件唯一允许写入的位置；目录已存在，可在其中新建子目录。` +
         '目录外的路径会被工具拒绝，收到拒绝后请改用目录内的路径重试。' +
-        'path 可以只写文件名（如「专项施工方案.docx」），软件会自动放进该目录，这样最不容易写错；' +
+        'path 可以只写文件名（如「专项施工方案.md」），软件会自动放进该目录，这样最不容易写错；' +
         '写绝对路径时必须原样照抄该目录，不要增删空格、改大小写或带入隐形字符。保存成功后返回真实绝对路径。',
       {
         path: {
           type: 'string',
           description:
-            `推荐只写文件名，如「技术标.docx」「子目录/成果.docx」，会放进 ${workDir}；也可写该目录内的绝对路径，如 ${plan}、${report}。` +
+            `推荐只写文件名，如「技术标.md」「子目录/清单.csv」，会放进 ${workDir}；也可写该目录内的绝对路径，如 ${plan}、${report}。` +
             '绝对路径的目录部分必须逐字照抄，不要增删空格、改大小写或改斜杠方向：错一个空格或多一个隐形字符就是另一个目录，无法保存。',
         },
         content: {
@@ -72,7 +81,7 @@ function saveFile(context: ToolContext, { workDir }: Workplace): StepFunction {
       },
       ['path', 'content'],
     ),
-    run: async args => ({ ...(await execSaveFile(context, args, workDir, workDir)) }),
+    run: async args => ({ ...(await execSaveFile(context, args, workDir, workDir, files)) }),
   }
 }
 

@@ -8,8 +8,10 @@ test.each([
   ['已保存到 D:\\out\\报告.docx）。', ['D:\\out\\报告.docx']],
   ['见 `D:\\out\\b.md`、D:\\out\\a.docx。D:\\out\\a.docx', ['D:\\out\\b.md', 'D:\\out\\a.docx']],
   ['D:/out/报告.docx', []],
+  ['已存到 D:\\改名 (新)，v1.20 版\\李 娜.docx（3 页）和 a.md', ['D:\\改名 (新)，v1.20 版\\李 娜.docx']],
+  ['在 D:\\out 目录下的 a.docx', ['D:\\out']],
 ])('paths that an answer names on Windows: %s', (text, paths) => {
-  expect(claimedPaths(text, 'win32')).toEqual(paths)
+  expect(claimedPaths(text, 'D:\\改名 (新)，v1.20 版', 'win32')).toEqual(paths)
 })
 
 test.each([
@@ -17,11 +19,12 @@ test.each([
   ['文件：/home/u/报告.docx，请查看', ['/home/u/报告.docx']],
   ['见 https://example.com/a/b.html 和/或 1/2/3.txt', []],
 ])('paths that an answer names elsewhere: %s', (text, paths) => {
-  expect(claimedPaths(text, 'linux')).toEqual(paths)
+  expect(claimedPaths(text, '', 'linux')).toEqual(paths)
 })
 
-test('an answer about real files stays as it is', async () => {
-  const folder = scratchDir()
+test('an answer about real files stays as it is, whatever their folder is called', async () => {
+  const folder = join(scratchDir(), '简历 v2.10，全部（共 3 份）')
+  mkdirSync(folder)
   writeFileSync(join(folder, '报告.docx'), 'PK')
   const output = `已保存：${join(folder, '报告.docx')}`
   expect(await verifyClaimedFiles(output, { standalone: true, workDir: folder })).toBe(output)

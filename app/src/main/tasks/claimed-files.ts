@@ -15,6 +15,9 @@ const POSIX_PATH =
 /** Looks only where a run of marks begins: models that lose their way write the same one thousands of times. */
 const CLOSING_MARKS = /(?<![。，、；：,.!?！？）)\]】》"'`])[。，、；：,.!?！？）)\]】》"'`]+$/
 const FILE_ENDING = /\.[A-Za-z0-9]{2,5}$/
+const NAME_ENDS = /\.[A-Za-z0-9]{2,5}(?![\p{L}\p{N}_-])/gu
+/** Of the places in a line where a file's name may end. */
+const MAX_TRIED = 8
 
 const MAX_SHOWN = 5
 const HINT_DEPTH = 4
@@ -50,7 +53,7 @@ export async function verifyClaimedFiles(
   output: string,
   { standalone = false, skillIds = [], workDir = '' }: StepContext = {},
 ): Promise<string> {
-  const paths = claimedPaths(output)
+  const paths = claimedPaths(output, workDir)
   const missing = paths.filter(path => FILE_ENDING.test(path) && !existsSync(path))
   const fakes = paths.filter(path => isRealDocx(path) === false).slice(0, MAX_SHOWN)
   const warnings: string[] = []
@@ -71,9 +74,24 @@ export function splitAtWarnings(output: string): string[] {
   return start === undefined ? [output] : [output.slice(0, start), output.slice(start)]
 }
 
-export function claimedPaths(text: string, platform = process.platform): string[] {
-  const matches = text.match(platform === 'win32' ? WINDOWS_PATH : POSIX_PATH) ?? []
-  return [...new Set(matches.map(path => path.replace(CLOSING_MARKS, '')))]
+export function claimedPaths(text: string, workDir = '', platform = process.platform): string[] {
+  const matches = text.matchAll(platform === 'win32' ? WINDOWS_PATH : POSIX_PATH)
+  return [
+    ...new Set(
+      Array.from(matches, ({ 0: path, index }) => spacedPath(text, index, workDir) ?? path.replace(CLOSING_MARKS, '')),
+    ),
+  ]
+}
+
+/**
+ * Folders are named after requests, with blanks, commas and brackets. What goes on behind one of these is a path if there
+ * is such a file, or if it begins with the step's own folder.
+ */
+function spacedPath(text: string, start: number, workDir: string): string | undefined {
+  const line = text.slice(start, start + 1000).split('\n', 1)[0]!
+  const paths = Array.from(line.matchAll(NAME_ENDS), ({ 0: { length }, index }) => line.slice(0, index + length))
+  const isInFolder = (path: string) => workDir !== '' && path.length > workDir.length && path.startsWith(workDir)
+  return paths.slice(0, MAX_TRIED).find(existsSync) ?? paths.find(isInFolder)
 }
 
 const listed = (paths: string[]): string => paths.map(path => `- ${path}`).join('\n')

@@ -1,11 +1,13 @@
 /**
  * Word files of our own making: `content.ts` has the paragraphs and tables of which a caller puts the body together,
- * `styles.ts` and `numbering.ts` what scripts and people find in the file to go on with.
+ * `styles.ts` and `numbering.ts` what scripts and people find in the file to go on with. `untouched.ts`
+ * tells whether anybody has.
  */
 import { strToU8, zipSync } from 'fflate'
 import { A4, MARGIN } from './content'
 import { numberingXml } from './numbering'
 import { stylesXml } from './styles'
+import { fingerprint } from './untouched'
 
 export { type Look, paragraph, table } from './content'
 
@@ -21,37 +23,49 @@ const relationships = (links: [type: string, target: string][]): string =>
     .map(([type, target], index) => `<Relationship Id="rId${index + 1}" Type="${type}" Target="${target}"/>`)
     .join('')}</Relationships>`
 
-/** `size` is that of the text, in half-points. */
-export function wordFile(content: readonly string[], size: number): Uint8Array {
+export interface WordFileOptions {
+  /** Of the text, in half-points. */
+  size: number
+  /** The file may be written anew from a text for as long as nobody has changed it. */
+  isOnlyText?: boolean
+}
+
+export function wordFile(content: readonly string[], { size, isOnlyText = false }: WordFileOptions): Uint8Array {
   // Without anything between them, Word takes two tables for one.
   const body = content.join('').replaceAll('</w:tbl><w:tbl>', '</w:tbl><w:p/><w:tbl>')
-  const sides = ['top', 'right', 'bottom', 'left'].map(side => `w:${side}="${MARGIN}"`).join(' ')
-  const section =
-    `<w:sectPr><w:pgSz w:w="${A4.width}" w:h="${A4.height}"/>` +
-    `<w:pgMar ${sides} w:header="708" w:footer="708" w:gutter="0"/></w:sectPr>`
+  const document = part('document', `<w:body>${body}${SECTION}</w:body>`)
   const files = {
     '[Content_Types].xml': CONTENT_TYPES,
-    '_rels/.rels': relationships([[`${OFFICE}/officeDocument`, 'word/document.xml']]),
+    '_rels/.rels': relationships([
+      [`${OFFICE}/officeDocument`, 'word/document.xml'],
+      [`${PACKAGE}/relationships/metadata/core-properties`, 'docProps/core.xml'],
+    ]),
     'word/_rels/document.xml.rels': relationships(PARTS.map(name => [`${OFFICE}/${name}`, `${name}.xml`])),
-    'word/document.xml': part('document', `<w:body>${body}${section}</w:body>`),
+    'word/document.xml': document,
     'word/styles.xml': part('styles', stylesXml(size)),
     'word/numbering.xml': part('numbering', numberingXml(size)),
     'word/settings.xml': part('settings', SETTINGS),
+    'docProps/core.xml':
+      `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/">` +
+      `${isOnlyText ? `<dc:identifier>${fingerprint(document)}</dc:identifier>` : ''}</cp:coreProperties>`,
   }
   return zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])))
 }
 
+const SIDES = ['top', 'right', 'bottom', 'left'].map(side => `w:${side}="${MARGIN}"`).join(' ')
+const SECTION =
+  `<w:sectPr><w:pgSz w:w="${A4.width}" w:h="${A4.height}"/>` +
+  `<w:pgMar ${SIDES} w:header="708" w:footer="708" w:gutter="0"/></w:sectPr>`
+
+const typeOf = (part: string, type: string): string =>
+  `<Override PartName="/${part}.xml" ContentType="application/vnd.openxmlformats-${type}+xml"/>`
 const CONTENT_TYPES =
   `${HEAD}<Types xmlns="${PACKAGE}/content-types">` +
   '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
   '<Default Extension="xml" ContentType="application/xml"/>' +
-  [['document', 'document.main'] as const, ...PARTS.map(name => [name, name] as const)]
-    .map(
-      ([name, type]) =>
-        `<Override PartName="/word/${name}.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.${type}+xml"/>`,
-    )
-    .join('') +
-  '</Types>'
+  typeOf('word/document', 'officedocument.wordprocessingml.document.main') +
+  PARTS.map(name => typeOf(`word/${name}`, `officedocument.wordprocessingml.${name}`)).join('') +
+  `${typeOf('docProps/core', 'package.core-properties')}</Types>`
 
 /** Without it Word opens the file in the mode for documents of 2007. */
 const SETTINGS =

@@ -6,6 +6,7 @@ import { textOrJson } from '../../../shared/json'
 import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
+import { csvText, isCsv } from '../../documents/csv-file'
 import { fillTpl, ownField, pickPath } from '../templates'
 import { addStep, type Failure, fail, passOver, type RunState } from './state'
 
@@ -66,6 +67,11 @@ function boundValue(run: RunState, { from, param, value, inputName, nodeId = '',
 const isLeftOutWhenEmpty = ({ required, type, options, place }: ToolParam, { runtime }: ToolRecord): boolean =>
   !required && (runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length))
 
+function fileText(path: string, content: unknown): string {
+  if (isCsv(path)) return csvText(content)
+  return typeof content === 'string' ? content : JSON.stringify(content, null, 2)
+}
+
 const climbsIn = (path: string) => path.split(/[\\/]/).filter(piece => piece.trim() === '..').length
 
 async function storeFile(run: RunState, file: { path: string; contentPath: string }, result: unknown): Promise<string> {
@@ -74,7 +80,6 @@ async function storeFile(run: RunState, file: { path: string; contentPath: strin
   if (climbsIn(filled) > climbsIn(file.path)) throw new Error(`填入的内容让文件路径带上了「..」，没有写入：${filled}`)
   const path = resolve(run.folder, filled)
   const content = pickPath(result, file.contentPath)
-  const text = typeof content === 'string' ? content : JSON.stringify(content === undefined ? result : content, null, 2)
-  await writeWholeFile(path, text)
+  await writeWholeFile(path, fileText(path, content === undefined ? result : content))
   return path
 }

@@ -9,5 +9,5 @@ export { createToolContext, type ToolArguments, type ToolContext } from './conte
 export { fuzzyExistingPath } from './path-repair'
 export { execRunScript, type ScriptCall } from './run-script'
 export { salvageToolArgs } from './salvage-arguments'
-export { execSaveFile } from './save-file'
+export { execSaveFile, type StepFiles } from './save-file'
 export type { ScriptRunResult } from './script-run'

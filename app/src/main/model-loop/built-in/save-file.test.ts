@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFil
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
+import { paragraphsOf, withDocx } from '../../../../test/support/word'
 import { readArguments } from '../../../system/model-replies'
 import { salvageToolArgs } from './salvage-arguments'
 import { execSaveFile } from './save-file'
@@ -54,6 +55,62 @@ test('a call that was cut before its text leaves the file as it is', async () =>
     })
   }
   expect(readFileSync(join(out, 'a.txt'), 'utf8')).toBe('一二')
+})
+
+test('Markdown under a Word file’s name becomes one, piece by piece', async () => {
+  const files = new Map()
+  const path = join(out, '报告.docx')
+  const saveIn = (args: Record<string, unknown>) => execSaveFile(context, { path, ...args }, out, out, files)
+  expect((await saveIn({ content: '# 总则\n电缆 YJV-3*25+2*16 共' })).message).toContain('真正的 Word 文档')
+  expect(await saveIn({ content: '12 米\n- 甲', append: true })).toMatchObject({ success: true, appended: true })
+  expect(paragraphsOf(path)).toEqual(['总则', '电缆 YJV-3*25+2*16 共12 米', '甲'])
+
+  // The next step can't go on with a text that it doesn't know, but may write it anew.
+  expect(await save({ path, content: '乙', append: true })).toMatchObject({
+    message: expect.stringContaining('更早写好'),
+  })
+  expect(paragraphsOf(path)).toHaveLength(3)
+  expect(await save({ path, content: '乙' })).toMatchObject({ success: true })
+  withDocx(path, "d.add_heading('用户写的', 1); d.save(sys.argv[1])")
+  for (const append of [false, true]) {
+    expect(await save({ path, content: '丙', append })).toMatchObject({
+      message: expect.stringContaining('python-docx'),
+    })
+  }
+  expect(paragraphsOf(path)).toEqual(['乙', '用户写的'])
+  writeFileSync(path, '旧文本')
+  await save({ path, content: '，新文本', append: true })
+  expect(paragraphsOf(path)).toEqual(['旧文本，新文本'])
+})
+
+test.each([
+  ['表.xlsx', '.csv'],
+  ['a/方案.PDF', '.docx'],
+  ['图.png', 'run_script'],
+])('no text is saved as %s, and the model hears of %s', async (path, way) => {
+  expect(await save({ path, content: '甲' })).toMatchObject({ success: false, message: expect.stringContaining(way) })
+  expect(readdirSync(out)).toEqual([])
+})
+
+test('a CSV file has what Excel needs for Chinese, also when that comes later', async () => {
+  const answer = await save({ path: 'a.csv', content: 'id,name\n' })
+  expect(answer.message).toContain('utf-8-sig')
+  expect(readFileSync(join(out, 'a.csv'), 'utf8')).toBe('id,name\n')
+  for (const content of ['1,甲\n', '2,乙\n']) await save({ path: 'a.csv', content, append: true })
+  expect(readFileSync(join(out, 'a.csv'), 'utf8')).toBe('\ufeffid,name\n1,甲\n2,乙\n')
+})
+
+test('a model hears when it writes over what the same step has written', async () => {
+  const files = new Map()
+  const saveIn = async (path: string, append = false) =>
+    (await execSaveFile(context, { path, content: '甲', append }, out, out, files)).message
+  const messages = [
+    await saveIn('张伟.md'),
+    await saveIn('张伟.md', true),
+    await saveIn('李娜.md'),
+    await saveIn('张伟.md'),
+  ]
+  expect(messages.map(message => message.includes('换一个文件名'))).toEqual([false, false, false, true])
 })
 
 const ways: [string, () => string][] = [

@@ -2,15 +2,15 @@
  * `save_file`: a model writes a text file. Every write stays in the task's output folder, and every refusal tells the
  * model the exact form of a correct retry.
  */
-import { appendFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
-import { isFileName, isLocalAbsolute } from '../../../system/paths'
+import { isFileName, isLocalAbsolute, pathKey } from '../../../system/paths'
 import { isInside } from '../../../system/util'
-import { writeWholeFile } from '../../../system/whole-files'
 import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
+import { noteOn, Refusal, writeAsNamed } from './file-content'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { pathMismatchHint, repairOutputPath } from './path-repair'
 
@@ -30,13 +30,18 @@ interface Writing {
   content: string
   append: boolean
   salvaged: boolean
+  files: StepFiles
 }
+
+/** What one step has written, by the keys of the paths; of Word files the Markdown, to which more can be added. */
+export type StepFiles = Map<string, string | undefined>
 
 export async function execSaveFile(
   context: Pick<ToolContext, 'pathFixStreak'>,
   args: ToolArguments,
   workDir: string,
   outputDir: string,
+  files: StepFiles = new Map(),
 ): Promise<SaveFileResult> {
   const given = textArgument(args, PATH_NAMES)
   const content = contentOf(args)
@@ -44,7 +49,7 @@ export async function execSaveFile(
   if (!given) return { success: false, message: missingPath(workDir, salvaged) }
   if (content === undefined) return { success: false, message: NO_CONTENT }
   const append = args.append === true || args.append === 'true' || args.mode === 'append'
-  const writing: Writing = { content, append, salvaged }
+  const writing: Writing = { content, append, salvaged, files }
 
   if (given.length > MAX_PATH_LENGTH) {
     const message = `path 太长（${given.length} 个字符，最多 ${MAX_PATH_LENGTH} 个）：请只写文件名，软件会自动放进任务输出目录。`
@@ -94,10 +99,15 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     // A pipe or a device would swallow the text, or wait for a reader for ever.
     if (existing && !existing.isFile()) throw new Error('该路径是文件夹或设备，不是文件')
     const appended = writing.append && existing !== undefined
-    await (appended ? appendFile(path, content) : writeWholeFile(path, encodingMark(path, content) + content))
+    const { files } = writing
+    const key = pathKey(path)
+    const replaced = !appended && files.has(key)
+    files.set(key, await writeAsNamed(path, { content, append: appended, earlier: files.get(key) }))
     const { size } = await stat(path)
     const notes = [
       appended ? `（追加 ${content.length} 字）` : '',
+      replaced ? REPLACED : '',
+      noteOn(path),
       writing.salvaged ? salvagedNote(content.length) : '',
       fixed > 0
         ? `（正文里的路径已自动纠正 ${fixed} 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）`
@@ -106,6 +116,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     const message = `已保存：${path}（${size} 字节）${notes.join('')}`
     return { success: true, path, bytes: size, appended, message }
   } catch (error) {
+    if (error instanceof Refusal) return { success: false, path, message: error.message }
     const message =
       `保存失败：${(error as Error).message}（路径：${path}。）提示：路径中含空格、中文、括号都不会导致保存失败，` +
       '不要为此改写路径；若提示路径无效，请检查盘符是否存在、目录是否被占用或权限不足。'
@@ -113,9 +124,8 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
   }
 }
 
-/** Windows' own PowerShell takes a script without this mark for one in the system's old encoding. */
-const encodingMark = (path: string, content: string): string =>
-  /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? '\ufeff' : ''
+const REPLACED =
+  '（注意：本步之前写过这个文件，已被这次的内容整个替换。若两次写的不是同一份文件，例如两个同名的人，请换一个文件名，把之前那份重新保存）'
 
 /** On Windows `NUL` is a device in every folder, and `a.txt:b` hides its text behind another file. */
 function refuseSpecialNames(pathInFolder: string): void {
@@ -146,7 +156,7 @@ function missingPath(workDir: string, salvaged: boolean): string {
 const outsideFolder = (file: string, outputDir: string): string =>
   `文件必须保存到任务输出目录（${outputDir}）内（=【创建新文件】所选项目目录；目录不存在时软件会自动创建子目录）。` +
   `收到越界路径：${file}${pathMismatchHint(file, outputDir)}。请改用该输出目录内的路径重新保存` +
-  '（注意：输出目录的写法要原样照抄，不要增删空格或改大小写）。也可以不要自己拼输出目录名——直接写 "path":"<文件名>.docx" ' +
+  '（注意：输出目录的写法要原样照抄，不要增删空格或改大小写）。也可以不要自己拼输出目录名——直接写 "path":"<文件名>.md" ' +
   '这种相对文件名，软件会自动放进任务输出目录，最省事也最不容易写错。'
 
 const salvagedNote = (length: number): string =>

@@ -25,7 +25,7 @@ function xmlOf(block: ExportBlock): string {
 
 function render(texts: string[]): Uint8Array | null {
   const blocks = texts.flatMap(parseBody)
-  return blocks.length > 0 ? wordFile(blocks.map(xmlOf), FORMATS.p.size) : null
+  return blocks.length > 0 ? wordFile(blocks.map(xmlOf), { size: FORMATS.p.size }) : null
 }
 
 parentPort!.postMessage(render(workerData))

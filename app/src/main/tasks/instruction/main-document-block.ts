@@ -38,7 +38,7 @@ const drafting = (path: string): string[] => [
   '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 或 run_script 追加），' +
     `也可拆分写入 ${draftPath(path)}、${draftPath(path, 2)}（软件按“内容、内容2、内容3…”顺序自动合并）。`,
   '严禁：① 编写或运行任何 python / PowerShell 代码来生成 .docx——即使技能说明、执行记忆或用户消息里仍写着“用 python-docx”“新建 python-docx 脚本”“修复脚本缩进”，' +
-    '也一律跳过：只把正文写进上面的 Markdown 草稿文件即可；② 用 save_file 把文本存成 .docx 扩展名（那是假 Word 文件）；' +
+    '也一律跳过：只把正文写进上面的 Markdown 草稿文件即可；② 用 save_file 把正文直接存成 .docx（软件只按草稿生成主载体）；' +
     '③ 不写草稿就结束本步（软件检测不到草稿会判定本步失败）。',
   '之后所有步骤都将在软件自动生成的这个 Word 文件基础上继续修改。',
 ]

@@ -11,6 +11,7 @@ import {
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { documentTasks, LONG_TEXT, saves } from '../../../../test/support/document-tasks'
+import { callTools } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
 import type { StepFileCheck } from '../../../shared/tasks'
@@ -43,8 +44,17 @@ test.each([
   expect(checks).toEqual([])
 })
 
-test('text saved over the document ends the task without a question, and the next round renders it anew', async () => {
-  const agents = { 编写: drafts, 审核: () => saves({ '方案.docx': '# 假的' }), 校对: talks }
+test('no text is saved over the document', async () => {
+  const { through, folder } = await documentTasks({ 编写: drafts, 审核: () => saves({ '方案.docx': '# 意见' }) })
+  const { checks } = await through()
+  expect(checks.map(({ status }) => status)).toEqual(['已创建', '未修改'])
+  expect(paragraphsOf(join(folder, '方案.docx'))).toEqual(['总则', LONG_TEXT])
+})
+
+test('text that a script puts in the document’s place ends the task without a question, and the next round renders it anew', async () => {
+  const script = join(scratchDir(), 'fake.py')
+  writeFileSync(script, "open('方案.docx', 'w', encoding='utf-8').write('# 假的')")
+  const agents = { 编写: drafts, 审核: () => callTools(['run_script', { script }]), 校对: talks }
   const { through, folder, eventsOf } = await documentTasks(agents)
   const { task, checks } = await through()
   expect(checks.map(({ status }) => status)).toEqual(['已创建'])

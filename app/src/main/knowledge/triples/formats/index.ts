@@ -2,6 +2,7 @@
 import { extname } from 'node:path'
 import { trimmed } from '../../../../system/util'
 import { writeWholeFile } from '../../../../system/whole-files'
+import { forExcel, isCsv } from '../../../documents/csv-file'
 import type { TavrinKb } from '../store/base'
 import type { ImportResult } from './import-run'
 import { importJson, jsonText } from './json'
@@ -35,7 +36,8 @@ export function exportText(kb: TavrinKb, formatName?: unknown): string {
 }
 
 export async function exportFile(kb: TavrinKb, format: unknown, file: string) {
-  const text = exportText(kb, format)
+  const exported = exportText(kb, format)
+  const text = isCsv(file) ? forExcel(exported) : exported
   await writeWholeFile(file, text)
   return { file, bytes: Buffer.byteLength(text) }
 }

@@ -1,0 +1,37 @@
+/** CSV files that Excel opens. */
+import { isRecord, textOrJson } from '../../shared/json'
+import { parseExactly } from '../../system/lenient-json'
+
+const MARK = '\ufeff'
+
+export const isCsv = (path: string): boolean => /\.csv$/i.test(path)
+
+/** Without this mark Excel takes Chinese for the system's old encoding. Other texts do without: it disturbs scripts. */
+export const forExcel = (text: string): string =>
+  /[^\0-\x7f]/.test(text) && !text.startsWith(MARK) ? MARK + text : text
+
+/** A list becomes rows, also one that came as JSON; any other text is a table already. */
+export function csvText(value: unknown): string {
+  const list = typeof value === 'string' ? listIn(value) : value
+  return forExcel(Array.isArray(list) ? rowsOf(list) : textOrJson(value))
+}
+
+function listIn(text: string): unknown {
+  try {
+    return text.trimStart().startsWith('[') && parseExactly(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** Records have their names as a head. */
+function rowsOf(list: unknown[]): string {
+  const names = [...new Set(list.filter(isRecord).flatMap(record => Object.keys(record)))]
+  const rows = list.map(row => (isRecord(row) ? names.map(name => row[name]) : [row].flat()))
+  return [...(names.length > 0 ? [names] : []), ...rows].map(cells => `${cells.map(cellText).join(',')}\r\n`).join('')
+}
+
+function cellText(value: unknown): string {
+  const text = textOrJson(value)
+  return /[",\r\n]|^\s|\s$/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+}

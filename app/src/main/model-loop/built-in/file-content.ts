@@ -1,0 +1,86 @@
+/**
+ * A saved file is what its name says: Markdown becomes a real Word file, a CSV one that Excel opens, and what no text can
+ * be is refused with the way to get it.
+ */
+import { existsSync } from 'node:fs'
+import { appendFile, readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import { decodeText, readBeginning } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
+import { forExcel, isCsv } from '../../documents/csv-file'
+import { renderDocxFromMd } from '../../documents/markdown-to-word'
+import { isUntouched } from '../../documents/word-writer/untouched'
+
+interface Writing {
+  content: string
+  append: boolean
+  /** The Markdown that this step has made the file of. */
+  earlier: string | undefined
+}
+
+/** Its message is for the model, and says all. */
+export class Refusal extends Error {}
+
+const isWord = (path: string): boolean => /\.docx$/i.test(path)
+
+/** Answers the Markdown of a Word file, to which more can be added. */
+export async function writeAsNamed(path: string, { content, append, earlier }: Writing): Promise<string | undefined> {
+  const otherWay = otherWayFor(path)
+  if (otherWay) throw new Refusal(otherWay)
+  if (isWord(path)) {
+    const before = await wordText(path, append, earlier)
+    const markdown = append ? before + content : content
+    await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
+    return markdown
+  }
+  if (append && !isCsv(path)) await appendFile(path, content)
+  else await writeWholeFile(path, marked(path, append ? decodeText(await readFile(path)) + content : content))
+  return undefined
+}
+
+export function noteOn(path: string): string {
+  if (isWord(path)) return '（已按 Markdown 排成真正的 Word 文档）'
+  return isCsv(path)
+    ? '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）'
+    : ''
+}
+
+/** Windows' own PowerShell takes a script without this mark for one in the system's old encoding. */
+function marked(path: string, content: string): string {
+  if (isCsv(path)) return forExcel(content)
+  return /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? `\ufeff${content}` : content
+}
+
+/** What is in a Word file, where that is no more than text. */
+async function wordText(path: string, append: boolean, earlier: string | undefined): Promise<string> {
+  if (!existsSync(path)) return ''
+  const beginning = readBeginning(path, 4096)
+  // Older versions have saved texts as they were under such names.
+  if (!beginning.includes(0) && !beginning.toString('latin1').startsWith('PK')) return decodeText(await readFile(path))
+  if (!(await isUntouched(path))) throw new Refusal(HAS_MORE)
+  if (append && earlier === undefined) throw new Refusal(NOT_KNOWN)
+  return earlier ?? ''
+}
+
+const BY_SCRIPT = '请写一个 python-docx 脚本（.py），用 run_script 执行：打开该文件，改好后保存回原路径'
+
+const HAS_MORE =
+  '该 Word 文件不是 save_file 写的，或写好后又被修改过：用文字覆盖会丢掉其中的格式、图片和批注，因此没有写入。' +
+  `要修改它，${BY_SCRIPT}；要写的是另一份文件时，请换一个文件名。`
+
+const NOT_KNOWN = `该 Word 文件是更早写好的，不能用 append 接着写，文件未改动。${BY_SCRIPT}；或不带 append，重新写入全文。`
+
+const GENERATE = '请把生成它的 Python 脚本存成 .py，并用 run_script 执行'
+const OTHER_WAYS: [endings: string, way: string][] = [
+  ['xlsx xls xlsm et', `表格请存成 .csv（Excel 可直接打开）；需要多个工作表、公式或格式时，${GENERATE}（用 openpyxl）`],
+  ['doc wps dot dotx', '请改存为 .docx，软件会按 Markdown 排成真正的 Word 文档'],
+  ['pdf', `请改存为 .docx，软件会按 Markdown 排成真正的 Word 文档；一定要 PDF 时，${GENERATE}`],
+  ['pptx ppt dps', `${GENERATE}（用 python-pptx）`],
+  ['png jpg jpeg gif bmp webp tif tiff heic ico mp3 wav mp4 avi mov zip rar 7z gz exe dll dwg', GENERATE],
+]
+
+function otherWayFor(path: string): string | undefined {
+  const ending = extname(path).slice(1).toLowerCase()
+  const way = ending && OTHER_WAYS.find(([endings]) => endings.split(' ').includes(ending))?.[1]
+  return way ? `.${ending} 不是文本文件，save_file 写的文本存成这个名字会打不开，因此没有写入。${way}。` : undefined
+}
