@@ -1,6 +1,6 @@
 /** CSV files that Excel opens. */
 import { isRecord, textOrJson } from '../../shared/json'
-import { parseExactly } from '../../system/lenient-json'
+import { exactJson } from '../../system/exact-json'
 
 const MARK = '\ufeff'
 
@@ -12,16 +12,8 @@ export const forExcel = (text: string): string =>
 
 /** A list becomes rows, also one that came as JSON; any other text is a table already. */
 export function csvText(value: unknown): string {
-  const list = typeof value === 'string' ? listIn(value) : value
+  const list = typeof value === 'string' ? exactJson(value) : value
   return forExcel(Array.isArray(list) ? rowsOf(list) : textOrJson(value))
-}
-
-function listIn(text: string): unknown {
-  try {
-    return text.trimStart().startsWith('[') && parseExactly(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** Records have their names as a head. */
