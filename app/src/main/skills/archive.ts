@@ -18,6 +18,10 @@ const UTF8_MAKERS = [3, 19]
 const FILE_TYPE = 0o170000
 const LINK = 0o120000
 
+const ALWAYS_ALLOWED = 256 * 1024 * 1024
+/** Programs and texts shrink to a third or a tenth. What shrinks to less was made to fill a disk. */
+const MOST_TIMES = 50
+
 interface Link {
   path: string
   source: string
@@ -27,7 +31,15 @@ export async function extractZip(file: string, folder: string): Promise<void> {
   const archive = await yauzl.openPromise(file, { decodeStrings: false, autoClose: false })
   try {
     const entries: yauzl.Entry[] = []
-    for await (const entry of archive.eachEntry()) entries.push(entry)
+    let unpacked = 0
+    for await (const entry of archive.eachEntry()) {
+      entries.push(entry)
+      // While unpacking, no entry may be larger than it says here.
+      unpacked += entry.uncompressedSize
+      if (unpacked > Math.max(ALWAYS_ALLOWED, MOST_TIMES * archive.fileSize)) {
+        throw new Error('压缩包解压后过大，与其自身大小不符')
+      }
+    }
     await extractEntries(archive, entries, folder)
   } finally {
     archive.close()

@@ -82,6 +82,7 @@ describe('a zip file', () => {
 
   test.each([
     ['no skill', { 'README.md': bytes('x') }, '压缩包内未找到 SKILL.md'],
+    ['a small archive that would fill the disk', { a: new Uint8Array(257 * 2 ** 20) }, '解压后过大'],
     ['no archive', Buffer.from('not a zip file at all, only its name'), '压缩包解压失败'],
   ])('that is %s is refused', async (_what, content, message) => {
     await expect(skillMachine().skills.upload({ files: [zipFile(content)] })).rejects.toThrow(message)
