@@ -64,6 +64,19 @@ test.each([
   expect(chunk(text).map(({ length }) => length)).toEqual(lengths),
 )
 
+test.each([
+  ['价格.xlsx', ',', '【工作表：价格】\n单位：元\n'],
+  ['价格.docx', '\t', '单位：元\n'],
+])('a piece from the middle of a table in %s has its heads, and no half row', (name, separator, above) => {
+  const head = `${above}${['品名', '含税价'].join(separator)}`
+  const rows = Array.from({ length: 1500 }, (_, row) => ['电缆', row + 1000].join(separator))
+  const [, second = '', third = ''] = chunk([head, ...rows].join('\n'), name)
+  for (const piece of [second, third]) {
+    expect(piece.startsWith(`${head}\n电缆${separator}1`)).toBe(true)
+    expect(piece.length).toBeLessThanOrEqual(4500)
+  }
+})
+
 async function extraction(script: Script) {
   const server = await startModelServer(script)
   onTestFinished(() => server.close())

@@ -50,7 +50,7 @@ export class TavrinExtractService {
 
   async preview(path: string): Promise<DocumentPreview> {
     const { text, ...source } = await readFile(path)
-    return { ...source, chunks: Math.min(MAX_CHUNKS, chunk(text).length), head: text.slice(0, 3000) }
+    return { ...source, chunks: Math.min(MAX_CHUNKS, chunk(text, source.name).length), head: text.slice(0, 3000) }
   }
 
   start(request: ExtractionRequest) {

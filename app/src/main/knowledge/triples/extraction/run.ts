@@ -78,7 +78,7 @@ async function readChunks({ job, files, text }: Run): Promise<Chunk[]> {
   if (text) sources.push({ name: '粘贴文本', text, warn: '' })
   job.files = sources.map(({ name, text, warn }) => ({ name, chars: text.length, warn }))
   return sources.flatMap(({ name, text }) => {
-    const all = text.length < 10 ? [] : chunk(text)
+    const all = text.length < 10 ? [] : chunk(text, name)
     const kept = all.slice(0, MAX_CHUNKS)
     if (kept.length < all.length) {
       const notice = `${name} 内容较长（约 ${Math.round(text.length / 1000)}k 字，可切 ${all.length} 段），本次按上限只抽前 ${kept.length} 段；剩余部分建议拆成小文件再抽一次`

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { basename, extname } from 'node:path'
 import { trimmed } from '../../../../system/util'
 import { readPdfText, readWholeText } from '../../../documents/document-text'
+import { type TableBody, tableBodies } from '../../../documents/table-heads'
 
 const CHUNK_SIZE = 4500
 const CHUNK_OVERLAP = 250
@@ -47,17 +48,26 @@ function pdfWarning(text: string): string {
   return chinese / text.length < 0.05 ? LITTLE_CHINESE : ''
 }
 
-/** Cuts between lines, and within one only when it is very long. Each piece begins with the end of the one before. */
-export function chunk(whole: string): string[] {
+/**
+ * Cuts between lines, and within one only when it is very long. Each piece begins with the end of the one before, or, in
+ * the middle of a table, with the heads of its columns and the last whole rows. `name` is the file's.
+ */
+export function chunk(whole: string, name = ''): string[] {
   const text = whole.trim()
   if (text.length <= CHUNK_SIZE) return text ? [text] : []
+  const tables = tablesIn(text, name)
   const chunks: string[] = []
   let current = ''
+  let place = 0
   for (const line of text.split('\n')) {
+    const start = place
+    place += line.length + 1
     if (!line.trim()) continue
     if (current && current.length + line.length + 1 > CHUNK_SIZE) {
       chunks.push(current.trim())
-      current = current.slice(-CHUNK_OVERLAP)
+      const end = current.slice(-CHUNK_OVERLAP)
+      const table = tables.find(body => body.start < start && body.end >= start)
+      current = table ? table.head + end.slice(end.indexOf('\n')) : end
     }
     current = current ? `${current}\n${line}` : line
     if (current.length <= 3 * CHUNK_SIZE) continue
@@ -67,4 +77,17 @@ export function chunk(whole: string): string[] {
     }
   }
   return current.trim() ? [...chunks, current.trim()] : chunks
+}
+
+/** Each sheet of a workbook is a table of its own, written like a CSV file. */
+function tablesIn(text: string, name: string): TableBody[] {
+  const starts = /\.xlsx?$/i.test(name) ? [...text.matchAll(/^【工作表：/gm)].map(({ index }) => index) : []
+  if (!starts.length) return tableBodies(text, /\.csv$/i.test(name))
+  return starts.flatMap((from, index) =>
+    tableBodies(text.slice(from, starts[index + 1]), true).map(({ start, end, head }) => ({
+      start: start + from,
+      end: end + from,
+      head,
+    })),
+  )
 }
