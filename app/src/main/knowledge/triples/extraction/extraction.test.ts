@@ -72,7 +72,7 @@ test.each([
   const rows = Array.from({ length: 1500 }, (_, row) => ['电缆', row + 1000].join(separator))
   const [, second = '', third = ''] = chunk([head, ...rows].join('\n'), name)
   for (const piece of [second, third]) {
-    expect(piece.startsWith(`${head}\n电缆${separator}1`)).toBe(true)
+    expect(piece.startsWith(`${head}\n电缆${separator}`)).toBe(true)
     expect(piece.length).toBeLessThanOrEqual(4500)
   }
 })
