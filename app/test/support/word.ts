@@ -46,26 +46,33 @@ const NAMESPACES =
   'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math" ' +
   'xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006" ' +
   'xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"'
+const CONTENT_TYPES =
+  '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">' +
+  '<Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>' +
+  '<Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ' +
+  'ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>'
 const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 
 /**
  * A Word file of the XML that programs write. Other parts are named by their kind, such as `footnotes`, and have that as
- * their id.
+ * their id. A path stands for itself.
  */
 export function writeWordXml(file: string, body: string, parts: Record<string, string | Uint8Array> = {}): string {
   const relation = (id: string, type: string, target: string) =>
     `<Relationship Id="${id}" Type="${RELATIONS}/${type}" Target="${target}"/>`
   const relations = (list: string[]) =>
     `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${list.join('')}</Relationships>`
+  const kinds = Object.keys(parts).filter(kind => !kind.includes('/'))
   const files = Object.entries(parts).map(([kind, content]) => [
-    `word/${kind}.xml`,
+    kinds.includes(kind) ? `word/${kind}.xml` : kind,
     typeof content === 'string' ? strToU8(content.replace(/^<[\w:]+/, `$& ${NAMESPACES}`)) : content,
   ])
   const package_ = {
+    '[Content_Types].xml': strToU8(CONTENT_TYPES),
     '_rels/.rels': strToU8(relations([relation('main', 'officeDocument', 'word/document.xml')])),
     'word/document.xml': strToU8(`<w:document ${NAMESPACES}><w:body>${body}</w:body></w:document>`),
     'word/_rels/document.xml.rels': strToU8(
-      relations(Object.keys(parts).map(kind => relation(kind, kind.replace(/\d+$/, ''), `${kind}.xml`))),
+      relations(kinds.map(kind => relation(kind, kind.replace(/\d+$/, ''), `${kind}.xml`))),
     ),
     ...Object.fromEntries(files),
   }

@@ -11,6 +11,7 @@ from docx import Document
 from docx.enum.text import WD_ALIGN_PARAGRAPH
 from docx.image.exceptions import InvalidImageStreamError, UnexpectedEndOfFileError, UnrecognizedImageError
 from docx.image.image import Image as WordImage
+from docx.oxml import parse_xml
 from docx.oxml.ns import qn
 from docx.shared import Cm, Emu
 
@@ -25,6 +26,7 @@ PARAGRAPHS_LOOKED_BACK = 7
 # On the picture's page, for the marked paragraph above it.
 ROOM_FOR_MARK = Cm(1.5)
 EXIF_ORIENTATION = 274
+ASKS_FOR_PICTURE = re.compile('图|照片')
 # A search word is a mark's text without these.
 REMARK = re.compile(r'[（(【\[][^）)】\]]*[）)】\]]')
 
@@ -56,9 +58,31 @@ def is_marked(run):
         return False
 
 
-def find_anchors(paragraphs, anchor_text):
-    by_text = [index for index, each in enumerate(paragraphs) if anchor_text and anchor_text in each.text]
-    return by_text or [index for index, each in enumerate(paragraphs) if any(map(is_marked, each.runs))]
+def comments_asking_for_pictures(document):
+    """By id. Older versions of the library know no comments."""
+    found = {}
+    for relation in document.part.rels.values():
+        if relation.reltype.endswith('/comments') and not relation.is_external:
+            for comment in parse_xml(relation.target_part.blob).iter(qn('w:comment')):
+                words = ''.join(text.text or '' for text in comment.iter(qn('w:t')))
+                if ASKS_FOR_PICTURE.search(words):
+                    found[comment.get(qn('w:id'))] = words
+    return found
+
+
+def texts_with_comments(document):
+    """Each paragraph's text and, apart from it, the comments that ask for a picture there."""
+    comments = comments_asking_for_pictures(document)
+    for paragraph in document.paragraphs:
+        ids = [each.get(qn('w:id')) for each in paragraph._p.iter(qn('w:commentReference'))]
+        yield paragraph.text, ' '.join(comments[id] for id in ids if id in comments)
+
+
+def find_anchors(paragraphs, texts, anchor_text):
+    commented = {index for index, (_, comments) in enumerate(texts) if comments}
+    by_text = {index for index, (text, _) in enumerate(texts) if anchor_text and anchor_text in text}
+    marked = by_text or {index for index, each in enumerate(paragraphs) if any(map(is_marked, each.runs))}
+    return sorted(commented | marked)
 
 
 def read_mapping(path):
@@ -69,19 +93,19 @@ def read_mapping(path):
         return {}
 
 
-def keyword_near(paragraphs, anchor, mapping):
+def keyword_near(texts, anchor, mapping):
     """The longest key in the nearest paragraph that holds any, and whether that paragraph is the anchor itself."""
     for index in range(anchor, max(anchor - PARAGRAPHS_LOOKED_BACK, 0) - 1, -1):
-        text = paragraphs[index].text
+        text = ' '.join(texts[index])
         keys = [key for key in mapping if key and (key in text or key in REMARK.sub('', text))]
         if keys:
             return max(keys, key=len), index == anchor
     return None, False
 
 
-def plan_by_mapping(paragraphs, anchors, pictures, mapping):
+def plan_by_mapping(texts, anchors, pictures, mapping):
     by_name = {os.path.basename(path).lower(): path for path in pictures}
-    wishes = [(anchor,) + keyword_near(paragraphs, anchor, mapping) for anchor in anchors]
+    wishes = [(anchor,) + keyword_near(texts, anchor, mapping) for anchor in anchors]
     plan = []
     # A mark that names a picture itself comes before one whose neighbourhood only mentions it.
     for anchor, keyword, _ in sorted(wishes, key=lambda wish: not wish[2]):
@@ -219,13 +243,14 @@ def insert(options):
         raise Failure('no image files found under: ' + options.image_dir)
     document = open_document(options.word)
     paragraphs = document.paragraphs
-    anchors = find_anchors(paragraphs, options.anchor_text)
+    texts = list(texts_with_comments(document))
+    anchors = find_anchors(paragraphs, texts, options.anchor_text)
     if not anchors:
         raise Failure('no marker paragraphs found in the docx (tried anchor text and bold/blue runs)')
 
     mapping = read_mapping(options.mapping)
     if mapping:
-        plan = plan_by_mapping(paragraphs, anchors, pictures, mapping)
+        plan = plan_by_mapping(texts, anchors, pictures, mapping)
     else:
         plan = [(anchor, picture, '') for anchor, picture in zip(anchors, pictures)]
     if not plan:

@@ -3,6 +3,7 @@ import { readBeginning } from '../../../system/util'
 import { OfficePackage, type Relation } from '../office-file/package'
 import { attributeOf, elementsOf, type XmlElement } from '../office-file/xml'
 import type { Block } from './blocks'
+import { BoundControls } from './bound-controls'
 import { chartBlocks, diagramBlocks } from './drawings'
 import { joinedText } from './joined-files'
 import { Numbering } from './numbering'
@@ -21,6 +22,7 @@ export class WordDocument {
     private readonly _main: string,
     private readonly _relations: Map<string, Relation>,
     private readonly _reader: BlockReader,
+    private readonly _controls: BoundControls,
     /** What they say, by id. Those that somebody has settled are left out. */
     readonly comments: Map<string, string>,
   ) {}
@@ -61,11 +63,14 @@ export class WordDocument {
       const isSettled = elementsOf(comment).some(paragraph => settled.has(attributeOf(paragraph, 'paraId') ?? ''))
       if (!isSettled) comments.set(attributeOf(comment, 'id') ?? '', lineOf(reader.whole(elementsOf(comment))))
     }
-    return new WordDocument(file, main, relations, reader, comments)
+    return new WordDocument(file, main, relations, reader, await BoundControls.in(file, relations), comments)
   }
 
   async *blocks(): AsyncGenerator<Block> {
-    for await (const element of this._package.elements(this._main, BODY)) yield* this._reader.blocks([element])
+    for await (const element of this._package.elements(this._main, BODY)) {
+      this._controls.fill(element)
+      yield* this._reader.blocks([element])
+    }
     yield* this._reader.rest()
   }
 
@@ -74,7 +79,10 @@ export class WordDocument {
     const texts = new Set<string>()
     for (const id of this._reader.pageTexts) {
       const { type = '', part } = this._relations.get(id) ?? {}
-      const text = lineOf(this._reader.whole(elementsOf(await this._package.root(part))))
+      const root = await this._package.root(part)
+      if (!root) continue
+      this._controls.fill(root)
+      const text = lineOf(this._reader.whole(elementsOf(root)))
       if (/\p{L}/u.test(text.replace(/[第共页]|page|of/gi, '')))
         texts.add(`【${type === 'footer' ? '页脚' : '页眉'}】${text}`)
     }

@@ -16,15 +16,22 @@ export interface DocxMark {
 export interface MarkedText {
   paras: string[]
   marks: DocxMark[]
-  /** The marked texts as a reader sees them: word processors cut one into runs wherever its script changes. */
+  /**
+   * The marked texts as a reader sees them: word processors cut one into runs wherever its script changes. Of comments
+   * there are those that ask for a picture.
+   */
   passages: string[]
+}
+
+interface Found extends Omit<MarkedText, 'passages'> {
+  passages: (string | DocxMark)[]
 }
 
 const MARK_CHARS = 200
 
 export class MarkFinder {
-  private readonly _body: MarkedText = { paras: [], marks: [], passages: [] }
-  private readonly _cells: MarkedText = { paras: [], marks: [], passages: [] }
+  private readonly _body: Found = { paras: [], marks: [], passages: [] }
+  private readonly _cells: Found = { paras: [], marks: [], passages: [] }
   private readonly _commented = new Map<string, DocxMark>()
   private _count = 0
 
@@ -37,7 +44,7 @@ export class MarkFinder {
     return {
       paras: body.paras.concat(cells.paras),
       marks: body.marks.concat(cells.marks),
-      passages: body.passages.concat(cells.passages),
+      passages: body.passages.concat(cells.passages).map(found => (typeof found === 'string' ? found : wishOf(found))),
     }
   }
 
@@ -57,7 +64,7 @@ export class MarkFinder {
   }
 
   /** What hangs on the paragraph has its number. */
-  private _paragraph(paragraph: Paragraph, number: number, into: MarkedText): void {
+  private _paragraph(paragraph: Paragraph, number: number, into: Found): void {
     const { runs, boxes, notes } = paragraph
     const text = paragraphText(paragraph)
     if (text.trim()) into.paras.push(text)
@@ -73,17 +80,23 @@ export class MarkFinder {
     into.paras.push(...notes.map(noteText))
   }
 
-  private _comment(id: string, text: string, paragraph: string, number: number, into: MarkedText): void {
+  private _comment(id: string, text: string, paragraph: string, number: number, into: Found): void {
     const comment = this._comments.get(id)
     if (!comment) return
     const known = this._commented.get(id)
     // Without words of the text to itself, a comment is on its whole paragraph.
     const mark = known ?? { p: number, t: text || paragraph.slice(0, MARK_CHARS), s: [], comment }
     if (known) mark.t = (mark.t + text).slice(0, MARK_CHARS)
-    else into.marks.push(mark)
+    else {
+      into.marks.push(mark)
+      if (/图|照片/.test(comment)) into.passages.push(mark)
+    }
     this._commented.set(id, mark)
   }
 }
+
+/** "插入图片：塔吊" says of what, "这里配图" means the text that it is on. */
+const wishOf = ({ t, comment = '' }: DocxMark): string => (/[:：]\s*\S/.test(comment) ? comment : t)
 
 function passagesOf(runs: Run[]): string[] {
   const passages: string[] = []

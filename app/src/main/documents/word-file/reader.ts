@@ -5,7 +5,7 @@ import { type Block, type Paragraph, paragraphOf, type Run, runOf, type Table } 
 import { equationText, fieldEquationText } from './equations'
 import type { Numbering } from './numbering'
 import { isOn, type Styles, settingOf, switchOf } from './styles'
-import { symbolOf, symbolText } from './symbols'
+import { symbolOf, symbolText, tickOf } from './symbols'
 
 /** What the text refers to by an id. */
 export interface Resources {
@@ -105,7 +105,9 @@ export class BlockReader {
     for (const field of this._fields) field.isInResult = true
     const section = childOf(properties, 'w:sectPr')
     if (section) this._section(section)
-    if (!isEndRemoved && !(switchOf(end, 'w:vanish') && switchOf(end, 'w:specVanish'))) return [paragraph]
+    const isRunIn = switchOf(end, 'w:vanish') && switchOf(end, 'w:specVanish')
+    const isDropCap = /drop|margin/.test(attributeOf(childOf(properties, 'w:framePr'), 'dropCap') ?? '')
+    if (!isEndRemoved && !isRunIn && !isDropCap) return [paragraph]
     if (paragraph.runs.length + paragraph.boxes.length > 0) this._begun = paragraph
     return []
   }
@@ -354,8 +356,6 @@ const sizeOf = ({ paragraph }: Place): number => paragraph.runs.length + paragra
 
 const emptyCells = (count: string | undefined, less = 0): Block[][] =>
   Array.from({ length: Math.min(Math.max(Number(count) || 0, less) - less, MOST_COLUMNS) }, () => [])
-
-const tickOf = (isTicked: boolean): string => (isTicked ? '☒' : '☐')
 
 function signOf(element: XmlElement): string {
   const code = Number.parseInt(attributeOf(element, 'char') ?? '', 16)

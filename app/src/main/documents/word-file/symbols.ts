@@ -5,6 +5,8 @@ const SYMBOL_FONT = /^(symbol|webdings|wingdings( [23])?)$/i
 /** Where files put the signs of such a font, so that no other shows letters in their place. */
 const PRIVATE = 0xf000
 
+export const tickOf = (isTicked: boolean): string => (isTicked ? '☒' : '☐')
+
 export function symbolText(text: string, font: string | undefined): string {
   if (!font || !SYMBOL_FONT.test(font)) return text
   return text.replace(/[\x21-\xff\uf021-\uf0ff]/g, sign => symbolOf(sign.charCodeAt(0), font) ?? sign)

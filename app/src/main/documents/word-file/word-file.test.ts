@@ -127,6 +127,25 @@ test('keeps figures in their column, and notes with their passage', async () => 
   )
 })
 
+test('puts the data of the file into the controls that show it', async () => {
+  const control = (path: string, kind: string, content: string) =>
+    `<w:sdt><w:sdtPr><w:dataBinding w:xpath="${path}" w:storeItemID="{A}"/>${kind}</w:sdtPr><w:sdtEndPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+  const old = run('单击此处') + run('输入')
+  const body = [
+    control('/n:contract[1]/n:party[2]', '<w:text/>', paragraph(old)),
+    paragraph(control('/n:contract/@date', '<w:date><w:dateFormat w:val="yyyy年M月d日"/></w:date>', '')),
+    paragraph(control('/n:contract/n:gone', '<w:text/>', old)),
+  ]
+  const data = '<contract date="2026-03-05T00:00:00"><party>甲</party><party>东北电气</party></contract>'
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/customXmlProps'
+  const parts = {
+    customXml1: data,
+    'word/props.xml': '<ds:datastoreItem ds:itemID="{a}"/>',
+    'word/_rels/customXml1.xml.rels': `<Relationships><Relationship Id="p" Type="${type}" Target="props.xml"/></Relationships>`,
+  }
+  expect(await read(body.join(''), parts)).toBe('东北电气\n2026年3月5日\n单击此处输入')
+})
+
 test('reads joined chapters in their place, and tells of one that it can not read', async () => {
   const folder = scratchDir()
   const inner = readFileSync(writeWordXml(join(folder, 'b.docx'), inList('安全', 0), { numbering: NUMBERING }))

@@ -8,7 +8,7 @@ import { serve } from '../../../../test/support/external'
 import { callTools } from '../../../../test/support/model-server'
 import { pictureService, writePicture } from '../../../../test/support/pictures'
 import { scratchDir } from '../../../../test/support/scratch'
-import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
+import { paragraphsOf, withDocx, writeDocx, writeWordXml } from '../../../../test/support/word'
 import { findPython } from '../../../system/interpreters'
 import { deterministicImageCollect, keywordOf } from './collection'
 import { mappingText } from './mapping'
@@ -61,6 +61,22 @@ d.save(args[0])`
   withDocx(null, lines, path)
   await through({ mainFile: { mode: 'existing', path } })
   expect(asked).toEqual(['QTZ80 塔吊', '基坑'])
+})
+
+test('a comment that asks for a picture is a mark, other comments are not', async () => {
+  const { baseUrl } = await pictureService({ 塔吊: 11, 基坑: 22 })
+  const { through } = await documentTasks({ 图片归集: talks, 图片插入: runsInsertScript }, { searchAt: baseUrl })
+  const commented = (text: string, id: number) =>
+    `<w:p><w:commentRangeStart w:id="${id}"/><w:r><w:t>${text}</w:t></w:r><w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r></w:p>`
+  const comments = ['请核对工期', '插入图片：塔吊', '这里配一张照片'].map(
+    (words, id) => `<w:comment w:id="${id}"><w:p><w:r><w:t>${words}</w:t></w:r></w:p></w:comment>`,
+  )
+  const texts = ['工期九十天', '垂直运输', '基坑']
+  const path = writeWordXml(join(scratchDir(), '标书.docx'), texts.map(commented).join(''), {
+    comments: `<w:comments>${comments.join('')}</w:comments>`,
+  })
+  const { task } = await through({ mainFile: { mode: 'existing', path } })
+  expect([task.error, paragraphsOf(path)]).toEqual(['', ['工期九十天', '垂直运输', '<11>', '基坑', '<22>']])
 })
 
 test('a service that fails is named, and a stop ends the wait for one that is silent', async () => {
