@@ -44,28 +44,25 @@ export class Styles {
 
   /** Of a run in a paragraph of that style. */
   textLook(paragraphStyle: string | undefined, properties: XmlElement | undefined): TextLook {
-    const own = properties && textLook(properties)
+    const inherited = this.style(paragraphStyle ?? this._usual).text
+    if (!properties?.children.length) return inherited
     const named = settingOf(properties, 'w:rStyle')
-    return {
-      ...this._defaults,
-      ...this.style(paragraphStyle ?? this._usual).text,
-      ...(named && this.style(named).text),
-      ...own,
-    }
+    return { ...inherited, ...(named && this.style(named).text), ...textLook(properties) }
   }
 
   paragraphLook(properties: XmlElement | undefined): ParagraphLook {
-    const look = { ...this.style(settingOf(properties, 'w:pStyle') ?? this._usual).paragraph }
-    return Object.assign(look, properties && paragraphLook(properties))
+    const { paragraph } = this.style(settingOf(properties, 'w:pStyle') ?? this._usual)
+    return properties?.children.length ? { ...paragraph, ...paragraphLook(properties) } : paragraph
   }
 
   style(id: string | undefined): Style {
     const known = this._styles.get(id ?? '')
     if (known) return known
     // Known at once, though empty, in case that styles are based on each other.
-    const style: Style = { text: {}, paragraph: {} }
-    this._styles.set(id ?? '', style)
     const element = this._elements.get(id ?? '')
+    const isOfCharacters = attributeOf(element, 'type') === 'character'
+    const style: Style = { text: isOfCharacters ? {} : { ...this._defaults }, paragraph: {} }
+    this._styles.set(id ?? '', style)
     if (!element) return style
     const base = this.style(settingOf(element, 'w:basedOn'))
     Object.assign(style.text, base.text, textLook(childOf(element, 'w:rPr')))

@@ -12,13 +12,16 @@ export interface WordHeading {
   title: string
 }
 
+const MOST_PIECES = 4096
+
 export class TextWriter {
   readonly headings: WordHeading[] = []
-  private readonly _pieces: string[] = []
+  private _text = ''
+  private _pieces: string[] = []
   private _length = 0
 
   text(): string {
-    return this._pieces.join('')
+    return this._text + this._pieces.join('')
   }
 
   add(block: Block): void {
@@ -55,6 +58,10 @@ export class TextWriter {
   private _write(text: string): void {
     this._pieces.push(text)
     this._length += text.length
+    if (this._pieces.length < MOST_PIECES) return
+    // Small pieces would keep all the XML in memory that they were cut from.
+    this._text += this._pieces.join('')
+    this._pieces = []
   }
 }
 
