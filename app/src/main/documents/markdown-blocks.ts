@@ -4,7 +4,7 @@
  */
 import { emphasisRuns, type Run } from './emphasis'
 import { fencesIn } from './fences'
-import { type Alignment, rowsEnd, textTable } from './markdown-table'
+import { type Alignment, isTableRule, rowsEnd, textTable } from './markdown-table'
 
 /** Without a style it is body text. */
 export interface TextBlock {
@@ -42,8 +42,10 @@ export function markdownBlocks(markdown: string): Block[] {
     if (!line || marks.has(at)) continue
     const end = code.has(at) ? at : rowsEnd(lines, at)
     const table = tableOf(lines.slice(at, end))
-    blocks.push(table ?? (code.has(at) ? codeOf(line) : paragraphOf(line, levelOf(line))))
-    at = Math.max(at, end - 1)
+    if (table) blocks.push(table)
+    else if (code.has(at)) blocks.push(codeOf(line))
+    else if (!isTableRule(line)) blocks.push(paragraphOf(line, levelOf(line)))
+    if (table) at = end - 1
   }
   markTitle(blocks)
   return blocks.length > 0 ? blocks : [{ runs: [{ text: markdown.slice(0, 2000) || '（空文档）' }] }]

@@ -14,22 +14,27 @@ const RULE = /^:?-+:?$/
 const LATER_RULE = /^(?:-{3,}|:-+:?|-+:)$/
 const BAR = /(?<!\\)\|/
 
-/** Where the lines from `at` on that belong together as rows end; `at` itself when there are none. */
+/** Word opens no table with more. */
+const MOST_COLUMNS = 63
+
+/**
+ * Where the lines from `at` on that belong together as rows end; `at` itself when there are none. A bar at the beginning
+ * alone may be content, as in "|x|=5".
+ */
 export function rowsEnd(lines: readonly string[], at: number): number {
-  const isRow = isBarred(lines[at]) ? isBarred : isOpenTable(lines, at) ? hasBar : undefined
+  const head = lines[at] ?? ''
+  const isRuled = isTableRule(lines[at + 1])
+  const isBarred = (line: string) => line.trimStart().startsWith('|')
+  const isRow = isBarred(head) && (isRuled || head.trimEnd().endsWith('|')) ? isBarred : isRuled && hasBar
   let end = at
-  if (isRow) while (isRow(lines[end])) end++
+  while (isRow && end < lines.length && isRow(lines[end]!) && cellsOf(lines[end]!).length <= MOST_COLUMNS) end++
   return end
 }
 
-const isBarred = (line = ''): boolean => line.trimStart().startsWith('|')
-const hasBar = (line = ''): boolean => BAR.test(line)
+const hasBar = (line: string): boolean => BAR.test(line)
 
-/** Without bars at its edges, a table is known by the rule below its head. */
-function isOpenTable(lines: readonly string[], at: number): boolean {
-  const rule = lines[at + 1] ?? ''
-  return /^[\s:|-]+$/.test(rule) && hasBar(rule) && hasBar(lines[at]) && isRule(cellsOf(rule))
-}
+/** Below a table's head, with the colons that align its columns. */
+export const isTableRule = (line = ''): boolean => hasBar(line) && isRule(cellsOf(line))
 
 const isRule = (cells: string[], pattern = RULE): boolean => cells.every(cell => pattern.test(cell))
 

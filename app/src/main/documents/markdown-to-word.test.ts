@@ -13,6 +13,7 @@ test.each([
   ['####### 七', [plain('####### 七')]],
   ['  # 缩进\r\n\r\n', [plain('# 缩进')]],
   ['| 独行 |\n|---|', [plain('| 独行 |')]],
+  ['|x|=5\n|y|=3', [plain('|x|=5'), plain('|y|=3')]],
   ['见在此插入图片：甲', [plain('见在此插入图片：甲')]],
   [' 在此插入图片 : *甲*', [{ runs: [{ text: '在此插入图片 : *甲*', bold: true, color: '0000FF' }] }]],
   ['1. `a` _b_ 2*3', [plain('1. `a` _b_ 2*3')]],
@@ -54,6 +55,11 @@ test.each([
   const [table] = markdownBlocks(markdown)
   const text = (runs: { text: string }[]) => runs.map(run => run.text).join('')
   expect(table && 'rows' in table && table.rows.map(row => row.map(text))).toEqual(cells)
+})
+
+test('what no table of Word can hold stays text', () => {
+  const row = `|${'1|'.repeat(64)}`
+  expect(markdownBlocks(`${row}\n${row}`)).toEqual([plain(row), plain(row)])
 })
 
 test.each([

@@ -5,9 +5,6 @@ import type { WordFileOptions } from './word-writer'
 /** 10.5 pt. */
 const USUAL_SIZE = 21
 
-/** The writer makes millions of small objects. With a thread's usual room, half of its time goes to clearing up. */
-const ROOM = { maxYoungGenerationSizeMb: 192 }
-
 interface Options extends Pick<WordFileOptions, 'isOnlyText'> {
   /** In half-points. */
   fontSize?: number
@@ -15,4 +12,4 @@ interface Options extends Pick<WordFileOptions, 'isOnlyText'> {
 
 /** Answers the bytes of a .docx file. */
 export const renderDocxFromMd = (markdown: string, { fontSize, isOnlyText }: Options = {}): Promise<Uint8Array> =>
-  askWorker('markdown-to-word', { markdown, size: Number(fontSize) || USUAL_SIZE, isOnlyText }, ROOM)
+  askWorker('markdown-to-word', { markdown, size: Number(fontSize) || USUAL_SIZE, isOnlyText })

@@ -7,7 +7,7 @@ const LONGEST_WORD = 16
 /** For a cell's own margins. */
 const EDGES = 2
 /** Where a font is missing, another takes its place. */
-const BROADER_TYPE = 1.2
+const BROADER_TYPE = 1.3
 
 const WIDE = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6]/g
 const WORD = /[!-\u024f]+/g

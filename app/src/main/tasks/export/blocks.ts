@@ -3,7 +3,7 @@
  * may be content stays: a line too many is seen, a lost one isn't.
  */
 import { withoutEmphasis } from '../../documents/emphasis'
-import { rowsEnd, type TextTable, textTable } from '../../documents/markdown-table'
+import { isTableRule, rowsEnd, type TextTable, textTable } from '../../documents/markdown-table'
 import { isClosing, isPath, isSavedNotice } from './remarks'
 
 export interface ExportLine {
@@ -15,8 +15,6 @@ export type ExportBlock = ExportLine | TextTable
 
 const ONLY_DECORATION = /^[\s─━═－—–=*·.。~～|｜●■◆▶➤★☆※▪▫•>》《【】『』"“”-]{2,}$/
 const FENCE = /^`{3,}[\w+-]*$/
-/** Below a table's head, with the colons that align its columns. */
-const TABLE_RULE = /^\|(?:\s*:?-+:?\s*\|)+$/
 const EDGE = '[\\s●■◆▶➤★☆※▪▫•·—–═=*|>→-]'
 /** "-5℃", ">5 米" and "= 12 m³" begin with a sign that means something, as does "★投标人须…" in a tender. */
 const MEANT = '[->][\\d.￥¥$]|>=|(?<!=)=(?!=)|(?<![*★※])[*★※](?![\\s*★※]|.*[★※]\\s*$)'
@@ -75,7 +73,7 @@ function cleanLine(raw: string): string {
     // A script's output may hold any control character.
     .replace(/[\u0000-\u001f\ufffe\uffff]/g, '')
     .trim()
-  if ([ONLY_DECORATION, FENCE, TABLE_RULE].some(nothing => nothing.test(line))) return ''
+  if (ONLY_DECORATION.test(line) || FENCE.test(line) || isTableRule(line)) return ''
   const bare = withoutEmphasis(line)
     .replace(LEADING, '')
     .replace(TRAILING, edge => (MEANT_AT_END.test(edge) ? edge : ''))

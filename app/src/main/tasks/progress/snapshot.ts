@@ -30,7 +30,7 @@ export function buildProgressContext(task: LiveTask, awaitsConfirmation: boolean
     `[进度] 步骤共 ${steps.length} 个，已完成 ${done} 个${current < 0 ? '' : `，当前第 ${current + 1} 步执行中`}`,
     projectDir && `[输出目录] ${projectDir}`,
     mainFile && `[主载体文件] ${mainFile.path}（每步完成后软件会校验是否真实改动并请用户确认）`,
-    files.length > 0 && `[已产出文件] ${files.slice(-12).join('；')}`,
+    files.length > 0 && `[已产出文件] ${filesShown(files)}`,
     focus
       ? lines('[各步骤]', ...steps.map((step, index) => stepLine(step, index, begin, now)), details(focus, begin, now))
       : '[各步骤] 尚未开始执行任何步骤（可能刚创建、或正在准备附件）。',
@@ -39,6 +39,11 @@ export function buildProgressContext(task: LiveTask, awaitsConfirmation: boolean
       ? '[等待用户确认] 是：任务正停在“主载体文件校验”确认弹窗上等用户点确认/停止'
       : current >= 0 && '[等待用户确认] 否（未处于等待确认状态）',
   )
+}
+
+function filesShown(files: string[]): string {
+  const last = files.slice(-12)
+  return (last.length < files.length ? `共 ${files.length} 个，最后 ${last.length} 个是：` : '') + last.join('；')
 }
 
 function stepLine(step: LiveStep, index: number, taskBegin: number, now: number): string {
