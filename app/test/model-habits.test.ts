@@ -170,6 +170,12 @@ test.each(allBut('writes loose JSON', 'wraps its JSON', 'claims its files'))(
   },
 )
 
+test('a chapter that is an answer, continued after a cut, stands alone in the team’s document', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: CHAPTERS.甲 }, {}, ['is cut short'])
+  const { finalFile } = await team.run('写一份说明')
+  expect(readFileSync(finalFile!, 'utf8')).toBe(`## 1. 甲（成果）\n${CHAPTERS.甲}`)
+})
+
 test('a file that a model only claims to have saved is no result', async () => {
   const claims: Habit[] = ['claims its files']
   expect(await developSkill(claims)).toMatchObject({ end: { ok: false, message: expect.stringContaining('SKILL.md') } })

@@ -69,3 +69,7 @@ export function autoResumeDirective(count: number, max: number, reason: string, 
 
 export const closingNote = (resumes: number): string =>
   `\n\n（说明：本次执行中途因超时/中断被软件自动续接 ${resumes} 次后完成，无需人工点击续接。）`
+
+/** An answer as the model gave it, for whoever makes a document of it. */
+export const withoutClosingNote = (output: string): string =>
+  output.replace(/\n{0,2}（说明：本次执行中途因超时\/中断被软件自动续接 \d+ 次后完成，无需人工点击续接。）/g, '')

@@ -2,6 +2,7 @@
 import type { StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { errorText } from '../../../system/util'
+import { withoutClosingNote } from '../../model-loop/resume'
 import type { TeamContext } from '../context'
 import type { TaskEnd, TaskOwner, TeamRound } from '../round'
 
@@ -89,4 +90,4 @@ export function safeGetTask({ deps }: TeamContext, taskId: string): TaskDetail |
 }
 
 export const replyOf = ({ finalText, steps }: Pick<TaskDetail, 'finalText' | 'steps'>): string =>
-  (finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()
+  withoutClosingNote(finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()

@@ -1,6 +1,7 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
+import { withoutClosingNote } from '../../model-loop/resume'
 import { safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { deliveredFiles } from '../delivery/file-names'
@@ -97,7 +98,7 @@ async function reportResult(context: TeamContext, round: TeamRound, assignment: 
   const task = safeGetTask(context, taskId)
   const { input, output, total } = task?.totalTokens ?? noTokens()
   const tokens = { input, output, total }
-  const resultText = task?.finalText || task?.steps.at(-1)?.output || ''
+  const resultText = withoutClosingNote(task?.finalText || task?.steps.at(-1)?.output || '')
   const files = await deliveredFiles(round, assignment, task?.artifacts ?? [])
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
   Object.assign(assignment, { resultText, artifacts: files, tokens })
