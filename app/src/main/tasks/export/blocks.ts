@@ -3,6 +3,7 @@
  * may be content stays: a line too many is seen, a lost one isn't.
  */
 import { withoutEmphasis } from '../../documents/emphasis'
+import { fencesIn } from '../../documents/fences'
 import { isTableRule, rowsEnd, type TextTable, textTable } from '../../documents/markdown-table'
 import { isClosing, isPath, isSavedNotice } from './remarks'
 
@@ -14,14 +15,13 @@ export interface ExportLine {
 export type ExportBlock = ExportLine | TextTable
 
 const ONLY_DECORATION = /^[\s─━═－—–=*·.。~～|｜●■◆▶➤★☆※▪▫•>》《【】『』"“”-]{2,}$/
-const FENCE = /^`{3,}[\w+-]*$/
 const EDGE = '[\\s●■◆▶➤★☆※▪▫•·—–═=*|>→-]'
 /** "-5℃", ">5 米" and "= 12 m³" begin with a sign that means something, as does "★投标人须…" in a tender. */
 const MEANT = '[->][\\d.￥¥$]|>=|(?<!=)=(?!=)|(?<![*★※])[*★※](?![\\s*★※]|.*[★※]\\s*$)'
 const LEADING = new RegExp(`^(?:(?!${MEANT})${EDGE})+`)
 const TRAILING = new RegExp(`(?<!${EDGE})${EDGE}+$`)
-/** As in "1,250.00-", "A-", "含税*" and "<b>". */
-const MEANT_AT_END = /^[-–—=*>]$/
+/** As in "1,250.00-", "A-", "含税*", "<b>" and "12*3 =". */
+const MEANT_AT_END = /^(?:[-–—*>]|\s*=)$/
 const RUNS = [/[─━═●■◆▶➤★☆※▪▫•>→]{2,}/g, /[|｜](?:\s*[|｜])+/g]
 /** But "5——8 天" and "--help" need theirs. */
 const DASHES = /(?<=[\d%])[-—–]{2,}(?=\d)|(?<![\p{L}\d])--(?=[a-z])|([-—–]{2,})/gu
@@ -32,30 +32,43 @@ const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\
 
 export function parseBody(output: string): ExportBlock[] {
   const lines = output.split(/\r?\n/)
+  const { code, marks } = fencesIn(lines)
   const blocks: ExportBlock[] = []
   for (let at = 0; at < lines.length; at++) {
-    const [table, end] = tableAt(lines, at)
-    if (table) blocks.push(table)
-    else {
-      const text = cleanLine(lines[at]!)
-      if (text) blocks.push({ level: H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : 'p', text })
-    }
-    if (table) at = end - 1
+    const line = lines[at]!
+    if (marks.has(at)) continue
+    const found = code.has(at) ? undefined : (tableAt(lines, at) ?? tabbedTableAt(lines, at))
+    const text = code.has(at) ? line.trimEnd() : found ? '' : cleanLine(line)
+    if (text) blocks.push({ level: code.has(at) ? 'p' : levelOf(text), text })
+    if (!found) continue
+    blocks.push(found.table)
+    at = found.end - 1
   }
   return withoutRemarks(blocks)
 }
 
-/** Scripts separate cells by tabs. */
-function tableAt(lines: string[], at: number): [TextTable | undefined, end: number] {
+const levelOf = (text: string): ExportLine['level'] => (H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : 'p')
+
+interface FoundTable {
+  table: TextTable
+  end: number
+}
+
+function tableAt(lines: string[], at: number): FoundTable | undefined {
   const end = rowsEnd(lines, at)
   const table = textTable(lines.slice(at, end))
-  if (table) return [{ ...table, rows: table.rows.map(cells => cells.map(withoutEmphasis)) }, end]
-  const tabs = lines[at]!.split('\t').length
-  let tabbedEnd = at
-  while (tabs > 1 && lines[tabbedEnd]?.split('\t').length === tabs) tabbedEnd++
-  const rows = lines.slice(at, tabbedEnd).map(line => line.split('\t').map(cell => cell.trim()))
-  // Indented lines aren't cells.
-  return [rows.length > 1 && rows.some(([first]) => first) ? { rows, alignments: [] } : undefined, tabbedEnd]
+  return table && { table: { ...table, rows: table.rows.map(cells => cells.map(withoutEmphasis)) }, end }
+}
+
+/** Scripts separate cells by tabs. One tab may as well stand behind an item's number, and others indent. */
+function tabbedTableAt(lines: string[], at: number): FoundTable | undefined {
+  const cellsOf = (line = '') => line.split('\t').map(cell => cell.trim())
+  const head = cellsOf(lines[at])
+  if (!head[0] || head.length < 3) return undefined
+  const rows = [head]
+  for (let cells = cellsOf(lines[at + 1]); cells.length === head.length; cells = cellsOf(lines[at + rows.length]))
+    rows.push(cells)
+  return rows.length > 1 ? { table: { rows, alignments: [] }, end: at + rows.length } : undefined
 }
 
 function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
@@ -73,12 +86,16 @@ function cleanLine(raw: string): string {
     // A script's output may hold any control character.
     .replace(/[\u0000-\u001f\ufffe\uffff]/g, '')
     .trim()
-  if (ONLY_DECORATION.test(line) || FENCE.test(line) || isTableRule(line)) return ''
+  if (ONLY_DECORATION.test(line) || isTableRule(line)) return ''
   const bare = withoutEmphasis(line)
     .replace(LEADING, '')
     .replace(TRAILING, edge => (MEANT_AT_END.test(edge) ? edge : ''))
-  return RUNS.reduce((text, run) => text.replace(run, ' '), bare)
+  // Code between backticks keeps its signs.
+  const pieces = bare.split(/(`[^`]+`)/).map((piece, index) => (index % 2 === 0 ? withoutRuns(piece) : piece))
+  return pieces.join('').trim()
+}
+
+const withoutRuns = (text: string): string =>
+  RUNS.reduce((rest, run) => rest.replace(run, ' '), text)
     .replace(DASHES, (dashes, decoration) => (decoration ? ' ' : dashes))
     .replace(/\s{2,}/g, ' ')
-    .trim()
-}

@@ -85,6 +85,11 @@ test.each([
   ['* 甲\n**★ 乙 ★**\n==丙==\n**丁', ['p 甲', 'p 乙', 'p 丙', 'p 丁']],
   ['| 借 | 贷 |\n|--|--|\n| | 1,250.00- |\n| **5** | |', ['借|贷 / |1,250.00- / 5|']],
   ['日期\t借\t贷\n3-1\t\t5\n合计', ['日期|借|贷 / 3-1||5', 'p 合计']],
+  ['1.\t甲\n2.\t乙', ['p 1. 甲', 'p 2. 乙']],
+  [
+    '运行 `a || b -- c`：\n```sql\nSELECT * -- 全部\n  FROM t;\n```',
+    ['p 运行 `a || b -- c`：', 'p SELECT * -- 全部', 'p   FROM t;'],
+  ],
   ['D:\\a.docx\nD:\\b.docx', ['p D:\\a.docx', 'p D:\\b.docx']],
 ])('the blocks of %j', (text, blocks) => {
   const shown = (block: ExportBlock) =>

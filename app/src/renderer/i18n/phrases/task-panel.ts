@@ -174,6 +174,15 @@ export const taskPanel: Phrases = [
     ' 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）',
     '; the model had their blanks or case wrong)',
   ],
+  ['（已按 Markdown 排成真正的 Word 文档）', ' (a Word file made of Markdown)'],
+  [
+    '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）',
+    ' (opens in Excel; scripts read it as utf-8-sig)',
+  ],
+  [
+    '（注意：本步之前写过这个文件，已被这次的内容整个替换。若两次写的不是同一份文件，例如两个同名的人，请换一个文件名，把之前那份重新保存）',
+    ' (it replaces what this step had written there)',
+  ],
   ['进程正常', 'running'],
   ['进程已退出，请到「其他接口」检查路径/授权', 'it has ended; check its path and licence under "External Services"'],
 ]
