@@ -23,15 +23,15 @@ export class Plugins {
     this._sessions = new McpSessions(name => this._settings.get(name), log)
     this._read = this._readProfile(home).catch(error => log(`[mcp] 无法读取插件配置：${errorText(error)}`))
     // Most are ready by the time of the first turn.
-    void this.functions()
+    void this.functions('')
   }
 
   /** Those that can't be reached are only logged: a caller who wants a plain answer gives up at any event of a tool. */
-  async functions(): Promise<StepFunction[]> {
+  async functions(folder: string): Promise<StepFunction[]> {
     await this._read
     const sessions = { tools: this._tools.bind(this), call: this._sessions.call.bind(this._sessions) }
     const plugins = [...this._settings.keys()].map(name => ({ id: name, name }))
-    return (await mcpFunctions(sessions, plugins)).functions
+    return (await mcpFunctions(sessions, plugins, folder)).functions
   }
 
   stop(): Promise<void> {

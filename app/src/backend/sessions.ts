@@ -36,7 +36,7 @@ export class Sessions {
     const session = new Session(id, cwd ?? '', {
       tools: this._tools,
       ctxCache: this._ctxCache,
-      functions: async () => [skillReader(this._surroundings.home), ...(await this._plugins.functions())],
+      functions: async () => [skillReader(this._surroundings.home), ...(await this._plugins.functions(cwd ?? ''))],
       settings: () => readSettings(this._surroundings),
       connectionTo: model => this._connectionTo(model),
       instruction: folder => this._instruction(folder),

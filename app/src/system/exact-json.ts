@@ -25,6 +25,25 @@ export function exactJson(text: string): unknown {
 /** For `JSON.stringify`: what is written as these digits, without quotes. */
 export const bareNumber = (digits: string): unknown => JSON.rawJSON(digits)
 
+/** A value as JSON in which those long numbers stand bare that did so in the text that it was read from. */
+export const jsonLike = (source: string, value: unknown): string =>
+  JSON.stringify(value, (_key, member) =>
+    typeof member === 'string' && /^-?\d{16,}$/.test(member) && new RegExp(`[:[,]\\s*${member}\\s*[\\],}]`).test(source)
+      ? bareNumber(member)
+      : member,
+  )
+
+const ESCAPED = /\\(?:u([\da-f]{4})|.)/gis
+
+/** .NET writes every character beyond ASCII as six, and models and people then read "\u7F16". Other texts stay. */
+export const readableJson = (text: string, isCutOff = false): string =>
+  text.includes('\\u') && (isCutOff ? /^\s*(\[\s*)?\{\s*"/.test(text) : typeof exactJson(text) === 'object')
+    ? text.replace(ESCAPED, (whole, code?: string) => {
+        const character = code ? String.fromCharCode(Number.parseInt(code, 16)) : ''
+        return /[^\u0000-\u001f"\\]/.test(character) ? character : whole
+      })
+    : text
+
 const MONEY = String.raw`(?:[￥¥$€£]|RMB|CNY)?\s*`
 const AMOUNT = new RegExp(
   String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+)?(?:e([+-]\d{1,3}))?\s*元?$`,

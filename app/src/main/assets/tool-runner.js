@@ -1,7 +1,9 @@
 // 本文件由平台自动写入（工具执行壳），请勿手工修改。
 const { readFileSync } = require('node:fs')
 
-const print = (outcome, then) => process.stdout.write(`\n__TOOL_RESULT__${JSON.stringify(outcome)}\n`, then)
+// JSON has no word for a BigInt, whose digits matter.
+const asJson = value => JSON.stringify(value, (_key, member) => (typeof member === 'bigint' ? String(member) : member))
+const print = (outcome, then) => process.stdout.write(`\n__TOOL_RESULT__${asJson(outcome)}\n`, then)
 
 async function main() {
   const { TOOL_PARAMS, TOOL_PARAMS_FILE, TOOL_CTX } = process.env

@@ -9,7 +9,10 @@ import { type BoundApp, execStartLocalApp, pickLocalApp } from './built-in/local
 import { define } from './functions'
 import type { IdlePlugin, StepFunction } from './work'
 
-export function httpFunction(service: CalledService & { name: string; endpoints?: string }): StepFunction {
+export function httpFunction(
+  service: CalledService & { name: string; endpoints?: string },
+  folder: string,
+): StepFunction {
   const { name, endpoints } = service
   // The call brings along what is masked here.
   const baseUrl = maskAddress(service.baseUrl)
@@ -28,7 +31,7 @@ export function httpFunction(service: CalledService & { name: string; endpoints?
       ['method', 'path'],
     ),
     label: 'call_http_api',
-    run: args => execHttpCall(service, args),
+    run: async (args, written) => ({ ...(await execHttpCall(service, args, { folder, written })) }),
   }
 }
 
@@ -66,6 +69,8 @@ export function appFunction(apps: readonly BoundApp[]): StepFunction {
 export async function mcpFunctions(
   sessions: Pick<McpSessions, 'tools' | 'call'>,
   plugins: readonly { id: string; name: string }[],
+  /** Where files go that they send. */
+  folder: string,
 ): Promise<{ functions: StepFunction[]; idlePlugins: IdlePlugin[] }> {
   const listings = await Promise.all(
     plugins.map(plugin =>
@@ -88,7 +93,7 @@ export async function mcpFunctions(
           },
         },
         label: `MCP:${tool.name}`,
-        run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args),
+        run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder),
       }),
     ),
   )

@@ -23,14 +23,19 @@ const onlyThePreset = (preset: string): string =>
 export const imageInsertFunctions = (functions: readonly StepFunction[], preset: string): StepFunction[] =>
   functions.map(fn =>
     fn.definition.function.name === 'run_script'
-      ? { ...fn, run: args => runPreset(fn, args, preset) }
+      ? { ...fn, run: (args, written) => runPreset(fn, args, written, preset) }
       : { ...fn, run: async () => ({ success: false, message: NO_SAVING }) },
   )
 
-async function runPreset(runScript: StepFunction, args: ToolArguments, preset: string): Promise<CallResult> {
+async function runPreset(
+  runScript: StepFunction,
+  args: ToolArguments,
+  written: string,
+  preset: string,
+): Promise<CallResult> {
   const given = String(PATH_NAMES.map(name => args[name]).find(Boolean) ?? '').trim()
   const script = given && !existsSync(given) ? fuzzyExistingPath(given) || given : given
-  if (samePath(script, preset)) return runScript.run({ ...args, script })
+  if (samePath(script, preset)) return runScript.run({ ...args, script }, written)
   const refusal = { script: script || preset, exitCode: -1, stdout: '', stderr: '' }
   return { success: false, message: onlyThePreset(preset), ...refusal }
 }

@@ -4,6 +4,7 @@
 
 import { parseObject } from '../../shared/json'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { jsonLike } from '../../system/exact-json'
 import { readArguments } from '../../system/model-replies'
 import { errorText, truncate } from '../../system/util'
 import type { ToolCall } from '../connections/chat-models/chat-stream'
@@ -50,7 +51,7 @@ export function readCall(call: ToolCall): ReadCall {
 }
 
 function withArguments(call: ToolCall, { __salvaged, ...args }: ToolArguments): ToolCall {
-  return { ...call, function: { ...call.function, arguments: JSON.stringify(args) } }
+  return { ...call, function: { ...call.function, arguments: jsonLike(call.function.arguments, args) } }
 }
 
 /** A step's events are saved again and again and sent to the page, and an interface may answer with megabytes. */
@@ -79,17 +80,20 @@ export class ToolCalls {
     if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged })
     run.push('tool/call', { name, arguments: args })
     // What arrived of a text is worth saving; half a command isn't worth running.
-    const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(name, args)
+    const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(call, args)
     run.push('tool/result', forTheRecord(result))
     this._writeBack(call.id, name, result)
     this._stopRepetition(name, args, result)
   }
 
-  private async _perform(name: string, args: ToolArguments): Promise<CallResult> {
+  private async _perform(
+    { function: { name, arguments: written } }: ToolCall,
+    args: ToolArguments,
+  ): Promise<CallResult> {
     const fn = this._functions.callable.get(name)
     if (!fn) return { success: false, message: unknownFunction(name, this._functions) }
     try {
-      return await (fn.label ? this._toolWithHeartbeat(fn.label, () => fn.run(args)) : fn.run(args))
+      return await (fn.label ? this._toolWithHeartbeat(fn.label, () => fn.run(args, written)) : fn.run(args, written))
     } catch (error) {
       if (error instanceof CancelledError) throw error
       // A call without a result would spoil the conversation.

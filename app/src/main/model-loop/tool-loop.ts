@@ -7,6 +7,7 @@ import type { ChatAnswer } from '../connections/chat-models/chat-stream'
 import { knownWindow, maxToolRounds, toolResultCompactAfter, toolResultMaxChars } from './budget'
 import { Endpoint } from './endpoint'
 import { foldToolResults } from './messages'
+import { offerOf } from './offer'
 import { StepRun } from './step-run'
 import { readCall, ToolCalls } from './tool-calls'
 import type { ModelOutcome, ModelWork, StepFunctions } from './work'
@@ -24,11 +25,13 @@ export async function runStandaloneStepWithTools(work: ModelWork, functions: Ste
     run.push('tool/result', { success: false, error: error || 'MCP 服务未提供任何工具' })
   }
   if (offered.length === 0) throw new Error(nothingOffered(idlePlugins.find(({ error }) => error)?.error))
+  const { tools, notice } = offerOf(offered)
+  if (notice) run.notify(notice)
   const calls = new ToolCalls(run, functions, toolResultMaxChars(work.settings))
   const loop = new ToolLoop(run, {
     endpoint: new Endpoint(run, {
       window: knownWindow(work, work.modelConfig),
-      tools: offered.map(({ definition }) => definition),
+      tools,
       results: calls.results,
     }),
     calls,

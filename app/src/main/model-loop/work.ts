@@ -59,7 +59,8 @@ export interface StepFunction {
   definition: FunctionDefinition
   /** Names the call while it runs, for those that may take long. */
   label?: string
-  run(args: ToolArguments): Promise<CallResult>
+  /** `written` is the JSON that they came in: it alone says whether a long number was one, or a text. */
+  run(args: ToolArguments, written: string): Promise<CallResult>
 }
 
 export interface StepFunctions {

@@ -63,7 +63,7 @@ export class RunService {
   constructor(private readonly _deps: RunDependencies) {
     this._context = createRunContext(_deps)
     this._storeOf(_deps.getScope())
-    _deps.tools.mcpInvoke = (pluginId, tool, params) => this._context.mcpClients.call(pluginId, tool, params)
+    _deps.tools.mcpInvoke = (...call) => this._context.mcpClients.call(...call)
     this._backendSteps = new BackendSteps(this._context)
     this._questions = new ProgressQuestions(_deps)
     this._rounds = new RunningRounds({

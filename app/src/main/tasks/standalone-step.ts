@@ -51,9 +51,9 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
   const { task, tools, workDir, scriptPolicy } = inputs
   const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task) }
   const custom = [...tools.boundTools, ...tools.skillTools]
-  const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins)
+  const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir)
   const others = [
-    ...(tools.http ? [httpFunction(tools.http)] : []),
+    ...(tools.http ? [httpFunction(tools.http, workDir)] : []),
     ...(tools.apps.length > 0 ? [appFunction(tools.apps)] : []),
     ...customFunctions(context.deps.tools, custom, { ...place, signal }, context.log),
     ...functions,

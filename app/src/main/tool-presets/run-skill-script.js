@@ -66,7 +66,15 @@ function refusalOf(skillDir, script, abs) {
   return `不支持的脚本类型：${extensionOf(abs) || '(无扩展名)'}（支持 ${SCRIPT_OK.join(' ')}）`
 }
 
-const splitArgs = text => [...text.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)].map(([, a, b, c]) => a ?? b ?? c)
+const WORD = /(?<!\S)([^\s"'=]+=)?(?:"([^"]*)"|'([^']*)')(?!\S)|\S+/g
+
+/** A command line, a list that came as JSON, or a single path that needs no quotes. */
+function splitArgs(text, cwd) {
+  const list = attempt(() => JSON.parse(text))
+  if (Array.isArray(list)) return list.map(String)
+  if (/\s/.test(text) && statOf(path.resolve(cwd, text))) return [text]
+  return [...text.matchAll(WORD)].map(([whole, name = '', a, b]) => ((a ?? b) === undefined ? whole : name + (a ?? b)))
+}
 
 function findPython() {
   const named = trimmed(process.env.SKILL_PYTHON) || trimmed(process.env.PYTHON)
@@ -178,8 +186,8 @@ async function run(params) {
   const abs = path.resolve(skillDir, script.replaceAll('\\', '/'))
   const refusal = refusalOf(skillDir, script, abs)
   if (refusal) return refuse(refusal)
-  const args = Array.isArray(given.args) ? given.args.map(String) : splitArgs(trimmed(given.args))
   const cwd = path.resolve(trimmed(given.cwd) || path.dirname(abs))
+  const args = Array.isArray(given.args) ? given.args.map(String) : splitArgs(trimmed(given.args), cwd)
   if (!fs.existsSync(cwd)) return refuse(`工作目录不存在：${cwd}`)
   const command = commandFor(abs, args)
   const trap = command.cmd === 'cmd' ? args.find(isTrap) : undefined

@@ -10,6 +10,7 @@ import { skillScriptRunnerCode } from './presets'
 const FAILED = { success: false }
 
 test.each<[string, string, object]>([
+  ['gives a BigInt', scriptOf('return { id: 2n ** 60n }'), { result: { id: '1152921504606846976' } }],
   ['gives nothing', scriptOf(''), { success: true, result: null, exitCode: 0 }],
   ['is itself a function', 'module.exports = function run() { return 0 }', { success: true, result: 0 }],
   [
@@ -30,7 +31,7 @@ test.each<[string, string, object]>([
   [
     'prints 50 MB',
     scriptOf('console.log("x".repeat(5e7)); return 1'),
-    { ...FAILED, error: '工具没有返回结果（退出码 0）', stdout: `${'x'.repeat(8000)}\n…（已截断）` },
+    { ...FAILED, error: expect.stringContaining('超过 2 MB'), stdout: `${'x'.repeat(8000)}\n…（已截断）` },
   ],
   [
     'prints the mark',
@@ -111,8 +112,8 @@ test('the runner of skill scripts runs each kind with its arguments, wherever th
   write('moved home/skills/demo/scripts/a.py', 'import sys\nprint("|".join(sys.argv[1:]))\nopen("out.txt","w").close()')
   write('moved home/skills/demo/a.js', 'console.log(process.argv.slice(2).join("|"))')
   write('skills-disabled/off/a.sh', 'IFS="|"; echo "$*"; exit 2')
-  const args = `甲 "b c" 'd e' $(f)`
-  const stdout = '甲|b c|d e|$(f)\n'
+  const args = `甲 "b c" 'd e' $(f) --n="g h" {"i":1}`
+  const stdout = '甲|b c|d e|$(f)|--n=g h|{"i":1}\n'
   expect(await run({ script: '\\scripts\\a.py', args })).toMatchObject({
     ok: true,
     stdout,

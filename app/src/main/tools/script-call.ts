@@ -7,9 +7,9 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate as nextRound } from 'node:timers/promises'
-import { parseJson } from '../../shared/json'
 import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
 import type { Log } from '../../system/common'
+import { exactJson } from '../../system/exact-json'
 import { assetsDir, backendHome } from '../../system/folders'
 import { findPython } from '../../system/interpreters'
 import { textInFile } from '../../system/lenient-files'
@@ -28,6 +28,8 @@ const MAX_STDERR_CHARS = 512 * 1024
 
 /** With a longer variable in its environment, no process starts on Windows. */
 const MAX_VARIABLE_CHARS = 30_000
+
+const TOO_BIG = '工具的输出超过 2 MB，结果没有采用：请让它把内容写成文件，用 path 字段返回文件路径'
 
 interface ScriptSurroundings {
   toolsRoot: string
@@ -146,10 +148,11 @@ function outcomeIn(output: string, exitCode: number | null, stderr: string): Too
   const ending = { exitCode, stdout: cut(log.trim()), stderr }
   // The tool may print the mark too, but the runner prints later.
   for (const line of lines.filter(each => each.includes(RESULT_MARK)).reverse()) {
-    const printed = parseJson(line.slice(line.indexOf(RESULT_MARK) + RESULT_MARK.length)) as Printed | undefined
+    const printed = exactJson(line.slice(line.indexOf(RESULT_MARK) + RESULT_MARK.length)) as Printed | undefined
     if (!printed) continue
     if (printed.ok !== false) return { success: true, result: printed.result ?? null, ...ending }
     return failure(asText(printed.error || '工具执行失败'), { stack: printed.stack ?? '', ...ending })
   }
+  if (output.length >= MAX_STDOUT_CHARS) return failure(TOO_BIG, ending)
   return failure(`工具没有返回结果（退出码 ${exitCode}）${stderr && `：${stderr.slice(0, 600)}`}`, ending)
 }

@@ -7,6 +7,7 @@ import { reportedFailure, type ToolParam, type ToolRecord } from '../../../share
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { csvText, isCsv } from '../../documents/csv-file'
+import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, ownField, pickPath } from '../templates'
 import { addStep, type Failure, fail, passOver, type RunState } from './state'
 
@@ -15,7 +16,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const tool = run.tools.get(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
   const declared = (param: string) => tool.params.find(({ name }) => name === param)
-  const params = Object.fromEntries(node.inputs.map(input => [input.param, boundValue(run, input) ?? '']))
+  const params = Object.fromEntries(node.inputs.map(input => [input.param, valueFor(tool, run, input) ?? '']))
   for (const param of tool.params)
     if (params[param.name] === '' && isLeftOutWhenEmpty(param, tool)) delete params[param.name]
   const missing = node.inputs
@@ -58,6 +59,13 @@ function boundValue(run: RunState, { from, param, value, inputName, nodeId = '',
   const filled = textOrJson(fillTpl(path, run.data))
   const absolute = resolve(run.folder, filled)
   return filled && existsSync(absolute) ? absolute : filled
+}
+
+function valueFor({ source }: ToolRecord, run: RunState, binding: FlowParamBinding): unknown {
+  const { from, param, value } = binding
+  if (source !== 'skill-script' || param !== 'args' || from === 'input') return boundValue(run, binding)
+  const isWritten = from !== 'node' && from !== 'file' && typeof value === 'string'
+  return isWritten ? filledArguments(value, run.data) : oneOrLine(boundValue(run, binding))
 }
 
 /**

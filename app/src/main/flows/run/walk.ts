@@ -8,7 +8,7 @@ import {
   type ToolNode,
   type VarsNode,
 } from '../../../shared/flows'
-import { parseJson } from '../../../shared/json'
+import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
 import { condText, evalCond } from '../conditions'
 import { fillTpl, lookupPath, pickPath } from '../templates'
@@ -116,7 +116,7 @@ function fencedIn(text: string): unknown {
 }
 
 function itemsOf(collection: unknown): unknown[] {
-  const value = typeof collection === 'string' ? (parseJson(collection) ?? fencedIn(collection)) : collection
+  const value = typeof collection === 'string' ? (exactJson(collection) ?? fencedIn(collection)) : collection
   if (typeof value === 'object' && value !== null) return Object.values(value)
   if (typeof collection !== 'string' || value !== undefined) return []
   return collection.split(/[\r\n]+/).flatMap(line => line.trim() || [])

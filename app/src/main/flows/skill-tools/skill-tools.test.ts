@@ -93,6 +93,23 @@ test('scripts of one name become a tool each, which runs that script alone', asy
   expect((await tools.test(own.id)).result).toBe('mine')
 })
 
+test('a path with a blank that a flow fills in reaches a script as one argument', async () => {
+  const services = flowServices()
+  await install(services, 'kit', { 'show.py': 'import sys\nprint("|".join(sys.argv[1:]))' })
+  const { created } = await services.skillTools.programsToTools('kit', [])
+  const shown = async (args: string) => {
+    const inputs = [{ param: 'args', from: 'const', value: args }]
+    const nodes = [toolNode('t', created[0]!.id, { inputs })]
+    const { result } = await services.runOnce(nodes, [], { path: 'D:\\我的 文件\\a.json', line: '--in a --out b' })
+    return (result as { stdout: string }).stdout.trim()
+  }
+  expect(await shown('--in {{ path }} --out="{{path}}/x"')).toBe(
+    '--in|D:\\我的 文件\\a.json|--out=D:\\我的 文件\\a.json/x',
+  )
+  expect(await shown('{{path}}')).toBe('D:\\我的 文件\\a.json')
+  expect(await shown('{{line}}')).toBe('--in|a|--out|b')
+})
+
 test('libraries, tests and examples are not worth a tool', () => {
   const paths = [
     'scripts\\lib\\kb.py',

@@ -61,7 +61,7 @@ test.each<[string, (response: ServerResponse) => unknown, object]>([
 })
 
 test('so are silence and a refused connection', async () => {
-  expect(await execHttpCall({ baseUrl: await serve(() => {}) }, {}, 50)).toMatchObject({
+  expect(await execHttpCall({ baseUrl: await serve(() => {}) }, {}, { timeoutMs: 50 })).toMatchObject({
     status: 0,
     error: '请求超时，对方没有应答',
   })
@@ -79,7 +79,8 @@ test('of a gigabyte only the beginning is fetched', async () => {
     closed = once(response, 'close')
     Readable.from(gigabyte(), { highWaterMark: 1 }).pipe(response)
   })
-  expect((await execHttpCall({ baseUrl }, {})).response).toBe('钢'.repeat(20_000))
+  const [begin, note] = (await execHttpCall({ baseUrl }, {})).response!.split('\n')
+  expect([begin, note]).toEqual(['钢'.repeat(20_000), expect.stringContaining('不要当成全部结果')])
   await closed
   expect(megabytes).toBeLessThan(50)
 })

@@ -1,14 +1,19 @@
 /** `call_http_api`: one request to the service that is bound to a step. */
 import { answerText } from '../../../system/answer-text'
+import { jsonLike, readableJson } from '../../../system/exact-json'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
+import { afterSending, isLostBehind, neverSent } from '../../../system/lost-answer'
+import { fileIn, saveReceived } from '../../../system/received-files'
 import { errorText } from '../../../system/util'
 import { keyMask, maskAddress, withoutSecretsOf } from '../../connections/external/masking'
 import type { ToolArguments } from './context'
 
 const EXCHANGE_MS = 60_000
 const MAX_RESPONSE_CHARS = 20_000
-/** No encoding takes more than four bytes for a character. */
-const MAX_RESPONSE_BYTES = 4 * MAX_RESPONSE_CHARS
+/** No encoding takes more than four bytes for a character, and .NET takes six for each that isn't ASCII. */
+const MAX_RESPONSE_BYTES = 6 * MAX_RESPONSE_CHARS
+
+const CUT = '\n…（接口返回的内容太长，到这里为止，后面的没有取回：不要当成全部结果，请加上筛选或分页参数分次取）'
 
 export interface CalledService {
   baseUrl: string
@@ -21,13 +26,23 @@ interface HttpCallResult {
   status: number
   url: string
   response?: string
+  /** Of a file that the service has sent. */
+  path?: string
   error?: string
+}
+
+interface Call {
+  /** Where files go that the service sends. */
+  folder?: string
+  /** The JSON that the arguments came in. */
+  written?: string
+  timeoutMs?: number
 }
 
 export async function execHttpCall(
   service: CalledService,
   args: ToolArguments,
-  timeoutMs = EXCHANGE_MS,
+  { folder, written = '', timeoutMs = EXCHANGE_MS }: Call = {},
 ): Promise<HttpCallResult> {
   const method = String(args.method || 'GET').toUpperCase()
   // Without its slash a path could go on with the name of the host.
@@ -38,33 +53,36 @@ export async function execHttpCall(
   let status = 0
   try {
     const headers = new Headers(service.headers)
-    const body = method === 'POST' ? bodyOf(args.body) : undefined
+    const body = method === 'POST' ? bodyOf(args.body, written) : undefined
     if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
     const signal = AbortSignal.timeout(timeoutMs)
     const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body, signal })
     status = answer.status
-    return {
-      success: answer.ok,
-      status,
-      url,
-      response: keyMask(given)(await beginningOf(answer)).slice(0, MAX_RESPONSE_CHARS),
+    const file = answer.ok ? fileIn(answer.headers, url) : undefined
+    if (file && answer.body) {
+      const { path, bytes, type } = await saveReceived(answer.body, file, folder)
+      return { success: true, status, url, response: `接口返回了一个文件（${type}，${bytes} 字节），已保存`, path }
     }
+    const response = keyMask(given)(await textOf(answer))
+    const error = isLostBehind(status) ? afterSending(method, `接口返回 HTTP ${status}`) : undefined
+    return { success: answer.ok, status, url, response, ...(error && { error }) }
   } catch (error) {
     const reason = withoutSecretsOf(
       given,
       errorText(error).replaceAll(service.baseUrl, () => shownBase),
     )
-    return { success: false, status, url, error: status ? `响应未接收完整：${reason}` : reason }
+    const told = status ? `响应未接收完整：${reason}` : reason
+    return { success: false, status, url, error: neverSent(error) ? told : afterSending(method, told) }
   }
 }
 
-function bodyOf(body: unknown): string | undefined {
+function bodyOf(body: unknown, written: string): string | undefined {
   if (body === undefined || body === null) return undefined
-  return typeof body === 'string' ? body : JSON.stringify(body)
+  return typeof body === 'string' ? body : jsonLike(written, body)
 }
 
-/** The rest is not even fetched. */
-async function beginningOf({ body, headers }: Response): Promise<string> {
+/** Of a long answer the rest is not even fetched. */
+async function textOf({ body, headers }: Response): Promise<string> {
   const pieces: Uint8Array[] = []
   let length = 0
   for await (const bytes of body ?? []) {
@@ -72,5 +90,7 @@ async function beginningOf({ body, headers }: Response): Promise<string> {
     length += bytes.length
     if (length > MAX_RESPONSE_BYTES) break
   }
-  return answerText(Buffer.concat(pieces), headers, length > MAX_RESPONSE_BYTES)
+  const isCut = length > MAX_RESPONSE_BYTES
+  const text = readableJson(answerText(Buffer.concat(pieces), headers, isCut), isCut)
+  return isCut || text.length > MAX_RESPONSE_CHARS ? text.slice(0, MAX_RESPONSE_CHARS) + CUT : text
 }

@@ -40,6 +40,10 @@ const resuming: Forms = [
 
 const limits: Forms = [
   [
+    '（本步共绑定 {n} 个工具，而模型一次最多接受 {n} 个：有 {n} 个没有提供给它（{names}）。请为这个 Agent 少绑定一些 MCP 插件）',
+    '({1} tools are bound to this step, and a model takes {2} at once. {3} were not offered to it: {4}. Bind fewer plug-ins to this agent)',
+  ],
+  [
     '（接口提示上下文超限：已自动识别该模型真实窗口为 {n} token，本步已按其重算预算、折叠 {n} 条较早的工具结果，正在重试…）',
     "(The request was too long: the model's window is {1} tokens. Trying again within it, with earlier tool results folded: {2}…)",
   ],

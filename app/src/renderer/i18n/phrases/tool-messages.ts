@@ -65,6 +65,14 @@ export const toolMessages: Phrases = [
   ['工具执行超时（', 'The tool ran too long ('],
   [' 秒）已终止', ' s) and was ended'],
   ['工具执行失败', 'The tool failed'],
+  [
+    '工具的输出超过 2 MB，结果没有采用：请让它把内容写成文件，用 path 字段返回文件路径',
+    'The tool gave more than 2 MB, which wasn’t taken: have it write a file, and return its path as "path"',
+  ],
+  [
+    'MCP 返回的内容超过 8 MB，没有采用：请缩小范围，分几次取',
+    'The plug-in’s answer is larger than 8 MB and wasn’t taken: ask for less at once',
+  ],
   ['工具没有返回结果（退出码 ', 'The tool gave no result (exit code '],
   ['这个工具的代码没有导出 run 函数（应写成 ', "The tool's code exports no run function (write "],
   ['工具自己返回了失败（没有写原因）', 'The tool reports a failure, without a reason'],

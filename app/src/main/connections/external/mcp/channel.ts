@@ -1,6 +1,6 @@
 /** What the client and its two transports agree on. */
 import type { McpPlugin } from '../../../../shared/connections/external'
-import { parseJson } from '../../../../shared/json'
+import { exactJson } from '../../../../system/exact-json'
 
 /** How a server is reached. Every transport but "streamable-http" means a process of ours. */
 export type McpSettings = Partial<Omit<McpPlugin, 'id' | 'enabled' | 'createdAt'>>
@@ -28,11 +28,14 @@ export interface Channel {
 
 export const CLOSED = 'MCP 连接已关闭'
 
+/** The server has been asked, and may have done it. */
+export class UnansweredError extends Error {}
+
 export const encode = (message: Message): string => JSON.stringify({ jsonrpc: '2.0', ...message })
 
 /** Nothing for what is no message. */
 export const decode = (text: string): Message | undefined =>
-  text.startsWith('{') ? (parseJson(text) as Message | undefined) : undefined
+  text.startsWith('{') ? (exactJson(text) as Message | undefined) : undefined
 
 /** Servers number their own requests, so an id alone doesn't make an answer. */
 export const isAnswer = (message: Message): boolean => message.method === undefined

@@ -1,8 +1,11 @@
+import { copyFileSync, readFileSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scriptedPlugin, serve, serveEverything } from '../../../../../test/support/external'
 import { freePort } from '../../../../../test/support/free-port'
 import { isRunning } from '../../../../../test/support/processes'
+import { scratchDir } from '../../../../../test/support/scratch'
 import type { McpSettings } from './channel'
 import { McpClient } from './client'
 import { sanitizeSchema } from './schema'
@@ -34,7 +37,8 @@ test('a server with bad manners is understood', async () => {
   expect(await answerOf('noisy')).toBe('好')
   expect(await answerOf('split')).toBe('钢筋')
   expect(await Promise.all([answerOf('hold'), answerOf('release')])).toEqual(['first', 'second'])
-  expect(await answerOf('flood')).toBe('after')
+  await expect(answerOf('flood')).rejects.toThrow('MCP 返回的内容超过 8 MB')
+  expect(await answerOf('echo')).toBe('甲:undefined')
   expect(await answerOf('ping')).toBe('pong {}')
   const content = [
     { type: 'image', mimeType: 'image/png', data: 'abcd' },
@@ -42,8 +46,8 @@ test('a server with bad manners is understood', async () => {
     7,
     { type: 'x' },
   ]
-  expect(await answerOf('raw', { result: { result: { content } } })).toBe(
-    '[image image/png 4 bytes]\na:b\n{"type":"x"}',
+  expect(await answerOf('raw', { result: { result: { content } } })).toEqual(
+    expect.stringMatching(/^\[image image\/png 4 bytes\] 已保存：.*\.png\na:b\n\{"type":"x"\}$/),
   )
   expect(await answerOf('raw', { result: { content: [], structuredContent: { a: 1 } } })).toBe('{"a":1}')
   await expect(answerOf('raw', { error: { code: -1 } })).rejects.toThrow('MCP 错误 -1: 未知错误')
@@ -116,7 +120,12 @@ test.each([
     'data: {"id":3,"result":"好"}\n\ndata: {"id":3,"method":"ping"}\n',
     { result: '好' },
   ],
-  ['that is only a notification', 200, 'data: {"method":"progress"}\n', { error: 'MCP 服务未返回结果（tools/call）' }],
+  [
+    'that is only a notification',
+    200,
+    'data: {"method":"progress"}\n',
+    { error: expect.stringMatching(/^MCP 服务未返回结果（tools\/call）。.*可能已经执行/) },
+  ],
   ['with a failure', 500, '坏了', { error: 'MCP HTTP 500：坏了' }],
 ])('an answer over HTTP %s', async (_what, status, body, outcome) => {
   const url = await serve(async (request, response) => {
@@ -230,4 +239,96 @@ test('references that double forty times stay small', () => {
   expect(JSON.stringify(sanitizeSchema({ properties: { a: { $ref: '#/$defs/0' } }, $defs })).length).toBeLessThan(
     100_000,
   )
+})
+
+/** A server over HTTP whose tools and answers may change while it runs. */
+async function changingServer() {
+  const state = { tools: [{ name: 'a' }] as object[], content: [] as object[], calls: [] as string[] }
+  const url = await serve(async (request, response) => {
+    const body = await text(request)
+    const { id, method, params } = JSON.parse(body)
+    const start = Number(params?.cursor ?? 0)
+    const results: Record<string, object> = {
+      'tools/list': {
+        tools: state.tools.slice(start, start + 2),
+        ...(start + 2 < state.tools.length && { nextCursor: String(start + 2) }),
+      },
+      'tools/call': { content: state.content },
+    }
+    if (method === 'tools/call') state.calls.push(body.replace(/.*"arguments":/, '').slice(0, -2))
+    response.end(JSON.stringify({ id, result: results[method] ?? {} }))
+  })
+  return { state, sessions: sessionsOf({ transport: 'streamable-http', url }) }
+}
+
+test('all pages of the tools are read, and those that have changed since', async () => {
+  const { state, sessions } = await changingServer()
+  const names = async () => (await sessions.tools('p')).map(({ name }) => name).join('')
+  expect(await names()).toBe('a')
+  state.tools = [...'bcdef'].map(name => ({ name }))
+  expect(await names()).toBe('bcdef')
+})
+
+test('a server whose program has changed is started anew, once its calls have ended', async () => {
+  const program = join(scratchDir(), 'server.mjs')
+  copyFileSync(scriptedPlugin('').plugin.args[0]!, program)
+  const { plugin } = scriptedPlugin('甲')
+  const sessions = sessionsOf({ ...plugin, args: [program, ...plugin.args.slice(1)] })
+  const pid = async () => Number((await sessions.call('p', 'pid', {})).result)
+  const first = await pid()
+  const waiting = sessions.call('p', 'hold', {})
+  expect((await sessions.tools('p')).length).toBeGreaterThan(10)
+  expect(await pid()).toBe(first)
+  utimesSync(program, 1, 1)
+  await sessions.tools('p')
+  expect(await pid()).not.toBe(first)
+  expect(isRunning(first)).toBe(true)
+  process.kill(first)
+  expect((await waiting).error).toContain('意外退出')
+})
+
+test('what models write arrives as the server has declared it', async () => {
+  const { state, sessions } = await changingServer()
+  const nullable = (schema: object) => ({ anyOf: [schema, { type: 'null' }] })
+  const filter = {
+    type: ['object', 'null'],
+    properties: { id: { type: 'integer' }, state: nullable({ type: 'string' }) },
+  }
+  const properties = {
+    filter,
+    amount: { type: 'number' },
+    card: { type: 'string' },
+    page: nullable({ type: 'integer' }),
+  }
+  state.tools = [{ name: 'find', inputSchema: { type: 'object', properties } }]
+  const [tool] = await sessions.tools('p')
+  expect(tool!.inputSchema.properties).toMatchObject({
+    filter: { type: 'object', properties: { id: { type: 'integer' }, state: { type: 'string' } } },
+    page: { type: 'integer' },
+  })
+  const LONG = '1745678901234567891'
+  await sessions.call('p', 'find', { filter: { id: LONG }, amount: '1,250.10', card: LONG, page: null })
+  expect(state.calls).toEqual([`{"filter":{"id":${LONG}},"amount":1250.1,"card":"${LONG}"}`])
+  expect((await sessions.call('p', 'find', { amount: '很多' })).error).toContain('参数「amount」要填数字')
+})
+
+test('escaped characters count as what they are, and bytes are saved as files', async () => {
+  const { state, sessions } = await changingServer()
+  const folder = scratchDir()
+  const contract = '{"\\u7F16\\u53F7":"a\\u0022\\\\u7F16","id":1745678901234567891}'
+  const wav = Buffer.from('RIFF').toString('base64')
+  state.content = [
+    { type: 'text', text: contract },
+    { type: 'text', text: 'the pattern \\u7F16' },
+    { type: 'audio', mimeType: 'audio/wav', data: wav },
+    { type: 'resource', resource: { uri: 'file:///x/合同.pdf', mimeType: 'application/pdf', blob: wav } },
+  ]
+  const { result = '' } = await sessions.call('p', 'a', {}, folder)
+  expect(result.split('\n')).toEqual([
+    '{"编号":"a\\u0022\\\\u7F16","id":1745678901234567891}',
+    'the pattern \\u7F16',
+    expect.stringMatching(/^\[audio audio\/wav 8 bytes\] 已保存：.*\.wav$/),
+    `[resource application/pdf 8 bytes] 已保存：${join(folder, '合同.pdf')}`,
+  ])
+  expect(readFileSync(join(folder, '合同.pdf'), 'utf8')).toBe('RIFF')
 })

@@ -1,9 +1,11 @@
 /** Speaks to one MCP server: the handshake, its list of tools, and calls. It never connects a second time. */
 
-import { fieldsOf, isRecord } from '../../../../shared/json'
+import { fieldsOf, isRecord, listIn } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
 import type { Schema } from '../../../../system/declared-values'
-import { asText } from '../../../../system/util'
+import { readableJson } from '../../../../system/exact-json'
+import { saveReceived } from '../../../../system/received-files'
+import { asText, errorText } from '../../../../system/util'
 import { keyMask, maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
 import { type Channel, CLOSED, type McpSettings, type Message } from './channel'
 import { HttpChannel } from './http'
@@ -14,11 +16,15 @@ const PROTOCOL_VERSION = '2024-11-05'
 const CLIENT_INFO = { name: 'quor-vane-agent', version: '1.0.0' }
 const DEFAULT_TIMEOUT = 30_000
 const CALL_TIMEOUT = 120_000
+/** A server that always names a next page has no end. */
+const MAX_PAGES = 100
 
 export interface McpToolInfo {
   name: string
   description: string
   inputSchema: Schema
+  /** As the server says, it changes nothing. */
+  isReadOnly: boolean
 }
 
 export interface McpToolResult {
@@ -69,23 +75,33 @@ export class McpClient {
 
   async listTools(): Promise<McpToolInfo[]> {
     await this.start()
-    const answer = await this._request('tools/list', {}, DEFAULT_TIMEOUT)
-    const tools = member(answer, 'tools') ?? member(member(answer, 'result'), 'tools')
-    return (Array.isArray(tools) ? tools : [])
-      .filter(tool => tool?.name)
-      .map(({ name, description, inputSchema }) => ({
+    const found: unknown[] = []
+    let cursor: unknown
+    for (let page = 0; page < MAX_PAGES; page++) {
+      const answer = await this._request('tools/list', cursor ? { cursor } : {}, DEFAULT_TIMEOUT)
+      const listing = member(answer, 'tools') ? answer : member(answer, 'result')
+      found.push(...listIn(member(listing, 'tools')))
+      cursor = member(listing, 'nextCursor')
+      if (!cursor) break
+    }
+    return found
+      .map(fieldsOf)
+      .filter(tool => tool.name)
+      .map(({ name, description, inputSchema, annotations }) => ({
         name: asText(name),
         description: asText(description),
         inputSchema: sanitizeSchema(inputSchema),
+        isReadOnly: member(annotations, 'readOnlyHint') === true,
       }))
   }
 
-  async callTool(name: string, args: unknown): Promise<McpToolResult> {
+  /** Files that it sends go into the folder. */
+  async callTool(name: string, args: unknown, folder?: string): Promise<McpToolResult> {
     await this.start()
     const answer = await this._request('tools/call', { name, arguments: fieldsOf(args) }, CALL_TIMEOUT)
     // Some servers wrap it twice.
     const raw = member(answer, 'result') ?? answer ?? {}
-    return { success: member(raw, 'isError') !== true, text: resultToText(raw), raw }
+    return { success: member(raw, 'isError') !== true, text: await resultToText(raw, folder), raw }
   }
 
   /** Settles when the server's process has ended, with all that it had started. */
@@ -117,17 +133,34 @@ export class McpClient {
 
 const member = (value: unknown, name: string): unknown => (isRecord(value) ? value[name] : undefined)
 
-function resultToText(result: unknown): string {
+async function resultToText(result: unknown, folder?: string): Promise<string> {
   if (typeof result !== 'object') return asText(result)
   const content = member(result, 'content')
-  const parts = Array.isArray(content) ? content.filter(isRecord).map(partToText) : []
+  const parts = await Promise.all(listIn(content).flatMap(part => (isRecord(part) ? partToText(part, folder) : [])))
   return parts.length > 0 ? parts.join('\n') : JSON.stringify(member(result, 'structuredContent') || result)
 }
 
-function partToText(part: Record<string, unknown>): string {
+async function partToText(part: Record<string, unknown>, folder?: string): Promise<string> {
   const { type, text, resource, mimeType, data } = part
-  if (type === 'text' && text !== undefined && text !== null) return asText(text)
-  if (type === 'resource' && resource) return asText(member(resource, 'text') || member(resource, 'uri'))
-  if (type === 'image') return `[image ${asText(mimeType)} ${asText(data).length} bytes]`
+  if (type === 'text' && text !== undefined && text !== null) return readableJson(asText(text))
+  if (type === 'resource' && isRecord(resource)) {
+    const { text: content, uri, blob, mimeType: kind } = resource
+    if (typeof blob === 'string') return savedPart('resource', kind, blob, asText(uri), folder)
+    return readableJson(asText(content || uri))
+  }
+  if (typeof data === 'string' && mimeType) return savedPart(asText(type), mimeType, data, '', folder)
   return JSON.stringify(part)
+}
+
+/** What a model can't read it may still hand on. */
+async function savedPart(kind: string, mimeType: unknown, data: string, uri: string, folder?: string): Promise<string> {
+  const type = asText(mimeType)
+  const name = uri.split('/').at(-1) ?? ''
+  const mark = `[${kind} ${type} ${data.length} bytes]`
+  try {
+    const { path } = await saveReceived(Buffer.from(data, 'base64'), { name, type }, folder)
+    return `${mark} 已保存：${path}`
+  } catch (error) {
+    return `${mark} 没能保存：${errorText(error)}`
+  }
 }

@@ -1,8 +1,19 @@
 /** A server at an address: each message is a POST, and its answer is JSON or a stream of events. */
 import { fetchWithKeys } from '../../../../system/fetch-with-keys'
+import { isLostBehind, neverSent } from '../../../../system/lost-answer'
 import { errorText } from '../../../../system/util'
 import { maskAddress, withoutSecretsOf } from '../masking'
-import { type Channel, decode, encode, isAnswer, type McpSettings, type Message, type Request, reply } from './channel'
+import {
+  type Channel,
+  decode,
+  encode,
+  isAnswer,
+  type McpSettings,
+  type Message,
+  type Request,
+  reply,
+  UnansweredError,
+} from './channel'
 
 const EXCHANGE_MS = 120_000
 
@@ -25,7 +36,8 @@ export class HttpChannel implements Channel {
     const body = await response.text().catch(() => '')
     const { ok, status, statusText } = response
     if (!ok) {
-      const Failure = hadSession && (status === 400 || status === 404) ? SessionLostError : Error
+      const isLost = hadSession && (status === 400 || status === 404)
+      const Failure = isLost ? SessionLostError : isLostBehind(status) ? UnansweredError : Error
       throw new Failure(`MCP HTTP ${status}：${withoutSecretsOf(this._settings, body).slice(0, 300) || statusText}`)
     }
     const messages = messagesIn(body.trim())
@@ -33,7 +45,7 @@ export class HttpChannel implements Channel {
     const answers = messages.filter(isAnswer)
     // Some servers answer without an id.
     const answer = answers.findLast(({ id }) => id === request.id) ?? answers[0]
-    if (!answer) throw new Error(`MCP 服务未返回结果（${request.method}）`)
+    if (!answer) throw new UnansweredError(`MCP 服务未返回结果（${request.method}）`)
     return answer
   }
 
@@ -62,7 +74,8 @@ export class HttpChannel implements Channel {
     } catch (error) {
       // An address or a header that can't be sent is quoted whole.
       const reason = errorText(error).replaceAll(this._url, () => maskAddress(this._url))
-      throw new Error(withoutSecretsOf(this._settings, reason))
+      const Failure = neverSent(error) ? Error : UnansweredError
+      throw new Failure(withoutSecretsOf(this._settings, reason))
     }
   }
 }

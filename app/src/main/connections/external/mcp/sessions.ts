@@ -1,13 +1,17 @@
 /** One connection for each plug-in, made at its first use and shared by everybody in the process. */
+import { statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { fieldsOf, listIn } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
-import { errorText } from '../../../../system/util'
-import { CLOSED, type McpSettings } from './channel'
+import { declaredMembers } from '../../../../system/declared-values'
+import { afterSending } from '../../../../system/lost-answer'
+import { asText, errorText } from '../../../../system/util'
+import { CLOSED, type McpSettings, UnansweredError } from './channel'
 import { McpClient, type McpToolInfo, type McpToolResult } from './client'
 import { SessionLostError } from './http'
 
 /** For so long a failed connection is not tried again. */
 const RETRY_MS = 30_000
-const MAX_RESULT_CHARS = 20_000
 
 export interface McpCallResult {
   success: boolean
@@ -23,8 +27,13 @@ interface Session {
   client: McpClient
   /** The settings that it was made with. */
   fingerprint: string
+  /** When the server's program was last changed. */
+  programStamp: string
   tools: Promise<McpToolInfo[]>
+  /** The first listing is the one that comes with the connection. */
   isConnecting: boolean
+  /** Under way. */
+  calls: Set<Promise<unknown>>
   errorAt?: number
 }
 
@@ -38,21 +47,50 @@ export class McpSessions {
     private readonly _log: Log,
   ) {}
 
-  /** As they were when the connection was made. */
+  /** As they are now: a server may have changed since it was last asked, and so may its program. */
   async tools(pluginId: string): Promise<McpToolInfo[]> {
-    return this._sessionOf(pluginId).tools
+    const kept = this._sessions.get(pluginId)
+    const settings = this._settingsOf(pluginId)
+    if (kept && settings && kept.programStamp !== stampOf(settings)) this._retire(pluginId, kept)
+    const session = this._sessionOf(pluginId)
+    if (session !== kept || session.isConnecting || session.errorAt !== undefined) return session.tools
+    const { tools: earlier, client } = session
+    session.tools = client.listTools()
+    try {
+      return await session.tools
+    } catch (error) {
+      // Calls go on as before, or find out for themselves.
+      session.tools = earlier
+      if (!(error instanceof SessionLostError) && client.isConnected) throw error
+      await client.close()
+      return this._sessionOf(pluginId).tools
+    }
   }
 
-  /** Never fails. */
-  async call(pluginId: string, tool: string, args: unknown): Promise<McpCallResult> {
+  /** Never fails. Files that the tool sends go into the folder. */
+  async call(pluginId: string, tool: string, args: unknown, folder?: string): Promise<McpCallResult> {
+    let isReadOnly = false
+    const callOver = async ({ client, tools }: Session) => {
+      const known = (await tools).find(({ name }) => name === tool)
+      isReadOnly = known?.isReadOnly ?? false
+      return callTool(client, tool, argumentsFor(known, args), folder)
+    }
+    const attempt = async () => {
+      const session = this._sessionOf(pluginId)
+      const call = callOver(session)
+      session.calls.add(call)
+      return call.finally(() => session.calls.delete(call))
+    }
     try {
-      const { success, text, raw } = await this._call(pluginId, tool, args).catch(error => {
-        if (error instanceof SessionLostError) return this._call(pluginId, tool, args)
+      const { success, text, raw } = await attempt().catch(error => {
+        if (error instanceof SessionLostError) return attempt()
         throw error
       })
-      return { success, tool, result: text.slice(0, MAX_RESULT_CHARS), ...(!success && { raw }) }
+      return { success, tool, result: text, ...(!success && { raw }) }
     } catch (error) {
-      return { success: false, tool, error: errorText(error) }
+      const reason = errorText(error)
+      const mayBeDone = error instanceof UnansweredError && !isReadOnly
+      return { success: false, tool, error: mayBeDone ? afterSending('tools/call', reason) : reason }
     }
   }
 
@@ -68,15 +106,10 @@ export class McpSessions {
     await Promise.all([...this._sessions.keys()].map(pluginId => this.close(pluginId)))
   }
 
-  private async _call(pluginId: string, tool: string, args: unknown): Promise<McpToolResult> {
-    const { client, tools } = this._sessionOf(pluginId)
-    await tools
-    try {
-      return await client.callTool(tool, args)
-    } catch (error) {
-      if (error instanceof SessionLostError) await client.close()
-      throw error
-    }
+  /** Whoever waits for an answer still gets it. */
+  private _retire(pluginId: string, { client, calls }: Session): void {
+    this._sessions.delete(pluginId)
+    void Promise.allSettled(calls).then(() => client.close())
   }
 
   private _sessionOf(pluginId: string): Session {
@@ -96,6 +129,7 @@ export class McpSessions {
   private _connect(settings: McpSettings): Session {
     const log = (message: string) => this._log(`[mcp] ${message}`)
     const client = new McpClient(settings, log)
+    const programStamp = stampOf(settings)
     const tools = client
       .listTools()
       .catch(async error => {
@@ -108,9 +142,28 @@ export class McpSessions {
       .finally(() => {
         session.isConnecting = false
       })
-    const session: Session = { client, fingerprint: fingerprintOf(settings), tools, isConnecting: true }
+    const fingerprint = fingerprintOf(settings)
+    const session: Session = { client, fingerprint, programStamp, tools, isConnecting: true, calls: new Set() }
     return session
   }
+}
+
+async function callTool(client: McpClient, tool: string, args: unknown, folder?: string): Promise<McpToolResult> {
+  try {
+    return await client.callTool(tool, args, folder)
+  } catch (error) {
+    if (error instanceof SessionLostError) await client.close()
+    throw error
+  }
+}
+
+/** Servers check what they get. Models write null for what they leave out, and numbers as texts. */
+function argumentsFor(tool: McpToolInfo | undefined, args: unknown): unknown {
+  const given = fieldsOf(args)
+  if (!tool) return given
+  const required = listIn(tool.inputSchema.required)
+  const said = Object.entries(given).filter(([name, value]) => value !== null || required.includes(name))
+  return declaredMembers(Object.fromEntries(said), tool.inputSchema, 'service')
 }
 
 const stillCounts = ({ client, isConnecting, errorAt }: Session): boolean =>
@@ -118,3 +171,21 @@ const stillCounts = ({ client, isConnecting, errorAt }: Session): boolean =>
 
 const fingerprintOf = ({ name, transport, command, args, env, cwd, url, headers }: McpSettings): string =>
   JSON.stringify([name, transport, command, args, env, cwd, url, headers])
+
+const PROGRAM = /\.([cm]?[jt]s|py|dll|exe|jar|rb|php|sh|cmd|bat|ps1)$/i
+
+/** When the programs were last changed that the command line names. Its other files change while the server works. */
+function stampOf({ transport, command = '', args, cwd = '' }: McpSettings): string {
+  if (transport === 'streamable-http') return ''
+  const named = [command, ...listIn(args).map(asText)].filter(word => PROGRAM.test(word))
+  return named.map(word => changeOf(resolve(cwd, word))).join()
+}
+
+function changeOf(path: string): number {
+  try {
+    const stat = statSync(path)
+    return stat.isFile() ? stat.mtimeMs : 0
+  } catch {
+    return 0
+  }
+}

@@ -15,10 +15,12 @@ import {
   type Message,
   type Request,
   reply,
+  UnansweredError,
 } from './channel'
 
 /** In characters. */
 const MAX_LINE = 8 * 1024 * 1024
+const END_CHARS = 200
 
 /** The last words of a process that has ended arrive within this time. */
 const DRAIN_MS = 200
@@ -28,8 +30,9 @@ export class StdioChannel implements Channel {
   isOpen = true
   private readonly _child: ChildProcess
   private readonly _waiting = new Map<unknown, (outcome: Message | Error) => void>()
-  /** The line that is arriving; null while the rest of one that is too long passes. */
-  private _line: string | null = ''
+  private _line = ''
+  /** Both ends of a line that is too long, while the rest of it passes. */
+  private _tooLong: { begin: string; end: string } | undefined
 
   constructor(
     settings: McpSettings,
@@ -65,7 +68,7 @@ export class StdioChannel implements Channel {
         else resolve(outcome)
       }
       const stopTimer = setAwakeTimeout(
-        () => settle(new Error(`MCP 请求超时（${request.method}，${Math.round(timeoutMs / 1000)}s）`)),
+        () => settle(new UnansweredError(`MCP 请求超时（${request.method}，${Math.round(timeoutMs / 1000)}s）`)),
         timeoutMs,
       )
       this._waiting.set(request.id, settle)
@@ -93,20 +96,29 @@ export class StdioChannel implements Channel {
   private _receive(text: string): void {
     for (const [index, piece] of text.split('\n').entries()) {
       if (index > 0) this._endLine()
-      if (this._line === null) continue
-      this._line += piece
+      if (this._tooLong) this._tooLong.end = (this._tooLong.end + piece).slice(-END_CHARS)
+      else this._line += piece
       if (this._line.length <= MAX_LINE) continue
-      this._line = null
+      this._tooLong = { begin: this._line.slice(0, END_CHARS), end: this._line.slice(-END_CHARS) }
+      this._line = ''
       this._log('MCP 输出超长已丢弃（单行 > 8MB）')
     }
   }
 
   private _endLine(): void {
-    const message = this._line ? decode(this._line.trim()) : undefined
+    if (this._tooLong) this._refuse(this._tooLong)
+    this._tooLong = undefined
+    const message = decode(this._line.trim())
     this._line = ''
     if (!message) return
     if (isAnswer(message)) this._waiting.get(message.id)?.(message)
     else reply(this, message)
+  }
+
+  /** Half of a result would be a wrong one. Its number stands at one end of the message, wherever the server puts it. */
+  private _refuse({ begin, end }: { begin: string; end: string }): void {
+    const [, id] = /^\s*\{[^{[]{0,40}"id":\s*(\d+)/.exec(begin) ?? /"id":\s*(\d+)[^}\]]{0,40}\}\s*$/.exec(end) ?? []
+    this._waiting.get(Number(id))?.(new Error('MCP 返回的内容超过 8 MB，没有采用：请缩小范围，分几次取'))
   }
 
   private _onExit(code: number | string | null): void {
@@ -129,7 +141,7 @@ export class StdioChannel implements Channel {
   }
 
   private _failAll(reason: string): void {
-    for (const settle of this._waiting.values()) settle(new Error(reason))
+    for (const settle of this._waiting.values()) settle(new UnansweredError(reason))
   }
 }
 
