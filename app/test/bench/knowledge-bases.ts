@@ -1,5 +1,14 @@
 /** A company's folder of Chinese documents, against SQLite's full-text index and a bare loop over vectors. */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -128,12 +137,63 @@ async function memoryHeld(): Promise<number> {
 }
 
 export async function measureKnowledgeBases(): Promise<Figure[]> {
+  return [...(await inFolder(measureIn)), ...(await inFolder(measureRecall))]
+}
+
+async function inFolder(measure: (folder: string) => Promise<Figure[]>): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
   try {
-    return await measureIn(folder)
+    return await measure(folder)
   } finally {
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   }
+}
+
+const TASK = `你是投标文件编制组的资料员，请根据本公司的资料完成下面的工作，并把结果写成正式的文字。
+业主要求在月底前提交初稿，格式按照招标文件第三章的规定执行。请注意语言要准确、简洁，不要编造数据。
+QUESTION
+所有引用的内容都要注明来源文件的名称。先写一段总体说明，再分条列出要点，每条不超过一百字。
+完成以后请把文件保存到项目文件夹，文件名用今天的日期开头。`
+
+/** How often the passage that a question was made from comes first, whichever bases the documents lie in. */
+async function measureRecall(folder: string): Promise<Figure[]> {
+  const random = seededRandom()
+  writeDocuments(join(folder, 'documents'), 3000)
+  const names = readdirSync(join(folder, 'documents'))
+  const chunks = names.flatMap(name => chunksOf(cutText(readFileSync(join(folder, 'documents', name), 'utf8')), name))
+  const questions = Array.from({ length: 300 }, () => {
+    const { text } = chunks[Math.floor(random() * chunks.length)]!
+    const piece = () => text.substr(Math.floor(random() * (text.length - 4)), 4)
+    return { text, question: `${Array.from({ length: 4 }, piece).join('的')}是什么？` }
+  })
+  const kb = startService(folder, false)
+  await kb.rebuild(IDS[0]!)
+  /** The first has half of the documents, the next half of the rest, and so on. */
+  const splitInto = async (count: number) => {
+    const roots = Array.from({ length: count }, (_, base) => join(folder, `${count}-${base}`))
+    for (const root of roots) mkdirSync(root)
+    for (const name of names) {
+      const base = Math.min(count - 1, Math.floor(-Math.log2(1 - random())))
+      copyFileSync(join(folder, 'documents', name), join(roots[base]!, name))
+    }
+    const ids: string[] = []
+    for (const root of roots) ids.push((await kb.create({ name: root, root })).kbs.at(-1)!.id)
+    return ids
+  }
+  const recall = async (ids: string[], ask = (question: string) => question) => {
+    let found = 0
+    for (const { text, question } of questions)
+      if ((await kb.searchMany(ask(question), ids, 1))[0]?.text === text) found++
+    return (100 * found) / questions.length
+  }
+  const share = (what: string, value: number, atLeast?: number): Figure => ({ what, value, unit: '%', atLeast })
+  const one = await recall(IDS)
+  return [
+    share('right passage first: one base', one, 90),
+    share('right passage first: three bases', await recall(await splitInto(3)), one - 1),
+    share('right passage first: ten bases', await recall(await splitInto(10)), one - 1),
+    share('right passage first: within a long task', await recall(IDS, ask => TASK.replace('QUESTION', ask)), one - 5),
+  ]
 }
 
 async function measureIn(folder: string): Promise<Figure[]> {

@@ -192,9 +192,7 @@ export class KbService {
     if (remoteHits) return { hits: remoteHits.map(hit => ({ ...hit, kbId: first.id, kbName: first.name })), notes: [] }
 
     const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).filter(base => base !== undefined)
-    const hasVectors = this._record.vectorEnabled && bases.some(({ vectors }) => vectors)
-    const meaning = hasVectors ? await this._encode(String(query)) : undefined
-    const pick = await searchBases(bases, String(query), meaning)
+    const pick = await searchBases(bases, String(query), texts => this._encode(texts))
     const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
     return {
       hits: matches.map(({ base, hit }) => ({ ...hit(), kbId: base.kb.id, kbName: base.kb.name })),
@@ -228,14 +226,15 @@ export class KbService {
     }
   }
 
-  private async _encode(query: string): Promise<Float32Array | undefined> {
+  private async _encode(texts: string[]): Promise<Float32Array[]> {
+    if (!this._record.vectorEnabled) return []
     try {
-      return await this.embed.embedQuery(query)
+      return await Promise.all(texts.map(text => this.embed.embedQuery(text)))
     } catch (error) {
       this._deps.log(`问题向量化失败（退回关键词）：${errorText(error)}`)
       // The local service ends after an idle hour; one of the next searches finds it again.
       if (this.embed.mode() === 'local') void this.embed.warm()
-      return undefined
+      return []
     }
   }
 

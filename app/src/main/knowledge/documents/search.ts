@@ -1,28 +1,18 @@
-/**
- * Searches bases as if they were one: BM25 over their postings, with the weights of words and the average length taken
- * over all of them, blended with the likeness of vectors where there are any. So their scores can be compared.
- */
+/** Searches bases as if they were one: by keywords, and by the likeness of vectors where there are any. */
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { KbHit } from '../../../shared/knowledge/documents'
-import { articleWords } from './indexing/clauses'
 import type { KbIndex } from './indexing/index-data'
-import { COUNT_BITS, COUNT_MASK, entriesFor } from './indexing/postings'
 import { sizeOf, textAt } from './indexing/text-table'
-import { tfMapOf, tokenize } from './indexing/tokens'
 import type { KbVectors } from './indexing/vectors'
+import { keywordScores } from './keywords'
 
-const K1 = 1.5
-const B = 0.75
 const VEC_WEIGHT = 0.7
 const KW_WEIGHT = 0.3
 /** Unrelated texts are this much alike. */
 const MIN_VEC_SCORE = 0.3
-/** Whoever names an article means it more than any other word. */
-const ARTICLE_WEIGHT = 5
 const MAX_PARENT_CHARS = 2000
-/** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
-const ENTRIES_IN_A_TURN = 200_000
+/** Then others get their turn. */
 const PRODUCTS_IN_A_TURN = 400_000
 
 export interface SearchedBase {
@@ -51,18 +41,25 @@ export interface Match<Base> {
   hit(): KbHit
 }
 
-/** Answers who picks the best matches, and others when some of their files are hidden from the user. */
+/**
+ * Answers who picks the best matches, and others when some of their files are hidden from the user. `encode` gives the
+ * vectors of what is asked, or none.
+ */
 export async function searchBases<Base extends SearchedBase>(
   bases: readonly Base[],
   query: string,
-  meaning?: Float32Array,
+  encode: (texts: string[]) => Promise<Float32Array[]>,
 ): Promise<(count: number, hidden: ReadonlySet<string>) => Match<Base>[]> {
-  const all: Scores<Base>[] = bases.map(base => {
-    const chunks = sizeOf(base.index.texts)
-    return { base, raw: new Float64Array(chunks), blended: new Float64Array(chunks) }
+  const { scores, asked } = await keywordScores(
+    bases.map(({ index }) => index.postings),
+    query,
+  )
+  const all: Scores<Base>[] = bases.map((base, place) => {
+    const raw = scores[place]!
+    return { base, raw, blended: new Float64Array(raw.length) }
   })
-  await scoreKeywords(all, query)
-  if (meaning) for (const scores of all) scores.cosines = await cosinesOf(scores.base.vectors, meaning)
+  const meanings = bases.some(({ vectors }) => vectors) ? await encode(asked) : []
+  for (const scores of all) scores.cosines = await cosinesOf(scores.base.vectors, meanings)
   const highest = highestOf(all.map(({ raw }) => raw)) || 1
   const cosines = all.flatMap(scores => scores.cosines ?? [])
   // A text without a vector is taken to be as near to the question as its words are, measured by the nearest one.
@@ -132,53 +129,31 @@ function highestOf(lists: readonly Float64Array[]): number {
   return highest
 }
 
-async function scoreKeywords(all: readonly Scores<SearchedBase>[], query: string): Promise<void> {
-  const chunks = all.reduce((sum, { raw }) => sum + raw.length, 0)
-  const length = all.reduce((sum, { base }) => sum + base.index.postings.totalLength, 0)
-  const slope = (K1 * B * chunks) / (length || chunks)
-  let work = 0
-  const wanted = tfMapOf(tokenize(query))
-  for (const article of articleWords(query)) wanted.set(article, ARTICLE_WEIGHT)
-  for (const [token, weight] of wanted) {
-    const found = all.map(({ base }) => entriesFor(base.index.postings, token))
-    const frequency = found.reduce((sum, entries) => sum + entries.length, 0)
-    const idf = Math.log(1 + (chunks - frequency + 0.5) / (frequency + 0.5))
-    all.forEach(({ base, raw }, place) => {
-      addScores(raw, found[place]!, base.index.postings.lengths, slope, idf * (K1 + 1) * weight)
-    })
-    // Looking a token up counts for something too.
-    work += frequency + 100 * all.length
-    if (work < ENTRIES_IN_A_TURN) continue
-    work = 0
-    await nextTurn()
-  }
-}
-
-function addScores(
-  scores: Float64Array,
-  entries: Uint32Array,
-  lengths: Uint32Array,
-  slope: number,
-  weight: number,
-): void {
-  const [bits, mask, least] = [COUNT_BITS, COUNT_MASK, K1 * (1 - B)]
-  for (let place = 0; place < entries.length; place++) {
-    const chunk = entries[place]! >>> bits
-    const tf = (entries[place]! & mask) / 2
-    scores[chunk]! += (tf * weight) / (tf + least + slope * lengths[chunk]!)
-  }
-}
-
-/** Nothing without vectors of the question's length. */
-async function cosinesOf(vectors: KbVectors | undefined, vector: Float32Array): Promise<Float64Array | undefined> {
-  if (vectors?.dim !== vector.length) return undefined
-  const cosines = new Float64Array(vectors.known.length)
-  const rows = Math.ceil(PRODUCTS_IN_A_TURN / vector.length)
-  for (let from = 0; from < cosines.length; from += rows) {
-    multiply(cosines.subarray(from, from + rows), vectors.matrix.subarray(from * vector.length), vector)
-    await nextTurn()
+/** How near each text is to whatever is nearest to it. Nothing without vectors of the same length. */
+async function cosinesOf(
+  vectors: KbVectors | undefined,
+  meanings: readonly Float32Array[],
+): Promise<Float64Array | undefined> {
+  const [first, ...others] = meanings
+  if (!first || vectors?.dim !== first.length) return undefined
+  const cosines = await productsOf(vectors, first)
+  for (const meaning of others) {
+    const products = await productsOf(vectors, meaning)
+    for (let chunk = 0; chunk < cosines.length; chunk++) {
+      if (products[chunk]! > cosines[chunk]!) cosines[chunk] = products[chunk]!
+    }
   }
   return cosines
+}
+
+async function productsOf({ matrix, dim, known }: KbVectors, vector: Float32Array): Promise<Float64Array> {
+  const products = new Float64Array(known.length)
+  const rows = Math.ceil(PRODUCTS_IN_A_TURN / dim)
+  for (let from = 0; from < products.length; from += rows) {
+    multiply(products.subarray(from, from + rows), matrix.subarray(from * dim), vector)
+    await nextTurn()
+  }
+  return products
 }
 
 /** Four rows at a time, whose sums the processor works on side by side. At the end the last row stands in. */

@@ -1,0 +1,113 @@
+/** BM25 over the postings of some bases, with the weights of words and the average length taken over all of them. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { articleWords } from './indexing/clauses'
+import { COUNT_BITS, COUNT_MASK, entriesFor, type Postings } from './indexing/postings'
+import { tfMapOf, tokenize } from './indexing/tokens'
+
+const K1 = 1.5
+const B = 0.75
+/** Whoever names an article means it more than any other word. */
+const ARTICLE_WEIGHT = 5
+/** A longer text is a task, in which the question may be one sentence of many. */
+const LONGEST_QUESTION = 100
+const MOST_SENTENCES = 100
+const SENTENCES_ASKED = 3
+const QUESTION = /[？?]|吗|什么|多少|哪|如何|怎|是否|谁|何时/
+const QUESTION_WEIGHT = 2
+/** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
+const ENTRIES_IN_A_TURN = 200_000
+
+export interface KeywordScores {
+  /** Of each base's chunks. */
+  scores: Float64Array[]
+  /** What the text asks: its own words, or the sentences of a long one that the bases have most to say about. */
+  asked: string[]
+}
+
+export async function keywordScores(all: readonly Postings[], query: string): Promise<KeywordScores> {
+  const scorer = new Scorer(all)
+  if (query.length <= LONGEST_QUESTION) return { scores: (await scorer.score(query)).scores, asked: [query] }
+  const best = all.map(({ lengths }) => new Float64Array(lengths.length))
+  const sentences: { sentence: string; score: number }[] = []
+  for (const sentence of sentencesOf(query)) {
+    const { scores, most } = await scorer.score(sentence)
+    const weight = (QUESTION.test(sentence) ? QUESTION_WEIGHT : 1) / Math.sqrt(most)
+    const highest = scores.map((own, base) => keepHigher(best[base]!, own, weight))
+    sentences.push({ sentence, score: Math.max(...highest) })
+  }
+  const asked = sentences.sort((a, b) => b.score - a.score).slice(0, SENTENCES_ASKED)
+  return { scores: best, asked: asked.map(({ sentence }) => sentence) }
+}
+
+function sentencesOf(query: string): string[] {
+  const least = query.length / MOST_SENTENCES
+  const sentences: string[] = []
+  for (const sentence of query.split(/(?<=[。！？；\n!?;])/)) {
+    if ((sentences.at(-1)?.length ?? least) < least) sentences.push(sentences.pop() + sentence)
+    else sentences.push(sentence)
+  }
+  return sentences
+}
+
+/** A text that has much of one sentence counts more than one that has a word of each. Answers the highest score. */
+function keepHigher(best: Float64Array, scores: Float64Array, weight: number): number {
+  let highest = 0
+  for (let chunk = 0; chunk < scores.length; chunk++) {
+    if (scores[chunk] === 0) continue
+    const score = scores[chunk]! ** 1.5 * weight
+    if (score > best[chunk]!) best[chunk] = score
+    if (score > highest) highest = score
+  }
+  return highest
+}
+
+class Scorer {
+  private readonly _chunks: number
+  /** What a text's length takes from its scores. */
+  private readonly _slope: number
+  private _work = 0
+
+  constructor(private readonly _all: readonly Postings[]) {
+    this._chunks = _all.reduce((sum, { lengths }) => sum + lengths.length, 0)
+    const length = _all.reduce((sum, { totalLength }) => sum + totalLength, 0)
+    this._slope = (K1 * B * this._chunks) / (length || this._chunks)
+  }
+
+  /** `most` is what a text of average length gets that has each word once. */
+  async score(query: string): Promise<{ scores: Float64Array[]; most: number }> {
+    const scores = this._all.map(({ lengths }) => new Float64Array(lengths.length))
+    const words = tfMapOf(tokenize(query))
+    for (const article of articleWords(query)) words.set(article, ARTICLE_WEIGHT)
+    let most = 0
+    for (const [word, weight] of words) {
+      const found = this._all.map(postings => entriesFor(postings, word))
+      const frequency = found.reduce((sum, entries) => sum + entries.length, 0)
+      const worth = weight * Math.log(1 + (this._chunks - frequency + 0.5) / (frequency + 0.5))
+      most += worth
+      this._all.forEach(({ lengths }, base) => {
+        addScores(scores[base]!, found[base]!, lengths, this._slope, worth * (K1 + 1))
+      })
+      // Looking a word up counts for something too.
+      this._work += frequency + 100 * this._all.length
+      if (this._work < ENTRIES_IN_A_TURN) continue
+      this._work = 0
+      await nextTurn()
+    }
+    return { scores, most: most || 1 }
+  }
+}
+
+function addScores(
+  scores: Float64Array,
+  entries: Uint32Array,
+  lengths: Uint32Array,
+  slope: number,
+  weight: number,
+): void {
+  const [bits, mask, least] = [COUNT_BITS, COUNT_MASK, K1 * (1 - B)]
+  for (let place = 0; place < entries.length; place++) {
+    const chunk = entries[place]! >>> bits
+    const tf = (entries[place]! & mask) / 2
+    scores[chunk]! += (tf * weight) / (tf + least + slope * lengths[chunk]!)
+  }
+}
