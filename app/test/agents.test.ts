@@ -1,5 +1,5 @@
 /** Agents in the real window: a newcomer's first one, and one that moves to another computer. */
-import { copyFileSync, mkdirSync } from 'node:fs'
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -92,7 +92,11 @@ test('an exported agent is there after the next start of another computer, with 
   const imports = join(there.home, '.dsh', 'agent-imports')
   mkdirSync(imports, { recursive: true })
   copyFileSync(file, join(imports, 'agent.agent.json'))
+  writeFileSync(join(imports, '另一个.json'), '{}')
   await there.start()
+  const told = there.page.getByRole('dialog', { name: '部分 Agent 未导入' })
+  await told.getByText('另一个.json：不是有效的 Agent 迁移包').waitFor()
+  await told.getByRole('button', { name: '知道了' }).click()
   await there.page.click('[data-page=agents]')
   await there.page.click('[data-shows=agents]')
   const row = there.page.locator('[data-panel=agents] .card')

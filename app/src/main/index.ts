@@ -8,6 +8,7 @@ import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
+import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
@@ -94,6 +95,7 @@ async function start(): Promise<void> {
   setupAppMenu({ window: mainWindow, emit, log, quit })
   log('[main] window created')
   void tellClosedRecords(mainWindow, services.closedRecords)
+  void tellFailedImports(mainWindow, built.failedImports)
   if (built.autoStart) backendStart = scheduleBackendStart(services, log)
 }
 
@@ -104,8 +106,8 @@ function initServices() {
   runStartupWork(services, log)
   const requests = registerIpc(createRequests(services, { getWin: () => mainWindow, openExternal, openPath }))
   scheduleKnowledgeBases(services, log)
-  enterScope(services, log)
-  return { services, requests, autoStart: wantsBackend(services, log) }
+  const failedImports = enterScope(services, log)
+  return { services, requests, failedImports, autoStart: wantsBackend(services, log) }
 }
 
 async function quit(): Promise<void> {

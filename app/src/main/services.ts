@@ -142,6 +142,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getSettings,
     getModelById: id => models.get(id),
     listModels: () => models.list().configs,
+    listSkills: () => skills.list(),
   })
   const external: ExternalService = new ExternalService({
     ...common,

@@ -1,4 +1,4 @@
-/** Names for new files and folders that take nothing's place. */
+/** Names for new files, folders and other things that take nothing's place. */
 import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
 
@@ -13,8 +13,11 @@ export function freeFilePath(wanted: string, isTaken: IsTaken = existsSync): str
 /** A dot in a folder's name begins no ending. */
 export const freeFolderPath = (wanted: string): string => firstFree(wanted, '', existsSync)
 
-function firstFree(stem: string, ending: string, isTaken: IsTaken): string {
+export const freeName = (wanted: string, isTaken: (name: string) => boolean, separator?: string): string =>
+  firstFree(wanted, '', isTaken, separator)
+
+function firstFree(stem: string, ending: string, isTaken: IsTaken, separator = '_'): string {
   let path = stem + ending
-  for (let number = 2; isTaken(path); number++) path = `${stem}_${number}${ending}`
+  for (let number = 2; isTaken(path); number++) path = stem + separator + number + ending
   return path
 }

@@ -10,7 +10,7 @@ import { AgentsService } from './index'
 const model = { id: 'm1', name: 'Home model' }
 
 /** One machine: its records, its backend folder and its models. */
-function machine(models = [model]) {
+function machine(models = [model], skills: { id: string; name: string }[] = []) {
   const common = memoryCommon()
   const dshHome = scratchDir()
   const start = () =>
@@ -20,6 +20,7 @@ function machine(models = [model]) {
       getSettings: () => ({ dshHome }),
       getModelById: id => models.find(known => known.id === id),
       listModels: () => models,
+      listSkills: () => skills,
     })
   const agents = start()
   const create = (input: AgentInput = {}) => agents.save({ name: 'Writer', modelConfigId: 'm1', ...input }).at(-1)!
@@ -116,25 +117,31 @@ describe('scopes', () => {
   })
 })
 
-test('agents of a package find their skills by name, replace their namesakes and never share an id', () => {
+test('agents of a package find their skills by name, and never take the place or the id of the user’s own', () => {
   const { agents, create } = machine()
-  const writer = create()
-  const reader = create({ name: 'Reader' })
+  const own = [create(), create({ name: 'Reader' })]
   const entries = [
     { id: 'packed', name: 'Writer', modelConfigId: 'x', skillIds: ['to-pdf', 'unknown', 'constructor'] },
     { name: 'no model' },
-    { id: reader.id, name: 'Writer', modelConfigId: 'y' },
+    { id: own[1]!.id, name: 'Editor', modelConfigId: 'y' },
   ]
-  const list = agents.importSystemAgents(entries, { nameToId: new Map([['to-pdf', 'local-id']]) })
-  expect(list).toHaveLength(2)
-  expect(list[0]).toMatchObject({
-    id: 'packed',
-    skillIds: ['local-id', 'unknown', 'constructor'],
-    system: true,
-    createdAt: writer.createdAt,
-    toolIds: [],
-  })
-  expect(list[1]).toMatchObject({ id: reader.id, modelConfigId: 'y' })
+  for (const _again of [1, 2]) {
+    const list = agents.importSystemAgents(entries, { nameToId: new Map([['to-pdf', 'local-id']]) })
+    expect(list.slice(0, 2)).toEqual(own)
+    expect(list.slice(2)).toMatchObject([
+      { id: 'packed', name: 'Writer_2', skillIds: ['local-id', 'unknown', 'constructor'], system: true, toolIds: [] },
+      { id: expect.not.stringMatching(own[1]!.id), name: 'Editor' },
+    ])
+  }
+})
+
+test('an agent that an older version has brought is updated, and its model stays', () => {
+  const { agents, create } = machine()
+  const { id } = create({ id: 'packed', modelConfigId: 'mine' })
+  agents.promoteToSystemAgent({ id, newName: 'Writer' })
+  const entries = [{ id, name: 'Writer', modelConfigId: 'x', memoryRules: 'new' }]
+  const imported = agents.importSystemAgents(entries, { nameToId: new Map(), hasOlderArrivals: true })
+  expect(imported).toMatchObject([{ id, modelConfigId: 'mine', memoryRules: 'new' }])
 })
 
 test('a packaged agent whose fields are of another kind can be shown and run, and keeps what we don’t know', () => {
@@ -144,8 +151,8 @@ test('a packaged agent whose fields are of another kind can be shown and run, an
 })
 
 describe('migration', () => {
-  test('an exported agent is there after the next start of another machine, its model found by name', () => {
-    const home = machine()
+  test('an exported agent is there after the next start of another machine, its model and skills found by name', () => {
+    const home = machine([model], [{ id: 's', name: 'to-pdf' }])
     const { id } = home.create({ name: 'A/B: "Report"', skillIds: ['s'], memoryRules: 'Be brief.' })
     const exported = home.agents.exportPackage(id)
     expect(Object.keys(JSON.parse(exported))).toEqual(['type', 'version', 'agent'])
@@ -154,14 +161,14 @@ describe('migration', () => {
     expect(home.agents.exportFileName(id)).toBe('A_B_ _Report_.agent.json')
     expect(() => home.agents.exportPackage('unknown')).toThrow('Agent 不存在')
 
-    const away = machine([{ id: 'other-id', name: 'Home model' }])
+    const away = machine([{ id: 'other-id', name: 'Home model' }], [{ id: 'other-skill', name: 'to-pdf' }])
     expect(away.agents.scanImports()).toEqual({ imported: 0, importedNames: [], failed: [], dir: away.imports })
     expect(existsSync(away.imports)).toBe(false)
     away.drop('a.agent.json', `\uFEFF${exported}`)
     expect(away.start().scanImports()).toMatchObject({ imported: 1, importedNames: ['A/B: "Report"'], failed: [] })
     expect(away.start().list()[0]).toMatchObject({
       modelConfigId: 'other-id',
-      skillIds: ['s'],
+      skillIds: ['other-skill'],
       memoryRules: 'Be brief.',
     })
     expect(readdirSync(join(away.imports, 'imported'))).toEqual(['a.agent.json'])
@@ -194,26 +201,28 @@ describe('migration', () => {
 
   test("a file that can't be moved away is imported once, until it changes", () => {
     const { agents, drop, imports, start, create } = machine()
-    const { id, createdAt } = create()
-    drop('a.json', packed({ name: 'Writer', modelConfigId: 'm1', description: 'packed' }))
+    const own = create()
+    const fileWith = (fields: object) => drop('a.json', packed({ name: 'Writer', modelConfigId: 'm1', ...fields }))
+    fileWith({ description: 'packed' })
     // A folder stands where the file should go.
     mkdirSync(join(imports, 'imported', 'a.json'), { recursive: true })
-    expect(agents.scanImports()).toMatchObject({ imported: 1, failed: [{ file: 'a.json' }] })
-    expect(agents.list()).toMatchObject([{ id, createdAt, description: 'packed', importedAt: expect.any(Number) }])
+    expect(agents.scanImports()).toMatchObject({ importedNames: ['Writer_2'], failed: [{ file: 'a.json' }] })
+    expect(agents.list()).toMatchObject([own, { description: 'packed', importedAt: expect.any(Number) }])
 
-    create({ id, description: 'changed by the user' })
+    const { id } = agents.list()[1]!
+    create({ id, name: 'Writer_2', description: 'changed by the user' })
     expect(start().scanImports()).toMatchObject({ imported: 0, failed: [] })
     expect(start().get(id)!.description).toBe('changed by the user')
 
-    drop('a.json', packed({ name: 'Writer', modelConfigId: 'm1', description: 'a newer package' }))
+    fileWith({ description: 'a newer package', memoryRules: 'newer rules' })
     expect(start().scanImports().imported).toBe(1)
-    expect(start().get(id)!.description).toBe('a newer package')
+    expect(start().list()).toMatchObject([own, { id, description: 'changed by the user', memoryRules: 'newer rules' }])
 
     // Once it has gone, the user may bring the same file again.
     rmdirSync(join(imports, 'imported', 'a.json'))
     expect(start().scanImports().imported).toBe(0)
     expect(readdirSync(imports)).toEqual(['imported'])
-    drop('a.json', packed({ name: 'Writer', modelConfigId: 'm1', description: 'a newer package' }))
+    fileWith({ description: 'a newer package', memoryRules: 'newer rules' })
     expect(start().scanImports().imported).toBe(1)
   })
 })

@@ -7,19 +7,30 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentImportReport, AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { listOf } from '../../shared/json'
+import type { SkillRecord } from '../../shared/skills'
 import type { Common } from '../../system/common'
 import { backendHome } from '../../system/folders'
+import { withArrived } from '../../system/packaged-items'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
-import { errorText, put, trimmed, uuid } from '../../system/util'
+import { asText, errorText, put, trimmed, uuid } from '../../system/util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
-import { type PackedAgent, packAgent, packageFileName, unpackAgent } from './migration'
-import { completeAgent, normaliseAgent } from './record'
+import { type PackedAgent, packAgent, packageFileName, skillsOf, unmarked, unpackAgent } from './migration'
+import { CHOSEN_HERE, completeAgent, normaliseAgent } from './record'
 
 interface AgentsDependencies extends Common {
   getSettings(): { dshHome?: string }
   getModelById(id: string): Pick<ModelConfig, 'name'> | null | undefined
   listModels(): Pick<ModelConfig, 'id' | 'name'>[]
+  listSkills(): Pick<SkillRecord, 'id' | 'name'>[]
+}
+
+interface AgentArrivals {
+  /** Skills are named in a package; their ids differ from machine to machine. */
+  nameToId: ReadonlyMap<string, string>
+  /** Whether a version that marked no arrivals has brought some. */
+  hasOlderArrivals?: boolean
 }
 
 const STUCK_IMPORTS = 'agent-imports-stuck'
@@ -54,6 +65,7 @@ export class AgentsService {
       system: stored?.system ?? false,
       createdAt: stored?.createdAt || now,
       updatedAt: now,
+      ...(stored?.arrival && { arrival: stored.arrival }),
     }
     return this._write(put(this._agents, agent, stored))
   }
@@ -87,25 +99,30 @@ export class AgentsService {
     return this.list().filter(agent => agent.system)
   }
 
-  /** Agents of a package name their skills; the names become the ids that the skills have on this machine. */
-  importSystemAgents(entries: AgentInput[], { nameToId }: { nameToId: ReadonlyMap<string, string> }): AgentRecord[] {
-    let agents = this._agents
+  /**
+   * Agents of a package name their skills; the names become the ids that the skills have on this machine. System agents
+   * that bear no mark of where they came from are the user's, or the package's where an older version has brought some.
+   */
+  importSystemAgents(entries: AgentInput[], { nameToId, hasOlderArrivals = false }: AgentArrivals): AgentRecord[] {
+    const marked = (agent: AgentRecord) =>
+      agent.system && !agent.arrival && hasOlderArrivals ? { ...agent, arrival: { id: agent.id } } : agent
+    let agents = this._agents.map(marked)
     for (const entry of Array.isArray(entries) ? entries : []) {
       if (!entry?.name || !entry.modelConfigId) continue
-      // The id comes first: taking the place of a namesake could otherwise give two agents the same id.
-      const stored = agents.find(agent => agent.id === entry.id) ?? agents.find(agent => agent.name === entry.name)
-      const now = Date.now()
-      const agent = completeAgent({
-        ...structuredClone(entry),
-        id: entry.id || uuid(),
-        skillIds: (Array.isArray(entry.skillIds) ? entry.skillIds : [])
-          .map(String)
-          .map(name => nameToId.get(name) ?? name),
-        system: true,
-        createdAt: stored?.createdAt || entry.createdAt || now,
-        updatedAt: now,
+      const { id, createdAt, packed } = unmarked(entry)
+      const skillIds = listOf(packed.skillIds).map(name => nameToId.get(asText(name)) ?? asText(name))
+      const fields = { ...packed, ...normaliseAgent({ ...packed, skillIds }) }
+      const newcomer = { id: asText(id) || `name:${fields.name}`, fields }
+      agents = withArrived(agents, newcomer, {
+        own: CHOSEN_HERE,
+        complete: (merged, localId, stored) => ({
+          ...merged,
+          id: localId,
+          system: true,
+          createdAt: stored?.createdAt || createdAt || Date.now(),
+          updatedAt: Date.now(),
+        }),
       })
-      agents = put(agents, agent, stored)
     }
     return this._write(agents)
   }
@@ -129,7 +146,7 @@ export class AgentsService {
 
   exportPackage(id: string): string {
     const agent = this._find(id)
-    return packAgent(agent, this._deps.getModelById(agent.modelConfigId)?.name)
+    return packAgent(agent, this._deps.getModelById(agent.modelConfigId)?.name, this._deps.listSkills())
   }
 
   exportFileName(id: string): string {
@@ -157,10 +174,9 @@ export class AgentsService {
         const isNew = !known.some(other => other.digest === digest)
         if (isNew) {
           const packed = unpackAgent(bytes)
-          const stored = agents.find(agent => agent.name === packed.name.trim())
-          const agent = this._arrived(packed, stored)
-          agents = put(agents, agent, stored)
-          report.importedNames.push(agent.name)
+          const id = `file:${packed.name.trim()}`
+          agents = this._withMigrated(agents, id, packed)
+          report.importedNames.push(agents.find(({ arrival }) => arrival?.id === id)!.name)
         }
         done.push({ file, digest, isNew })
       } catch (error) {
@@ -186,17 +202,30 @@ export class AgentsService {
     return report
   }
 
-  private _arrived(packed: PackedAgent, stored: AgentRecord | undefined): AgentRecord {
+  /** A file names no id, so an agent is known by the name that it has there. */
+  private _withMigrated(agents: AgentRecord[], id: string, packed: PackedAgent): AgentRecord[] {
+    const marked = agents.map(agent =>
+      agent.importedAt && !agent.arrival && agent.name === packed.name.trim() ? { ...agent, arrival: { id } } : agent,
+    )
+    const modelConfigId = this._localModelId(packed)
+    const skillIds = skillsOf(packed, this._deps.listSkills())
+    const fields = normaliseAgent({ ...packed, skillIds, modelConfigId, modelKind: 'chat' })
     const now = Date.now()
-    return {
-      id: stored?.id ?? uuid(),
-      ...normaliseAgent({ ...packed, modelKind: 'chat' }),
-      modelConfigId: this._localModelId(packed),
-      system: false,
-      createdAt: stored?.createdAt ?? now,
-      updatedAt: now,
-      importedAt: now,
-    }
+    return withArrived<AgentRecord, typeof fields>(
+      marked,
+      { id, fields },
+      {
+        own: CHOSEN_HERE,
+        complete: (merged, _id, stored) => ({
+          ...merged,
+          id: stored?.id ?? uuid(),
+          system: stored?.system ?? false,
+          createdAt: stored?.createdAt ?? now,
+          updatedAt: now,
+          importedAt: now,
+        }),
+      },
+    )
   }
 
   private _localModelId({ modelConfigId, modelName }: PackedAgent): string {

@@ -2,13 +2,23 @@
  * The file by which an agent travels to another machine.
  */
 import type { AgentInput, AgentRecord } from '../../shared/agents'
-import { decodeText } from '../../system/util'
+import { listOf } from '../../shared/json'
+import type { SkillRecord } from '../../shared/skills'
+import { asText, decodeText } from '../../system/util'
 
 const AGENT_PACKAGE_TYPE = 'quorvane-agent'
 const MAX_FILE_NAME_CHARS = 40
 
-/** An agent on its way: ids of models differ between machines, so its model's name goes along. */
-export type PackedAgent = AgentInput & { name: string; modelConfigId: string; modelName?: string }
+/** An agent on its way: ids differ between machines, so the names of its model and skills go along. */
+export type PackedAgent = AgentInput & {
+  name: string
+  modelConfigId: string
+  modelName?: string
+  /** In the order of `skillIds`. */
+  skillNames?: string[]
+}
+
+type NamedSkill = Pick<SkillRecord, 'id' | 'name'>
 
 interface AgentMigrationPackage {
   type: typeof AGENT_PACKAGE_TYPE
@@ -16,10 +26,29 @@ interface AgentMigrationPackage {
   agent: PackedAgent
 }
 
-export function packAgent(agent: AgentRecord, modelName: string | undefined): string {
-  const { id: _id, createdAt: _createdAt, updatedAt: _updatedAt, ...fields } = agent
-  const content: AgentMigrationPackage = { type: AGENT_PACKAGE_TYPE, version: 1, agent: { ...fields, modelName } }
+/** What says where and when an agent was made stays with its machine. */
+export function unmarked<Agent extends AgentInput>(agent: Agent) {
+  const { id, createdAt, updatedAt: _updatedAt, arrival: _arrival, ...packed } = structuredClone(agent)
+  return { id, createdAt, packed }
+}
+
+export function packAgent(agent: AgentRecord, modelName: string | undefined, skills: readonly NamedSkill[]): string {
+  const skillNames = agent.skillIds.map(id => skills.find(skill => skill.id === id)?.name ?? id)
+  const content: AgentMigrationPackage = {
+    type: AGENT_PACKAGE_TYPE,
+    version: 1,
+    agent: { ...unmarked(agent).packed, modelName, skillNames },
+  }
   return JSON.stringify(content, null, 2)
+}
+
+/** The agent's skills as this machine knows them. One that isn't here keeps its name. */
+export function skillsOf({ skillIds, skillNames }: PackedAgent, skills: readonly NamedSkill[]): string[] {
+  const names = listOf(skillNames)
+  return listOf(skillIds).map((id, index) => {
+    const name = asText(names[index] ?? id)
+    return skills.find(skill => skill.name === name)?.id ?? name
+  })
 }
 
 export const packageFileName = (name: string): string =>

@@ -8,7 +8,19 @@ import { asText, iconOf, trimmed } from '../../system/util'
 export const MAX_MEMORY_CHARS = 50_000
 const MAX_MEMORY_FILES = 20
 
-type AgentFields = Omit<AgentRecord, 'id' | 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
+export type AgentFields = Omit<AgentRecord, 'id' | 'system' | 'createdAt' | 'updatedAt' | 'importedAt' | 'arrival'>
+
+/** Ids and paths of one machine. Where an agent has come from another, they are what its user has chosen here. */
+export const CHOSEN_HERE: readonly (keyof AgentFields)[] = [
+  'modelConfigId',
+  'modelKind',
+  'kbIds',
+  'tvKbIds',
+  'pluginId',
+  'pluginIds',
+  'pluginPath',
+  'toolIds',
+]
 
 export function normaliseAgent(input: AgentInput): AgentFields {
   const pluginId = trimmed(input.pluginId)

@@ -2,6 +2,7 @@
 import { GUEST_SCOPE, type Log } from '../../system/common'
 import { errorText } from '../../system/util'
 import type { Services } from '../services'
+import { type FailedImports, importAgents } from './agent-imports'
 
 /** Skills first: the others refer to them. */
 const GUEST_MERGES = ['skills', 'agents', 'run', 'teams', 'videoModels'] as const
@@ -14,15 +15,16 @@ export function changeScope(services: Services, name: string, log: Log): void {
 }
 
 /** At the start, and after each change. No step's failure keeps the next from running. */
-export function enterScope(services: Services, log: Log): void {
+export function enterScope(services: Services, log: Log): FailedImports {
   if (services.scope.name !== GUEST_SCOPE) mergeFromGuest(services, log)
-  importAgents(services.agents, log)
+  const failedImports = importAgents(services.agents, log)
   try {
     // Without a credential this stops it.
     services.remote.start()
   } catch (error) {
     log(`[remote] start/stop failed: ${errorText(error)}`)
   }
+  return failedImports
 }
 
 function mergeFromGuest(services: Services, log: Log): void {
@@ -32,18 +34,5 @@ function mergeFromGuest(services: Services, log: Log): void {
     } catch (error) {
       log(`[main] mergeFromGuest(${label}) failed: ${errorText(error)}`)
     }
-  }
-}
-
-/** Agents that somebody has put into the import folder. */
-function importAgents(agents: Pick<Services['agents'], 'scanImports'>, log: Log): void {
-  try {
-    const { imported, importedNames, failed } = agents.scanImports()
-    if (imported > 0) log(`[main] agent imports: ${imported} → ${importedNames.join(', ')}`)
-    if (failed.length > 0) {
-      log(`[main] agent import failed: ${failed.map(({ file, error }) => `${file} (${error})`).join('; ')}`)
-    }
-  } catch (error) {
-    log(`[main] agent scanImports failed: ${(error as Error).message}`)
   }
 }

@@ -13,9 +13,9 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, join, parse, resolve } from 'node:path'
+import { basename, dirname, join, parse, resolve } from 'node:path'
 import { nameKey } from '../../system/paths'
-import { ensureDir } from '../../system/util'
+import { ensureDir, isInside } from '../../system/util'
 
 export const SKILL_FILE = 'SKILL.md'
 /** What tools leave behind; it belongs to no skill. */
@@ -81,22 +81,26 @@ export function deleteFolders(folders: readonly string[]): void {
   }
 }
 
+/** Whether a skill's file belongs to it: not what tools have left behind, and not what a link fetches from elsewhere. */
+export const isPartOfSkill = (skill: string, path: string): boolean =>
+  !SKIPPED_NAMES.has(basename(path)) && isInside(skill, path)
+
 /** Copies file by file; one that can't be read or written is left out. Without its `SKILL.md` the copy is none. */
 export function copySkill(from: string, to: string): void {
-  copyFiles(from, to)
+  copyFiles(from, from, to)
   if (!existsSync(join(to, SKILL_FILE))) throw new Error(`技能未能复制到 ${to}`)
 }
 
-function copyFiles(from: string, to: string, above: readonly string[] = []): void {
+function copyFiles(skill: string, from: string, to: string, above: readonly string[] = []): void {
   const here = realpathSync(from)
   // A link to a folder above would never end.
   if (above.includes(here)) return
   mkdirSync(to, { recursive: true })
   for (const name of readdirSync(from)) {
-    if (SKIPPED_NAMES.has(name)) continue
     const source = join(from, name)
+    if (!isPartOfSkill(skill, source)) continue
     try {
-      if (statSync(source).isDirectory()) copyFiles(source, join(to, name), [...above, here])
+      if (statSync(source).isDirectory()) copyFiles(skill, source, join(to, name), [...above, here])
       else writeFileSync(join(to, name), readFileSync(source))
     } catch {
       // Held by another program, or a link to nothing.

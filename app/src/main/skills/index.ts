@@ -28,6 +28,7 @@ import type {
   SkillView,
 } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
+import { freeName } from '../../system/free-names'
 import { isFolder } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
 import { ensureDir, trimmed } from '../../system/util'
@@ -101,7 +102,7 @@ export class SkillsService {
       .map(skill => ({
         ...skill,
         protected: this._isProtectedName(skill.name),
-        thirdParty: fromPackages.includes(skill.name),
+        thirdParty: fromPackages.has(skill.name),
         localRules: scanSkillLocalRules(folders?.get(skill.name) ?? '').rules.map(rule => ({
           ...rule,
           sourceSkill: skill.name,
@@ -202,6 +203,7 @@ export class SkillsService {
   /** Makes one of the user's skills a system skill, which can't be removed. */
   promoteToSystemSkill(params: PromotionParams = {}, follow: FollowRename = () => {}): SkillView[] {
     promote(this._install, this._deps.protectedSkills, params, follow)
+    this._records.renamePackaged(trimmed(params.name), trimmed(params.newName))
     return this.list()
   }
 
@@ -217,17 +219,39 @@ export class SkillsService {
     })
   }
 
-  /** Installs the skills of a package as system skills. An entry that can't be used is passed over. */
+  /**
+   * Installs the skills of a package as system skills. An entry that can't be used is passed over. What a package has
+   * brought before is updated; where the user has a skill of that name, the newcomer gets another.
+   */
   importSystemSkills(entries: SkillFolder[]): SkillView[] {
     ensureDir(this.dshSkillsDir())
-    const imported = entries
-      .map(({ name, dir }) => ({ name: trimmed(name), dir: trimmed(dir) }))
-      .filter(({ name, dir }) => isPlainName(name) && isFileName(name) && dir && existsSync(join(dir, SKILL_FILE)))
-      .filter(entry => importPackaged(this._places, entry, this._deps.protectedSkills.has(entry.name)))
-      .map(({ name }) => name)
-    this._records.saveCustomSystem([...new Set([...this._records.customSystem, ...imported])])
-    this._records.saveFromPackages([...new Set([...this._records.fromPackages, ...imported])])
+    // So that it is known which skills are the user's.
+    this.list()
+    const fromPackages = new Map(this._records.fromPackages)
+    const isUsers = (name: string) => !fromPackages.has(name) && this._records.named(name)?.source !== 'system'
+    for (const entry of entries) {
+      const [name, dir] = [trimmed(entry.name), trimmed(entry.dir)]
+      if (!isPlainName(name) || !isFileName(name) || !dir || !existsSync(join(dir, SKILL_FILE))) continue
+      const before = [...fromPackages].find(([, packagedAs]) => packagedAs === name)?.[0]
+      const isTaken = (wanted: string) => this._places.copiesOf(wanted).length > 0 && isUsers(wanted)
+      const isProtected = this._deps.protectedSkills.has(name)
+      const localName = before ?? (isProtected ? name : freeName(name, isTaken, '-'))
+      if (importPackaged(this._places, { name, dir }, localName, isProtected)) fromPackages.set(localName, name)
+    }
+    this._records.saveCustomSystem([...new Set([...this._records.customSystem, ...fromPackages.keys()])])
+    this._records.saveFromPackages(fromPackages)
     return this.list()
+  }
+
+  /** The ids of skills by the names that packages know them by. */
+  idsInPackages(): Map<string, string> {
+    const skills = this.list()
+    const ids = new Map(skills.map(({ name, id }) => [name, id]))
+    for (const [name, packagedAs] of this._records.fromPackages) {
+      const id = ids.get(name)
+      if (id) ids.set(packagedAs, id)
+    }
+    return ids
   }
 
   /** The text of the skill's `SKILL.md`. */

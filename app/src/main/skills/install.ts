@@ -100,6 +100,7 @@ function putInPlace(
     records.put({ id, remark, createdAt, ...records.named(name), ...fresh, description })
     // The user's own version must not be replaced by the shipped one.
     if (isShipped && copies.length > 0) records.markDeleted(name)
+    records.becomesUsers(name)
     changeOwners(places.enabledDir(), owners => owners.set(name, scope))
   })
 }

@@ -5,14 +5,14 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { isInside } from '../../system/util'
-import { SKIPPED_NAMES } from './folders'
+import { isPartOfSkill } from './folders'
 
 export function packDirToBuffer(dir: string): Buffer {
   const parts: Buffer[] = []
   const pack = (folder: string, prefix: string) => {
     for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      if (SKIPPED_NAMES.has(entry.name)) continue
       const path = join(folder, entry.name)
+      if (!isPartOfSkill(dir, path)) continue
       if (entry.isDirectory()) pack(path, `${prefix}${entry.name}/`)
       else for (const part of [Buffer.from(prefix + entry.name), readFileSync(path)]) parts.push(lengthOf(part), part)
     }

@@ -13,15 +13,26 @@ const DELETED_SYSTEM = 'skills-system-deleted'
 /** Before there were scopes, one record held both the skills and the names of removed ones. */
 const BEFORE_SCOPES = 'skills'
 
+export type PackagedNames = ReadonlyMap<string, string>
+
+interface StoredNames {
+  names?: string[]
+  packagedAs?: Record<string, string>
+}
+
 export class SkillRecords {
   private readonly _registry: ScopedRecord<readonly SkillRecord[]>
   private readonly _customSystem: ScopedRecord<readonly string[]>
-  private readonly _fromPackages: ScopedRecord<readonly string[]>
+  private readonly _fromPackages: ScopedRecord<PackagedNames>
 
   constructor(private readonly _common: Common) {
     this._registry = new ScopedRecord(_common, 'skills', { ...listForm('registry'), nameBeforeScopes: BEFORE_SCOPES })
     this._customSystem = new ScopedRecord(_common, 'custom-system-skills', listForm('names'))
-    this._fromPackages = new ScopedRecord(_common, 'custom-system-skills:thirdparty', listForm('names'))
+    this._fromPackages = new ScopedRecord(_common, 'custom-system-skills:thirdparty', {
+      open: ({ names, packagedAs = {} }: StoredNames) =>
+        new Map(listOf(names).map(name => [name, packagedAs[name] ?? name])),
+      stored: named => ({ names: [...named.keys()], packagedAs: Object.fromEntries(named) }),
+    })
   }
 
   get scope(): string {
@@ -48,7 +59,8 @@ export class SkillRecords {
     return this._customSystem.value
   }
 
-  get fromPackages(): readonly string[] {
+  /** Skills that came in a package, with the names that they have there. */
+  get fromPackages(): PackagedNames {
     return this._fromPackages.value
   }
 
@@ -84,8 +96,19 @@ export class SkillRecords {
     this._customSystem.save(names)
   }
 
-  saveFromPackages(names: readonly string[]): void {
-    this._fromPackages.save(names)
+  /** A package no longer updates a skill that the user has replaced. */
+  becomesUsers(name: string): void {
+    if (!this.fromPackages.has(name)) return
+    this.saveFromPackages(new Map([...this.fromPackages].filter(([other]) => other !== name)))
+  }
+
+  renamePackaged(from: string, to: string): void {
+    if (from === to || !this.fromPackages.has(from)) return
+    this.saveFromPackages(new Map([...this.fromPackages].map(([name, as]) => [name === from ? to : name, as])))
+  }
+
+  saveFromPackages(named: PackagedNames): void {
+    this._fromPackages.save(named)
   }
 
   /** Moves the guest's registry into a scope that has none yet. */

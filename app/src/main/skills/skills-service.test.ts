@@ -270,28 +270,44 @@ describe('promotion', () => {
   })
 })
 
-test("a package's skills become system skills; what the user had under their names is backed up", () => {
-  const { skills, enabled, disabled, backups, named } = skillMachine({ protectedSkills: ['core'] })
+test("a package's skills become system skills beside the user's own, and come again without what links fetch", () => {
+  const { skills, enabled, named } = skillMachine({ protectedSkills: ['core'] })
   writeFiles(enabled, { 'a/SKILL.md': skillText('a', 'mine'), 'core/SKILL.md': skillText('core', 'built in') })
-  writeFiles(disabled, { 'b/SKILL.md': skillText('b', 'mine too') })
-  const { id } = named('a')
-  const packed = writeFiles(scratchDir(), {
-    'a/SKILL.md': skillText('a', 'packed'),
-    'b/SKILL.md': skillText('b', 'packed'),
-    'core/SKILL.md': skillText('core', 'packed'),
-    'empty/README.md': '',
-  })
-  for (const loop of ['loop', 'another']) symlinkSync('..', join(packed, 'a', loop))
-  skills.importSystemSkills(['a', 'b', 'core', 'empty'].map(name => ({ name, dir: join(packed, name) })))
-  expect(named('a')).toMatchObject({ id, description: 'packed', protected: true, thirdParty: true })
-  expect(named('b')).toMatchObject({ description: 'packed', enabled: true })
+  const own = named('a')
+  const packed = scratchDir()
+  const importWith = (description: string) => {
+    writeFiles(packed, {
+      'a/SKILL.md': skillText('a', description),
+      'b/SKILL.md': skillText('b', description),
+      'core/SKILL.md': skillText('core', description),
+      'empty/README.md': '',
+      'private.key': 'secret',
+    })
+    skills.importSystemSkills(['a', 'b', 'core', 'empty'].map(name => ({ name, dir: join(packed, name) })))
+  }
+  importWith('version 1')
+  for (const [name, target] of Object.entries({ loop: '..', key: '../private.key', also: 'SKILL.md' })) {
+    symlinkSync(target, join(packed, 'a', name))
+  }
+  skills.toggle(named('b')!.id)
+  importWith('version 2')
+  expect(named('a')).toEqual(own)
+  expect(named('a-2')).toMatchObject({ description: 'version 2', protected: true, thirdParty: true })
+  expect(readdirSync(join(enabled, 'a-2')).sort()).toEqual(['SKILL.md', 'also'])
+  expect(named('b')).toMatchObject({ description: 'version 2', enabled: false })
   expect(named('core')).toMatchObject({ description: 'built in', protected: true, thirdParty: true })
   expect(named('empty')).toBeUndefined()
-  expect(
-    readdirSync(backups)
-      .map(name => readFileSync(join(backups, name, 'SKILL.md'), 'utf8'))
-      .sort(),
-  ).toEqual([skillText('a', 'mine'), skillText('b', 'mine too')])
+  expect(skills.idsInPackages().get('a')).toBe(named('a-2')!.id)
+})
+
+test('a packaged skill that the user has replaced is the user’s', async () => {
+  const { skills, named } = skillMachine()
+  const folderWith = (description: string) => writeFiles(scratchDir(), { 'SKILL.md': skillText('a', description) })
+  const fromPackage = { name: 'a', dir: folderWith('packed') }
+  skills.importSystemSkills([fromPackage])
+  await skills.installFromDir(folderWith('mine'))
+  skills.importSystemSkills([fromPackage])
+  expect([named('a')!.description, named('a-2')!.description]).toEqual(['mine', 'packed'])
 })
 
 test('the inventory names scripts first and counts what lies beside them', async () => {

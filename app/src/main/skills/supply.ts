@@ -1,9 +1,12 @@
 /**
  * Skills that come with the platform or in a package, not from the user.
  */
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SkillFolder } from '../../shared/skills'
-import { copySkill, replaceSkill } from './folders'
+import { decodeText } from '../../system/util'
+import { copySkill, replaceSkill, SKILL_FILE } from './folders'
+import { updateFrontMatter } from './front-matter'
 import { readSkillFile, type SkillPlaces } from './places'
 
 /** Installs a shipped skill that is missing. One that is there follows the shipped copy only when it is protected. */
@@ -29,14 +32,25 @@ export function syncShipped(
   }
 }
 
-/** Answers whether the skill is there now. */
-export function importPackaged(places: SkillPlaces, { name, dir }: SkillFolder, isProtected: boolean): boolean {
-  const copies = places.copiesOf(name)
+/** Answers whether the skill is there now, under the name that it gets here. */
+export function importPackaged(
+  places: SkillPlaces,
+  { name, dir }: SkillFolder,
+  localName: string,
+  isProtected: boolean,
+): boolean {
+  const copies = places.copiesOf(localName)
   // A built-in skill keeps following the shipped copy.
   if (copies.length > 0 && isProtected) return true
-  const [target] = places.of(name)
+  // A skill that was switched off stays so.
+  const target = copies[0] ?? places.of(localName)[0]
   try {
-    replaceSkill(copies, places.backupOf(name), target, () => copySkill(dir, target))
+    replaceSkill(copies, places.backupOf(localName), target, () => {
+      copySkill(dir, target)
+      if (localName === name) return
+      const file = join(target, SKILL_FILE)
+      writeFileSync(file, updateFrontMatter(decodeText(readFileSync(file)), localName, ''))
+    })
     return true
   } catch (error) {
     console.error('[skills] import system skill failed:', name, (error as Error).message)

@@ -1,9 +1,11 @@
 /** Teams that travel: in packages to other machines, and from the guest to a user who signs in. */
 
+import type { AgentRecord } from '../../shared/agents'
 import { listOf } from '../../shared/json'
-import { type ExportedTeam, MANAGER_CHAT, type TeamRecord } from '../../shared/teams'
+import { type ExportedTeam, MANAGER_CHAT, type TeamMember, type TeamRecord } from '../../shared/teams'
 import { GUEST_SCOPE } from '../../system/common'
-import { asText, errorText, put, trimmed, uuid } from '../../system/util'
+import { withArrived } from '../../system/packaged-items'
+import { asText, errorText, trimmed } from '../../system/util'
 import { chatRecordName } from './chat-logs'
 import type { TeamContext } from './context'
 import { completeTeam } from './records'
@@ -17,7 +19,12 @@ export interface Promotion {
 export interface ImportOptions {
   /** Skills are named in a package; their ids differ from machine to machine. */
   nameToId?: Map<string, string> | Record<string, string>
+  /** The package's agents as they are here, by the ids that they have there. */
+  agentsById?: ReadonlyMap<string, Pick<AgentRecord, 'id' | 'name' | 'modelConfigId'>>
 }
+
+/** In a package these are of its maker's machine, or of its maker's work. */
+const CHOSEN_HERE = ['modelConfigId', 'preReviewModelConfigId', 'pluginId', 'pluginIds', 'pluginPath', 'memory']
 
 export function promotionOf(teams: TeamRecord[], { id, newName, newDescription }: Promotion): Partial<TeamRecord> {
   const name = trimmed(newName)
@@ -27,16 +34,17 @@ export function promotionOf(teams: TeamRecord[], { id, newName, newDescription }
 }
 
 export const exportedTeams = (teams: TeamRecord[]): ExportedTeam[] =>
-  teams
-    .filter(({ system }) => system)
-    .map(({ id, name, description, status, createdAt, updatedAt, pm, members, policy, memory }) =>
-      structuredClone({ id, name, description, status, createdAt, updatedAt, pm, members, policy, memory }),
-    )
+  teams.filter(({ system }) => system).map(team => structuredClone(exportedForm(team)))
+
+const exportedForm = (team: TeamRecord): ExportedTeam => {
+  const { id, name, description, status, createdAt, updatedAt, pm, members, policy, memory } = team
+  return { id, name, description, status, createdAt, updatedAt, pm, members, policy, memory }
+}
 
 export function withImported(
   teams: TeamRecord[],
   records: Partial<TeamRecord>[],
-  { nameToId = {} }: ImportOptions,
+  { nameToId = {}, agentsById = new Map() }: ImportOptions,
 ): TeamRecord[] {
   const skillIds = nameToId instanceof Map ? nameToId : new Map(Object.entries(nameToId))
   const withLocalSkills = <Holder extends { skillIds: string[] }>(holder: Holder): Holder => ({
@@ -45,28 +53,52 @@ export function withImported(
       .map(asText)
       .map(name => skillIds.get(name) ?? name),
   })
+  const withLocalAgent = (member: TeamMember): TeamMember => {
+    const agent = agentsById.get(member.agentId)
+    if (!agent) return member
+    return { ...member, agentId: agent.id, agentName: agent.name, name: agent.name, modelConfigId: agent.modelConfigId }
+  }
+  // Versions that made no such mark set the origin.
+  const marked = teams.map(team =>
+    team.origin === 'imported' && !team.arrival ? { ...team, arrival: { id: team.id } } : team,
+  )
   return listOf(records).reduce<TeamRecord[]>((list, record) => {
     if (!record?.name) return list
-    const id = asText(record.id) || uuid()
-    const replaced = list.find(team => team.id === id) ?? list.find(({ name }) => name === record.name)
-    const packed = completeTeam(record as TeamRecord)
-    const team: TeamRecord = {
-      ...packed,
+    const {
       id,
+      createdAt,
+      updatedAt: _updatedAt,
+      ...packed
+    } = exportedForm(completeTeam({ ...record, name: asText(record.name) } as TeamRecord))
+    const fields = {
+      ...packed,
       pm: withLocalSkills(packed.pm),
-      members: packed.members.map(withLocalSkills),
-      system: true,
-      origin: 'imported',
-      history: [],
-      // A package must not send the user's chats to whoever made it.
-      notify: null,
-      createdAt: replaced?.createdAt || record.createdAt || Date.now(),
-      updatedAt: Date.now(),
-      lastRound: null,
+      members: byAgent(packed.members.map(withLocalSkills).map(withLocalAgent)),
     }
-    return put(list, team, replaced)
-  }, teams)
+    const newcomer = { id: asText(id) || `name:${fields.name}`, fields }
+    return withArrived<TeamRecord, typeof fields>(list, newcomer, {
+      own: CHOSEN_HERE,
+      fieldsOf: team => ({ ...team, members: byAgent(team.members) }),
+      complete: (merged, localId, stored) => ({
+        ...merged,
+        id: localId,
+        members: Object.values(merged.members),
+        system: true,
+        origin: 'imported',
+        history: stored?.history ?? [],
+        // A package must not send the user's chats to whoever made it.
+        notify: stored?.notify ?? null,
+        createdAt: stored?.createdAt || createdAt || Date.now(),
+        updatedAt: Date.now(),
+        lastRound: stored?.lastRound ?? null,
+      }),
+    })
+  }, marked)
 }
+
+/** One by one, so that the user's own members stay, and those that were taken out don't come back. */
+const byAgent = (members: readonly TeamMember[]): Record<string, TeamMember> =>
+  Object.fromEntries(members.map(member => [member.agentId || member.id, member]))
 
 /** Only into a scope that has nothing yet. */
 export function moveGuestTeams(context: TeamContext): boolean {

@@ -1,4 +1,5 @@
 /** Agents: a model connection with its skills, knowledge, tools and memory under one name. */
+import type { Arrival } from '../packaged-items'
 
 export interface AgentMemoryFile {
   name: string
@@ -28,6 +29,8 @@ export interface AgentRecord {
   createdAt: number
   updatedAt: number
   importedAt?: number
+  /** Of one that came in a package or a migration file. */
+  arrival?: Arrival
 }
 
 /** Sent without an id for a new agent. */

@@ -1,4 +1,5 @@
 /** Teams of agents and their chats. */
+import type { Arrival } from '../packaged-items'
 import type { TokenUsage } from '../tasks'
 
 export interface TeamPmConfig {
@@ -105,11 +106,13 @@ export interface TeamRecord {
   createdAt: number
   updatedAt: number
   lastRound: { at: number; status: RoundStatus; summary: string } | null
+  /** Of one that came in a package. */
+  arrival?: Arrival
 }
 
-export type ExportedTeam = Omit<TeamRecord, 'system' | 'origin' | 'history' | 'notify' | 'lastRound'>
+export type ExportedTeam = Omit<TeamRecord, 'system' | 'origin' | 'history' | 'notify' | 'lastRound' | 'arrival'>
 
-export interface TeamSummary extends Omit<TeamRecord, 'pm' | 'members' | 'memory' | 'history' | 'notify'> {
+export interface TeamSummary extends Omit<TeamRecord, 'pm' | 'members' | 'memory' | 'history' | 'notify' | 'arrival'> {
   pmName: string
   memberCount: number
   running: boolean

@@ -8,7 +8,7 @@
  */
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { PackageCounts, PackageOrder, PackageProgress, PackageSelection } from '../../../shared/distribution'
 import type { Settings } from '../../../shared/settings'
 import type { Common, Log } from '../../../system/common'
@@ -28,6 +28,13 @@ import {
 import { type Registries, type ResolvedSelection, resolveSelection } from './selection'
 
 const IMPORT_MARKER = 'system-package-imported'
+const ARRIVALS_MARKED = 'package-arrivals-marked'
+
+interface ImportMark {
+  imported?: boolean
+  /** The installed products whose package was imported. Older versions named none, and knew only one. */
+  products?: string[]
+}
 
 interface PackageDependencies extends Registries, Common {
   getSettings(): Settings
@@ -62,23 +69,28 @@ export class PackageService {
       throw new Error('封装清单文件格式错误', { cause })
     }
     if (!manifest) throw new Error('不是有效的封装清单文件')
-    return { ok: true, ...installPackage(this._deps, file, manifest) }
+    return { ok: true, ...this._install(file, manifest) }
   }
 
-  /** What the installer has brought along, once: also a reset doesn't bring it back. Never fails. */
+  /** What the installer has brought along, once for each product: also a reset doesn't bring it back. Never fails. */
   autoImportSystemPackage(log: Log): void {
     const { storeRead, storeIsRefused, storeWrite, secretProtector } = this._deps
     const file = join(resourcesDir(), 'system-package', MANIFEST_FILE)
+    // Each product is installed into a folder of its own name.
+    const product = basename(dirname(resourcesDir()))
     try {
-      if (!existsSync(file) || storeRead(secretProtector(), IMPORT_MARKER, { imported: false }).imported) return
-      // Imported again, it would replace what the user has changed since.
-      if (storeIsRefused(IMPORT_MARKER)) return
-      const manifest = readManifest(file)
-      if (!manifest) return
-      installPackage(this._deps, file, manifest)
-      storeWrite(secretProtector(), IMPORT_MARKER, { imported: true, at: Date.now() })
-      const { skills, agents, teams } = countsOf(manifest)
-      log(`[main] system-package imported: skills=${skills} agents=${agents} teams=${teams}`)
+      if (!existsSync(file)) return
+      const { imported = false, products } = storeRead<ImportMark>(secretProtector(), IMPORT_MARKER, {})
+      // Imported again, it would bring back what the user has deleted since.
+      if (storeIsRefused(IMPORT_MARKER) || products?.includes(product)) return
+      const isOlderMark = imported && !products
+      const manifest = isOlderMark ? null : readManifest(file)
+      if (!manifest && !isOlderMark) return
+      const counts = manifest && this._install(file, manifest)
+      const mark: ImportMark = { imported: true, products: [...(products ?? []), product] }
+      storeWrite(secretProtector(), IMPORT_MARKER, { ...mark, at: Date.now() })
+      if (!counts) return
+      log(`[main] system-package imported: skills=${counts.skills} agents=${counts.agents} teams=${counts.teams}`)
     } catch (error) {
       log(`[main] auto import system-package error: ${errorText(error)}`)
     }
@@ -104,6 +116,20 @@ export class PackageService {
   async dispose(): Promise<void> {
     this._quitting.abort(new Error('软件正在退出'))
     await this._lastBuild
+  }
+
+  private _install(file: string, manifest: PackageManifest): PackageCounts {
+    const { storeRead, storeWrite, secretProtector, skills, teams } = this._deps
+    const read = (name: string) => storeRead<ImportMark & { marked?: boolean }>(secretProtector(), name, {})
+    const areMarked = read(ARRIVALS_MARKED).marked === true
+    const hasOlderArrivals =
+      !areMarked &&
+      (read(IMPORT_MARKER).imported === true ||
+        skills.list().some(({ thirdParty }) => thirdParty) ||
+        teams.list().some(({ origin }) => origin === 'imported'))
+    const counts = installPackage(this._deps, file, manifest, hasOlderArrivals)
+    if (!areMarked) storeWrite(secretProtector(), ARRIVALS_MARKED, { marked: true })
+    return counts
   }
 
   private async _write(folder: string, name: string, selection?: PackageSelection): Promise<PackageCounts> {

@@ -1,13 +1,13 @@
 /** A package is a folder: its manifest, and `skills` with a folder for each. */
 import { existsSync, readFileSync } from 'node:fs'
 import { cp, mkdir } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { AgentRecord } from '../../../shared/agents'
 import type { PackageCounts } from '../../../shared/distribution'
 import { listOf } from '../../../shared/json'
 import type { ExportedTeam } from '../../../shared/teams'
 import { writeJsonFile } from '../../../system/whole-files'
-import { SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
+import { isPartOfSkill, SKILL_FILE } from '../../skills/folders'
 import { isPlainFolderName, type Registries, type ResolvedSelection } from './selection'
 
 const PACKAGE_TYPE = 'oltrane-platform-package'
@@ -42,7 +42,7 @@ export async function writePackage(
   for (const skill of skillEntries) {
     const filter = (path: string) => {
       signal.throwIfAborted()
-      return path === skill.dir || !SKIPPED_NAMES.has(basename(path))
+      return path === skill.dir || isPartOfSkill(skill.dir, path)
     }
     await cp(skill.dir, join(folder, 'skills', skill.name), { recursive: true, dereference: true, filter })
   }
@@ -67,18 +67,24 @@ export function readManifest(file: string): PackageManifest | null {
 }
 
 /** Skills first, since agents and teams need their new ids. Answers what was installed; the rest is passed over. */
-export function installPackage(registries: Registries, file: string, manifest: PackageManifest): PackageCounts {
+export function installPackage(
+  registries: Registries,
+  file: string,
+  manifest: PackageManifest,
+  hasOlderArrivals: boolean,
+): PackageCounts {
   const entries = [...new Set(listOf(manifest.systemSkills))]
     .filter(isPlainFolderName)
     .map(name => ({ name, dir: join(dirname(file), 'skills', name) }))
     .filter(({ dir }) => existsSync(join(dir, SKILL_FILE)))
-  const skills = registries.skills.importSystemSkills(entries)
-  const nameToId = new Map(skills.map(({ name, id }) => [name, id]))
+  registries.skills.importSystemSkills(entries)
+  const nameToId = registries.skills.idsInPackages()
   const isNamed = (record: { name: unknown } | null) => typeof record?.name === 'string' && record.name !== ''
   const agents = listOf(manifest.agents).filter(agent => isNamed(agent) && agent.modelConfigId)
   const teams = listOf(manifest.teams).filter(isNamed)
-  registries.agents.importSystemAgents(agents, { nameToId })
-  registries.teams.importSystemTeams(teams, { nameToId })
-  const installed = skills.filter(skill => skill.protected && entries.some(({ name }) => name === skill.name))
-  return { skills: installed.length, agents: agents.length, teams: teams.length }
+  const installed = registries.agents.importSystemAgents(agents, { nameToId, hasOlderArrivals })
+  const agentsById = new Map(installed.flatMap(agent => (agent.arrival ? [[agent.arrival.id, agent]] : [])))
+  registries.teams.importSystemTeams(teams, { nameToId, agentsById })
+  const skills = entries.filter(({ name }) => nameToId.has(name)).length
+  return { skills, agents: agents.length, teams: teams.length }
 }

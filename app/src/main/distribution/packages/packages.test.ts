@@ -59,6 +59,55 @@ test('a team travels with its members and their skills, and a second import doub
   ])
 })
 
+test('what the colleague has made or chosen since outlives a newer package, whatever its name', async () => {
+  const from = await maker()
+  const pack = async (name: string) => {
+    const { dir } = await from.packageService.exportSystemPackage({
+      outDir: from.folder,
+      name,
+      selection: from.selection,
+    })
+    return join(dir, '封装清单.json')
+  }
+  const [agent] = from.agents.list()
+  const there = machine()
+  const ownSkill = writeFiles(join(there.folder, 'own'), { 'SKILL.md': skillText('report', '自己的') })
+  await there.skills.installFromDir(ownSkill)
+  const { input } = staff(there, 1)
+  const own = there.agents.save({ ...there.agents.list()[0]!, name: agent!.name, memoryRules: '自己的规则' })[0]!
+  const ownTeam = there.teams.save({ ...input, name: '投标组', memory: ['自己的记忆'] })
+  there.packageService.importSystemPackage(await pack('一'))
+
+  const arrived = () => there.agents.list().find(({ system }) => system)!
+  const team = () => there.teams.get(there.teams.list().find(({ system }) => system)!.id)
+  there.agents.save({ ...arrived(), modelConfigId: own.modelConfigId })
+  there.teams.updatePm(team().id, { ...team().pm, modelConfigId: own.modelConfigId, memory: '甲方要蓝色封面' })
+  there.teams.addMember(team().id, { agentId: own.id, duty: '校对', tasks: '校对' })
+
+  from.agents.save({ ...agent!, memoryRules: '第二版规则' })
+  there.packageService.importSystemPackage(await pack('二'))
+  expect(there.agents.get(own.id)).toEqual(own)
+  expect(there.teams.get(ownTeam.id)).toMatchObject({ name: '投标组', memory: ['自己的记忆'] })
+  expect(there.agents.list()).toHaveLength(2)
+  expect(arrived()).toMatchObject({ memoryRules: '第二版规则', modelConfigId: own.modelConfigId })
+  const skillId = there.skills.list().find(({ name }) => name === 'report-2')!.id
+  expect(team()).toMatchObject({
+    name: '投标组_2',
+    pm: { modelConfigId: own.modelConfigId },
+    members: [
+      { agentId: arrived().id, agentName: `${agent!.name}_2`, skillIds: [skillId, 'gone'] },
+      { agentId: own.id },
+    ],
+    memory: ['甲方要蓝色封面'],
+  })
+
+  // Its maker's own agents and teams stay too.
+  from.packageService.importSystemPackage(await pack('三'))
+  from.packageService.importSystemPackage(await pack('四'))
+  expect(from.agents.get(agent!.id)).toMatchObject({ name: agent!.name, memoryRules: '第二版规则' })
+  expect(from.teams.list().map(({ name }) => name)).toEqual(['投标组', '投标组_2'])
+})
+
 test('of a hostile manifest only the sound entries are installed, and counted', () => {
   const { packageService, folder, skills, teams } = machine()
   const systemSkills = ['../x', 'C:x', '..', 'missing', null, 7, 'good']
@@ -90,12 +139,13 @@ test('of a hostile manifest only the sound entries are installed, and counted', 
   expect(importing('gbk.json')).toThrow('封装清单文件格式错误')
 })
 
-test('the package that came along is imported once, and a broken one is tried again', () => {
-  const { packageService, folder, teams } = machine()
-  vi.stubEnv('OLTRANE_RESOURCES', folder)
+test('the package that came along is imported once for each product, and a broken one is tried again', () => {
+  const { packageService, folder, teams, store } = machine()
   const logged: string[] = []
-  const startWith = (manifest: string) => {
-    writeFiles(folder, { 'system-package/封装清单.json': manifest })
+  const startWith = (manifest: string, product = '甲') => {
+    const resources = join(folder, product, 'resources')
+    vi.stubEnv('OLTRANE_RESOURCES', resources)
+    writeFiles(resources, { 'system-package/封装清单.json': manifest })
     packageService.autoImportSystemPackage(line => logged.push(line))
     return teams.list().length
   }
@@ -105,6 +155,12 @@ test('the package that came along is imported once, and a broken one is tried ag
     expect.stringContaining('auto import system-package error: '),
     '[main] system-package imported: skills=0 agents=0 teams=1',
   ])
+  const others = [startWith(sound, '乙'), teams.reset().length, startWith(sound, '甲'), startWith(sound, '乙')]
+  expect(others).toEqual([1, 0, 0, 0])
+  // As an older version has left it.
+  const protector = { seal: (text: string) => Buffer.from(text), unseal: (sealed: Buffer) => sealed.toString() }
+  store.write(protector, 'system-package-imported', { imported: true })
+  expect([startWith(sound, '甲'), startWith(sound, '乙')]).toEqual([0, 1])
 })
 
 test('every quote that ends a literal of PowerShell is doubled', () => {

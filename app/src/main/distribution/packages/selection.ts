@@ -7,9 +7,9 @@ import type { SkillsService } from '../../skills'
 import type { TeamsService } from '../../teams'
 
 export interface Registries {
-  skills: Pick<SkillsService, 'list' | 'getSkillDirsForNames' | 'importSystemSkills'>
+  skills: Pick<SkillsService, 'list' | 'getSkillDirsForNames' | 'importSystemSkills' | 'idsInPackages'>
   agents: Pick<AgentsService, 'list' | 'importSystemAgents'>
-  teams: Pick<TeamsService, 'getSystemTeamsForExport' | 'importSystemTeams'>
+  teams: Pick<TeamsService, 'list' | 'getSystemTeamsForExport' | 'importSystemTeams'>
 }
 
 export interface ResolvedSelection {
@@ -59,7 +59,8 @@ export function resolveSelection(
   return {
     skillEntries,
     skillNames: skillEntries.map(({ name }) => name),
-    agents: [...ticked, ...members],
+    // Where they came from is this machine's affair.
+    agents: [...ticked, ...members].map(({ arrival: _arrival, ...agent }) => agent),
     teams: packedTeams,
   }
 }

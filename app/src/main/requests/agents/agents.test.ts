@@ -13,6 +13,7 @@ test('an agent is written to the file that the user chooses, and to none when th
     getSettings: () => ({}),
     getModelById: () => undefined,
     listModels: () => [],
+    listSkills: () => [],
   })
   const [agent] = agents.save({ name: 'Writer', modelConfigId: 'm' })
   const dialogs: SaveDialog[] = []

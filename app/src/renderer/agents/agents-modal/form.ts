@@ -128,7 +128,7 @@ export class AgentForm {
       pluginPath: pluginPath.value.trim() || NO_PROGRAM,
       memoryRules: memoryRules.value.trim(),
       memoryFiles: this._memory.files,
-    } satisfies FormOf<AgentInput, 'system' | 'createdAt' | 'updatedAt' | 'importedAt'>
+    } satisfies FormOf<AgentInput, 'system' | 'createdAt' | 'updatedAt' | 'importedAt' | 'arrival'>
   }
 
   private async _save(): Promise<void> {

@@ -63,6 +63,12 @@ export const desktop: Phrases = [
   ['换回原来的数据', 'Bring it back'],
   ['继续用现在的数据', 'Go on with the present data'],
   ['部分数据打不开', 'Some data cannot be opened'],
+  ['部分 Agent 未导入', 'Some agents were not imported'],
+  [
+    '有些 Agent 迁移文件没有导入，下次启动时会再试',
+    'Some agent files were not imported. They are tried again at the next start',
+  ],
+  ['文件在这里：', 'The files are here: '],
   ['有些数据现在打不开，暂时看不到', 'Some of your data cannot be opened and is not shown for now'],
   ['」现在读不出来（', '" cannot be read now ('],
   ['）。原有数据保持不变，能读出后会自动恢复', '). Nothing is lost: it comes back as soon as it can be read'],
