@@ -11,7 +11,11 @@ import { startEmbeddingsServer } from './embeddings-server'
 import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
-export const NO_DOCUMENT_BASES: KnowledgeBases = { rootsFor: () => [], search: async () => ({ hits: [], notes: [] }) }
+export const NO_DOCUMENT_BASES: KnowledgeBases = {
+  rootsFor: () => [],
+  isClosed: () => false,
+  search: async () => ({ hits: [], notes: [] }),
+}
 
 export const STAND_IN_MODEL = join(import.meta.dirname, '../fixtures/embedding-model')
 

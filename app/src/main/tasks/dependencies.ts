@@ -44,6 +44,7 @@ export interface Skills {
 
 export interface KnowledgeBases {
   rootsFor(ids: string[]): { id: string; name: string; root: string }[]
+  isClosed(id: string): boolean
   search(query: string, ids: string[]): Promise<KbAnswer>
 }
 

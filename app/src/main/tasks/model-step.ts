@@ -16,6 +16,7 @@ import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty }
 import type { StepPlan } from './plans'
 import { type LiveStep, requestsOf } from './records'
 import type { Round } from './round'
+import { searchedBases } from './searched-bases'
 import { runStandaloneStep } from './standalone-step'
 import { hasTools, resolveStepTools, type StepTools } from './step-tools'
 import { CUT_NOTE, composeUserPart } from './user-part'
@@ -109,8 +110,7 @@ async function composeTexts(
     modelConfig: connection,
     tools,
     input: step.input,
-    kbEnabled: task.kbEnabled,
-    kbIds: task.kbIds ?? [],
+    ...searchedBases(context.deps.kb, task, agent),
     budget: Math.max(4000, budget - estimateTokens(fullUser)),
     memory: plan.memory,
     mainFile: mainFileFor(round, position),
@@ -123,7 +123,7 @@ async function composeTexts(
     const stepKbHits = kbHits.slice(0, 5)
     context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot })
   }
-  for (const text of built.kbNotes) context.pushStepEvent(step, task, stepEvent('ev/meta', { text }))
+  for (const text of built.kbNotes) noteOnce(context, work, text)
 
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.
   const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
@@ -131,7 +131,14 @@ async function composeTexts(
   return { instruction: truncateToBudget(blocks.join('\n\n'), room), fullUser }
 }
 
-function userText({ pushStepEvent }: RunContext, { round, step, position }: ModelStep, budget: number): string {
+/** Texts are composed anew for a smaller window. */
+function noteOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, text: string): void {
+  const isKnown = step.events.some(({ data }) => data?.text === text)
+  if (text && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text }))
+}
+
+function userText(context: RunContext, work: ModelStep, budget: number): string {
+  const { round, step, position } = work
   const { text, isCut } = composeUserPart(
     {
       request: round.params.message,
@@ -143,8 +150,7 @@ function userText({ pushStepEvent }: RunContext, { round, step, position }: Mode
   )
   // The user must know what the model hasn't seen, because its answer may not say so.
   for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
-    const isKnown = step.events.some(({ data }) => data?.text === omission)
-    if (omission && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text: omission }))
+    noteOnce(context, work, omission)
   }
   return text
 }

@@ -61,8 +61,8 @@ export interface PageState {
   manualSkillIds: string[]
   mainFile: MainDocumentRef | null
   attachments: Attachment[]
-  kbEnabled: boolean
-  kbIds: string[]
+  /** Knowledge bases that everybody searches this time, though they are meant for some agents or for nobody. */
+  kbShared: string[]
   /** The finished task that the next message continues. */
   contTaskId: string | null
 
@@ -134,8 +134,7 @@ export const state: PageState = {
   manualSkillIds: [],
   mainFile: null,
   attachments: [],
-  kbEnabled: true,
-  kbIds: [],
+  kbShared: [],
   contTaskId: null,
 
   tasks: [],

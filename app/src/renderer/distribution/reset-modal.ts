@@ -30,10 +30,9 @@ export function openResetModal(): void {
   })
 }
 
-function forgetWhatIsGone({ kb, tasks }: Record<string, boolean>): void {
+function forgetWhatIsGone({ tasks }: Record<string, boolean>): void {
   closeTeamView()
   closeManagerView()
   Object.assign(state, { managers: [], manualSkillIds: [], singleAgentId: '' })
-  if (kb) state.kbIds = []
   if (tasks) for (const id of [state.currentTaskId, state.contTaskId]) if (id) forgetTask(id)
 }

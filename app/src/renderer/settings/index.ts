@@ -8,6 +8,7 @@ import { $, $$, API, apiPickFile, closeModal, html, modalShell, openModal, state
 import { showNews } from '../distribution/news'
 import { refreshBackend } from '../startup/backend-badge'
 import { refreshRemoteStatus } from '../startup/side-chips'
+import { updateKbToggleLabel } from '../tasks/toolbar'
 import { applyBranding } from './branding'
 import { generalFields, tokenFields } from './fields'
 import { localCommandsSection, wireLocalCommands } from './local-commands'
@@ -69,6 +70,7 @@ async function saveSettings(mask: HTMLElement): Promise<void> {
   const isOtherCloud = state.settings?.cloudServerUrl !== answer.value.cloudServerUrl
   state.settings = answer.value
   if (isOtherCloud) showNews()
+  updateKbToggleLabel()
   void refreshRemoteStatus()
   tellWhatWasSaved(controls, answer.value)
   closeModal(mask)

@@ -4,7 +4,6 @@ import { $, state } from '../common'
 import { showNews } from '../distribution/news'
 import { endLostMediaRuns } from '../tasks/chat/media-run'
 import { showAwaitedConfirms } from '../tasks/step-confirm'
-import { updateKbToggleLabel } from '../tasks/toolbar'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
 import { subscribeToEvents } from './events'
@@ -21,7 +20,6 @@ export async function bootstrap(): Promise<void> {
   await refreshAll()
   // An event may have painted it before the edition was known.
   if (state.edition === 'client') paintClientBadge()
-  chooseKnowledgeBases()
   endLostMediaRuns()
   showAwaitedConfirms()
   performance.mark('usable')
@@ -31,11 +29,4 @@ export async function bootstrap(): Promise<void> {
   void refreshRemoteStatus()
   showNews()
   setInterval(() => refreshRemoteStatus().catch(() => {}), PHONE_INTERVAL)
-}
-
-/** The next task searches every knowledge base, unless the user switched that off. */
-function chooseKnowledgeBases(): void {
-  state.kbIds = state.settings?.kbEnabled === false ? [] : (state.kb?.kbs ?? []).map(({ id }) => id)
-  state.kbEnabled = state.kbIds.length > 0
-  updateKbToggleLabel()
 }

@@ -6,7 +6,7 @@ import type { PageState } from '../common/state'
 import { loadModels } from '../connections/chat-models-modal'
 import { applyBranding } from '../settings/branding'
 import { renderTaskList } from '../tasks/panel'
-import { renderToolbarSelects, updateKbToggleLabel } from '../tasks/toolbar'
+import { renderToolbarSelects } from '../tasks/toolbar'
 import { updateSidebarChips } from './side-chips'
 
 export async function refreshAll(): Promise<void> {
@@ -26,7 +26,6 @@ export async function refreshAll(): Promise<void> {
   // The language has rewritten every text with a key.
   await applyBranding()
   updateSidebarChips()
-  updateKbToggleLabel()
   renderToolbarSelects()
   // One damaged record must not keep the window from starting.
   safeRender('任务列表渲染', renderTaskList, '#task-list')

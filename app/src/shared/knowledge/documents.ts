@@ -20,6 +20,12 @@ export interface KbInput {
   parentExpand: boolean
 }
 
+/**
+ * How far the user has closed a base: for everybody but the agents that are bound to it, or for them too. One that is
+ * open is still left to its agents, if it has any, until the user chooses it for others.
+ */
+export type KbClosedTo = 'others' | 'everybody'
+
 export type KbVectorState = 'idle' | 'warming' | 'building' | 'ready' | 'failed' | 'off'
 
 /** How the last index came about: unchanged from the cache, or from so many files reused and read. */
@@ -40,6 +46,7 @@ export interface KbHierarchy {
 
 export interface KbStatus extends KbInput {
   id: string
+  closedTo?: KbClosedTo
   indexedAt: number | null
   chunkCount: number
   /** Why the index isn't what the folder holds. */
@@ -84,6 +91,8 @@ export interface KbAnswer {
   hits: KbHit[]
   /** Why they may lack something, for the user and the model. */
   notes: string[]
+  /** What the searched bases hold in all. A remote search service doesn't say. */
+  outOf?: { files: number; passages: number }
 }
 
 export interface KbFolderPreview {

@@ -31,7 +31,7 @@ export interface StepEvent {
   time: number
 }
 
-/** One passage of a knowledge base that went into a step's instruction, cut short. */
+/** One passage of a knowledge base that went into a step's instruction. */
 export interface StepKbHit {
   file: string
   text: string

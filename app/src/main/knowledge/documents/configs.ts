@@ -1,7 +1,7 @@
 /** The bases as they are stored, and what is asked of a name or a folder. */
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { clampTopK, DEFAULT_TOPK, type KbInput } from '../../../shared/knowledge/documents'
+import { clampTopK, DEFAULT_TOPK, type KbClosedTo, type KbInput } from '../../../shared/knowledge/documents'
 import { getLang } from '../../../system/edition'
 import { statOf } from '../../../system/lenient-files'
 import { randomHex, trimmed } from '../../../system/util'
@@ -12,6 +12,7 @@ const MAX_NAME_CHARS = 60
 export interface KbConfig extends KbInput {
   id: string
   createdAt: number
+  closedTo?: KbClosedTo
 }
 
 export interface KbRecord {
@@ -30,13 +31,14 @@ export const defaultRoot = (): string =>
 export const defaultConfig = (root: string): KbConfig =>
   configOf({ id: 'kb_default', name: '默认知识库', root, topK: DEFAULT_TOPK })
 
-export const configOf = ({ id, name, root, topK, parentExpand, createdAt }: Partial<KbConfig>): KbConfig => ({
+export const configOf = ({ id, name, root, topK, parentExpand, createdAt, closedTo }: Partial<KbConfig>): KbConfig => ({
   id: id ? String(id) : `kb_${randomHex(8)}`,
   name: trimmed(name).slice(0, MAX_NAME_CHARS) || '知识库',
   root: trimmed(root),
   topK: clampTopK(topK),
   parentExpand: parentExpand !== false,
   createdAt: createdAt || Date.now(),
+  ...((closedTo === 'others' || closedTo === 'everybody') && { closedTo }),
 })
 
 export function recordOf({ kbs, root, vectorEnabled, cacheDirs }: StoredKbRecord): KbRecord {

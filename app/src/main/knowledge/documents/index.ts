@@ -23,6 +23,7 @@ import { isAbsolute, relative } from 'node:path'
 import {
   DEFAULT_TOPK,
   type KbAnswer,
+  type KbClosedTo,
   type KbFolderPreview,
   type KbHit,
   type KbInput,
@@ -46,6 +47,7 @@ import {
 } from './configs'
 import type { EmbedClient } from './embedding'
 import { previewFolder, removeCached } from './indexing/jobs'
+import { sizeOf } from './indexing/text-table'
 import { KbInstance } from './instance'
 import { readableMatches } from './permissions'
 import { searchRemotely } from './remote-search'
@@ -88,6 +90,21 @@ export class KbService {
 
   rootsFor(ids: string[]): Pick<KbConfig, 'id' | 'name' | 'root'>[] {
     return this._chosen(ids).map(({ id, name, root }) => ({ id, name, root }))
+  }
+
+  /** Whether not even the agents that are bound to it may search it. */
+  isClosed(id: string): boolean {
+    return this._record.kbs.some(kb => kb.id === id && kb.closedTo === 'everybody')
+  }
+
+  /** Bases that aren't named stay as they are. */
+  close(closedTo: Record<string, KbClosedTo | null>): KnowledgeBaseOverview {
+    const kbs = this._record.kbs.map(kb =>
+      Object.hasOwn(closedTo, kb.id) ? configOf({ ...kb, closedTo: closedTo[kb.id] ?? undefined }) : kb,
+    )
+    this._save({ kbs })
+    for (const kb of kbs) this._instance(kb).config = kb
+    return this.getConfig()
   }
 
   async previewRoot(path: string): Promise<KbFolderPreview> {
@@ -200,6 +217,10 @@ export class KbService {
         const { problem } = this._instance(kb)
         return problem ? [`知识库「${kb.name}」：${problem}`] : []
       }),
+      outOf: {
+        files: bases.reduce((sum, { index }) => sum + sizeOf(index.files), 0),
+        passages: bases.reduce((sum, { index }) => sum + sizeOf(index.texts), 0),
+      },
     }
   }
 

@@ -43,7 +43,7 @@ export class KbInstance {
   }
 
   getConfig(): KbStatus {
-    const { id, name, root, topK, parentExpand } = this.config
+    const { id, name, root, topK, parentExpand, closedTo } = this.config
     const { index, error, cache, isReading, isOnServer } = this._folder
     return {
       id,
@@ -51,6 +51,7 @@ export class KbInstance {
       root,
       topK,
       parentExpand,
+      closedTo,
       indexedAt: index?.indexedAt ?? null,
       chunkCount: chunkCountOf(index),
       lastError: error,

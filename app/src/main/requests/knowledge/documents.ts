@@ -1,5 +1,5 @@
 /** The document knowledge bases. */
-import type { KbInput } from '../../../shared/knowledge/documents'
+import type { KbClosedTo, KbInput } from '../../../shared/knowledge/documents'
 import type { Services } from '../../services'
 
 const VECTOR_TEST_MS = 60_000
@@ -9,6 +9,7 @@ export const documentBaseRequests = ({ kb }: Pick<Services, 'kb'>) => ({
   kbPreview: (root: string) => kb.previewRoot(root),
   kbCreate: (input?: Partial<KbInput>) => kb.create(input ?? {}),
   kbUpdate: (id: string, patch?: Partial<KbInput>) => kb.update(id, patch ?? {}),
+  kbClose: (closedTo?: Record<string, KbClosedTo | null>) => kb.close(closedTo ?? {}),
   kbRemove: (id: string) => kb.remove(id),
   kbRebuild: (id: string) => kb.rebuild(id),
   kbRebuildAll: (id: string) => kb.rebuildAll(id),

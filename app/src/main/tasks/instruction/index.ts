@@ -15,7 +15,7 @@ import { pictureRoleOf } from '../pictures/roles'
 import type { WorkflowMemory } from '../plans'
 import type { StepTools } from '../step-tools'
 import { isDocx } from '../word-files'
-import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, trimmedHit } from './knowledge-blocks'
+import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, keptHit, missingBasesNote, warning } from './knowledge-blocks'
 import { neutralizeLegacyKbPaths } from './legacy-paths'
 import { mainDocumentBlock } from './main-document-block'
 import { agentMemoryBlock, workflowMemoryBlock } from './memory-blocks'
@@ -92,11 +92,18 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)
   let found: KbAnswer | undefined
+  let kbNotes: string[] = []
   if (pictureRole) varying.push(PICTURE_INPUTS)
-  else if (kbEnabled && bases.length > 0) {
-    found = await deps.kb.search(request.input, request.kbIds)
-    varying.push(kbResultsBlock(bases, found, remaining()), kbScopeRule(bases))
-  } else if (kbEnabled) varying.push(KB_NOT_CONFIGURED)
+  else if (kbEnabled) {
+    const missing = request.kbIds.length - bases.length
+    kbNotes = missing > 0 ? [missingBasesNote(missing, request.agent)] : []
+    if (bases.length > 0) {
+      const { notes, ...answer } = await deps.kb.search(request.input, request.kbIds)
+      kbNotes.push(...notes)
+      found = { ...answer, notes: kbNotes }
+      varying.push(kbResultsBlock(bases, found, remaining()), kbScopeRule(bases))
+    } else varying.push(...kbNotes.map(warning), KB_NOT_CONFIGURED)
+  }
 
   if (http) {
     stable.push(
@@ -118,9 +125,9 @@ export async function buildInstruction(context: RunContext, request: Instruction
 
   return {
     instruction: text(),
-    kbHits: (found?.hits ?? []).map(trimmedHit),
+    kbHits: (found?.hits ?? []).map(keptHit),
     kbRoot: roots.join('；'),
     kbUsed: found !== undefined,
-    kbNotes: found?.notes ?? [],
+    kbNotes,
   }
 }

@@ -49,6 +49,7 @@ const hit = (rest: Partial<KbHit>): KbHit => ({ file: 'a.md', text: '正文', sc
 const kbDeps = (...hits: KbHit[]): Partial<RunDependencies> => ({
   kb: {
     rootsFor: ids => ids.filter(id => id === 'k').map(id => ({ id, name: '工艺库', root: 'D:\\资料\\Tessivar\\工艺' })),
+    isClosed: () => false,
     search: async () => ({ hits, notes: [] }),
   },
 })
@@ -140,8 +141,8 @@ test('hits share the budget, name their source and bring their section once', as
   expect(result.instruction.match(/〔父\d〕/g)).toEqual(['〔父1〕'])
   expect(result.instruction.length).toBeLessThan(6000)
   expect(result).toMatchObject({ kbUsed: true, kbRoot: 'D:\\资料\\Tessivar\\工艺' })
-  expect(result.kbHits[1]).toMatchObject({ text: 'b c', score: 7, parent: { path: ['一', '二'] } })
-  expect([result.kbHits[0]!.text.length, result.kbHits[0]!.parent?.text.length]).toEqual([200, 300])
+  expect(result.kbHits[1]).toMatchObject({ text: 'b\n  c', score: 7, parent: { path: ['一', '二'] } })
+  expect([result.kbHits[0]!.text.length, result.kbHits[0]!.parent?.text.length]).toEqual([6000, 300])
 })
 
 test.each([

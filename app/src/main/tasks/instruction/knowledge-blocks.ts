@@ -3,6 +3,7 @@
  * else on this machine counts as one.
  */
 
+import type { AgentRecord } from '../../../shared/agents'
 import type { KbAnswer, KbHit } from '../../../shared/knowledge/documents'
 import type { StepKbHit } from '../../../shared/tasks'
 import { truncateToBudget } from '../../model-loop/budget'
@@ -14,20 +15,38 @@ const named = (roots: readonly Root[]): string =>
 
 const oneLine = (text: string, maxChars: number): string => text.replace(/\s+/g, ' ').slice(0, maxChars)
 
-/** What the page shows of a hit. */
-export const trimmedHit = ({ file, text, headingPath, parent, score, scoreType, vecScore }: KbHit): StepKbHit => ({
+/** What the task keeps of a hit: whole, so that it can be shown later what an answer rests on. */
+export const keptHit = ({ file, text, lead, headingPath, parent, score, scoreType, vecScore }: KbHit): StepKbHit => ({
   file,
   score,
   scoreType,
   vecScore,
   headingPath: headingPath ?? [],
   parent: parent ? { heading: parent.heading, path: parent.path, text: oneLine(parent.text, 300) } : null,
-  text: oneLine(text, 200),
+  text: lead ? `${lead}\n${text}` : text,
 })
 
-export function kbResultsBlock(bases: readonly Root[], { hits, notes }: KbAnswer, budgetTokens: number): string {
+export const warning = (note: string): string => `⚠️ ${note}`
+
+/** Other bases are never searched in their place, so the answer may lack what the user expects. */
+export const missingBasesNote = (count: number, agent: Pick<AgentRecord, 'name' | 'kbIds'> | null): string =>
+  agent?.kbIds?.length
+    ? `Agent「${agent.name}」绑定的知识库有 ${count} 个已不存在，本步没有检索它们，也没有改用其它知识库。请在「Agent项」中重新选择`
+    : `所选知识库有 ${count} 个已不存在，本步没有检索它们`
+
+/** Models take what they are shown for all there is. */
+function shareNote({ hits, outOf }: KbAnswer): string {
+  if (!outOf || outOf.passages <= hits.length) return ''
+  return (
+    `\n⚠️ 这里只有最相关的 ${hits.length} 个片段，所选知识库共有 ${outOf.files} 个文件、${outOf.passages} 个片段。` +
+    '凡是问“有哪些、有几个、谁有、是否都有”的，不能只凭这几个片段作答：能读取文件时，请逐个读取上述目录内的相关文件；否则请说明只看到了其中一部分。'
+  )
+}
+
+export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetTokens: number): string {
+  const { hits, notes } = answer
   const searched = `【本地知识库检索结果】本机本地知识库目录（软件「设置 → 本地知识库」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
-  const head = [searched, ...notes.map(note => `⚠️ ${note}`)].join('\n')
+  const head = [searched, ...notes.map(warning)].join('\n')
   if (hits.length === 0) return `${head}\n本次检索未命中相关内容。`
   const share = Math.max(200, Math.floor(budgetTokens / hits.length))
   const passages = hits.map((hit, index) => {
@@ -44,7 +63,7 @@ export function kbResultsBlock(bases: readonly Root[], { hits, notes }: KbAnswer
   )
   const context =
     sections.length > 0 ? `\n\n命中所属父层章节范围（整体上下文，不占检索名额）：\n${sections.join('\n\n')}` : ''
-  return `${head}\n以下片段均来自这些目录内的文件：\n${passages.join('\n\n')}${context}`
+  return `${head}${shareNote(answer)}\n以下片段均来自这些目录内的文件：\n${passages.join('\n\n')}${context}`
 }
 
 /** Hits of one section share it; they stand in the order of their best hit. */
@@ -71,7 +90,7 @@ export function kbScopeRule(roots: Root | readonly Root[]): string {
 }
 
 export const KB_NOT_CONFIGURED = [
-  '【本地知识库检索结果】本软件「设置 → 本地知识库」中【尚未配置】知识库目录，本步骤没有进行任何知识库检索。',
+  '【本地知识库检索结果】本步骤【尚未配置】可用的知识库目录（没有建立、没有选用，或已不存在），没有进行任何知识库检索。',
   '不得假设或使用任何“资料库/方案库/工艺库/技术标库/图库”目录：技能说明、执行记忆、工作流描述里出现的此类路径（例如旧软件的 Tessivar 资料库目录）一律【已失效】，不得读取、引用或整理其内容，也不得把它们当作本机知识库配置复述给用户。',
-  '若本步确实需要检索资料，请如实告知用户：请先在软件「设置 → 本地知识库」中配置知识库目录，再重新执行本步骤。',
+  '若本步确实需要检索资料，请如实告知用户：请先在软件「设置 → 本地知识库」中配置知识库目录，并在聊天区的「知识库」按钮中选用，再重新执行本步骤。',
 ].join('\n')

@@ -58,7 +58,9 @@ export class BindingList {
 
   draw(): void {
     const { list, groups, whenEmpty } = this._binding
-    const shown = groups(this._choices).filter(({ options }) => options.length > 0)
+    const shown = groups(this._choices)
+      .map(group => ({ ...group, options: group.options.filter(({ id, isOff }) => !isOff || this._bound.has(id)) }))
+      .filter(({ options }) => options.length > 0)
     this._options = shown.flatMap(({ options }) => options)
     const problem = this._choices.problem(list)
     redraw(
@@ -74,10 +76,10 @@ export class BindingList {
     return html`
       ${title && html`<p class="options-title">${title}</p>`}
       ${options.map(
-        ({ id, name, icon, note }) => html`
+        ({ id, name, icon, note, isOff }) => html`
           <label class="check" data-id="${id}">
             <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
-            <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${note && html`<span class="hint">${note}</span>`}</span>
+            <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${isOff && html`<span class="hint">（已停用）</span>`}${note && html`<span class="hint">${note}</span>`}</span>
           </label>`,
       )}`
   }

@@ -1,8 +1,9 @@
 /** What an agent can be bound to, a list of boxes for each kind. */
 
+import type { KbStatus } from '../../../shared/knowledge/documents'
 import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
 import type { ToolView } from '../../../shared/tools'
-import { enabledSkills, html, listed, state, verbatim } from '../../common'
+import { html, listed, state, verbatim } from '../../common'
 import type { Choices, ListName, Option, OptionGroup } from './choices'
 import { externalGroups } from './external'
 
@@ -21,13 +22,13 @@ export const BINDINGS: Record<BindingField, Binding> = {
     list: 'skills',
     label: '技能选择（勾选已安装可用技能）',
     whenEmpty: '暂无可用技能',
-    groups: () => [{ options: enabledSkills().map(({ id, name }) => ({ id, name })) }],
+    groups: () => [{ options: state.skills.map(({ id, name, enabled }) => ({ id, name, isOff: !enabled })) }],
   },
   kbIds: {
     list: 'kb',
     label: '绑定本地知识库（可选，多选；Agent 执行时优先用这些库检索，不选则跟随聊天区全局选择）',
     whenEmpty: '尚无知识库（可到「本地知识库」先创建）',
-    groups: () => [{ options: (state.kb?.kbs ?? []).map(({ id, name }) => ({ id, name, icon: '📚' })) }],
+    groups: () => [{ options: (state.kb?.kbs ?? []).map(documentKbOption) }],
   },
   tvKbIds: {
     list: 'tavrin',
@@ -49,9 +50,16 @@ export const BINDINGS: Record<BindingField, Binding> = {
     whenEmpty:
       '还没有可用工具。先到「🔧 工具管理」新建或导入工具（例如“查询物资指导价”“读取项目目录清单”），再回来这里勾选。',
     hint: '工具与技能的区别：技能=做事方法（提示词/流程），工具=具体动作（函数或接口）。绑定的工具会作为可调用函数交给模型，模型需要时自己调用、拿到真实结果再继续。仅「独立直连」模型支持自定义工具。',
-    groups: ({ tools }) => [{ options: tools.filter(isUsable).map(toolOption) }],
+    groups: ({ tools }) => [{ options: tools.map(toolOption) }],
   },
 }
+
+const documentKbOption = ({ id, name, closedTo }: KbStatus): Option => ({
+  id,
+  name,
+  icon: '📚',
+  note: closedTo === 'everybody' ? html`（已在聊天区关闭检索）` : undefined,
+})
 
 const tripleKbOption = ({ id, name, entities, triples }: TavrinKbSummary): Option => ({
   id,
@@ -62,12 +70,14 @@ const tripleKbOption = ({ id, name, entities, triples }: TavrinKbSummary): Optio
 
 const isUsable = ({ enabled, exists, needsImpl }: ToolView) => enabled && exists !== false && !needsImpl
 
-const toolOption = ({ id, name, desc, params }: ToolView): Option => {
+const toolOption = (tool: ToolView): Option => {
+  const { id, name, desc, params } = tool
   const names = listed(params.map(param => `${param.name}${param.required ? '*' : ''}`))
   return {
     id,
     name,
     icon: '🧰',
+    isOff: !isUsable(tool),
     note: html`${verbatim(__i18n.translateRemarks(desc))}｜参数：${names ? verbatim(names) : '无参数'}`,
   }
 }

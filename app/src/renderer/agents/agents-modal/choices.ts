@@ -56,6 +56,8 @@ export interface Option {
   name: string
   icon?: string
   note?: Markup
+  /** Switched off: it is offered to nobody, and stays with those who have it. */
+  isOff?: boolean
 }
 
 export interface OptionGroup {

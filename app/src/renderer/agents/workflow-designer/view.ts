@@ -1,16 +1,6 @@
 /** What the workflow designer shows: its fields, the steps in their order, and the stored workflows. */
 import type { WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
-import {
-  displayModelName,
-  enabledSkills,
-  html,
-  type Markup,
-  numbered,
-  say,
-  state,
-  titled,
-  verbatim,
-} from '../../common'
+import { displayModelName, html, type Markup, numbered, say, state, titled, verbatim } from '../../common'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
 
 export const designerFields = () => html`
@@ -80,7 +70,7 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
 
 function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Markup {
   const models = state.models.configs.map(config => ({ id: config.id, label: displayModelName(config) }))
-  const skills = enabledSkills()
+  const skills = state.skills.filter(({ id, enabled }) => enabled || skillIds?.includes(id))
   return html`
     <div class="pair">
       ${select('modelConfigId', '— 选择模型 —', models, modelConfigId)}
@@ -92,7 +82,9 @@ function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Mark
         skills.length > 0
           ? html`
             <select name="skillIds" multiple size="2">
-              ${skills.map(({ id, name }) => option({ id, label: name }, skillIds?.includes(id)))}
+              ${skills.map(({ id, name, enabled }) =>
+                option({ id, label: enabled ? name : name + say('（已停用）') }, skillIds?.includes(id)),
+              )}
             </select>`
           : html`<span class="hint">暂无技能</span>`
       }

@@ -2,6 +2,8 @@
 import type { Phrases } from '../phrase'
 
 export const agents: Phrases = [
+  ['（已停用）', ' (off)'],
+  ['（已在聊天区关闭检索）', ' (search is off under the chat)'],
   ['Agent 项', 'Agents'],
   ['➕ 创建Agent', '➕ New agent'],
   ['🤖 已建Agent', '🤖 Agents'],

@@ -67,9 +67,6 @@ function liveList(mask: HTMLElement) {
 
   function show(overview: KnowledgeBaseOverview): void {
     state.kb = overview
-    // The next task would be said to search a base that is gone, while the toolbar says that it searches none.
-    state.kbIds = state.kbIds.filter(id => overview.kbs.some(kb => kb.id === id))
-    state.kbEnabled = state.kbIds.length > 0
     renderList()
     updateSidebarChips()
     updateKbToggleLabel()

@@ -1,6 +1,8 @@
 /** What the toolbar says about how the next task runs. */
+import type { AgentRecord } from '../../../shared/agents'
 import type { StartTaskParams } from '../../../shared/tasks'
 import { $, callPage, state, toast } from '../../common'
+import { basesOf } from '../searched-bases'
 
 type Choice = Omit<StartTaskParams, 'message' | 'continueTaskId'>
 
@@ -15,20 +17,19 @@ export function mediaAgent() {
 
 /** Nothing when something is missing, which the user has then been told. */
 export async function chosenParams(): Promise<Choice | null> {
-  const { attachments, kbEnabled, kbIds } = state
-  const common = { attachments: [...attachments], kbEnabled, kbIds: [...kbIds] }
+  const attachments = [...state.attachments]
+  const complete = (choice: Choice): Choice => ({ ...choice, ...knowledgeFor(choice), attachments })
   if (state.mode === 'single') {
     const agent = chosenAgent()
     if (!agent) return refuse('请选择 Agent（单Agent模式）')
-    const bound = agent.kbIds?.length ? { kbIds: [...agent.kbIds], kbEnabled: true } : {}
-    return { ...common, ...bound, mode: 'single', agentIds: [agent.id] }
+    return complete({ mode: 'single', agentIds: [agent.id] })
   }
   if (state.mode === 'manual') {
     const modelConfigId = value('#tb-model') || (await reloadedModel())
     if (!modelConfigId) {
       return refuse('没有可用模型：请先在【大模型设置】保存/激活模型，或确认平台后台已连接模型后重试', 6000)
     }
-    return { ...common, mode: 'manual', modelConfigId, skillIds: [...state.manualSkillIds] }
+    return complete({ mode: 'manual', modelConfigId, skillIds: [...state.manualSkillIds] })
   }
   const steps = state.mode === 'multi' ? chosenAgents() : chosenWorkflow()
   if (!steps) return null
@@ -39,7 +40,24 @@ export async function chosenParams(): Promise<Choice | null> {
     )
   }
   const { mode, name, path } = state.mainFile
-  return { ...common, ...steps, mainFile: mode === 'generate' ? { mode, name } : { mode, name, path } }
+  return complete({ ...steps, mainFile: mode === 'generate' ? { mode, name } : { mode, name, path } })
+}
+
+/** Who works on a task, step by step. Nobody stands for a step without an agent. */
+function doersOf({ mode, agentIds = [], workflowId }: Choice): (AgentRecord | undefined)[] {
+  if (mode === 'manual') return [undefined]
+  const steps = state.workflows.find(({ id }) => id === workflowId)?.steps
+  const ids = mode === 'workflow' ? (steps ?? []).map(({ agentId }) => agentId) : agentIds
+  return ids.map(agentId => state.agents.find(({ id }) => id === agentId))
+}
+
+/** The ids of all bases that a task's steps search, also of those that are gone. */
+export const searchedIds = (choice: Choice): string[] => [...new Set(doersOf(choice).flatMap(basesOf))]
+
+/** What is sent counts for steps whose agents have no bases of their own. */
+function knowledgeFor(choice: Choice): Pick<Choice, 'kbEnabled' | 'kbIds'> {
+  const searched = searchedIds(choice)
+  return { kbEnabled: searched.length > 0, kbIds: choice.mode === 'single' ? searched : basesOf() }
 }
 
 function chosenAgents(): Choice | null {

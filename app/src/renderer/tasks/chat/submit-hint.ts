@@ -2,11 +2,12 @@
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { StartTaskParams } from '../../../shared/tasks'
 import { displayModelName, html, type Markup, modelOf, state, verbatim } from '../../common'
+import { searchedIds } from './choice'
 
 const BY_BACKEND = '等待平台后台执行…'
 
 export function submitHint(params: StartTaskParams): Markup {
-  const knowledge = aboutKnowledge(params.kbIds ?? [])
+  const knowledge = aboutKnowledge(searchedIds(params))
   if (params.mode === 'manual') {
     const model = modelOf(params.modelConfigId)
     if (!model) return html`任务已提交（手动模式）｜${knowledge}｜等待执行…`
@@ -39,6 +40,9 @@ function aboutDocument(document: StartTaskParams['mainFile']): Markup | null {
 function aboutKnowledge(ids: string[]): string {
   if (ids.length === 0) return '知识库检索未启用'
   const chosen = state.kb?.kbs.filter(({ id }) => ids.includes(id)) ?? []
+  const gone = ids.length - chosen.length
+  const missing = gone > 0 ? `⚠️ 绑定的知识库有 ${gone} 个已不存在，不检索` : ''
+  if (chosen.length === 0) return missing
   const search = chosen.every(({ vector }) => vector.ready) ? '向量语义 + 关键词混合' : '关键词 BM25'
-  return `知识库检索已启用（${ids.length} 个库，${search}）`
+  return `知识库检索已启用（${chosen.length} 个库，${search}）${missing && `｜${missing}`}`
 }

@@ -66,9 +66,19 @@ function nameAndScore({ file, score, scoreType, vecScore }: StepKbHit): Markup {
   return html`${verbatim(fileName(file))}(${isVector ? `向量 ${vecScore}` : score})`
 }
 
-function foundText({ text, headingPath, parent }: StepKbHit): Markup {
-  const heading = headingPath?.length > 0 && `〔${headingPath.join(' / ')}〕`
-  const found = html`<div class="faint" translate="no">${text.slice(0, 160)}… ${heading}</div>`
+/** In characters; the rest unfolds. */
+const PASSAGE_SHOWN = 160
+
+function foundText({ file, text, headingPath, parent }: StepKbHit): Markup {
+  const heading = headingPath?.length > 0 && ` 〔${headingPath.join(' / ')}〕`
+  const found =
+    text.length > PASSAGE_SHOWN
+      ? html`
+        <details class="fold" translate="no">
+          <summary>${text.slice(0, PASSAGE_SHOWN)}…${heading}</summary>
+          <div class="hint path">${file}</div>${said(text)}
+        </details>`
+      : html`<div class="faint" translate="no">${text}${heading}</div>`
   if (!parent?.text) return found
   const section = parent.path?.join(' / ') || parent.heading
   return html`${found}<div class="faint">↳ 父层「${verbatim(section)}」：${verbatim(`${parent.text.slice(0, 120)}…`)}</div>`

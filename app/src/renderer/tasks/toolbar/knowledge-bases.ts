@@ -1,14 +1,39 @@
-/** Which knowledge bases the next tasks search. */
-import { $, $$, closeModal, html, listed, modalShell, openModal, say, state, toast } from '../../common'
-
-const allBases = () => state.kb?.kbs ?? []
+/** The button that says which knowledge bases the next tasks search, and the dialog to choose them. */
+import type { KbClosedTo } from '../../../shared/knowledge/documents'
+import {
+  $,
+  $$,
+  API,
+  closeModal,
+  html,
+  listed,
+  modalShell,
+  openModal,
+  say,
+  setMarkup,
+  state,
+  toast,
+  verbatim,
+} from '../../common'
+import { allBases, basesForEverybody, boundAgents, isClosed, isOpenToAll } from '../searched-bases'
 
 export function updateKbToggleLabel(): void {
-  const chosen = allBases().filter(({ id }) => state.kbIds.includes(id))
+  const chosen = basesForEverybody()
+  const isLeftToAgents = allBases().some(base => boundAgents(base).length > 0 && !isClosed(base))
   const button = $('#tb-kb-toggle')
-  button.textContent = chosen.length > 0 ? `知识库：${chosen.length} 个` : '知识库：关'
+  const others = isLeftToAgents ? '知识库：按 Agent 绑定' : '知识库：关'
+  button.textContent = chosen.length > 0 ? `知识库：${chosen.length} 个` : others
   button.title = listed(chosen.map(({ name }) => name)) || say('点击选择本次要启用的知识库')
 }
+
+type Choice = 'everybody' | 'agents' | 'nobody'
+
+const ABOUT_CHOICE: Record<Choice, string> = {
+  everybody: '所有任务都检索，也绑定给了 Agent：',
+  agents: '只供绑定它的 Agent 检索：',
+  nobody: '已关闭，绑定它的 Agent 也不检索：',
+}
+const CLOSED_TO: Record<Choice, KbClosedTo | null> = { everybody: null, agents: 'others', nobody: 'everybody' }
 
 export function openKbSelectModal() {
   if (allBases().length === 0) return toast('尚未创建知识库，请先到「本地知识库」创建', 'warn')
@@ -18,8 +43,8 @@ export function openKbSelectModal() {
       html`${allBases().map(
         ({ id, name, root }) => html`
           <label class="check">
-            <input type="checkbox" value="${id}" ${state.kbIds.includes(id) && 'checked'}>
-            <span class="grow path" translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span>
+            <input type="checkbox" value="${id}">
+            <span class="grow path"><span translate="no">📚 ${name} <small class="clamp" title="${root}">${root}</small></span> <small class="bound-to"></small></span>
           </label>`,
       )}`,
       html`
@@ -28,15 +53,44 @@ export function openKbSelectModal() {
         <button type="button" class="btn main">确定</button>`,
     ),
   )
-  const boxes = $$<HTMLInputElement>('input', mask)
-  const checkAll = (checked: boolean) => () => {
-    for (const box of boxes) box.checked = checked
+  const forEverybody = basesForEverybody()
+  const rows = allBases().map((base, index) => ({
+    base,
+    box: $$<HTMLInputElement>('input', mask)[index]!,
+    choice: (forEverybody.includes(base) ? 'everybody' : isClosed(base) ? 'nobody' : 'agents') as Choice,
+    isChanged: false,
+  }))
+  const show = ({ base, box, choice }: (typeof rows)[number]) => {
+    box.checked = choice === 'everybody'
+    const agents = boundAgents(base).map(({ name }) => name)
+    const about = agents.length > 0 && html`${ABOUT_CHOICE[choice]}${verbatim(listed(agents))}`
+    setMarkup($('.bound-to', box.parentElement!), html`${about}`)
   }
-  $('.all', mask).addEventListener('click', checkAll(true))
-  $('.none', mask).addEventListener('click', checkAll(false))
-  $('.main', mask).addEventListener('click', () => {
-    state.kbIds = boxes.filter(({ checked }) => checked).map(({ value }) => value)
-    state.kbEnabled = state.kbIds.length > 0
+  const choose = (choice: Choice, chosen = rows) => {
+    for (const row of chosen) {
+      row.isChanged ||= row.choice !== choice
+      row.choice = choice
+      show(row)
+    }
+  }
+  for (const row of rows) {
+    show(row)
+    row.box.addEventListener('change', () => choose(row.box.checked ? 'everybody' : 'agents', [row]))
+  }
+  $('.all', mask).addEventListener('click', () => choose('everybody'))
+  $('.none', mask).addEventListener('click', () => choose('nobody'))
+  $('.main', mask).addEventListener('click', async () => {
+    const changed = rows.filter(({ isChanged }) => isChanged)
+    const answer = await API.kbClose(
+      Object.fromEntries(changed.map(({ base, choice }) => [base.id, CLOSED_TO[choice]])),
+    )
+    if (!answer.ok) return toast(answer.error.message, 'error')
+    state.kb = answer.value
+    // What is open to all anyway isn't noted: bound to an agent later on, it is to become that agent's.
+    state.kbShared = allBases().flatMap(base => {
+      const row = rows.find(({ base: { id } }) => id === base.id)
+      return row?.choice === 'everybody' && !isOpenToAll(base) ? base.id : []
+    })
     closeModal(mask)
     updateKbToggleLabel()
   })

@@ -14,6 +14,7 @@ import {
   verbatim,
 } from '../../common'
 import type { ChatMode } from '../../common/state'
+import { updateKbToggleLabel } from './knowledge-bases'
 import { renderMainFileBtn } from './main-file'
 
 const select = (id: string) => $<HTMLSelectElement>(`#${id}`)
@@ -58,6 +59,8 @@ export function renderToolbarSelects(): void {
     )}`,
   )
   applyModeUI()
+  // A base that an agent has been bound to isn't everybody's any more.
+  updateKbToggleLabel()
 }
 
 /** Lists come anew at any time. What was chosen stays chosen for as long as it is there. */

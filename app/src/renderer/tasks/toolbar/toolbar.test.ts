@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
 import { summaryOf } from '../../../../test/support/tasks'
+import type { KbClosedTo, KbStatus } from '../../../shared/knowledge/documents'
 import type { StartTaskParams } from '../../../shared/tasks'
 
 const MODEL = { id: 'm', name: '主力', model: 'glm', standalone: true }
@@ -16,6 +17,7 @@ const agentOf = (id: string, changes = {}) => ({
 const base = (id: string, ready = true) => ({ id, name: `库${id}`, root: `/${id}`, vector: { ready } })
 
 async function openToolbar(answers = {}) {
+  let kbs: KbStatus[] = [base('k1'), base('k2', false)] as never
   const models = { configs: [MODEL], activeId: 'm' }
   const started: StartTaskParams[] = []
   const window = await openPage({
@@ -26,7 +28,11 @@ async function openToolbar(answers = {}) {
       workflowList: () => [
         { id: 'w', name: '投标', icon: '', steps: [{}, {}], memoryText: '牢记', memoryFile: { name: '规则.md' } },
       ],
-      kbGet: () => ({ kbs: [base('k1'), base('k2', false)], vectorEnabled: true, defaultRoot: '' }),
+      kbGet: () => ({ kbs, vectorEnabled: true, defaultRoot: '' }),
+      kbClose(closedTo: Record<string, KbClosedTo | null>) {
+        kbs = kbs.map(kb => (kb.id in closedTo ? { ...kb, closedTo: closedTo[kb.id] ?? undefined } : kb))
+        return { kbs, vectorEnabled: true, defaultRoot: '' }
+      },
       skillList: () => [
         { id: 's1', name: '写作', description: '写得好', enabled: true },
         { id: 's2', name: '录屏', description: '', enabled: false },
@@ -65,10 +71,6 @@ test('each mode sends what it shows', async () => {
   expect(await refusal()).toBe('请选择 Agent（单Agent模式）')
   await page.selectOption('#tb-agent', '2')
   expect(await shown()).toEqual(['tb-agent', '单Agent', 'Agent：写手2', '模型：glm'])
-  await page.click('#tb-kb-toggle')
-  await page.click('.dialog .none')
-  await page.click('.dialog .main')
-  expect(await page.innerText('#tb-kb-toggle')).toBe('知识库：关')
   await send()
   await expect
     .poll(() => started.at(-1))
@@ -95,7 +97,7 @@ test('each mode sends what it shows', async () => {
   const mainFile = { mode: 'generate', name: '标书.DOCX' }
   await expect
     .poll(() => started.at(-1))
-    .toMatchObject({ mode: 'multi', agentIds: ['1', '2'], mainFile, kbEnabled: false, kbIds: [] })
+    .toMatchObject({ mode: 'multi', agentIds: ['1', '2'], mainFile, kbEnabled: true, kbIds: ['k1'] })
 
   await page.click('[data-mode=workflow]')
   expect(await refusal()).toBe('请选择多Agent编排（编排模式）')
@@ -122,6 +124,48 @@ test('each mode sends what it shows', async () => {
   await page.click('[data-mode=skdev]')
   expect(await refusal()).toBe('已有任务运行中：请先等待完成或停止该任务，再进行技能开发')
   expect(started).toHaveLength(4)
+})
+
+test('a base of an agent is searched for it alone, until the user chooses it for all or switches all off', async () => {
+  const { page, started, send } = await openToolbar()
+  const toggle = () => page.innerText('#tb-kb-toggle')
+  const choose = async (...presses: string[]) => {
+    await page.click('#tb-kb-toggle')
+    for (const selector of presses) await page.click(`.dialog ${selector}`)
+    await page.click('.dialog .main')
+    await page.locator('.dialog').waitFor({ state: 'detached' })
+  }
+  const searched = async (agent: string) => {
+    const { length } = started
+    await page.selectOption('#tb-agent', agent)
+    await send()
+    await expect.poll(() => started.length).toBe(length + 1)
+    const { kbEnabled, kbIds } = started[length]!
+    return [kbEnabled, kbIds]
+  }
+  expect(await toggle()).toBe('知识库：1 个')
+  expect([await searched('1'), await searched('2')]).toEqual([
+    [true, ['k1']],
+    [true, ['k2']],
+  ])
+
+  await choose('[value=k2]')
+  expect(await toggle()).toBe('知识库：2 个')
+  expect(await searched('1')).toEqual([true, ['k1', 'k2']])
+  await choose('[value=k1]', '[value=k2]')
+  expect(await toggle()).toBe('知识库：按 Agent 绑定')
+  expect([await searched('1'), await searched('2')]).toEqual([
+    [false, []],
+    [true, ['k2']],
+  ])
+
+  await choose('.none')
+  expect([await toggle(), await searched('1'), await searched('2')]).toEqual(['知识库：关', [false, []], [false, []]])
+  // Looking changes nothing, and neither does the next start.
+  await choose()
+  await page.reload()
+  await page.waitForFunction(() => document.querySelectorAll('#tb-agent option').length > 1)
+  expect([await toggle(), await searched('2')]).toEqual(['知识库：关', [false, []]])
 })
 
 test('lists that come anew leave what was chosen, unless another model becomes the active one', async () => {
