@@ -3,6 +3,7 @@
  * "Heading 1", "List Bullet" or "Table Grid". What a style says of a text is no mark of the user's in it.
  */
 import { BORDERS } from './content'
+import { indentOf, LEVELS, numberingOf } from './numbering'
 
 interface Look {
   /** In half-points, above the text's own size. */
@@ -21,22 +22,17 @@ const ITALICS = '<w:i/><w:iCs/>'
 const GREY = '<w:color w:val="595959"/>'
 const CENTRED = '<w:jc w:val="center"/>'
 const HEADING_GROWTH = [11, 7, 3, 1, 0, 0, 0, 0, 0]
-const LEVELS = [1, 2, 3, 4, 5]
 
 const spacing = (before: number, after: number): string => `<w:spacing w:before="${before}" w:after="${after}"/>`
 const line = (side: string, size: number, colour: string): string =>
   `<w:${side} w:val="single" w:sz="${size}" w:space="1" w:color="${colour}"/>`
-
-/** Two characters: what Chinese texts indent by, and what makes room for an item's mark. */
-export const indentOf = (size: number): number => size * 20
 
 const looks = (indent: number): Record<string, Look> => {
   const left = (steps: number, hanging = 0) =>
     `<w:ind w:left="${steps * indent}"${hanging ? ` w:hanging="${hanging * indent}"` : ''}/>`
   const list = (name: string, look: (level: number) => string) =>
     LEVELS.map((level): [string, Look] => [level === 1 ? name : `${name} ${level}`, { paragraph: look(level) }])
-  const item = (list: number) => (level: number) =>
-    `<w:numPr><w:ilvl w:val="${level - 1}"/><w:numId w:val="${list}"/></w:numPr>${spacing(0, 40)}`
+  const item = (style: string) => (level: number) => numberingOf(style, level) + spacing(0, 40)
   return {
     ...Object.fromEntries(
       HEADING_GROWTH.map((growth, outline): [string, Look] => [
@@ -54,8 +50,8 @@ const looks = (indent: number): Record<string, Look> => {
     'No Spacing': {},
     'List Paragraph': { paragraph: left(1) },
     ...Object.fromEntries([
-      ...list('List Bullet', item(1)),
-      ...list('List Number', item(2)),
+      ...list('List Bullet', item('ListBullet')),
+      ...list('List Number', item('ListNumber')),
       ...list('List Continue', level => spacing(0, 40) + left(level + 1)),
     ]),
     Quote: { run: ITALICS + GREY, paragraph: spacing(60, 60) + left(1) },
