@@ -4,7 +4,7 @@
  */
 import { emphasisRuns, type Run } from './emphasis'
 import { fencesIn } from './fences'
-import { type Alignment, isTableRule, rowsEnd, textTable } from './markdown-table'
+import { type Alignment, isTableRule, type TextTable, tableAt } from './markdown-table'
 
 /** Without a style it is body text. */
 export interface TextBlock {
@@ -33,33 +33,26 @@ const NUMBER = /^(?:\d{1,3}[.)]\s|\d{1,3}、|[（(]\d{1,3}[）)])/
 const MOST_LEVELS = 5
 
 export function markdownBlocks(markdown: string): Block[] {
-  const lines = markdown.split('\n').map(line => line.trimEnd())
+  const lines = markdown.split(/\r?\n/)
   const { code, marks } = fencesIn(lines)
   const levelOf = listLevels()
   const blocks: Block[] = []
   for (let at = 0; at < lines.length; at++) {
-    const line = lines[at]!
-    if (!line || marks.has(at)) continue
-    const end = code.has(at) ? at : rowsEnd(lines, at)
-    const table = tableOf(lines.slice(at, end))
-    if (table) blocks.push(table)
-    else if (code.has(at)) blocks.push(codeOf(line))
-    else if (!isTableRule(line)) blocks.push(paragraphOf(line, levelOf(line)))
-    if (table) at = end - 1
+    const line = lines[at]!.trimEnd()
+    if (!line || marks.has(at) || (isTableRule(line) && !code.has(at))) continue
+    const found = code.has(at) ? undefined : tableAt(lines, at)
+    if (found) blocks.push(tableOf(found.table))
+    else blocks.push(code.has(at) ? codeOf(line) : paragraphOf(line, levelOf(line)))
+    if (found) at = found.end - 1
   }
   markTitle(blocks)
   return blocks.length > 0 ? blocks : [{ runs: [{ text: markdown.slice(0, 2000) || '（空文档）' }] }]
 }
 
-function tableOf(lines: string[]): TableBlock | undefined {
-  const table = textTable(lines)
-  return (
-    table && {
-      rows: table.rows.map((cells, row) => cells.map(text => emphasisRuns(text, row === 0 ? { color: BLACK } : {}))),
-      alignments: table.alignments,
-    }
-  )
-}
+const tableOf = ({ rows, alignments }: TextTable): TableBlock => ({
+  rows: rows.map((cells, row) => cells.map(text => emphasisRuns(text, row === 0 ? { color: BLACK } : {}))),
+  alignments,
+})
 
 const codeOf = (line: string): TextBlock => ({
   runs: [{ text: line.trim() }],

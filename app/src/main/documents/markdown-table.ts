@@ -17,11 +17,18 @@ const BAR = /(?<!\\)\|/
 /** Word opens no table with more. */
 const MOST_COLUMNS = 63
 
+/** Answers also where it ends. None when there is nothing below a head. */
+export function tableAt(lines: readonly string[], at: number): { table: TextTable; end: number } | undefined {
+  const end = rowsEnd(lines, at)
+  const table = end > at + 1 ? tableOf(lines.slice(at, end)) : tabbedTable(lines, at)
+  return table && { table, end: Math.max(end, at + table.rows.length) }
+}
+
 /**
  * Where the lines from `at` on that belong together as rows end; `at` itself when there are none. A bar at the beginning
  * alone may be content, as in "|x|=5".
  */
-export function rowsEnd(lines: readonly string[], at: number): number {
+function rowsEnd(lines: readonly string[], at: number): number {
   const head = lines[at] ?? ''
   const isRuled = isTableRule(lines[at + 1])
   const isBarred = (line: string) => line.trimStart().startsWith('|')
@@ -31,6 +38,16 @@ export function rowsEnd(lines: readonly string[], at: number): number {
   return end
 }
 
+/** What was read from a document, and what scripts write. One tab may as well stand behind an item's number. */
+function tabbedTable(lines: readonly string[], at: number): TextTable | undefined {
+  const cellsAt = (index: number) => (lines[index] ?? '').split('\t').map(cell => cell.trim())
+  const head = cellsAt(at)
+  if (!head[0] || head.length < 3 || head.length > MOST_COLUMNS) return undefined
+  const rows = [head]
+  for (let cells = cellsAt(at + 1); cells.length === head.length; cells = cellsAt(at + rows.length)) rows.push(cells)
+  return rows.length > 1 ? { rows, alignments: [] } : undefined
+}
+
 const hasBar = (line: string): boolean => BAR.test(line)
 
 /** Below a table's head, with the colons that align its columns. */
@@ -38,8 +55,7 @@ export const isTableRule = (line = ''): boolean => hasBar(line) && isRule(cellsO
 
 const isRule = (cells: string[], pattern = RULE): boolean => cells.every(cell => pattern.test(cell))
 
-/** None when there is nothing below a head. */
-export function textTable(lines: readonly string[]): TextTable | undefined {
+function tableOf(lines: readonly string[]): TextTable | undefined {
   const all = lines.map(cellsOf)
   const rows = all.filter((cells, index) => index === 0 || !isRule(cells, index === 1 ? RULE : LATER_RULE))
   if (rows.length < 2) return undefined

@@ -4,7 +4,7 @@
  */
 import { withoutEmphasis } from '../../documents/emphasis'
 import { fencesIn } from '../../documents/fences'
-import { isTableRule, rowsEnd, type TextTable, textTable } from '../../documents/markdown-table'
+import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
 import { isClosing, isPath, isSavedNotice } from './remarks'
 
 export interface ExportLine {
@@ -37,39 +37,17 @@ export function parseBody(output: string): ExportBlock[] {
   for (let at = 0; at < lines.length; at++) {
     const line = lines[at]!
     if (marks.has(at)) continue
-    const found = code.has(at) ? undefined : (tableAt(lines, at) ?? tabbedTableAt(lines, at))
+    const found = code.has(at) ? undefined : tableAt(lines, at)
     const text = code.has(at) ? line.trimEnd() : found ? '' : cleanLine(line)
     if (text) blocks.push({ level: code.has(at) ? 'p' : levelOf(text), text })
     if (!found) continue
-    blocks.push(found.table)
+    blocks.push({ ...found.table, rows: found.table.rows.map(cells => cells.map(withoutEmphasis)) })
     at = found.end - 1
   }
   return withoutRemarks(blocks)
 }
 
 const levelOf = (text: string): ExportLine['level'] => (H1.test(text) ? 'h1' : H2.test(text) ? 'h2' : 'p')
-
-interface FoundTable {
-  table: TextTable
-  end: number
-}
-
-function tableAt(lines: string[], at: number): FoundTable | undefined {
-  const end = rowsEnd(lines, at)
-  const table = textTable(lines.slice(at, end))
-  return table && { table: { ...table, rows: table.rows.map(cells => cells.map(withoutEmphasis)) }, end }
-}
-
-/** Scripts separate cells by tabs. One tab may as well stand behind an item's number, and others indent. */
-function tabbedTableAt(lines: string[], at: number): FoundTable | undefined {
-  const cellsOf = (line = '') => line.split('\t').map(cell => cell.trim())
-  const head = cellsOf(lines[at])
-  if (!head[0] || head.length < 3) return undefined
-  const rows = [head]
-  for (let cells = cellsOf(lines[at + 1]); cells.length === head.length; cells = cellsOf(lines[at + rows.length]))
-    rows.push(cells)
-  return rows.length > 1 ? { table: { rows, alignments: [] }, end: at + rows.length } : undefined
-}
 
 function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
   const is = (test: (text: string) => boolean) => (block: ExportBlock) => 'text' in block && test(block.text)
