@@ -8,6 +8,7 @@ export interface Run {
   text: string
   bold?: boolean
   italics?: true
+  isStruck?: true
   color?: string
 }
 
@@ -54,7 +55,7 @@ export function emphasisRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] 
 export const withoutEmphasis = (text: string): string =>
   text.includes('*')
     ? emphasisRuns(text)
-        .map(run => run.text)
+        .map(({ text: words, isStruck }) => (isStruck ? `~~${words}~~` : words))
         .join('')
     : text
 
@@ -100,6 +101,13 @@ const isItalic = (before: string, inner: string, behind: string): boolean =>
   !(FACTOR_ENDS.test(inner) && /^[A-Za-z0-9(]/.test(behind)) &&
   !(LETTER_ENDS.test(before) && FACTOR_BEGINS.test(behind))
 
+/** What a clause no longer says. Some write ranges with two waves: "1~~3天，5~~7天". */
+const STRUCK = /(?<![~\d])~~(?=[^\s~])([^~]*[^\s~])~~(?!~)/
+
 /** `\*` is how Markdown writes a star; in a path it is a folder's separator. */
 const plain = (text: string, base: Omit<Run, 'text'>): Run[] =>
-  text ? [{ text: text.replace(/\\\*(?<!(?:[A-Za-z]:|\\)[^\s*]*\\\*)/g, '*'), ...base }] : []
+  text
+    .replace(/\\\*(?<!(?:[A-Za-z]:|\\)[^\s*]*\\\*)/g, '*')
+    .split(STRUCK)
+    // What the pattern has matched stands at the odd places.
+    .flatMap((piece, index) => (piece ? [{ text: piece, ...base, ...(index % 2 > 0 && { isStruck: true }) }] : []))

@@ -1,9 +1,10 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { writeWordXml } from '../../../../test/support/word'
 import { readDocumentText, readMarkedText, WordFileReader } from '../document-text'
+import { renderDocxFromMd } from '../markdown-to-word'
 
 const run = (text: string, look = '') => `<w:r><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
 const paragraph = (content: string, properties = '') => `<w:p><w:pPr>${properties}</w:pPr>${content}</w:p>`
@@ -188,6 +189,14 @@ test('headings come with their numbers and their places in the text', async () =
     { level: 2, title: '1.2材料' },
   ])
   for (const { offset, title } of headings) expect(text.slice(offset)).toMatch(new RegExp(`^${title}\n`))
+})
+
+test('struck text is still struck in a Word file that was made of a text', async () => {
+  const text = '违约金为~~5%~~10%，工期1~~3天，5~~7天'
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd(text))
+  const { marks } = await readMarkedText(file)
+  expect([await readDocumentText('docx-body', file), marks]).toEqual([`${text}\n\n`, []])
 })
 
 test('a small file that unpacks to more than any document is refused', async () => {
