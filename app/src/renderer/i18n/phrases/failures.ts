@@ -378,4 +378,17 @@ export const failures: Phrases = [
   ],
   ['这个参数无法安全地传给批处理脚本：', 'This argument cannot be passed safely to a batch file: '],
   ['读取过程意外结束', 'The reading ended unexpectedly'],
+
+  // Documents
+  ['文件内容解压后过大，无法读取，请拆分后再试', 'the file unpacks to too much to be read; split it'],
+  [
+    '文档设有打开密码，或是旧版 .doc 文件，请在 Word 中另存为不加密的 .docx 后再试',
+    'the document has a password or is an old .doc file; save it as a .docx without a password',
+  ],
+  [
+    '不是有效的 Word 文档（.docx），文件可能已损坏或未写完',
+    'it is no valid .docx document, perhaps damaged or not whole',
+  ],
+  ['不是有效的 Word 文档（.docx）：缺少正文', 'it is no valid .docx document: its text is missing'],
+  ['文档内部结构异常，无法读取', 'its inner structure is broken'],
 ]

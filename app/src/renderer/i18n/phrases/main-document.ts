@@ -93,11 +93,12 @@ export const mainDocument: Phrases = [
     '注意：该 .docx 并不是真正的 Word 文档（内容实为文本——很可能是上一步用文本直接存成了 .docx 扩展名）。这样的文件在 Word 里加粗/标蓝后也无法按格式保存，后续步骤读不到标注。请点「🔄 续接修改」从第 1 步重跑（第 1 步把正文写成 Markdown 草稿后，软件会自动生成真正的 Word 主载体），或用 Word 打开真实文档标注后再替换。',
     'This .docx file is plain text, and can hold no marks. Continue the task from its first step, or mark the real document in Word and hand that back.',
   ],
-  ['该文档未能自动解析（', 'The document could not be read ('],
-  ['），软件将仍按磁盘文件内容执行。', '). The next steps work on it all the same.'],
-  ['解析超时', 'it took too long'],
-  ['文档文字过多', 'too much text'],
-  ['未知原因', 'reason unknown'],
+  ['未能读取所选文件，主载体没有更换：', 'The main file stays as it was, because yours could not be read: '],
+  ['文件是空的', 'it is empty'],
+  [
+    '旧版 .doc 文件中的标注无法识别，请在 Word 中另存为 .docx 后再选择',
+    'Marks in old .doc files can not be read. Save the file as .docx in Word, and choose that',
+  ],
   ['任务不存在或已结束', 'The task does not exist, or has ended'],
   [
     '当前不在步骤校验等待界面，无法替换主载体（请等出现“主载体文件校验”弹窗后再点“📎 选择标注后的文件”）',
