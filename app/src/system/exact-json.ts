@@ -46,7 +46,7 @@ export const readableJson = (text: string, isCutOff = false): string =>
 
 const MONEY = String.raw`(?:[￥¥$€£]|RMB|CNY)?\s*`
 const AMOUNT = new RegExp(
-  String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+)?(?:e([+-]\d{1,3}))?\s*元?$`,
+  String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+-?)?(?:e([+-]\d{1,3}))?\s*元?$`,
   'i',
 )
 
@@ -55,11 +55,13 @@ const AMOUNT = new RegExp(
  * room, but "1.2e+21" can only be a number.
  */
 export function digitsIn(text: string): string | undefined {
-  const [, sign, innerSign, whole = '', fraction = '', exponent] = AMOUNT.exec(text.trim()) ?? []
-  if (sign === undefined || !(whole || fraction) || (sign && innerSign)) return undefined
+  const [, sign, innerSign, whole = '', decimals = '', exponent] = AMOUNT.exec(text.trim()) ?? []
+  if (sign === undefined || !(whole || decimals)) return undefined
+  // Ledgers write a credit as "1,250.00-".
+  const signs = [sign, innerSign, decimals.endsWith('-') ? '-' : ''].filter(Boolean)
+  if (signs.length > 1) return undefined
   const digits = whole.replaceAll(',', '').replace(/^0+(?=\d)/, '') || '0'
-  const minus = `${sign}${innerSign}` === '-' ? '-' : ''
-  return `${minus}${digits}${fraction}${exponent ? `e${exponent}` : ''}`
+  return `${signs[0] === '-' ? '-' : ''}${digits}${decimals.replace('-', '')}${exponent ? `e${exponent}` : ''}`
 }
 
 const significant = (number: string): string =>

@@ -1,6 +1,7 @@
 /** What branches and loops decide by. Most values are texts from a user or a model, and are read as people mean them. */
 import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
+import { asDates, asNumbers } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
 import { cutTo } from './text'
 
@@ -15,25 +16,14 @@ export function truthy(value: unknown): boolean {
 const plainText = (value: unknown): string =>
   Array.isArray(value) ? value.map(plainText).join(',') : textOrJson(value)
 
-function numOf(value: unknown): number {
-  if (typeof value === 'number') return value
-  const text = plainText(value)
-    .trim()
-    .replace(/[%％]$/, '')
-  const number = Number(text)
-  // To anybody but JavaScript, "0b11" and "0o7" are codes.
-  return Number.isFinite(number) && !/^0[bo]/i.test(text) ? number : Number.NaN
-}
-
 type Operand = number | bigint | string
 
+/** `n` tells whether both are numbers. */
 export function compare(left: unknown, right: unknown): { n: boolean; a: Operand; b: Operand } {
-  const [a, b] = [plainText(left).trim(), plainText(right).trim()]
-  // As ordinary numbers, two identity numbers that differ in their last digits would be equal.
-  const areWhole = [a, b].every(text => /^[+-]?\d+$/.test(text))
-  if (areWhole && Math.max(a.length, b.length) > 15) return { n: true, a: BigInt(a), b: BigInt(b) }
-  const [one, other] = [numOf(left), numOf(right)]
-  return Number.isFinite(one) && Number.isFinite(other) ? { n: true, a: one, b: other } : { n: false, a, b }
+  const texts = [plainText(left).trim(), plainText(right).trim()] as const
+  const numbers = asNumbers(left, right)
+  const [a, b] = numbers ?? asDates(...texts) ?? texts
+  return { n: numbers !== undefined, a, b }
 }
 
 function contains(whole: unknown, part: unknown): boolean {

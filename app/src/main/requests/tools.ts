@@ -13,7 +13,8 @@ export const toolRequests = ({ tools, toolAi }: Pick<Services, 'tools' | 'toolAi
   toolSave: (definition: ToolDefinition = {}) => tools.install(definition, { id: definition.id }),
   toolRemove: (id: string) => tools.remove(id),
   toolToggle: ({ id = '', enabled }: { id?: string; enabled?: boolean } = {}) => tools.setEnabled(id, Boolean(enabled)),
-  toolTest: ({ id = '', params }: { id?: string; params?: ToolValues } = {}) => tools.test(id, params ?? {}),
+  toolTest: ({ id = '', params, definition }: { id?: string; params?: ToolValues; definition?: ToolDefinition } = {}) =>
+    tools.test(id, params ?? {}, definition),
   toolTemplate: () => tools.template(),
   toolAudit: (count?: number) => tools.auditTail(Number(count) || 100),
   toolOpenDir: async (id?: string) => {
@@ -32,6 +33,6 @@ export const toolRequests = ({ tools, toolAi }: Pick<Services, 'tools' | 'toolAi
 
   toolAiDraft: (request: DraftRequest = {}) => toolAi.draft(request),
   toolAiRepair: (request: RepairRequest = {}) => toolAi.repairStored(request),
-  toolProbe: (url: string, method?: string) => toolAi.probe(url, method),
+  toolProbe: (url: string, method?: string, hasValues?: boolean) => toolAi.probe(url, method, hasValues),
   toolCheckUrls: () => toolAi.checkTools(tools.list()),
 })

@@ -12,6 +12,7 @@
  * saved it or asked for its repair.
  */
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   ToolAuditEntry,
@@ -26,7 +27,8 @@ import type { Common, Log } from '../../system/common'
 import { declaredMembers } from '../../system/declared-values'
 import { textInFile } from '../../system/lenient-files'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
-import { ensureDir, errorText, put, trimmed, truncate } from '../../system/util'
+import { ensureDir, errorText, put, randomHex, trimmed, truncate } from '../../system/util'
+import { writeWholeFile } from '../../system/whole-files'
 import { appendAudit, maskSecrets, type NewAuditEntry, readAudit } from './audit'
 import { failure, type InvokeContext } from './call'
 import { buildSchema, describeForAgent } from './descriptions'
@@ -191,10 +193,13 @@ export class ToolsService {
     return { ...outcome, tool: name, toolId, runtime, ms }
   }
 
-  async test(id: string, params: ToolValues = {}): Promise<ToolTestResult> {
-    if (!this._find(id)) return { ok: false, error: '工具不存在' }
+  /** A definition is tried in place of what is stored, and not saved. */
+  async test(id: string, params: ToolValues = {}, definition?: ToolDefinition): Promise<ToolTestResult> {
+    const stored = this._find(id)
+    if (!stored) return { ok: false, error: '工具不存在' }
     const start = Date.now()
-    const outcome = await this.invoke(id, params, { source: 'test' })
+    const call = (tool: ToolRecord) => this.invoke(tool, params, { source: 'test' })
+    const outcome = await (definition ? this._withTrial(definition, stored, call) : call(stored))
     const { success, result = null, error, stdout = '', stderr = '' } = outcome
     return {
       ok: success,
@@ -254,6 +259,21 @@ export class ToolsService {
       disabledSkillsDir: getDisabledSkillsDir(),
       log,
     })
+  }
+
+  /** Its code lies beside the stored one, whose further files it may load. */
+  private async _withTrial<Outcome>(
+    definition: ToolDefinition,
+    stored: ToolRecord,
+    use: (trial: ToolRecord) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const valid = validate(definition, { allowNoCode: true })
+    const trial = recordOf(definition, valid, stored, this._tools.value)
+    if (trial.runtime !== 'node' || !trimmed(valid.code)) return use(trial)
+    trial.entry = `trial-${randomHex(8)}.js`
+    const file = join(ensureDir(this.toolDir(trial.id)), trial.entry)
+    await writeWholeFile(file, valid.code!)
+    return use(trial).finally(() => rm(file, { force: true }))
   }
 
   private _import(definition: ToolDefinition, from: string): ToolView {

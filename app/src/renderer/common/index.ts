@@ -19,7 +19,7 @@ export {
   shortened,
 } from './format'
 export { showText } from './growing-text'
-export { closeModal, confirmBox, modalShell, openModal } from './modal'
+export { closeModal, confirmBox, modalShell, openModal, showAgain } from './modal'
 export { openNamingDialog } from './naming-dialog'
 export { callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'

@@ -40,6 +40,13 @@ export function openModal(dialog: Markup, { lg, sm, noClose, onMount }: ModalOpt
   return mask
 }
 
+/** Shows a dialog again that another one has replaced, as it was left. */
+export function showAgain(mask: HTMLElement): void {
+  $('#modal-root').replaceChildren(mask)
+  keepFocusInFront()
+  $('.dialog', mask).focus()
+}
+
 /** Closes the open dialog. Given the mask of one, it leaves a dialog that has replaced it alone. */
 export function closeModal(mask?: HTMLElement): void {
   const root = $('#modal-root')

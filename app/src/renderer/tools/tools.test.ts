@@ -50,6 +50,23 @@ test('a new description changes nothing else, whatever the kind of tool', async 
   }
 })
 
+test('what stands in the form is tried, without being saved, and is still there afterwards', async () => {
+  const code = scriptOf("return '旧'")
+  const { page, services, ids, press } = await withTools([{ code, params: [{ name: 'text' }] }])
+  await press('edit', ids[0])
+  await page.fill('[name=code]', scriptOf("return '新' + params.word"))
+  await page.fill('[data-member=name]', 'word')
+  await press('test')
+  await page.fill('[data-value]', '词')
+  await press('run')
+  await page.getByText('✅ 调用成功').waitFor()
+  expect(await page.inputValue('.tool-outcome textarea')).toBe('"新词"')
+  await press('back')
+  expect(await page.inputValue('[name=code]')).toContain('新')
+  expect(services.tools.readCode(ids[0]!)).toBe(code)
+  expect(readdirSync(services.tools.toolDir(ids[0]!)).sort()).toEqual(['main.js', 'tool.json'])
+})
+
 test('one press repairs twice at most, with the chosen model, and a long failure is no success', async () => {
   const failing = (round: number) => scriptOf(`return { ok: false, text: 'x'.repeat(5000), error: '坏${round}' }`)
   await using model = await startModelServer(({ index }) => [JSON.stringify({ code: failing(index + 1), why: '改' })])

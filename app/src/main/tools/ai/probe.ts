@@ -20,15 +20,15 @@ const HEADERS = {
 type Findings = Partial<UrlProbeResult>
 type Head = Pick<UrlProbeResult, 'status' | 'finalUrl' | 'contentType'>
 
-/** Never fails. `method` is the one by which the tool will call. */
-export async function probe(address: string, method = 'GET'): Promise<UrlProbeResult> {
+/** Never fails. `method` is the one by which the tool will call, and with values it will fill in more than stands here. */
+export async function probe(address: string, method = 'GET', hasValues = false): Promise<UrlProbeResult> {
   const url = trimmed(address)
   const blank = { ok: false, status: 0, ms: 0, finalUrl: url, contentType: '', isDocPage: false, error: '', hint: '' }
   if (!isWebAddress(url)) return { ...blank, error: '地址不是 http:// 或 https:// 开头' }
   const start = Date.now()
   const signal = AbortSignal.timeout(PROBE_TIMEOUT)
   const findings = await headOf(url, signal).then(
-    head => judge(head, method),
+    head => judge(head, method, complaintsOf(url, hasValues)),
     error => explain(error, signal.aborted),
   )
   return { ...blank, ...findings, ms: Date.now() - start }
@@ -56,10 +56,19 @@ async function headOf(address: string, signal: AbortSignal): Promise<Head> {
   throw new Error(NO_CONNECTION)
 }
 
-function judge(answered: Head, method: string): Findings {
+const PLACEHOLDER = /\{[^{}]+\}/
+
+/** How an interface refuses a request in which its values are missing: nobody has the number "{id}". */
+const complaintsOf = (url: string, hasValues: boolean): number[] =>
+  PLACEHOLDER.test(url) ? [400, 404, 422] : hasValues ? [400, 422] : []
+
+function judge(answered: Head, method: string, complaints: readonly number[]): Findings {
   const { status, finalUrl, contentType } = answered
   // It is there, and only wants to be asked as the tool will ask it.
   if (status === 405 && method !== 'GET') return { ...answered, ok: true }
+  if (complaints.includes(status)) {
+    return { ...answered, ok: true, hint: '对方有应答，只是还没填参数：请用「🧪 测试」填上真实的值确认一次' }
+  }
   const isDocPage = /text\/html|application\/xhtml/.test(contentType) || DOC_PATH_RE.test(new URL(finalUrl).pathname)
   if (status < 400) {
     const hint = isDocPage ? '这是网页/文档/安装说明页，不是接口；工具调用它只会拿到一堆网页代码' : ''
@@ -106,9 +115,9 @@ export async function checkTools(tools: readonly ToolRecord[]): Promise<ToolChec
   const rows: ToolCheckRow[] = []
   const work = async () => {
     for (const tool of waiting) {
-      const { id, name, http } = tool
+      const { id, name, http, params } = tool
       const url = toolUrl(tool)
-      const { ok, status, ms, error, hint, isDocPage } = await probe(url, http?.method)
+      const { ok, status, ms, error, hint, isDocPage } = await probe(url, http?.method, params.length > 0)
       rows.push({ id, name, url, ok: ok && !isDocPage, status, ms, error, hint, isDocPage })
     }
   }

@@ -146,7 +146,7 @@ test('probes tell interfaces from pages and from what is not there', async () =>
     else if (url === '/moved') response.writeHead(302, { location: '/a.PDF' }).end()
     else if (url === '/endless') response.write('x')
     else if (url === '/post') response.writeHead(405, { 'content-type': 'text/html' }).end()
-    else response.writeHead(url === '/gone' ? 404 : 200).end()
+    else response.writeHead(url?.endsWith('/gone') ? 404 : 200).end()
   })
   for (const [address, method, findings] of [
     [`${base}/moved`, 'GET', { ok: true, isDocPage: true, finalUrl: `${base}/a.PDF` }],
@@ -158,6 +158,7 @@ test('probes tell interfaces from pages and from what is not there', async () =>
     [`${base}/endless`, 'GET', { ok: true, isDocPage: false }],
     [`${base}/post`, 'PUT', { ok: true, isDocPage: false, status: 405 }],
     [`${base}/post`, 'GET', { ok: false, error: '地址返回 HTTP 405' }],
+    [`${base}/{id}/gone`, 'GET', { ok: true, isDocPage: false, hint: expect.stringContaining('还没填参数') }],
     [`${base}/gone`, 'POST', { ok: false, hint: expect.stringContaining('404=') }],
     [base.replace('http', 'https'), 'GET', { error: expect.stringContaining('安全证书') }],
     [`http://127.0.0.1:${await freePort()}`, 'GET', { error: '对方拒绝连接（ECONNREFUSED）' }],

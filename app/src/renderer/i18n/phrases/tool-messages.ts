@@ -207,6 +207,10 @@ export const toolMessages: Phrases = [
   ['地址不是 http:// 或 https:// 开头', 'The address does not begin with http:// or https://'],
   ['地址返回 HTTP ', 'The address answered HTTP '],
   [
+    '对方有应答，只是还没填参数：请用「🧪 测试」填上真实的值确认一次',
+    'It answers, and only lacks its values: make sure with "🧪 Test" and real ones',
+  ],
+  [
     '这个地址已经失效或本来就写错（404=页面不存在），不要把它做成工具',
     'The address is gone or wrong (404: no such page); make no tool of it',
   ],

@@ -19,6 +19,8 @@ export const tools: Phrases = [
   ['🧩 工具编排', '🧩 Flows'],
   ['➕ 新建工具', '➕ New tool'],
   ['📥 导入外部工具', '📥 Import tools'],
+  ['← 返回编辑', '← Back to editing'],
+  ['测试的是表单里现在的内容，还没有保存', 'Tests what stands in the form, which isn’t saved yet'],
   [
     '把已登记 MCP 插件的工具、或 OpenAPI 文档里的接口，直接导入成平台工具',
     'Import the tools of a registered MCP plug-in, or an operation of an OpenAPI document',

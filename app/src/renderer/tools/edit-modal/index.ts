@@ -21,6 +21,7 @@ import {
   pressed,
   say,
   setMarkup,
+  showAgain,
   state,
   toast,
   verbatim,
@@ -83,7 +84,7 @@ class ToolForm {
       syntax: () => checkSyntax(this._field('code').value),
       draft: button => this._draft(button),
       save: button => this._save(button),
-      test: () => openToolTestModal(id),
+      test: () => openToolTestModal(id, { definition: this._definition(), back: () => showAgain(_mask) }),
     }
     _mask.addEventListener('click', event => actions[pressed(event).action ?? '']?.(event.target as HTMLButtonElement))
   }
@@ -184,10 +185,12 @@ class ToolForm {
     const http = this._http()
     const address = addressOf(http)
     this._tell(html`⏳ 正在检查接口地址能不能打开：${verbatim(address)}`)
-    const answer = await whileReading(button, '检查地址…', () => answerOf(API.toolProbe(address, http.method), ''))
+    const answer = await whileReading(button, '检查地址…', () =>
+      answerOf(API.toolProbe(address, http.method, this._table.entries.length > 0), ''),
+    )
     const probe = answer.ok ? answer.value : undefined
     if (probe?.ok && !probe.isDocPage) {
-      this._tell(`✅ 地址能打开（HTTP ${probe.status}，${probe.ms} 毫秒）`)
+      this._tell(lines(`✅ 地址能打开（HTTP ${probe.status}，${probe.ms} 毫秒）`, probe.hint))
       return true
     }
     this._probeAck = true

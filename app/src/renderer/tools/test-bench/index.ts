@@ -1,6 +1,6 @@
-/** Runs one stored tool for real, as an agent would, and has a model repair it when that goes wrong. */
+/** Runs one tool for real, as an agent would, and has a model repair it when that goes wrong. */
 import type { ModelList } from '../../../shared/connections/chat-models'
-import type { ToolRunSummary, ToolValues, ToolView } from '../../../shared/tools'
+import type { ToolDefinition, ToolParam, ToolRunSummary, ToolValues, ToolView } from '../../../shared/tools'
 import {
   $,
   API,
@@ -21,12 +21,19 @@ import { pickPath, valuesIn } from './inputs'
 import { verdictOf } from './verdict'
 import { body, foot, MAX_FIX, outcome, RUN, repairAccount } from './view'
 
-export async function openToolTestModal(id: string): Promise<void> {
+/** The dialog in which the tool is being changed: what stands there is tried, and isn't saved by that. */
+interface OpenForm {
+  definition: ToolDefinition
+  back(): void
+}
+
+export async function openToolTestModal(id: string, form?: OpenForm): Promise<void> {
   const answer = await answerOf(API.toolGet(id), '工具不存在')
   if (!answer.ok || !answer.value) return toast(answer.ok ? '工具不存在' : answer.message, 'error')
-  const tool = answer.value
+  const { name = answer.value.name, params = answer.value.params } = form?.definition ?? {}
+  const tool = { ...answer.value, name, params: params as ToolParam[] }
   const title = html`🧪 测试工具：${verbatim(tool.name)}`
-  new TestBench(openModal(modalShell(title, body(tool.params), foot()), { lg: true }), tool)
+  new TestBench(openModal(modalShell(title, body(tool.params), foot(form !== undefined)), { lg: true }), tool, form)
 }
 
 interface Run {
@@ -45,11 +52,13 @@ class TestBench {
   constructor(
     private readonly _mask: HTMLElement,
     private readonly _tool: ToolView,
+    private _form?: OpenForm,
   ) {
     this._output = $('.tool-output', _mask)
     _mask.addEventListener('click', async event => {
       const { action, id = '' } = pressed(event)
       if (action === 'folder' || action === 'file') await pickPath(event.target as HTMLElement, id)
+      if (action === 'back') return this._form?.back()
       if (action !== 'run') return
       const { values, bad } = valuesIn(_mask, _tool.params)
       if (bad === undefined) await this._run(values)
@@ -68,7 +77,9 @@ class TestBench {
     const button = $<HTMLButtonElement>('[data-do=run]', this._mask)
     // Its usual text is not read from it: the run after a repair may begin during another one.
     button.textContent = '运行中…'
-    const answer = await whileBusy(button, () => answerOf(API.toolTest({ id: this._tool.id, params }), '执行失败'))
+    const answer = await whileBusy(button, () =>
+      answerOf(API.toolTest({ id: this._tool.id, params, definition: this._form?.definition }), '执行失败'),
+    )
     button.textContent = RUN
     if (!answer.ok) return setMarkup(output, problem(answer.message))
     const verdict = verdictOf(answer.value)
@@ -95,6 +106,17 @@ class TestBench {
     )
   }
 
+  /** A repair changes and saves the code that was tried. The form would bring back what it holds. */
+  private async _saveForm() {
+    if (!this._form) return undefined
+    const saved = await answerOf(API.toolSave(this._form.definition), '保存失败')
+    if (saved.ok) {
+      this._form = undefined
+      $('[data-do=back]', this._mask).remove()
+    }
+    return saved
+  }
+
   private async _repair(panel: HTMLElement, run: Run, why?: string): Promise<void> {
     const { id, params } = this._tool
     const modelId = fieldOf(panel, 'model').value
@@ -108,9 +130,10 @@ class TestBench {
       message.scrollIntoView({ block: 'nearest' })
     }
     tell(why, '🤖 正在把「代码 + 这次的运行结果」交给模型，让它找出问题并改代码…（大约 20~60 秒，别关窗口）')
-    const answer = await whileReading($('[data-do=repair]', panel), 'AI 修复中…', () =>
-      answerOf(API.toolAiRepair({ id, modelId, ...run }), '修复失败'),
-    )
+    const answer = await whileReading($('[data-do=repair]', panel), 'AI 修复中…', async () => {
+      const saved = await this._saveForm()
+      return saved?.ok === false ? saved : answerOf(API.toolAiRepair({ id, modelId, ...run }), '修复失败')
+    })
     if (!answer.ok) return tell(problem(`❌ ${answer.message}`), '可以再点一次，或换个模型试试。')
     const repair = answer.value
     if (!repair.changed) {

@@ -1,0 +1,81 @@
+/** Amounts and dates, however people, models and ledgers write them. */
+import { digitsIn } from '../../system/exact-json'
+
+/** As many digits as JavaScript and spreadsheets keep: a sum of cents has noise behind them. */
+const KEPT_DIGITS = 15
+
+/** The digits of a number, or nothing for what is none. */
+function decimalOf(value: unknown): string | undefined {
+  if (typeof value === 'number') {
+    return digitsIn(String(Number.isSafeInteger(value) ? value : Number(value.toPrecision(KEPT_DIGITS))))
+  }
+  if (Array.isArray(value) && value.length === 1) return decimalOf(value[0])
+  if (typeof value === 'object' && value !== null) return undefined
+  const text = String(value ?? '')
+    .trim()
+    .replace(/[%％]$/, '')
+  if (/^0x[\da-f]+$/i.test(text)) return String(Number(text))
+  return text === '' ? '0' : digitsIn(text)
+}
+
+type Pair<Operand> = [one: Operand, other: Operand]
+
+/** Two numbers that compare as the given ones do, to the last digit. Nothing unless both are numbers. */
+export function asNumbers(left: unknown, right: unknown): Pair<number | bigint> | undefined {
+  const [one, other] = [decimalOf(left), decimalOf(right)]
+  if (one === undefined || other === undefined) return undefined
+  const areShort = [one, other].every(digits => digits.length <= KEPT_DIGITS)
+  if (areShort || `${one}${other}`.includes('e')) return [Number(one), Number(other)]
+  const places = Math.max(...[one, other].map(digits => (digits.split('.')[1] ?? '').length))
+  const scaled = (digits: string) => {
+    const [whole = '', fraction = ''] = digits.split('.')
+    return BigInt(whole + fraction.padEnd(places, '0'))
+  }
+  return [scaled(one), scaled(other)]
+}
+
+const DAY = /^(\d{4})(?:([-/.])(\d{1,2})\2(\d{1,2})|年(\d{1,2})月(?:(\d{1,2})[日号])?)(?:[T\s]+(\d\S*))?$/
+const COMPACT_DAY = /^(\d{4})(\d\d)(\d\d)$/
+const TIME = /^(\d{1,2})[:：时点](?:(\d{1,2})分?(?:[:：]?(\d{1,2}(?:\.\d+)?)秒?)?)?$/
+
+interface Moment {
+  day: number
+  /** In seconds, where one is named. */
+  time?: number
+}
+
+function momentOf(text: string): Moment | undefined {
+  // JavaScript writes a moment in Greenwich's time, and people mean the day on their own calendar.
+  if (/^\d{4}-\d\d-\d\dT[\d:.]+(Z|[+-]\d\d:?\d\d)$/.test(text)) {
+    const date = new Date(text)
+    const local = new Date(date.getTime() - date.getTimezoneOffset() * 60_000)
+    return Number.isNaN(date.getTime()) ? undefined : momentOf(local.toISOString().slice(0, -1))
+  }
+  const [, year, , month, date, chineseMonth, chineseDate = '1', clock] = DAY.exec(text) ?? []
+  const day = dayOf(Number(year), Number(month ?? chineseMonth), Number(date ?? chineseDate))
+  if (day === undefined || !clock) return day === undefined ? undefined : { day }
+  const [, hours, minutes = '0', seconds = '0'] = TIME.exec(clock) ?? []
+  return hours ? { day, time: (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds) } : undefined
+}
+
+/** Nothing for the 30th of February. */
+function dayOf(year: number, month: number, date: number): number | undefined {
+  const day = new Date(Date.UTC(year, month - 1, date))
+  return day.getUTCMonth() === month - 1 && day.getUTCDate() === date ? day.getTime() : undefined
+}
+
+function compactDay(text: string): Moment | undefined {
+  const [, year, month, date] = COMPACT_DAY.exec(text) ?? []
+  const day = dayOf(Number(year), Number(month), Number(date))
+  return day === undefined ? undefined : { day }
+}
+
+/** The same for two dates. A day without a time is the whole day. */
+export function asDates(left: string, right: string): Pair<number> | undefined {
+  const [first, second] = [momentOf(left), momentOf(right)]
+  const one = first ?? (second && compactDay(left))
+  const other = second ?? (first && compactDay(right))
+  if (!one || !other) return undefined
+  if (one.time === undefined || other.time === undefined) return [one.day, other.day]
+  return [one.day + 1000 * one.time, other.day + 1000 * other.time]
+}
