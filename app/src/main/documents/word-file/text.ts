@@ -42,11 +42,10 @@ export class TextWriter {
   }
 
   private _row(cells: Block[][], notes: Note[]): void {
-    if (cells.length > 1) {
+    if (!isFrame(cells)) {
       this._write(`${cells.map(cell => lineOf(cell, notes)).join('\t')}\n`)
       return
     }
-    // Many documents stand in a frame of one cell. Their paragraphs and tables stay what they are.
     const inner = new TextWriter()
     for (const block of cells[0] ?? []) inner.add(block)
     const text = inner.text()
@@ -63,6 +62,16 @@ export class TextWriter {
     this._text += this._pieces.join('')
     this._pieces = []
   }
+}
+
+/**
+ * Many documents and the long answers of forms stand in a cell that has its row to itself. Their paragraphs and tables
+ * stay what they are.
+ */
+function isFrame([first = [], ...others]: Block[][]): boolean {
+  if (others.length === 0) return true
+  const isFilled = (block: Block) => 'rows' in block || lineOf([block]) !== ''
+  return !others.some(cell => cell.some(isFilled)) && first.filter(isFilled).length > 1
 }
 
 export const noteText = ({ label, blocks }: Note): string => `${label} ${lineOf(blocks)}`
