@@ -87,7 +87,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   varying.push(
     workflowMemoryBlock(request.memory, clean),
     agentMemoryBlock(agent),
-    mainFile ? await mainDocumentBlock(context.wordMarks, mainFile, outDir) : '',
+    mainFile ? await mainDocumentBlock(context.wordMarks, mainFile, outDir, remaining()) : '',
   )
 
   const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)

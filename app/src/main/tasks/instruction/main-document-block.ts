@@ -6,10 +6,14 @@ import { draftPath } from '../main-document/drafts'
 import { mainFilePreview } from '../main-document/preview'
 import { isDocx } from '../word-files'
 
+const MOST_CHARS = 30_000
+
 export async function mainDocumentBlock(
   wordMarks: WordMarks,
   { path, mode }: Pick<MainDocumentRef, 'path' | 'mode'>,
   outDir: string,
+  /** In tokens. */
+  budget: number,
 ): Promise<string> {
   const isDraft = mode === 'generate' && isDocx(path)
   return [
@@ -17,7 +21,8 @@ export async function mainDocumentBlock(
     ...(isDraft ? drafting(path) : mode === 'generate' ? [CREATING] : changing(path)),
     `文件路径：${path}`,
     '当前内容（摘要）：',
-    await mainFilePreview(wordMarks, path),
+    // A Chinese character takes up to one token, and the other blocks need room too.
+    await mainFilePreview(wordMarks, path, Math.min(MOST_CHARS, Math.floor(budget / 2))),
     '执行要求：',
     ...(isDraft ? draftDemands(path) : CHANGE_DEMANDS),
     // The task's folder, wherever the document lies: nothing can be saved elsewhere.

@@ -133,12 +133,14 @@ test('handing back a file loses none, and reaches the next step however soon the
 })
 
 test('an attachment is the main document, also without Python, unless attachments are to stay plain', async () => {
-  const attachments = [{ name: '旧.docx', path: writeDocx(join(scratchDir(), '旧.docx'), ['正文']) }]
+  const attachments = [
+    { name: '旧.docx', path: writeDocx(join(scratchDir(), '旧.docx'), ['正文', '字'.repeat(4000), '末条']) },
+  ]
   usePython('/nowhere/python')
   const { through, server, run, seen, folder } = await documentTasks({ 审核: talks })
   const { task, checks } = await through({ mode: 'single', attachments })
   expect([task.status, checks.map(({ path }) => path)]).toEqual(['done', [attachments[0]!.path]])
-  expect(server.requests[0]!.body.messages[0]!.content).toContain('【文档文字】\n正文\n')
+  expect(server.requests[0]!.body.messages[0]!.content).toMatch(/【文档文字】\n正文\n字+\n末条\n/)
   expect(server.requests[0]!.body.messages[0]!.content).toContain(`所在目录：${folder}）`)
 
   const params = { mode: 'single', agentIds: ['审核'], message: '看', attachments }

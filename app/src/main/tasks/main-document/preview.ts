@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { decodeText } from '../../../system/util'
 import { type DocxAnnotations, type DocxMark, MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
+import { probePythonDeps } from '../../skills/python-modules'
 import { isDocx } from '../word-files'
 
 const WORD_CHARS = 2600
@@ -10,16 +11,17 @@ const TEXT_CHARS = 3000
 const LISTED_MARKS = 60
 const BLUES = ['0000FF', '0070C0', '0563C1', '1F4E79', '2E74B5', '000080', '4472C4', '00B0F0', '2196F3']
 
-export const mainFilePreview = (wordMarks: WordMarks, path: string): Promise<string> =>
-  previewOf(wordMarks, path).catch(() => '（文件尚不存在或暂不可读）')
+/** `room` is how many characters a Word file may take where no script could read the rest of it. */
+export const mainFilePreview = (wordMarks: WordMarks, path: string, room = 0): Promise<string> =>
+  previewOf(wordMarks, path, room).catch(() => '（文件尚不存在或暂不可读）')
 
-async function previewOf(wordMarks: WordMarks, path: string): Promise<string> {
+async function previewOf(wordMarks: WordMarks, path: string, room: number): Promise<string> {
   const state = await stat(path)
   const { size } = state
   if (!state.isFile()) return '（不是文件）'
   if (size > MAX_DOCUMENT_BYTES)
     return `（文件过大（${Math.round(size / 2 ** 20)}MB），无法注入摘要，请先读取文件内容）`
-  if (isDocx(path)) return formatDocxPreview(await wordMarks.of(path), size)
+  if (isDocx(path)) return formatDocxPreview(await wordMarks.of(path), size, room)
   const bytes = await readFile(path)
   if (bytes.includes(0)) {
     return `（二进制文件（${extname(path).toLowerCase()}），大小 ${size} 字节，无法注入文本摘要，请用文档解析技能/脚本读取，严禁转成 md 后覆盖写回主载体）`
@@ -32,18 +34,22 @@ async function previewOf(wordMarks: WordMarks, path: string): Promise<string> {
 const beginning = (text: string, most: number, note: string): string =>
   text.length > most ? `${text.slice(0, most).toWellFormed()}\n${note}` : text
 
-function formatDocxPreview(read: DocxAnnotations | undefined, size: number): string {
+async function formatDocxPreview(read: DocxAnnotations | undefined, size: number, room: number): Promise<string> {
   if (!read?.ok) {
     return `（Word 文档，大小 ${size} 字节；本机未能自动解析其文字内容，请使用文档解析技能/脚本读取，严禁把主载体转成 md 后覆盖写回）`
   }
+  const text = read.paras.join('\n')
+  const needsRoom = text.length > WORD_CHARS && room > WORD_CHARS && !(await canScriptsReadWord())
   return [
     '（Word 文档文字内容已自动提取如下；凡带【标注】的行即用户在 Word 中手工设置的样式——黑体加粗/蓝色等，是用户下达的处理指令，必须逐条保留并据此执行）',
     '【文档文字】',
-    beginning(read.paras.join('\n'), WORD_CHARS, '…（内容过长，仅展示开头）'),
+    beginning(text, needsRoom ? room : WORD_CHARS, '…（内容过长，仅展示开头）'),
     '',
     ...(read.marks.length > 0 ? markLines(read.marks) : [NO_MARKS]),
   ].join('\n')
 }
+
+const canScriptsReadWord = async (): Promise<boolean> => (await probePythonDeps(['docx'])).missing.length === 0
 
 const NO_MARKS =
   '（本次解析未在文档中检测到加粗/蓝色等手工标注。若你确认标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件，再用界面上的「📎 选择标注后的文件作为主载体」把标注后的文件交给软件）'
