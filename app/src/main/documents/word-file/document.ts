@@ -2,6 +2,7 @@
 import { readBeginning } from '../../../system/util'
 import { OfficePackage, type Relation } from '../office-file/package'
 import { attributeOf, elementsOf, type XmlElement } from '../office-file/xml'
+import { isTooLarge } from '../too-large'
 import type { Block } from './blocks'
 import { BoundControls } from './bound-controls'
 import { chartBlocks, diagramBlocks } from './drawings'
@@ -107,10 +108,16 @@ export class WordDocument {
   private static async _joined(file: OfficePackage, part: string, joins: number): Promise<Block[]> {
     const bytes = await file.bytesOf(part)
     if (joins > MOST_JOINS || bytes.toString('latin1', 0, 2) !== 'PK') return joinedText(part, bytes)
-    const document = await WordDocument._in(await file.inner(bytes), joins)
-    const blocks: Block[] = []
-    for await (const block of document.blocks()) blocks.push(block)
-    return blocks
+    try {
+      const document = await WordDocument._in(await file.inner(bytes), joins)
+      const blocks: Block[] = []
+      for await (const block of document.blocks()) blocks.push(block)
+      return blocks
+    } catch (error) {
+      if (isTooLarge(error)) throw error
+      // One broken chapter doesn't cost the others.
+      return joinedText(part, bytes)
+    }
   }
 }
 

@@ -154,10 +154,16 @@ test('reads joined chapters in their place, and tells of one that it can not rea
   const page = Buffer.from(
     '<html><body><p>质量&nbsp;目标</p><table><tr><td>合格率</td><td>98%</td></tr></table></body></html>',
   )
-  const parts = { aFChunk1: inner, aFChunk2: page, aFChunk3: Buffer.from('{\\rtf1 x}'), numbering: NUMBERING }
-  const chunks = [1, 2, 3].map(number => `<w:altChunk r:id="aFChunk${number}"/>`).join('')
+  const parts = {
+    aFChunk1: inner,
+    aFChunk2: page,
+    aFChunk3: Buffer.from('{\\rtf1 x}'),
+    aFChunk4: inner.subarray(0, 900),
+    numbering: NUMBERING,
+  }
+  const chunks = [1, 2, 3, 4].map(number => `<w:altChunk r:id="aFChunk${number}"/>`).join('')
   expect(await read(inList('总则', 0) + chunks + inList('附则', 0), parts)).toMatch(
-    /^第一条 总则\n第一条 安全\n质量 目标\n合格率\t98%\n（此处嵌入的文件 aFChunk3.xml 未能读取.*）\n第二条 附则$/,
+    /^第一条 总则\n第一条 安全\n质量 目标\n合格率\t98%\n（此处嵌入的文件 aFChunk3.xml 未能读取.*）\n（此处嵌入的文件 aFChunk4.xml .*）\n第二条 附则$/,
   )
 })
 
