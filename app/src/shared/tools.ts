@@ -32,6 +32,10 @@ export interface ToolParam {
   schema?: Record<string, unknown>
   /** Where an imported interface takes it. Without one it goes where the method sends everything. */
   place?: ParamPlace
+  /** The interface demands it, and takes null for it: so it is sent when it was left out. */
+  orNull?: boolean
+  /** The tool is given a path, and the interface what lies there. */
+  isFile?: boolean
   /** How lists and records are written there, in the words of OpenAPI. */
   style?: string
   explode?: boolean

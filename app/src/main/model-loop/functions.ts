@@ -124,6 +124,9 @@ export interface ToolRegistry<Tool> {
   ): Promise<CallResult>
 }
 
+/** An interface's whole answer stands beside the part that was asked for, and a model reads only so much. */
+const withoutRepetition = ({ raw: _, ...result }: CallResult & { raw?: unknown }): CallResult => result
+
 /** Tools of the user's own registry. */
 export function customFunctions<Tool extends { name: string }>(
   registry: ToolRegistry<Tool>,
@@ -136,7 +139,8 @@ export function customFunctions<Tool extends { name: string }>(
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
-      return [{ definition, label: `工具:${tool.name}`, run: args => registry.invoke(tool, args, call) }]
+      const run = async (args: ToolArguments) => withoutRepetition(await registry.invoke(tool, args, call))
+      return [{ definition, label: `工具:${tool.name}`, run }]
     } catch (error) {
       log(`[tools] 注册工具「${tool.name}」失败：${errorText(error)}`)
       return []

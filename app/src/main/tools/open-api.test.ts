@@ -102,6 +102,14 @@ test('a file travels in a form under its name', async () => {
   expect(said).toMatch(/name="附件"; filename="证.txt"[^\0]*?\r\n\r\n文件\r\n-.*name="note"\r\n\r\n好\r\n-/s)
 })
 
+test('what is demanded and may be null is the model’s to leave out, and is sent as null', async () => {
+  const nullable = { name: { type: 'string' }, due: { type: ['null', 'string'], format: 'date' } }
+  const schema = { required: ['name', 'due'], properties: nullable }
+  const { said, tool } = await callOperation('post', '/x', body('application/json', schema), { name: '甲', due: '' })
+  expect(said).toBe('POST /x application/json {"name":"甲","due":null}')
+  expect(tool.params.map(({ required }) => required)).toEqual([true, false])
+})
+
 test('a record that is replaced gets its number from the path too, and each place its own value', async () => {
   const operation = {
     parameters: [{ ...at('path', { type: 'integer' }), required: true }],

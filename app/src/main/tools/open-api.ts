@@ -3,7 +3,7 @@ import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
-import { ANY_ITEM, follow, partSchema } from '../connections/external/mcp/schema'
+import { ANY_ITEM, filledWithNull, follow, partSchema } from '../connections/external/mcp/schema'
 import { describedAs, detailsIn, freeParamName, normalizeType, optionsIn, readPasted } from './outside-params'
 
 /** A parameter that has no name yet by which a model can call it. */
@@ -59,12 +59,16 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
       ({ name, in: place }, index) => !given.slice(0, index).some(other => other.name === name && other.in === place),
     )
     const { bodyType, params } = bodyOf(document, operation, parameters)
+    // Whoever replaces a record is asked for its number twice, and the request repeats it.
+    const isRepeated = ({ orig }: Outside) =>
+      method === 'PUT' && parameters.some(({ name, in: place }) => place === 'path' && name === orig)
+    const fields = params.map(param => (isRepeated(param) ? { ...param, required: false } : param))
     return {
       method,
       path,
       name: asText(summary || operationId || `${method} ${path}`).slice(0, 60),
       description: asText(description || summary).slice(0, 300),
-      params: named([...parameters.flatMap(parameter => parameterOf(document, parameter)), ...params]),
+      params: named([...parameters.flatMap(parameter => parameterOf(document, parameter)), ...fields]),
       // Empty for an operation without a body.
       bodyType,
     }
@@ -149,12 +153,14 @@ function contentOf(document: Schema, type: string, { schema }: Schema, encoding:
     const whole = isFile ? { type: 'string', format: 'binary' } : declared
     return { bodyType, params: [{ ...outside('body', whole, { ...about, description: desc }), place: 'body' }] }
   }
+  const nulls = filledWithNull(resolved(document, schema), declared)
   const params = properties.map(([name, property]): Outside => {
     const { style, explode } = fieldsOf(encoding[name])
     const required = listIn(declared.required).includes(name)
     return {
       ...outside(name, fieldsOf(property), { required }),
       place: 'field',
+      ...(nulls.includes(name) && { orNull: true }),
       ...(style !== undefined && { style: asText(style), explode: explode !== false }),
     }
   })
@@ -162,7 +168,9 @@ function contentOf(document: Schema, type: string, { schema }: Schema, encoding:
 }
 
 function outside(orig: string, schema: Schema, { description, required }: Schema): Outside {
-  const isFile = schema.format === 'binary'
+  const isFile = [schema, fieldsOf(schema.items)].some(
+    ({ format, contentMediaType, contentEncoding }) => format === 'binary' || (contentMediaType && !contentEncoding),
+  )
   const said = [description || schema.description, isFile && '（填本机文件的完整路径）'].filter(Boolean).join('')
   return {
     orig,
@@ -171,7 +179,7 @@ function outside(orig: string, schema: Schema, { description, required }: Schema
     required: Boolean(required),
     default: schema.default ?? '',
     options: optionsIn(schema),
-    ...(isFile ? { schema: { type: 'string', format: 'binary' } } : detailsIn(shortened(schema))),
+    ...(isFile ? { isFile } : detailsIn(shortened(schema))),
   }
 }
 

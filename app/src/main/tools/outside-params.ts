@@ -65,9 +65,9 @@ export function schemaToParams(schema: unknown): ToolParam[] {
 
 export const optionsIn = (schema: Schema): string[] => listIn(schema.enum).slice(0, 50).map(String)
 
-/** Of a list its items, and of a record its members. */
+/** Of a list its items, of a record its members, and of a text whether it is a date or the like. */
 export const detailsIn = (schema: Schema): Pick<ToolParam, 'schema'> =>
-  [schema.items, schema.properties].some(isRecord) || schema.anyOf || schema.oneOf ? { schema } : {}
+  [schema.items, schema.properties].some(isRecord) || schema.format || schema.anyOf || schema.oneOf ? { schema } : {}
 
 /** What was pasted, or is an object already. */
 export function readPasted(given: unknown): unknown {

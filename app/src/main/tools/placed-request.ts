@@ -1,7 +1,7 @@
 /** The request of an imported interface: each parameter goes where its document puts it. */
 import { readFile } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
-import type { HttpBinding, ParamPlace, ToolRecord, ToolValues } from '../../shared/tools'
+import type { HttpBinding, ParamPlace, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { declaredMembers } from '../../system/declared-values'
 import { errorText } from '../../system/util'
 import { filledRoute, type HttpRequest, headerIn } from './http-request'
@@ -10,7 +10,7 @@ import { inHeader, inUrl, joined, pairsOf, plain, type Sent } from './value-styl
 
 interface Placed extends Sent {
   place: ParamPlace
-  isFile: boolean
+  isFile: boolean | undefined
 }
 
 const isLeftOut = ({ value }: Sent): boolean => value === undefined || value === null || value === ''
@@ -42,10 +42,11 @@ export async function placedRequest(
     const [name = 'Cookie', stored] = headerIn(headers, 'cookie') ?? []
     headers[name] = [stored, ...cookies].filter(Boolean).join('; ')
   }
-  // Whoever replaces a record is often asked for its number twice.
   const isField = ({ key }: Sent) => tool.params.some(({ place, orig }) => place === 'field' && orig === key)
   const repeated = method === 'PUT' ? inPath.filter(isField) : []
-  const { body, type } = await bodyOf(bodyType, [...at('field'), ...at('body')], repeated, folder)
+  const sent = [...at('field'), ...at('body')]
+  const hasBody = sent.length > 0 || (bodyType && tool.params.some(({ place }) => place === 'field'))
+  const { body, type } = hasBody ? await bodyOf(bodyType || 'application/json', sent, repeated, folder) : NO_BODY
   if (type && (type.includes('boundary=') || !headerIn(headers, 'content-type'))) {
     const [name = 'Content-Type'] = headerIn(headers, 'content-type') ?? []
     headers[name] = type
@@ -58,34 +59,48 @@ export async function placedRequest(
 /** Those that the document doesn't know go where most do. */
 function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValues, usual: ParamPlace): Placed[] {
   const values = declaredMembers(params, schemaOfParams(tool), 'service')
-  return Object.entries(values).flatMap(([name, value]) => {
-    if (value === undefined) return []
-    const { orig, place, style, explode, schema } = tool.params.find(param => param.name === name) ?? {}
-    return { key: orig ?? name, value, place: place ?? usual, style, explode, isFile: schema?.format === 'binary' }
-  })
+  const nulls = tool.params.filter(({ name, orNull }) => orNull && (values[name] ?? '') === '')
+  return Object.entries({ ...values, ...Object.fromEntries(nulls.map(({ name }) => [name, null])) }).flatMap(
+    ([name, value]) => {
+      const param = tool.params.find(each => each.name === name)
+      if (value === undefined || (param && value === '' && isNoValue(param))) return []
+      const { orig, place, style, explode, isFile } = param ?? {}
+      return { key: orig ?? name, value, place: place ?? usual, style, explode, isFile }
+    },
+  )
 }
 
+/** The empty text is no date and none of a choice, though it may well be a remark. */
+const isNoValue = ({ required, options, schema }: ToolParam): boolean =>
+  !required && Boolean(options?.length || schema?.format)
+
+interface Body {
+  body: string | Uint8Array
+  type: string
+}
+
+const NO_BODY: Body = { body: '', type: '' }
+
 async function bodyOf(
-  bodyType: string | undefined,
+  type: string,
   sent: readonly Placed[],
   repeated: readonly Placed[],
   folder: string,
-): Promise<{ body: string | Uint8Array; type?: string }> {
-  if (!bodyType && sent.length === 0) return { body: '' }
-  const type = bodyType || 'application/json'
+): Promise<Body> {
   const whole = sent.find(({ place }) => place === 'body')
   if (whole?.isFile) return { body: await bytesOf(whole, folder), type }
   if (whole && !/form/.test(type))
     return { body: /json/.test(type) ? JSON.stringify(whole.value) : plain(whole.value), type }
   const fields = whole ? Object.entries(Object(whole.value)).map(([key, value]) => ({ ...whole, key, value })) : sent
-  if (/multipart/.test(type)) return multipart(fields, folder)
-  if (/form/.test(type)) return { body: fields.flatMap(pairsOf).join('&'), type }
-  if (sent.length === 0 && !/json/.test(type)) return { body: '' }
+  // A form has no word for null.
+  const filled = fields.filter(({ value }) => value !== null)
+  if (/multipart/.test(type)) return multipart(filled, folder)
+  if (/form/.test(type)) return { body: filled.flatMap(pairsOf).join('&'), type }
   const entries = [...repeated, ...fields].map(({ key, value }) => [key, value])
   return { body: JSON.stringify(Object.fromEntries(entries)), type }
 }
 
-async function multipart(fields: readonly Placed[], folder: string): Promise<{ body: Uint8Array; type: string }> {
+async function multipart(fields: readonly Placed[], folder: string): Promise<Body> {
   const form = new FormData()
   for (const field of fields) {
     for (const value of Array.isArray(field.value) ? field.value : [field.value]) {

@@ -83,7 +83,7 @@ export function paramOf(given: Partial<ToolParam>): ToolParam {
   const name = trimmed(given.name)
   const orig = asText(given.orig).slice(0, 80)
   const place = PARAM_PLACES.find(known => known === given.place)
-  const { schema, style, explode } = given
+  const { schema, style, explode, orNull, isFile } = given
   return {
     name,
     // With a place of its own it stays the same parameter, whatever the user calls it.
@@ -94,7 +94,13 @@ export function paramOf(given: Partial<ToolParam>): ToolParam {
     default: given.default ?? '',
     options: Array.isArray(given.options) ? given.options.map(String).filter(Boolean) : [],
     ...(isRecord(schema) && { schema }),
-    ...(place && { place, ...(style && { style: asText(style) }), ...(explode !== undefined && { explode }) }),
+    ...(place && {
+      place,
+      ...(style && { style: asText(style) }),
+      ...(explode !== undefined && { explode }),
+      ...(orNull && { orNull }),
+      ...(isFile && { isFile }),
+    }),
   }
 }
 

@@ -9,7 +9,7 @@ import { asText, errorText } from '../../../../system/util'
 import { keyMask, maskAddress, maskCommandLine, withoutSecretsOf } from '../masking'
 import { type Channel, CLOSED, type McpSettings, type Message } from './channel'
 import { HttpChannel } from './http'
-import { sanitizeSchema } from './schema'
+import { filledWithNull, sanitizeSchema } from './schema'
 import { StdioChannel } from './stdio'
 
 const PROTOCOL_VERSION = '2024-11-05'
@@ -23,6 +23,8 @@ export interface McpToolInfo {
   name: string
   description: string
   inputSchema: Schema
+  /** Arguments that the server wants as null when there is nothing to say. */
+  nulls: string[]
   /** As the server says, it changes nothing. */
   isReadOnly: boolean
 }
@@ -87,12 +89,16 @@ export class McpClient {
     return found
       .map(fieldsOf)
       .filter(tool => tool.name)
-      .map(({ name, description, inputSchema, annotations }) => ({
-        name: asText(name),
-        description: asText(description),
-        inputSchema: sanitizeSchema(inputSchema),
-        isReadOnly: member(annotations, 'readOnlyHint') === true,
-      }))
+      .map(({ name, description, inputSchema: given, annotations }) => {
+        const inputSchema = sanitizeSchema(given)
+        return {
+          name: asText(name),
+          description: asText(description),
+          inputSchema,
+          nulls: filledWithNull(given, inputSchema),
+          isReadOnly: member(annotations, 'readOnlyHint') === true,
+        }
+      })
   }
 
   /** Files that it sends go into the folder. */

@@ -44,6 +44,17 @@ function withoutAlternatives(schema: Schema): Schema {
   return { ...own, type: 'object', properties, ...(required.length > 0 && { required }) }
 }
 
+/** Names that a schema demands, though null will do. Models are free to leave them out, so they are sent as null. */
+export const filledWithNull = (given: unknown, cleaned: Schema): string[] =>
+  listIn(fieldsOf(given).required)
+    .map(String)
+    .filter(name => Object.hasOwn(fieldsOf(cleaned.properties), name) && !listIn(cleaned.required).includes(name))
+
+const takesNull = ({ type, nullable, enum: values, anyOf, oneOf }: Schema): boolean =>
+  nullable === true ||
+  [type, values].some(each => Array.isArray(each) && (each.includes('null') || each.includes(null))) ||
+  [anyOf, oneOf].flatMap(listIn).some(each => fieldsOf(each).type === 'null')
+
 /** What may also be null is declared as the value itself: models leave out what they don't know. */
 export function withoutNull(schema: Schema): Schema {
   const plain = { ...schema }
@@ -82,11 +93,16 @@ function clean(node: unknown, untyped: string, depth = 0): unknown {
   if (Array.isArray(node)) return node.map(deeper)
   if (!isRecord(node)) return node
 
-  const schema = mapValues(withoutNull(node), (value, key) => {
+  const plain = withoutNull(node)
+  const schema = mapValues(plain, (value, key) => {
     if (key === 'properties' && isRecord(value)) return mapValues(value, deeper)
     return WALKED.includes(key) ? deeper(value) : value
   })
   for (const key of DROPPED) delete schema[key]
+  if (Array.isArray(schema.required)) {
+    const properties = fieldsOf(plain.properties)
+    schema.required = schema.required.filter(name => !takesNull(fieldsOf(properties[name])))
+  }
   if (ALTERNATIVES.some(key => schema[key])) return besideAlternatives(schema)
   schema.type ??= schema.properties ? 'object' : (typeOfValues(schema) ?? untyped)
   if (schema.type === 'object') schema.properties ??= {}

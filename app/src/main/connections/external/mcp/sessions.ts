@@ -161,9 +161,9 @@ async function callTool(client: McpClient, tool: string, args: unknown, folder?:
 function argumentsFor(tool: McpToolInfo | undefined, args: unknown): unknown {
   const given = fieldsOf(args)
   if (!tool) return given
-  const required = listIn(tool.inputSchema.required)
-  const said = Object.entries(given).filter(([name, value]) => value !== null || required.includes(name))
-  return declaredMembers(Object.fromEntries(said), tool.inputSchema, 'service')
+  const said = Object.entries(given).filter(([, value]) => value !== null)
+  const members = declaredMembers(Object.fromEntries(said), tool.inputSchema, 'service')
+  return { ...Object.fromEntries(tool.nulls.map(name => [name, null])), ...members }
 }
 
 const stillCounts = ({ client, isConnecting, errorAt }: Session): boolean =>
