@@ -23,9 +23,9 @@ interface Stars {
 const STARS = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|\\\*|\*+/g
 /** What a factor can end with, units and brackets too, and what the next one begins with. */
 const FACTOR_ENDS = /[A-Za-z0-9)）\]】%％‰℃°²³㎡″′]$/
-const FACTOR_BEGINS = /^[\p{L}\p{N}(（[【$￥¥√]/u
+const FACTOR_BEGINS = /^[\p{L}\p{N}(（[【《“‘「$￥¥√]/u
 const EXPONENT_BEGINS = /^[A-Za-z0-9(-]/
-const LETTER_ENDS = /[\p{L}\p{N}]$/u
+const LETTER_ENDS = /[\p{L}\p{N}》”’」]$/u
 const PAUSE_BEGINS = /^[\s.,，。、；;：:！!？?）)】\]》”’|]/
 const PAUSE_ENDS = /[\s、，,；;（(【[《“‘|]$/
 /** Names are hidden behind stars: "王**与李**". */
