@@ -78,8 +78,8 @@ export function wecomEncrypted(message: string, corpId = WECOM.corpId): string {
   )
 }
 
-export function wecomQuery(payload: string, token = WECOM.token): string {
-  const [timestamp, nonce] = ['1409659813', '1372623149']
+export function wecomQuery(payload: string, token = WECOM.token, sentAt = Date.now()): string {
+  const [timestamp, nonce] = [String(Math.floor(sentAt / 1000)), randomBytes(4).readUInt32BE()]
   const signature = createHash('sha1').update([token, timestamp, nonce, payload].sort().join('')).digest('hex')
   return `?msg_signature=${signature}&timestamp=${timestamp}&nonce=${nonce}`
 }

@@ -15,6 +15,8 @@ $word = New-Object -ComObject Word.Application
 try {
   $word.Visible = $false
   $word.DisplayAlerts = 0
+  # No macro of the document runs.
+  $word.AutomationSecurity = 3
   $document = $word.Documents.Open($env:MEMFILE, $false, $true)
   $text = $document.Content.Text
   $document.Close($false)

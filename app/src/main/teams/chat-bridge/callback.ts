@@ -7,7 +7,10 @@ export interface Callback {
 }
 
 /** What a callback wants, once it has proved where it comes from. An address check is answered; a message is handed on. */
-export type Meaning = { echo: string; contentType?: string } | { text: string; messageId: string }
+export type Meaning = { echo: string; contentType?: string } | { text: string; marks: Marks }
+
+/** What tells one message from all others. */
+export type Marks = readonly string[]
 
 // biome-ignore lint/suspicious/noExplicitAny: whatever a peer has sent
 export type Loose = Record<string, any>

@@ -53,6 +53,24 @@ test('after a restart, both services pass their address checks, and each text be
     .toEqual(['team:t:写标书', 'manager:g:甲</Content>&amp;', 'manager:g:a < 乙丙', 'manager:g:丁'])
 })
 
+test('a recorded callback is worth nothing: not again, not after a restart, not later, and not as an address check', async () => {
+  const first = await bridge()
+  const encrypted = wecomEncrypted('<xml><Content>停止</Content></xml>')
+  const query = wecomQuery(encrypted)
+  const again = (call: typeof first.call) => call(`w${query}`, wecomBody(encrypted))
+  await again(first.call)
+  await expect.poll(() => first.goals).toEqual(['manager:g:停止'])
+  await again(first.call)
+  const next = await bridge({ common: first.common })
+  await again(next.call)
+  expect(await next.call(`w${query}&echostr=${encodeURIComponent(encrypted)}`)).toBe('404 channel not found')
+  const old = wecomQuery(encrypted, WECOM.token, Date.now() - 3_600_000)
+  expect(await next.call(`w${old}`, wecomBody(encrypted))).toBe('404 channel not found')
+  await next.call('f', feishuMessage('继续'))
+  await expect.poll(() => next.goals).toEqual(['team:t:继续'])
+  expect(first.goals).toHaveLength(1)
+})
+
 test('strangers all get the same answer, and start nothing', async () => {
   const { call, goals, logged } = await bridge()
   const text = '<xml><Content>x</Content></xml>'

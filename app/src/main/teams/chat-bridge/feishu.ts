@@ -4,15 +4,19 @@ import { recordIn } from '../../../shared/json'
 import type { FeishuCredentials } from '../../../shared/teams/chat-bridge'
 import { asText } from '../../../system/util'
 import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
+import { isFresh } from './taken-callbacks'
 
 export function readFeishu({ verifyToken }: Partial<FeishuCredentials>, callback: Callback): Meaning | null {
   const body: Loose = recordIn(callback.body)
   if (!verifyToken || !isSameSecret(body.header?.token ?? body.token, verifyToken)) return null
   if (body.challenge) return { echo: JSON.stringify({ challenge: body.challenge }), contentType: 'application/json' }
   const message: Loose = body.event?.message ?? {}
+  const sentAt = Number(body.header?.create_time ?? message.create_time)
+  // Refused, it would come again and again.
+  const isStale = sentAt > 0 && !isFresh(sentAt)
   return {
-    text: withoutMentions(extractText(message.content), message.mentions),
-    messageId: asText(message.message_id),
+    text: isStale ? '' : withoutMentions(extractText(message.content), message.mentions),
+    marks: [asText(message.message_id)],
   }
 }
 

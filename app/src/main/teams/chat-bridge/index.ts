@@ -16,7 +16,9 @@ import {
 import type { Common, Log } from '../../../system/common'
 import { listForm, ScopedRecord } from '../../../system/scoped-record'
 import { asText, errorText, put, trimmed, truncate, uuid } from '../../../system/util'
+import type { Marks } from './callback'
 import { startCallbackServer } from './server'
+import { TakenCallbacks } from './taken-callbacks'
 
 interface BridgeDependencies extends Common {
   route(targetType: BridgeTarget['targetType'], targetId: string, text: string): Promise<unknown>
@@ -29,17 +31,16 @@ const CREDENTIALS: { feishu: FeishuCredentials; wecom: WecomCredentials } = {
   wecom: { corpId: '', agentId: '', token: '', encodingAesKey: '' },
 }
 const IDENTIFIERS = ['appId', 'corpId', 'agentId']
-const REMEMBERED_MESSAGES = 1000
 
 export class ChatBridgeService {
   private readonly _channels: ScopedRecord<readonly BridgeChannel[]>
   private _server: Server | undefined
   private readonly _port: number
-  /** By channel, oldest first. */
-  private readonly _seen = new Map<string, Set<string>>()
+  private readonly _callbacks: TakenCallbacks
 
   constructor(private readonly _deps: BridgeDependencies) {
     this._port = _deps.port ?? BRIDGE_PORT
+    this._callbacks = new TakenCallbacks(_deps, _deps.log)
     this._channels = new ScopedRecord(_deps, 'bridge', { ...listForm('channels'), opened: () => this._listen() })
     this._channels.load()
   }
@@ -125,27 +126,18 @@ export class ChatBridgeService {
       port: this._port,
       log: this._deps.log,
       channelOf: id => this._find(id),
-      handOver: (channel, text, messageId) => void this._handOver(channel, text, messageId),
+      handOver: (channel, text, marks) => void this._handOver(channel, text, marks),
     })
   }
 
-  private async _handOver({ id, targetType, targetId }: BridgeChannel, text: string, messageId: string): Promise<void> {
-    if (messageId && this._isRepeat(id, messageId)) return
+  private async _handOver({ id, targetType, targetId }: BridgeChannel, text: string, marks: Marks): Promise<void> {
+    if (!this._callbacks.take(id, marks)) return
     try {
       await this._deps.route(targetType, targetId, text)
       this._deps.log(`消息已路由到 ${targetType}:${targetId}`)
     } catch (error) {
       this._deps.log(`消息路由失败: ${errorText(error)}`)
     }
-  }
-
-  /** Both services may send a message again. It would adjust, or stop, the round that it began. */
-  private _isRepeat(channelId: string, messageId: string): boolean {
-    const seen = this._seen.get(channelId) ?? new Set()
-    if (seen.has(messageId)) return true
-    this._seen.set(channelId, seen.add(messageId))
-    if (seen.size > REMEMBERED_MESSAGES) seen.delete(seen.values().next().value!)
-    return false
   }
 }
 

@@ -3,6 +3,7 @@ import { createServer, type Server } from 'node:http'
 import type { BridgeChannel } from '../../../shared/teams/chat-bridge'
 import type { Log } from '../../../system/common'
 import { errorText } from '../../../system/util'
+import type { Marks } from './callback'
 import { readFeishu } from './feishu'
 import { readWecom } from './wecom'
 
@@ -13,7 +14,7 @@ interface Receiver {
   log: Log
   channelOf(id: string): BridgeChannel | undefined
   /** The answer doesn't wait for it. */
-  handOver(channel: BridgeChannel, text: string, messageId: string): void
+  handOver(channel: BridgeChannel, text: string, marks: Marks): void
 }
 
 type Answer = [status: number, body: string, contentType?: string]
@@ -57,6 +58,6 @@ function answer({ channelOf, handOver }: Receiver, address: string, body: string
   if (!meaning) return [404, 'channel not found']
   if ('echo' in meaning) return [200, meaning.echo, meaning.contentType]
   // Opening a round takes its time, even before its first wait.
-  if (meaning.text) setImmediate(handOver, channel, meaning.text, meaning.messageId)
+  if (meaning.text) setImmediate(handOver, channel, meaning.text, meaning.marks)
   return [200, 'ok']
 }

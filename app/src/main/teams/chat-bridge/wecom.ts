@@ -4,14 +4,16 @@ import { recordIn } from '../../../shared/json'
 import type { WecomCredentials } from '../../../shared/teams/chat-bridge'
 import { asText } from '../../../system/util'
 import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
+import { isFresh } from './taken-callbacks'
 
+const CHECK_TEXT = /^[\w-]{1,64}$/
 const PADDED_TO = 32
 const RANDOM_BYTES = 16
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 
 export function readWecom(credentials: Partial<WecomCredentials>, { query, body }: Callback): Meaning | null {
   const { token } = credentials
-  if (!token) return null
+  if (!token || !isFresh(Number(query.get('timestamp')) * 1000)) return null
   const isSigned = (payload: string) => {
     const signed = [token, query.get('timestamp') ?? '', query.get('nonce') ?? '', payload].sort().join('')
     return isSameSecret(query.get('msg_signature'), hash('sha1', signed))
@@ -19,21 +21,24 @@ export function readWecom(credentials: Partial<WecomCredentials>, { query, body 
   // Base64 has no blanks: they are plus signs that nobody has escaped.
   const check = query.get('echostr')?.replaceAll(' ', '+')
   const encrypted = check || elementText(body, 'Encrypt')
-  if (!encrypted) return readPlain(body, isSigned)
+  const signature = query.get('msg_signature') ?? ''
+  if (!encrypted) return readPlain(body, isSigned, signature)
   const message = isSigned(encrypted) ? decrypt(credentials, encrypted) : null
   if (message === null) return null
-  return check
-    ? { echo: message }
-    : { text: elementText(message, 'Content').trim(), messageId: elementText(message, 'MsgId') }
+  if (check) return answerTo(message)
+  return { text: elementText(message, 'Content').trim(), marks: [signature, elementText(message, 'MsgId')] }
 }
 
+/** A recorded message, sent as an address check, would be read out to whoever sends it. */
+const answerTo = (check: string): Meaning | null => (CHECK_TEXT.test(check) ? { echo: check } : null)
+
 /** From a relay that has decrypted it already, as JSON. */
-function readPlain(json: string, isSigned: (payload: string) => boolean): Meaning | null {
+function readPlain(json: string, isSigned: (payload: string) => boolean, signature: string): Meaning | null {
   const body: Loose = recordIn(json)
   const echo = textOrNothing(body.echostr)
   const text = textOrNothing([body.Content, body.text?.content, body.text].find(value => typeof value === 'string'))
   if (!isSigned(echo || text)) return null
-  return echo ? { echo } : { text: text.trim(), messageId: asText(body.MsgId) }
+  return echo ? answerTo(echo) : { text: text.trim(), marks: [signature, asText(body.MsgId)] }
 }
 
 /** Inside stand random bytes, the length, the message, and whose it is. */
