@@ -44,7 +44,7 @@ async function expectOwnVectors({ store, root }: Base, kb: KbService, leftOut = 
   const stored = new Map<string, Float32Array>()
   using vectors = VectorsFile.open(store.vectorsPath(root, 'm'))
   vectors!.read(({ stamp, numbers }) => void stored.set(stamp, numbers))
-  for (const text of texts) expect(stored.get(stampOf(text))).toEqual(vectorOf(text))
+  for (const text of texts) if (text.trim()) expect(stored.get(stampOf(text))).toEqual(vectorOf(text))
   for (const text of texts.slice(0, 12)) {
     const hits = await kb.searchMany(text, [ID], 500)
     expect(hits.find(hit => hit.text === text)?.vecScore).toBe(text === leftOut ? 0 : 1)
@@ -186,6 +186,109 @@ test('a folder that is away keeps its cache, and a file that could not be read i
   expect(await kb.rebuildAll(ID)).toMatchObject({ chunkCount: 3, cache: { read: 1 } })
   await vectorsAre('ready', kb)
   expect(endpoint.texts).toEqual(['限载八吨\n\n'])
+})
+
+test('endpoints that take few texts, are busy or refuse one of them still give all the others their vectors', async () => {
+  const base = await documentBase({ ...numbered(50), 'b.txt': ' \n', 'long.txt': `违禁${'长'.repeat(300)}` })
+  const { start, endpoint, store, root } = base
+  let requests = 0
+  endpoint.script = (items, texts) => {
+    if (++requests === 3) return [429, '{"error":{"message":"Too many requests"}}']
+    if (texts.length > 10) return [400, 'batch size is invalid, it should not be larger than 10.']
+    if (texts.some(text => !text.trim())) return [400, 'input must not be blank']
+    return texts.some(text => text.includes('违禁')) ? [400, 'data_inspection_failed'] : items
+  }
+  const kb = start()
+  await ready(kb)
+  // 101 texts in tens, and those that were refused.
+  expect(requests).toBeLessThan(25)
+  await expectOwnVectors(base, kb, readFileSync(join(root, 'long.txt'), 'utf8'))
+  expect(store.textFiles(root)).toHaveLength(1)
+})
+
+test('what is finished is kept through a failure', async () => {
+  const { start, endpoint } = await documentBase(numbered(300))
+  let isBroken = false
+  endpoint.script = (items, texts) => {
+    isBroken ||= endpoint.texts.length > 400
+    return isBroken ? [402, '余额不足'] : items.slice(0, texts.length)
+  }
+  const kb = start()
+  await kb.restoreOrBuild()
+  expect((await vectorsAre('failed', kb)).vector.error).toBe('向量接口 HTTP 402：余额不足')
+  endpoint.script = items => items
+  const paid = endpoint.texts.length
+  await ready(start())
+  // The request that failed is made again.
+  expect(endpoint.texts.length - paid).toBeLessThan(600 - 400 + 64)
+})
+
+/** As earlier versions have written them. */
+function writeOldCache({ store, root }: Base, texts: Record<string, string[]>) {
+  const files = Object.entries(texts).map(([rel, own], place, all) => {
+    const { size, mtimeMs } = statSync(join(root, rel))
+    const start = all.slice(0, place).flatMap(([, before]) => before).length
+    return { rel, size, mtimeMs: Math.round(mtimeMs), start, count: own.length }
+  })
+  const chunks = Object.values(texts).flatMap(own => {
+    let end = 0
+    return own.map(t => {
+      const s = Math.max(0, end - 2)
+      end = s + t.length
+      return { s, t, tf: { '"{': 1 }, n: 1, lv: 0, h: '', p: [] }
+    })
+  })
+  const head = { version: 2, root, savedAt: 1, fingerprint: '', chunkSize: 500, overlap: 80, files, chunks }
+  const vectorMeta = { model: 'm', dim: 64, mtimes: {}, doneAt: 1, count: chunks.length }
+  const { record, vectors } = store.oldPaths(root)
+  mkdirSync(store.cacheDir)
+  writeFileSync(record, JSON.stringify({ ...head, vectorMeta }))
+  writeFileSync(vectors, Buffer.concat(chunks.map(({ t }) => new Uint8Array(unitVectorOf(t).buffer))))
+}
+
+test('an earlier version’s cache is taken over with its cuts and vectors, and stays', async () => {
+  const base = await documentBase({ '法.txt': '第一条 甲方付款。乙方交货。' })
+  const { start, endpoint, store, root } = base
+  writeDocx(join(root, 'w.docx'), ['养护十四天'])
+  // What the reader of that time has made of the Word file.
+  writeOldCache(base, { 'w.docx': ['养护'], '法.txt': ['第一条 甲方付款。', '款。乙方交货。'] })
+  const kb = start()
+  await ready(kb)
+  expect(await kb.searchMany('交货', [ID], 1)).toMatchObject([
+    { text: '款。乙方交货。', lead: '第一条 …', mode: 'hybrid' },
+  ])
+  await expect.poll(() => kb.searchMany('养护十四天', [ID], 1)).toMatchObject([{ text: '养护十四天\n\n' }])
+  await vectorsAre('ready', kb)
+  expect(endpoint.texts.filter(text => text.length > 6)).toEqual(['养护十四天\n\n'])
+  await expectOwnVectors(base, kb)
+  expect(existsSync(store.oldPaths(root).record)).toBe(true)
+})
+
+test('a search answers from what is there', async () => {
+  const { start, root, endpoint } = await documentBase({ ...numbered(3), '价格.txt': '水泥单价 400 元' })
+  const kb = start()
+  await ready(kb)
+  const found = async () => (await kb.searchMany('水泥单价', [ID], 1)).map(({ text, mode }) => `${mode} ${text}`)
+  expect(await found()).toEqual(['hybrid 水泥单价 400 元'])
+  writeFiles(root, { '价格.txt': '水泥单价 455.5 元' })
+  await expect.poll(found).toEqual(['hybrid 水泥单价 455.5 元'])
+  expect(endpoint.texts.filter(text => text.includes('章'))).toHaveLength(3)
+  rmSync(join(root, '价格.txt'))
+  await expect.poll(found).toEqual([])
+})
+
+test('a folder that goes away while it is read is completed when it is back', async () => {
+  const { start, root, folder } = await documentBase(numbered(3000))
+  const kb = start()
+  kb.setVectorEnabled(false)
+  const building = kb.rebuild(ID)
+  while (!kb.getConfig().kbs[0]!.indexing) await setImmediate()
+  renameSync(root, join(folder, 'away'))
+  await building
+  renameSync(join(folder, 'away'), root)
+  const next = start()
+  await next.restoreOrBuild()
+  expect(next.getConfig().kbs[0]).toMatchObject({ chunkCount: 6000, notes: [] })
 })
 
 test('too many chunks, a wrong dimension or a refusal leave the keywords', async () => {

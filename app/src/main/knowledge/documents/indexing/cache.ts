@@ -106,9 +106,13 @@ export class KbIndexStore {
     return join(this.cacheDir, `${idOf(root)}.${sha1(model).slice(0, 8)}.vectors`)
   }
 
-  private _old(root: string): OldCache | undefined {
+  oldPaths(root: string): { record: string; vectors: string } {
     const path = (ending: string) => join(this.cacheDir, `${idOf(root)}${ending}`)
-    return OldCache.open({ record: path(OLD_RECORD), vectors: path(OLD_VECTORS) }, root)
+    return { record: path(OLD_RECORD), vectors: path(OLD_VECTORS) }
+  }
+
+  private _old(root: string): OldCache | undefined {
+    return OldCache.open(this.oldPaths(root), root)
   }
 }
 

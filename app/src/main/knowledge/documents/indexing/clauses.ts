@@ -5,7 +5,7 @@ const NUMBER = '[〇零一二两三四五六七八九十百千\\d]+'
 
 /** At the beginning of a line, as laws and contracts have them. */
 const BEGINNINGS = new RegExp(
-  `^[ \\t\\u3000#*]*(第${NUMBER}条(?:之[一二三四五六七八九十]+)?|\\d{1,2}(?:\\.[1-9]\\d?){1,3}(?=[ \\t\\u3000]+[^\\d\\s]))`,
+  `^[ \\t\\u3000#*]*(第${NUMBER}条(?:之[一二三四五六七八九十]+)?|\\d{1,2}(?:\\.[1-9]\\d?){1,3}(?=[ \\t\\u3000]+(?!万元)[^\\d\\s]{2}))`,
   'gm',
 )
 const NAMED = new RegExp(`第\\s*(${NUMBER})\\s*条|§\\s*(\\d+)|\\b(?:article|art\\.)\\s*(\\d+)`, 'gi')

@@ -28,11 +28,31 @@ test('headings make paths, and what only looks like one does not', () => {
   expect(chunks.map(({ level, path }) => `${level}:${path}`)).toEqual(['0:', '1:A', '3:A,B', '2:A,Step 2'])
 })
 
+const article = (number: string, length: number) => `${number}　${'应当履行'.repeat(length / 4)}。\n`
+const rows = (row: string) =>
+  Array.from({ length: 80 }, (_, place) => row.replaceAll('N', String(place + 1))).join('\n')
+
+test.each([
+  ['an article that goes on', article('第一百二十三条', 900), ['', '第一百二十三条 …']],
+  ['the next article', article('第五条', 440) + article('第六条', 440), ['']],
+  ['a clause of a contract', `## 付款\n${article('3.2', 600)}## 其他\n无`, ['', '3.2 …']],
+  ['a price that begins a line', `1.5 元\n${x(900)}`, ['']],
+  [
+    'a table in Word with two rows of heads',
+    `价格表\n\n单位：万元\n\n名称\t单价\t\n\t含税\t不含税\n${rows('电缆N\tN.5\tN')}`,
+    ['', '价格表\n单位：万元\n名称\t单价\n\t含税\t不含税'],
+  ],
+  ['a table in Markdown', `| 名称 | 规格 |\n| --- | --- |\n${rows('| 电缆 | YJV |')}\n\n说明`, ['', '| 名称 | 规格 |']],
+])('what stands beside the pieces of %s', (_what, text, leads) => {
+  expect([...new Set(piecesOf(text).map(({ lead }) => lead))]).toEqual(leads)
+})
+
 test.each([
   ['Hello, 世界 World_2!', 'hello world_2 世界'],
   ['一a\u9fff，中', 'a 一\u9fff \u9fff中'],
   ['中', ''],
   ['Ünïcode', 'n code'],
+  ['YJV-3×25+2*16', 'yjv 3 25 2 16 3x25 2x16'],
 ])('tokens of %s', (text, tokens) => {
   expect(tokenTexts(text).join(' ')).toBe(tokens)
 })
