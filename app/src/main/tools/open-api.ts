@@ -87,13 +87,24 @@ function resolved(document: Schema, node: unknown): Schema {
   return known
 }
 
+/** Hundreds of operations share a schema, which may be long. */
+const known = new WeakMap<object, Schema>()
+
+function schemaIn(document: Schema, part: unknown): Schema {
+  const { $ref, ...beside } = fieldsOf(part)
+  const target = typeof $ref === 'string' && Object.keys(beside).length === 0 ? follow(document, $ref) : undefined
+  const schema = (isRecord(target) && known.get(target)) || partSchema(document, part)
+  if (isRecord(target)) known.set(target, schema)
+  return schema
+}
+
 function parameterOf(document: Schema, parameter: Schema): Outside[] {
   const { name, in: place = 'query', schema, content, style, explode, collectionFormat } = parameter
   const orig = asText(name)
   if (!orig || (place !== 'path' && place !== 'query' && place !== 'header' && place !== 'cookie')) return []
   if (place === 'header' && IGNORED_HEADERS.includes(orig.toLowerCase())) return []
   const inside = fieldsOf(Object.values(fieldsOf(content))[0]).schema
-  const declared = partSchema(document, schema ?? inside ?? parameter, 'string')
+  const declared = schemaIn(document, schema ?? inside ?? parameter)
   // In Swagger 2 lists are separated by commas unless something else is said.
   const isOld = !schema && !content && declared.type === 'array'
   const written = isOld ? (COLLECTION_STYLES[asText(collectionFormat)] ?? { explode: false }) : {}
@@ -116,8 +127,7 @@ function bodyOf(document: Schema, operation: Schema, parameters: readonly Schema
   if (fields.length > 0) {
     const isUpload = fields.some(({ type }) => type === 'file') || listIn(consumes).includes('multipart/form-data')
     const params = fields.map((field): Outside => {
-      const schema =
-        field.type === 'file' ? { type: 'string', format: 'binary' } : partSchema(document, field, 'string')
+      const schema = field.type === 'file' ? { type: 'string', format: 'binary' } : schemaIn(document, field)
       return { ...outside(asText(field.name), schema, field), place: 'field' }
     })
     return { bodyType: isUpload ? 'multipart/form-data' : FORM, params }
@@ -144,7 +154,7 @@ const chosenType = (types: readonly string[]): string | undefined =>
 function contentOf(document: Schema, type: string, { schema }: Schema, encoding: Schema, about: Schema): Body {
   // "application/*+json" stands for a family.
   const bodyType = type.includes('*') ? 'application/json' : type
-  const declared = partSchema(document, schema, 'string')
+  const declared = schemaIn(document, schema)
   const properties = Object.entries(fieldsOf(declared.properties)).filter(([, field]) => !fieldsOf(field).readOnly)
   const hasFields = declared.type === 'object' && properties.length > 0 && /json|form/.test(bodyType)
   if (!hasFields) {
@@ -188,13 +198,16 @@ function alternativeType({ anyOf, oneOf }: Schema): unknown {
   return types.includes('object') ? 'object' : types[0]
 }
 
+const short = new WeakMap<Schema, Schema>()
+
 /** Without its innermost parts, as long as it is too long. */
 function shortened(schema: Schema): Schema {
-  for (const depth of [12, 6, 4, 3, 2]) {
-    const shorter = upTo(schema, depth) as Schema
-    if (JSON.stringify(shorter).length <= MAX_SCHEMA_CHARS) return shorter
+  let shorter = short.get(schema) ?? schema
+  for (let depth = 6; depth > 1 && JSON.stringify(shorter).length > MAX_SCHEMA_CHARS; depth--) {
+    shorter = upTo(schema, depth) as Schema
   }
-  return {}
+  short.set(schema, shorter)
+  return shorter
 }
 
 function upTo(node: unknown, depth: number): unknown {

@@ -2,7 +2,6 @@
 import { fieldsOf, isRecord, listIn } from '../../shared/json'
 import { PARAMS_MAX, type ParamType, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
-import { parseExactly } from '../../system/exact-json'
 import { asText } from '../../system/util'
 import { withoutNull } from '../connections/external/mcp/schema'
 
@@ -72,7 +71,7 @@ export const detailsIn = (schema: Schema): Pick<ToolParam, 'schema'> =>
 /** What was pasted, or is an object already. */
 export function readPasted(given: unknown): unknown {
   try {
-    return typeof given === 'string' ? parseExactly(given) : given
+    return typeof given === 'string' ? JSON.parse(given) : given
   } catch (error) {
     throw new Error(`粘贴的内容不是合法 JSON：${(error as Error).message}`)
   }

@@ -26,7 +26,8 @@ export async function placedRequest(
   const placed = placedValues(tool, params, bodyType || method === 'POST' ? 'field' : 'query')
   const at = (place: ParamPlace) => placed.filter(each => each.place === place)
   const inPath = at('path')
-  const path = filledRoute(http.path, segment =>
+  // Some documents tell operations of one address apart by what follows a "#".
+  const path = filledRoute(http.path.replace(/#.*/, ''), segment =>
     segment.replace(/\{([^{}]+)\}/g, (whole, name) => {
       const param = inPath.find(({ key }) => key === name)
       if (param && !isLeftOut(param)) return joined(param, inUrl)

@@ -6,6 +6,8 @@ const DROPPED = ['$schema', '$id', '$comment', 'examples', 'title', 'definitions
 const ALTERNATIVES = ['anyOf', 'oneOf', 'allOf']
 const WALKED = ['items', 'additionalProperties', ...ALTERNATIVES]
 const MAX_DEPTH = 12
+/** Nobody fills in more by hand, and to write all of it out takes seconds. */
+const MAX_DEPTH_IN_DOCUMENT = 6
 
 /** What stands below these is no schema of a parameter, whatever it looks like. */
 const UNREAD = ['enum', 'const', 'default', 'examples', 'definitions', '$defs']
@@ -28,11 +30,14 @@ export const ANY_ITEM: Schema = {
   })),
 }
 
-export const sanitizeSchema = (schema: unknown): Schema => withoutAlternatives(partSchema(schema, schema, 'object'))
+export function sanitizeSchema(schema: unknown): Schema {
+  const root = fieldsOf(schema)
+  return withoutAlternatives(clean(writeOutReferences(root, root, MAX_DEPTH), 'object') as Schema)
+}
 
-/** The same for a part of a document, whose references lead into that document. `untyped` is what no type stands for. */
-export const partSchema = (document: unknown, part: unknown, untyped: 'object' | 'string'): Schema =>
-  clean(writeOutReferences(fieldsOf(document), fieldsOf(part)), untyped) as Schema
+/** The same for a part of a long document, whose references lead into that document. */
+export const partSchema = (document: unknown, part: unknown): Schema =>
+  clean(writeOutReferences(fieldsOf(document), fieldsOf(part), MAX_DEPTH_IN_DOCUMENT), 'string') as Schema
 
 /** The arguments of a function are one record everywhere: what alternatives hold stands side by side. */
 function withoutAlternatives(schema: Schema): Schema {
@@ -128,7 +133,7 @@ function typeOfValues(schema: Schema): string | string[] | undefined {
 }
 
 /** A reference that leads back into itself, or nowhere, becomes a plain object. */
-function writeOutReferences(root: Schema, part: Schema): unknown {
+function writeOutReferences(root: Schema, part: Schema, maxDepth: number): unknown {
   let left = MAX_REFERENCES
   const writeOut = (node: unknown, around: readonly unknown[]): unknown => {
     const inner = (child: unknown) => writeOut(child, [...around, node])
@@ -141,7 +146,8 @@ function writeOutReferences(root: Schema, part: Schema): unknown {
     const { $ref, ...beside } = schema
     if (typeof $ref !== 'string' || !$ref.startsWith('#')) return schema
     const target = follow(root, $ref)
-    const canFollow = isRecord(target) && target !== node && !around.includes(target) && left-- > 0
+    const canFollow =
+      around.length < maxDepth && isRecord(target) && target !== node && !around.includes(target) && left-- > 0
     return { ...(canFollow ? (inner(target) as Schema) : { type: 'object' }), ...beside }
   }
   return writeOut(part, [])
