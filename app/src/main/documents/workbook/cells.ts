@@ -1,6 +1,6 @@
 /** A workbook's cell as text: what the sheet shows, with all digits. */
 import { struck } from '../office-file/runs'
-import { formattedNumber, plainNumber } from './number-format'
+import { formattedNumber, partFor, plainNumber } from './number-format'
 
 export interface Cell {
   /** As it is written, where the file writes numbers as text. */
@@ -26,15 +26,16 @@ const MANY_DAYS = 366
 
 export function cellText(cell: Cell, startsIn1904: boolean): string {
   if (cell.formula !== undefined) return `=${cell.formula}`
-  const { value, format = '' } = cell
-  const text = !cell.isNumber
-    ? String(value)
-    : isTimeFormat(format)
-      ? (timeText(Number(value), format, startsIn1904) ?? plainNumber(String(value)))
-      : formattedNumber(value, format)
+  const text = cell.isNumber ? numberText(cell.value, cell.format ?? '', startsIn1904) : String(cell.value)
   // Neither may break its row, nor move the cells behind it.
   const line = text.replace(/\s*[\t\r\n]\s*/g, ' ').trim()
   return cell.isStruck ? struck(line) : line
+}
+
+function numberText(value: string | number, format: string, startsIn1904: boolean): string {
+  const part = partFor(format, Number(value))
+  if (!isTimeFormat(part)) return formattedNumber(value, format)
+  return timeText(Number(value), part, startsIn1904) ?? plainNumber(value)
 }
 
 const times = new Map<string, boolean>()
@@ -45,8 +46,7 @@ function isTimeFormat(format: string): boolean {
 }
 
 /** Without texts, colours and languages; those of elapsed time stay. */
-const codeOf = (format: string): string =>
-  (format.split(';')[0] ?? '').replace(/"[^"]*"|[\\!_*].|\[(?!h+\]|m+\]|s+\])[^\]]*\]|General/gi, '')
+const codeOf = (format: string): string => format.replace(/"[^"]*"|[\\!_*].|\[(?!h+\]|m+\]|s+\])[^\]]*\]|General/gi, '')
 
 function timeText(value: number, format: string, startsIn1904: boolean): string | undefined {
   const code = codeOf(format).toLowerCase()

@@ -14,7 +14,6 @@ export function plainNumber(value: string | number): string {
 }
 
 interface Section {
-  condition?: (value: number) => boolean
   before: string
   after: string
   /** Whether it shows the number at all, and not a word for it. */
@@ -32,13 +31,14 @@ interface Section {
 /** Ways to write a number that say nothing more. */
 const FRACTION_OR_POWER = /[0#?]E[+-]|[0#?]\/[0#?\d]/i
 
-const sections = new Map<string, Section[]>()
+const sections = new Map<string, Section>()
 
 export function formattedNumber(value: string | number, format: string): string {
   const plain = plainNumber(value)
-  if (!sections.has(format)) sections.set(format, sectionsOf(format))
-  const section = sectionFor(sections.get(format)!, Number(value))
-  if (!section || /e/.test(plain) || FRACTION_OR_POWER.test(format)) return plain
+  const part = partFor(format, Number(value))
+  if (/e/.test(plain) || FRACTION_OR_POWER.test(part)) return plain
+  if (!sections.has(part)) sections.set(part, sectionOf(part))
+  const section = sections.get(part)!
   const { before, after, hasNumber, digits, power, inner } = section
   if (!hasNumber) return /\p{L}/u.test(before) ? before : plain
   if (!(before + after).trim() && digits < 2 && !power && !inner.length) return plain
@@ -48,14 +48,31 @@ export function formattedNumber(value: string | number, format: string): string 
   return `${plain.startsWith('-') ? '-' : ''}${before.trimStart()}${shown}${after.trimEnd()}`
 }
 
-function sectionFor(all: Section[], value: number): Section | undefined {
-  if (all.some(({ condition }) => condition)) return all.find(({ condition }) => !condition || condition(value))
-  return (value < 0 ? all[1] : value === 0 ? all[2] : undefined) ?? all[0]
+interface Part {
+  text: string
+  condition?: (value: number) => boolean
 }
 
-function sectionsOf(format: string): Section[] {
+const parts = new Map<string, Part[]>()
+
+/** A format may have parts for positive numbers, negative ones and zero, or with conditions of their own. */
+export function partFor(format: string, value: number): string {
+  if (!parts.has(format)) parts.set(format, partsOf(format))
+  const all = parts.get(format)!
+  const fitting = all.some(({ condition }) => condition)
+    ? all.find(({ condition }) => !condition || condition(value))
+    : ((value < 0 ? all[1] : value === 0 ? all[2] : undefined) ?? all[0])
+  return fitting?.text ?? ''
+}
+
+function partsOf(format: string): Part[] {
   const texts = format.match(/(?:"[^"]*"|[\\!_*].|\[[^\]]*\]|[^;])+/g) ?? []
-  return texts.filter(text => !text.includes('@')).map(sectionOf)
+  return texts
+    .filter(text => !text.includes('@'))
+    .map(text => {
+      const [, sign = '', limit] = /\[([<>=]+)(-?[\d.]+)\]/.exec(text) ?? []
+      return { text, condition: limit === undefined ? undefined : conditionOf(sign, Number(limit)) }
+    })
 }
 
 function sectionOf(text: string): Section {
@@ -69,8 +86,6 @@ function sectionOf(text: string): Section {
     power: 0,
     inner: [],
   }
-  const condition = /\[([<>=]+)(-?[\d.]+)\]/.exec(text)
-  if (condition) section.condition = conditionOf(condition[1]!, Number(condition[2]))
   const tokens = text.replace(GENERAL, '0').match(/"[^"]*"|[\\!_*].|\[[^\]]*\]|./gsu) ?? []
   const [first, last] = [tokens.findIndex(isPlace), tokens.findLastIndex(isPlace)]
   section.hasNumber = first >= 0

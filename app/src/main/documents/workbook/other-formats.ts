@@ -38,9 +38,9 @@ export function readOtherFormat(path: string): Sheet[] {
 }
 
 function streamOf(book: WorkBook): Buffer {
-  const { cfb } = book as { cfb?: { FullPaths: string[]; FileIndex: { content?: Uint8Array }[] } }
-  const index = cfb?.FullPaths.findIndex(path => /\/(Workbook|Book)$/i.test(path)) ?? -1
-  return Buffer.from(cfb?.FileIndex[index]?.content ?? [])
+  const { cfb } = book as { cfb?: { FullPaths?: string[]; FileIndex?: { content?: Uint8Array }[] } }
+  const index = cfb?.FullPaths?.findIndex(path => /\/(Workbook|Book)$/i.test(path)) ?? -1
+  return Buffer.from(cfb?.FileIndex?.[index]?.content ?? [])
 }
 
 function contentOf({ t, v, w, z }: CellObject): Cell {

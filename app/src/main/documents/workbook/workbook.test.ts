@@ -68,7 +68,7 @@ test.each([
 })
 
 test('times and durations are exact, and no minute loses a second', async () => {
-  const formats = ['h:mm', '[h]:mm', 'yyyy"年"m"月"d"日"', 'yyyy/m/d h:mm:ss', 'mmm-yy']
+  const formats = ['h:mm', '[=0]?;[h]:mm', 'yyyy"年"m"月"d"日"', 'yyyy/m/d h:mm:ss', 'mmm-yy']
   const cells: [number, number][] = [
     [0, 1.375],
     [1, 1.375],
