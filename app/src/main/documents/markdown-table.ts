@@ -19,6 +19,8 @@ const MOST_COLUMNS = 63
 
 /** Answers also where it ends. None when there is nothing below a head. */
 export function tableAt(lines: readonly string[], at: number): { table: TextTable; end: number } | undefined {
+  // Most lines are none, and long texts have many.
+  if (!/[|\t]/.test(lines[at] ?? '')) return undefined
   const end = rowsEnd(lines, at)
   const table = end > at + 1 ? tableOf(lines.slice(at, end)) : tabbedTable(lines, at)
   return table && { table, end: Math.max(end, at + table.rows.length) }
@@ -48,7 +50,7 @@ function tabbedTable(lines: readonly string[], at: number): TextTable | undefine
   return rows.length > 1 ? { rows, alignments: [] } : undefined
 }
 
-const hasBar = (line: string): boolean => BAR.test(line)
+const hasBar = (line: string): boolean => line.includes('|') && BAR.test(line)
 
 /** Below a table's head, with the colons that align its columns. */
 export const isTableRule = (line = ''): boolean => hasBar(line) && isRule(cellsOf(line))

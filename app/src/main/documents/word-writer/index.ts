@@ -3,7 +3,7 @@
  * `styles.ts` and `numbering.ts` what scripts and people find in the file to go on with. `untouched.ts`
  * tells whether anybody has.
  */
-import { strToU8, zipSync } from 'fflate'
+import { zipSync } from 'fflate'
 import { A4, MARGIN } from './content'
 import { numberingXml } from './numbering'
 import { stylesXml } from './styles'
@@ -31,8 +31,11 @@ export interface WordFileOptions {
 }
 
 export function wordFile(content: readonly string[], { size, isOnlyText = false }: WordFileOptions): Uint8Array {
+  const isTable = (xml = '') => xml.startsWith('<w:tbl>')
   // Without anything between them, Word takes two tables for one.
-  const body = content.join('').replaceAll('</w:tbl><w:tbl>', '</w:tbl><w:p/><w:tbl>')
+  const body = content
+    .map((xml, index) => (isTable(xml) && isTable(content[index - 1]) ? `<w:p/>${xml}` : xml))
+    .join('')
   const document = part('document', `<w:body>${body}${SECTION}</w:body>`)
   const files = {
     '[Content_Types].xml': CONTENT_TYPES,
@@ -49,7 +52,9 @@ export function wordFile(content: readonly string[], { size, isOnlyText = false 
       `${HEAD}<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/">` +
       `${isOnlyText ? `<dc:identifier>${fingerprint(document)}</dc:identifier>` : ''}</cp:coreProperties>`,
   }
-  return zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)])))
+  return zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, Buffer.from(text)])), {
+    level: 3,
+  })
 }
 
 const SIDES = ['top', 'right', 'bottom', 'left'].map(side => `w:${side}="${MARGIN}"`).join(' ')
