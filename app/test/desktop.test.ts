@@ -1,9 +1,13 @@
 /** The application as a window among others on the user's desktop. */
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { browserOn } from '../src/shell/profile-use'
+import { answered } from './support/answered'
 import { startApplication } from './support/application'
+import { startModelServer } from './support/model-server'
+import { isRunning } from './support/processes'
 import { connect } from './support/running-application'
 
 test('a second start brings the minimised window back, and a web address opens in the user’s browser', async () => {
@@ -79,4 +83,39 @@ test('a page that only takes long comes back by itself when its user waits', asy
   expect(await busy).toBe('done')
   await expect.poll(() => application.log()).toContain('[main] 界面已恢复响应')
   expect(application.log()).not.toContain('用户选择重新加载界面')
+})
+
+test('work goes on when the browser crashes, and only a window that somebody closes ends the application', async () => {
+  const goOn = Promise.withResolvers<void>()
+  await using models = await startModelServer(async () => {
+    await goOn.promise
+    return '写好了'
+  })
+  const application = await startApplication()
+  const profile = join(application.userDataDir, 'browser')
+  const crash = () => process.kill(browserOn(profile)!, 'SIGKILL')
+  const connection = { name: 'M', provider: 'p', model: 'm', apiKey: 'k', baseURL: models.baseURL, standalone: true }
+  await application.request('modelSave', connection)
+  const { id } = answered(await application.request('taskStart', { mode: 'manual', message: '写周报' }))
+  await application.nextWindow(async () => crash())
+  goOn.resolve()
+  const status = async () => answered(await application.request('taskGet', id)).status
+  await expect.poll(status).toBe('done')
+  await application.page.getByText('写周报').first().waitFor()
+  // Loading it anew is no end.
+  await application.page.reload()
+
+  await application.nextWindow(async () => {
+    const portFile = join(profile, 'DevToolsActivePort')
+    crash()
+    await expect.poll(() => existsSync(portFile)).toBe(true)
+    const question = (await connect(portFile)).contexts()[0]!.pages()[0]!
+    await question.getByText('浏览器连续意外退出').waitFor()
+    rmSync(portFile)
+    await question.getByRole('button', { name: '重新打开界面' }).click()
+  })
+  expect(await status()).toBe('done')
+  await application.page.close()
+  await expect.poll(() => application.log()).toMatch(/window closed/)
+  await expect.poll(() => isRunning(application.pid)).toBe(false)
 })

@@ -3,18 +3,20 @@ import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
-import type { AppWindow, EmptyWindow } from '../shell/contract'
+import type { AppWindow, EmptyWindow, WindowOptions } from '../shell/contract'
 import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
 import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
+import { LastingWindow } from './application/lasting-window'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
 import { questionsAtStart, settleRecords, tellClosedRecords } from './application/records-at-start'
 import { enterScope } from './application/scope'
 import { showStartFailure } from './application/start-failure'
+import { askAlone } from './application/start-window'
 import {
   runStartupWork,
   scheduleBackendStart,
@@ -33,7 +35,7 @@ const log = createLog(userDataDir)
 // Code that is loaded from here on is kept in its compiled form, which shortens the next start.
 enableCompileCache(join(userDataDir, 'compile-cache'))
 
-let mainWindow: AppWindow | undefined
+let mainWindow: LastingWindow | undefined
 let emptyWindow: Promise<EmptyWindow> | undefined
 let services: Services | undefined
 let backendStart: NodeJS.Timeout | undefined
@@ -42,7 +44,7 @@ let quitting = false
 let step = 'start'
 
 /** What is pushed while there is no window is dropped. */
-const emit: Emit = (event, payload) => mainWindow?.push(event, payload)
+const emit: Emit = (event, payload) => mainWindow?.current?.push(event, payload)
 
 const traceOf = (error: unknown): string => (error instanceof Error ? error.stack || error.message : String(error))
 
@@ -59,7 +61,7 @@ start().catch(async error => {
 })
 
 async function start(): Promise<void> {
-  if (!(await claimInstance(userDataDir, () => void mainWindow?.focus()))) {
+  if (!(await claimInstance(userDataDir, () => void mainWindow?.show()))) {
     log('[main] already running on this data folder; its window comes to the front')
     process.exit(0)
   }
@@ -80,23 +82,26 @@ async function start(): Promise<void> {
   scheduleHousekeeping(services, log)
 
   step = 'createWindow'
-  mainWindow = await createWindow({
-    empty: emptyWindow,
-    page: join(__dirname, '../renderer/index.html'),
-    userDataDir,
+  mainWindow = new LastingWindow({
+    open: options => openApplicationWindow({ ...options, ...built.requests }),
+    ask: box => askAlone(userDataDir, box),
+    quit,
     log,
-    ...built.requests,
-    onClosed: how => {
-      log(`[main] window closed (${how})`)
-      mainWindow = undefined
-      void quit()
-    },
   })
-  setupAppMenu({ window: mainWindow, emit, log, quit })
-  log('[main] window created')
-  void tellClosedRecords(mainWindow, services.closedRecords)
-  void tellFailedImports(mainWindow, built.failedImports)
+  const window = await mainWindow.open(emptyWindow)
+  void tellClosedRecords(window, services.closedRecords)
+  void tellFailedImports(window, built.failedImports)
   if (built.autoStart) backendStart = scheduleBackendStart(services, log)
+}
+
+async function openApplicationWindow(
+  options: Pick<WindowOptions, 'empty' | 'onClosed' | 'requestNames' | 'answer'>,
+): Promise<AppWindow> {
+  const page = join(__dirname, '../renderer/index.html')
+  const window = await createWindow({ page, userDataDir, log, ...options })
+  setupAppMenu({ window, emit, log, quit })
+  log('[main] window created')
+  return window
 }
 
 /** Also answers whether the agent backend is to start by itself. */
@@ -104,7 +109,7 @@ function initServices() {
   const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
   const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   runStartupWork(services, log)
-  const requests = registerIpc(createRequests(services, { getWin: () => mainWindow, openExternal, openPath }))
+  const requests = registerIpc(createRequests(services, { getWin: () => mainWindow?.current, openExternal, openPath }))
   scheduleKnowledgeBases(services, log)
   const failedImports = enterScope(services, log)
   return { services, requests, failedImports, autoStart: wantsBackend(services, log) }
@@ -116,7 +121,9 @@ async function quit(): Promise<void> {
   setTimeout(() => process.exit(0), LONGEST_QUIT_MS)
   // Nothing new is started from here on, neither by the timer nor by a user who still sees the window.
   clearTimeout(backendStart)
-  const windowClosed = mainWindow?.close().catch(error => log(`[main] closing the window failed: ${error.message}`))
+  const windowClosed = mainWindow?.current
+    ?.close()
+    .catch(error => log(`[main] closing the window failed: ${error.message}`))
   if (services) await runQuitSteps(quitSteps(services), log)
   await windowClosed
   process.exit(0)

@@ -31,7 +31,8 @@ export interface Browser {
   close(): Promise<void>
 }
 
-const START_MS = 30_000
+/** A machine that is busy or waking up may need minutes, and would need them again for another try. */
+const START_MS = 300_000
 const END_MS = 3000
 const ATTEMPTS = 10
 
@@ -58,6 +59,10 @@ const SWITCHES = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-breakpad',
+  // By itself it would still tell its maker about every start. What we show lies on this machine, so no name leads
+  // anywhere, and no proxy is looked for. Whatever comes from outside is fetched by the main process.
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--no-proxy-server',
   `--disable-features=${UNUSED_FEATURES}`,
   '--password-store=basic',
   // Otherwise the page's own scripts count as foreign: it hears "Script error." of their errors, and nothing of their
@@ -82,20 +87,23 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   mkdirSync(options.profileDir, { recursive: true })
   await endPredecessor(options.profileDir)
   for (let attempt = 1; ; attempt++) {
-    const browser = await open(program, options)
-    if (typeof browser !== 'string') return browser
+    const opened = await open(program, options)
+    if ('browser' in opened) return opened.browser
     // A browser that is just ending takes the new window in and goes with it.
-    if (attempt === ATTEMPTS) {
+    if (attempt === ATTEMPTS || !opened.hasEnded) {
       const failure =
         options.language === 'en' ? `The browser opened no window (${program}): ` : `浏览器没有打开窗口（${program}）：`
-      throw new Error(failure + browser.trim().slice(-500))
+      throw new Error(failure + opened.said.trim().slice(-500))
     }
     await wait(300)
   }
 }
 
-/** Answers the browser, or what it said when it ended without a window. */
-async function open(program: string, options: BrowserOptions): Promise<Browser | string> {
+/** Answers the browser, or what it said, when it has ended without a window or given none for minutes. */
+async function open(
+  program: string,
+  options: BrowserOptions,
+): Promise<{ browser: Browser } | { said: string; hasEnded: boolean }> {
   const child = spawn(program, switchesFor(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, LANGUAGE: options.language === 'en' ? 'en_US' : 'zh_CN' },
@@ -120,12 +128,14 @@ async function open(program: string, options: BrowserOptions): Promise<Browser |
     wait(START_MS, undefined, { ref: false }),
   ])
   if (!target) {
+    const hasEnded = child.exitCode !== null || child.signalCode !== null || child.pid === undefined
     killTree(child.pid)
-    return said
+    return { said, hasEnded }
   }
   const page = connection.session(target.sessionId)
   if (target.waitingForDebugger) page.tell('Runtime.runIfWaitingForDebugger')
-  return { connection, page, pageId: target.targetInfo.targetId, ended, close: () => close(child, connection, ended) }
+  const { targetId: pageId } = target.targetInfo
+  return { browser: { connection, page, pageId, ended, close: () => close(child, connection, ended) } }
 }
 
 function switchesFor(options: BrowserOptions): string[] {

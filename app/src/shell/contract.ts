@@ -91,8 +91,11 @@ export interface WindowOptions extends EmptyWindowOptions {
   onLoaded(): void
   onUnresponsive(): void
   onResponsive(): void
-  /** The window is gone: closed by the user, by `close`, or with its browser, whose end `how` describes. Called once. */
-  onClosed(how: string): void
+  /**
+   * The window is gone: closed by the user or by `close`, or its browser has crashed, whose end `how` describes. Called
+   * once.
+   */
+  onClosed(how: string, hasCrashed: boolean): void
 }
 
 export interface AppWindow {

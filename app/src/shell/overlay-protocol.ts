@@ -55,6 +55,8 @@ export interface OverlayRequests {
   zoom(step: -1 | 0 | 1): unknown
   /** The window has another size. */
   resized(): unknown
+  /** The page goes: its window is being closed, or it is loaded anew. */
+  leaving(): void
   places(): Promise<Place[]>
   listFolder(path: string, extensions: string[] | null): Promise<FolderView>
   /** What was typed or pasted: one path, or several in quotes or lines of their own. Fails when one doesn't exist. */

@@ -19,6 +19,7 @@ interface OverlayOptions {
   language: WindowOptions['language']
   run(role: MenuRole): Promise<void>
   onResized(): Promise<void>
+  onLeaving?(): void
 }
 
 interface OpenedDialog {
@@ -109,6 +110,7 @@ export class Overlay {
       },
       zoom: step => this._options.run(ZOOM_ROLES[step]),
       resized: () => this._options.onResized(),
+      leaving: () => this._options.onLeaving?.(),
     }
   }
 

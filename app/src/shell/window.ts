@@ -49,6 +49,8 @@ class ShellWindow implements AppWindow {
   private readonly _frame: WindowFrame
   private _open = true
   private _pageAsks = false
+  /** Somebody closes it. Not every system tells a browser that has crashed from one that has ended. */
+  private _isClosing = false
 
   constructor(
     private readonly _browser: Browser,
@@ -65,12 +67,18 @@ class ShellWindow implements AppWindow {
       language: _options.language,
       run: role => this._run(role),
       onResized: () => this._frame.keepMinimumSize(),
+      onLeaving: () => {
+        this._isClosing = true
+      },
     })
     page.tell('Page.addScriptToEvaluateOnNewDocument', {
       source: callOnce('bridge.js', 'offerQuorAPI', _options.requestNames),
     })
     keepPageInPlace(page, frameId, _options.page, _options.onLeave)
-    page.on('Page.loadEventFired', () => _options.onLoaded())
+    page.on('Page.loadEventFired', () => {
+      this._isClosing = false
+      _options.onLoaded()
+    })
     page.on('Page.javascriptDialogOpening', () => {
       this._pageAsks = true
     })
@@ -79,12 +87,12 @@ class ShellWindow implements AppWindow {
     })
     _browser.connection.on<{ targetId: string }>('Target.detachedFromTarget', ({ targetId }) => {
       // The last window is closed; some browsers would stay in the background.
-      if (targetId === frameId) void _browser.close()
+      if (targetId === frameId) void this.close()
     })
     void ended.then(how => {
       this._open = false
       this._overlay.dismissAll()
-      _options.onClosed(how)
+      _options.onClosed(how, !this._isClosing)
     })
   }
 
@@ -127,6 +135,7 @@ class ShellWindow implements AppWindow {
   }
 
   async close(): Promise<void> {
+    this._isClosing = true
     await this._browser.close()
   }
 

@@ -1,6 +1,6 @@
 /** A small window for what has to be said or asked before there is an application. */
 import { openWindow } from '../../shell'
-import type { AppWindow, EmptyWindow } from '../../shell/contract'
+import type { AppWindow, EmptyWindow, MessageBox } from '../../shell/contract'
 import { getLang } from '../../system/edition'
 import { builtFile } from '../../system/folders'
 import { PLATFORM_NAME } from '../model-loop/platform'
@@ -8,7 +8,7 @@ import { PLATFORM_NAME } from '../model-loop/platform'
 interface StartWindowOptions {
   userDataDir: string
   empty?: Promise<EmptyWindow>
-  onClosed(): void
+  onClosed(how: string, hasCrashed: boolean): void
 }
 
 export function openStartWindow(options: StartWindowOptions): Promise<AppWindow> {
@@ -30,4 +30,18 @@ export function openStartWindow(options: StartWindowOptions): Promise<AppWindow>
     onUnresponsive: nothing,
     onResponsive: nothing,
   })
+}
+
+/** Asks in a window of its own. Answers nothing when that has crashed. */
+export async function askAlone(userDataDir: string, box: MessageBox): Promise<number | undefined> {
+  let isLost = false
+  const window = await openStartWindow({
+    userDataDir,
+    onClosed: (_how, hasCrashed) => {
+      isLost = hasCrashed
+    },
+  })
+  const answer = await window.messageBox(box)
+  await window.close()
+  return isLost ? undefined : answer
 }

@@ -8,6 +8,8 @@ const NOTICE_PATH = '/api/v1/app/notice'
 const CACHE_MS = 60_000
 const MAX_ITEMS = 5
 const MAX_TEXT = 2000
+const MAX_PICTURE_BYTES = 5 * 1024 * 1024
+const PICTURE_MS = 20_000
 
 export class NoticeService {
   private readonly _kept = new KeptAnswer<NoticeCheckResult>(CACHE_MS)
@@ -21,6 +23,22 @@ export class NoticeService {
       const items = base ? await this._read(base + NOTICE_PATH) : undefined
       return { ok: true, items: items ?? [], fetchedAt: new Date().toISOString(), source: items ? 'server' : 'none' }
     })
+  }
+
+  /** A notice's picture as a data address, since the page itself reaches nobody. */
+  async picture(address: string): Promise<string> {
+    if (!/^https?:\/\//i.test(address)) throw new Error('图片地址无效')
+    const answer = await fetch(address, { signal: AbortSignal.timeout(PICTURE_MS) })
+    const type = answer.headers.get('content-type') ?? ''
+    const chunks: Uint8Array[] = []
+    let size = 0
+    // Leaving the loop closes the connection.
+    for await (const chunk of answer.body ?? []) {
+      size += chunk.length
+      if (!answer.ok || !type.startsWith('image/') || size > MAX_PICTURE_BYTES) throw new Error('图片无法显示')
+      chunks.push(chunk)
+    }
+    return `data:${type};base64,${Buffer.concat(chunks).toString('base64')}`
   }
 
   private async _read(address: string): Promise<NoticeItem[] | undefined> {

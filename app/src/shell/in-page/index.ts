@@ -19,6 +19,7 @@ export function startOverlay(language: 'zh' | 'en' = 'zh', translate = (text: st
   if (window !== window.top) return
   const requests = requestsOver(request)
   watchPage(requests)
+  addEventListener('pagehide', () => void requests.leaving())
   const ready = firstElement().then(() => {
     const shell: ShellWindow = { root: createRoot(), texts: textsIn(language), translate, requests }
     return { shell, menuBar: createMenuBar(shell) }

@@ -2,6 +2,14 @@
 import type { Phrases } from '../phrase'
 
 export const desktop: Phrases = [
+  ['界面意外关闭', 'The window has crashed'],
+  ['显示界面的浏览器连续意外退出', 'The browser that shows the window has crashed twice'],
+  [
+    '正在执行的任务不受影响，仍在继续。可以重新打开界面；也可以退出软件，任务会随之停止。',
+    'Running tasks go on. You can open the window again, or quit, which stops them.',
+  ],
+  ['重新打开界面', 'Open the window again'],
+  ['退出软件', 'Quit'],
   ['界面无响应', 'The window does not respond'],
   ['界面好像卡住了', 'The window seems to be stuck'],
   [
