@@ -10,13 +10,14 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { build } from './build.mjs'
+import { NOTICES_FILE } from './notices.mjs'
 import { pinnedNode, ROOT, setUp } from './set-up.mjs'
 
 const TARGET = join(ROOT, 'build/application')
 const IS_WINDOWS = process.platform === 'win32'
 /** Of what the bundles leave external, those that must be there. */
 const PACKAGES = ['@primno/dpapi', 'node-gyp-build', '@embedpdf/pdfium']
-const BUILT = ['main', 'backend', 'renderer', 'shell', 'bridge.js']
+const BUILT = ['main', 'backend', 'renderer', 'shell', 'bridge.js', NOTICES_FILE]
 
 const read = path => readFileSync(join(ROOT, path))
 

@@ -6,6 +6,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { NOTICES_FILE, noticesFor } from './notices.mjs'
 
 const SOURCE = fileURLToPath(new URL('../app/src', import.meta.url))
 const TARGET = fileURLToPath(new URL('../build', import.meta.url))
@@ -15,7 +16,14 @@ const PAGE_SCRIPTS = ['i18n', 'app', 'tavrin-ui', 'flow-editor']
 export async function build() {
   // Loaded here, because this file is read before the packages are installed.
   const { build: bundle, stop } = await import('esbuild')
-  const common = { bundle: true, write: false, outdir: TARGET, logLevel: 'warning', sourcemap: 'linked' }
+  const common = {
+    bundle: true,
+    write: false,
+    outdir: TARGET,
+    logLevel: 'warning',
+    sourcemap: 'linked',
+    metafile: true,
+  }
   const forNode = {
     ...common,
     platform: 'node',
@@ -36,6 +44,7 @@ export async function build() {
   // Its process would stay, with all its memory, for as long as the application runs.
   await stop()
   for (const { path, contents } of bundles.flatMap(({ outputFiles }) => outputFiles)) put(path, contents)
+  put(join(TARGET, NOTICES_FILE), Buffer.from(noticesFor(bundles.map(({ metafile }) => metafile))))
   for (const file of files.filter(isAsset)) put(join(TARGET, relative(SOURCE, file)), readFileSync(file))
 }
 

@@ -47,6 +47,11 @@ test.runIf(process.platform === 'linux')(
     const files = readdirSync(installed, { recursive: true, encoding: 'utf8' })
     expect(files).toContain('resources/torlin/embed_service.py')
     expect(files.filter(path => /\.(map|enc|log)$/.test(path))).toEqual([])
+    const notices = readFileSync(join(installed, 'resources/app/build/THIRD-PARTY-NOTICES.txt'), 'utf8')
+    for (const library of ['yauzl', 'pend', 'yaml']) expect(notices).toMatch(new RegExp(`^${library} [\\d.]+ \\(`, 'm'))
+    expect(
+      notices.match(/Permission (is hereby granted|to use, copy)|Apache License|Redistribution/g)!.length,
+    ).toBeGreaterThan(14)
     expect(readFileSync(join(installed, 'resources/system-package/封装清单.json'), 'utf8')).not.toContain(
       TEAM_CONNECTION.apiKey,
     )

@@ -13,6 +13,7 @@ import { DEFAULT_BACKEND_PORT } from '../shared/connections/backend'
 import { createSecretProtector } from '../shell/secret-protector'
 import { backendHome, resolveUserDataDir } from '../system/folders'
 import { treesEnded } from '../system/processes'
+import { lookForPython } from '../system/python'
 import { createMethods } from './methods'
 import { BackendServer } from './server'
 
@@ -38,6 +39,7 @@ async function main(): Promise<void> {
       .finally(() => process.exit())
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
   whenApplicationEnds(end)
+  void lookForPython()
   // One session's mishap must not end the others.
   process.on('unhandledRejection', console.error)
   const port = Number(values.port ?? DEFAULT_BACKEND_PORT)

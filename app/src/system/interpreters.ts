@@ -1,6 +1,6 @@
 /** The kinds of script that the platform can start, and the programs that run them. */
-import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
+import { findPython } from './python'
 
 export interface Command {
   program: string
@@ -8,12 +8,6 @@ export interface Command {
 }
 
 type Interpreter = (script: string, args: readonly string[]) => Command
-
-const PYTHON_PLACES = ['C:\\Program Files\\Python39\\python.exe', 'C:\\Python39\\python.exe']
-
-/** One Python for everything, so that what a skill's check finds missing is missing for its scripts too. */
-export const findPython = (): string =>
-  process.env.PYTHON?.trim() || (PYTHON_PLACES.find(place => existsSync(place)) ?? 'python')
 
 /** Windows starts these as they are, with the arguments escaped for its command shell. Nobody else knows them. */
 const batch: Interpreter = (script, args) =>

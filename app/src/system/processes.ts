@@ -4,7 +4,7 @@
 
 import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { closeSync, openSync, readdirSync, readFileSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import crossSpawn from 'cross-spawn'
 import { setAwakeTimeout } from './awake-timeout'
@@ -75,9 +75,20 @@ function startsThroughCmd(command: string, args: readonly string[], settings: Sp
   return file !== undefined && options.windowsVerbatimArguments === true
 }
 
+export const PYTHON_MISSING =
+  '这里需要 Python，但这台电脑上没有找到。请到 python.org 下载并安装 Python 3，装好后再试一次'
+
+const PYTHON = /(^|[\\/])python[\d.]*(\.exe)?$/i
+
 /** Windows has a stub in the place of a Python that isn't installed, which points to the Store and ends so. */
-export const isMissingPython = (command: string, code: number | null): boolean =>
-  code === 9009 && /(^|[\\/])python3?(\.exe)?$/i.test(command)
+export const isMissingPython = (command: string, code: number | null): boolean => code === 9009 && PYTHON.test(command)
+
+/** What a person can do about a program that didn't start. */
+function startFailure(command: string, error: NodeJS.ErrnoException, cwd: string | undefined): Error {
+  // A working folder that is gone gives the same error.
+  const isMissing = error.code === 'ENOENT' && PYTHON.test(command) && (!cwd || existsSync(cwd))
+  return isMissing ? Object.assign(new Error(PYTHON_MISSING, { cause: error }), { code: error.code }) : error
+}
 
 /** Cuts a piece out of a variable's text, which may be a quote: `%CMDCMDLINE:~-1%`. */
 const PART_OF_VARIABLE = /%[^%]+:(?:~|[^%]*=)/
@@ -144,11 +155,11 @@ export function runProcess(command: string, args: readonly string[], options: Ru
     signal?.addEventListener('abort', end, { once: true })
     child.once('error', error => {
       release()
-      reject(error)
+      reject(startFailure(command, error, options.cwd))
     })
     child.once('exit', code => {
       release()
-      if (isMissingPython(command, code)) return reject(new Error(`spawn ${command} ENOENT`))
+      if (isMissingPython(command, code)) return reject(new Error(PYTHON_MISSING))
       let settled = false
       const settle = () => {
         if (settled) return

@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { strToU8, zipSync } from 'fflate'
-import { findPython } from '../../src/system/interpreters'
+import { findPython } from '../../src/system/python'
 
 /** Runs lines that have the document as `d`; `show(value)` answers a value. */
 export function withDocx<Answer = void>(file: string | null, lines: string, ...args: string[]): Answer {

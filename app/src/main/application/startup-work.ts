@@ -6,6 +6,7 @@
 import type { Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
+import { lookForPython } from '../../system/python'
 import type { Services } from '../services'
 import { runStartupHousekeeping } from './housekeeping'
 
@@ -14,6 +15,7 @@ const BACKEND_DELAY_MS = 2000
 const KB_RESTORE_DELAY_MS = 800
 const KB_WARM_UP_DELAY_MS = 2500
 const HOUSEKEEPING_DELAY_MS = 8000
+const PYTHON_DELAY_MS = 1500
 const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork(services: Services, log: Log): void {
@@ -60,6 +62,7 @@ export function scheduleKnowledgeBases({ kb }: Pick<Services, 'kb'>, log: Log): 
 
 export function scheduleHousekeeping({ userDataDir }: Pick<Services, 'userDataDir'>, log: Log): void {
   setTimeout(() => runStartupHousekeeping(userDataDir, log, { days: BACKUPS_KEPT_DAYS }), HOUSEKEEPING_DELAY_MS)
+  setTimeout(() => void lookForPython(), PYTHON_DELAY_MS)
 }
 
 /** Whether the agent backend starts by itself. The client edition works without it. */

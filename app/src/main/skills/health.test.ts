@@ -67,7 +67,7 @@ describe('Python', () => {
   })
 
   test.each([
-    ['is missing', undefined, /^Python 不可用（.*ENOENT/],
+    ['is missing', undefined, /^这里需要 Python/],
     ['fails', 'echo broken >&2; exit 3', /exit 3）：broken/],
     ['says something else', 'echo hello', /^解析 Python 探测结果失败/],
   ])('that %s is part of the report', async (_what, script, error) => {
@@ -95,10 +95,10 @@ test('a folder without a valid text is not healthy', async () => {
 })
 
 test.each([
-  ['/nowhere/python', 'Python 不可用（'],
-  [`${process.execPath}/python`, '无法启动 Python（'],
+  ['/nowhere/python', '这里需要 Python，但这台电脑上没有找到'],
+  [`${process.execPath}/python`, `无法启动 Python（${process.execPath}/python`],
 ])('a Python at %s that doesn’t start says so', async (python, message) => {
   vi.stubEnv('PYTHON', python)
   const { error } = await probePythonDeps(['docx']).finally(() => vi.unstubAllEnvs())
-  expect(error).toContain(message + python)
+  expect(error).toContain(message)
 })

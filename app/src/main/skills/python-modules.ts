@@ -2,8 +2,8 @@
  * Which of the Python modules that a skill's scripts import are there on this machine.
  */
 import type { PythonDepsProbe } from '../../shared/skills'
-import { findPython } from '../../system/interpreters'
-import { runProcess } from '../../system/processes'
+import { PYTHON_MISSING, runProcess } from '../../system/processes'
+import { findPython } from '../../system/python'
 
 const PROBE_TIMEOUT_MS = 15_000
 
@@ -74,6 +74,7 @@ export async function probePythonDeps(modules: string[]): Promise<PythonDepsProb
     },
     timeoutMs: PROBE_TIMEOUT_MS,
   }).catch((error: Error) => error)
+  if (run instanceof Error && run.message === PYTHON_MISSING) return failed(PYTHON_MISSING)
   if (run instanceof Error)
     return failed(`${wasStarted ? 'Python 不可用' : '无法启动 Python'}（${pythonPath}）：${run.message}`)
   if (run.code !== 0) {

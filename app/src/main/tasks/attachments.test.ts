@@ -6,7 +6,7 @@ import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
-import { findPython } from '../../system/interpreters'
+import { findPython } from '../../system/python'
 import { readAttachment } from './attachments'
 
 const file = (name: string, content: string | Buffer = '') => {

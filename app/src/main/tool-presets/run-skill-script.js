@@ -76,6 +76,9 @@ function splitArgs(text, cwd) {
   return [...text.matchAll(WORD)].map(([whole, name = '', a, b]) => ((a ?? b) === undefined ? whole : name + (a ?? b)))
 }
 
+const PYTHON_MISSING = '这里需要 Python，但这台电脑上没有找到。请到 python.org 下载并安装 Python 3，装好后再试一次'
+const isPython = program => /(^|[\\/])python[\d.]*(\.exe)?$/i.test(program)
+
 function findPython() {
   const named = trimmed(process.env.SKILL_PYTHON) || trimmed(process.env.PYTHON)
   return named && (!path.isAbsolute(named) || fs.existsSync(named)) ? named : 'python'
@@ -156,10 +159,11 @@ function exec({ cmd, args }, cwd, timeoutMs) {
       resolve({ ...outcome, ...ending })
     }
     child.once('error', ({ code, message }) => {
-      const remark = code === 'ENOENT' ? '（找不到可执行程序，Python 是否已安装/是否在 PATH 里？）' : ''
-      settle({ error: `进程启动失败：${message}${remark}` })
+      settle({ error: code === 'ENOENT' && isPython(cmd) ? PYTHON_MISSING : `进程启动失败：${message}` })
     })
     child.once('exit', exitCode => {
+      // Windows has a stub in the place of a Python that isn't installed, which points to its Store.
+      if (exitCode === 9009 && isPython(cmd)) return settle({ error: PYTHON_MISSING })
       clearTimeout(timer)
       timer = setTimeout(() => setImmediate(settle, { exitCode }), DRAIN_MS)
       child.once('close', () => settle({ exitCode }))

@@ -112,7 +112,7 @@ test('an interpreter that is missing is a failed start', async () => {
   expect(answer).toMatchObject({
     success: false,
     exitCode: -1,
-    message: expect.stringMatching(/^启动脚本失败：.*ENOENT/),
+    message: expect.stringMatching(/^启动脚本失败：这里需要 Python.*python\.org/),
   })
   expect(context.scriptChildren.size).toBe(0)
 })

@@ -3,9 +3,9 @@
  * the guard. Every failure is an answer that the model can read.
  */
 import { dirname, join, relative, resolve, sep } from 'node:path'
-import { findPython } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
+import { findPython } from '../../../system/python'
 import { asText, ensureDir, errorText, isInside, trimmed } from '../../../system/util'
 import { replaceFile } from '../../../system/whole-files'
 import { define } from '../../model-loop/functions'

@@ -6,7 +6,7 @@ import { startModelServer } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { paragraphsOf } from '../../../../test/support/word'
-import { findPython } from '../../../system/interpreters'
+import { findPython } from '../../../system/python'
 import { ExportService } from '.'
 import { type ExportBlock, parseBody } from './blocks'
 

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { writeIllustratedDocx } from '../../../../test/support/team-documents'
 import { paragraphsOf, withDocx } from '../../../../test/support/word'
-import { findPython } from '../../../system/interpreters'
+import { findPython } from '../../../system/python'
 import { collectDocxCandidates } from './word-candidates'
 import { mergeDocxFiles } from './word-merge'
 

@@ -19,6 +19,10 @@ export const failures: Phrases = [
   ],
   ['后台连接中断', 'The backend does not answer any more'],
   ['后台返回 HTTP ', 'The backend answered HTTP '],
+  [
+    '这里需要 Python，但这台电脑上没有找到。请到 python.org 下载并安装 Python 3，装好后再试一次',
+    'This needs Python, which was not found on this computer. Please install Python 3 from python.org and try again',
+  ],
   ['该端口上应答的不是本软件的后台', 'another program answers on its port'],
   ['平台后台没有应答，请确认它已启动（', 'The backend does not answer. Is it running? ('],
   ['后台响应不是合法 JSON', 'The answer of the backend cannot be read'],

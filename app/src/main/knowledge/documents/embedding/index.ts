@@ -50,6 +50,7 @@ export class EmbedClient {
   lastError: string | null = null
   /** From a launch until the service answers, has ended, or somebody has given up waiting. */
   warming = false
+  private _starting = Promise.resolve()
   private _endpointModel: string | undefined
   private _launch: { hasAnswered: boolean; hasEnded: boolean; end: Promise<void> } | undefined
 
@@ -74,9 +75,11 @@ export class EmbedClient {
     if (this.mode() === 'openai') return this._tryEndpoint(waitMs)
     const running = await this.health()
     if (running) return running
-    this.start()
+    const started = this.start()
+    if (waitMs <= 0) return undefined
+    await started
     const launched = this._launch
-    if (waitMs <= 0 || !launched) return undefined
+    if (!launched) return undefined
     for (const deadline = Date.now() + waitMs; Date.now() < deadline; ) {
       await Promise.race([sleep(POLL_MS), launched.end])
       if (launched.hasEnded) return undefined
@@ -130,21 +133,24 @@ export class EmbedClient {
   }
 
   /** One launch at a time. */
-  start(): void {
-    if (this.warming) return
+  start(): Promise<void> {
+    if (this.warming) return this._starting
+    this.warming = true
     this._launch = undefined
+    this._starting = this._start()
+    return this._starting
+  }
+
+  private async _start(): Promise<void> {
     const script = resolveServiceScript({ ...this._options, home: this._home })
-    if (!script) {
-      this._fail('未找到向量服务脚本 embed_service.py（请重新安装软件）')
-      return
-    }
-    const python = resolvePython()
     try {
+      if (!script) throw new Error('未找到向量服务脚本 embed_service.py（请重新安装软件）')
+      const python = await resolvePython()
       this._watch(launch(python, script, DEFAULT_MODEL, this._options.port ?? DEFAULT_PORT, this._home))
-      this.warming = true
       this._options.log(`已启动常驻向量服务（${basename(python)} ${basename(script)}，模型 ${DEFAULT_MODEL}）`)
     } catch (error) {
-      this._fail(`启动向量服务失败：${errorText(error)}`)
+      this.warming = false
+      this._fail(script ? `启动向量服务失败：${errorText(error)}` : errorText(error))
     }
   }
 

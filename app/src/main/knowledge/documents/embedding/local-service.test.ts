@@ -10,8 +10,8 @@ import { freePort } from '../../../../../test/support/free-port'
 import { documentBase, STAND_IN_MODEL, vectorsAre, writeFiles } from '../../../../../test/support/knowledge-bases'
 import { scratchDir } from '../../../../../test/support/scratch'
 import { resolveAppPath } from '../../../../system/folders'
-import { findPython } from '../../../../system/interpreters'
 import { runProcess } from '../../../../system/processes'
+import { findPython } from '../../../../system/python'
 import { DEFAULT_MODEL, EmbedClient } from '.'
 import { LOG_FILE, readState, resolveServiceScript } from './local-service'
 
@@ -117,6 +117,7 @@ test('what keeps it from starting is said without waiting', async () => {
     writeFiles(join(home, 'broken'), { 'sentence_transformers.py': 'raise OSError("no\\nweights")' }),
   )
   expect(await reasonOf()).toBe('启动向量服务失败：向量模型加载失败：OSError: no weights')
-  vi.stubEnv('PYTHON', join(home, 'no-python'))
-  expect(await reasonOf()).toMatch(/^启动向量服务失败：无法运行 Python.*ENOENT/)
+  vi.stubEnv('PYTHON', join(home, 'python3'))
+  vi.stubEnv('PATH', home)
+  expect(await reasonOf()).toMatch(/^启动向量服务失败：这里需要 Python/)
 })

@@ -3,9 +3,9 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { findPython } from '../../../../system/interpreters'
-import { startProcess } from '../../../../system/processes'
+import { PYTHON_MISSING, startProcess } from '../../../../system/processes'
 import { introduce } from '../../../../system/proof'
+import { findPython, firstPython } from '../../../../system/python'
 import { decodeText } from '../../../../system/util'
 
 /** Both lie in the user's home folder. */
@@ -36,17 +36,14 @@ export const resolveServiceScript = ({ resourcesPath, appRoot, home }: Places): 
     join(home, '.dsh', 'skills', 'torlin-embedding', 'scripts', SCRIPT),
   ].find(file => file && existsSync(file))
 
-export function resolvePython(): string {
-  const { QUORVANE_PYTHON, LOCALAPPDATA } = process.env
-  const installed = (folder: string, versions: number[]) =>
-    versions.map(version => join(folder, `Python${version}`, 'python.exe'))
-  const places = [
-    QUORVANE_PYTHON,
-    ...(LOCALAPPDATA ? installed(join(LOCALAPPDATA, 'Programs', 'Python'), [39, 310, 311, 312]) : []),
-    ...installed('C:\\Program Files', [39, 310, 311]),
-    ...installed('C:\\', [39]),
-  ]
-  return places.find(file => file && existsSync(file)) ?? findPython()
+const HAS_LIBRARIES =
+  'import importlib.util as u; all(map(u.find_spec, ("numpy", "sentence_transformers"))) and print("yes")'
+
+/** The first that has the libraries. Where none has, the service says what to install. */
+export async function resolvePython(): Promise<string> {
+  const { QUORVANE_PYTHON } = process.env
+  if (QUORVANE_PYTHON && existsSync(QUORVANE_PYTHON)) return QUORVANE_PYTHON
+  return (await firstPython(HAS_LIBRARIES)) ?? findPython()
 }
 
 /**
@@ -73,7 +70,9 @@ export function launch(python: string, script: string, model: string, port: numb
   const args = [script, '--model', model, '--port', String(port), '--idle-timeout', String(IDLE_SECONDS)]
   const child = startProcess(python, args, { detached: true, outputFile })
   return new Promise<string | undefined>(resolve => {
-    child.once('error', error => resolve(`无法运行 Python（${error.message}）`))
+    child.once('error', (error: NodeJS.ErrnoException) =>
+      resolve(error.code === 'ENOENT' ? PYTHON_MISSING : `无法运行 Python（${error.message}）`),
+    )
     child.once('exit', (code, signal) => {
       if (code === 0 && announcedAt(home) !== announcedBefore) resolve(undefined)
       else resolve(lastLine(outputFile, saidBefore) || `进程已退出（${code ?? signal}）`)
