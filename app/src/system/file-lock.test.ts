@@ -42,11 +42,12 @@ test.each([
 })
 
 test.each([
-  ['a living writer', () => `${process.pid}@${hostname()}`],
-  ['another machine', () => `${deadProcess()}@elsewhere`],
-])('the lock of %s is waited for, but not for ever', async (_what, holder) => {
+  ['a living writer', () => `${process.pid}@${hostname()}`, 0],
+  ['another machine', () => `${deadProcess()}@elsewhere`, 0],
+  ['another machine, seen from one whose clock is ahead', () => '1@elsewhere', 90_000],
+])('the lock of %s is waited for, but not for ever', async (_what, holder, ahead) => {
   const file = lockedBy(holder(), 0)
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ahead })
   onTestFinished(() => void vi.useRealTimers())
   const waiting = withFileLock(file, () => 'written', { namesMachine: true })
   vi.setSystemTime(Date.now() + 31_000)

@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -19,8 +20,9 @@ import { unitVectorOf } from '../../../../test/support/embeddings-server'
 import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
 import { writeDocx } from '../../../../test/support/word'
 import type { KbService } from '.'
+import { KbIndexStore } from './indexing/cache'
 import { stampOf } from './indexing/stamps'
-import { readTexts } from './indexing/texts-file'
+import { readTexts, writeTexts } from './indexing/texts-file'
 import { VectorsFile } from './indexing/vectors-file'
 
 const ID = 'kb_default'
@@ -289,6 +291,54 @@ test('a folder that goes away while it is read is completed when it is back', as
   const next = start()
   await next.restoreOrBuild()
   expect(next.getConfig().kbs[0]).toMatchObject({ chunkCount: 6000, notes: [] })
+})
+
+test('a deleted base takes along what any cache folder holds of it, and leaves what is others’', async () => {
+  const { start, store, root, folder } = await documentBase(numbered(1))
+  const [shared, before, moved] = ['shared', 'before', 'moved'].map(name => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  writeFiles(before, { 'a.md': '以前' })
+  writeFiles(moved, { 'a.md': '现在' })
+  const own = { ownCacheDir: store.cacheDir }
+  const first = start(own)
+  await first.restoreOrBuild()
+  const { id } = (await first.create({ name: '甲', root: before })).kbs[1]!
+  const inShared = { ...own, cacheDir: shared }
+  const second = start(inShared)
+  await second.restoreOrBuild()
+  await second.update(id, { root: moved })
+  // Two records of colleagues: their own folder, and one on a server that this base has too.
+  const foreign = { root: '/theirs', machine: 'elsewhere', isOnServer: false, savedAt: 1 }
+  const onServer = { root: moved, machine: hostname(), isOnServer: true, savedAt: 1 }
+  await writeTexts(join(shared, '0123456789abcdef.texts.jsonl'), foreign, [])
+  const serverFile = new KbIndexStore(shared).textFiles(moved)[0]!.replace('.texts', '-1.texts')
+  await writeTexts(serverFile, onServer, [])
+  await start(inShared).remove(id)
+  const left = (cacheDir: string) =>
+    [before, moved, root].map(each => new KbIndexStore(cacheDir).textFiles(each).length)
+  expect(left(store.cacheDir)).toEqual([0, 0, 1])
+  expect(left(shared)).toEqual([0, 1, 1])
+  expect(existsSync(join(shared, '0123456789abcdef.texts.jsonl'))).toBe(true)
+})
+
+// Only an administrator can become somebody else for a moment.
+test.skipIf(process.getuid?.() !== 0)('nobody is shown what only others may read', async () => {
+  const { start, root, folder } = await documentBase({ '工资.txt': '工资八千', '制度.txt': '工资按月发放' })
+  const kb = start()
+  kb.setVectorEnabled(false)
+  await kb.restoreOrBuild()
+  const found = async () => (await kb.searchPreviewMany('工资', [ID], 1)).map(({ file }) => file)
+  for (const path of [folder, root]) chmodSync(path, 0o755)
+  chmodSync(join(root, '工资.txt'), 0o600)
+  expect(await found()).toEqual(['工资.txt'])
+  process.seteuid!(65_534)
+  const shown = await found().finally(() => process.seteuid!(0))
+  expect(shown).toEqual(['制度.txt'])
+  rmSync(join(root, '工资.txt'))
+  expect(await found()).toEqual(['工资.txt'])
 })
 
 test('too many chunks, a wrong dimension or a refusal leave the keywords', async () => {
