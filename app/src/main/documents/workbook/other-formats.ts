@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { type CellObject, read, type WorkBook } from '@e965/xlsx'
 import { decodeText } from '../../../system/util'
 import { type Cell, cellText } from './cells'
-import type { Sheet } from './sheets'
+import { BROKEN, type Sheet } from './sheets'
 import { keyOf, notesOfXls } from './xls-records'
 
 /**
@@ -14,8 +14,7 @@ import { keyOf, notesOfXls } from './xls-records'
 const READING = { dense: true, cellNF: true, raw: true, sheetStubs: true, bookFiles: true }
 
 export function readOtherFormat(path: string): Sheet[] {
-  const bytes = readFileSync(path)
-  const book = bytes.includes(0) ? read(bytes, READING) : read(decodeText(bytes), { ...READING, type: 'string' })
+  const book = bookIn(readFileSync(path))
   const startsIn1904 = book.Workbook?.WBProps?.date1904 ?? false
   const notes = notesOfXls(streamOf(book))
   return book.SheetNames.map((name, index) => {
@@ -35,6 +34,16 @@ export function readOtherFormat(path: string): Sheet[] {
     )
     return { name, rows, hasFormulas }
   })
+}
+
+function bookIn(bytes: Buffer): WorkBook {
+  try {
+    return bytes.includes(0) ? read(bytes, READING) : read(decodeText(bytes), { ...READING, type: 'string' })
+  } catch (error) {
+    // The library throws plain texts too.
+    const isLocked = /password|encrypt/i.test(String(error))
+    throw new Error(isLocked ? '工作簿设有打开密码，请在 Excel 中去掉密码后再试' : BROKEN, { cause: error })
+  }
 }
 
 function streamOf(book: WorkBook): Buffer {

@@ -8,6 +8,8 @@ export interface Sheet {
   hasFormulas?: boolean
 }
 
+export const BROKEN = '不是有效的 Excel 工作簿，文件可能已损坏或未写完'
+
 const LONGEST_GAP = 20
 
 /** Each row that holds something as a line, with tabs between its cells. */

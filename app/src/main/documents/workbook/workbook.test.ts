@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { strToU8, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
@@ -116,6 +116,9 @@ test('a broken sheet gives what stands before the break, and one that unpacks to
     '1',
     '2',
   ])
+  const cut = workbook({ rows: '' })
+  truncateSync(cut, 500)
+  await expect(readDocumentText('workbook', cut)).rejects.toThrow('不是有效的 Excel 工作簿')
   const texts = `<si><t>${' '.repeat(260 * 2 ** 20)}</t></si>`
   const error = await readDocumentText('workbook', workbook({ rows: '', texts })).catch(each => each)
   expect(isTooLarge(error)).toBe(true)

@@ -6,7 +6,7 @@ import { isTooLarge } from '../too-large'
 import { type Cell, cellText } from './cells'
 import { BUILT_IN_FORMATS } from './formats'
 import { SharedFormulas } from './formulas'
-import type { Sheet } from './sheets'
+import { BROKEN, type Sheet } from './sheets'
 
 const MAX_COLUMNS = 16_384
 
@@ -25,7 +25,9 @@ interface Book {
 
 /** Nothing for a package that is no workbook in this format. What comes after so many characters is left out. */
 export async function readXlsx(path: string, maxChars: number): Promise<Sheet[] | undefined> {
-  await using file = await OfficePackage.open(path)
+  await using file = await OfficePackage.open(path).catch(error => {
+    throw error.code ? error : new Error(BROKEN, { cause: error })
+  })
   const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
   const main = start?.part ?? 'xl/workbook.xml'
   const workbook = main.endsWith('.xml') ? await file.root(main) : undefined
