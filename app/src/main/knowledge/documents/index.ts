@@ -19,7 +19,7 @@
  * (`app/extra-resources/torlin`) is the one program that outlives the application on purpose: its model is slow to
  * load, and it ends after an idle hour.
  */
-import { isAbsolute, relative } from 'node:path'
+import { basename, isAbsolute, relative } from 'node:path'
 import {
   DEFAULT_TOPK,
   type KbAnswer,
@@ -51,7 +51,9 @@ import { sizeOf } from './indexing/text-table'
 import { KbInstance } from './instance'
 import { readableMatches } from './permissions'
 import { searchRemotely } from './remote-search'
-import { searchBases } from './search'
+import { type SearchedBase, searchBases } from './search'
+
+const isCutOff = ({ index, root }: SearchedBase, file: string): boolean => index.cutOff.includes(relative(root, file))
 
 /** Neither a provider nor a drive that doesn't answer holds up whoever deletes a base. */
 const REMOVAL_MS = 3000
@@ -211,12 +213,14 @@ export class KbService {
     const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).filter(base => base !== undefined)
     const pick = await searchBases(bases, String(query), texts => this._encode(texts))
     const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
+    const problems = chosen.flatMap(kb => {
+      const { problem } = this._instance(kb)
+      return problem ? [`知识库「${kb.name}」：${problem}`] : []
+    })
+    const cutOff = new Set(matches.filter(({ base, file }) => isCutOff(base, file)).map(({ file }) => basename(file)))
     return {
       hits: matches.map(({ base, hit }) => ({ ...hit(), kbId: base.kb.id, kbName: base.kb.name })),
-      notes: chosen.flatMap(kb => {
-        const { problem } = this._instance(kb)
-        return problem ? [`知识库「${kb.name}」：${problem}`] : []
-      }),
+      notes: [...problems, ...[...cutOff].map(file => `文件「${file}」过大，知识库只索引了它的开头 4 MB`)],
       outOf: {
         files: bases.reduce((sum, { index }) => sum + sizeOf(index.files), 0),
         passages: bases.reduce((sum, { index }) => sum + sizeOf(index.texts), 0),

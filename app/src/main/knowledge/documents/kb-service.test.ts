@@ -324,6 +324,40 @@ test('a deleted base takes along what any cache folder holds of it, and leaves w
   expect(existsSync(join(shared, '0123456789abcdef.texts.jsonl'))).toBe(true)
 })
 
+test('a colleague’s other folder under the same path keeps its texts, and a former one of ours goes', async () => {
+  const { start, store, root, folder } = await documentBase({ 'a.md': '塔吊', 'b.md': '电梯' })
+  const theirs = { root, machine: 'elsewhere', isOnServer: false, savedAt: 1 }
+  const file = store.load(root, []).file
+  await writeTexts(file, theirs, [
+    { rel: 'c.md', size: 1, mtimeMs: 1, text: '别人的', headings: [], cuts: [0, 3], reader: 1 },
+  ])
+  await start().restoreOrBuild()
+  const [ours] = store.textFiles(root).filter(other => other !== file)
+  expect(readTexts(ours!).texts.map(({ rel }) => rel)).toEqual(['a.md', 'b.md'])
+  renameSync(root, join(folder, 'before'))
+  writeFiles(root, { 'x.md': '消防', 'y.md': '通风' })
+  await start().restoreOrBuild()
+  expect(
+    store
+      .textFiles(root)
+      .map(other =>
+        readTexts(other)
+          .texts.map(({ text }) => text)
+          .join(),
+      )
+      .sort(),
+  ).toEqual(['消防,通风', '别人的'].sort())
+})
+
+test('a file of which only the beginning is indexed says so', async () => {
+  const { start } = await documentBase({ 'log.txt': `塔吊限载八吨。${'x'.repeat(4 * 1024 * 1024)}` })
+  const kb = start()
+  kb.setVectorEnabled(false)
+  await kb.restoreOrBuild()
+  expect(kb.getConfig().kbs[0]!.notes).toEqual([expect.stringContaining('只索引了开头 4 MB：log.txt')])
+  expect((await kb.search('塔吊限载', [ID])).notes).toEqual([expect.stringContaining('「log.txt」')])
+})
+
 // Only an administrator can become somebody else for a moment.
 test.skipIf(process.getuid?.() !== 0)('nobody is shown what only others may read', async () => {
   const { start, root, folder } = await documentBase({ '工资.txt': '工资八千', '制度.txt': '工资按月发放' })

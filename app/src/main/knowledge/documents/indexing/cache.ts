@@ -2,16 +2,17 @@
  * The cache folder, which several machines may share: for each folder of documents a file of texts and, for each model,
  * one of vectors. What can't be read counts as absent.
  */
-import { existsSync, readdirSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { withFileLock } from '../../../../system/file-lock'
+import { namesInSync } from '../../../../system/lenient-files'
 import { randomHex } from '../../../../system/util'
 import { isOnServer } from './network'
 import { OldCache } from './old-record'
 import { sha1 } from './scanning'
-import { readTexts, type StoredText, writeTexts } from './texts-file'
+import { readHead, readTexts, type StoredText, writeTexts } from './texts-file'
 import { copyRows, isComplete, type KbVectors, type Layout, newVectors, placesOf, setRow } from './vectors'
 import { VectorsFile, writeVectors } from './vectors-file'
 
@@ -59,6 +60,8 @@ export class KbIndexStore {
     await mkdir(this.cacheDir, { recursive: true })
     const head = { root, machine: hostname(), isOnServer: isOnServer(root), savedAt: Date.now() }
     await locked(file, () => writeTexts(file, head, texts))
+    // What this computer has saved of another folder, which was here before, would stay readable for good.
+    for (const other of this.textFiles(root)) if (other !== file && isOwn(other)) await rm(other, { force: true })
   }
 
   /** Rows that are in memory are copied, and the cache is asked for the others. */
@@ -94,12 +97,8 @@ export class KbIndexStore {
   }
 
   textFiles(root: string): string[] {
-    try {
-      const names = readdirSync(this.cacheDir).filter(name => name.startsWith(idOf(root)) && name.endsWith(TEXTS))
-      return names.map(name => join(this.cacheDir, name))
-    } catch {
-      return []
-    }
+    const names = namesInSync(this.cacheDir).filter(name => name.startsWith(idOf(root)) && name.endsWith(TEXTS))
+    return names.map(name => join(this.cacheDir, name))
   }
 
   vectorsPath(root: string, model: string): string {
@@ -114,6 +113,11 @@ export class KbIndexStore {
   private _old(root: string): OldCache | undefined {
     return OldCache.open(this.oldPaths(root), root)
   }
+}
+
+function isOwn(file: string): boolean {
+  const head = readHead(file)
+  return head?.machine === hostname() && !head.isOnServer
 }
 
 /** Of a folder, whatever the case of its path. */

@@ -1,10 +1,12 @@
 /** Takes away what deleted bases have left in a cache folder, also of folders that they had before. */
-import { closeSync, openSync, readdirSync, readSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { namesInSync } from '../../../../system/lenient-files'
+import { readBeginning } from '../../../../system/util'
 import { idOf, OLD_RECORD, TEXTS } from './cache'
 import { isOnServer } from './network'
-import type { TextsHead } from './texts-file'
+import { readHead, type TextsHead } from './texts-file'
 
 const HEAD_BYTES = 64 * 1024
 const ID = /^[0-9a-f]{16}(?=[.-])/
@@ -20,7 +22,7 @@ export interface Removal {
 
 export function removeTexts({ cacheDir, isOwn, dropped, kept }: Removal): void {
   const [droppedIds, keptIds] = [dropped.map(idOf), kept.map(idOf)]
-  const files = Map.groupBy(namesIn(cacheDir), name => ID.exec(name)?.[0])
+  const files = Map.groupBy(namesInSync(cacheDir), name => ID.exec(name)?.[0])
   for (const [id, names] of files) {
     if (!id || keptIds.includes(id)) continue
     // Colleagues use what was made of a folder on a server, and have bases of their own.
@@ -39,27 +41,14 @@ export function removeTexts({ cacheDir, isOwn, dropped, kept }: Removal): void {
   }
 }
 
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
-}
-
 /** Earlier versions didn't say where the folder lies. */
 function headOf(file: string): Partial<TextsHead> | undefined {
-  let handle: number | undefined
+  if (file.endsWith(TEXTS)) return readHead(file)
   try {
-    handle = openSync(file, 'r')
-    const bytes = Buffer.alloc(HEAD_BYTES)
-    const text = bytes.toString('utf8', 0, readSync(handle, bytes))
-    if (file.endsWith(TEXTS)) return JSON.parse(text.split('\n', 1)[0]!)
-    const root: string = JSON.parse(/"root":\s*("(?:[^"\\]|\\.)*")/.exec(text)![1]!)
+    const beginning = readBeginning(file, HEAD_BYTES).toString()
+    const root: string = JSON.parse(/"root":\s*("(?:[^"\\]|\\.)*")/.exec(beginning)![1]!)
     return { root, isOnServer: isOnServer(root) }
   } catch {
     return undefined
-  } finally {
-    if (handle !== undefined) closeSync(handle)
   }
 }

@@ -31,8 +31,11 @@ export async function writeTexts(file: string, head: TextsHead, texts: readonly 
   await writeWholeFile(file, lines())
 }
 
+/** Nothing for a file that can't be read. */
 export function readHead(file: string): TextsHead | undefined {
-  for (const line of linesOf(file)) return JSON.parse(line)
+  try {
+    for (const line of linesOf(file)) return JSON.parse(line)
+  } catch {}
   return undefined
 }
 
