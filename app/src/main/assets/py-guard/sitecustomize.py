@@ -2,12 +2,15 @@
 
 Python imports this module before the script's first line, in the script itself and in every Python that it starts.
 A script that the user doesn't know may delete and move only what lies in its own folders, or what it has made itself.
-Anything else stays where it is, the script goes on as if it were gone, and the attempt is written down. A script that
-the user trusts may do everything; all of it is written down.
+Anything else stays where it is, and the attempt is written down. After a deletion the script goes on as if the file were
+gone; a move fails, since what comes next counts on it. In the folders of the task and its project, files may also get
+another name that is free, by which nothing is lost. A script that the user trusts may do everything; all of it is
+written down.
 
 Nothing in here may make a script fail that would run without it.
 """
 import builtins
+import errno
 import io
 import itertools
 import json
@@ -73,15 +76,16 @@ def _is_below(place, root):
     return place == root or place.startswith((root + os.sep, root + '/'))
 
 
-def _root_places():
+def _root_places(variable='QV_GUARD_ROOTS'):
     try:
-        places = [_plain(os.path.normcase(os.path.realpath(root))) for root in json.loads(os.environ['QV_GUARD_ROOTS'])]
+        places = [_plain(os.path.normcase(os.path.realpath(root))) for root in json.loads(os.environ[variable])]
         return [place for place in places if place]
     except Exception:
         return []
 
 
 _ROOTS = _root_places()
+_RENAMES = _root_places('QV_GUARD_RENAMES')
 _OWN = _place(os.path.dirname(os.path.abspath(__file__)))
 
 
@@ -89,7 +93,7 @@ def _is_own(place):
     """Whether the script may delete or move what lies there."""
     if not place or place in _created:
         return True
-    # This folder lies in the temporary one, where scripts may clean up.
+    # Wherever this folder lies, no script takes the watchdog away.
     if _is_below(place, _OWN) or _is_below(_OWN, place):
         return False
     return any(_is_below(place, root) for root in _ROOTS)
@@ -191,11 +195,34 @@ def _remove_dirs(original, name):
 def _moves(op):
     def move(original, src, dst, *args, **kwargs):
         src, dst = os.fspath(src), os.fspath(dst)
-        if _may(op, src, kwargs.get('src_dir_fd'), 'move->' + os.fsdecode(dst)):
-            landing = _landing(src, dst) if op == 'move' else dst
-            with _Making(landing, kwargs.get('dst_dir_fd')):
+        landing = _landing(src, dst) if op == 'move' else dst
+        folders = kwargs.get('src_dir_fd'), kwargs.get('dst_dir_fd')
+        place = _place(landing, folders[1])
+        if _only_renames(_place(src, folders[0]), place):
+            try:
                 return _carry_out(original, src, dst, *args, **kwargs)
+            finally:
+                # The script may have had something of its own there before.
+                _created.discard(place)
+        if not _may(op, src, folders[0], 'move->' + os.fsdecode(dst)):
+            raise PermissionError(errno.EACCES, _NO_MOVE, src, None, dst)
+        with _Making(landing, folders[1]):
+            return _carry_out(original, src, dst, *args, **kwargs)
     return move
+
+
+_NO_MOVE = '脚本安全看门狗：任务范围外的文件不能移走或覆盖，只能在任务或项目文件夹内原地改成没有被占用的名字'
+
+
+def _only_renames(place, landing):
+    """Whether somebody else's file gets a free name beside its old one. It stays theirs."""
+    if _inner.busy or _WARN or not place or not landing or _is_own(place):
+        return False
+    folder = os.path.dirname(place)
+    if folder != os.path.dirname(landing) or not any(_is_below(folder, root) for root in _RENAMES):
+        return False
+    # Where case doesn't count, the old name in other letters is free too.
+    return landing == place or not os.path.lexists(landing)
 
 
 def _copy(original, src, dst, *args, **kwargs):

@@ -16,8 +16,12 @@ const guardAssetPath = (): string => join(assetsDir(), 'py-guard', PY_GUARD_FILE
 
 const readPyGuardSource = (): string => readFileSync(guardAssetPath(), 'utf8')
 
+/** Each user has one of their own: in a folder that all share, the first to come would keep the others from it. */
+export const guardFolderIn = (userDataDir: string): string =>
+  process.env.QV_GUARD_DIR || join(userDataDir, 'script-guard')
+
 /** Puts the watchdog where Python finds it. Fails when it can't be relied on. */
-export function ensurePyGuard(folder = process.env.QV_GUARD_DIR || temporaryGuardDir()): string {
+export function ensurePyGuard(folder: string): string {
   const source = readPyGuardSource()
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   refuseForeignFolder(folder)
@@ -31,7 +35,7 @@ export function ensurePyGuard(folder = process.env.QV_GUARD_DIR || temporaryGuar
   return folder
 }
 
-/** The temporary folder may be everybody's, and whoever owns this folder decides what runs in our scripts. */
+/** Whoever owns the folder decides what runs in our scripts. */
 function refuseForeignFolder(folder: string): void {
   const own = process.getuid?.()
   const { uid, mode } = lstatSync(folder)
@@ -41,6 +45,8 @@ function refuseForeignFolder(folder: string): void {
 interface GuardedRun {
   guardDir: string
   roots: readonly string[]
+  /** Where files may get another name, whoever they belong to. */
+  renamesIn: readonly string[]
   logFile: string
   mode: 'block' | 'warn'
   scriptPath: string
@@ -51,6 +57,7 @@ export function buildGuardEnv(run: GuardedRun, baseEnv: NodeJS.ProcessEnv = proc
   return {
     ...baseEnv,
     QV_GUARD_ROOTS: JSON.stringify(run.roots),
+    QV_GUARD_RENAMES: JSON.stringify(run.renamesIn),
     QV_GUARD_LOG: run.logFile,
     QV_GUARD_MODE: run.mode,
     QV_GUARD_SCRIPT: run.scriptPath,

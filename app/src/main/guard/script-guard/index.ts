@@ -5,6 +5,6 @@
  */
 export { appendAuditLog, auditLogPath, readGuardRecords, resetGuardLog } from './audit-log'
 export { normalizePathKey, sha256File } from './fingerprint'
-export { buildGuardEnv, ensurePyGuard } from './guard-folder'
+export { buildGuardEnv, ensurePyGuard, guardFolderIn } from './guard-folder'
 export { evaluateScriptPolicy, type ScriptPolicyDecision } from './policy'
 export { describeGuardRecords } from './report'

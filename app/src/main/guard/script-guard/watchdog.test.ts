@@ -31,7 +31,8 @@ async function python(code: string, mode: 'block' | 'warn' = 'block', env = {}) 
   )
   const logFile = join(guardDir, 'run.jsonl')
   const base = { ...process.env, TMPDIR: join(root, 'tmp'), PYTHONIOENCODING: 'utf-8', ...env }
-  const guarded = buildGuardEnv({ guardDir, roots: [out, join(root, 'tmp')], logFile, mode, scriptPath: script }, base)
+  const places = { guardDir, roots: [out, join(root, 'tmp')], renamesIn: [out, join(root, 'photos')] }
+  const guarded = buildGuardEnv({ ...places, logFile, mode, scriptPath: script }, base)
   const result = await runProcess(PYTHON, [script], { cwd: out, env: guarded })
   return {
     code: result.code,
@@ -62,10 +63,6 @@ test.each([
   ['with everything above its own folder', 'shutil.rmtree(root)'],
   ['as an empty folder', "os.rmdir(photos + 'empty')"],
   ['as an empty folder, with those above', "os.removedirs(photos + 'empty')"],
-  ['by renaming it away', "os.rename(photos + 'a.png', 'a.png')"],
-  ['by replacing', "pathlib.Path(photos, 'a.png').replace('a.png')"],
-  ['by renaming with all folders', "os.renames(photos + 'old/b.png', root + 'tmp/x/b.png')"],
-  ['by moving it into its own folder', "shutil.move(photos + 'old', '.')"],
   ['after opening it for writing', "open(photos + 'a.png', 'a').close(); os.remove(photos + 'a.png')"],
   ['after making a folder that was there', 'os.makedirs(photos, exist_ok=True); shutil.rmtree(photos)'],
   ['after copying over it', "shutil.copy('own.txt', photos + 'a.png'); os.remove(photos + 'a.png')"],
@@ -94,6 +91,32 @@ test.each([
   expect(records.length).toBeGreaterThan(0)
   expect(new Set(records.map(({ kind }) => kind))).toEqual(new Set(['skipped']))
   expect(stderr.match(/脚本安全看门狗/g)).toHaveLength(1)
+})
+
+test.each([
+  ['by renaming it away', "os.rename(photos + 'a.png', 'a.png')"],
+  ['by replacing', "pathlib.Path(photos, 'a.png').replace('a.png')"],
+  ['by renaming with all folders', "os.renames(photos + 'old/b.png', root + 'tmp/x/b.png')"],
+  ['by moving it into its own folder', "shutil.move(photos + 'old', '.')"],
+  ['by renaming it over another', "os.replace(photos + 'a.png', photos + 'old')"],
+  ['by renaming it outside the project', "os.rename(root + 'victim', root + 'renamed')"],
+])("what is not the script's own stays when it is moved %s, and the script learns of it", async (_what, code) => {
+  const before = photos()
+  const run = await python(`${code}\nprint('went on')`)
+  expect(run).toMatchObject({ code: 1, stdout: '', records: [{ kind: 'skipped' }] })
+  expect(run.stderr).toContain('PermissionError')
+  expect([photos(), existsSync(join(root, 'victim'))]).toEqual([before, true])
+})
+
+test('a file of the project may get a free name, and is nobody’s to delete under that one either', async () => {
+  const { code, records, stderr } = await python(`
+os.rename(photos + 'a.png', photos + '张三.png')
+shutil.move(photos + 'old/b.png', photos + 'old/李四.png')
+pathlib.Path(photos, 'new').touch(); os.remove(photos + 'new'); os.rename(photos + '张三.png', photos + 'new')
+os.remove(photos + 'new'); os.remove(photos + 'old/李四.png')`)
+  expect(code, stderr).toBe(0)
+  expect(photos()).toEqual(['empty', 'new', 'old', 'old/李四.png'])
+  expect(records.map(({ op }) => op)).toEqual(['remove', 'remove'])
 })
 
 test.each([

@@ -8,6 +8,8 @@ interface ToolDependencies {
   getUserDataDir(): string
   /** The agent backend knows of no shipped skills. */
   skills: { dshSkillsDir(): string; systemSkillsDir?(): string }
+  /** Missing in the agent backend, which knows only the folder of each session. */
+  projects?: { current(): { dir: string } | null }
   /** Missing in the agent backend, whose sessions have no bound bases. */
   tavrin?: { boundKbs(ids: string[]): { id: string; name: string }[]; rootDir(): string }
 }

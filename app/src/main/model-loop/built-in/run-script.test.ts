@@ -185,7 +185,9 @@ test('a script that deletes outside its folders goes on without harm; trusted, i
 
   const kept = await run({ script })
   expect(kept).toMatchObject({ success: true, stdout: 'done\n', guard: { mode: 'block', skipped: 1, allowed: 0 } })
-  expect(kept.message).toContain(`【跳过 1 处任务范围外的删除/移动】（这些文件都还在，没有被删除）：remove(${photo})`)
+  expect(kept.message).toContain(
+    `【跳过 1 处任务范围外的删除/移动】（这些文件都还在原处，没有被删除、移动或改名，不能算作完成）：remove(${photo})`,
+  )
   expect(kept.stderr).toContain('已跳过任务范围外的删除/移动')
   expect([existsSync(photo), existsSync(inside)]).toEqual([true, false])
 

@@ -13,6 +13,7 @@ import {
   buildGuardEnv,
   describeGuardRecords,
   ensurePyGuard,
+  guardFolderIn,
   readGuardRecords,
   resetGuardLog,
   type ScriptPolicyDecision,
@@ -55,12 +56,12 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
   const { script, command, cwd, timeoutMs, decision, taskId } = run
   let watch: Watch
   try {
-    watch = prepareWatch(script, decision)
+    watch = prepareWatch(context, run)
   } catch (error) {
     if (decision.deletions.length > 0) {
       const message =
         `脚本安全看门狗无法启用（${errorText(error)}）：该脚本含删除/移动操作，为安全起见本次拒绝执行。` +
-        '请确认系统临时目录（%TEMP%）可写后重试，或改用不含删除/移动的写法。'
+        '请确认软件的数据目录可写后重试，或改用不含删除/移动的写法。'
       return { success: false, message, script, exitCode: -1, stdout: '', stderr: '' }
     }
     watch = { env: process.env }
@@ -93,12 +94,14 @@ interface Watch {
   logFile?: string
 }
 
-function prepareWatch(scriptPath: string, decision: ScriptRun['decision']): Watch {
+function prepareWatch({ deps }: ToolContext, { script: scriptPath, decision, workDir }: ScriptRun): Watch {
   if (decision.action !== 'guard') return { env: process.env }
-  const guardDir = ensurePyGuard()
+  const guardDir = ensurePyGuard(guardFolderIn(deps.getUserDataDir()))
+  const project = deps.projects?.current()?.dir
+  const renamesIn = [workDir, ...(project ? [project] : [])]
   const logFile = join(guardDir, `run-${process.pid}-${Date.now()}-${randomUUID().slice(0, 6)}.jsonl`)
   const { roots, mode } = decision
-  return { env: buildGuardEnv({ guardDir, roots, logFile, mode, scriptPath }), logFile }
+  return { env: buildGuardEnv({ guardDir, roots, renamesIn, logFile, mode, scriptPath }), logFile }
 }
 
 /** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
