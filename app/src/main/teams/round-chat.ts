@@ -1,9 +1,8 @@
 /** How a round speaks: in its team's chat, and to the page when its state changes. One whose team is gone is silent. */
-import type { Attachment } from '../../shared/tasks'
 import type { MessageEndpoint, MessageKind, MessageMeta, RoundStatus, TeamRecord } from '../../shared/teams'
 import { post } from './chat-logs'
 import type { TeamContext } from './context'
-import { memberName, type TeamAssignment, type TeamRound } from './round'
+import { type Goal, memberName, type Sender, type TeamAssignment, type TeamRound } from './round'
 import { isAtHome, teamOf } from './round-home'
 import type { MessageInput } from './team-bus'
 import { emitState } from './views'
@@ -16,6 +15,14 @@ const memberEndpoint = (team: TeamRecord, id: string): MessageEndpoint => ({
   role: 'member',
   id,
   name: memberName(team, id),
+})
+
+/** A stranger never reads as the user at this computer. */
+export const userOf = (sender: Sender | undefined): { from: MessageEndpoint; meta: Meta } => ({
+  from: sender
+    ? { role: 'user', id: `${sender.via}:${sender.name}`, name: sender.name || '未知发送者' }
+    : { role: 'user', id: 'user', name: '我' },
+  meta: { generated: 'user', ...(sender && { via: sender.via }) },
 })
 
 function say(context: TeamContext, round: TeamRound, message: Omit<MessageInput, 'teamId'>): void {
@@ -33,6 +40,12 @@ export const systemSays = (
 
 export const pmSays = (context: TeamContext, round: TeamRound, kind: MessageKind, text: string, meta?: Meta) =>
   say(context, round, { from: pmOf(teamOf(context, round)), kind, text, meta })
+
+/** With or without a round, and without any model. */
+export function pmAnswers(context: TeamContext, team: TeamRecord, text: string, kind: MessageKind = 'inspect'): void {
+  const meta: Meta = { roundId: null, generated: 'deterministic', zeroToken: true }
+  post(context, { teamId: team.id, from: pmOf(team), kind, text, meta })
+}
 
 export function pmTells(
   context: TeamContext,
@@ -58,10 +71,17 @@ export function memberSays(
   say(context, round, { from, kind, text, meta: { assignmentId: id, ...meta } })
 }
 
-export function userSays(context: TeamContext, round: TeamRound, text: string, attachments: Attachment[], meta?: Meta) {
+/** To a round, or to the team while it has none. */
+export function userSays(
+  context: TeamContext,
+  to: TeamRound | TeamRecord,
+  { text, attachments, sender }: Omit<Goal, 'forceNew'>,
+  more?: Meta,
+): void {
+  const [teamId, roundId] = 'teamId' in to ? [to.teamId, to.id] : [to.id, null]
   const files = attachments.map(({ path, name }) => ({ path, name }))
-  const from = { role: 'user', id: 'user', name: '我' } as const
-  say(context, round, { from, kind: 'task', text, meta: { generated: 'user', files, ...meta } })
+  const { from, meta } = userOf(sender)
+  post(context, { teamId, from, kind: 'task', text, meta: { roundId, files, ...meta, ...more } })
 }
 
 export function showState(context: TeamContext, round: TeamRound): void {

@@ -10,6 +10,7 @@ import type {
   TeamPolicy,
   TeamRecord,
 } from '../../shared/teams'
+import type { BridgeType } from '../../shared/teams/chat-bridge'
 import { randomHex } from '../../system/util'
 
 type Tokens = Omit<TokenUsage, 'estimated'>
@@ -75,7 +76,7 @@ export interface RoundCheckpoint {
   teamId: string
   startedAt: number
   status: RoundStatus
-  /** The goal, with what the user has answered to its plans. */
+  /** The goal, with all that the user has said to it since. Everybody who works on it reads this. */
   userText: string
   attachments: Attachment[]
   assignments: TeamAssignment[]
@@ -101,8 +102,8 @@ export interface RoundCheckpoint {
   _finalFile: string | null
   /** The members' time-out for a long goal; 0 where the policy's holds. */
   _taskTimeoutMs: number
-  /** What the user has asked for while it ran. */
-  _adjustments: string[]
+  /** What the user has asked for too late for this round. The next begins with it. */
+  _afterwards: string[]
 }
 
 export interface Decision {
@@ -144,10 +145,25 @@ export interface LiveBuffer {
   pushedLength: number
 }
 
+/** Who has written from outside, as far as the service tells. */
+export interface Sender {
+  name: string
+  via: BridgeType
+}
+
 export interface Goal {
   text: string
   attachments: Attachment[]
   forceNew: boolean
+  /** Nobody for the user at this computer. */
+  sender?: Sender
+}
+
+/** A goal that is being looked at before its round begins. What is said meanwhile joins it. */
+export interface Review {
+  goal: Goal
+  taskId: string | null
+  isStopped: boolean
 }
 
 export interface RoundState {
@@ -155,6 +171,8 @@ export interface RoundState {
   rounds: Map<string, TeamRound>
   /** By team: what the pre-review has held back, until the next message. */
   heldGoals: Map<string, Goal>
+  /** By team. */
+  reviews: Map<string, Review>
   /** These three by task. */
   waiters: Map<string, { resolve(end: TaskEnd): void; cancelTimer(): void }>
   taskOwner: Map<string, TaskOwner>
@@ -168,6 +186,7 @@ export interface RoundState {
 export const createRoundState = (): RoundState => ({
   rounds: new Map(),
   heldGoals: new Map(),
+  reviews: new Map(),
   waiters: new Map(),
   taskOwner: new Map(),
   liveBuf: new Map(),
@@ -209,7 +228,7 @@ export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCh
     _pmFirstFeedback: '',
     _finalFile: null,
     _taskTimeoutMs: 0,
-    _adjustments: [],
+    _afterwards: [],
     ...known,
     scope,
     _team: team,
@@ -247,4 +266,4 @@ export const memberTimeoutMs = (round: TeamRound, policy: TeamPolicy): number =>
 
 /** All that the user has said in the round, and nothing that the platform or a model has. */
 export const userWordsOf = (round: TeamRound): string =>
-  [round.userText, round._pmFirstFeedback, round._contractFeedback, ...round._adjustments].join('\n')
+  [round.userText, round._pmFirstFeedback, round._contractFeedback].join('\n')

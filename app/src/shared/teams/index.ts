@@ -84,6 +84,8 @@ export interface TeamHistoryEntry {
   pmCalls: number
   tokens: number
   finalFile: string | null
+  /** The round's folder, in the project that it belongs to. Older entries have none. */
+  outDir?: string
   at: number
 }
 

@@ -23,14 +23,15 @@ export const followUpRequest = (message: string, previous: TeamHistoryEntry, pre
     `【上一轮已完成的用户需求】${previous.userText ?? ''}`,
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
     labelled('【上一轮成果正文（供回答过程问题）】\n', previousText) ?? '',
-    '请先判断用户本轮的消息属于下面哪一类。不必再判断它是不是新需求：只要用户没有点【新建】，本轮一律按对上一轮成果的修改/跟进处理。',
+    '请先判断用户本轮的消息属于下面哪一类。',
+    '· new = 用户要的是另一件事，与上一轮的成果明显无关（例如：另一个项目或工地的文件、另一种文件）；会另写新文件，上一轮的文件保持不变。',
     '· question = 用户只是询问上一轮任务的过程或结果（例如：为什么这样做、某件事做对了没有、结果对不对）；直接回答即可，不要再拆解或派发。',
     '· modify = 用户要修改或纠正上一轮成果；优先由你自己修改，只有某个子项确实需要某位成员的专门技能时，才把该成员写入 delegateTo。',
     '· memory = 用户要改变你的记忆规则或工作方式（例如：以后视频文案先给我审核；以后找图用关键词搜索、不用视觉识别）；' +
       '把它整理成一条记忆规则请用户确认，不执行任何具体任务。',
     '返回 JSON 形如：',
     JSON.stringify({
-      type: 'question|modify|memory',
+      type: 'question|modify|memory|new',
       answer: 'question 时：依据上一轮成果和记忆，给用户的直接、简短的回答',
       memoryRule: 'memory 时：一条清晰、可复用的规则',
       report: '简要说明你的判断',
@@ -92,15 +93,19 @@ const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): str
     '',
     '【本轮性质】本轮是对上一轮成果的修改，不是从头开始（除非用户点了「新建」）。',
     `【修改意见（必须逐条落实，并明确多Agent执行的先后/并行逻辑）】${_modifyNote}`,
+    prevHistory?.status === 'stopped' &&
+      `【上一轮被中途停止】其任务是：${prevHistory.userText}。已有的成果都在上一轮最终交付文件里，还缺的部分本轮必须补齐。`,
     labelled('【上一轮最终交付文件（在其基础上修改，不要推倒重来）】', prevHistory?.finalFile),
     '【流程要求】本轮仍走完整流程：先由负责契约的成员产出「修改后的锁定契约」交用户审核，再由各成员按新契约执行修改；禁止跳过契约或直接改动成果。',
   )
 
-export const planRetryRequest = (firstRequest: string, reply: string): string =>
+export const planRetryRequest = (firstRequest: string, reply: string, unassigned: readonly string[]): string =>
   lines(
     firstRequest,
     '',
-    '【重要更正】你上一次的输出不是合法 JSON（或缺少非空的 assignments 列表），无法解析，已作废。',
+    unassigned.length > 0
+      ? `【重要更正】你上一次的计划里，这些成员不在名册中，派给他们的任务无人执行：${unassigned.join('、')}。请把这些任务改派给名册里的成员，并重新给出完整的计划。`
+      : '【重要更正】你上一次的输出不是合法 JSON（或缺少非空的 assignments 列表），无法解析，已作废。',
     `你上一次的输出（供你发现错误）：${truncate(reply, 500)}`,
     '请只输出一个完整、合法的 JSON 对象：不要解释，不要代码围栏，不要漏掉引号、逗号或括号；assignments 必须是非空列表，每个 memberId 必须取自名册。',
   )

@@ -1,39 +1,122 @@
-/** A message during a round stops it, asks how far it is, or changes its direction. Only the last costs a model call. */
+/** What the user says to a round while it runs. Nothing of it is lost for coming at the wrong moment. */
+import { dirname } from 'node:path'
 import type { Attachment } from '../../../shared/tasks'
+import type { RoundStatus } from '../../../shared/teams'
 import { inWords, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
+import { projectRootDir } from '../../tasks/output-folders'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
+import { relayUserAdjustmentToManager } from '../managers/relays'
+import { confirmationIn, type Order } from '../orders'
+import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import { memberName, type TeamRound } from '../round'
+import type { Goal, TeamRound } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { saveRound } from './checkpoint'
+import { decide } from './decisions'
 import { resolveMember } from './plan-reply'
+import { roundStatusText } from './progress'
 import { stopRoundInternal } from './stopping'
 
-export const isStopRequest = (text: string): boolean => /停|终止|取消/.test(text)
+export type SubmitAnswer =
+  | { roundId: string; status: RoundStatus; adjust?: true }
+  | { roundId: string; status: 'resuming'; resume: true }
+  | { preReview: true; feedback: string }
+  | { order: Order }
 
-const PROGRESS_QUESTION = /进展|进度|状态|怎么样|如何|完成了吗|好了吗|好了没|到哪/
+/** For a management group's sub-goal: told which round takes it, before that round can say or do anything. */
+export type OnTaken = (roundId: string) => void
 
-export async function handleAdjustment(context: TeamContext, round: TeamRound, text: string, files: Attachment[]) {
-  userSays(context, round, text, files, { adjust: true })
-  if (isStopRequest(text)) return stopRoundInternal(context, round.teamId, `用户要求终止：${text}`)
-  if (PROGRESS_QUESTION.test(text)) {
-    const seconds = Math.round((Date.now() - round.startedAt) / 1000)
-    const elapsed = `${seconds >= 60 ? `${Math.floor(seconds / 60)}分` : ''}${seconds % 60}秒`
-    const answer = `当前进展（实时，未调模型）：\n${roundStatusText(context, round)}\n已用 ${elapsed}。`
-    return pmSays(context, round, 'inspect', answer, { zeroToken: true })
-  }
-  round._adjustments.push(text)
-  pmSays(context, round, 'ack', '收到过程调整要求，我评估后跟进（不会中断整轮）。', { zeroToken: true })
-  await adjust(context, round, text).catch(error => {
-    context.log(`过程调整评估失败: ${errorText(error)}`)
-    systemSays(context, round, `过程调整评估失败：${errorText(error)}（可点「停止本轮」终止）`)
-  })
+export const answerOf = ({ id, status }: TeamRound): SubmitAnswer => ({ roundId: id, status, adjust: true })
+
+export const busyError = ({ userText }: TeamRound): Error =>
+  new Error(`本群正在执行「${truncate(userText, 60)}」。请等它完成，或先发送「停止」，再发送新任务`)
+
+/** Members and merge read the goal, so whatever joins it reaches them all. */
+export function addToGoal(round: TeamRound, { text, attachments }: Goal): void {
+  round.userText += `\n【用户补充要求】${text}`
+  attach(round, attachments)
 }
 
-async function adjust(context: TeamContext, round: TeamRound, text: string): Promise<void> {
+const attach = (round: TeamRound, files: readonly Attachment[]): void => {
+  round.attachments.push(...files.filter(({ path }) => !round.attachments.some(file => file.path === path)))
+}
+
+export function stopByWord(context: TeamContext, round: TeamRound, text: string): void {
+  relayUserAdjustmentToManager(context, round, text, true)
+  stopRoundInternal(context, round.teamId, `用户要求终止：${text}`)
+}
+
+/** A confirmation, with what the user adds to it. */
+export function answerPlan(context: TeamContext, round: TeamRound, said: Goal, added: string): SubmitAnswer {
+  userSays(context, round, said, { adjust: true })
+  const isUnanswered = added === '' && round._openQuestions.length > 0
+  decide(round, {
+    accept: true,
+    feedback: isUnanswered ? '没有回答的不明确项，由项目经理按最稳妥的理解决定。' : added,
+    cancel: false,
+  })
+  return answerOf(round)
+}
+
+export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, onTaken?: OnTaken): SubmitAnswer {
+  // Once it is answered, its question is over, though the round may not have moved yet.
+  const isAsked = round._confirm !== undefined
+  if (!onTaken) {
+    if (said.forceNew) throw busyError(round)
+    const added = isAsked ? confirmationIn(said.text) : undefined
+    if (added !== undefined) return answerPlan(context, round, said, added)
+    requireSameProject(context, round, said)
+  }
+  onTaken?.(round.id)
+  userSays(context, round, said, { adjust: true })
+  if (!onTaken) relayUserAdjustmentToManager(context, round, said.text, false)
+  if (isAsked) {
+    attach(round, said.attachments)
+    decide(round, { accept: false, feedback: said.text, cancel: false })
+  } else if (round.status === 'reviewing') {
+    round._afterwards.push(said.text)
+    attach(round, said.attachments)
+    pmSays(context, round, 'ack', '收到。本轮正在汇总交付，完成后我马上按这条要求继续修改。', { zeroToken: true })
+  } else {
+    addToGoal(round, said)
+    if (round.status === 'planning') {
+      pmSays(context, round, 'ack', '收到，这条要求会并入正在制定的计划。', { zeroToken: true })
+    } else void followUpOn(context, round, said.text)
+  }
+  saveRound(context, round)
+  return answerOf(round)
+}
+
+/** The user doesn't see from which project the running round is. Whoever writes from outside sees none at all. */
+function requireSameProject({ deps }: TeamContext, round: TeamRound, { sender }: Goal): void {
+  const isAnswer = round.status === 'awaiting_confirm' && round._openQuestions.length > 0
+  const project = dirname(round.outDir)
+  if (sender || isAnswer || !round.outDir || samePath(project, projectRootDir(deps))) return
+  throw new Error(
+    `本群正在另一个项目（${project}）里执行「${truncate(round.userText, 60)}」，这条要求不会并入那里。` +
+      '请等它完成后再发送；要修改正在执行的任务，请先切换回那个项目；要停止它，请发送「停止」',
+  )
+}
+
+async function followUpOn(context: TeamContext, round: TeamRound, text: string): Promise<void> {
+  const receipt = '收到过程调整要求，我评估后跟进（不会中断整轮；要停止整轮请单独发送「停止」）。'
+  pmSays(context, round, 'ack', receipt, { zeroToken: true })
+  try {
+    await correct(context, round, text)
+  } catch (error) {
+    context.log(`过程调整评估失败: ${errorText(error)}`)
+    const notice = `过程调整评估失败：${errorText(error)}。这条要求会在汇总时处理；要停止本轮请发送「停止」`
+    systemSays(context, round, notice, {}, 'error')
+  }
+}
+
+/** Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. */
+async function correct(context: TeamContext, round: TeamRound, text: string): Promise<void> {
   const body = adjustmentRequest(text, roundStatusText(context, round))
   const { text: answer } = await pmTask(context, round, { purpose: '过程调整评估', body })
   const { object, cut } = readObject(answer, 'last')
@@ -42,20 +125,16 @@ async function adjust(context: TeamContext, round: TeamRound, text: string): Pro
   const summary = inWords(reply.summary) || '已收到并纳入跟进。'
   pmSays(context, round, 'inspect', `过程调整：${summary}`, { generated: 'model', adjust: true })
   if (inWords(reply.action).toLowerCase() !== 'adjust') return
+  const correction = inWords(reply.correction) || text
   // The status lines give names, so the model may well answer with those.
   const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))
   for (const assignment of round.assignments) {
-    if (assignment.status !== 'running' || (targets.length > 0 && !targets.includes(assignment.memberId))) continue
-    assignment.pendingCorrection = inWords(reply.correction) || text
-    void stopTeamTask(context, assignment.taskId)
+    if (targets.length > 0 && !targets.includes(assignment.memberId)) continue
+    if (assignment.status === 'pending') assignment.note = lines(assignment.note || null, correction)
+    // Everybody is meant where nobody is named, but finished work is opened again only by name.
+    if (assignment.status === 'running' || (assignment.status === 'done' && targets.length > 0)) {
+      assignment.pendingCorrection = correction
+    }
+    if (assignment.status === 'running') void stopTeamTask(context, assignment.taskId)
   }
-}
-
-function roundStatusText(context: TeamContext, round: TeamRound): string {
-  const team = teamOf(context, round)
-  const statusLines = round.assignments.map(
-    ({ memberId, status, task }) =>
-      `· ${memberName(team, memberId)}：${status}${task && `｜任务：${truncate(task, 60)}`}`,
-  )
-  return statusLines.join('\n') || '（尚无已派发的子任务）'
 }

@@ -7,6 +7,7 @@ import { nameKey } from '../../../system/paths'
 import { randomHex, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
+import { cleanContractFileName } from '../delivery/file-names'
 import { readArtifactText } from '../delivery/texts'
 import { labelled, lines, openQuestionsSection } from '../prompts/lines'
 import { contractRevisionLine } from '../prompts/member'
@@ -75,8 +76,8 @@ export async function memberRunFirst(
       pmSays(context, round, 'ack', `✅ 契约已锁定，其余业务Agent 开始按契约执行。${answer}`, { zeroToken: true })
       return true
     }
-    assignment.revisionRound++
     if (++rejections > policy.maxRevisions) return giveUp(`契约已达纠偏上限（${policy.maxRevisions} 次），本轮停止。`)
+    assignment.revisionRound++
   }
   return false
 }
@@ -98,6 +99,11 @@ function contractAssignment(round: TeamRound, { memberId, deliverable }: Contrac
       note: '前置契约产出（memberFirst）',
     })
   if (!planned) round.assignments.unshift(assignment)
+  // Its author writes the file under the name by which it is looked for.
+  else {
+    const others = planned.deliverables.filter(name => cleanContractFileName(name) !== deliverable)
+    planned.deliverables = [deliverable, ...others]
+  }
   assignment.contract = true
   round.contractDeliverable = deliverable
   return assignment

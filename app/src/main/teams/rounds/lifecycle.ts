@@ -58,10 +58,13 @@ function announce(context: TeamContext, round: TeamRound, { maxParallel }: TeamP
     `本轮启动｜并发 ${maxParallel} 个主业务Agent｜本群模型调用：项目经理 1 次拆解 + 若干次巡检/复核/汇总；` +
       '主业务 Agent 执行按其自身配置计费（命中「本地直呼」的步骤仍为 0 token）。',
   )
-  const receipt = round.forceNew
-    ? '收到。这是「新建任务」，我直接做任务分析拆解（不再判断上一轮）。'
-    : '收到。我按「对上一轮成果的修改/跟进」来处理（不再判断是否新需求）；如需全新任务请点【新建】。'
-  pmSays(context, round, 'ack', receipt, { zeroToken: true })
+  pmSays(context, round, 'ack', receiptOf(round), { zeroToken: true })
+}
+
+function receiptOf({ forceNew, prevHistory }: TeamRound): string {
+  if (forceNew) return '收到。这是「新建任务」，我直接做任务分析拆解（不再判断上一轮）。'
+  if (!prevHistory) return '收到。我先分析任务，再制定执行计划。'
+  return '收到。我先看这是不是对上一轮成果的修改或跟进；要做全新的任务，请以「新建任务：」开头发送。'
 }
 
 /** A stop makes the call fail that it has ended. That is no news to the user. */
@@ -74,17 +77,12 @@ async function roundFail(context: TeamContext, round: TeamRound, reason: string,
   if (round.stopped) return
   if (isResumed) {
     context.log(`恢复中断轮异常: ${reason}`)
-    systemSays(context, round, `恢复执行失败：${reason}（可点【新建】重新开始）`)
+    systemSays(context, round, `恢复执行失败：${reason}（回复「新建」可重新开始）`, {}, 'error')
   } else systemSays(context, round, `本轮编排失败：${reason}`, {}, 'error')
 }
 
-export function isResumeIntent(text: string): boolean {
-  if (/重新|重来|重做|新建|从头|放弃|作废|不要了/.test(text)) return false
-  return /^(继续|接着|续|恢复)|继续(执行|做|完成|跑)|接着(做|执行|跑)|恢复执行|resume|continue/i.test(text.trim())
-}
-
 /** The round is active again when this returns. */
-export function resumeInterrupted(context: TeamContext, round: TeamRound): void {
+export function resumeInterrupted(context: TeamContext, round: TeamRound): Promise<void> {
   round._openQuestions = []
   for (const assignment of round.assignments) {
     if (assignment.status === 'running') assignment.status = 'pending'
@@ -92,5 +90,5 @@ export function resumeInterrupted(context: TeamContext, round: TeamRound): void 
   }
   const receipt = '收到「继续执行」。我已识别上次中断的任务，将按之前锁定的契约从中断处继续（已完成的部分不重做）。'
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
-  void runRound(context, round, { isResumed: true })
+  return runRound(context, round, { isResumed: true })
 }

@@ -53,24 +53,50 @@ export async function runWithRedos(
   assignment: TeamAssignment,
   policy: TeamPolicy,
 ): Promise<TaskEnd> {
-  const name = memberName(teamOf(context, round), member.id)
-  const { maxRevisions } = policy
   for (;;) {
     const end = await runMemberTask(context, round, member, assignment, policy)
-    const correction = assignment.pendingCorrection
-    assignment.pendingCorrection = ''
-    if (!correction || round.stopped || assignment.aborted || end.status === 'timeout') return end
-    if (assignment.revisionRound >= maxRevisions) {
-      const notice = `@${name} 已达本轮纠偏上限（${maxRevisions} 次），不再重启其进程；项目经理将在最终复核中如实说明该项。`
-      systemSays(context, round, notice)
+    if (!assignment.pendingCorrection || round.stopped || assignment.aborted || end.status === 'timeout') {
+      assignment.pendingCorrection = ''
       return end
     }
-    const revision = ++assignment.revisionRound
-    assignment._revisionNote = correction
-    keepForRedo(assignment)
-    const text = `@${name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n${correction}`
-    pmTells(context, round, member.id, 'revise', text, { assignmentId: assignment.id, revision, generated: 'model' })
+    if (!beginRedo(context, round, assignment, policy)) return end
   }
+}
+
+/** Answers whether the assignment may be done again, with the correction that waits for it. */
+function beginRedo(context: TeamContext, round: TeamRound, assignment: TeamAssignment, { maxRevisions }: TeamPolicy) {
+  const { memberId, pendingCorrection: correction } = assignment
+  const name = memberName(teamOf(context, round), memberId)
+  assignment.pendingCorrection = ''
+  if (assignment.revisionRound >= maxRevisions) {
+    const notice = `@${name} 已达本轮纠偏上限（${maxRevisions} 次），不再重启其进程；项目经理将在最终复核中如实说明该项。`
+    systemSays(context, round, notice)
+    return false
+  }
+  const revision = ++assignment.revisionRound
+  assignment._revisionNote = correction
+  keepForRedo(assignment)
+  const text = `@${name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n${correction}`
+  pmTells(context, round, memberId, 'revise', text, { assignmentId: assignment.id, revision, generated: 'model' })
+  return true
+}
+
+/** Finished work that the user wants otherwise waits again, with all that was built on it. Answers whether any does. */
+export function reopenCorrected(context: TeamContext, round: TeamRound, policy: TeamPolicy): boolean {
+  if (round.stopped) return false
+  const done = round.assignments.filter(({ status, contract, aborted }) => status === 'done' && !contract && !aborted)
+  const corrected = done.filter(({ pendingCorrection }) => pendingCorrection)
+  for (const { memberId } of corrected) {
+    const name = memberName(teamOf(context, round), memberId)
+    for (const other of done) {
+      if (!other.dependsOn.includes(memberId) || corrected.includes(other)) continue
+      other.pendingCorrection = `「${name}」已按用户要求修改其成果，请把修改后的内容更新到你的成果里。`
+      corrected.push(other)
+    }
+  }
+  const reopened = corrected.filter(assignment => beginRedo(context, round, assignment, policy))
+  for (const assignment of reopened) assignment.status = 'pending'
+  return reopened.length > 0
 }
 
 export function keepForRedo(assignment: TeamAssignment): void {

@@ -15,7 +15,7 @@ export const isPlan = (reply: JsonObject | null): reply is JsonObject => reply !
 
 export const openQuestionsOf = (reply: JsonObject): string[] => textsIn(reply.openQuestions).slice(0, 20)
 
-/** Models name members by id, by name or by their agent's name. Empty for one that the team doesn't have. */
+/** Models name members by id, by name or by their agent's name, with more around it. Empty for one that the team doesn't have. */
 export function resolveMember({ members }: TeamRecord, reference: unknown): string {
   const said = inWords(reference)
   const bare = said.replace(/[（(].*$/s, '').replace(/^[@\s「『【“"]+|[\s」』】”"]+$/g, '')
@@ -24,17 +24,32 @@ export function resolveMember({ members }: TeamRecord, reference: unknown): stri
     const member = members.find(({ id }) => id === key) ?? named
     if (member) return member.id
   }
-  return ''
+  const alike = members.filter(({ name }) => bare !== '' && name !== '' && (bare.includes(name) || name.includes(bare)))
+  return alike.length === 1 ? alike[0]!.id : ''
 }
 
+const taskOf = (entry: JsonObject): string =>
+  inWords(entry.task) || inWords(entry.description) || fileNamesIn(entry.deliverables).join('；')
+
+/** Who is to work and isn't in the team. */
+export const unassignedIn = (team: TeamRecord, reply: JsonObject): string[] =>
+  entriesIn(reply)
+    .filter(entry => taskOf(entry) && !resolveMember(team, entry.memberId))
+    .map(entry => `「${inWords(entry.memberId) || '（未指明）'}」`)
+
 /** Its assignments may come out empty. */
-export function readPlan(team: TeamRecord, reply: JsonObject): TeamPlan {
+export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly string[] = []): TeamPlan {
   const entries = entriesIn(reply)
   const unknown: string[] = []
   const assignments = entries.flatMap((entry, position) => {
     const needed = neededMembers(team, entries, entry.dependsOn)
     const assignment = readAssignment(team, entry, position, needed.memberIds)
-    if (!assignment.memberId || !assignment.task) return []
+    if (!assignment.task) return []
+    if (!assignment.memberId) {
+      const said = inWords(entry.memberId) || '（未指明）'
+      unknown.push(`「${said}」不是本群成员，这项任务没有人做：${truncate(assignment.task, 200)}。由谁来做，还是不做？`)
+      return []
+    }
     const name = memberName(team, assignment.memberId)
     unknown.push(
       ...needed.unknown.map(said => `「${name}」要等「${said}」的成果，但本群没有这个成员：是否不等它就开始？`),
@@ -43,7 +58,7 @@ export function readPlan(team: TeamRecord, reply: JsonObject): TeamPlan {
   })
   const { pmFirst, memberFirst } = reply
   const contractMember = isRecord(memberFirst) && resolveMember(team, memberFirst.memberId)
-  const openQuestions = [...unknown, ...openQuestionsOf(reply)]
+  const openQuestions = [...unknown, ...openQuestionsOf(reply)].filter(question => !answered.includes(question))
   return {
     plan: inWords(reply.plan) || '（未给出整体说明）',
     report:
@@ -81,7 +96,7 @@ const readAssignment = (
 ): PlannedAssignment => ({
   id: `a_${randomHex(8)}_${position}`,
   memberId: resolveMember(team, entry.memberId),
-  task: inWords(entry.task),
+  task: taskOf(entry),
   dependsOn,
   deliverables: fileNamesIn(entry.deliverables),
   scope: inWords(entry.scope),

@@ -10,7 +10,7 @@ import { pmSays, setStatus } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
 import { awaitPlanConfirm } from './decisions'
-import { isPlan, readPlan } from './plan-reply'
+import { isPlan, readPlan, unassignedIn } from './plan-reply'
 
 /** Plans until the user agrees. Nothing when the round was stopped first. */
 export async function agreeOnPlan(
@@ -18,15 +18,20 @@ export async function agreeOnPlan(
   round: TeamRound,
   policy: TeamPolicy,
 ): Promise<TeamPlan | null> {
+  const asked: string[] = []
   while (!round.stopped) {
     setStatus(context, round, 'planning')
     pmSays(context, round, 'progress', '🧠 正在分析任务、拆解子任务并制定执行计划（结合永久记忆里的经验优先指导）…')
-    const plan = await pmDecompose(context, round)
+    const goal = round.userText
+    const plan = await pmDecompose(context, round, asked)
+    // What was said meanwhile belongs into the plan too.
+    if (!round.stopped && round.userText !== goal) continue
     round._plan = plan
+    asked.push(...plan.openQuestions)
     round._openQuestions = plan.openQuestions
     saveRound(context, round)
     const awaiting = !policy.autoConfirmPlan || plan.openQuestions.length > 0
-    pmSays(context, round, 'plan', plan.report, { generated: 'model', awaiting })
+    pmSays(context, round, 'plan', plan.report + (awaiting ? HOW_TO_ANSWER : ''), { generated: 'model', awaiting })
     if (!awaiting) break
 
     const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'plan', plan.report)
@@ -46,14 +51,20 @@ export async function agreeOnPlan(
   return round.stopped ? null : round._plan
 }
 
-async function pmDecompose(context: TeamContext, round: TeamRound): Promise<TeamPlan> {
+const HOW_TO_ANSWER = '\n回复「确认执行」即开始；要调整或回答问题，请直接回复。'
+
+/** Questions that were asked before have had their answer, which is in the goal. */
+async function pmDecompose(context: TeamContext, round: TeamRound, answered: readonly string[]): Promise<TeamPlan> {
   const ask = async (purpose: string, body: string) => {
     const { text } = await pmTask(context, round, { purpose, body, attachments: round.attachments })
     return { text, reply: readObject(text, 'last').object }
   }
   const request = planRequest(round)
   const first = await ask('任务拆解', request)
-  const { text, reply } = isPlan(first.reply) ? first : await ask('任务拆解重试', planRetryRequest(request, first.text))
+  const unassigned = isPlan(first.reply) ? unassignedIn(teamOf(context, round), first.reply) : []
+  const isUsable = isPlan(first.reply) && unassigned.length === 0
+  const second = isUsable ? first : await ask('任务拆解重试', planRetryRequest(request, first.text, unassigned))
+  const { text, reply } = isPlan(second.reply) ? second : first
   const quoted = `原始输出：${truncate(text, 800)}`
   if (!isPlan(reply)) {
     throw new Error(
@@ -61,7 +72,7 @@ async function pmDecompose(context: TeamContext, round: TeamRound): Promise<Team
         `建议在「多Agent团队」里给项目经理换一个更稳的模型，或把任务描述拆小一点）。${quoted}`,
     )
   }
-  const plan = readPlan(teamOf(context, round), reply)
+  const plan = readPlan(teamOf(context, round), reply, answered)
   if (plan.assignments.length === 0) throw new Error(`项目经理拆解出的子任务没有一条能对应到本群主业务Agent。${quoted}`)
   return plan
 }

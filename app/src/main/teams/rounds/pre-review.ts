@@ -5,6 +5,10 @@ import { errorText } from '../../../system/util'
 import { replyOf, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
+import type { Goal, Review } from '../round'
+import { pmAnswers, userSays } from '../round-chat'
+import { findTeam } from '../team-store'
+import type { SubmitAnswer } from './adjustment'
 
 const TIMEOUT_MS = 120_000
 
@@ -16,29 +20,70 @@ const PRE_REVIEW_HARD_RULES: [holds: (goal: string) => boolean, feedback: string
   ],
 ]
 
+/** Answers why the goal is held back, if it is. What the user says meanwhile joins the goal, or stops it. */
+export async function reviewGoal(context: TeamContext, team: TeamRecord, goal: Goal): Promise<string> {
+  const say = (text: string) => pmAnswers(context, team, text, 'preReview')
+  say('🧪 正在预审你的任务（先本地硬规则 0 token 判断，再做小模型语义预检）…')
+  const review: Review = { goal, taskId: null, isStopped: false }
+  context.reviews.set(team.id, review)
+  const problem = await preReviewTask(context, team, review).finally(() => {
+    if (context.reviews.get(team.id) === review) context.reviews.delete(team.id)
+  })
+  if (review.isStopped) return STOPPED
+  if (!findTeam(context, team.id)) return ''
+  if (problem) context.heldGoals.set(team.id, goal)
+  say(
+    problem
+      ? `⚠️ 任务预审发现问题，先跟你确认后再执行：\n${problem}\n\n请修改任务要求后重新发送；若确认无误，请回复「按原要求执行」。`
+      : '✅ 任务预审通过，已交给项目经理开始拆解执行。',
+  )
+  return problem
+}
+
+const STOPPED = '已停止，任务没有开始执行。'
+
+export function stopReview(context: TeamContext, team: TeamRecord, review: Review): void {
+  review.isStopped = true
+  void stopTeamTask(context, review.taskId)
+  pmAnswers(context, team, STOPPED, 'stop')
+}
+
+export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Review, added: Goal): SubmitAnswer {
+  userSays(context, team, added)
+  goal.text += `\n${added.text}`
+  goal.attachments = [...goal.attachments, ...added.attachments]
+  goal.forceNew ||= added.forceNew
+  const feedback = '收到，这条要求已并入正在预审的任务。'
+  pmAnswers(context, team, feedback)
+  return { preReview: true, feedback }
+}
+
 /** Answers what the user should mend; nothing when the goal may pass. */
-export async function preReviewTask(context: TeamContext, team: TeamRecord, goal: string): Promise<string> {
-  const broken = PRE_REVIEW_HARD_RULES.find(([holds]) => holds(goal))
+async function preReviewTask(context: TeamContext, team: TeamRecord, review: Review): Promise<string> {
+  const { text } = review.goal
+  const broken = PRE_REVIEW_HARD_RULES.find(([holds]) => holds(text))
   if (broken) return broken[1]
   if (team.policy.preReview === false) return ''
   try {
-    const { object: verdict } = readObject(await preReviewCall(context, team, goal), 'last')
+    const { object: verdict } = readObject(await preReviewCall(context, team, review), 'last')
     return verdict && inWords(verdict.ok) === 'false' ? inWords(verdict.problem) : ''
   } catch (error) {
-    context.log(`预审异常（放行）: ${errorText(error)}`)
+    if (!review.isStopped) context.log(`预审异常（放行）: ${errorText(error)}`)
     return ''
   }
 }
 
-async function preReviewCall(context: TeamContext, team: TeamRecord, goal: string): Promise<string> {
+async function preReviewCall(context: TeamContext, team: TeamRecord, review: Review): Promise<string> {
   const { run } = context.deps
+  const { text } = review.goal
   const modelConfigId = team.policy.preReviewModelConfigId || team.pm.modelConfigId
   const { id, ended } = startTeamTask(context, {
-    params: { mode: 'manual', modelConfigId, message: preReviewRequest(team, goal) },
+    params: { mode: 'manual', modelConfigId, message: preReviewRequest(team, text) },
     timeoutMs: TIMEOUT_MS,
-    userWords: goal,
+    userWords: text,
     by: { teamId: team.id, role: 'pm' },
   })
+  review.taskId = id
   try {
     const { status } = await ended
     if (status !== 'done') throw new Error(`预审未完成(${status})`)

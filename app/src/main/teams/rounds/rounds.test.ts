@@ -5,6 +5,7 @@ import { callTools } from '../../../../test/support/model-server'
 import { type Asked, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { chatRecordName } from '../chat-logs'
+import { changeTeam } from '../team-store'
 
 const GOAL = '写一份说明'
 
@@ -236,7 +237,7 @@ test('a model that this machine doesn’t have is named as the cause, with where
   agents.save({ ...agents.get(members[0]!.agentId)!, modelConfigId: 'elsewhere' })
   await team.run(GOAL)
   expect(team.chat()).toMatch(/@甲 执行过程中发生异常：.*所选模型在本机不存在.*为「甲」重新选择模型/)
-  teams.importSystemTeams([{ ...team.get(), pm: { ...pm, modelConfigId: 'elsewhere' } }])
+  changeTeam(teams.context, team.id, { pm: { ...pm, modelConfigId: 'elsewhere' } })
   await team.run(GOAL)
   expect(team.chat()).toMatch(/本轮编排失败：.*所选模型在本机不存在.*「多Agent团队」/)
 })

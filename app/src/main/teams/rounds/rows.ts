@@ -32,6 +32,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   pmCalls: round.pmCalls,
   tokens: round.totalTokens || round.pmTokens.total,
   finalFile: round._finalFile,
+  outDir: round.outDir,
   at: Date.now(),
 })
 

@@ -12,7 +12,7 @@ import { pmSays, pmTells, setStatus, showState, systemSays } from '../round-chat
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
 import { memberRunFirst } from './contract'
-import { runAssignment } from './member-run'
+import { reopenCorrected, runAssignment } from './member-run'
 import { pmRunFirst } from './pm-first'
 import { oweRow } from './rows'
 import { runAssignmentsScheduled } from './scheduler'
@@ -37,7 +37,8 @@ export async function executePlan(context: TeamContext, round: TeamRound, plan: 
   }
   for (const assignment of round.assignments) if (assignment.status !== 'done') assign(context, round, assignment)
   setStatus(context, round, 'running')
-  await runMembers(context, round, policy)
+  do await runMembers(context, round, policy)
+  while (reopenCorrected(context, round, policy))
   await (round.stopped ? deliverWhatIsThere : deliver)(context, round)
 }
 

@@ -1,33 +1,23 @@
-/** Every message of the user comes in here. It opens a round, resumes one, or is said to the one that runs. */
+/** Every message of the user comes in here. It is an order, or said to the round that runs, or opens a round. */
 
 import { listOf } from '../../../shared/json'
-import { isActive, type RoundStatus, type TeamRecord } from '../../../shared/teams'
-import { errorText, trimmed, tryEnsureDir } from '../../../system/util'
-import { newTaskFolder, projectRootDir } from '../../tasks/output-folders'
-import { post, postSys } from '../chat-logs'
+import { isActive, type TeamRecord } from '../../../shared/teams'
+import { trimmed, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { relayUserAdjustmentToManager } from '../managers/relays'
-import { type Goal, newRound, type TeamRound } from '../round'
-import { pmOf, userSays } from '../round-chat'
-import { requireTeam } from '../team-store'
-import { handleAdjustment, isStopRequest } from './adjustment'
-import { previousRound } from './follow-up'
-import { isResumeIntent, resumeInterrupted, runRound } from './lifecycle'
-import { preReviewTask } from './pre-review'
-import { historyEntryOf } from './rows'
+import { newGoalIn, orderIn, resumes } from '../orders'
+import type { Goal, TeamRound } from '../round'
+import { pmAnswers, userSays } from '../round-chat'
+import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { obey } from './obeying'
+import { historyOf, open, openHeld, requireAgents, resume, workingTeam } from './opening'
+import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
 import { collectLocalFiles } from './typed-paths'
 
 export interface Submission extends Partial<Goal> {
   skipPreReview?: boolean
-  /** For a management group's sub-goal: told which round takes it, before that round can say or do anything. */
-  onTaken?(roundId: string): void
+  onTaken?: OnTaken
 }
-
-type SubmitAnswer =
-  | { roundId: string; status: RoundStatus; adjust?: true }
-  | { roundId: string; status: 'resuming'; resume: true }
-  | { preReview: true; feedback: string }
 
 /** The pre-review's notice promises these words, in either language, and people copy them with their brackets. */
 const AS_IT_WAS = /^[「“"]?(?:按原要求执行|run as is)[」”"]?[。.！!]?$/i
@@ -35,137 +25,70 @@ const AS_IT_WAS = /^[「“"]?(?:按原要求执行|run as is)[」”"]?[。.！
 /** Answers when the pre-review is over. The round goes on by itself. */
 export async function submit(context: TeamContext, teamId: string, message: Submission): Promise<SubmitAnswer> {
   const { id } = workingTeam(context, teamId)
-  const text = trimmed(message.text)
-  if (!text) throw new Error('请输入要派发给项目经理的任务内容')
+  const said = trimmed(message.text)
+  if (!said) throw new Error('请输入要派发给项目经理的任务内容')
+  const { onTaken, sender } = message
   const given = listOf(message.attachments)
-  const attachments = [...given, ...(await collectLocalFiles(text, given))]
-  const forceNew = Boolean(message.forceNew)
-  const goal = { text, attachments, forceNew }
-  const { onTaken } = message
+  // What a management group hands on is a goal, whatever its words.
+  const newGoal = onTaken ? undefined : newGoalIn(said)
+  const order = onTaken || newGoal ? undefined : orderIn(said)
+  const forceNew = Boolean(message.forceNew) || newGoal !== undefined
+  // "开始执行" with a file has its goal in the file.
+  if (order && (given.length === 0 || isBusy(context, id))) {
+    return obey(context, workingTeam(context, id), order, { text: said, attachments: given, forceNew, sender })
+  }
+  const goal = await withTypedFiles(context, id, { text: newGoal ?? said, attachments: given, forceNew, sender })
 
   const team = workingTeam(context, id)
   const current = context.rounds.get(id)
-  if (current && isActive(current)) return adjust(context, current, goal, onTaken)
+  if (current && isActive(current)) return sayToRound(context, current, goal, onTaken)
+  const review = context.reviews.get(id)
+  if (review && !onTaken) return joinReview(context, team, review, goal)
   if (current?.status === 'interrupted') {
-    if (!forceNew && isResumeIntent(text)) {
-      requireBackend(context, team, current)
-      onTaken?.(current.id)
-      resumeInterrupted(context, current)
-      return { roundId: current.id, status: 'resuming', resume: true }
-    }
+    const isMeant = !forceNew && !onTaken && resumes(goal.text, current.userText)
+    if (isMeant === 'unclear') return askWhich(context, team, current, goal)
+    if (isMeant) return resume(context, team, current, goal)
     abandon(context, current, forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
   }
 
   const held = context.heldGoals.get(id)
-  if (held && AS_IT_WAS.test(text)) {
-    const added = attachments.filter(({ path }) => !held.attachments.some(file => file.path === path))
-    return open(
-      context,
-      id,
-      {
-        ...held,
-        attachments: [...held.attachments, ...added],
-        forceNew: held.forceNew || forceNew,
-      },
-      onTaken,
-    )
-  }
+  if (held && AS_IT_WAS.test(said)) return openHeld(context, id, held, goal)
   context.heldGoals.delete(id)
+  // Before anybody is told that all is well.
+  requireAgents(context, team)
   if (!message.skipPreReview && (forceNew || historyOf(context, id).length === 0)) {
-    const feedback = await preReview(context, team, goal)
+    const feedback = await reviewGoal(context, team, goal)
+    workingTeam(context, id)
     if (feedback) return { preReview: true, feedback }
   }
-  return open(context, id, goal, onTaken)
+  return open(context, id, goal, { onTaken })
 }
 
-/** Asked again after every wait: the team may be gone by then. */
-function workingTeam(context: TeamContext, teamId: string): TeamRecord {
-  const team = requireTeam(context, teamId)
-  if (team.status === 'dissolved') throw new Error('该群已解散，请先重新启用后再派发任务')
-  return team
+const isBusy = ({ rounds, reviews, heldGoals }: TeamContext, teamId: string): boolean => {
+  const round = rounds.get(teamId)
+  const isUnfinished = round !== undefined && (isActive(round) || round.status === 'interrupted')
+  return isUnfinished || reviews.has(teamId) || heldGoals.has(teamId)
 }
 
-/**
- * A round is resumed just after a start, when the backend may not be up yet. Every routed task would be refused, and
- * the failed round would take its contract and its finished work with it.
- */
-function requireBackend({ deps }: TeamContext, { pm, members }: TeamRecord, { assignments }: TeamRound): void {
-  if (deps.backendManager.status === 'running') return
-  const isDone = (id: string) => {
-    const own = assignments.filter(({ memberId }) => memberId === id)
-    return assignments.length > 0 && own.every(({ status }) => status === 'done')
-  }
-  const working = members.filter(({ id }) => !isDone(id)).map(({ agentId }) => deps.agents.get(agentId))
-  const models = [pm, ...working].flatMap(each => deps.models.get(each?.modelConfigId ?? '') ?? [])
-  if (models.some(({ standalone }) => !standalone)) {
-    throw new Error('平台后台未运行，暂时无法继续。中断的任务仍保留，请等后台启动后再继续')
-  }
-}
-
-/** With the row of a round that is over and still tidying up. */
-function historyOf(context: TeamContext, teamId: string) {
-  const { history } = requireTeam(context, teamId)
-  const last = context.rounds.get(teamId)
-  return last && !last._recorded ? [historyEntryOf(last), ...history] : history
-}
-
-function adjust(
-  context: TeamContext,
-  round: TeamRound,
-  { text, attachments }: Goal,
-  onTaken: Submission['onTaken'],
-): SubmitAnswer {
-  if (onTaken) onTaken(round.id)
-  else relayUserAdjustmentToManager(context, round, text, isStopRequest(text))
-  handleAdjustment(context, round, text, attachments).catch(error => {
-    context.log(`过程调整异常: ${errorText(error)}`)
-    postSys(context, round.teamId, `过程调整处理异常：${errorText(error)}`)
-  })
-  return { roundId: round.id, status: round.status, adjust: true }
-}
-
-/** Answers why the goal is held back, if it is. */
-async function preReview(context: TeamContext, team: TeamRecord, goal: Goal): Promise<string> {
-  const meta = { roundId: null, generated: 'deterministic', zeroToken: true } as const
-  const say = (text: string) => post(context, { teamId: team.id, from: pmOf(team), kind: 'preReview', text, meta })
-  say('🧪 正在预审你的任务（先本地硬规则 0 token 判断，再做小模型语义预检）…')
-  const feedback = await preReviewTask(context, team, goal.text)
-  workingTeam(context, team.id)
-  if (feedback) context.heldGoals.set(team.id, goal)
-  say(
-    feedback
-      ? `⚠️ 任务预审发现问题，先跟你确认后再执行：\n${feedback}\n\n请修改任务要求后重新发送；若确认无误，可点【新建】或直接说明「按原要求执行」。`
-      : '✅ 任务预审通过，已交给项目经理开始拆解执行。',
+/** Whoever writes from outside reaches only what this team has made. */
+async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal): Promise<Goal> {
+  const { text, attachments, sender } = goal
+  const results = historyOf(context, teamId).flatMap(({ outDir, finalFile }) => outDir || finalFile || [])
+  const typed = await collectLocalFiles(text, attachments, sender && results)
+  const notes = typed.tooFull.map(
+    folder =>
+      `\n【文件夹】「${folder}」里的文件太多，没有逐个附上：请直接到该文件夹读取，逐一处理其中全部文件，不要只处理一部分。`,
   )
-  return feedback
+  return { ...goal, text: text + notes.join(''), attachments: [...attachments, ...typed.attachments] }
 }
 
-function open(context: TeamContext, teamId: string, goal: Goal, onTaken: Submission['onTaken']): SubmitAnswer {
-  const { text, attachments, forceNew } = goal
-  const { deps, rounds, taskOwner, liveBuf } = context
-  const team = workingTeam(context, teamId)
-  const missing = team.members.filter(({ agentId }) => !deps.agents.get(agentId)).map(({ agentName }) => agentName)
-  if (missing.length > 0) throw new Error(`有主业务 Agent 已失效（${missing.join('、')}），请先编辑本群重新选择 Agent`)
-  // Another message may have opened a round during the pre-review.
-  const current = rounds.get(teamId)
-  if (current && isActive(current)) return adjust(context, current, goal, onTaken)
-
-  const round = newRound(team, context.scope, {
-    userText: text,
-    attachments,
-    forceNew,
-    prevHistory: forceNew ? null : previousRound(historyOf(context, teamId)),
-    outDir: tryEnsureDir(newTaskFolder(projectRootDir(deps), text)),
-  })
-  rounds.set(teamId, round)
-  context.heldGoals.delete(teamId)
-  for (const [taskId, owner] of taskOwner) {
-    if (owner.round.teamId !== teamId) continue
-    taskOwner.delete(taskId)
-    liveBuf.delete(taskId)
-  }
-  userSays(context, round, text, attachments)
-  onTaken?.(round.id)
-  void runRound(context, round)
+/** A round is given up only when the user wants that. What was said is kept until then. */
+function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal: Goal): SubmitAnswer {
+  userSays(context, round, goal)
+  context.heldGoals.set(team.id, goal)
+  const text =
+    `上次中断的任务「${truncate(round.userText, 60)}」还没有完成，这条要求是接着做它吗？\n` +
+    '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。'
+  pmAnswers(context, team, text)
   return { roundId: round.id, status: round.status }
 }

@@ -1,40 +1,118 @@
-/** Files and folders whose paths the user has typed into a message become its attachments. */
+/**
+ * Files whose paths the user has typed into a message become its attachments. Names may hold blanks and brackets, and no
+ * sign ends them for sure: so the disk is asked what there is, folder by folder, and the longest name that the text goes
+ * on with is meant.
+ */
+import { realpath } from 'node:fs/promises'
 import nodePath, { basename, join, type PlatformPath } from 'node:path'
 import type { Attachment } from '../../../shared/tasks'
-import { entriesIn, statOf } from '../../../system/lenient-files'
-import { isLocalAbsolute, pathKey } from '../../../system/paths'
+import { entriesIn, namesIn, statOf } from '../../../system/lenient-files'
+import { isBelow, isLocalAbsolute, nameKey, pathKey } from '../../../system/paths'
 
-const REST = `[^\\s，。；;"'（）()【】]+`
-const WINDOWS_PATH = new RegExp(`(?:[A-Za-z]:[\\\\/]|\\\\\\\\)${REST}`, 'g')
+const WINDOWS_ROOT = /(?:(?<![A-Za-z])[A-Za-z]:[\\/]|(?<!\\)\\\\[^\\/\s]+[\\/][^\\/，。；;"'（）()【】\s]+[\\/]?)/g
 /** Not the slash of "and/or", of a date or of a web address. */
-const ROOTED_PATH = new RegExp(`(?<![\\w.:/~-])/(?!/)${REST}`, 'g')
+const ROOT = /(?<![\w.:/~-])\/(?!\/)/g
 
 const DOCUMENT = /\.(docx?|xlsx?|pptx?|pdf|txt|md|json|csv|png|jpe?g|webp)$/i
+/** The text goes on as another name, which isn't there: a neighbour's file would be worse than none. */
+const LONGER_WORD = /^(?:[\w-]|\.\w)/
+const NEXT_WORD_IS_FILE = /^ ?[^\s\\/，。；;"'“”]{0,60}\.(?:docx?|xlsx?|pptx?|pdf|txt|md|json|csv|png|jpe?g|webp)\b/i
 const MAX_DEPTH = 3
 const MAX_FILES_OF_A_FOLDER = 31
 
-export const pathsTypedIn = (text: string, rules: PlatformPath = nodePath): string[] => [
-  ...new Set(text.match(isLocalAbsolute('/', rules) ? ROOTED_PATH : WINDOWS_PATH)),
-]
+type Names = (folder: string) => Promise<string[]>
 
-/** Those that aren't attached yet. What doesn't exist or can't be read is passed over. */
-export async function collectLocalFiles(text: string, given: readonly Attachment[]): Promise<Attachment[]> {
+export async function pathsTypedIn(
+  text: string,
+  rules: PlatformPath = nodePath,
+  names: Names = namesIn,
+): Promise<string[]> {
+  const found = new Set<string>()
+  let end = 0
+  for (const { 0: root, index } of text.matchAll(isLocalAbsolute('/', rules) ? ROOT : WINDOWS_ROOT)) {
+    if (index < end) continue
+    const typed = await pathAt(text.slice(index + root.length), root, rules, names)
+    end = index + root.length + typed.length
+    if (typed.path) found.add(typed.path)
+  }
+  return [...found]
+}
+
+async function pathAt(text: string, root: string, rules: PlatformPath, names: Names) {
+  let path = rules.normalize(root)
+  let length = 0
+  for (;;) {
+    const rest = text.slice(length)
+    const name = longestNameOf(await names(path), rest, rules)
+    if (!name) break
+    path = rules.join(path, name)
+    length += name.length
+    const separators = /^[\\/]+/.exec(text.slice(length))
+    if (!separators) {
+      const after = text.slice(length)
+      const isAnother = LONGER_WORD.test(after) || (!DOCUMENT.test(name) && NEXT_WORD_IS_FILE.test(after))
+      return { path: isAnother ? '' : path, length }
+    }
+    length += separators[0].length
+  }
+  // Of a path that breaks off halfway, nothing was meant that is there.
+  const isWhole = length > 0 && !/^[^\s，。；;"'“”（）()【】]/.test(text.slice(length))
+  return { path: isWhole ? path : '', length }
+}
+
+const longestNameOf = (names: readonly string[], text: string, rules: PlatformPath): string | undefined =>
+  names
+    .filter(name => nameKey(text.slice(0, name.length), rules) === nameKey(name, rules))
+    .sort((one, other) => other.length - one.length)[0]
+
+export interface TypedFiles {
+  attachments: Attachment[]
+  /** Folders with more documents than can be attached. None of theirs is. */
+  tooFull: string[]
+}
+
+/**
+ * Those that aren't attached yet. What doesn't exist or can't be read is passed over. With `within`, only what really
+ * lies in these folders counts, wherever a path or a link leads.
+ */
+export async function collectLocalFiles(
+  text: string,
+  given: readonly Attachment[],
+  within?: readonly string[],
+): Promise<TypedFiles> {
   const known = new Set(given.map(({ path }) => pathKey(path)))
-  const found: Attachment[] = []
-  for (const typed of pathsTypedIn(text)) {
+  const attachments: Attachment[] = []
+  const tooFull: string[] = []
+  const isAllowed = within ? await insideOf(within) : () => true
+  for (const typed of within?.length === 0 ? [] : await pathsTypedIn(text)) {
+    if (!(await isAllowed(typed))) continue
     const status = await statOf(typed)
-    for (const path of status?.isDirectory() ? await documentsIn(typed) : status?.isFile() ? [typed] : []) {
-      if (!known.has(pathKey(path))) found.push({ name: basename(path), path })
+    const files = status?.isDirectory() ? await documentsIn(typed) : status?.isFile() ? [typed] : []
+    if (files.length > MAX_FILES_OF_A_FOLDER) {
+      tooFull.push(typed)
+      continue
+    }
+    for (const path of files) {
+      if (!known.has(pathKey(path)) && (await isAllowed(path))) attachments.push({ name: basename(path), path })
       known.add(pathKey(path))
     }
   }
-  return found
+  return { attachments, tooFull }
 }
 
-/** The folder may be a whole drive, so the walk ends as soon as it has enough. */
+async function insideOf(folders: readonly string[]): Promise<(path: string) => Promise<boolean>> {
+  const real = (path: string) => realpath(path).catch(() => '')
+  const roots = await Promise.all(folders.map(real))
+  return async path => {
+    const target = await real(path)
+    return roots.some(root => isBelow(root, target))
+  }
+}
+
+/** The folder may be a whole drive, so the walk ends as soon as it is too full. */
 async function documentsIn(folder: string, depth = 0, found: string[] = []): Promise<string[]> {
   for (const entry of await entriesIn(folder)) {
-    if (found.length === MAX_FILES_OF_A_FOLDER) break
+    if (found.length > MAX_FILES_OF_A_FOLDER) break
     if (entry.isDirectory() && depth < MAX_DEPTH) await documentsIn(join(folder, entry.name), depth + 1, found)
     else if (entry.isFile() && DOCUMENT.test(entry.name)) found.push(join(folder, entry.name))
   }

@@ -47,6 +47,7 @@ export const roundEndings: MessageForms = {
   ],
   stop: [
     ['本轮已由用户手动停止', 'You stopped this round'],
+    ['已停止，任务没有开始执行。', 'Stopped. No work had begun.'],
     ['用户要求终止：请停止本轮执行。', 'You stopped this round'],
     ['用户要求终止：{rest}', 'Stopped at your request: {1}'],
     ['已停止「{name}」的执行进程。', '"{1}" was stopped.'],
@@ -58,6 +59,15 @@ export const roundEndings: MessageForms = {
   error: [
     ['执行失败：{why}', 'Failed: {1}'],
     ['本轮编排失败：{why}', 'The round failed: {1}'],
+    [
+      '过程调整评估失败：{why}。这条要求会在汇总时处理；要停止本轮请发送「停止」',
+      'Your change could not be assessed: {1}. It will be seen to in the merge. To end the round, send "stop".',
+    ],
+    ['过程调整处理异常：{why}', 'Your change could not be handled: {1}'],
+    [
+      '恢复执行失败：{why}（回复「新建」可重新开始）',
+      'The round could not be resumed: {1} (reply "start over" to begin afresh)',
+    ],
   ],
   system: [
     ['本轮已停止（未进入执行）。', 'The round was stopped before any work began.'],
@@ -92,15 +102,6 @@ export const roundEndings: MessageForms = {
       "@{1} had not finished after {2} minutes and was stopped. (To allow more time, edit the team and raise the members' time limit. For videos, batch conversions and long documents, take 90 minutes or more.)",
     ],
     ['@{name} 执行过程中发生异常：{why}', '@{1} ran into an error: {2}'],
-    [
-      '过程调整评估失败：{why}（可点「停止本轮」终止）',
-      'Your change could not be assessed: {1} (press "Stop round" to end the round)',
-    ],
-    ['过程调整处理异常：{why}', 'Your change could not be handled: {1}'],
-    [
-      '恢复执行失败：{why}（可点【新建】重新开始）',
-      'The round could not be resumed: {1} (press "New" to start afresh)',
-    ],
 
     [
       '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',

@@ -23,7 +23,7 @@ export const roundMessages: MessageForms = {
       'The task asks for work both in parallel and in sequence. Say which steps can run side by side and which must wait for others.',
     ],
     [
-      '请修改任务要求后重新发送；若确认无误，可点【新建】或直接说明「按原要求执行」。',
+      '请修改任务要求后重新发送；若确认无误，请回复「按原要求执行」。',
       'Change the task and send it again. If it is right as it stands, reply "run as is".',
     ],
     [
@@ -37,9 +37,10 @@ export const roundMessages: MessageForms = {
       "Got it. This is a new task, so I'll plan it without regard to the last round.",
     ],
     [
-      '收到。我按「对上一轮成果的修改/跟进」来处理（不再判断是否新需求）；如需全新任务请点【新建】。',
-      `Got it. I'll treat this as a follow-up to the last round, if there was one. For a fresh task, press "New".`,
+      '收到。我先看这是不是对上一轮成果的修改或跟进；要做全新的任务，请以「新建任务：」开头发送。',
+      `Got it. I'll first see whether this is about the last round. For a fresh task, begin with "New task:".`,
     ],
+    ['收到。我先分析任务，再制定执行计划。', "Got it. I'll analyse the task, then draw up a plan."],
     [
       '收到「继续执行」。我已识别上次中断的任务，将按之前锁定的契约从中断处继续（已完成的部分不重做）。',
       "Got it. I'll resume the interrupted task as agreed. Finished work won't be redone.",
@@ -47,8 +48,13 @@ export const roundMessages: MessageForms = {
     ['收到，开始执行。过程节点我会实时上报到群里。', "Got it, starting now. I'll report my progress here."],
     ['我的理解（请项目经理核对）：{rest}', 'My understanding (for the project manager to check): {1}'],
     [
-      '收到过程调整要求，我评估后跟进（不会中断整轮）。',
-      "Got your change. I'll assess it and follow up while the round goes on.",
+      '收到过程调整要求，我评估后跟进（不会中断整轮；要停止整轮请单独发送「停止」）。',
+      `Got your change. I'll assess it and follow up while the round goes on. To end the round, send just "stop".`,
+    ],
+    ['收到，这条要求会并入正在制定的计划。', 'Got it. This joins the plan that I am drawing up.'],
+    [
+      '收到。本轮正在汇总交付，完成后我马上按这条要求继续修改。',
+      "Got it. This round is being delivered. I'll make your change right after that.",
     ],
     ['✅ 契约已锁定，其余业务Agent 开始按契约执行。', '✅ The contract is locked. The other members now work to it.'],
     [
@@ -67,6 +73,10 @@ export const roundMessages: MessageForms = {
       '{n}. 「{name}」要等「{name}」的成果，但本群没有这个成员：是否不等它就开始？',
       '{1}. "{2}" is to wait for "{3}", who is no member of this team. Should it begin without that?',
     ],
+    [
+      '{n}. 「{name}」不是本群成员，这项任务没有人做：{text}。由谁来做，还是不做？',
+      '{1}. "{2}" is no member of this team, so nobody does this: {3}. Who should, or is it dropped?',
+    ],
     ['【执行依赖关系】', 'Dependencies'],
     ['{n}. {name} —— 🔗 串联（依赖：{names} 的成果）', '{1}. {2} — 🔗 in sequence (builds on {3})'],
     ['{n}. {name} —— 🔗 串联（其成果被后续成员依赖）', '{1}. {2} — 🔗 in sequence (others build on it)'],
@@ -74,6 +84,10 @@ export const roundMessages: MessageForms = {
     ['{n}. {name} —— {name}（预计 {name}）', '{1}. {2} — {3} (estimate: {4})'],
     ['{n}. {name} —— {name}', '{1}. {2} — {3}'],
     ['请确认是否按此计划执行。', 'Please confirm this plan.'],
+    [
+      '回复「确认执行」即开始；要调整或回答问题，请直接回复。',
+      'Reply "confirm" to begin. To answer a question or change something, just reply with that.',
+    ],
     [
       '建议把这条记入本群项目经理的永久记忆（只记方法，不记文件路径）：\n{rest}',
       "I suggest adding this to the project manager's permanent memory (methods only, no file paths):\n{1}",
@@ -151,6 +165,55 @@ export const roundMessages: MessageForms = {
     ['（尚无已派发的子任务）', '(Nothing has been assigned yet)'],
     ['已用 {n}分{n}秒。', 'Elapsed: {1} min {2} s.'],
     ['已用 {n}秒。', 'Elapsed: {1} s.'],
+    ['正在制定执行计划。', 'The plan is being drawn up.'],
+    [
+      '正在等你确认：回复「确认执行」即继续，要调整请直接回复意见。',
+      'The team waits for you: reply "confirm" to go on, or say what to change.',
+    ],
+    ['成员都已收工，正在汇总复核。', 'All members have finished. Their results are being merged and reviewed.'],
+    ['任务正在预审，还没有开始执行。', 'The task is in its pre-review. No work has begun.'],
+    [
+      '任务预审发现问题，还没有开始执行。请修改要求后重新发送；若确认无误，请回复「按原要求执行」。',
+      'The pre-review found a problem, so no work has begun. Change the task and send it again. If it is right as it stands, reply "run as is".',
+    ],
+    ['上次任务「{text}」因中断未完成：', 'The last task, "{1}", was interrupted:'],
+    [
+      '回复「继续执行」从中断处继续，回复「新建」则重新开始。',
+      'Reply "continue" to resume it where it stopped, or "start over" to begin it afresh.',
+    ],
+    ['本群当前没有正在执行的任务。请直接发送要做的事。', 'This team has nothing to do right now. Just send it a task.'],
+    ['本群当前没有正在执行的任务。', 'This team has nothing to do right now.'],
+    [
+      '本群当前没有正在执行的任务。上一轮「{text}」已完成。',
+      'This team has nothing to do right now. The last task, "{1}", is done.',
+    ],
+    [
+      '本群当前没有正在执行的任务。上一轮「{text}」未成功。',
+      'This team has nothing to do right now. The last task, "{1}", has failed.',
+    ],
+    [
+      '本群当前没有正在执行的任务。上一轮「{text}」已停止。',
+      'This team has nothing to do right now. The last task, "{1}", was stopped.',
+    ],
+    ['📄 交付文件：{name}', '📄 Delivered file: {1}'],
+    ['好的，刚才的任务不再执行。', "All right, that task won't be run."],
+    [
+      '好的。请把新任务的要求写在「新建任务：」后面发送。',
+      'All right. Send the new task with "New task:" in front of it.',
+    ],
+    ['收到，这条要求已并入正在预审的任务。', 'Got it. This joins the task in its pre-review.'],
+    [
+      '上次中断的任务「{text}」还没有完成，这条要求是接着做它吗？',
+      'The interrupted task, "{1}", is not finished. Is this about going on with it?',
+    ],
+    [
+      '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。',
+      'Reply "continue" to go on with it and include this, or "start over" to give it up and take this as a new task.',
+    ],
+    [
+      '这是一项新任务，与上一轮的成果无关：另写新文件，上一轮的文件保持不变。',
+      "This is a new task and gets a new file. The last round's file stays as it is.",
+    ],
     ['过程调整：已收到并纳入跟进。', 'Change: noted, and it will be followed up.'],
     ['过程调整：{rest}', 'Change: {1}'],
   ],

@@ -185,6 +185,17 @@ export const teamChat: Phrases = [
   ],
 
   ['该群已解散，请先重新启用后再派发任务', 'This team is dissolved. Restore it before you give it a task.'],
+  ['本群正在执行「', 'This team is at work on "'],
+  [
+    '」。请等它完成，或先发送「停止」，再发送新任务',
+    '". Wait until that is done, or send "stop" first, and then the new task.',
+  ],
+  ['本群正在另一个项目（', 'This team is at work in another project ('],
+  ['）里执行「', ') on "'],
+  [
+    '」，这条要求不会并入那里。请等它完成后再发送；要修改正在执行的任务，请先切换回那个项目；要停止它，请发送「停止」',
+    '", which this message doesn\'t join. Wait until that is done. To change the running task, switch back to its project; to end it, send "stop".',
+  ],
   ['有主业务 Agent 已失效（', 'The agents of some members are gone ('],
   ['），请先编辑本群重新选择 Agent', '). Edit the team and choose others.'],
   ['当前没有待确认的任务计划', 'Nothing is waiting for your confirmation'],

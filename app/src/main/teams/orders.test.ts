@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest'
+import { confirmationIn, newGoalIn, orderIn, resumes } from './orders'
+
+test.each([
+  ['stop', '停止 请停止本轮执行。 停！ 先停一下 取消任务 别做了 ⛔停止 停下来吧 Stop. cancel'],
+  [
+    'progress',
+    '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status',
+  ],
+  ['accept', '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 OK Confirm'],
+  ['resume', '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue'],
+  ['new', '新建 【新建】 新建任务 重新开始'],
+  [
+    undefined,
+    '编制施工进度计划 写停水通知 编写停电应急预案 取消封面 停止使用蓝色 写一份进度情况说明 如何写标书 按二百四十天 确认单模板 ' +
+      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 确认函 可以用蓝色 检查施工状态',
+  ],
+])('%s: %s', (order, texts) => {
+  for (const text of texts.split(' ')) expect(orderIn(text), text).toBe(order)
+})
+
+test.each([
+  ['how far are you?', 'progress'],
+  ['How is the report going?', 'progress'],
+  ['Are you done yet?', 'progress'],
+  ['please stop the round', 'stop'],
+  ['Cancel this task, please', 'stop'],
+  ['go ahead', 'accept'],
+  ['Continue where you left off', 'resume'],
+  ['describe the bus stop', undefined],
+  ['Stop sign installation guide', undefined],
+  ['Write a resume for an electrician', undefined],
+  ['Resume and cover letter for Anna', undefined],
+  ['Continue education plan', undefined],
+  ['progress report for the bridge', undefined],
+])('%s: %s', (text, order) => {
+  expect(orderIn(text)).toBe(order)
+})
+
+test.each([
+  ['新建任务：写周报', '写周报'],
+  ['【新建】写周报', '写周报'],
+  ['新建 写周报', '写周报'],
+  ['New task: weekly report', 'weekly report'],
+  ['新建任务', undefined],
+  ['新建住宅楼的施工方案', undefined],
+  ['New task management system', undefined],
+])('a new goal in "%s": %s', (text, goal) => {
+  expect(newGoalIn(text)).toBe(goal)
+})
+
+test.each([
+  ['✅ 确认执行', ''],
+  ['确认执行，工期按二百四十天', '工期按二百四十天'],
+  ['确认执行，但把丙换成丁', undefined],
+  ['可以，把丙换成丁', undefined],
+])('a confirmation in "%s": %s', (text, added) => {
+  expect(confirmationIn(text)).toBe(added)
+})
+
+test.each([
+  ['继续把剩下的三章写完', true],
+  ['继续编制投标文件', true],
+  ['continue with the rest', true],
+  ['继续润色并重新排版', 'unclear'],
+  ['接着写二期方案', 'unclear'],
+  ['继续教育培训方案', false],
+  ['继续不了就重新写', false],
+  ['Resume and cover letter for Anna', false],
+  ['Write a resume for an electrician', false],
+  ['写一份周报', false],
+])('"%s" resumes the tender: %s', (text, answer) => {
+  expect(resumes(text, '编制投标文件，分三章')).toBe(answer)
+})

@@ -1,0 +1,112 @@
+/**
+ * Which words are an order to a team or a management group, typed in the window or on a phone. Only whole commands
+ * count: "写停水通知" is a goal, and so is "编制施工进度计划". What an order does is the business of those who obey it.
+ */
+
+export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
+
+/** What may stand around a command without changing it. */
+const BEFORE =
+  /^(?:@\S+\s+)?(?:(?:请你?们?|麻烦你?|帮我|给我|现在|马上|立刻|立即|赶紧|先|那就?|please|ok(?:ay)?[,，]|好的?[，,])\s*)+/i
+const AFTER = /(?:[\s，,。．.！!？?~～…]|吧|啊|呀|哦|谢谢|please|now)+$/i
+const MARKS = /\p{Extended_Pictographic}|\uFE0F|[「」【】“”"]/gu
+
+const ROUND = '(?:本轮|这一?轮|本次|这次|当前|全部|所有|整个|整轮|的|任务|执行|工作|运行)*'
+const WHO =
+  '(?:现在|目前|当前|本轮|这轮|本次|今天|各|所有|全部|每个|大家|你们|主业务|agent|成员|群|团队|组|任务|工作|项目|整体|执行|的|都|最新)*'
+const MADE = '(?:做|写|弄|搞|干|编|改|画|准备|执行|整理|处理)'
+
+const COMMANDS: [Order, RegExp[]][] = [
+  [
+    'stop',
+    [
+      new RegExp(
+        `^(?:全部|全都|都)?(?:停止?|停下来?|停掉|停一[停下]|终止|中止|取消|暂停|叫停|放弃)(?:掉|了)?${ROUND}$`,
+      ),
+      /^(?:别|不要|不用)再?(?:做|写|干|弄|执行|继续)了?$/,
+      /^(?:stop|cancel|abort|halt|pause)(?: (?:it|this|that|all|everything|working|the|current|whole|round|task|job|work|run|team))*$/,
+    ],
+  ],
+  [
+    'progress',
+    [
+      new RegExp(
+        `^(?:汇报|报告|说说|说|讲讲|看看|查看|查询|告诉我|报)?(?:一下)?${WHO}(?:是|有)?(?:什么|啥)?(?:进展|进度|状态|情况)(?:怎么样|怎样|如何|咋样|汇报|呢|到哪(?:里|儿|一?步)?)?[了吗]?$`,
+      ),
+      new RegExp(`^.{0,15}?(?:${MADE}|进行|完成|进展|进度)?到(?:哪(?:里|儿|一?步)?|什么(?:程度|地步|阶段))了$`),
+      new RegExp(`^(?:${MADE}|进行|完成)到(?:哪(?:里|儿|一?步)?|什么(?:程度|地步|阶段))$`),
+      new RegExp(`^.{0,15}?${MADE}?(?:好|完|完成|结束|搞定)(?:了(?:吗|么|没有?)|没有?)$`),
+      /^(?:.{0,15}?(?:怎么样|怎样|咋样|如何)了|怎么样|咋样)$/,
+      /^(?:大概|大约)?还?(?:要|需要?)?(?:多久|多长时间)(?:才?能)?(?:好|完|完成|做完|写完|结束)?$/,
+      /^(?:any (?:news|updates?|progress)|(?:(?:what(?:'s| is)|report|show me|give me|tell me) )?(?:(?:the|your|an?|current|latest) )*(?:progress|status|update)(?: report)?)(?: so far)?$/,
+      /^how far (?:along )?(?:are|is|have) [\w ']{1,30}$/,
+      /^how(?:'s| is| are) [\w ']{1,30} (?:going|coming along|progressing|doing)$/,
+      /^(?:are|is) [\w ']{1,30} (?:done|finished|ready)(?: yet)?$/,
+      // The button that asks for a plan: either it is there already, or there is no goal yet.
+      /^开始执行，先出任务执行报告给我确认$/,
+    ],
+  ],
+  [
+    'accept',
+    [
+      /^(?:确认|同意|批准|通过)(?:执行|计划|方案|开始|无误|了)*$/,
+      /^(?:可以|好|好的|行|没问题|没有问题|没意见|就这样|就这么办|开始|执行|开工)(?:执行|开始|的|了)*$/,
+      /^按(?:这个|此|该|上述|你的)?(?:计划|方案)?(?:执行|来|做|办)$/,
+      /^(?:yes|ok|okay|confirm(?:ed)?|approved?|agreed?|go ahead|looks good|run it|start)(?: (?:it|the|plan|and|run|execute|with))*$/,
+    ],
+  ],
+  [
+    'resume',
+    [
+      /^(?:继续|接着|恢复|续)(?:执行|做完?|干|写完?|完成|跑|进行|工作|任务|上次|刚才|之前|被?中断|未|没|剩下|剩余|本轮|原来|那个|这个|的|把|部分|内容|来|下去)*$/,
+      /^(?:resume|continue|go on|carry on|keep going)(?: (?:with|where|we|you|left|off|it|the|this|that|from|last|previous|interrupted|unfinished|remaining|task|work|round|job|rest|working))*$/,
+    ],
+  ],
+  ['new', [/^(?:新建|新任务|新建任务|重新开始|从头开始|new task|start (?:over|again|afresh))$/]],
+]
+
+const bare = (text: string): string => text.replace(MARKS, '').trim().replace(AFTER, '').replace(BEFORE, '')
+
+export function orderIn(text: string): Order | undefined {
+  const command = bare(text).toLowerCase()
+  return COMMANDS.find(([, forms]) => forms.some(form => form.test(command)))?.[0]
+}
+
+const AS_NEW =
+  /^\s*(?:[【「“"]?(?:新建任务|新任务|新建)(?:[】」”"]\s*[:：，,]?|\s*[:：，,]|\s)|new task\s*[:：,])\s*(?=\S)/i
+
+/** The goal behind "新建任务：", which does what the window's button does. */
+export function newGoalIn(text: string): string | undefined {
+  const goal = text.replace(AS_NEW, '')
+  return goal === text ? undefined : goal.trim()
+}
+
+const CONFIRMED = /^\s*(?:✅\s*)?确认(?:执行)?\s*[，,。；;：:]\s*(?!但|不过|只是|除了)(?=\S)/
+
+/** What the user adds to a confirmation; nothing where the text is none. */
+export function confirmationIn(text: string): string | undefined {
+  if (orderIn(text) === 'accept') return ''
+  const added = text.replace(CONFIRMED, '')
+  return added === text ? undefined : added.trim()
+}
+
+const GOING_ON = /^(?:请|please\s+)?(?:继续|接着|恢复|resume\b|continue\b)\s*/i
+const INTERRUPTED =
+  /上次|刚才|中断|剩下|剩余|未完成|没(?:有)?(?:做|写|编|完)|断点|left off|interrupted|unfinished|the rest\b/i
+const STARTING_OVER = /重新(?:写|做|来|开始|编)|重来|重做|新建|从头|放弃|作废|不要了/
+const WORKING =
+  /^(?:把|对|将|编制|编写|撰写|修改|完善|优化|补充|润色|排版|整理|校对|检查|生成|翻译|制作|完成|写|编|做|改|画|查)/
+
+/** Whether a text asks to go on with something, be it this work or another. */
+export const goesOn = (text: string): boolean => GOING_ON.test(text) && !STARTING_OVER.test(text)
+
+/** Whether a text asks to go on with the interrupted work. `unclear` where only the user can say. */
+export function resumes(text: string, interruptedGoal: string): boolean | 'unclear' {
+  if (orderIn(text) === 'resume') return true
+  if (!goesOn(text)) return false
+  const rest = text.replace(GOING_ON, '')
+  if (INTERRUPTED.test(rest)) return true
+  const subject = bare(rest.replace(WORKING, '').replace(/^(?:the|with|on|writing|my|our)\s+/i, ''))
+  if (subject.length > 1 && interruptedGoal.toLowerCase().includes(subject.toLowerCase())) return true
+  return WORKING.test(rest) ? 'unclear' : false
+}

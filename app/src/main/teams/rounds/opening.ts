@@ -1,0 +1,121 @@
+/** How a round begins, and how an interrupted one goes on. */
+
+import { isActive, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
+import { errorText, tryEnsureDir } from '../../../system/util'
+import { newTaskFolder, projectRootDir } from '../../tasks/output-folders'
+import type { TeamContext } from '../context'
+import { orderIn } from '../orders'
+import { type Goal, isCurrent, newRound, type TeamRound } from '../round'
+import { systemSays, userSays } from '../round-chat'
+import { requireTeam } from '../team-store'
+import { addToGoal, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { previousRound } from './follow-up'
+import { resumeInterrupted, runRound } from './lifecycle'
+import { historyEntryOf } from './rows'
+
+/** Asked again after every wait: the team may be gone by then. */
+export function workingTeam(context: TeamContext, teamId: string): TeamRecord {
+  const team = requireTeam(context, teamId)
+  if (team.status === 'dissolved') throw new Error('该群已解散，请先重新启用后再派发任务')
+  return team
+}
+
+export function requireAgents({ deps }: TeamContext, { members }: TeamRecord): void {
+  const missing = members.filter(({ agentId }) => !deps.agents.get(agentId)).map(({ agentName }) => agentName)
+  if (missing.length > 0) throw new Error(`有主业务 Agent 已失效（${missing.join('、')}），请先编辑本群重新选择 Agent`)
+}
+
+/** With the row of a round that is over and still tidying up. */
+export function historyOf(context: TeamContext, teamId: string): TeamHistoryEntry[] {
+  const { history } = requireTeam(context, teamId)
+  const last = context.rounds.get(teamId)
+  return last && !last._recorded ? [historyEntryOf(last), ...history] : history
+}
+
+export function open(
+  context: TeamContext,
+  teamId: string,
+  goal: Goal,
+  { onTaken, isSaid = false }: { onTaken?: OnTaken; isSaid?: boolean } = {},
+): SubmitAnswer {
+  const { text, attachments, forceNew } = goal
+  const { deps, rounds, taskOwner, liveBuf } = context
+  const team = workingTeam(context, teamId)
+  requireAgents(context, team)
+  // Another message may have opened a round during the pre-review.
+  const current = rounds.get(teamId)
+  if (current && isActive(current)) return sayToRound(context, current, goal, onTaken)
+
+  const projectDir = projectRootDir(deps)
+  const round = newRound(team, context.scope, {
+    userText: text,
+    attachments,
+    forceNew,
+    prevHistory: forceNew ? null : previousRound(historyOf(context, teamId), text, projectDir),
+    outDir: tryEnsureDir(newTaskFolder(projectDir, text)),
+  })
+  rounds.set(teamId, round)
+  context.heldGoals.delete(teamId)
+  for (const [taskId, owner] of taskOwner) {
+    if (owner.round.teamId !== teamId) continue
+    taskOwner.delete(taskId)
+    liveBuf.delete(taskId)
+  }
+  if (!isSaid) userSays(context, round, goal)
+  onTaken?.(round.id)
+  void runRound(context, round).then(() => goOn(context, round))
+  return { roundId: round.id, status: round.status }
+}
+
+export function openHeld(
+  context: TeamContext,
+  teamId: string,
+  held: Goal,
+  { attachments, forceNew }: Goal,
+): SubmitAnswer {
+  const added = attachments.filter(({ path }) => !held.attachments.some(file => file.path === path))
+  return open(context, teamId, {
+    ...held,
+    attachments: [...held.attachments, ...added],
+    forceNew: held.forceNew || forceNew,
+  })
+}
+
+/** With whatever else the user says, and what was said before it was clear that the round goes on. */
+export function resume(context: TeamContext, team: TeamRecord, round: TeamRound, said: Goal): SubmitAnswer {
+  requireBackend(context, team, round)
+  userSays(context, round, said)
+  const held = context.heldGoals.get(team.id)
+  context.heldGoals.delete(team.id)
+  for (const goal of [held, said]) if (goal && !orderIn(goal.text)) addToGoal(round, goal)
+  void resumeInterrupted(context, round).then(() => goOn(context, round))
+  return { roundId: round.id, status: 'resuming', resume: true }
+}
+
+/**
+ * A round is resumed just after a start, when the backend may not be up yet. Every routed task would be refused, and
+ * the failed round would take its contract and its finished work with it.
+ */
+function requireBackend({ deps }: TeamContext, { pm, members }: TeamRecord, { assignments }: TeamRound): void {
+  if (deps.backendManager.status === 'running') return
+  const isDone = (id: string) => {
+    const own = assignments.filter(({ memberId }) => memberId === id)
+    return assignments.length > 0 && own.every(({ status }) => status === 'done')
+  }
+  const working = members.filter(({ id }) => !isDone(id)).map(({ agentId }) => deps.agents.get(agentId))
+  const models = [pm, ...working].flatMap(each => deps.models.get(each?.modelConfigId ?? '') ?? [])
+  if (models.some(({ standalone }) => !standalone)) {
+    throw new Error('平台后台未运行，暂时无法继续。中断的任务仍保留，请等后台启动后再继续')
+  }
+}
+
+/** What came while the round was being delivered is the next round's goal. */
+function goOn(context: TeamContext, round: TeamRound): void {
+  const text = round._afterwards.join('\n')
+  if (!text || round.status === 'stopped' || !isCurrent(context, round) || context.closing.signal.aborted) return
+  try {
+    open(context, round.teamId, { text, attachments: round.attachments, forceNew: false }, { isSaid: true })
+  } catch (error) {
+    systemSays(context, round, `过程调整处理异常：${errorText(error)}`, {}, 'error')
+  }
+}

@@ -1,0 +1,168 @@
+/** What the user says to a team, in each of its states, over models that behave as models do. */
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { json, planOf, STALLS } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+
+const GOAL = '编制投标文件，分三章'
+
+test('after a restart, a question about the progress gives nothing up, and "新建" begins the old goal anew', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写好了'] : STALLS) })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  await team.restart()
+  await team.say('请汇报当前各主业务Agent的进展。')
+  expect(team.chat()).toMatch(/因中断未完成：\n· 甲：pending/)
+  expect(team.get().round?.status).toBe('interrupted')
+  await team.say('「新建」')
+  expect(await team.ended(2)).toMatchObject({ status: 'done', userText: GOAL })
+  expect(team.askedOf('plan')).toHaveLength(2)
+
+  const before = team.asked.length
+  for (const words of ['请停止本轮执行。', 'how far are you?', '好的', '新建']) await team.say(words)
+  expect(team.chat()).toMatch(
+    /没有正在执行的任务。\n.*\n本群当前没有正在执行的任务。上一轮「编制投标文件，分三章」已完成/,
+  )
+  expect([team.asked.length, team.get().running]).toEqual([before, false])
+})
+
+test('in doubt the user is asked before a round is given up, and what was said goes along', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写好了'] : STALLS) })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  await team.restart()
+  await team.say('继续润色并重新排版')
+  expect(team.chat()).toContain('这条要求是接着做它吗？')
+  await team.say('继续执行')
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  expect(team.askedOf('甲')[1]!.text).toContain('继续润色并重新排版')
+})
+
+test('a plan is confirmed by typing, an answer reaches plan and members, and no question is asked twice', async () => {
+  const questions = { openQuestions: ['工期按多少天？'] }
+  const team = await teamAtWork({ plan: planOf('甲', questions) }, { autoConfirmPlan: false })
+  await team.say(GOAL)
+  await team.awaiting()
+  expect(team.chat()).toContain('回复「确认执行」即开始')
+  await team.say('现在什么进度')
+  await team.say('按二百四十天')
+  await team.hasAsked('plan', 2)
+  await team.awaiting()
+  expect(team.get().round?.openQuestions).toEqual([])
+  await team.say('✅ 确认执行')
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  for (const who of ['甲', 'merge']) expect(team.askedOf(who)[0]!.text).toContain('按二百四十天')
+  expect(team.askedOf('plan')[1]!.text).toContain('按二百四十天')
+  expect(team.askedOf('adjust')).toEqual([])
+})
+
+test('a correction reaches members that work, wait or have finished, and the merge', async () => {
+  const adjust = json({ action: 'adjust', targetMemberIds: ['甲', '丙'], correction: '金额改用万元' })
+  let release = () => {}
+  const isReleased = new Promise<void>(resolve => {
+    release = resolve
+  })
+  const team = await teamAtWork({
+    plan: planOf('甲 乙<甲 丙<乙'),
+    adjust,
+    乙: async ({ turn }) => {
+      if (turn === 0) await isReleased
+      return ['写好了']
+    },
+  })
+  await team.say(GOAL)
+  await team.hasAsked('乙')
+  await team.say('甲和丙的金额改用万元')
+  await expect.poll(team.chat).toContain('过程调整：已收到')
+  release()
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  expect(team.askedOf('甲')).toHaveLength(2)
+  expect(team.askedOf('甲')[1]!.text).toContain('【具体修改意见（必须逐条落实）】金额改用万元')
+  expect(team.askedOf('乙')[1]!.text).toContain('「甲」已按用户要求修改其成果')
+  expect(team.askedOf('丙')[0]!.text).toContain('【备注】金额改用万元')
+  expect(team.askedOf('merge')[0]!.text).toContain('甲和丙的金额改用万元')
+})
+
+test('what is said during the delivery is done right after it', async () => {
+  const team = await teamAtWork({
+    plan: planOf('甲'),
+    merge: ({ turn }) => (turn ? json({ verdict: 'delivered' }) : STALLS),
+  })
+  await team.say(GOAL)
+  await team.hasAsked('merge')
+  await team.say('封面改成蓝色')
+  expect(team.chat()).toContain('完成后我马上按这条要求继续修改')
+  team.services().teams.stopRound(team.id)
+  expect(await team.ended()).toMatchObject({ status: 'stopped' })
+  expect(team.askedOf('plan')).toHaveLength(1)
+})
+
+test('an assignment for nobody is sent back once, then shown to the user', async () => {
+  const plan = planOf('甲 会计')
+  const team = await teamAtWork({ plan })
+  await team.say(GOAL)
+  await team.awaiting()
+  expect(team.askedOf('plan')[1]!.text).toMatch(/不在名册中.*「会计」/)
+  expect(team.chat()).toContain('「会计」不是本群成员，这项任务没有人做：写会计章')
+  team.answers.plan = planOf('甲 乙（造价）')
+  await team.say('让乙做')
+  expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 2 })
+})
+
+test('a stop or a remark during the pre-review finds its goal', async () => {
+  const team = await teamAtWork(
+    { preReview: ({ turn }) => (turn < 2 ? STALLS : json({ ok: true })) },
+    { preReview: true },
+  )
+  const first = team.say('写一份说明')
+  await team.hasAsked('preReview')
+  await team.say('进度如何？')
+  await team.say('停止')
+  expect(await first).toMatchObject({ preReview: true })
+  expect(team.get().round).toBeNull()
+  expect(team.chat()).toMatch(/任务正在预审[\s\S]*已停止，任务没有开始执行。$/)
+
+  const { run } = team.services()
+  const second = team.say('写一份说明')
+  await team.hasAsked('preReview', 2)
+  await team.say('用宋体')
+  await run.stopTask(run.listTasks().find(({ status }) => status === 'running')!.id)
+  await second
+  expect(await team.ended()).toMatchObject({ userText: '写一份说明\n用宋体' })
+})
+
+test('a goal in another project begins anew, and no model reads the first project’s text', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: ['起诉金额是三百万的秘密'] })
+  const first = await team.run('写起诉状')
+  const { projects } = team.services()
+  const home = projects.list().currentProjectId!
+  projects.create({ baseDir: team.folder, name: '另一位客户' })
+  const before = team.asked.length
+  const second = await team.run('改成答辩状')
+  expect(team.asked.slice(before).map(({ who }) => who)).toEqual(['plan', '甲', 'merge'])
+  expect(JSON.stringify(team.asked.slice(before).filter(({ who }) => who === 'plan'))).not.toContain('起诉')
+  expect(second.finalFile).toContain(join(team.folder, '另一位客户'))
+  expect(readFileSync(first.finalFile!, 'utf8')).toContain('三百万')
+
+  team.answers.甲 = STALLS
+  await team.say('再补充一节')
+  await team.hasAsked('甲', 3)
+  projects.switchProject(home)
+  await expect(team.say('金额改成五百万')).rejects.toThrow('另一个项目')
+  await team.say('停止')
+  await team.ended(3)
+  team.answers.甲 = ['写好了']
+  expect(await team.run('补充证据目录')).toMatchObject({ finalFile: first.finalFile })
+  expect(existsSync(first.finalFile!)).toBe(true)
+})
+
+test.each([
+  ['写一份二号工地的周报', false],
+  ['补充应急预案', true],
+])('"%s" goes into the last file: %s', async (goal, isChange) => {
+  const team = await teamAtWork({ plan: planOf('甲') })
+  const first = await team.run('编制投标文件')
+  const second = await team.run(goal)
+  expect(second.finalFile === first.finalFile).toBe(isChange)
+})
