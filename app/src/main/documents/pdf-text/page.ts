@@ -11,8 +11,8 @@ export interface PdfPage {
   rules: Rule[]
 }
 
-/** A drawing has more. Looking for tables in it would take minutes. */
-const MAX_RULES = 4000
+/** Of the largest tables, drawn cell by cell. A drawing has more. */
+const MAX_RULES = 20_000
 const RULE_WIDTH = 3
 
 /** The library's own codes for a hyphen that breaks a word at the end of its line. */

@@ -7,6 +7,9 @@ import type { Rule } from './page'
 /** Rules that lie closer are one, or meet. */
 const TOLERANCE = 3
 const SHORTEST = 6
+/** Drawings and squared paper would take minutes, and hold no table. */
+const MAX_LINES = 1000
+const MAX_CELLS = 20_000
 
 export interface Table extends Box {
   /** Where its columns are parted, from the left. */
@@ -28,12 +31,13 @@ export function tablesOf(rules: readonly Rule[]): Table[] {
     'left',
     'right',
   )
+  if (uprights.length + levels.length > MAX_LINES) return []
   const tables = groupsThatMeet([...uprights, ...levels]).flatMap(group => {
     const own = { uprights: group.filter(isUpright), levels: group.filter(rule => !isUpright(rule)) }
     // Some tables have no rules at their sides.
     const columns = places([...own.uprights.map(middleX), ...own.levels.flatMap(({ left, right }) => [left, right])])
     const rows = places([...own.levels.map(middleY), ...own.uprights.flatMap(({ bottom, top }) => [bottom, top])])
-    if (columns.length < 3 || rows.length < 2) return []
+    if (columns.length < 3 || rows.length < 2 || columns.length * rows.length > MAX_CELLS) return []
     const box = { left: columns[0]!, right: columns.at(-1)!, bottom: rows[0]!, top: rows.at(-1)! }
     return [{ ...own, ...box, columns, rows: rows.reverse() }]
   })
@@ -141,7 +145,8 @@ function joined(rules: readonly Rule[], low: Side, high: Side, from: Side, to: S
       .map(each => lines.get(each)?.at(-1))
       .find(each => each && rule[from] <= each[to] + TOLERANCE)
     if (last) last[to] = Math.max(last[to], rule[to])
-    else lines.set(place, [...(lines.get(place) ?? []), { ...rule }])
+    else if (lines.has(place)) lines.get(place)!.push({ ...rule })
+    else lines.set(place, [{ ...rule }])
   }
   return [...lines.values()].flat().filter(rule => rule[to] - rule[from] >= SHORTEST)
 }
