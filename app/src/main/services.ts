@@ -149,6 +149,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getSettings,
     backendManager: backend,
     onPluginRemoved: id => void run.closeMcp(id),
+    onPluginTested: (id, tools) => void run.compareMcpTools(id, tools),
   })
   const workflows = new WorkflowsService(common)
   const taskEvents = createTaskEvents(emit, log)

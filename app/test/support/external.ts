@@ -65,6 +65,7 @@ export function externalService(deps: Partial<ConstructorParameters<typeof Exter
     getSettings: () => ({ dshHome }),
     backendManager,
     onPluginRemoved: () => {},
+    onPluginTested: () => {},
     ...deps,
   })
 }

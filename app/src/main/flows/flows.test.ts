@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
+import { serve } from '../../../test/support/external'
 import {
   addScript,
   connectModel,
@@ -13,6 +15,7 @@ import {
 } from '../../../test/support/flows'
 import type { Reply } from '../../../test/support/model-server'
 import { refusalOf } from '../../../test/support/vendor-refusals'
+import type { ToolParam } from '../../shared/tools'
 import { forPage } from './run/for-page'
 
 test('list, loop, model, branch and file run in order, five at once apart, and are counted across a restart', async () => {
@@ -172,6 +175,46 @@ test('texts are sent as the declared type, unless digits would be lost', async (
   const inputs = cases.map(([, text], index) => fixed(`p${index}`, text))
   const { result } = await services.runOnce([toolNode('t', tool.id, { inputs })])
   expect(Object.values(result!)).toEqual(cases.map(([, , sent]) => sent))
+})
+
+test('the number of a bill, an amount and a file go from service to service as they are', async () => {
+  const services = flowServices()
+  const paid: string[] = []
+  const baseUrl = await serve(async (request, response) => {
+    if (request.url === '/bill') response.end('{"id":1745678901234567891,"rows":[{"name":"甲"}]}')
+    else if (request.url === '/report')
+      response.setHeader('content-type', 'application/pdf').end(Buffer.from([0xff, 0]))
+    else response.end(`"${paid.push(await text(request))}"`)
+  })
+  const tool = (path: string, params: Partial<ToolParam>[] = []) =>
+    services.tools.install({
+      name: path.slice(1),
+      desc: '说明',
+      runtime: 'http',
+      params,
+      http: { baseUrl, path, method: path === '/pay' ? 'POST' : 'GET' },
+    }).id
+  const pay = tool('/pay', [
+    { name: 'bill', type: 'number' },
+    { name: 'card' },
+    { name: 'sum', type: 'number' },
+    { name: 'rows' },
+  ])
+  const inputs = [
+    fixed('bill', '{{last.id}}'),
+    fixed('card', '{{last.id}}'),
+    fixed('sum', '￥1,250.10'),
+    fixed('rows', '{{last.rows}}'),
+  ]
+  const { ok } = await services.runOnce([
+    toolNode('a', tool('/bill')),
+    toolNode('b', pay, { inputs }),
+    toolNode('c', tool('/report'), { store: { file: { path: '月报.pdf' } } }),
+  ])
+  const LONG = '1745678901234567891'
+  const rows = JSON.stringify(JSON.stringify([{ name: '甲' }], null, 2))
+  expect([ok, paid]).toEqual([true, [`{"bill":${LONG},"card":"${LONG}","sum":1250.1,"rows":${rows}}`]])
+  expect([...readFileSync(join(services.out, '月报.pdf'))]).toEqual([0xff, 0])
 })
 
 test('an optional parameter that was left empty is not sent where the empty text is no value', async () => {

@@ -248,6 +248,10 @@ export class RunService {
     return listMcpTools(this._context, pluginId)
   }
 
+  compareMcpTools(pluginId: string, names: readonly string[]): Promise<void> {
+    return this._context.mcpClients.compare(pluginId, names)
+  }
+
   closeMcp(pluginId: string): Promise<void> {
     return this._context.mcpClients.close(pluginId)
   }

@@ -7,6 +7,10 @@
  * `open-api.ts` make definitions of what others wrote, `descriptions.ts` tells models about tools, and in `ai/` a model
  * drafts and repairs them.
  *
+ * What a tool declares of its parameters (`param-schema.ts`) is both what models are told and what the values of each call
+ * are made to fit. An interface gets them as its document says (`placed-request.ts`), or, where somebody has written the
+ * tool by hand, by placeholders and method (`http-request.ts`).
+ *
  * `invoke` never fails, counts the call and leaves a line in `tools-audit.log`. A script runs in a process of its own
  * with the user's rights, and the script guard doesn't judge it: code from a model is only compiled until the user has
  * saved it or asked for its repair.

@@ -11,6 +11,7 @@
  * services go on.
  */
 import { existsSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import { isWebAddress } from '../../../shared/addresses'
 import type { BackendStatus } from '../../../shared/connections/backend'
 import {
@@ -42,6 +43,8 @@ interface ExternalDependencies extends Common {
   getSettings(): Partial<Settings>
   backendManager: { statusInfo(): BackendStatus; restart(): Promise<BackendStatus> }
   onPluginRemoved(id: string): void
+  /** Its server has just told the names of its tools. */
+  onPluginTested(id: string, tools: readonly string[]): void
   /** Tests have less patience with a service that doesn't come up. */
   serviceWaitMs?: number
 }
@@ -111,6 +114,10 @@ export class ExternalService {
     this._testClients.add(client)
     try {
       const tools = (await client.listTools()).map(({ name }) => name)
+      for (const plugin of this._resources.plugins) {
+        const isTested = isDeepStrictEqual({ ...plugin, ...connection }, plugin)
+        if (isTested) this._deps.onPluginTested(plugin.id, tools)
+      }
       const named = tools.slice(0, NAMED_TOOLS).join('、') + (tools.length > NAMED_TOOLS ? ' …' : '')
       const message = `连接成功：${tools.length} 个工具（${named}）`
       return { ok: true, server: asText(client.serverInfo?.name), count: tools.length, tools, message }

@@ -1,5 +1,6 @@
 /** A tool node: its parameters are gathered, the tool is called, and the result goes into variables and a file. */
 import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
@@ -29,7 +30,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
 
   const source = run.ctx.source || 'flow'
   const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
-  const { success, result = null, error } = await run.tools.invoke(tool.id, params, context)
+  const { success, result = null, error, path: received } = await run.tools.invoke(tool.id, params, context)
   const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
   run.results.set(node.id, result)
   if (success === false) return fail(run, node, error || '执行失败', facts)
@@ -44,7 +45,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   run.data.last = result
   for (const { name, path } of node.store.vars) run.data.vars[name] = pickPath(result, path)
   try {
-    if (node.store.file) step.wroteFile = await storeFile(run, node.store.file, result)
+    if (node.store.file) step.wroteFile = await storeFile(run, node.store.file, result, received)
   } catch (problem) {
     step.fileError = errorText(problem)
     passOver(run, node, step.fileError)
@@ -82,12 +83,22 @@ function fileText(path: string, content: unknown): string {
 
 const climbsIn = (path: string) => path.split(/[\\/]/).filter(piece => piece.trim() === '..').length
 
-async function storeFile(run: RunState, file: { path: string; contentPath: string }, result: unknown): Promise<string> {
+/** `received` is the file that a service has sent in place of a text. */
+async function storeFile(
+  run: RunState,
+  file: { path: string; contentPath: string },
+  result: unknown,
+  received: string | undefined,
+): Promise<string> {
   const filled = textOrJson(fillTpl(file.path, run.data))
   // The user may climb out of a folder; a title from a tool or a model may not.
   if (climbsIn(filled) > climbsIn(file.path)) throw new Error(`填入的内容让文件路径带上了「..」，没有写入：${filled}`)
   const path = resolve(run.folder, filled)
   const content = pickPath(result, file.contentPath)
-  await writeWholeFile(path, fileText(path, content === undefined ? result : content))
+  const isFile = received !== undefined && !file.contentPath
+  await writeWholeFile(
+    path,
+    isFile ? await readFile(received) : fileText(path, content === undefined ? result : content),
+  )
   return path
 }

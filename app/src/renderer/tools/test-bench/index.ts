@@ -60,7 +60,7 @@ class TestBench {
       if (action === 'folder' || action === 'file') await pickPath(event.target as HTMLElement, id)
       if (action === 'back') return this._form?.back()
       if (action !== 'run') return
-      const { values, bad } = valuesIn(_mask, _tool.params)
+      const { values, bad } = valuesIn(_mask, _tool)
       if (bad === undefined) await this._run(values)
       else toast(`参数 ${bad} 不是合法 JSON`, 'error')
     })

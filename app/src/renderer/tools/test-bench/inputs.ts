@@ -1,6 +1,6 @@
 /** A field for each parameter, and the values that they hold. */
 import { parseJson } from '../../../shared/json'
-import type { ToolParam, ToolValues } from '../../../shared/tools'
+import type { ToolParam, ToolRuntime, ToolValues, ToolView } from '../../../shared/tools'
 import { $, $$, apiPickFile, apiPickFolder, html, type Markup, say, verbatim } from '../../common'
 
 const PATH_LIKE = /路径|目录|文件|path|dir|file|folder/i
@@ -33,15 +33,27 @@ export function inputs(params: readonly ToolParam[]): Markup {
   )}`
 }
 
+/** Whether an empty field says nothing: what a plug-in or a described interface hears of, it goes by. */
+const saysNothing = (
+  { required, place }: ToolParam,
+  runtime: ToolRuntime,
+  { type, checked, value }: HTMLInputElement,
+) => !required && (runtime === 'mcp' || place !== undefined) && (type === 'checkbox' ? !checked : value === '')
+
 /** `bad` names a parameter whose text is no JSON. */
-export function valuesIn(bench: HTMLElement, params: readonly ToolParam[]): { values: ToolValues; bad?: string } {
+export function valuesIn(
+  bench: HTMLElement,
+  { params, runtime }: Pick<ToolView, 'params' | 'runtime'>,
+): { values: ToolValues; bad?: string } {
   const fields = $$<HTMLInputElement>('[data-value]', bench)
-  const entries = params.flatMap(({ name, type }, index): [string, unknown][] => {
+  const entries = params.flatMap((param, index): [string, unknown][] => {
+    const { name, type } = param
     const field = fields[index]
-    if (!field) return []
+    if (!field || saysNothing(param, runtime, field)) return []
     const { checked, value } = field
     if (type === 'boolean') return [[name, checked]]
-    if (type === 'number') return [[name, Number(value)]]
+    // A long number would lose digits here.
+    if (type === 'number') return [[name, /\d{16}/.test(value) ? value : Number(value)]]
     if (type === 'string') return [[name, value]]
     return value.trim() ? [[name, parseJson(value)]] : []
   })

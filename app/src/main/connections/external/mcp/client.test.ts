@@ -279,10 +279,18 @@ test('a server whose program has changed is started anew, once its calls have en
   const waiting = sessions.call('p', 'hold', {})
   expect((await sessions.tools('p')).length).toBeGreaterThan(10)
   expect(await pid()).toBe(first)
+  await sessions.compare(
+    'p',
+    (await sessions.tools('p')).map(({ name }) => name),
+  )
+  expect(await pid()).toBe(first)
   utimesSync(program, 1, 1)
   await sessions.tools('p')
   expect(await pid()).not.toBe(first)
   expect(isRunning(first)).toBe(true)
+  const second = await pid()
+  await sessions.compare('p', ['new'])
+  expect(await pid()).not.toBe(second)
   process.kill(first)
   expect((await waiting).error).toContain('意外退出')
 })

@@ -94,6 +94,14 @@ export class McpSessions {
     }
   }
 
+  /** Somebody else has seen the server's tools. Where they aren't ours any more, the next use connects anew. */
+  async compare(pluginId: string, names: readonly string[]): Promise<void> {
+    const session = this._sessions.get(pluginId)
+    const known = await session?.tools.catch(() => undefined)
+    const isSame = known?.map(({ name }) => name).join() === names.join()
+    if (session && known && !isSame && this._sessions.get(pluginId) === session) this._retire(pluginId, session)
+  }
+
   async close(pluginId: string): Promise<void> {
     const session = this._sessions.get(pluginId)
     this._sessions.delete(pluginId)
