@@ -21,6 +21,23 @@ export interface Relation {
   part: string
 }
 
+/** A relation as it stands in the file. */
+export interface Link {
+  /** A whole address. */
+  type: string
+  /** A part's name, or an address outside the file. */
+  target: string
+  isExternal: boolean
+}
+
+export interface PackedPart {
+  bytes: Buffer
+  /** How it is packed, and of what. */
+  compression: number
+  crc: number
+  size: number
+}
+
 export class OfficePackage {
   private constructor(
     private readonly _zip: ZipFile,
@@ -28,8 +45,10 @@ export class OfficePackage {
     private readonly _unpacked: { bytes: number },
   ) {}
 
-  static async open(path: string): Promise<OfficePackage> {
-    return OfficePackage._over(await openPromise(path, OPTIONS), { bytes: 0 })
+  /** By its path or its content. */
+  static async open(file: string | Uint8Array): Promise<OfficePackage> {
+    const zip = typeof file === 'string' ? openPromise(file, OPTIONS) : fromBufferPromise(Buffer.from(file), OPTIONS)
+    return OfficePackage._over(await zip, { bytes: 0 })
   }
 
   /** A file that was a part of this one. What it unpacks counts with the rest. */
@@ -39,7 +58,7 @@ export class OfficePackage {
 
   private static async _over(zip: ZipFile, unpacked: { bytes: number }): Promise<OfficePackage> {
     const entries = new Map<string, Entry>()
-    for await (const entry of zip.eachEntry()) entries.set(keyOf(entry.fileNameRaw.toString()), entry)
+    for await (const entry of zip.eachEntry()) entries.set(keyOf(nameOf(entry)), entry)
     return new OfficePackage(zip, entries, unpacked)
   }
 
@@ -86,16 +105,46 @@ export class OfficePackage {
   /** What a part refers to, by id; that of the package itself without a part. Nothing outside the file is among it. */
   async relations(part = ''): Promise<Map<string, Relation>> {
     const relations = new Map<string, Relation>()
-    const list = posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`)
-    for await (const relation of this.elements(list, ['Relationships'])) {
-      const target = attributeOf(relation, 'Target')
-      if (!target || attributeOf(relation, 'TargetMode') === 'External') continue
-      relations.set(attributeOf(relation, 'Id') ?? '', {
-        type: attributeOf(relation, 'Type')?.split('/').at(-1) ?? '',
-        part: posix.resolve('/', posix.dirname(part), target.replaceAll('\\', '/')).slice(1),
-      })
+    for (const [id, { type, target, isExternal }] of await this.links(part)) {
+      if (!isExternal) relations.set(id, { type: type.split('/').at(-1)!, part: target })
     }
     return relations
+  }
+
+  async links(part = ''): Promise<Map<string, Link>> {
+    const links = new Map<string, Link>()
+    for await (const relation of this.elements(relationsPart(part), ['Relationships'])) {
+      const target = attributeOf(relation, 'Target')
+      if (!target) continue
+      const isExternal = attributeOf(relation, 'TargetMode') === 'External'
+      const inner = posix.resolve('/', posix.dirname(part), target.replaceAll('\\', '/')).slice(1)
+      const entry = this._entries.get(keyOf(inner))
+      links.set(attributeOf(relation, 'Id') ?? '', {
+        type: attributeOf(relation, 'Type') ?? '',
+        target: isExternal ? target : entry ? nameOf(entry) : inner,
+        isExternal,
+      })
+    }
+    return links
+  }
+
+  /** As the file calls them. */
+  partNames(): string[] {
+    return [...this._entries.values()].map(nameOf).filter(name => !name.endsWith('/'))
+  }
+
+  /** To be copied as it is. What isn't unpacked can't fill the memory. */
+  async packed(part: string): Promise<PackedPart> {
+    const entry = this._entries.get(keyOf(part))
+    if (!entry) throw new Error(`文档不完整：缺少 ${part}`)
+    const { compressionMethod: compression, crc32: crc, uncompressedSize: size } = entry
+    const content = await this._zip.openReadStreamPromise(
+      entry,
+      compression === DEFLATED ? { decodeFileData: false } : {},
+    )
+    const pieces: Buffer[] = []
+    for await (const piece of content) pieces.push(piece)
+    return { bytes: Buffer.concat(pieces), compression, crc, size }
   }
 
   private async *_pieces(part = ''): AsyncGenerator<Buffer> {
@@ -117,6 +166,11 @@ export class OfficePackage {
 
 /** Some programs write other sizes, separators or letters of names than the format demands. */
 const OPTIONS = { autoClose: false, decodeStrings: false, validateEntrySizes: false }
+
+const nameOf = (entry: Entry): string => entry.fileNameRaw.toString().replaceAll('\\', '/').replace(/^\//, '')
+
+export const relationsPart = (part: string): string =>
+  posix.join(posix.dirname(part), '_rels', `${posix.basename(part)}.rels`)
 
 const keyOf = (name: string): string => name.replaceAll('\\', '/').replace(/^\//, '').toLowerCase()
 
