@@ -15,7 +15,6 @@ const SYSTEM_PACKAGES = [
   'fonts-noto-cjk',
   'fonts-noto-color-emoji',
   'python3-docx',
-  'python3-docxcompose',
   'python3-fitz',
   'python3-numpy',
   'python3-pil',

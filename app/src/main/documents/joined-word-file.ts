@@ -1,6 +1,7 @@
 /** Several Word files as one, made in a thread of its own. */
 import { askWorker } from '../../system/workers'
+import type { Joining } from './word-joining'
 
-/** The files by their paths or contents. The first one gives the styles, headers and footers. */
-export const joinWordFiles = (files: readonly (string | Uint8Array)[], target: string): Promise<void> =>
-  askWorker('joined-word-file', { files, target })
+/** The first file gives the styles, headers and footers. Whatever stands at the target is replaced. */
+export const joinWordFiles = (joining: Joining, target: string): Promise<void> =>
+  askWorker('joined-word-file', { ...joining, target })

@@ -1,7 +1,7 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { writeWholeFile } from '../../system/whole-files'
-import { joinedWordFile } from './word-joining'
+import { type Joining, joinedWordFile } from './word-joining'
 
-const { files, target } = workerData as { files: (string | Uint8Array)[]; target: string }
+const { target, ...joining } = workerData as Joining & { target: string }
 
-void writeWholeFile(target, joinedWordFile(files)).then(() => parentPort!.postMessage('joined'))
+void writeWholeFile(target, joinedWordFile(joining)).then(() => parentPort!.postMessage('joined'))

@@ -67,7 +67,13 @@ async function bringNotes(
     ids.set(id, String(next))
     return all.replace(/\sw:id="[^"]*"/, ` w:id="${next++}"`)
   })
-  own.content += await withLinks(joined, ownPart, source, part, withFreeMarks(dress(brought.join('')), own.content + brought.join('')))
+  own.content += await withLinks(
+    joined,
+    ownPart,
+    source,
+    part,
+    withFreeMarks(dress(brought.join('')), own.content + brought.join('')),
+  )
   return ids
 }
 

@@ -35,3 +35,5 @@ export function appendBody(own: Body, other: Body): Body {
   const { content, lastSection: last } = bodyIn(added)
   return { content: `${own.content}<w:p><w:pPr>${LOWEST}${lastSection}</w:pPr></w:p>${content}`, lastSection: last }
 }
+
+export const withoutSections = (content: string): string => content.replace(SECTION, '')

@@ -159,7 +159,7 @@ function adoptLists(
 
 /** The list that a paragraph is in because of its style alone. */
 function paragraphLists({ styles, lists }: Looks): (style: string) => ListPlace | undefined {
-  const looks = new Styles(elementOf(styles))
+  const looks = stylesIn(styles)
   const parts = elementsOf(elementOf(lists))
   const find = (name: string, id: string | undefined) =>
     parts.find(part => part.name === `w:${name}` && attributeOf(part, `${name}Id`) === id)
@@ -177,6 +177,8 @@ function paragraphLists({ styles, lists }: Looks): (style: string) => ListPlace 
     return known.get(style)
   }
 }
+
+export const stylesIn = (part: PartText): Styles => new Styles(elementOf(part))
 
 function elementOf(part: PartText): XmlElement | undefined {
   const [root] = new XmlReader().read(part.toString())

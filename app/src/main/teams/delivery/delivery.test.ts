@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { writeIllustratedDocx } from '../../../../test/support/team-documents'
 import { type Asked, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
@@ -24,7 +24,7 @@ const ILLUSTRATED = {
 
 test.each([
   ['too short', json({ mergedDoc: '甲写的正文', verdict: 'partial', openItems: '缺封面' }), 'done'],
-  ['broken off', [`{"mergedDoc": "${'甲写的正文'.repeat(99)}`], 'failed'],
+  ['broken off', [`{"mergedDoc": "${'甲写的正文'.repeat(99)}`], 'done'],
 ])('a merged text that is %s gives way to each member’s own, once', async (_what, merge, status) => {
   const team = await teamAtWork({ merge })
   // 甲 ends first, when 乙's file is there already, in UTF-16.
@@ -38,51 +38,39 @@ test.each([
   const { finalFile, ...row } = await team.run(`按 ${attached} ${GOAL}`)
   expect([row.status, basename(finalFile!)]).toEqual([status, '技术标.docx'])
   const text = paragraphsOf(finalFile!).join('\n')
-  expect(text.match(/\d\. .（成果）|.写的正文/g)).toEqual([
-    '1. 甲（成果）',
-    '甲写的正文',
-    '2. 乙（成果）',
-    '乙写的正文',
-    '3. 丙（成果）',
-    '丙写的正文',
-  ])
-  expect(team.chat()).toContain('汇总模型输出疑似被截断')
+  expect(text.match(/.写的正文|写好了|（成果）/g)).toEqual(['甲写的正文', '乙写的正文', '丙写的正文'])
   expect(team.askedOf('甲')[0]!.text).toContain('招标要求')
   expect(readFileSync(attached)).toEqual(before)
   expect(team.services().run.tasks.filter(({ mainFile }) => mainFile)).toEqual([])
 })
 
-test('when the merge fails, the fallback has each member’s pictures and overwrites nobody; without Python, their texts', async () => {
-  const team = await teamAtWork({ ...ILLUSTRATED, merge: REFUSES })
+test('Word files are joined with their pictures, whether or not a model can review them, and nobody’s is overwritten', async () => {
+  const team = await teamAtWork({ ...ILLUSTRATED, review: REFUSES })
   const { status, finalFile } = await team.run(GOAL)
   expect([status, basename(finalFile!)]).toEqual(['done', '技术标_2.docx'])
   expect(bodies(finalFile)).toEqual(['甲的正文', '<11>', '乙的正文', '<22>'])
   expect(bodies(join(dirname(finalFile!), '技术标.docx'))).toEqual(['甲的正文', '<11>'])
-
-  onTestFinished(() => void vi.unstubAllEnvs())
-  team.answers.merge = () => {
-    vi.stubEnv('PYTHON', join(team.folder, 'no-python'))
-    return REFUSES
-  }
-  const textOnly = (await team.run(GOAL, { forceNew: true })).finalFile!
-  vi.unstubAllEnvs()
-  expect([basename(textOnly), ...bodies(textOnly)]).toEqual(['技术标_2-纯文字合并版.docx', '甲的正文', '乙的正文'])
-  expect(team.chat()).toContain('【兜底合并 · 文字版合并（图片未含）】')
 })
 
 test.each([
-  ['全本.docx', '技术标_2.docx'],
-  ['全本.doc', '技术标.doc'],
-])('what a member has put together is adopted and only reviewed: %s', async (name, finalName) => {
+  ['holds the others’ work', '技术标.docx', '全本.docx', true],
+  ['has another name', '技术标.docx', '全本.doc', true],
+  ['is only a chapter, whatever its task says', '上册.docx', '下册.docx', false],
+])('a member’s file that %s', async (_what, first, second, isWhole) => {
   const plan = planOf(
     '甲 乙<甲',
     {},
-    { 甲: { deliverables: ['技术标.docx'] }, 乙: { task: '最终排版', deliverables: [name] } },
+    { 甲: { deliverables: [first] }, 乙: { task: '最终排版：编写第二章 成品保护措施', deliverables: [second] } },
   )
-  const team = await teamAtWork({ ...ILLUSTRATED, plan, 乙: illustrates(name, 22) })
+  const team = await teamAtWork({ plan, 甲: illustrates(first, 11) })
+  team.answers.乙 = ({ who, folder }) => {
+    writeIllustratedDocx(join(folder, second), who, 22, isWhole ? join(folder, first) : undefined)
+    return ['排好了']
+  }
   const { status, finalFile } = await team.run(GOAL)
-  expect([status, basename(finalFile!), team.askedOf('merge')]).toEqual(['done', finalName, []])
-  expect(readFileSync(finalFile!)).toEqual(readFileSync(join(dirname(finalFile!), name)))
+  expect([status, team.askedOf('merge')]).toEqual(['done', []])
+  expect(bodies(finalFile)).toEqual(['甲的正文', '<11>', '乙的正文', '<22>'])
+  expect(readFileSync(finalFile!).equals(readFileSync(join(dirname(finalFile!), second)))).toBe(isWhole)
 })
 
 test('when nothing can be written, the round has failed and says why', async () => {
@@ -162,7 +150,8 @@ test('a question costs one request, a rule is remembered, and a change after bot
   await team.decide(true)
   await team.ended(3)
 
-  team.answers.merge = json({ mergedDoc: '新的正文'.repeat(20), verdict: 'delivered', memory: '篇幅要足' })
+  team.answers.甲 = saves('甲.md', '新的正文'.repeat(20))
+  team.answers.review = json({ verdict: 'delivered', memory: '篇幅要足' })
   expect((await team.run('再长一点')).finalFile).toBe(file)
   expect(team.askedOf('classify')[2]!.text).toMatch(/1\. 以后先列提纲[\s\S]*甲写的正文/)
   const { text, folder } = team.askedOf('甲')[1]!

@@ -48,7 +48,7 @@ export const uniqueFiles = (files: readonly TeamFile[]): TeamFile[] => [
   ...new Map(files.map(file => [pathKey(file.path), file])).values(),
 ]
 
-function isNamedLike(deliverables: readonly string[], fileName: string): boolean {
+export function isNamedLike(deliverables: readonly string[], fileName: string): boolean {
   const name = fileName.replace(WORD_DRAFT, '.docx').toLowerCase()
   return deliverables
     .flatMap(deliverable => [deliverable, withoutRemark(deliverable)])

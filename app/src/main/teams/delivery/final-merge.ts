@@ -1,69 +1,53 @@
 /**
- * The members' results become one file. Where a member has put the document together, the project manager only reviews
- * it; otherwise it merges and reviews in one answer.
+ * The members' results become one file. Short texts are merged by the project manager, if it leaves nothing out. All else
+ * is joined as it is, at any length, and the project manager only reviews it.
  */
-import { constants, existsSync } from 'node:fs'
-import { copyFile, mkdir } from 'node:fs/promises'
-import { extname, join } from 'node:path'
-import { freeFilePath } from '../../../system/free-names'
+import { existsSync } from 'node:fs'
+import { basename } from 'node:path'
 import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
-import { pathKey, samePath } from '../../../system/paths'
+import { samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
-import { writeWholeFile } from '../../../system/whole-files'
-import { isDocx, isRealDocx } from '../../tasks/word-files'
+import { KeptText } from '../../documents/kept-text'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
-import {
-  finalReviewRequest,
-  MEMBER_BLOCK_CHARS,
-  type MemberResult,
-  memberBlocks,
-  mergeRequest,
-} from '../prompts/delivery'
-import { memberName, type TeamAssignment, type TeamRound } from '../round'
+import { finalReviewRequest, type MemberResult, mergeRequest } from '../prompts/delivery'
+import { memberName, type TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { appendMemory, teamOf } from '../round-home'
+import { type Chapter, chapterIn, gatherWork, type TeamWork } from './chapters'
+import { type DocumentParts, type WrittenDocument, writeDocument } from './document'
+import { fileOf, uniqueFiles, wantsDocx } from './file-names'
 import {
-  EARLIER_VERSION,
-  fileOf,
-  safeTeamName,
-  stemOf,
-  targetDocName,
-  uniqueFiles,
-  WORD_DRAFT,
-  wantsDocx,
-} from './file-names'
-import {
-  adoptionVerdict,
   type FinalDelivery,
   filesSection,
-  mergeVerdict,
+  remarksSection,
+  reviewText,
   unwrittenVerdict,
   type Verdict,
 } from './final-text'
-import { readArtifactText, renderDocxBuffer } from './texts'
 
-const FILE_CHARS = 30_000
-const PREVIOUS_CHARS = 8000
-const INTEGRATING = /排版|整合|合并|总装|汇编|最终|成品/
-const WORD_FILE = /\.docx?$/i
+/** What a model can be trusted to write again in one answer. */
+const MERGED_CHARS = 12_000
+const REVIEWED_CHARS = 30_000
 
 /** Fails when the call that merges does. */
 export async function pmMergeFinal(context: TeamContext, round: TeamRound): Promise<FinalDelivery> {
-  const done = round.assignments
-    .filter(({ status }) => status === 'done')
-    .sort((one, other) => (one.finishedAt ?? 0) - (other.finishedAt ?? 0))
-  const integrated = findIntegratorDocx(done)
-  return integrated ? adopt(context, round, integrated) : merge(context, round, done)
+  const done = round.assignments.filter(({ status }) => status === 'done')
+  const work = await gatherWork(context, round, done)
+  const previous = await previousDocument(round)
+  const changes = [...work.chapters, ...work.versions]
+  const length = changes.reduce((sum, { text }) => sum + text.length, 0)
+  const isMerged = !previous && length <= MERGED_CHARS && changes.every(({ isWord }) => !isWord)
+  return changes.length === 0 || isMerged ? merge(context, round, work, previous) : join(context, round, work, previous)
 }
 
-const findIntegratorDocx = (done: readonly TeamAssignment[]): string | undefined =>
-  done
-    .filter(({ task, deliverables, note }) => INTEGRATING.test([task, ...deliverables, note].join(' ')))
-    .flatMap(({ artifacts }) => artifacts)
-    .find(({ path }) => WORD_FILE.test(path))?.path
+export async function previousDocument({ prevHistory }: TeamRound): Promise<Chapter | undefined> {
+  const path = prevHistory?.finalFile
+  if (!path || !existsSync(path)) return undefined
+  return (await chapterIn('', path))[0] ?? { author: '', path, text: '', isWord: false, pictures: 0 }
+}
 
-/** The review hears of stopped members too. Without a review they count against nothing: the user has stopped them. */
+/** Of a review, "stopped" is no fault: the user has stopped them. */
 const unfinishedOf = (context: TeamContext, round: TeamRound, statuses = ['failed', 'skipped', 'stopped']): string[] =>
   round.assignments
     .filter(({ status }) => statuses.includes(status))
@@ -71,149 +55,145 @@ const unfinishedOf = (context: TeamContext, round: TeamRound, statuses = ['faile
 
 function deliveryOf(
   round: TeamRound,
-  finalFile: string | null,
+  { path, earlier }: Partial<WrittenDocument>,
   { ok, text }: Verdict,
-  earlier?: string,
+  work: TeamWork,
 ): FinalDelivery {
-  const paths = [finalFile, ...round.assignments.flatMap(({ artifacts }) => artifacts.map(({ path }) => path)), earlier]
-  const files = uniqueFiles(paths.flatMap(path => (path ? fileOf(path) : [])))
-  return { ok, finalFile, files, text: text + filesSection(files) }
+  const paths = [path, ...round.assignments.flatMap(({ artifacts }) => artifacts.map(file => file.path)), earlier]
+  const files = uniqueFiles(paths.flatMap(each => (each ? fileOf(each) : [])))
+  return { ok, finalFile: path ?? null, files, text: text + remarksSection(work) + filesSection(files) }
 }
 
-async function adopt(context: TeamContext, round: TeamRound, source: string): Promise<FinalDelivery> {
-  const team = teamOf(context, round)
-  const wanted = join(round.outDir, stemOf(targetDocName(round.userText, team.name)) + extname(source).toLowerCase())
-  const finalFile = await placeAdopted(source, round.outDir, wanted).catch(() => source)
-  systemSays(
-    context,
-    round,
-    '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',
-  )
-  const text = truncate(await readArtifactText(finalFile), FILE_CHARS)
-  const body = finalReviewRequest(round.userText, finalFile, text, unfinishedOf(context, round))
+async function join(
+  context: TeamContext,
+  round: TeamRound,
+  work: TeamWork,
+  previous: Chapter | undefined,
+): Promise<FinalDelivery> {
+  const { chapters } = work
+  let written: WrittenDocument
+  try {
+    written = await writeParts(context, round, { ...work, previous })
+  } catch (error) {
+    return deliveryOf(round, {}, unwrittenVerdict(errorText(error)), work)
+  }
+  const isAdopted = work.isAdopted && chapters.length === 1 && !previous
+  if (isAdopted) {
+    systemSays(
+      context,
+      round,
+      '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',
+    )
+  }
+  const changes = [...chapters, ...work.versions]
+  const share = Math.floor(REVIEWED_CHARS / changes.length)
+  const text = changes.map(chapter => truncate(chapter.text, share)).join('\n\n')
+  const body = finalReviewRequest({
+    goal: round.userText,
+    path: written.path,
+    text,
+    unfinished: unfinishedOf(context, round),
+    isAdopted,
+  })
   const reply = await pmTask(context, round, { purpose: '最终复核', body }).catch(error => {
     context.log(`最终复核异常（按已完成处理）: ${errorText(error)}`)
   })
-  const missing = unfinishedOf(context, round, ['failed', 'skipped'])
-  return deliveryOf(
-    round,
-    finalFile,
-    adoptionVerdict(reviewIn(reply?.text, missing.length > 0 ? 'partial' : 'delivered'), finalFile, missing),
-  )
+  const review = reviewIn(reply?.text)
+  if (!isAdopted) appendMemory(context, round, textsIn(review?.memory))
+  return deliveryOf(round, written, verdictOf(context, round, review, written), work)
 }
 
-/** A text that only has the ending of a Word file becomes one, or Word wouldn't open the deliverable. */
-async function placeAdopted(source: string, folder: string, wanted: string): Promise<string> {
-  const text = isRealDocx(source) === false && (await readArtifactText(source))
-  if (!text) return samePath(source, wanted) ? source : copyToFreeName(source, folder, wanted)
-  const content = await renderDocxBuffer(text)
-  const target = freeFilePath(wanted)
-  await writeWholeFile(target, content)
-  return target
+/** A member may have changed the previous document in its place. */
+async function writeParts(context: TeamContext, round: TeamRound, parts: DocumentParts): Promise<WrittenDocument> {
+  const path = parts.previous?.path
+  const isElsewhere = (chapter: Chapter) => !path || !chapter.path || !samePath(chapter.path, path)
+  const [chapters, versions] = [parts.chapters, parts.versions].map(list => list.filter(isElsewhere))
+  if (path && chapters!.length + versions!.length === 0) return { path }
+  return writeDocument(context, round, { ...parts, chapters: chapters!, versions: versions! })
 }
 
-async function copyToFreeName(source: string, folder: string, wanted: string): Promise<string> {
-  await mkdir(folder, { recursive: true })
-  const target = freeFilePath(wanted)
-  await copyFile(source, target, constants.COPYFILE_EXCL)
-  return target
-}
-
-async function merge(context: TeamContext, round: TeamRound, done: TeamAssignment[]): Promise<FinalDelivery> {
-  const lastFile = round.prevHistory?.finalFile
-  const previous = lastFile && existsSync(lastFile) ? lastFile : ''
-  const results = await readResults(context, round, done)
+async function merge(
+  context: TeamContext,
+  round: TeamRound,
+  work: TeamWork,
+  previous: Chapter | undefined,
+): Promise<FinalDelivery> {
+  const { chapters, versions } = work
   const { text: reply } = await pmTask(context, round, {
     purpose: '汇总复核',
     body: mergeRequest({
       teamName: teamOf(context, round).name,
       goal: round.userText,
       wantsWord: wantsDocx(round.userText),
-      previous: (await readArtifactText(previous)).slice(0, PREVIOUS_CHARS),
-      results,
+      results: resultsOf(context, round, [...chapters, ...versions, ...work.remarks]),
       unfinished: unfinishedOf(context, round),
     }),
   })
-  const review = reviewIn(reply, 'failed')
-  // Whatever the model makes of nothing, it isn't the team's work.
-  if (review && done.length === 0) review.verdict = 'failed'
-  const document = completeDocument(context, round, mergedText(review, reply), results)
+  const review = reviewIn(reply)
   appendMemory(context, round, textsIn(review?.memory))
-  // A round without any result doesn't replace what the team has delivered before.
-  if (previous && done.length === 0) {
-    const text = `${mergeVerdict(review, reply, previous).text}\n\n上一轮的交付文件保持不变：${previous}`
-    return { ok: false, finalFile: previous, files: [fileOf(previous)], text }
+  const isAnyDone = round.assignments.some(({ status }) => status === 'done')
+  // Whatever the model makes of nothing, it isn't the team's work, and doesn't replace what there was before.
+  if (!isAnyDone || (previous && chapters.length === 0)) {
+    const verdict = verdictOf(context, round, { ...review, verdict: 'failed' }, previous)
+    const kept = previous?.path ? `\n\n上一轮的交付文件保持不变：${previous.path}` : ''
+    return deliveryOf(round, previous ?? {}, { ...verdict, text: verdict.text + kept }, work)
   }
+  const merged = mergedText(review, reply)
+  const known = new KeptText(merged)
+  const isComplete = merged !== '' && [...chapters, ...versions].every(({ text }) => known.hasAllOf(text))
+  if (!isComplete && merged !== '' && chapters.length > 1) {
+    systemSays(
+      context,
+      round,
+      '⚠️ 汇总模型输出疑似被截断（明显短于各成员全文），已自动用各成员产出全文兜底装配最终文件以保证内容完整；如需进一步润色可再让我复核。',
+    )
+  }
+  const asMerged = { author: '', text: merged, isWord: false, pictures: 0 }
   try {
-    const { path, earlier } = await writeDeliverable(context, round, document, previous)
-    return deliveryOf(round, path, mergeVerdict(review, reply, path), earlier)
+    const parts = isComplete ? { chapters: [asMerged], versions: [] } : work
+    const written = await writeParts(context, round, parts)
+    return deliveryOf(round, written, verdictOf(context, round, review, written, reply), work)
   } catch (error) {
-    return deliveryOf(round, null, unwrittenVerdict(errorText(error)))
+    return deliveryOf(round, {}, unwrittenVerdict(errorText(error)), work)
   }
 }
 
-/** Each file counts once, for the first who has it, and a Word file without the draft that it was made of. */
-async function readResults(context: TeamContext, round: TeamRound, done: TeamAssignment[]): Promise<MemberResult[]> {
-  const unread = new Set(done.flatMap(({ artifacts }) => artifacts.map(({ path }) => pathKey(path))))
-  const isDraft = (path: string) => WORD_DRAFT.test(path) && existsSync(path.replace(WORD_DRAFT, '.docx'))
-  const results: MemberResult[] = []
-  for (const assignment of done) {
-    let text = truncate(assignment.resultText, MEMBER_BLOCK_CHARS)
-    for (const { path, name } of assignment.artifacts) {
-      const content = unread.delete(pathKey(path)) && !isDraft(path) ? await readArtifactText(path) : ''
-      if (content.trim()) text += `\n【文件《${name}》全文】\n${truncate(content, FILE_CHARS)}\n`
-    }
-    results.push({ name: memberName(teamOf(context, round), assignment.memberId), assignment, text: text.trim() })
-  }
-  return results
+const resultsOf = (context: TeamContext, round: TeamRound, chapters: readonly Chapter[]): MemberResult[] =>
+  round.assignments
+    .filter(({ status }) => status === 'done')
+    .map(assignment => {
+      const name = memberName(teamOf(context, round), assignment.memberId)
+      const paths = assignment.artifacts.map(({ path }) => path)
+      const own = chapters.filter(({ path, author }) => (path ? paths.includes(path) : author === name))
+      const texts = own.map(({ path, text }) => (path ? `【文件《${basename(path)}》全文】\n${text}` : text))
+      return { name, assignment, text: texts.join('\n') || assignment.resultText.trim() }
+    })
+
+function verdictOf(
+  context: TeamContext,
+  round: TeamRound,
+  review: JsonObject | null,
+  written: { path?: string } | undefined,
+  reply = '',
+): Verdict {
+  return reviewText({
+    review,
+    reply,
+    path: written?.path,
+    unfinished: unfinishedOf(context, round, ['failed', 'skipped']),
+  })
 }
 
 const MEMBER_OF_REVIEW = /["“'](?:mergedDoc|verdict|summary)["”']\s*[:：]/
 
 /** Of a review that breaks off, what was complete. A document may quote objects of its own, which are none. */
-function reviewIn(reply: string | undefined, withoutVerdict: string): JsonObject | null {
+function reviewIn(reply: string | undefined): JsonObject | null {
   if (!reply || !MEMBER_OF_REVIEW.test(reply)) return null
   const { object, cut } = readObject(reply, 'last')
   if (!cut) return object && { ...object, verdict: inWords(object.verdict).toLowerCase() }
-  const summary = `${inWords(cut.summary)}\n（项目经理没有写完复核意见）`
-  return { verdict: withoutVerdict, ...cut, summary }
+  return { ...cut, summary: `${inWords(cut.summary)}\n（项目经理没有写完复核意见）` }
 }
 
 /** An answer in words is the document. A review that can't be read is none, however long it has become. */
 const mergedText = (review: JsonObject | null, reply: string): string =>
   review ? inWords(review.mergedDoc) : MEMBER_OF_REVIEW.test(reply) ? '' : reply
-
-/** A merge of less than half the members' own length has lost something, and their own texts take its place. */
-function completeDocument(context: TeamContext, round: TeamRound, merged: string, results: MemberResult[]): string {
-  const raw = results
-    .flatMap(({ name, text }, index) => (text ? `## ${index + 1}. ${name}（成果）\n${text}` : []))
-    .join('\n\n')
-  if (2 * merged.length >= raw.length) return merged || memberBlocks(results)
-  const notice =
-    '⚠️ 汇总模型输出疑似被截断（明显短于各成员全文），已自动用各成员产出全文兜底装配最终文件以保证内容完整；如需进一步润色可再让我复核。'
-  systemSays(context, round, notice)
-  return raw
-}
-
-/** A follow-up replaces the previous deliverable, whose version is kept. Word that can't be written becomes Markdown. */
-async function writeDeliverable(context: TeamContext, round: TeamRound, document: string, previous: string) {
-  const { outDir, userText } = round
-  const { name } = teamOf(context, round)
-  const isWord = wantsDocx(userText) || WORD_FILE.test(previous)
-  const replaces = isWord ? isDocx(previous) : previous !== ''
-  const newName = isWord ? targetDocName(userText, name) : `${safeTeamName(name)}-最终交付汇总.md`
-  const path = replaces ? previous : freeFilePath(join(outDir, newName))
-  try {
-    const content = isWord ? await renderDocxBuffer(document) : document
-    const copyName = join(outDir, stemOf(previous) + EARLIER_VERSION + extname(previous))
-    const earlier = replaces ? await copyToFreeName(previous, outDir, copyName) : undefined
-    await writeWholeFile(path, content)
-    return { path, earlier }
-  } catch (error) {
-    context.log(`写最终交付文件失败: ${errorText(error)}`)
-    if (!isWord) throw error
-    const markdown = freeFilePath(path.replace(WORD_FILE, '-最终交付汇总.md'))
-    await writeWholeFile(markdown, document)
-    return { path: markdown }
-  }
-}

@@ -4,6 +4,7 @@ import { inWords, type JsonObject, textsIn } from '../../../system/model-replies
 import { truncate } from '../../../system/util'
 import { listSection } from '../prompts/lines'
 import type { TeamFile } from '../round'
+import type { TeamWork } from './chapters'
 
 export interface FinalDelivery {
   text: string
@@ -16,27 +17,40 @@ export interface FinalDelivery {
 
 export type Verdict = Pick<FinalDelivery, 'text' | 'ok'>
 
-const LABELS = new Map<unknown, string>([
-  ['delivered', '✅ 交付完成'],
-  ['partial', '⚠️ 部分完成'],
-  ['failed', '❌ 未达标'],
-])
+const LABELS: Record<string, string> = {
+  delivered: '✅ 交付完成',
+  partial: '⚠️ 部分完成',
+  failed: '❌ 未达标',
+}
 
-const heading = (verdict: unknown) => `【最终复核 · ${LABELS.get(verdict) ?? '复核结论'}】\n`
-const whereabouts = (path: string) => `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
-const followUps = ({ openItems, nextSteps }: JsonObject) =>
-  listSection('待跟进事项：', textsIn(openItems)) + listSection('建议后续：', textsIn(nextSteps))
+const heading = (verdict: string) => `【最终复核 · ${LABELS[verdict]}】\n`
 
-export function mergeVerdict(review: JsonObject | null, reply: string, path: string): Verdict {
-  if (!review) return { ok: false, text: `【最终复核】\n${truncate(reply, 1500)}` }
-  const ok = review.verdict !== 'failed'
+interface Reviewed {
+  review: JsonObject | null
+  /** Said in place of a review. */
+  reply: string
+  path: string | undefined
+  /** Members that have failed or were passed over. */
+  unfinished: readonly string[]
+}
+
+/** A review can't call complete what isn't. One that is missing or silent says nothing against a document that is there. */
+export function reviewText({ review, reply, path, unfinished }: Reviewed): Verdict {
+  const said = inWords(review?.verdict)
+  const best = unfinished.length > 0 ? 'partial' : 'delivered'
+  const verdict = said === 'failed' || said === 'partial' ? said : best
+  const whereabouts = path && `最终交付资料：${basename(path)}\n📂 完整路径：${path}`
+  const whole = verdict === 'delivered' ? '✅ 总体任务完成。' : ''
+  const openItems = textsIn(review?.openItems)
+  const missing = unfinished.filter(item => !openItems.some(open => open.includes(item.split(' ')[0]!)))
   const text =
-    heading(review.verdict) +
-    inWords(review.summary) +
-    (ok ? `\n\n✅ 总体任务完成。${whereabouts(path)}` : '') +
-    followUps(review) +
-    listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(review.optimization))
-  return { ok, text }
+    heading(verdict) +
+    (inWords(review?.summary) || truncate(review ? '' : reply, 1500)) +
+    (verdict !== 'failed' && whereabouts ? `\n\n${whole}${whereabouts}` : '') +
+    listSection('待跟进事项：', [...missing, ...openItems]) +
+    listSection('建议后续：', textsIn(review?.nextSteps)) +
+    listSection('💡 本次优化建议（执行时间 / 减少算力）：', textsIn(review?.optimization))
+  return { ok: verdict !== 'failed', text }
 }
 
 export const unwrittenVerdict = (reason: string): Verdict => ({
@@ -44,16 +58,10 @@ export const unwrittenVerdict = (reason: string): Verdict => ({
   text: `${heading('failed')}最终交付文件未能写入：${reason}`,
 })
 
-/** Of a document that a member has put together. Without a review, it counts whether all members have finished. */
-export function adoptionVerdict(review: JsonObject | null, path: string, unfinished: readonly string[]): Verdict {
-  if (review) {
-    const text = `${heading(review.verdict)}${inWords(review.summary)}\n\n✅ ${whereabouts(path)}${followUps(review)}`
-    return { ok: review.verdict !== 'failed', text }
-  }
-  const ok = unfinished.length === 0
-  const text = `${heading(ok ? 'delivered' : 'partial')}总体任务完成。${whereabouts(path)}${listSection('待跟进事项：', unfinished)}`
-  return { ok, text }
-}
+/** What reviewers have said, and the files that a document can't take in. */
+export const remarksSection = ({ remarks, others }: Pick<TeamWork, 'remarks' | 'others'>): string =>
+  remarks.map(({ author, text }) => `\n\n🔎 ${author} 的审核意见：\n${truncate(text.trim(), 1500)}`).join('') +
+  (others.length > 0 ? `\n\n以下文件未并入整体文档，请单独查看：${others.map(({ name }) => name).join('、')}` : '')
 
 export const filesSection = (files: readonly TeamFile[]): string =>
   files.length > 0 ? `\n\n📎 本轮产出文件：\n${files.map(({ path }) => `· ${path}`).join('\n')}` : ''

@@ -1,18 +1,14 @@
-/** What a merge keeps in the round's folder while it works, and leaves there when the application ends under it. */
+/** What the end of the application leaves of a document that was being written into the round's folder. */
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { namesIn } from '../../../system/lenient-files'
 import { isUnfinishedWrite } from '../../../system/whole-files'
 
-export const MERGE_SCRIPT = '_dsh_merge_docx.py'
-export const MERGE_INPUT = '_dsh_merge_input.json'
-/** The script chooses this name. */
-const MERGE_OUTPUT = '_dsh_merge_output.tmp'
-export const MERGE_FILES = [MERGE_SCRIPT, MERGE_INPUT, MERGE_OUTPUT]
+/** Earlier versions had a script beside the files. */
+const EARLIER = /^_dsh_merge_(?:docx\.py|input\.json|output\.tmp)$/
 
 /** For a round of an earlier run. Never fails. */
 export async function removeLeftovers(folder: string): Promise<void> {
-  const names = await namesIn(folder)
-  const leftovers = names.filter(name => MERGE_FILES.includes(name) || isUnfinishedWrite(name))
+  const leftovers = (await namesIn(folder)).filter(name => EARLIER.test(name) || isUnfinishedWrite(name))
   await Promise.allSettled(leftovers.map(name => rm(join(folder, name))))
 }

@@ -1,5 +1,7 @@
 /** From a team's files to their texts, and back. */
+import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
+import { readBeginning } from '../../../system/util'
 import { readDocumentText } from '../../documents/document-text'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { readDocText, readDocxText } from '../../documents/word-text'
@@ -12,13 +14,17 @@ export async function readArtifactText(path: string, { anyEnding = false } = {})
   const ending = extname(path).toLowerCase()
   try {
     if (isRealDocx(path) === false) return await readPretendedDocx(path)
-    if (ending === '.docx') return await readDocxText(path)
+    if (isWordPackage(path)) return await readDocxText(path)
     if (ending === '.doc') return await readDocText(path)
     return anyEnding || PLAIN.includes(ending) ? await readDocumentText('text', path) : ''
   } catch {
     return ''
   }
 }
+
+/** Whatever version its ending speaks of. */
+export const isWordPackage = (path: string): boolean =>
+  /\.docx?$/i.test(path) && existsSync(path) && readBeginning(path, 2).toString('latin1') === 'PK'
 
 /** Told to deliver a Word file, a model without a script for it saves its text under that name. */
 async function readPretendedDocx(path: string): Promise<string> {

@@ -3,7 +3,7 @@ import { truncate } from '../../../system/util'
 import type { PlannedAssignment } from '../round'
 import { labelled, lines } from './lines'
 
-export const MEMBER_BLOCK_CHARS = 12_000
+const MEMBER_BLOCK_CHARS = 12_000
 
 export interface MemberResult {
   name: string
@@ -12,7 +12,7 @@ export interface MemberResult {
   text: string
 }
 
-export const memberBlocks = (results: readonly MemberResult[]): string =>
+const memberBlocks = (results: readonly MemberResult[]): string =>
   results
     .map(({ name, assignment, text }, index) =>
       lines(
@@ -21,8 +21,6 @@ export const memberBlocks = (results: readonly MemberResult[]): string =>
         labelled('范围：', assignment.scope),
         labelled('禁止：', assignment.forbidden.join('；')),
         truncate(text, MEMBER_BLOCK_CHARS) || '（无文字成果，见文件）',
-        text.length > MEMBER_BLOCK_CHARS &&
-          '…（该成员成果较长，已截断：完整内容由软件按文件全文自动装配，你按要点合并即可）',
       ),
     )
     .join('\n\n')
@@ -32,6 +30,13 @@ const VERDICT_SHAPE = {
   summary: '交付总结，写明最终交付物及其完整路径',
   openItems: ['未完成或需要人工跟进的事项'],
   nextSteps: ['建议的后续步骤'],
+}
+
+const LESSONS_SHAPE = {
+  optimization: ['对这类任务的优化建议：至少一条关于执行时间、一条关于节省算力与 token，简短、可操作'],
+  memory: [
+    '永久记忆：只记方法与经验（用户对质量、效率、token 的要求，好的做法，多轮修改后令用户满意的方式），绝不记文件路径、旧素材或成品',
+  ],
 }
 
 const HONEST_VERDICT = 'verdict 必须如实：全部达标才填 delivered，否则填 partial 或 failed，并把缺失项写入 openItems'
@@ -48,45 +53,46 @@ interface Merge {
   teamName: string
   goal: string
   wantsWord: boolean
-  /** The beginning of the previous round's deliverable. */
-  previous: string
   results: readonly MemberResult[]
   unfinished: readonly string[]
 }
 
-export const mergeRequest = ({ teamName, goal, wantsWord, previous, results, unfinished }: Merge): string =>
+export const mergeRequest = ({ teamName, goal, wantsWord, results, unfinished }: Merge): string =>
   lines(
     `你是多Agent群团队「${teamName}」的汇总复核人。请把各主业务Agent的成果合并成恰好一份最终文档，并对照用户目标复核。`,
-    previous
-      ? '【汇总规则】以上一轮最终成果为模板底稿，把各成员的成果与修改合并进去，未涉及修改的部分保持原样。'
-      : '【汇总规则】以最先完成的成员的成果为模板底稿，依次并入其余成员的成果，去重、排序、补缺。',
+    '【汇总规则】按计划顺序把各成员的成果完整并入一份文档，去重、补缺；各成员写下的内容一句都不能少，否则软件会改用各成员的原文。',
     '【质量检查（必须逐条核对）】①每份成果是否满足其交付物要求；②是否在其范围之内、没有违反禁止项；③有无跑偏、张冠李戴或擅自扩大范围。' +
       '发现的问题必须在合并文档里改正，绝不照抄。',
     '【审核工程师意见处理（省算力·重要）】如果审核/验收工程师的成果里已标出【原则性问题】（用户明确要求的目标没有达成），你不必再复核一遍，' +
       '把该问题和工程师的结论转交用户决定；只有非原则性问题才由你合并、复核。',
     `【最终交付格式（重要）】${wantsWord ? WORD_FORMAT : MARKDOWN_FORMAT}`,
     `【用户总体目标】${goal}`,
-    previous && `【上一轮最终成果】\n${previous}\n`,
     `【各主业务Agent成果（含各自任务/交付物/范围/禁止项，以及产出文件全文）】\n${memberBlocks(results)}`,
     unfinishedLine(unfinished),
     `返回 JSON 形如：${JSON.stringify({
       mergedDoc: '完整的最终文档（Markdown，不要代码围栏）',
       ...VERDICT_SHAPE,
-      optimization: ['对这类任务的优化建议：至少一条关于执行时间、一条关于节省算力与 token，简短、可操作'],
-      memory: [
-        '永久记忆：只记方法与经验（用户对质量、效率、token 的要求，好的做法，多轮修改后令用户满意的方式），绝不记文件路径、旧素材或成品',
-      ],
+      ...LESSONS_SHAPE,
     })}`,
     `要求：mergedDoc 必须完整，不得遗漏任何章节的正文；${HONEST_VERDICT}；质量问题必须在 mergedDoc 里改正。`,
   )
 
-export const finalReviewRequest = (goal: string, path: string, text: string, unfinished: readonly string[]): string =>
+interface Review {
+  goal: string
+  path: string
+  text: string
+  unfinished: readonly string[]
+  /** A member has put the document together, so there is nothing to learn about merging. */
+  isAdopted: boolean
+}
+
+export const finalReviewRequest = ({ goal, path, text, unfinished, isAdopted }: Review): string =>
   lines(
-    '所有主业务Agent（包括排版/整合成员）都已完成，最终文档已经产出。你只做【最终复核】，不合并、不编辑、不重新生成任何内容。',
+    '各主业务Agent的成果已按计划顺序完整合并，最终文档已经产出。你只做【最终复核】，不合并、不编辑、不重新生成任何内容。',
     `【用户总体目标】${goal}`,
     `【最终文档文件】${path}`,
-    `【最终文档正文（前 30000 字）】\n${text || '（无法读取正文，按文件名判断）'}`,
+    `【最终文档正文（篇幅较长时为各章开头，完整内容以文件为准）】\n${text || '（无法读取正文，按文件名判断）'}`,
     unfinishedLine(unfinished),
-    `返回 JSON 形如：${JSON.stringify(VERDICT_SHAPE)}`,
+    `返回 JSON 形如：${JSON.stringify({ ...VERDICT_SHAPE, ...(isAdopted ? {} : LESSONS_SHAPE) })}`,
     `要求：只复核，不改动文档；${HONEST_VERDICT}。`,
   )

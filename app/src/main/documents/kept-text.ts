@@ -1,0 +1,53 @@
+/** How much of one text stands in another, also when somebody has polished it or laid it out anew. */
+
+const PIECE = 5
+/** A paragraph that was rewritten keeps more of its pieces than this; one on the same subject has fewer in common. */
+const SAME_PARAGRAPH = 0.4
+const LONGEST_LINE_ALONE = 12
+
+/** Only what is said counts: no marks, no blanks, and no widths of signs. */
+export const spoken = (text: string): string =>
+  text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+
+export class KeptText {
+  private readonly _text: string
+  private readonly _pieces = new Set<string>()
+
+  constructor(text: string) {
+    this._text = spoken(text)
+    for (let at = 0; at + PIECE <= this._text.length; at++) this._pieces.add(this._text.slice(at, at + PIECE))
+  }
+
+  /** From 0 to 1: how much of a text is in paragraphs that stand here in some form. */
+  shareOf(text: string): number {
+    const paragraphs = linesIn(text)
+    const length = paragraphs.reduce((sum, paragraph) => sum + paragraph.length, 0)
+    // The words of a cover stand in every chapter, but not together.
+    if (length < 100) return length > 0 && this._text.includes(paragraphs.join('')) ? 1 : 0
+    const kept = paragraphs.filter(paragraph => this._shareOfPieces(paragraph) >= SAME_PARAGRAPH)
+    return kept.reduce((sum, paragraph) => sum + paragraph.length, 0) / length
+  }
+
+  /** Whether every line stands here almost word by word, with all its figures. */
+  hasAllOf(text: string): boolean {
+    return linesIn(text).every(
+      line =>
+        this._text.includes(line) ||
+        (line.length > LONGEST_LINE_ALONE &&
+          this._shareOfPieces(line) >= 0.85 &&
+          (line.match(/\d{2,}/g) ?? []).every(figure => this._text.includes(figure))),
+    )
+  }
+
+  private _shareOfPieces(line: string): number {
+    if (line.length < PIECE) return this._text.includes(line) ? 1 : 0
+    let known = 0
+    for (let at = 0; at + PIECE <= line.length; at++) if (this._pieces.has(line.slice(at, at + PIECE))) known++
+    return known / (line.length - PIECE + 1)
+  }
+}
+
+const linesIn = (text: string): string[] => text.split('\n').map(spoken).filter(Boolean)

@@ -1,0 +1,114 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { withDocx, writeWordXml } from '../../../../test/support/word'
+import { readDocumentText } from '../document-text'
+import { joinWordFiles } from '../joined-word-file'
+
+/** A chapter as agents' scripts write it, with whatever else is added. */
+const CHAPTER = `
+import io, struct, zlib
+from docx.oxml import parse_xml
+from docx.oxml.ns import nsdecls
+name, file = args
+def png(width):
+    part = lambda kind, data: struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))
+    return io.BytesIO(b'\\x89PNG\\r\\n\\x1a\\n' + part(b'IHDR', struct.pack('>IIBBBBB', width, 1, 8, 0, 0, 0, 0)) + part(b'IDAT', zlib.compress(bytes(width + 1))) + part(b'IEND', b''))
+d.sections[0].header.paragraphs[0].text = name + '页眉'
+d.add_heading(name + '章', 1)
+for item in '一二': d.add_paragraph(name + item, 'List Number')
+d.add_paragraph(name + '自己的样式', d.styles.add_style(name + '样式', 1))
+d.add_picture(png(len(name) * 11 + ord(name) % 7))
+d.add_table(1, 1, 'Table Grid').cell(0, 0).text = name + '表'
+link = d.part.relate_to('https://example.org/' + str(ord(name)), docx.opc.constants.RELATIONSHIP_TYPE.HYPERLINK, is_external=True)
+d.paragraphs[0]._p.append(parse_xml('<w:hyperlink %s r:id="%s"><w:bookmarkStart w:id="0" w:name="here"/><w:bookmarkEnd w:id="0"/></w:hyperlink>' % (nsdecls('w', 'r'), link)))
+if name == '乙': d.sections[0].page_width, d.sections[0].page_height = d.sections[0].page_height, d.sections[0].page_width
+d.save(file)`
+
+test('each file keeps its text, lists, pictures, tables, links and paper; headers and styles are the first one’s', async () => {
+  const folder = scratchDir()
+  const files = [...'甲乙丙'].map(name => {
+    const file = join(folder, `${name}.docx`)
+    withDocx(null, CHAPTER, name, file)
+    return file
+  })
+  const out = join(folder, '全.docx')
+  await joinWordFiles({ files }, out)
+  const texts = await Promise.all(files.map(file => readDocumentText('docx-body', file)))
+  const spoken = (text: string) => text.split('\n').filter(line => line.trim())
+  expect(spoken(await readDocumentText('docx-body', out))).toEqual(texts.flatMap(spoken))
+  const found = withDocx<Record<string, unknown>>(
+    out,
+    `
+references = d.element.body.xpath('.//@r:id | .//@r:embed')
+styles = {style.style_id for style in d.styles}
+names = d.element.body.xpath('.//w:bookmarkStart/@w:name')
+show({
+  'loose': [id for id in references if id not in d.part.rels],
+  'unknown': [id for id in d.element.body.xpath('.//w:pStyle/@w:val | .//w:tblStyle/@w:val') if id not in styles],
+  'pictures': len({d.part.rels[id].target_part.blob for id in d.element.body.xpath('.//a:blip/@r:embed')}),
+  'links': len({d.part.rels[id].target_ref for id in d.element.body.xpath('.//w:hyperlink/@r:id')}),
+  'bookmarks': len(set(names)),
+  'headers': [section.header.paragraphs[0].text for section in d.sections],
+  'wide': [section.page_width > section.page_height for section in d.sections],
+})`,
+  )
+  expect(found).toEqual({
+    loose: [],
+    unknown: [],
+    pictures: 3,
+    links: 3,
+    bookmarks: 3,
+    headers: ['甲页眉', '甲页眉', '甲页眉'],
+    wide: [false, true, false],
+  })
+})
+
+test('files of other programs come along with their notes and comments, whatever they call their elements', async () => {
+  const folder = scratchDir()
+  const noted = (name: string) =>
+    writeWordXml(
+      join(folder, `${name}.docx`),
+      `<w:p><w:r><w:t>${name}</w:t><w:footnoteReference w:id="1"/></w:r><w:r><w:commentReference w:id="0"/></w:r></w:p>`,
+      {
+        footnotes: `<w:footnotes><w:footnote w:id="1"><w:p><w:r><w:t>${name}注</w:t></w:r></w:p></w:footnote></w:footnotes>`,
+        comments: `<w:comments><w:comment w:id="0"><w:p><w:r><w:t>${name}批</w:t></w:r></w:p></w:comment></w:comments>`,
+      },
+    )
+  const strange = writeWordXml(join(folder, '丙.docx'), '', {
+    'word/document.xml':
+      '<document xmlns="http://purl.oclc.org/ooxml/wordprocessingml/main"><body><p><r><t>丙</t></r></p></body></document>',
+  })
+  const out = join(folder, '全.docx')
+  await joinWordFiles({ files: [strange, noted('甲'), noted('乙')] }, out)
+  expect(new Set((await readDocumentText('docx', out)).match(/[甲乙丙][注批]?/g))).toEqual(
+    new Set(['丙', '甲', '甲注', '甲批', '乙', '乙注', '乙批']),
+  )
+})
+
+test.each([
+  ['补充应急预案', '# 第二章 施工\n概要\n# 第三章 应急预案\n新的预案', ['总则', '施工内容', '<图>', '新的预案']],
+  ['第二章改写得正式一些', '# 第二章 施工\n正式的说法', ['总则', '<图>', '正式的说法']],
+  ['删掉第一章', '# 第二章 施工\n施工内容', ['施工内容', '<图>']],
+])('%s: what was asked for changes, and the rest stays', async (wish, version, expected) => {
+  const folder = scratchDir()
+  const [base, changed, out] = ['旧', '新', '全'].map(name => join(folder, `${name}.docx`)) as [string, string, string]
+  const write = `
+import io, struct, zlib
+file, text = args
+for line in text.split('\\n'):
+    if line == '<图>':
+        part = lambda kind, data: struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))
+        d.add_picture(io.BytesIO(b'\\x89PNG\\r\\n\\x1a\\n' + part(b'IHDR', struct.pack('>IIBBBBB', 1, 1, 8, 0, 0, 0, 0)) + part(b'IDAT', zlib.compress(bytes(2))) + part(b'IEND', b'')))
+    elif line.startswith('# '): d.add_heading(line[2:], 1)
+    else: d.add_paragraph(line * 9)
+d.save(file)`
+  withDocx(null, write, base, '# 第一章 总则\n总则的第一条\n# 第二章 施工\n施工内容写在这里\n<图>')
+  withDocx(null, write, changed, version.replace('施工内容', '施工内容写在这里'))
+  await joinWordFiles({ files: [base], versions: [changed], wish }, out)
+  const found = withDocx<string[]>(out, `show(['<图>' if p._p.xpath('.//a:blip') else p.text for p in d.paragraphs])`)
+  const kinds = found.flatMap(
+    text => ['总则的', '施工内容', '<图>', '新的预案', '正式的说法'].find(kind => text.includes(kind)) ?? [],
+  )
+  expect(kinds.map(kind => (kind === '总则的' ? '总则' : kind)).sort()).toEqual([...expected].sort())
+})

@@ -1,0 +1,125 @@
+/**
+ * What the members have made, as the chapters of one document in the plan's order. Not every file is one: the contract is
+ * for the members, a reviewer's remarks are for the user, and a proofreader's file takes the place of those that it holds.
+ */
+import { existsSync } from 'node:fs'
+import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import { pathKey } from '../../../system/paths'
+import { KeptText, spoken } from '../../documents/kept-text'
+import { picturesIn } from '../../documents/picture-count'
+import type { TeamContext } from '../context'
+import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
+import { teamOf } from '../round-home'
+import { isNamedLike, WORD_DRAFT } from './file-names'
+import { isWordPackage, readArtifactText } from './texts'
+
+export interface Chapter {
+  author: string
+  /** Nothing for an answer that is in no file. */
+  path?: string
+  text: string
+  isWord: boolean
+  pictures: number
+}
+
+export interface TeamWork {
+  chapters: Chapter[]
+  /** Changed versions of the chapters, which lack something of them. */
+  versions: Chapter[]
+  remarks: Chapter[]
+  /** One of them holds what others have made. */
+  isAdopted: boolean
+  /** Workbooks, pictures and other files that stand beside the document. */
+  others: TeamFile[]
+}
+
+const DOCUMENT = /\.(docx?|md|markdown|txt|csv|json)$/i
+/** Reviewing as a job. "验收标准" and "质量检查制度" are chapters' names. */
+const REVIEWS =
+  /(?:审核|审查|复核|校核|评审|审阅|验收|质检|检查|把关|review)(?!\S{0,4}(?:标准|方案|计划|制度|规范|程序|流程|措施|办法|要求|章))/i
+const WRITES = /编写|编制|撰写|起草|写|制作|绘制|排版|整合|汇总|合并|润色|校对/
+
+export async function gatherWork(
+  context: TeamContext,
+  round: TeamRound,
+  assignments: readonly TeamAssignment[],
+  /** Nobody's in particular. Those that are known already count once. */
+  moreFiles: readonly TeamFile[] = [],
+): Promise<TeamWork> {
+  const work: TeamWork = { chapters: [], versions: [], remarks: [], isAdopted: false, others: [] }
+  const seen = new Set([round._contractFile, round._pmFirstFile].map(path => pathKey(path ?? '')))
+  for (const assignment of assignments) {
+    const author = memberName(teamOf(context, round), assignment.memberId)
+    const files = assignment.artifacts.filter(file => isOwn(round, assignment, file) && !seen.has(pathKey(file.path)))
+    for (const { path } of files) seen.add(pathKey(path))
+    const own: Chapter[] = []
+    for (const file of files) {
+      const chapters = DOCUMENT.test(file.name) ? await chapterIn(author, file.path) : []
+      if (chapters.length === 0) work.others.push(file)
+      own.push(...chapters)
+    }
+    const answer = assignment.resultText.trim()
+    if (files.length === 0 && !assignment.contract && answer && answer !== NO_MODEL_TEXT) {
+      own.push({ author, text: answer, isWord: false, pictures: 0 })
+    }
+    for (const chapter of own) {
+      if (isReview(assignment) && !holdsAny(chapter, work.chapters)) work.remarks.push(chapter)
+      else take(work, chapter)
+    }
+  }
+  for (const { path } of moreFiles) {
+    if (!seen.has(pathKey(path))) for (const chapter of await chapterIn('', path)) take(work, chapter)
+  }
+  return work
+}
+
+/** The author of the contract may have a chapter to write too. */
+function isOwn(round: TeamRound, { contract, deliverables }: TeamAssignment, { path, name }: TeamFile): boolean {
+  if (WORD_DRAFT.test(path) && existsSync(path.replace(WORD_DRAFT, '.docx'))) return false
+  return !contract || (name !== round.contractDeliverable && isNamedLike(deliverables, name))
+}
+
+/** Nothing for a file that can't be read. */
+export async function chapterIn(author: string, path: string): Promise<Chapter[]> {
+  const text = await readArtifactText(path)
+  const isWord = isWordPackage(path) || /\.doc$/i.test(path)
+  const pictures = isWord ? await picturesIn(path) : 0
+  return text.trim() || pictures > 0 ? [{ author, path, text, isWord, pictures }] : []
+}
+
+function isReview({ task, dependsOn }: TeamAssignment): boolean {
+  const review = task.search(REVIEWS)
+  const writing = task.search(WRITES)
+  return dependsOn.length > 0 && review >= 0 && (writing < 0 || review < writing)
+}
+
+const holdsAny = ({ text }: Chapter, chapters: readonly Chapter[]): boolean => {
+  const known = new KeptText(text)
+  return chapters.some(chapter => known.shareOf(chapter.text) >= 0.5)
+}
+
+export const isWhole = (later: Chapter, earlier: Chapter): boolean =>
+  later.pictures >= earlier.pictures &&
+  (later.isWord || !earlier.isWord) &&
+  new KeptText(later.text).shareOf(earlier.text) >= 0.9
+
+function take(work: TeamWork, chapter: Chapter): void {
+  const { chapters } = work
+  const same = chapters.findIndex(({ text }) => spoken(text) === spoken(chapter.text))
+  if (same >= 0) {
+    const before = chapters[same]!
+    if (isWhole(chapter, before)) chapters[same] = chapter
+    return
+  }
+  const known = new KeptText(chapter.text)
+  const held = chapters.filter(({ text }) => known.shareOf(text) >= 0.2)
+  const isNew =
+    held.length === 0 && new KeptText(chapters.map(({ text }) => text).join('\n')).shareOf(chapter.text) < 0.6
+  if (isNew) chapters.push(chapter)
+  else if (held.length > 0 && held.every(each => isWhole(chapter, each)) && picturesOf(held) <= chapter.pictures) {
+    work.isAdopted = true
+    work.chapters = chapters.flatMap(each => (each === held[0] ? chapter : held.includes(each) ? [] : each))
+  } else work.versions.push(chapter)
+}
+
+const picturesOf = (chapters: readonly Chapter[]): number => chapters.reduce((sum, { pictures }) => sum + pictures, 0)
