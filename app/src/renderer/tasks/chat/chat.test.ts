@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
 import { detailOf, summaryOf } from '../../../../test/support/tasks'
@@ -158,6 +158,9 @@ test('tasks that write at the same time keep their chats apart, whichever is on 
   expect(await chat.innerText()).toContain('任务完成 ✅')
 })
 
+const below = (chat: Locator) =>
+  chat.evaluate(({ scrollTop, scrollHeight, clientHeight }) => Math.round(scrollHeight - clientHeight - scrollTop))
+
 /** Where a line of the chat stands on the screen. */
 const lineTop = (page: Page, line: string) =>
   page.evaluate(wanted => {
@@ -177,8 +180,7 @@ const lineTop = (page: Page, line: string) =>
 test('the chat follows its end, and stays where the reader has scrolled to, also when the task ends', async () => {
   const tasks: TaskSummary[] = []
   const { page, send, chat } = await openChat({ tasks })
-  const belowView = () =>
-    chat.evaluate(({ scrollTop, scrollHeight, clientHeight }) => Math.round(scrollHeight - clientHeight - scrollTop))
+  const belowView = () => below(chat)
   await send('长文')
   await page.locator('#btn-stop').waitFor()
   await pushAll(page, [begin('a'), ...Array.from({ length: 200 }, (_, line) => piece('a', `第 ${line} 行\n`))])
@@ -204,6 +206,22 @@ test('the chat follows its end, and stays where the reader has scrolled to, also
 
   await page.mouse.wheel(0, 5000)
   await expect.poll(belowView).toBe(0)
+})
+
+test('who scrolls to the end while the text grows gets there', async () => {
+  const { page, send, chat } = await openChat({ tasks: [] })
+  await send('长文')
+  await page.locator('#btn-stop').waitFor()
+  await pushAll(page, [begin('a'), ...Array.from({ length: 200 }, (_, line) => piece('a', `第 ${line} 行\n`))])
+  await expect.poll(() => page.textContent('.message.assistant .said')).toContain('第 199 行')
+  const belowView = () => below(chat)
+  await chat.hover()
+  for (let round = 0; round < 10; round++) {
+    await page.mouse.wheel(0, -400)
+    await expect.poll(belowView).toBe(400)
+    await Promise.all([page.mouse.wheel(0, 5000), pushAll(page, [piece('a', `又一行\n`)])])
+    await expect.poll(belowView).toBe(0)
+  }
 })
 
 test.each([

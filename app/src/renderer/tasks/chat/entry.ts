@@ -9,9 +9,6 @@ export interface PaintedEntry {
   update(): unknown
 }
 
-/** A little more than the style sheet lets it take. */
-const ARRIVAL_MS = 300
-
 export function renderChatEntry(entry: ChatEntry): PaintedEntry {
   switch (entry.kind) {
     case 'user':
@@ -73,7 +70,6 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
 /** Open while the model thinks, folded once it answers; unless the user wants it otherwise. */
 function paintReasoning(entry: SpokenEntry): PaintedEntry {
   const isNew = entry.streaming === true
-  const isThereAt = performance.now() + (isNew ? ARRIVAL_MS : 0)
   const element = elementOf<HTMLDetailsElement>(html`
     <details class="fold reasoning ${isNew && 'thinking'}">
       <summary>🧠 思考过程（<span class="count"></span> 字，点击展开/收起）</summary>
@@ -98,7 +94,6 @@ function paintReasoning(entry: SpokenEntry): PaintedEntry {
         count.textContent = String(entry.text.length)
         followEnd(said, () => showText(said, entry.text))
       }
-      return performance.now() < isThereAt
     },
   }
 }

@@ -36,7 +36,7 @@ export function flushChatPaint(): void {
   const isOther = log !== shownLog
   shownLog = log
   followEnd(area, () => {
-    painted = new Map(log.map(entry => [entry, painted.get(entry) ?? renderChatEntry(entry)]))
+    painted = new Map(log.map(entry => [entry, painted.get(entry) ?? newlyPainted(entry)]))
     if (log.length === 0) tip ??= emptyTip(shownKey)
     placeChildren(area, log.length > 0 ? [...painted.values()].map(({ element }) => element) : [tip!])
     const isBehind = [...painted.values()].map(entry => entry.update()).includes(true)
@@ -45,10 +45,17 @@ export function flushChatPaint(): void {
   if (isOther) scrollToEnd(area)
 }
 
-/** The room for the chat changes with what stands below it. */
+/** Between paints too: entries arrive and go slowly, and the room for the chat changes with what stands below it. */
+const sizes = new ResizeObserver(() => followEnd($('#chat-messages'), () => {}))
+
 export function watchChat(): void {
-  const area = $('#chat-messages')
-  new ResizeObserver(() => followEnd(area, () => {})).observe(area)
+  sizes.observe($('#chat-messages'))
+}
+
+function newlyPainted(entry: ChatEntry): PaintedEntry {
+  const painted = renderChatEntry(entry)
+  sizes.observe(painted.element)
+  return painted
 }
 
 /** Whoever sends something wants to see it. */
