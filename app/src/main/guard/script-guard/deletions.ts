@@ -2,6 +2,7 @@
 
 import nodePath, { type PlatformPath } from 'node:path'
 import { escapeRegExp } from '../../../system/util'
+import { withoutMessages } from './acts'
 
 export interface DeletionFinding {
   op: string
@@ -24,7 +25,15 @@ const FS_BINDING = new RegExp(
   'g',
 )
 const SHELL_DELETE_RE =
-  /(?<![\w.-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|mv)(?![\w.-])\s+([^\r\n;|]{0,200})/gi
+  /(?<![\w.-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|move|mi|mv)(?![\w.-])(?:\s+([^\r\n;|]{0,200}))?/gi
+/** What PowerShell hands on through a pipe is known only when it runs. */
+const AFTER_PIPE = /\|\s{0,50}$/
+const DOTNET_DELETE_RE = /\bIO\.(?:File|Directory)\]\s{0,9}::\s{0,9}(Delete|Move)\s{0,9}\(([^\r\n)]{0,200})/gi
+/** Of a file or folder in a variable. Office's own objects, such as rows, are deleted in the same way. */
+const METHOD_DELETE_RE =
+  /(\$(?:_|PSItem|f|d|\w{0,40}(?:file|dir|folder|item)\w{0,40}))\s{0,9}\.\s{0,9}(Delete|MoveTo)\s{0,9}\(/gi
+/** With these it deletes what the source doesn't have, or the source. */
+const ROBOCOPY_RE = /\brobocopy\b([^\r\n;|&]{0,500}?\/(?:MIR|PURGE|MOVE?)\b)/gi
 
 const QUOTED = /["']([^"']{2,260})["']/
 const BARE_WINDOWS = /(?:^|\s)([a-z]:[\\/][^\s;|)'"]{1,260}|\\\\[^\s;|)'"]{1,260}|\$env:[^\s;|)'"]{1,120})/i
@@ -39,7 +48,23 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
   if (extension === '.js' || extension === '.mjs') {
     return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => finding('fs.delete', args))
   }
-  return [...text.matchAll(SHELL_DELETE_RE)].map(([, op = '', args = '']) => finding(op, args)).filter(({ raw }) => raw)
+  const code = withoutMessages(text, extension)
+  const isPowerShell = extension === '.ps1'
+  const unknown = (op: string, raw: string) => ({ op, raw: raw.trim().slice(0, 200), literal: '', line: 0 })
+  const commands = [...code.matchAll(SHELL_DELETE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {
+    if (isPowerShell && AFTER_PIPE.test(code.slice(Math.max(0, index - 60), index))) {
+      return unknown(op, args.trim() || '管道传来的文件')
+    }
+    return args.trim() ? finding(op, args) : []
+  })
+  const copies = [...code.matchAll(ROBOCOPY_RE)].map(([, args = '']) => unknown('robocopy', args))
+  if (!isPowerShell) return [...commands, ...copies]
+  return [
+    ...commands,
+    ...copies,
+    ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op = '', args = '']) => finding(op, args)),
+    ...[...code.matchAll(METHOD_DELETE_RE)].map(([, file = '', op = '']) => unknown(op, file)),
+  ]
 }
 
 /** The calls by which this script deletes or moves, under whatever names it has given to module and functions. */

@@ -4,6 +4,7 @@
  */
 import nodePath, { type PlatformPath } from 'node:path'
 import type { ScriptWhitelistEntry } from '../../../shared/settings'
+import { installsPackages, usesShell } from './acts'
 import { absolutePathsIn, type DeletionFinding, scanDeletions } from './deletions'
 import { findWhitelistEntry } from './fingerprint'
 import { allowedRoots, isInside, type ScriptPlace } from './roots'
@@ -31,35 +32,20 @@ export type ScriptPolicyDecision = {
   | ({ action: 'guard'; mode: 'block' | 'warn'; whitelisted?: true } & Judged)
 )
 
-const INSTALL_WORDS = '(?:install|uninstall|download|wheel)'
-const INSTALL_RE = new RegExp(
-  [
-    // Behind a Chinese character it is a sentence about the command, not the command.
-    `(?<![\\u4E00-\\u9FFF\\u3000-\\u303F\\uFF00-\\uFFEF])\\bpip3?(?:\\.exe)?\\s+${INSTALL_WORDS}\\b`,
-    `pip3?(?:\\.exe)?["']\\s*,\\s*["']${INSTALL_WORDS}["']`,
-    `["']-m["']\\s*,\\s*["']pip["']`,
-    '-m\\s+pip\\b',
-    'pip\\.main|ensurepip|easy_install',
-  ].join('|'),
-  'i',
-)
 const WALK_RE = /\bos\.(?:walk|listdir|remove|unlink|rmdir)\s*\(\s*(["'])([^"']{1,40})\1/gi
-/** Work handed to a command shell, where the watchdog can't follow. */
-const PY_SUBPROCESS_RE =
-  /(?:subprocess\s*\.\s*[a-z_]+|\bos\s*\.\s*(?:system|popen))\s*\([\s\S]{0,240}?["'](?:cmd|powershell|pwsh|sh|bash|del|erase|rmdir|rd|rm|move|mv|Remove-Item|Move-Item)\b/i
 const MAX_DETAIL_LINES = 6
 
 export function evaluateScriptPolicy(script: ScriptInput, path: PlatformPath = nodePath): ScriptPolicyDecision {
   const { scriptPath, srcTxt, whitelist } = script
-  if (INSTALL_RE.test(srcTxt.replace(/#.*/g, ''))) return { action: 'reject', message: INSTALL_MESSAGE }
+  const extension = path.extname(scriptPath).toLowerCase()
+  if (installsPackages(srcTxt, extension)) return { action: 'reject', message: INSTALL_MESSAGE }
   if (worksThroughDrive(srcTxt, path)) return { action: 'reject', message: DRIVE_MESSAGE }
 
-  const extension = path.extname(scriptPath).toLowerCase()
   const judged = { roots: allowedRoots(script, path), deletions: scanDeletions(srcTxt, extension, path) }
   const { entry, stale, disabled } = findWhitelistEntry(whitelist, scriptPath)
   if (entry) return { action: 'guard', mode: 'warn', whitelisted: true, ...judged }
   if (extension === '.py') {
-    if (PY_SUBPROCESS_RE.test(srcTxt)) return { action: 'reject', message: SUBPROCESS_MESSAGE, stale, disabled }
+    if (usesShell(srcTxt)) return { action: 'reject', message: SUBPROCESS_MESSAGE, stale, disabled }
     return { action: 'guard', mode: 'block', ...judged, stale, disabled }
   }
   const details = refusedTargets(judged, path)
@@ -84,7 +70,7 @@ function refusedTargets({ roots, deletions }: Judged, path: PlatformPath): strin
       continue
     }
     // What follows the source of a move is its destination, which may lie anywhere.
-    const isMove = /^(?:move-item|mv|fs\.delete)$/i.test(op)
+    const isMove = /^(?:move-item|move|mi|mv|fs\.delete)$/i.test(op)
     const targets = isMove ? [literal] : [literal, ...absolutePathsIn(raw, path)]
     const stray = targets.find(target => !roots.some(root => isInside(target, root, path)))
     if (stray !== undefined) outside.push(`· ${op} → ${stray}`)
