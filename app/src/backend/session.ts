@@ -120,6 +120,10 @@ export class Session {
         signal,
         report: {
           event: event => this._onStepEvent(event),
+          spent: ({ input, output, estimated }) => {
+            const usage = { inputTokens: input, outputTokens: output, ...(estimated && { estimated }) }
+            this._tell({ type: 'assistant/chunk', data: { chunk: { type: 'usage', usage } } })
+          },
           resumed: ({ count }) => {
             note = closingNote(count)
           },
@@ -153,14 +157,8 @@ export class Session {
 
   private _translate({ type, data }: StepEvent): BackendEvent | undefined {
     if (type === 'assistant/chunk') {
-      const { usage } = data.chunk
-      if (!usage) return { type, data }
-      // Whoever hears a number takes it for the provider's own count.
-      if (usage.estimated) return undefined
-      return {
-        type,
-        data: { chunk: { type: 'usage', usage: { inputTokens: usage.input, outputTokens: usage.output } } },
-      }
+      // Each request has told its own.
+      return data.chunk.type === 'usage' ? undefined : { type, data }
     }
     if (type === 'tool/call') this._lastTool = data.name
     if (type === 'tool/result') return { type, data: toolResult(this._lastTool, data) }

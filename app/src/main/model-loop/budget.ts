@@ -6,7 +6,6 @@
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../shared/connections/providers'
 import type { Settings } from '../../shared/settings'
-import type { TokenUsage } from '../../shared/tasks'
 import { clamp, estimateTokens } from '../../system/util'
 import type { BackendClient } from '../connections/backend/dsh-client'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from './limits'
@@ -129,10 +128,4 @@ export function clipToolResult(result: string, maxChars: number): string {
     ;[head, tail] = [nextHead, nextTail]
   }
   return result.slice(0, head) + omissionNote(result.length - head - tail) + result.slice(-tail)
-}
-
-export function estimatedTokens(inputText: string, outputText: string): TokenUsage {
-  const input = estimateTokens(inputText)
-  const output = estimateTokens(outputText)
-  return { input, output, total: input + output, estimated: true }
 }

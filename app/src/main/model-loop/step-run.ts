@@ -4,9 +4,8 @@
  */
 
 import { setTimeout as wait } from 'node:timers/promises'
-import type { TokenUsage } from '../../shared/tasks'
 import { withoutThoughts } from '../../system/model-replies'
-import { errorText } from '../../system/util'
+import { errorText, estimateTokens } from '../../system/util'
 import { readAnswer } from '../connections/chat-models/answer'
 import { requestChat } from '../connections/chat-models/chat-request'
 import type { ChatAnswer, ToolCall, Usage } from '../connections/chat-models/chat-stream'
@@ -14,7 +13,6 @@ import { joinAnswer } from '../connections/chat-models/continuation'
 import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
 import type { ChatRequest } from '../connections/chat-models/refusals'
-import { estimatedTokens } from './budget'
 import { CancelledError } from './cancelled'
 import {
   AUTO_RESUME_MAX,
@@ -23,9 +21,10 @@ import {
   BUSY_PATIENCE_MS,
   STANDALONE_SEGMENT_TIMEOUT_MS,
 } from './limits'
-import type { ChatMessage } from './messages'
+import { type ChatMessage, messagesTokens } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
 import { deltaEvent, noticeEvent, stepEvent } from './step-events'
+import { addCost, answerTokens, estimatedCost, NO_COST, reportedCost } from './tokens'
 import { untilReached, waitingNotice } from './waiting'
 import type { ModelOutcome, ModelWork } from './work'
 
@@ -41,7 +40,9 @@ export class StepRun {
   private _unfinished = { text: '', reasoning: '' }
   /** The last message that has asked the model to go on. */
   private _directive: ChatMessage | undefined
-  private _usage: Usage | null = null
+  private _spent = NO_COST
+  /** While the provider works on a request: what it was offered beside the messages. */
+  private _asked: Partial<ChatRequest> | undefined
   private _timer: NodeJS.Timeout | undefined
   private _worked = 0
   private _lookedAt = Date.now()
@@ -90,13 +91,23 @@ export class StepRun {
         modelConfig,
         { messages: this.messages, ...parameters },
         {
-          // Its time limit covers the reading of the answer.
-          attempt: () => this._beginAttempt(),
+          attempt: () => {
+            this._asked = parameters
+            // Its time limit covers the reading of the answer.
+            return this._beginAttempt()
+          },
           stop: signal,
-          waiting: pause => this.notify(waitingNotice(pause)),
+          waiting: pause => {
+            this._asked = undefined
+            this.notify(waitingNotice(pause))
+          },
           patienceMs: BUSY_PATIENCE_MS,
         },
-      )
+      ).catch(error => {
+        // A provider that we have stopped waiting for has read the request all the same.
+        if (error.name === 'AbortError') this._count(null, 0)
+        throw error
+      })
     }
     return untilReached(send, (pause, failure) => {
       this.notify(waitingNotice(pause, failure))
@@ -107,19 +118,22 @@ export class StepRun {
   /** Reads an answer and shows it as it comes. What of it isn't the answer is known only at its end. */
   async read(response: Response): Promise<ChatAnswer> {
     const before = this.written
+    let answer: ChatAnswer | undefined
+    let received = ''
     try {
-      const answer = await readAnswer(response, this.work.modelConfig, (type, text) => {
+      answer = await readAnswer(response, this.work.modelConfig, (type, text) => {
+        received += text
         if (type === 'text-delta') this.written += text
         this._unfinished[type === 'text-delta' ? 'text' : 'reasoning'] += text
         this.work.report.event(deltaEvent(type, text))
       })
-      this._usage = answer.usage ?? this._usage
       const text = withoutThoughts(answer.text)
       this._unfinished.text = text
       this.written = before + this._newIn(text)
       return { ...answer, text }
     } finally {
       clearTimeout(this._timer)
+      this._count(answer?.usage ?? null, answerTokens(received, answer?.calls))
     }
   }
 
@@ -166,17 +180,25 @@ export class StepRun {
     await this._pause(AUTO_RESUME_WAIT_MS)
   }
 
-  /** Accounts for the tokens and closes the step's process. */
+  /** Closes the step's process. */
   finish(output: string, roundLimitHit = false): ModelOutcome {
-    const { instruction, fullUser } = this.work
-    const tokens = this._usage
-      ? reportedTokens(this._usage)
-      : estimatedTokens(`${instruction}\n\n【用户任务】\n${fullUser}`, output)
-    this.push('assistant/chunk', { chunk: { type: 'usage', usage: tokens } })
+    this.push('assistant/chunk', { chunk: { type: 'usage', usage: this._spent } })
     this.push('assistant/chunk', { chunk: { type: 'finish', reason: { kind: 'done' } } })
     this.push('turn/end', { reason: { kind: 'done' } })
     const note = this.resumes > 0 && !roundLimitHit ? closingNote(this.resumes) : ''
-    return { text: output + note, tokens, roundLimitHit }
+    return { text: output + note, roundLimitHit }
+  }
+
+  /** Accounts for one request, with what its answer has come to by our own estimate. */
+  private _count(usage: Usage | null, received: number): void {
+    if (!this._asked) return
+    const { tools } = this._asked
+    this._asked = undefined
+    const cost = usage
+      ? reportedCost(usage)
+      : estimatedCost(messagesTokens(this.messages, tools ? estimateTokens(JSON.stringify(tools)) : 0), received)
+    this._spent = addCost(this._spent, cost)
+    this.work.report.spent?.(cost)
   }
 
   /** A stop ends it; the next request then finds that it must not be sent. */
@@ -233,7 +255,3 @@ export const describeNetworkFailure = (error: Error): Error =>
   error instanceof TypeError && error.cause
     ? new Error(`与模型接口的连接中断（${error.message}）：${errorText(error.cause)}${networkHint(error)}`)
     : error
-
-function reportedTokens({ prompt_tokens: input = 0, completion_tokens: output = 0, total_tokens }: Usage): TokenUsage {
-  return { input, output, total: total_tokens || input + output, estimated: false }
-}

@@ -41,7 +41,8 @@ test('carries out calls that arrive in interleaved pieces, and gives the model t
       ['save_file', { path: 'plan.json', content: '{"a":1}' }],
       ['run_script', { script, args: ['R&D', '3'] }],
     )
-    if (index === 0) return { pieces: ['先存计划。', ...calls], chunkBytes: 40 }
+    const usage = { prompt_tokens: 5, completion_tokens: 2 }
+    if (index === 0) return { pieces: ['先存计划。', ...calls, { usage }], chunkBytes: 40 }
     return ['完成', { usage: { prompt_tokens: 9, completion_tokens: 1 } }]
   })
   script = join(step.workDir, 'gen.py')
@@ -61,7 +62,7 @@ test('carries out calls that arrive in interleaved pieces, and gives the model t
   expect([saved!.tool_call_id, ran!.tool_call_id]).toEqual(asked!.tool_calls!.map(({ id }) => id))
   expect(JSON.parse(saved!.content)).toMatchObject({ success: true, path: join(step.workDir, 'plan.json') })
   expect(JSON.parse(ran!.content)).toMatchObject({ exitCode: 3, stdout: expect.stringContaining("['R&D', '3']") })
-  expect(step.step.tokens).toEqual({ input: 9, output: 1, total: 10, estimated: false })
+  expect(step.step.tokens).toEqual({ input: 14, output: 3, total: 17, estimated: false })
   const shown = step.eventTypes().filter(type => type.startsWith('tool/'))
   expect(shown).toEqual(['tool/call', 'tool/result', 'tool/call', 'tool/result'])
 })

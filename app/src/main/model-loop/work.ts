@@ -28,6 +28,8 @@ export interface ModelWork extends StepTexts, Opening {
 
 export interface Report {
   event(event: StepEvent): void
+  /** One request is over, well or not, and has cost this. */
+  spent?(cost: TokenUsage): void
   /** An answer was cut or ran out of time. This is all that the model has written so far. */
   interrupted?(written: string): void
   /** The loop goes on by itself, for the `count`th time. */
@@ -36,7 +38,6 @@ export interface Report {
 
 export interface ModelOutcome {
   text: string
-  tokens: TokenUsage
   /** The tool rounds were used up before the model had finished. */
   roundLimitHit: boolean
 }

@@ -1,6 +1,7 @@
 import type { VideoTaskPatch, VideoTaskStart } from '../../shared/connections/media'
 import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
 import type { Services } from '../services'
+import type { ProgressRequest } from '../tasks/progress'
 
 export interface Termination {
   taskId: string
@@ -23,7 +24,7 @@ export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exp
   taskList: () => run.listTasks(),
   taskGet: (taskId: string) => run.getTask(taskId),
   taskDelete: (taskId: string) => run.deleteTask(taskId),
-  taskAsk: (asked: { taskId?: string; question?: string } = {}) => run.askTask(asked),
+  taskAsk: (asked: ProgressRequest = {}) => run.askTask(asked),
   taskAskStop: (askId: string) => run.askStop(askId),
   exportDocx: (taskId: string) => exportService.exportTask(taskId),
 

@@ -78,15 +78,25 @@ test('a backend that reaches no provider is asked again, unless the model had be
   expect(new Set(backend.payloads('session.prompt').map(payload => JSON.stringify(payload))).size).toBe(1)
 })
 
-test('a turn that ends while the event stream is down still ends its step', async () => {
+test('a turn that ends while the event stream is down still ends its step, with all that it has cost', async () => {
+  const usage = (inputTokens: number) => ({
+    event: { type: 'assistant/chunk', data: { chunk: { type: 'usage', usage: { inputTokens, outputTokens: 1 } } } },
+  })
   await using backend = await startBackendServer({
-    'session.prompt': () => backend.cutSockets(),
+    'session.prompt': ({ sessionId }) => {
+      backend.event(sessionId, 'assistant/chunk', usage(100).event.data)
+      setTimeout(backend.cutSockets, 100)
+    },
     'session.history': () => ({
-      events: [...answer('成果').events, { event: { type: 'turn/end', data: { reason: { kind: 'completed' } } } }],
+      events: [
+        ...[usage(100), usage(2000), ...answer('成果').events],
+        { event: { type: 'turn/end', data: { reason: { kind: 'completed' } } } },
+      ],
     }),
   })
   using runner = await runnerOn(backend)
-  expect(await runner.finish({})).toMatchObject({ status: 'done', finalText: '成果' })
+  const tokens = { input: 2100, output: 2, total: 2102, estimated: false }
+  expect(await runner.finish({})).toMatchObject({ status: 'done', finalText: '成果', totalTokens: tokens })
 })
 
 test('a step whose backend has started anew ends at once, and keeps what it had', async () => {

@@ -3,8 +3,9 @@
  * step by the session's id.
  */
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import type { StepEvent } from '../../shared/tasks'
+import type { StepEvent, TokenUsage } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
+import { estimateTokens, waitAtMost } from '../../system/util'
 import type { BackendFrame } from '../connections/backend/dsh-client'
 import {
   type BackendEvent,
@@ -15,10 +16,10 @@ import {
 } from '../connections/backend/session-history'
 import { saysBusy } from '../connections/chat-models/busy'
 import { backendPrompt } from '../guard/skill-gate'
-import { estimatedTokens } from '../model-loop/budget'
 import { CancelledError } from '../model-loop/cancelled'
 import { withoutNotices } from '../model-loop/resume'
 import { noticeEvent } from '../model-loop/step-events'
+import { addCost, estimatedCost, NO_COST } from '../model-loop/tokens'
 import { nextPause, saysNetworkLost, waitingNotice } from '../model-loop/waiting'
 import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
@@ -28,6 +29,8 @@ import type { LiveStep, LiveTask } from './records'
 
 /** A backend that hangs must not hold up a stop, nor the end of the application. */
 const CANCEL_TIMEOUT_MS = 3000
+/** A turn that was cancelled still tells what it has cost, and then that it has ended. */
+const LAST_WORDS_MS = 500
 
 const minutes = (ms: number): number => ms / 60_000
 
@@ -49,6 +52,7 @@ interface Waiter {
   reject(error: Error): void
   stopTimer(): void
   stopFirstTimer(): void
+  over: PromiseWithResolvers<void>
 }
 
 interface BackendStep {
@@ -90,15 +94,30 @@ export class BackendSteps {
     }
     refuseWhenStopped(task, step)
     const text = backendPrompt(instruction, userPart, task.recordingWishes)
-    await this._waitForEnd(sessionId, { task, step, prompt: text })
-    const output = (await this._finalOutput(sessionId)) || withoutNotices(streamedText(step)).trim()
-    if (step.tokens.total === 0) step.tokens = estimatedTokens(text, output)
-    else step.tokens.estimated = false
+    try {
+      await this._waitForEnd(sessionId, { task, step, prompt: text })
+    } catch (error) {
+      await waitAtMost(CANCEL_TIMEOUT_MS, this._settle(sessionId, step, text))
+      throw error
+    }
+    return this._settle(sessionId, step, text)
+  }
+
+  /** Answers the output. What was missed while the event stream was down is in the session's history. */
+  private async _settle(sessionId: string, step: LiveStep, prompt: string): Promise<string> {
+    const history = await historyOf(this._context.deps.dsh, sessionId)
+    const output = lastReply(history).trim() || withoutNotices(streamedText(step)).trim()
+    const recorded = (history.events ?? [])
+      .flatMap(({ event }) => (event && costIn(event)) ?? [])
+      .reduce(addCost, NO_COST)
+    if (recorded.total > step.tokens.total) step.tokens = recorded
+    if (step.tokens.total === 0) step.tokens = estimatedSession(prompt, step, output)
     return output
   }
 
   async cancel(sessionId: string): Promise<void> {
     await this._cancelSession(sessionId)
+    await waitAtMost(LAST_WORDS_MS, this._waiters.get(sessionId)?.over.promise ?? Promise.resolve())
     this._release(sessionId)?.reject(new CancelledError())
   }
 
@@ -117,7 +136,8 @@ export class BackendSteps {
   private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt'>): Promise<void> {
     return new Promise((resolve, reject) => {
       const stopTimer = setAwakeTimeout(() => this._giveUp(sessionId, new Error(TIMED_OUT)), STEP_TIMEOUT_MS)
-      const waiter = { ...work, repeats: 0, resolve, reject, stopTimer, stopFirstTimer() {} }
+      const over = Promise.withResolvers<void>()
+      const waiter = { ...work, repeats: 0, resolve, reject, stopTimer, stopFirstTimer() {}, over }
       // Known before the prompt goes out: a turn can end at once.
       this._waiters.set(sessionId, waiter)
       this._prompt(sessionId, waiter)
@@ -156,6 +176,7 @@ export class BackendSteps {
     const waiter = this._waiters.get(sessionId)
     waiter?.stopTimer()
     waiter?.stopFirstTimer()
+    waiter?.over.resolve()
     this._waiters.delete(sessionId)
     return waiter
   }
@@ -167,7 +188,7 @@ export class BackendSteps {
     const event: BackendEvent = payload.event
     // A backend from outside hands on whatever its plug-ins say.
     if (event.type.startsWith('tool')) event.data = this._context.deps.external.withoutKeys(event.data)
-    countTokens(waiter.step, event)
+    waiter.step.tokens = addCost(waiter.step.tokens, costIn(event) ?? NO_COST)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
     if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
   }
@@ -195,10 +216,6 @@ export class BackendSteps {
     if (failure) waiter.reject(failure)
     else waiter.resolve()
   }
-
-  private async _finalOutput(sessionId: string): Promise<string> {
-    return lastReply(await historyOf(this._context.deps.dsh, sessionId)).trim()
-  }
 }
 
 function refuseWhenStopped(task: LiveTask, step: LiveStep): void {
@@ -222,12 +239,30 @@ function failureOf({ kind, error }: TurnEndReason): Error | undefined {
   }
 }
 
-function countTokens({ tokens }: LiveStep, { type, data }: BackendEvent): void {
-  if (type !== 'assistant/chunk' || data?.chunk?.type !== 'usage') return
-  const { inputTokens, promptTokens, outputTokens, completionTokens } = data.chunk.usage ?? {}
-  tokens.input = countOf(inputTokens, promptTokens) || tokens.input
-  tokens.output = countOf(outputTokens, completionTokens) || tokens.output
-  tokens.total = tokens.input + tokens.output
+/** What a request has cost that the backend has made for a session. */
+function costIn({ type, data }: BackendEvent): TokenUsage | undefined {
+  if (type !== 'assistant/chunk' || data?.chunk?.type !== 'usage') return undefined
+  const { inputTokens, promptTokens, outputTokens, completionTokens, estimated } = data.chunk.usage ?? {}
+  const [input, output] = [countOf(inputTokens, promptTokens), countOf(outputTokens, completionTokens)]
+  return { input, output, total: input + output, estimated: estimated === true }
 }
 
 const countOf = (...counts: unknown[]): number => counts.find(count => typeof count === 'number') ?? 0
+
+/** For a backend that counts nothing: each round of calls sends all that was said before once more. */
+function estimatedSession(prompt: string, { events }: LiveStep, output: string): TokenUsage {
+  let spent = NO_COST
+  let sent = estimateTokens(prompt)
+  let received = 0
+  for (const { type, data } of events) {
+    if (/^tool[/_]result/i.test(type)) {
+      if (received > 0) spent = addCost(spent, estimatedCost(sent, received))
+      sent += received + estimateTokens(JSON.stringify(data))
+      received = 0
+    } else if (/^tool[/_]call/i.test(type)) received += estimateTokens(JSON.stringify(data))
+    else if (data?.chunk?.text && !data.chunk.isNotice) received += estimateTokens(data.chunk.text)
+  }
+  // A request that was refused costs nothing.
+  const last = received || (spent.total === 0 ? estimateTokens(output) : 0)
+  return last > 0 ? addCost(spent, estimatedCost(sent, last)) : spent
+}

@@ -36,8 +36,8 @@ import type { RunDependencies } from './dependencies'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
-import { needsBackend, resolvePlans } from './plans'
-import { ProgressQuestions, refuseQuestion } from './progress'
+import { connectionOf, needsBackend, resolvePlans } from './plans'
+import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveTask } from './records'
 import type { StartOptions } from './round'
@@ -93,6 +93,7 @@ export class RunService {
     const task =
       earlier === null ? this._create(store, params, options) : this._continue(store, earlier, params, options)
     noteOrigin(task, params, options)
+    task.modelIds = plans.flatMap(plan => connectionOf(this._deps, plan)?.id ?? [])
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
@@ -206,13 +207,13 @@ export class RunService {
   }
 
   /** The answer comes in events. */
-  askTask({ taskId = '', question: given }: { taskId?: string; question?: string }): { ok: true; askId: string } {
+  askTask({ taskId = '', question: given, otherVendor = false }: ProgressRequest): { ok: true; askId: string } {
     const question = trimmed(given)
     refuseQuestion(question)
     const task = this._store.find(taskId)
     if (!task) throw new Error('任务不存在（可能已被删除）')
     this._store.loadDetail(task)
-    return { ok: true, askId: this._questions.ask(task, question, this.buildProgressContext(task)) }
+    return { ok: true, askId: this._questions.ask(task, question, this.buildProgressContext(task), otherVendor) }
   }
 
   /** Ends an answer, never its task. */

@@ -4,6 +4,7 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import { errorText, estimateTokens } from '../../system/util'
 import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
 import { stepEvent } from '../model-loop/step-events'
+import { NO_COST } from '../model-loop/tokens'
 import type { StepTexts } from '../model-loop/work'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
@@ -47,13 +48,10 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   if (duty.role || mainFileFor(round, position)?.mode === 'generate') tools.files = true
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
-  const { instruction, fullUser } = texts
-  step.tokens.input = estimateTokens(instruction) + estimateTokens(fullUser)
 
   const report = duty.role === 'collect' && tools.http && (await collectWithoutModel(context, round, step, tools.http))
   if (report) {
-    const [input, output] = [step.tokens.input, estimateTokens(report)]
-    step.tokens = { input, output, total: input + output, estimated: true }
+    step.tokens = NO_COST
     step.output = report
     step._neededNoModel = true
     return
@@ -71,7 +69,7 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
         workDir: outDir,
         scriptPolicy: duty.scriptPolicy,
       })
-    : backendSteps.run({ task, step, connection, instruction, userPart: fullUser, outDir })
+    : backendSteps.run({ task, step, connection, instruction: texts.instruction, userPart: texts.fullUser, outDir })
   const output = await answer.catch(explainOverflow)
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })

@@ -30,6 +30,8 @@ export interface LiveTask extends TaskRecord {
   _slim?: boolean
   /** The last round that has done all its work. It is stored as done while it still counts as running. */
   _completedRound?: number
+  /** The connections that its rounds were planned with. The steps may not be there yet, or not any more. */
+  modelIds?: string[]
   stepsCount?: number
   summary?: string
   /** Of a task whose request a service has worded: what the user has said about recording, which may be nothing. */

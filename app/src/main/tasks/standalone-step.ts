@@ -4,6 +4,7 @@ import { runModel } from '../model-loop'
 import { untilStopped } from '../model-loop/cancelled'
 import { appFunction, httpFunction, mcpFunctions } from '../model-loop/external-functions'
 import { customFunctions, stepFunctions } from '../model-loop/functions'
+import { addCost } from '../model-loop/tokens'
 import type { Report, StepFunctions, StepTexts } from '../model-loop/work'
 import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
@@ -30,7 +31,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
   if (isStopRequested(task, step)) step.abortController.abort()
   const { signal } = step.abortController
   const functions = hasTools(tools) ? await untilStopped(functionsOf(context, inputs, signal), signal) : undefined
-  const { text, tokens, roundLimitHit } = await runModel({
+  const { text, roundLimitHit } = await runModel({
     modelConfig,
     instruction,
     fullUser,
@@ -42,7 +43,6 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
     signal,
     report: reportTo(context, task, step),
   })
-  step.tokens = tokens
   if (roundLimitHit) step._roundLimitHit = true
   return text
 }
@@ -65,6 +65,9 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
 
 const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report => ({
   event: event => context.pushStepEvent(step, task, event),
+  spent(cost) {
+    step.tokens = addCost(step.tokens, cost)
+  },
   interrupted(written) {
     step._partialText = written
   },

@@ -2,12 +2,13 @@
  * Questions about a task's progress. Every task keeps its latest question, so an answer goes on arriving while another
  * task is on screen.
  */
-import type { AskEvent } from '../../shared/tasks'
+import { type AskEvent, OTHER_VENDOR } from '../../shared/tasks'
 import {
   $,
   $$,
   API,
   beforeNextPaint,
+  confirmBox,
   followEnd,
   html,
   setMarkup,
@@ -132,7 +133,15 @@ export async function askSubmit(text: string): Promise<void> {
   $<HTMLInputElement>('#ask-input').value = ''
   renderAskPanel()
 
-  const answer = await API.taskAsk({ taskId, question })
+  let answer = await API.taskAsk({ taskId, question })
+  if (!answer.ok && answer.error.code === OTHER_VENDOR) {
+    if (await confirmBox(`${answer.error.message}。是否继续？`)) {
+      answer = await API.taskAsk({ taskId, question, otherVendor: true })
+    } else {
+      record.status = 'aborted'
+      return renderAskPanel()
+    }
+  }
   if (answer.ok) record.askId = answer.value.askId
   else {
     Object.assign(record, { status: 'error', error: answer.error.message || '提问失败' })

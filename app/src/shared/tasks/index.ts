@@ -242,6 +242,9 @@ export interface TaskEvent {
   videoProgress?: string
 }
 
+/** The code of the refusal to ask a model about a task that it has never worked on, until the user agrees. */
+export const OTHER_VENDOR = 'other-vendor'
+
 /** One piece of an answer about a task's progress. Each event has one group of members; `done` comes once, and last. */
 export interface AskEvent {
   askId: string

@@ -3,7 +3,7 @@
  * (`answer.ts`); the task never learns that somebody has asked.
  */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import type { AskEvent } from '../../../shared/tasks'
+import { type AskEvent, OTHER_VENDOR } from '../../../shared/tasks'
 import { errorText, uuid } from '../../../system/util'
 import { AskError } from '../../connections/question'
 import type { RunDependencies } from '../dependencies'
@@ -11,6 +11,13 @@ import type { LiveTask } from '../records'
 import { answerQuestion, type ProgressQuestion } from './answer'
 
 const MAX_QUESTION = 1000
+
+export interface ProgressRequest {
+  taskId?: string
+  question?: string
+  /** The user lets a model answer that the task itself has never used. */
+  otherVendor?: boolean
+}
 
 type Tell = (news: Omit<AskEvent, 'askId' | 'taskId'>) => void
 
@@ -25,8 +32,8 @@ export class ProgressQuestions {
   constructor(private readonly _deps: Pick<RunDependencies, 'dsh' | 'models' | 'emit'>) {}
 
   /** Answers the question's id at once; the answer comes in events. */
-  ask(task: LiveTask, question: string, snapshot: string): string {
-    const model = this._pickAskModel(task)
+  ask(task: LiveTask, question: string, snapshot: string, otherVendor: boolean): string {
+    const model = this._pickAskModel(task, otherVendor)
     const askId = `ask_${uuid()}`
     const tell: Tell = news => this._deps.emit('taskAnswer', { askId, taskId: task.id, ...news })
     const stop = new AbortController()
@@ -51,13 +58,24 @@ export class ProgressQuestions {
     await Promise.all(runs.map(({ ended }) => ended))
   }
 
-  /** The task's own model, as far as it has one. */
-  private _pickAskModel({ steps }: LiveTask): ModelConfig {
+  /** A model of the task, whose vendor knows what it is about. No other hears of it unasked. */
+  private _pickAskModel({ steps, modelIds = [] }: LiveTask, otherVendor: boolean): ModelConfig {
     const { models } = this._deps
-    const model = steps.flatMap(({ modelConfigId: id }) => (id && models.get(id)) || []).at(-1) ?? models.getActive()
-    if (!model) throw new Error('没有可用的大模型：请先在【大模型设置】里保存并启用一个模型，再使用「问进展」')
-    return model
+    const own = [...modelIds, ...steps.map(({ modelConfigId }) => modelConfigId)]
+    const model = own.flatMap(id => (id && models.get(id)) || []).at(-1)
+    if (model) return model
+    const other = models.getActive()
+    if (!other) throw new Error('没有可用的大模型：请先在【大模型设置】里保存并启用一个模型，再使用「问进展」')
+    if (otherVendor) return other
+    const message = `该任务自己的大模型连接已不存在。要回答，需要把任务的进展内容发给另一个大模型「${vendorOf(other)}」`
+    throw Object.assign(new Error(message), { code: OTHER_VENDOR })
   }
+}
+
+/** By its address too: users name connections as they like. */
+function vendorOf({ name, provider, model, baseURL }: ModelConfig): string {
+  const host = URL.canParse(baseURL) ? new URL(baseURL).host : ''
+  return [name || provider, model, host].filter(Boolean).join(' · ')
 }
 
 /** Never fails; answers how it has ended. */

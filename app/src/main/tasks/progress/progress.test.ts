@@ -4,6 +4,7 @@ import { startBackendServer } from '../../../../test/support/backend-server'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../../test/support/model-server'
 import { startOwnBackend } from '../../../../test/support/own-backend'
 import { taskRunner } from '../../../../test/support/task-runner'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { AskEvent } from '../../../shared/tasks'
 import { DshClient } from '../../connections/backend/dsh-client'
 import { askFmtDur } from './snapshot'
@@ -103,6 +104,28 @@ test('a stop and the quit close an answer’s request and keep its text; bad que
   expect(runner.run.getTask(id).status).toBe('running')
   await runner.run.dispose()
   expect(await other.end()).toMatchObject({ aborted: true })
+})
+
+test('a task whose own model is gone is told to no other vendor before its user agrees', async () => {
+  await using server = await startModelServer(['写好了', '已完成'])
+  const runner = taskRunner({ baseURL: server.baseURL })
+  const { id } = await runner.finish({})
+  const other = {
+    id: 'm2',
+    name: '备用',
+    model: 'x',
+    baseURL: server.baseURL,
+    apiKey: 'k',
+    standalone: true,
+  } as ModelConfig
+  const later = taskRunner({
+    common: runner.common,
+    deps: { models: { get: () => null, getActive: () => other } },
+  })
+  expect(() => ask(later, id)).toThrow(`另一个大模型「备用 · x · ${new URL(server.baseURL).host}」`)
+  expect(server.requests).toHaveLength(1)
+  later.run.askTask({ taskId: id, question: '到哪了？', otherVendor: true })
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
 })
 
 test('the bundled backend answers for a routed connection; a model that reaches for a tool is given up', async () => {

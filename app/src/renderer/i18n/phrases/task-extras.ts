@@ -10,6 +10,11 @@ export const taskExtras: Phrases = [
     '不会打断任务：软件用一个独立通道读取该任务的实时进度（当前步骤/推理片段/工具调用/已用时）来回答你。',
     'The task is not disturbed: a separate call reads its step, reasoning, tool calls and time, and answers you.',
   ],
+  [
+    '该任务自己的大模型连接已不存在。要回答，需要把任务的进展内容发给另一个大模型「',
+    'The model connection of this task is gone. To answer, its progress would be sent to another model, "',
+  ],
+  ['」。是否继续？', '". Go on?'],
   ['现在进行到哪一步了？正在做什么？', 'Which step has it reached? What is it doing?'],
   [
     '为什么这么久没有新动静了？是在正常生成还是卡住了？请给出判断依据。',
