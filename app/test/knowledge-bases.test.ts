@@ -147,7 +147,8 @@ test('the sharing settings reach the next start, and a deleted base is no longer
   await page.click('[data-mode=manual]')
   await page.fill('#chat-input', '你好')
   await page.press('#chat-input', 'Enter')
-  expect(await page.getByText(/知识库检索.启用/).innerText()).toContain('知识库检索未启用')
+  // The default base has taken its place.
+  await expect.poll(() => JSON.stringify(model.requests[0]?.body.messages)).toContain('默认知识库')
 })
 
 // The interpreter is a shell script, which gives the service a port of its own.

@@ -45,7 +45,7 @@ async function expectOwnVectors({ store, root }: Base, kb: KbService, leftOut = 
   const vectorOf = (text: string) => unitVectorOf(text === leftOut ? '' : text)
   const stored = new Map<string, Float32Array>()
   using vectors = VectorsFile.open(store.vectorsPath(root, 'm'))
-  vectors!.read(({ stamp, numbers }) => void stored.set(stamp, numbers))
+  vectors!.read(({ stamp, numbers }) => void stored.set(stamp, numbers.slice()))
   for (const text of texts) if (text.trim()) expect(stored.get(stampOf(text))).toEqual(vectorOf(text))
   for (const text of texts.slice(0, 12)) {
     const hits = await kb.searchMany(text, [ID], 500)

@@ -74,7 +74,7 @@ class Keeper {
     // Nobody can replace a file that is open.
     {
       using file = this._open()
-      file.read(row => void rows.set(row.stamp, row))
+      file.read(({ stamp, numbers }) => void rows.set(stamp, { stamp, numbers: numbers.slice() }))
     }
     const spare = [...rows.keys()].filter(stamp => !this._places.has(stamp))
     for (const stamp of spare.slice(0, -this._places.size)) rows.delete(stamp)

@@ -64,18 +64,19 @@ export class VectorsFile {
     })
   }
 
-  /** Answers where the next row goes. */
+  /** The numbers are there for the call alone: the next row takes their place. Answers where a new row goes. */
   read(take: (row: VectorRow) => void, from = 0): number {
     const size = sizeOf(this.dim)
+    const numbers = new Float32Array(this.dim)
+    const bytes = new Uint8Array(numbers.buffer)
+    const block = Buffer.allocUnsafeSlow(size * Math.ceil(BLOCK_BYTES / size))
     let end = Math.max(from, HEAD_BYTES)
     for (let at = end; ; ) {
-      const block = Buffer.allocUnsafeSlow(size * Math.ceil(BLOCK_BYTES / size))
       const length = readSync(this._handle, block, 0, block.length, at)
       for (let start = 0; start + size <= length; start += size) {
         const check = start + size - CHECK_BYTES
         if (crc32(block.subarray(start, check)) !== block.readUInt32LE(check)) continue
-        const numbers = new Float32Array(this.dim)
-        new Uint8Array(numbers.buffer).set(block.subarray(start + STAMP_BYTES, check))
+        bytes.set(block.subarray(start + STAMP_BYTES, check))
         take({ stamp: block.toString('latin1', start, start + STAMP_BYTES), numbers })
         end = at + start + size
       }
