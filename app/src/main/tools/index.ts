@@ -28,7 +28,6 @@ import type {
   ToolView,
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
-import { declaredMembers } from '../../system/declared-values'
 import { textInFile } from '../../system/lenient-files'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, randomHex, trimmed, truncate } from '../../system/util'
@@ -41,7 +40,7 @@ import { callHttp } from './http-call'
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
 import { callMcp, type McpInvoke } from './mcp-call'
 import { parseOpenApi } from './open-api'
-import { schemaOfParams } from './param-schema'
+import { declaredValues } from './param-schema'
 import { EXAMPLE_CODE } from './presets'
 import { functionNameOf, recordOf } from './records'
 import { callScript } from './script-call'
@@ -240,7 +239,7 @@ export class ToolsService {
 
   private async _run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
     // What runs a skill's script takes its arguments as a text or as a list.
-    const params = tool.source === 'skill-script' ? given : declaredMembers(given, schemaOfParams(tool), 'script')
+    const params = tool.source === 'skill-script' ? given : declaredValues(tool, given)
     if (tool.runtime === 'mcp') return callMcp(tool, params, this.mcpInvoke, context.workDir || context.filesDir)
     if (tool.runtime !== 'node' && tool.runtime !== 'http') return failure(`未知的工具运行方式：${tool.runtime}`)
     const stop = new AbortController()

@@ -102,6 +102,16 @@ test('a file travels in a form under its name', async () => {
   expect(said).toMatch(/name="附件"; filename="证.txt"[^\0]*?\r\n\r\n文件\r\n-.*name="note"\r\n\r\n好\r\n-/s)
 })
 
+test('an imported tool that was edited by hand fills its new placeholders, and takes the document’s own names', async () => {
+  const { tools } = toolRegistry()
+  const item = { parameters: [{ name: 'user-id', in: 'query', schema: { type: 'integer' } }] }
+  const [operation] = tools.parseOpenApi({ paths: { '/x': { get: item } } }).ops
+  const imported = tools.importFromOpenApi({ ...operation, baseUrl: await serve(echo) })
+  const http = { ...imported.http, path: '/x/{kw}' }
+  const { id } = tools.install({ ...imported, http, params: [...imported.params, { name: 'kw' }] }, { id: imported.id })
+  expect((await tools.invoke(id, { 'user-id': '7', kw: '钢' })).result).toBe('GET /x/%E9%92%A2?user-id=7')
+})
+
 test('what is demanded and may be null is the model’s to leave out, and is sent as null', async () => {
   const nullable = { name: { type: 'string' }, due: { type: ['null', 'string'], format: 'date' } }
   const schema = { required: ['name', 'due'], properties: nullable }

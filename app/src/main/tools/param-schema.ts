@@ -1,7 +1,7 @@
 /** What a tool declares of its parameters: to the models that call it, and for the values that it is handed. */
 import { fieldsOf } from '../../shared/json'
-import type { ToolParam, ToolRecord } from '../../shared/tools'
-import type { Schema } from '../../system/declared-values'
+import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { declaredMembers, type Schema } from '../../system/declared-values'
 import { ANY_ITEM } from '../connections/external/mcp/schema'
 import { normalizeType } from './outside-params'
 
@@ -17,6 +17,14 @@ export function schemaOfParams({ params, mcp }: Declaring): Schema {
     ),
     ...(required.length > 0 && { required }),
   }
+}
+
+/** The values of a call by the tool's own names. Models use an interface's name too, having read it in a description. */
+export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
+  const nameOf = (key: string) =>
+    tool.params.some(({ name }) => name === key) ? key : (tool.params.find(({ orig }) => orig === key)?.name ?? key)
+  const named = Object.entries(given).map(([key, value]) => [nameOf(key), value])
+  return declaredMembers(Object.fromEntries(named), schemaOfParams(tool), 'script')
 }
 
 /** The user may have given it another type than the one that it came with. */

@@ -23,7 +23,11 @@ export async function placedRequest(
   folder = '',
 ): Promise<HttpRequest> {
   const { method, bodyType } = http
-  const placed = placedValues(tool, params, bodyType || method === 'POST' ? 'field' : 'query')
+  const placed = placedValues(tool, params, key => {
+    // Whoever edits an imported tool may give its path further placeholders.
+    if (http.path.includes(`{${key}}`)) return 'path'
+    return bodyType || method === 'POST' ? 'field' : 'query'
+  })
   const at = (place: ParamPlace) => placed.filter(each => each.place === place)
   const inPath = at('path')
   // Some documents tell operations of one address apart by what follows a "#".
@@ -31,7 +35,9 @@ export async function placedRequest(
     segment.replace(/\{([^{}]+)\}/g, (whole, name) => {
       const param = inPath.find(({ key }) => key === name)
       if (param && !isLeftOut(param)) return joined(param, inUrl)
-      if (!tool.params.some(({ place, orig, name: own }) => place === 'path' && (orig ?? own) === name)) return whole
+      const declared = tool.params.find(({ orig, name: own }) => (orig ?? own) === name)
+      if (!declared) return whole
+      if (declared.place !== 'path' && !declared.required) return ''
       throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
     }),
   )
@@ -58,7 +64,11 @@ export async function placedRequest(
 }
 
 /** Those that the document doesn't know go where most do. */
-function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValues, usual: ParamPlace): Placed[] {
+function placedValues(
+  tool: Pick<ToolRecord, 'params' | 'mcp'>,
+  params: ToolValues,
+  usual: (key: string) => ParamPlace,
+): Placed[] {
   const values = declaredMembers(params, schemaOfParams(tool), 'service')
   const nulls = tool.params.filter(({ name, orNull }) => orNull && (values[name] ?? '') === '')
   return Object.entries({ ...values, ...Object.fromEntries(nulls.map(({ name }) => [name, null])) }).flatMap(
@@ -66,7 +76,7 @@ function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValu
       const param = tool.params.find(each => each.name === name)
       if (value === undefined || (param && value === '' && isNoValue(param))) return []
       const { orig, place, style, explode, isFile } = param ?? {}
-      return { key: orig ?? name, value, place: place ?? usual, style, explode, isFile }
+      return { key: orig ?? name, value, place: place ?? usual(orig ?? name), style, explode, isFile }
     },
   )
 }
