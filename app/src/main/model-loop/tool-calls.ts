@@ -77,7 +77,7 @@ export class ToolCalls {
     const run = this._run
     run.failIfStopped()
     const name = call.function.name || 'unknown'
-    if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged })
+    if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged, isCut })
     run.push('tool/call', { name, arguments: args })
     // What arrived of a text is worth saving; half a command isn't worth running.
     const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(call, args)

@@ -18,6 +18,9 @@ interface Walk {
   followLinks: boolean
 }
 
+/** Holds what steps may write over, while they run. It is nobody's result. */
+export const KEPT_FOLDER = '改动前备份'
+
 /** So many entries are examined at the same time. */
 const GROUP_SIZE = 64
 
@@ -28,7 +31,7 @@ export async function walkFiles(root: string, walk: Walk): Promise<FoundFile[]> 
 
   const readFolder = async (folder: string, depth: number): Promise<void> => {
     const listed = await entriesIn(folder)
-    const entries = listed.filter(({ name }) => !walk.skip.includes(name))
+    const entries = listed.filter(({ name }) => name !== KEPT_FOLDER && !walk.skip.includes(name))
     const folders: string[] = []
     for (let start = 0; start < entries.length; start += GROUP_SIZE) {
       const group = entries.slice(start, start + GROUP_SIZE)

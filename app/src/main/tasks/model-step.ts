@@ -1,6 +1,7 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
 import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { samePath } from '../../system/paths'
 import { errorText, estimateTokens } from '../../system/util'
 import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
 import { stepEvent } from '../model-loop/step-events'
@@ -9,6 +10,7 @@ import type { StepTexts } from '../model-loop/work'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
+import { filesToKeep } from './earlier-files'
 import { buildInstruction } from './instruction'
 import { buildStepSceneText } from './instruction/scene-text'
 import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
@@ -46,6 +48,7 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given.
   if (duty.role || mainFileFor(round, position)?.mode === 'generate') tools.files = true
+  if (!connection?.standalone || hasTools(tools)) await round.kept.keep(filesToKeep(round))
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
 
@@ -182,8 +185,9 @@ const inputBudget = (window: number): number =>
 function mainFileFor({ task, number }: Round, position: number) {
   if (!task.mainFile) return null
   const { mode, path } = task.mainFile
+  const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))
   const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || isRealDocx(path) !== true)
-  return { path, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
+  return { path, isAttached, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
 }
 
 const roundLimitText = (limit: number, { role }: ImageDuty): string =>

@@ -1,6 +1,7 @@
 /** What a round is started with, and whether it may still go on. */
 import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
 import type { AttachmentText } from './attachments'
+import type { KeptFiles } from './kept-files'
 import type { StepPlan } from './plans'
 import type { LiveTask } from './records'
 import type { FolderSnapshot } from './round-artifacts'
@@ -32,6 +33,8 @@ export interface Round {
   outDir: string
   /** The output folder as it was before the first step. */
   before: FolderSnapshot
+  /** What its steps may write over. */
+  kept: KeptFiles
   attachments: AttachmentText[]
   /** The earlier rounds; empty for a new task. */
   priorRounds: string

@@ -13,6 +13,7 @@ import type { BackendSteps } from './backend-steps'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { probeServices } from './http-probe'
+import { KeptFiles } from './kept-files'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { fileFingerprint } from './main-document/fingerprint'
@@ -53,6 +54,7 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
   try {
     if (!(await runLocalCommand(runner, round))) await runSteps(runner, round)
   } finally {
+    await round.kept.end()
     await recordArtifacts(runner.context, round)
     await reportStrayMedia(runner.context, round)
   }
@@ -64,7 +66,8 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
   const attachments = await readAttachments(params.attachments ?? [], () => isOver(request))
   const outDir = taskWorkDir(context.deps, task)
   const before = await snapshotDir(outDir)
-  return { ...request, attachments, outDir, before, priorRounds: priorRoundsText(task), startedAt: Date.now() }
+  const kept = new KeptFiles(outDir)
+  return { ...request, attachments, outDir, before, kept, priorRounds: priorRoundsText(task), startedAt: Date.now() }
 }
 
 async function runSteps(runner: Runner, round: Round): Promise<void> {
@@ -101,21 +104,25 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
   emit('task', { taskId: task.id, stepIndex: step.index, stepStart })
 
   const heartbeat = setInterval(saveSoon, HEARTBEAT_MS, task).unref()
-  try {
-    await runModelStep(runner, { round, step, position, plan, agent, connection })
-    if (step._cancelledByUser) throw new CancelledError()
-    step.status = 'done'
-    step.endedAt = Date.now()
-    emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status: 'done', output: step.output } })
-  } catch (error) {
-    failStep(context, round, step, error)
-  } finally {
-    clearInterval(heartbeat)
-    killActiveScripts(context, task.id)
-    if (step._insertsPictures) cleanupHeadlessWord(context, task.id)
-    saveSoon(task)
-  }
+  const failure = await runModelStep(runner, { round, step, position, plan, agent, connection }).then(
+    () => (step._cancelledByUser ? new CancelledError() : undefined),
+    (error: unknown) => error ?? new Error('未知错误'),
+  )
+  clearInterval(heartbeat)
+  killActiveScripts(context, task.id)
+  if (step._insertsPictures) cleanupHeadlessWord(context, task.id)
+  if (failure) markFailed(round, step, failure)
+  else Object.assign(step, { status: 'done', endedAt: Date.now() })
+  await settleFiles(context, round, step)
+  tellEnd(context, round, step)
+  saveSoon(task)
   return step
+}
+
+/** Whatever becomes of this, the step has ended as it has. */
+async function settleFiles({ log }: RunContext, { kept }: Round, step: LiveStep): Promise<void> {
+  const note = await kept.settle(step).catch(error => log(`[run] 改动前备份整理失败：${errorText(error)}`))
+  if (note) step.output = `${step.output}\n\n${note}`.trim()
 }
 
 function newStep(
@@ -146,13 +153,22 @@ function newStep(
   }
 }
 
-function failStep({ deps }: RunContext, round: Round, step: LiveStep, error: unknown): void {
-  const { task } = round
+function failStep(context: RunContext, round: Round, step: LiveStep, error: unknown): void {
+  markFailed(round, step, error)
+  tellEnd(context, round, step)
+}
+
+function markFailed(round: Round, step: LiveStep, error: unknown): void {
   const status = isCancelledStepError(error, step) ? 'stopped' : 'failed'
   const message = status === 'stopped' ? CANCELLED_MESSAGE : errorText(error)
   endUnfinished(step, status, message)
-  if (isCurrent(round)) Object.assign(task, { status, error: message, endedAt: step.endedAt })
-  deps.emit('task', { taskId: task.id, stepIndex: step.index, stepEnd: { status, error: message } })
+  if (isCurrent(round)) Object.assign(round.task, { status, error: message, endedAt: step.endedAt })
+}
+
+function tellEnd({ deps }: RunContext, { task }: Round, { index, status, output, error }: LiveStep): void {
+  if (status === 'running') return
+  const stepEnd = status === 'done' ? { status, output } : { status, error }
+  deps.emit('task', { taskId: task.id, stepIndex: index, stepEnd })
 }
 
 async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise<void> {

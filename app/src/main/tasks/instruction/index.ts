@@ -13,11 +13,11 @@ import { identityBlock, roleLine } from '../../model-loop/platform'
 import type { RunContext } from '../context'
 import { pictureRoleOf } from '../pictures/roles'
 import type { WorkflowMemory } from '../plans'
-import type { StepTools } from '../step-tools'
+import { hasTools, type StepTools } from '../step-tools'
 import { isDocx } from '../word-files'
 import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, keptHit, missingBasesNote, warning } from './knowledge-blocks'
 import { neutralizeLegacyKbPaths } from './legacy-paths'
-import { mainDocumentBlock } from './main-document-block'
+import { type MainDocument, mainDocumentBlock } from './main-document-block'
 import { agentMemoryBlock, workflowMemoryBlock } from './memory-blocks'
 import { PICTURE_INPUTS, pictureDutyBlock } from './picture-blocks'
 import {
@@ -47,7 +47,7 @@ export interface InstructionRequest {
   budget: number
   /** What the steps of a workflow share. */
   memory: WorkflowMemory | null
-  mainFile: { path: string; mode: 'generate' | 'existing' } | null
+  mainFile: MainDocument | null
   outDir: string
 }
 
@@ -87,7 +87,9 @@ export async function buildInstruction(context: RunContext, request: Instruction
   varying.push(
     workflowMemoryBlock(request.memory, clean),
     agentMemoryBlock(agent),
-    mainFile ? await mainDocumentBlock(context.wordMarks, mainFile, outDir, remaining()) : '',
+    mainFile
+      ? await mainDocumentBlock(context.wordMarks, mainFile, outDir, remaining(), !direct || hasTools(tools))
+      : '',
   )
 
   const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)

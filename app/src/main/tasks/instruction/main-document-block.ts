@@ -8,26 +8,44 @@ import { isDocx } from '../word-files'
 
 const MOST_CHARS = 30_000
 
+export interface MainDocument extends Pick<MainDocumentRef, 'path' | 'mode'> {
+  /** It came along with the request. Nobody has said that it is to be changed. */
+  isAttached?: boolean
+}
+
 export async function mainDocumentBlock(
   wordMarks: WordMarks,
-  { path, mode }: Pick<MainDocumentRef, 'path' | 'mode'>,
+  { path, mode, isAttached }: MainDocument,
   outDir: string,
   /** In tokens. */
   budget: number,
+  canAct: boolean,
 ): Promise<string> {
   const isDraft = mode === 'generate' && isDocx(path)
+  const name = basename(path)
+  const opening =
+    mode === 'existing' && (isAttached || !canAct)
+      ? [`【主载体文件】本任务附有文档「${name}」。`]
+      : [
+          `【主载体文件（重要，必须严格遵循）】本多Agent任务以「${name}」为主载体文件，所有步骤必须围绕它按序修改。`,
+          ...(isDraft ? drafting(path) : mode === 'generate' ? [CREATING] : changing(path)),
+        ]
+  const demands = isDraft ? draftDemands(path) : isAttached ? attachedDemands(path) : CHANGE_DEMANDS
   return [
-    `【主载体文件（重要，必须严格遵循）】本多Agent任务以「${basename(path)}」为主载体文件，所有步骤必须围绕它按序修改。`,
-    ...(isDraft ? drafting(path) : mode === 'generate' ? [CREATING] : changing(path)),
+    ...opening,
     `文件路径：${path}`,
     '当前内容（摘要）：',
     // A Chinese character takes up to one token, and the other blocks need room too.
     await mainFilePreview(wordMarks, path, Math.min(MOST_CHARS, Math.floor(budget / 2))),
     '执行要求：',
-    ...(isDraft ? draftDemands(path) : CHANGE_DEMANDS),
-    // The task's folder, wherever the document lies: nothing can be saved elsewhere.
-    `【文件创建位置（重要）】本任务为多Agent执行，所有新建/生成的文件必须保存在项目目录（本主载体文件所在目录：${outDir}）内，` +
-      '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。',
+    ...(canAct
+      ? [
+          ...demands,
+          // The task's folder, wherever the document lies: nothing can be saved elsewhere.
+          `【文件创建位置（重要）】所有新建/生成的文件必须保存在项目目录（本任务输出文件所在目录：${outDir}）内，` +
+            '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。',
+        ]
+      : [READ_ONLY]),
   ].join('\n')
 }
 
@@ -67,6 +85,16 @@ const draftDemands = (path: string): string[] => [
   `1) 本步成果【只】是草稿文件 ${draftPath(path)}：必须真实写入（写完后用 run_script 读取该文件验证确实存在且内容完整，若分多次写请验证追加成功）；`,
   '2) 写完草稿后立即结束本步，并在回复里汇报：文档结构/章节清单、正文大约字数、草稿文件真实路径；',
   '3) 严禁把草稿全文原样再重复输出一大段在回复里（可给简短总结）；严禁虚构“docx 已生成/已保存”等说法（docx 由软件自动生成）。',
+]
+
+const READ_ONLY = '本步没有文件工具，不能改动该文档：请依据以上内容，把本步的成果作为回答正文完整写出。'
+
+const attachedDemands = (path: string): string[] => [
+  '1) 先看用户要的是什么。提问、比较、审查、核对、总结、翻译、摘录、据此另写一份等，都不是要求改写这个文档：' +
+    '直接回答，或把成果存为任务输出目录内的新文件，不要改动它；',
+  `2) 只有用户明确要求修改、填写、补充这个文档，或处理其中的标注时，才在原文件上改，并保存回原路径、原文件名：${path}，` +
+    '保留已有内容、格式和【用户手工标注】（加粗、蓝色等标出的待处理位置），保存后读取确认，再报告改了哪些部分；',
+  '3) 修改 .docx 只能用技能脚本或 python-docx，严禁转成 md 后覆盖写回（会永久丢失格式与标注）；若无法修改（无权限、被占用），如实报告。',
 ]
 
 const CHANGE_DEMANDS = [

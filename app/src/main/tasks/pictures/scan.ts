@@ -1,6 +1,7 @@
 /** The pictures that really lie in a task's folder, down to two levels below it. */
 import { basename, join } from 'node:path'
 import { entriesIn } from '../../../system/lenient-files'
+import { KEPT_FOLDER } from '../folder-walk'
 
 interface ImageAssetScan {
   /** The folder with the pictures that are meant; the scanned one when there are none. */
@@ -31,7 +32,7 @@ export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
 }
 
 async function pictureFolders(dir: string, levelsBelow: number): Promise<PictureFolder[]> {
-  const entries = await entriesIn(dir)
+  const entries = (await entriesIn(dir)).filter(({ name }) => name !== KEPT_FOLDER)
   const files = entries.filter(entry => !entry.isDirectory() && isImageFileName(entry.name)).map(({ name }) => name)
   const found = files.length > 0 ? [{ dir, files }] : []
   for (const entry of levelsBelow > 0 ? entries : []) {

@@ -3,6 +3,7 @@ import type { StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { errorText } from '../../../system/util'
 import { withoutClosingNote } from '../../model-loop/resume'
+import { withoutFileNotes } from '../../tasks/kept-files'
 import type { TeamContext } from '../context'
 import type { TaskEnd, TaskOwner, TeamRound } from '../round'
 
@@ -89,5 +90,8 @@ export function safeGetTask({ deps }: TeamContext, taskId: string): TaskDetail |
   }
 }
 
+/** What the model itself has said. */
+export const ownWords = (output: string): string => withoutFileNotes(withoutClosingNote(output))
+
 export const replyOf = ({ finalText, steps }: Pick<TaskDetail, 'finalText' | 'steps'>): string =>
-  withoutClosingNote(finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()
+  ownWords(finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()

@@ -1,8 +1,8 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { withoutClosingNote } from '../../model-loop/resume'
-import { safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
+import { fileNotesIn } from '../../tasks/kept-files'
+import { ownWords, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { deliveredFiles } from '../delivery/file-names'
 import { labelled, lines } from '../prompts/lines'
@@ -98,12 +98,20 @@ async function reportResult(context: TeamContext, round: TeamRound, assignment: 
   const task = safeGetTask(context, taskId)
   const { input, output, total } = task?.totalTokens ?? noTokens()
   const tokens = { input, output, total }
-  const resultText = withoutClosingNote(task?.finalText || task?.steps.at(-1)?.output || '')
+  const said = task?.finalText || task?.steps.at(-1)?.output || ''
+  const resultText = ownWords(said)
   const files = await deliveredFiles(round, assignment, task?.artifacts ?? [])
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
   Object.assign(assignment, { resultText, artifacts: files, tokens })
   const meta = { taskId, files, tokens, zeroToken, generated: 'model' } as const
-  memberSays(context, round, assignment, 'deliver', deliverText(resultText, files, zeroToken), meta)
+  memberSays(
+    context,
+    round,
+    assignment,
+    'deliver',
+    lines(deliverText(resultText, files, zeroToken), fileNotesIn(said) || null),
+    meta,
+  )
 }
 
 function deliverText(result: string, files: readonly TeamFile[], zeroToken: boolean): string {

@@ -33,6 +33,18 @@ const resuming: Forms = [
     '(This run was interrupted, and finished after being resumed automatically {1} times.)',
   ],
   [
+    '（说明：本步改动了用户给的文件，改动前的原件在：{names}）',
+    '(This step has changed files that you gave. The originals are kept here: {1})',
+  ],
+  [
+    '（说明：{name} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：{name}）',
+    '(The new version of {1} was not finished, so the earlier one is back. What was written is here: {2})',
+  ],
+  [
+    '（说明：有文件比改动前短了一半以上，改动前的版本在：{names}）',
+    '(Some files are now less than half as long. Their earlier versions are kept here: {1})',
+  ],
+  [
     '（↑ 以上为超时中断前已生成的部分内容，可在此基础上「🔄 续接修改」继续）',
     '(↑ This is what was written before the time ran out. You can continue the task from here.)',
   ],

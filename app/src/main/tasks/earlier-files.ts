@@ -1,0 +1,44 @@
+/** The files that a round finds: those that the user gave, and what the rounds before it have made. */
+import { extname } from 'node:path'
+import { isBelow, pathKey, samePath } from '../../system/paths'
+import type { FileToKeep } from './kept-files'
+import type { LiveTask } from './records'
+import type { Round } from './round'
+import type { FolderSnapshot } from './round-artifacts'
+
+const RESULT_ENDINGS = ['.docx', '.doc', '.pptx', '.ppt', '.xlsx', '.xls', '.csv', '.pdf', '.md', '.txt']
+/** Above these, keeping every result of a long task would cost more than it saves. */
+const [MOST_KEPT, MOST_KEPT_BYTES] = [1000, 500 * 2 ** 20]
+
+export const isResultFile = (path: string): boolean => RESULT_ENDINGS.includes(extname(path).toLowerCase())
+
+/**
+ * What the task's earlier rounds have left in its folder. A killed round has recorded nothing, but whatever lies in a
+ * folder that no other task writes into is its own.
+ */
+export function earlierFiles(
+  task: Pick<LiveTask, 'round' | 'teamId' | 'projectDir' | 'projectRoot' | 'artifactsByRound'>,
+  before: FolderSnapshot,
+): string[] {
+  if (task.round < 2) return []
+  const found = [...before.values()].map(({ path }) => path)
+  const isShared = Boolean(task.teamId) || samePath(task.projectDir, task.projectRoot ?? '')
+  if (!isShared) return found
+  const recorded = Object.values(task.artifactsByRound ?? {}).flatMap(files => files.map(({ path }) => pathKey(path)))
+  const own = new Set(recorded)
+  return found.filter(path => own.has(pathKey(path)))
+}
+
+export function filesToKeep({ task, outDir, before }: Pick<Round, 'task' | 'outDir' | 'before'>): FileToKeep[] {
+  const { mainFile, attachments } = task
+  const given = attachments.map(({ path }) => path).filter(path => path && !isBelow(outDir, path))
+  if (mainFile?.mode === 'existing') given.push(mainFile.path)
+  const results = earlierFiles(task, before).filter(isResultFile)
+  const bytes = results.reduce((sum, path) => sum + (before.get(pathKey(path))?.size ?? 0), 0)
+  const isTooMuch = results.length > MOST_KEPT || bytes > MOST_KEPT_BYTES
+  const files = [
+    ...(isTooMuch ? [] : results.map(path => ({ path, isUsers: false }))),
+    ...given.map(path => ({ path, isUsers: true })),
+  ]
+  return [...new Map(files.map(file => [pathKey(file.path), file])).values()]
+}

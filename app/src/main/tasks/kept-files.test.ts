@@ -1,0 +1,83 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../test/support/model-server'
+import { scratchDir } from '../../../test/support/scratch'
+import { taskRunner } from '../../../test/support/task-runner'
+import { KEPT_FOLDER } from './folder-walk'
+
+const python = (code: string): string => {
+  const script = join(scratchDir(), 'edit.py')
+  writeFileSync(script, code)
+  return script
+}
+
+/** Each round begins with its own call; what comes after a tool's result is an answer. */
+const rounds =
+  (...replies: Reply[]) =>
+  ({ body: { messages } }: ModelRequest): Reply =>
+    messages.at(-1)!.role === 'tool' ? '已完成' : replies.shift()!
+
+test('the original of a file that the user gave stays, and the result names it; what is unchanged leaves no copy', async () => {
+  const desk = scratchDir()
+  const [a, b] = ['甲合同.txt', '乙合同.txt'].map(name => join(desk, name)) as [string, string]
+  writeFileSync(a, '甲方条款')
+  writeFileSync(b, '乙方条款')
+  const script = python(`open(${JSON.stringify(a)}, 'w').write('over')`)
+  await using server = await startModelServer(rounds(callTools(['run_script', { script }]), '两份一致'))
+  const { finish } = taskRunner(server)
+  const attachments = [a, b].map(path => ({ name: 'x', path }))
+  const task = await finish({ message: '比较两份合同', skillIds: ['写作'], attachments })
+  expect(readFileSync(a, 'utf8')).toBe('over')
+  const kept = join(task.projectDir, KEPT_FOLDER)
+  expect(readdirSync(kept)).toEqual(['甲合同.txt'])
+  expect(readFileSync(join(kept, '甲合同.txt'), 'utf8')).toBe('甲方条款')
+  expect(task.finalText).toBe(`已完成\n\n（说明：本步改动了用户给的文件，改动前的原件在：${join(kept, '甲合同.txt')}）`)
+  expect(task.artifacts.map(({ name }) => name)).not.toContain('甲合同.txt')
+
+  const question = await finish({ message: '比较两份合同', skillIds: ['写作'], attachments })
+  expect([question.finalText, readdirSync(question.projectDir)]).toEqual(['两份一致', []])
+})
+
+const LONG = '第一章的内容。\n'.repeat(500)
+const save = (content: string) => callTools(['save_file', { path: '报告.md', content }])
+const cutCall = (content: string): Reply => [
+  { call: 0, id: 'c', name: 'save_file' },
+  { call: 0, arguments: `{"path":"报告.md","content":"${content}` },
+  { finish: 'length' },
+]
+
+test.each([
+  ['whose text was cut', cutCall('新的第一章'), LONG, '新的第一章'],
+  ['that is whole', save('新的报告。\n'.repeat(500)), '新的报告。\n'.repeat(500), undefined],
+])('a later version %s', async (_what, revision, content, unfinished) => {
+  await using server = await startModelServer(rounds(save(LONG), revision))
+  const { finish } = taskRunner(server)
+  const { id } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const { projectDir, finalText } = await finish({ message: '改第一章', skillIds: ['写作'], continueTaskId: id })
+  expect(readFileSync(join(projectDir, '报告.md'), 'utf8')).toBe(content)
+  const aside = join(projectDir, '报告（未写完）.md')
+  expect(existsSync(aside) ? readFileSync(aside, 'utf8') : undefined).toBe(unfinished)
+  expect(finalText.includes('没有写完，已恢复为改动前的版本')).toBe(unfinished !== undefined)
+  expect(existsSync(join(projectDir, KEPT_FOLDER))).toBe(false)
+})
+
+test('a revision that fails half-way leaves the earlier version, and one that is much shorter leaves both', async () => {
+  const failing = rounds(save(LONG), save('只有开头'), save('短'))
+  let isDown = false
+  await using server = await startModelServer(request => {
+    if (isDown && request.body.messages.at(-1)!.role === 'tool') return { status: 401, error: 'invalid api key' }
+    return failing(request)
+  })
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const report = join(projectDir, '报告.md')
+  isDown = true
+  const failed = await finish({ message: '改', skillIds: ['写作'], continueTaskId: id })
+  expect([failed.status, readFileSync(report, 'utf8')]).toEqual(['failed', LONG])
+  isDown = false
+  const { finalText } = await finish({ message: '缩成一个字', skillIds: ['写作'], continueTaskId: id })
+  expect(readFileSync(report, 'utf8')).toBe('短')
+  const earlier = join(projectDir, KEPT_FOLDER, '报告.md')
+  expect([readFileSync(earlier, 'utf8'), finalText.includes(earlier)]).toEqual([LONG, true])
+})

@@ -1,0 +1,195 @@
+/**
+ * What a step may write over is kept in the task's folder meanwhile: files that the user gave, and results that earlier
+ * rounds have finished. Of the user's files the original stays there once a step has changed them. A result whose new
+ * version broke off gets its earlier one back.
+ */
+import { constants } from 'node:fs'
+import { access, copyFile, mkdir, open, rename, rm, rmdir, utimes } from 'node:fs/promises'
+import { basename, dirname, extname, join, resolve } from 'node:path'
+import { freeFilePath } from '../../system/free-names'
+import { statOf } from '../../system/lenient-files'
+import { pathKey } from '../../system/paths'
+import { errorText } from '../../system/util'
+import { takePlaceOf } from '../../system/whole-files'
+import { KEPT_FOLDER } from './folder-walk'
+import type { LiveStep } from './records'
+
+const NOTE = /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完)，.+）$/gm
+
+/** An answer without what `settle` has said, for whoever makes a document of it. */
+export const withoutFileNotes = (output: string): string => output.replace(NOTE, '')
+
+export const fileNotesIn = (output: string): string => (output.match(NOTE) ?? []).join('').trim()
+
+export interface FileToKeep {
+  path: string
+  /** Its original stays, whatever becomes of it. */
+  isUsers: boolean
+}
+
+interface KeptFile extends FileToKeep {
+  copy: string
+  size: number
+  /** How the file was when a step was last seen to leave it. */
+  state: string
+  /** The user has been told of the copy, and may need it. */
+  stays: boolean
+}
+
+type EndedStep = Pick<LiveStep, 'events' | 'status' | '_autoResumeCount' | '_roundLimitHit'>
+
+const PACKAGES = /\.(?:docx|xlsx|xlsm|pptx)$/i
+const TEXTS = /\.(?:md|txt)$/i
+const LISTED = 5
+
+export class KeptFiles {
+  private readonly _kept = new Map<string, KeptFile>()
+
+  constructor(private readonly _folder: string) {}
+
+  /** Before a step that can write. Fails when the user's file can't be kept: then nothing may touch it. */
+  async keep(files: readonly FileToKeep[]): Promise<void> {
+    for (const file of files) {
+      const known = this._kept.get(pathKey(file.path))
+      const found = await stateOf(file.path)
+      if (!found || known?.state === found.state) continue
+      // Somebody else has changed it between two steps.
+      if (known) await this._forget(known)
+      try {
+        const copy = await this._copy(file.path)
+        this._kept.set(pathKey(file.path), { ...file, ...found, copy, stays: false })
+      } catch (error) {
+        if (file.isUsers) throw new Error(`无法保留「${basename(file.path)}」的原件，本步没有开始：${errorText(error)}`)
+      }
+    }
+  }
+
+  /** After a step, however it has ended. Answers what the user must know. */
+  async settle(step: EndedStep): Promise<string> {
+    const changed: (KeptFile & { now: FileState })[] = []
+    for (const file of this._kept.values()) {
+      const now = await stateOf(file.path)
+      if (now?.state === file.state) continue
+      if (now) changed.push({ ...file, now })
+      else if (!file.isUsers) await this._forget(file)
+      else if (!file.stays) changed.push({ ...file, now: { state: '', size: 0, mtimeMs: 0 } })
+    }
+    const lastWritten = Math.max(...changed.map(({ now }) => now.mtimeMs))
+    const brokeOff = step.status !== 'done' || Boolean(step._autoResumeCount || step._roundLimitHit)
+    const cutSaves = pathsOfCutSaves(step, this._folder)
+
+    const originals: string[] = []
+    const shorter: string[] = []
+    const notes: string[] = []
+    for (const { now, ...file } of changed) {
+      const isShorter = now.size < file.size
+      if (file.isUsers) {
+        if (!file.stays) originals.push(file.copy)
+        this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
+      } else if (
+        cutSaves.has(pathKey(file.path)) ||
+        (brokeOff && isShorter && now.mtimeMs === lastWritten) ||
+        (await isTorn(file.path))
+      ) {
+        notes.push(
+          `（说明：${file.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${await this._restore(file)}）`,
+        )
+      } else if (TEXTS.test(file.path) && now.size < file.size / 2) {
+        shorter.push(file.copy)
+        this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
+      } else await this._forget(file)
+    }
+    if (originals.length > 0) notes.unshift(`（说明：本步改动了用户给的文件，改动前的原件在：${listed(originals)}）`)
+    if (shorter.length > 0) notes.push(`（说明：有文件比改动前短了一半以上，改动前的版本在：${listed(shorter)}）`)
+    return notes.join('\n')
+  }
+
+  /** At the round's end. What nobody has changed needs no copy. */
+  async end(): Promise<void> {
+    for (const file of this._kept.values()) await this._forget(file)
+    await rmdir(join(this._folder, KEPT_FOLDER)).catch(() => {})
+  }
+
+  private async _copy(path: string): Promise<string> {
+    const folder = join(this._folder, KEPT_FOLDER)
+    await mkdir(folder, { recursive: true })
+    for (;;) {
+      const copy = freeFilePath(join(folder, basename(path)))
+      try {
+        await copyFile(path, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+        const { atime, mtime } = (await statOf(path)) ?? { atime: new Date(), mtime: new Date() }
+        await utimes(copy, atime, mtime).catch(() => {})
+        return copy
+      } catch (error) {
+        // Another task of the same folder keeps a file of this name.
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      }
+    }
+  }
+
+  /** Answers where the unfinished version is. */
+  private async _restore(file: KeptFile): Promise<string> {
+    const ending = extname(file.path)
+    const unfinished = freeFilePath(join(dirname(file.path), `${basename(file.path, ending)}（未写完）${ending}`))
+    await rename(file.path, unfinished)
+    await takePlaceOf(file.path, file.copy)
+    this._kept.delete(pathKey(file.path))
+    return unfinished
+  }
+
+  private async _forget(file: KeptFile): Promise<void> {
+    this._kept.delete(pathKey(file.path))
+    if (!file.stays) await rm(file.copy, { force: true }).catch(() => {})
+  }
+}
+
+interface FileState {
+  state: string
+  size: number
+  mtimeMs: number
+}
+
+/** Nothing for what isn't there, and for what can't be written and so needs no copy. */
+async function stateOf(path: string): Promise<FileState | undefined> {
+  const found = await statOf(path)
+  const isWritable = () =>
+    access(path, constants.W_OK).then(
+      () => true,
+      () => false,
+    )
+  if (!found?.isFile() || !(await isWritable())) return undefined
+  const { size, mtimeMs } = found
+  return { state: `${size}|${mtimeMs}`, size, mtimeMs }
+}
+
+const listed = (paths: readonly string[]): string =>
+  paths.slice(0, LISTED).join('、') + (paths.length > LISTED ? ` 等共 ${paths.length} 个` : '')
+
+/** A killed writer leaves an office file without the list of its parts, which stands at its end. */
+async function isTorn(path: string): Promise<boolean> {
+  if (!PACKAGES.test(path)) return false
+  const file = await open(path).catch(() => undefined)
+  if (!file) return false
+  try {
+    const { size } = await file.stat()
+    const end = Buffer.alloc(Math.min(size, 65_557))
+    await file.read(end, 0, end.length, size - end.length)
+    return !end.includes('PK\x05\x06', 0, 'latin1')
+  } finally {
+    await file.close()
+  }
+}
+
+/** The files whose last text from the model was cut before its end. */
+function pathsOfCutSaves({ events }: Pick<LiveStep, 'events'>, folder: string): Set<string> {
+  const cut = new Set<string>()
+  let isCut = false
+  for (const { type, data } of events) {
+    if (type === 'tool/call-args-salvaged') isCut = data?.isCut === true
+    if (type !== 'tool/call') continue
+    const path = data?.name === 'save_file' && data.arguments?.path
+    if (typeof path === 'string') cut[isCut ? 'add' : 'delete'](pathKey(resolve(folder, path)))
+    isCut = false
+  }
+  return cut
+}
