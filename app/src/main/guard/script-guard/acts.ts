@@ -34,6 +34,7 @@ const AS_LIST = new RegExp(
 
 /** Whether the script installs, or looks for, Python's packages. */
 export function installsPackages(text: string, extension: string): boolean {
+  if (!/pip|easy_install/i.test(text)) return false
   const acts = withoutMessages(text.replace(/#.*/g, ''), extension)
   if (AS_LIST.test(acts)) return true
   return isProgram(extension) ? RUNS.test(acts) && IN_TEXT.test(acts) : IN_LINE.test(acts)

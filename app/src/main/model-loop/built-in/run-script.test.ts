@@ -178,6 +178,8 @@ test('too long a run is ended', async () => {
 test('a script that deletes outside its folders goes on without harm; trusted, it may, until it changes', async () => {
   const photo = write('photos/a.png', 'p')
   const inside = write('out/old.txt', 'x')
+  // Another user of the machine was there first.
+  write('tmp/quorvane-script-guard', '')
   const script = write(
     'clean.py',
     `import os\nos.remove(${JSON.stringify(photo)})\nos.remove('old.txt')\nprint('done')`,
@@ -208,6 +210,20 @@ test('a script that deletes outside its folders goes on without harm; trusted, i
     { kind: 'run', mode: 'block' },
     { kind: 'run', mode: 'warn', allowed: [{ target: photo }, { target: inside }] },
   ])
+})
+
+test('the files of a project can be renamed, and what a script fails to rename makes it fail', async () => {
+  const folder = dirname(write('project/简历/1.docx', 'x'))
+  const script = write(
+    'rename.py',
+    "import os, sys\nfor name in sorted(os.listdir(sys.argv[1])): os.rename(sys.argv[1] + '/' + name, sys.argv[1] + '/张三_' + name)",
+  )
+  const refused = await run({ script, args: [folder] })
+  expect(refused).toMatchObject({ success: false, guard: { skipped: 1 } })
+  expect(refused.message).toContain('没有被删除、移动或改名')
+  context.deps.projects = { current: () => ({ dir: join(root, 'project') }) }
+  expect(await run({ script, args: [folder] })).toMatchObject({ success: true })
+  expect(readdirSync(folder)).toEqual(['张三_1.docx'])
 })
 
 test('the libraries that make documents work in a watched script', async () => {
