@@ -3,9 +3,9 @@
 Python imports this module before the script's first line, in the script itself and in every Python that it starts.
 A script that the user doesn't know may delete and move only what lies in its own folders, or what it has made itself.
 Anything else stays where it is, and the attempt is written down. After a deletion the script goes on as if the file were
-gone; a move fails, since what comes next counts on it. In the folders of the task and its project, files may also get
-another name that is free, by which nothing is lost. A script that the user trusts may do everything; all of it is
-written down.
+gone; a move fails, since what comes next counts on it. In the folders of the task and its project, and in those that the
+user has named, files may also get another name that is free, by which nothing is lost. A script that the user trusts may
+do everything; all of it is written down.
 
 Nothing in here may make a script fail that would run without it.
 """
@@ -86,6 +86,10 @@ def _root_places(variable='QV_GUARD_ROOTS'):
 
 _ROOTS = _root_places()
 _RENAMES = _root_places('QV_GUARD_RENAMES')
+try:
+    _TYPED = tuple(os.path.normcase(text) for text in json.loads(os.environ['QV_GUARD_TYPED']))
+except Exception:
+    _TYPED = ()
 _OWN = _place(os.path.dirname(os.path.abspath(__file__)))
 
 
@@ -214,12 +218,23 @@ def _moves(op):
 _NO_MOVE = '脚本安全看门狗：任务范围外的文件不能移走或覆盖，只能在任务或项目文件夹内原地改成没有被占用的名字'
 
 
+def _may_rename_in(folder):
+    if any(_is_below(folder, root) for root in _RENAMES):
+        return True
+    # No sign ends a path in the user's words, so they are compared as far as the folder, or one above it, goes.
+    while os.path.dirname(folder) != folder:
+        if any(text.startswith(folder) for text in _TYPED):
+            return True
+        folder = os.path.dirname(folder)
+    return False
+
+
 def _only_renames(place, landing):
     """Whether somebody else's file gets a free name beside its old one. It stays theirs."""
     if _inner.busy or _WARN or not place or not landing or _is_own(place):
         return False
     folder = os.path.dirname(place)
-    if folder != os.path.dirname(landing) or not any(_is_below(folder, root) for root in _RENAMES):
+    if folder != os.path.dirname(landing) or not _may_rename_in(folder):
         return False
     # Where case doesn't count, the old name in other letters is free too.
     return landing == place or not os.path.lexists(landing)

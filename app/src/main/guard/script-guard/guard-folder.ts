@@ -47,10 +47,21 @@ interface GuardedRun {
   roots: readonly string[]
   /** Where files may get another name, whoever they belong to. */
   renamesIn: readonly string[]
+  /** What the user has asked for. Its paths name further folders of that kind. */
+  taskText: string
   logFile: string
   mode: 'block' | 'warn'
   scriptPath: string
 }
+
+/** Windows takes no variable of any length. */
+const MAX_TYPED = 30
+const MAX_PATH_CHARS = 250
+const PATH_BEGINNING = /(?<![\w.:/\\~-])(?:[A-Za-z]:[\\/]|\\\\|\/(?!\/))/g
+
+/** Each with what stands behind it, since the text doesn't say where a path ends. */
+const pathBeginningsIn = (text: string): string[] =>
+  [...text.matchAll(PATH_BEGINNING)].slice(0, MAX_TYPED).map(({ index }) => text.slice(index, index + MAX_PATH_CHARS))
 
 /** The environment that makes Python load the watchdog, in the script and in whatever Python it starts. */
 export function buildGuardEnv(run: GuardedRun, baseEnv: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
@@ -58,6 +69,7 @@ export function buildGuardEnv(run: GuardedRun, baseEnv: NodeJS.ProcessEnv = proc
     ...baseEnv,
     QV_GUARD_ROOTS: JSON.stringify(run.roots),
     QV_GUARD_RENAMES: JSON.stringify(run.renamesIn),
+    QV_GUARD_TYPED: JSON.stringify(pathBeginningsIn(run.taskText)),
     QV_GUARD_LOG: run.logFile,
     QV_GUARD_MODE: run.mode,
     QV_GUARD_SCRIPT: run.scriptPath,

@@ -31,7 +31,7 @@ async function python(code: string, mode: 'block' | 'warn' = 'block', env = {}) 
   )
   const logFile = join(guardDir, 'run.jsonl')
   const base = { ...process.env, TMPDIR: join(root, 'tmp'), PYTHONIOENCODING: 'utf-8', ...env }
-  const places = { guardDir, roots: [out, join(root, 'tmp')], renamesIn: [out, join(root, 'photos')] }
+  const places = { guardDir, roots: [out, join(root, 'tmp')], renamesIn: [out, join(root, 'photos')], taskText: '' }
   const guarded = buildGuardEnv({ ...places, logFile, mode, scriptPath: script }, base)
   const result = await runProcess(PYTHON, [script], { cwd: out, env: guarded })
   return {

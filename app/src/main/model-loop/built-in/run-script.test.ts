@@ -212,7 +212,7 @@ test('a script that deletes outside its folders goes on without harm; trusted, i
   ])
 })
 
-test('the files of a project can be renamed, and what a script fails to rename makes it fail', async () => {
+test('files of a project, or of a folder that the user names, can be renamed, and what a script fails to rename makes it fail', async () => {
   const folder = dirname(write('project/简历/1.docx', 'x'))
   const script = write(
     'rename.py',
@@ -223,7 +223,10 @@ test('the files of a project can be renamed, and what a script fails to rename m
   expect(refused.message).toContain('没有被删除、移动或改名')
   context.deps.projects = { current: () => ({ dir: join(root, 'project') }) }
   expect(await run({ script, args: [folder] })).toMatchObject({ success: true })
-  expect(readdirSync(folder)).toEqual(['张三_1.docx'])
+  context.deps.projects = undefined
+  const taskText = `请把${join(root, 'project')}里的文件都改名`
+  expect(await run({ script, args: [folder] }, { taskText })).toMatchObject({ success: true })
+  expect(readdirSync(folder)).toEqual(['张三_张三_1.docx'])
 })
 
 test('the libraries that make documents work in a watched script', async () => {

@@ -93,6 +93,7 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
     decision,
     workDir,
     taskId,
+    taskText: call.taskText,
     notes: [binding.note, staleNote],
   })
 }

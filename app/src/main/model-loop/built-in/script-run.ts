@@ -42,6 +42,8 @@ interface ScriptRun {
   decision: Exclude<ScriptPolicyDecision, { action: 'reject' }>
   workDir: string
   taskId: string | null
+  /** What the user has asked of this task. */
+  taskText: string
   /** Told to the model behind the outcome. */
   notes: string[]
 }
@@ -94,14 +96,14 @@ interface Watch {
   logFile?: string
 }
 
-function prepareWatch({ deps }: ToolContext, { script: scriptPath, decision, workDir }: ScriptRun): Watch {
+function prepareWatch({ deps }: ToolContext, { script: scriptPath, decision, workDir, taskText }: ScriptRun): Watch {
   if (decision.action !== 'guard') return { env: process.env }
   const guardDir = ensurePyGuard(guardFolderIn(deps.getUserDataDir()))
   const project = deps.projects?.current()?.dir
   const renamesIn = [workDir, ...(project ? [project] : [])]
   const logFile = join(guardDir, `run-${process.pid}-${Date.now()}-${randomUUID().slice(0, 6)}.jsonl`)
   const { roots, mode } = decision
-  return { env: buildGuardEnv({ guardDir, roots, renamesIn, logFile, mode, scriptPath }), logFile }
+  return { env: buildGuardEnv({ guardDir, roots, renamesIn, taskText, logFile, mode, scriptPath }), logFile }
 }
 
 /** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
