@@ -44,6 +44,7 @@ export const readableJson = (text: string, isCutOff = false): string =>
       })
     : text
 
+const LONGEST_AMOUNT = 100
 const MONEY = String.raw`(?:[￥¥$€£]|RMB|CNY)?\s*`
 const AMOUNT = new RegExp(
   String.raw`^([+-]?)${MONEY}([+-]?)(\d+|\d{1,3}(?:,\d{3})+)?(\.\d+-?)?(?:e([+-]\d{1,3}))?\s*元?$`,
@@ -55,7 +56,10 @@ const AMOUNT = new RegExp(
  * room, but "1.2e+21" can only be a number.
  */
 export function digitsIn(text: string): string | undefined {
-  const [, sign, innerSign, whole = '', decimals = '', exponent] = AMOUNT.exec(text.trim()) ?? []
+  const amount = text.trim()
+  // The pattern takes its time over a long run of blanks.
+  if (amount.length > LONGEST_AMOUNT) return undefined
+  const [, sign, innerSign, whole = '', decimals = '', exponent] = AMOUNT.exec(amount) ?? []
   if (sign === undefined || !(whole || decimals)) return undefined
   // Ledgers write a credit as "1,250.00-".
   const signs = [sign, innerSign, decimals.endsWith('-') ? '-' : ''].filter(Boolean)

@@ -2,7 +2,7 @@
 import { createWriteStream, writeFileSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { extname, join } from 'node:path'
+import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { freeFilePath } from './free-names'
 import { isFileName } from './paths'
@@ -30,10 +30,14 @@ const ENDINGS: Record<string, string> = {
   'text/plain': 'txt',
 }
 
+/** "v1.0" has none. */
+const ENDING = /\.(?=\d*[a-z])\w{1,5}$/i
+
 const endingOf = (type: string): string =>
   `.${ENDINGS[type] ?? /^(?:image|audio|video|text)\/([a-z0-9]{2,5})$/.exec(type)?.[1] ?? 'bin'}`
 
-const TEXT = /^$|^text\/|json|xml|javascript|yaml|x-www-form-urlencoded/
+/** Not "openxmlformats". */
+const TEXT = /^$|^text\/|json|[/+](x-)?(xml|yaml|javascript)$|x-www-form-urlencoded/
 
 /** The file that an answer is, or nothing for a text to read at once. JSON is data, whatever it is called. */
 export function fileIn(headers: Headers, address: string): { name: string; type: string } | undefined {
@@ -62,7 +66,7 @@ export async function saveReceived(
   await mkdir(place, { recursive: true })
   const harmless = cutWhole(name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_').trim(), 120)
   const stem = isFileName(harmless) ? harmless : `文件_${localStamp(new Date(), '_')}`
-  const path = freeFilePath(join(place, extname(stem) ? stem : stem + endingOf(type)))
+  const path = freeFilePath(join(place, ENDING.test(stem) ? stem : stem + endingOf(type)))
   // Taken at once, so that a file which arrives at the same moment gets another name.
   writeFileSync(path, '', { flag: 'wx' })
   const file = createWriteStream(path)

@@ -1,0 +1,39 @@
+import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchDir } from '../../test/support/scratch'
+import { fileIn, saveReceived } from './received-files'
+
+const SHEET = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
+const GBK_NAME = Buffer.from('b6a9b5a52e706466', 'hex').toString('latin1')
+
+test.each<[string, string, string | undefined]>([
+  ['application/json', 'attachment; filename="f.txt"', undefined],
+  ['application/problem+json; charset=utf-8', '', undefined],
+  ['application/soap+xml', '', undefined],
+  ['text/csv', '', undefined],
+  ['', '', undefined],
+  ['text/csv', 'attachment; filename="a/b.csv"', 'a_b.csv'],
+  [SHEET, '', 'v1.0.xlsx'],
+  ['application/pdf', 'inline', 'v1.0.pdf'],
+  ['application/pdf', `attachment; filename=${GBK_NAME}`, '订单.pdf'],
+  ['audio/wav', "attachment; filename=x.wav; filename*=UTF-8''%E5%A3%B0.wav", '声.wav'],
+  ['application/octet-stream', 'attachment; filename="CON"', expect.stringMatching(/^文件_.*\.bin$/)],
+])('an answer of the type "%s", "%s"', async (type, disposition, name) => {
+  const headers = new Headers({ 'content-type': type })
+  if (disposition) headers.set('content-disposition', disposition)
+  const file = fileIn(headers, 'http://a/files/v1.0?x=1')
+  const saved = file && (await saveReceived(Buffer.from('x'), file, scratchDir()))
+  expect(saved && basename(saved.path)).toEqual(name)
+})
+
+test('files of one name that arrive together lie side by side', async () => {
+  const folder = scratchDir()
+  const file = { name: 'a.txt', type: 'text/plain' }
+  const saved = await Promise.all(['1', '2', '3'].map(text => saveReceived(Buffer.from(text), file, folder)))
+  expect(saved.map(({ path }) => [basename(path), readFileSync(path, 'utf8')])).toEqual([
+    ['a.txt', '1'],
+    ['a_2.txt', '2'],
+    ['a_3.txt', '3'],
+  ])
+})
