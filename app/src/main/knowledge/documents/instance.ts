@@ -79,7 +79,8 @@ export class KbInstance {
     const { index } = this._folder
     if (!index) return undefined
     const { root, parentExpand, topK } = this.config
-    return { index, root, parentExpand, count: topK, vectors: this.vectors.usable() }
+    const isReachable = this._folder.error === null
+    return { index, root, isReachable, parentExpand, count: topK, vectors: this.vectors.usable() }
   }
 
   /** Why an answer may lack what the user expects of this base. */

@@ -18,6 +18,8 @@ const PRODUCTS_IN_A_TURN = 400_000
 export interface SearchedBase {
   index: KbIndex
   root: string
+  /** Its folder has answered when it was looked at last. */
+  isReachable: boolean
   parentExpand: boolean
   /** So many hits may come from it. */
   count: number

@@ -54,7 +54,7 @@ export const documentBases: Phrases = [
   ['」过大，知识库只索引了它的开头 4 MB', '" is large: only its first 4 MB are indexed'],
   [' 个文件暂时无法读取，稍后会自动重试：', " files can't be read now and will be tried again: "],
   [' 个文件过大，只索引了开头 4 MB：', ' files are large; only their first 4 MB are indexed: '],
-  ['向量缓存无法保存，为免重复付费未向接口请求向量：', "Vectors can't be stored, so none were paid for: "],
+  ['向量无法保存，为免重复付费已停止生成：', "Vectors can't be stored, so no more are paid for: "],
   ['已开始后台预热/构建向量', 'Vectors are being built in the background'],
   [
     '确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存）',

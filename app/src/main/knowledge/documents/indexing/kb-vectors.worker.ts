@@ -35,7 +35,7 @@ async function work(): Promise<void> {
     if (keeper.isCrowded) await withFileLock(path, () => keeper.tidy(), patience)
   } catch (error) {
     // What costs nothing but time is made all the same, and kept in memory.
-    if (mustStore) throw new Error(`向量缓存无法保存，为免重复付费未向接口请求向量：${errorText(error)}`)
+    if (mustStore) throw new Error(`向量无法保存，为免重复付费已停止生成：${errorText(error)}`)
     while (await keeper.portionInMemory());
   }
 }
