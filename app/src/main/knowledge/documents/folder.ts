@@ -83,9 +83,9 @@ export class KbFolder {
     if (this.index && (isInBackground || isWaitedFor)) return
     await job.reaches('started')
     await waitAtMost(DRIVE_ANSWERS_MS, job.reaches('there'))
-    if (!job.has('there')) this.error = SILENT
-    else if (this.index) await waitAtMost(FOLDER_IS_LISTED_MS, job.reaches('changed'))
+    if (job.has('there') && this.index) await waitAtMost(FOLDER_IS_LISTED_MS, job.reaches('changed'))
     if (job.has('changed') || (job.has('there') && !this.index)) await isTaken
+    else this.error = SILENT
   }
 
   async close(): Promise<void> {
@@ -102,7 +102,7 @@ export class KbFolder {
     const { cacheDir, model, vectors } = this._deps
     const began = Date.now()
     const isTriedAgain = this.unread.length > 0 && began - this._readAt > RETRY_MS
-    this._last?.callOff()
+    const before = this._last
     const job = new IndexJob(cacheDir, {
       root: this.root,
       model: model(),
@@ -114,6 +114,8 @@ export class KbFolder {
     const isTaken = job.found.then(
       found => {
         this._take(found, Date.now() - began)
+        // What that one has read is among the texts that this one saves.
+        if (typeof found !== 'string') before?.callOff()
         if (typeof found !== 'string' && (kind === 'look' || isInBackground)) this._deps.onNewIndex()
       },
       error => {
@@ -136,7 +138,7 @@ export class KbFolder {
       this.error = SILENT
       return
     }
-    this.error = found === 'gone' ? GONE : null
+    this.error = found === 'gone' ? GONE : found !== 'unchanged' && found.isAway ? SILENT : null
     if (found === 'unchanged') return
     if (found === 'gone') {
       this.index = undefined

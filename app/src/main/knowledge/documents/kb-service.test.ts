@@ -358,6 +358,21 @@ test('a file of which only the beginning is indexed says so', async () => {
   expect((await kb.search('塔吊限载', [ID])).notes).toEqual([expect.stringContaining('「log.txt」')])
 })
 
+test('documents on a drive that is away answer as they were, also after a restart, and the answer says so', async () => {
+  const { start, folder } = await documentBase({ 'a.md': '塔吊限载' })
+  const drive = join(folder, 'drive')
+  const documents = writeFiles(join(drive, 'documents'), { 'b.md': '混凝土养护' })
+  const { id } = (await start().create({ name: '乙', root: documents })).kbs[1]!
+  await ready(start())
+  renameSync(drive, join(folder, 'away'))
+  const kb = start()
+  const { hits, notes } = await kb.search('养护', [ID, id], 1)
+  expect(hits).toMatchObject([{ text: '混凝土养护' }])
+  expect(notes).toEqual([expect.stringContaining('「乙」：')])
+  renameSync(join(folder, 'away'), drive)
+  await expect.poll(async () => (await kb.search('养护', [id], 1)).notes).toEqual([])
+})
+
 // Only an administrator can become somebody else for a moment.
 test.skipIf(process.getuid?.() !== 0)('nobody is shown what only others may read', async () => {
   const { start, root, folder } = await documentBase({ '工资.txt': '工资八千', '制度.txt': '工资按月发放' })

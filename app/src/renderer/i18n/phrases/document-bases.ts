@@ -17,8 +17,8 @@ export const documentBases: Phrases = [
   ['＋ 新建知识库', '+ New knowledge base'],
   ['新增/更新知识', 'To add or update knowledge'],
   [
-    '：把 .md/.docx/.txt 等文件放进某个知识库目录后，点该库的「重扫重建」即可增量收录（只重读新增/改动文件）；重启软件也会自动重扫。',
-    ': put .md, .docx, .txt and similar files into a base\'s folder and press its "Rescan". Only new and changed files are read. A restart rescans too.',
+    '：把 .md/.docx/.txt 等文件放进某个知识库目录即可，检索时会自动收录新增、改动和删除的文件（只重读有变化的）；点该库的「重扫重建」可立即收录。',
+    ': put .md, .docx, .txt and similar files into a base\'s folder. The next search finds what is new, changed or gone, and reads only that. "Rescan" does it at once.',
   ],
   ['启用向量语义检索（同义/换问法也能检索到）', 'Search by meaning (finds synonyms and other wordings too)'],
   ['预热 / 继续构建向量', 'Warm up / build vectors'],

@@ -41,7 +41,7 @@ const body = () => html`
     <div class="list kb-list"></div>
     <div class="row"><button type="button" class="btn main" data-do="new">＋ 新建知识库</button></div>
     <div class="kb-form" hidden></div>
-    <div class="hint"><b>新增/更新知识</b>：把 .md/.docx/.txt 等文件放进某个知识库目录后，点该库的「重扫重建」即可增量收录（只重读新增/改动文件）；重启软件也会自动重扫。</div>
+    <div class="hint"><b>新增/更新知识</b>：把 .md/.docx/.txt 等文件放进某个知识库目录即可，检索时会自动收录新增、改动和删除的文件（只重读有变化的）；点该库的「重扫重建」可立即收录。</div>
   </section>
   <section class="section">
     <div class="row">

@@ -44,6 +44,8 @@ export interface BuiltIndex {
   /** Files that can't be opened now, and have no text or an older one. */
   unread: string[]
   isOnServer: boolean
+  /** The folder can't be looked at now, and this is what the cache holds. */
+  isAway?: boolean
   /** The cache has held all that the folder holds. */
   isSaved: boolean
   /** Some texts are an older reader's. */
@@ -67,7 +69,8 @@ export async function buildIndex(
   const { root, model, kind, vectors } = order
   const listing = listFolder(root)
   // A network drive that is away must not cost every machine its texts: the cache is left alone.
-  if (!listing) return { found: isThere(dirname(root)) ? 'gone' : 'away' }
+  if (!listing && isThere(dirname(root))) return { found: 'gone' }
+  if (!listing) return { found: order.listed === undefined ? cachedIndex(store, order) : 'away' }
   const listed = fingerprintOf(listing.entries)
   if (kind === 'look' && listed === order.listed) return { found: 'unchanged' }
 
@@ -95,6 +98,16 @@ export async function buildIndex(
     if (cached.savedAt === undefined) await store.takeOverVectors(root)
   }
   return { found, save: isSaved ? undefined : save }
+}
+
+/** For a start while the drive is away: its documents answer as they were. */
+function cachedIndex(store: KbIndexStore, { root, model }: IndexOrder): Found {
+  const { texts, savedAt } = store.load(root)
+  if (texts.length === 0) return 'away'
+  const index = indexOf(texts, savedAt)
+  const vectors = store.loadVectors(root, model, index.layout)
+  const known = { reused: texts.length, read: 0, unread: [], isSaved: true, isOutdated: false }
+  return { index, vectors, ...known, listed: '', isOnServer: isOnServer(root), isAway: true }
 }
 
 const isOutdated = ({ rel, reader }: StoredText): boolean => reader < readerOf(rel)

@@ -37,8 +37,11 @@ export interface CachedTexts {
 export class KbIndexStore {
   constructor(readonly cacheDir: string) {}
 
-  /** Colleagues may have different folders under one path: the texts of this one are those with its files' names. */
-  load(root: string, names: readonly string[]): CachedTexts {
+  /**
+   * Colleagues may have different folders under one path: the texts of this one are those with its files' names. Without
+   * any names the newest are taken.
+   */
+  load(root: string, names?: readonly string[]): CachedTexts {
     const wanted = new Set(names)
     const found = this.textFiles(root).flatMap(file => {
       try {
@@ -49,8 +52,8 @@ export class KbIndexStore {
         return []
       }
     })
-    const [best] = found.sort((a, b) => b.share - a.share)
-    if (best && best.share >= SAME_FOLDER) return best
+    const [best] = found.sort((a, b) => b.share - a.share || b.savedAt - a.savedAt)
+    if (best && (!names || best.share >= SAME_FOLDER)) return best
     const isFree = found.every(({ texts }) => texts.length === 0)
     const file = join(this.cacheDir, `${idOf(root)}${isFree ? '' : `-${randomHex(8)}`}${TEXTS}`)
     return { file, texts: this._old(root)?.texts() ?? [] }
