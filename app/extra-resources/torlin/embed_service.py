@@ -156,7 +156,7 @@ def proof_of(secret, side, port, challenge):
 
 def write_state(service):
     draft = f"{STATE_FILE}.{os.getpid()}.tmp"
-    with open(os.open(draft, os.O_WRONLY | os.O_CREAT | os.O_EXCL, 0o600), "w", encoding="utf-8") as file:
+    with open(os.open(draft, os.O_WRONLY | os.O_CREAT | os.O_TRUNC, 0o600), "w", encoding="utf-8") as file:
         json.dump({"host": HOST, "port": service.port, "secret": service.secret}, file)
     os.replace(draft, STATE_FILE)
 

@@ -79,7 +79,8 @@ function listen(name: string, secret: string, onSecondStart: () => void): Promis
       onSecondStart()
     })
     server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EADDRINUSE') resolve(false)
+      // Windows says the second of another user's pipe.
+      if (error.code === 'EADDRINUSE' || error.code === 'EACCES') resolve(false)
       else reject(error)
     })
     server.listen(name, () => {

@@ -1,6 +1,6 @@
 /** Files that services and plug-ins send. */
 import { createWriteStream, writeFileSync } from 'node:fs'
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -62,7 +62,8 @@ export async function saveReceived(
   { name, type }: { name: string; type: string },
   folder?: string,
 ): Promise<ReceivedFile> {
-  const place = folder || join(tmpdir(), 'oltrane-received')
+  // One that all users of the machine share would be the first one's.
+  const place = folder || (await mkdtemp(join(tmpdir(), 'oltrane-received-')))
   await mkdir(place, { recursive: true })
   const harmless = cutWhole(name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_').trim(), 120)
   const stem = isFileName(harmless) ? harmless : `文件_${localStamp(new Date(), '_')}`
