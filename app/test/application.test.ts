@@ -40,7 +40,7 @@ test('every request answers, whatever it was not told, and no answer and no file
     }
     return requests
   })
-  expect(names).toHaveLength(234)
+  expect(names).toHaveLength(232)
 
   const answersByNow = () => page.evaluate(() => (window as unknown as Asked).answers)
   const unanswered = async () => {

@@ -11,6 +11,7 @@ import { createLog } from '../system/log'
 import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
 import { LastingWindow } from './application/lasting-window'
+import { listLeftovers } from './application/leftovers'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
 import { questionsAtStart, settleRecords, tellClosedRecords } from './application/records-at-start'
@@ -99,7 +100,7 @@ async function openApplicationWindow(
 ): Promise<AppWindow> {
   const page = join(__dirname, '../renderer/index.html')
   const window = await createWindow({ page, userDataDir, log, ...options })
-  setupAppMenu({ window, emit, log, quit })
+  setupAppMenu({ window, emit, log, leftovers: async () => (services ? listLeftovers(services) : []), quit })
   log('[main] window created')
   return window
 }

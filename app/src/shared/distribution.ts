@@ -52,6 +52,8 @@ export interface NoticeItem {
   /** Addresses are those of the web, or paths on the cloud service. */
   imageUrl: string
   image: string
+  /** The picture itself, as a data address. */
+  picture?: string
   link: string
   level: 'info' | 'important' | 'promo'
   startAt: number

@@ -5,6 +5,7 @@
 
 import type { BackendStatus } from './connections/backend'
 import type { PackageProgress } from './distribution'
+import type { Leftover } from './leftovers'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { SkillDevEvent } from './skills/development'
 import type { AskEvent, TaskEvent } from './tasks'
@@ -17,7 +18,7 @@ export interface PushedEvents {
   backendStatus: BackendStatus
 
   /** The application menu asks for one of the page's dialogs. */
-  menuReset: Nothing
+  menuReset: { leftovers?: Leftover[] }
   menuExportPackage: Nothing
   menuImportPackage: Nothing
   menuBuildPackage: Nothing

@@ -1,3 +1,4 @@
+import type { Leftover } from '../../shared/leftovers'
 import type { AppWindow, Menu } from '../../shell/contract'
 import type { Emit, Log } from '../../system/common'
 import { showProductIntro } from './product-intro'
@@ -6,6 +7,8 @@ interface MenuActions {
   window: AppWindow
   emit: Emit
   log: Log
+  /** What earlier deletions have left on the disk. */
+  leftovers(): Promise<Leftover[]>
   quit(): void
 }
 
@@ -18,7 +21,7 @@ export function setupAppMenu(actions: MenuActions): void {
   }
 }
 
-const applicationMenu = ({ window, emit, log, quit }: MenuActions): Menu[] => [
+const applicationMenu = ({ window, emit, log, leftovers, quit }: MenuActions): Menu[] => [
   {
     label: 'File',
     items: [
@@ -27,7 +30,7 @@ const applicationMenu = ({ window, emit, log, quit }: MenuActions): Menu[] => [
       { label: '封装并另存', run: () => emit('menuExportPackage', {}) },
       { label: '导入封装包', run: () => emit('menuImportPackage', {}) },
       { separator: true },
-      { label: '重新设置', run: () => emit('menuReset', {}) },
+      { label: '重新设置', run: async () => emit('menuReset', { leftovers: await leftovers() }) },
       { separator: true },
       { label: '退出', run: quit },
     ],

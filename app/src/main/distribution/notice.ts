@@ -9,7 +9,7 @@ const CACHE_MS = 60_000
 const MAX_ITEMS = 5
 const MAX_TEXT = 2000
 const MAX_PICTURE_BYTES = 5 * 1024 * 1024
-const PICTURE_MS = 20_000
+const PICTURE_MS = 5000
 
 export class NoticeService {
   private readonly _kept = new KeptAnswer<NoticeCheckResult>(CACHE_MS)
@@ -21,24 +21,10 @@ export class NoticeService {
     const base = cloudBase(this._deps.getServerBase())
     return this._kept.get(base, options, async () => {
       const items = base ? await this._read(base + NOTICE_PATH) : undefined
+      // The page itself reaches nobody.
+      await Promise.all((items ?? []).map(async item => Object.assign(item, { picture: await pictureOf(item, base) })))
       return { ok: true, items: items ?? [], fetchedAt: new Date().toISOString(), source: items ? 'server' : 'none' }
     })
-  }
-
-  /** A notice's picture as a data address, since the page itself reaches nobody. */
-  async picture(address: string): Promise<string> {
-    if (!/^https?:\/\//i.test(address)) throw new Error('图片地址无效')
-    const answer = await fetch(address, { signal: AbortSignal.timeout(PICTURE_MS) })
-    const type = answer.headers.get('content-type') ?? ''
-    const chunks: Uint8Array[] = []
-    let size = 0
-    // Leaving the loop closes the connection.
-    for await (const chunk of answer.body ?? []) {
-      size += chunk.length
-      if (!answer.ok || !type.startsWith('image/') || size > MAX_PICTURE_BYTES) throw new Error('图片无法显示')
-      chunks.push(chunk)
-    }
-    return `data:${type};base64,${Buffer.concat(chunks).toString('base64')}`
   }
 
   private async _read(address: string): Promise<NoticeItem[] | undefined> {
@@ -50,6 +36,27 @@ export class NoticeService {
       this._deps.log(`取官方消息失败：${errorText(error)}`)
     }
     return undefined
+  }
+}
+
+/** As a data address; empty when it can't be had. */
+async function pictureOf({ imageUrl }: NoticeItem, base: string): Promise<string> {
+  if (!imageUrl) return ''
+  try {
+    const address = imageUrl.startsWith('/') ? base + imageUrl : imageUrl
+    const answer = await fetch(address, { signal: AbortSignal.timeout(PICTURE_MS) })
+    const type = answer.headers.get('content-type') ?? ''
+    const chunks: Uint8Array[] = []
+    let size = 0
+    // Leaving the loop closes the connection.
+    for await (const chunk of answer.body ?? []) {
+      size += chunk.length
+      if (!answer.ok || !type.startsWith('image/') || size > MAX_PICTURE_BYTES) return ''
+      chunks.push(chunk)
+    }
+    return `data:${type};base64,${Buffer.concat(chunks).toString('base64')}`
+  } catch {
+    return ''
   }
 }
 

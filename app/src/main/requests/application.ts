@@ -3,6 +3,7 @@ import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { editionLabel, getEdition, getLang } from '../../system/edition'
 import { errorText } from '../../system/util'
+import { emptyLeftovers } from '../application/leftovers'
 import type { Services } from '../services'
 
 /** What a reset clears beside the things that it always does. */
@@ -10,6 +11,8 @@ export interface ResetScope {
   kb?: boolean
   projects?: boolean
   tasks?: boolean
+  /** Nothing but what earlier deletions have left on the disk. */
+  onlyLeftovers?: boolean
 }
 
 export interface PageError {
@@ -26,7 +29,11 @@ export const applicationRequests = (services: Services) => ({
   },
 
   /** When a step fails, those before it stay done and those after it aren't tried. */
-  appReset: async ({ kb, projects, tasks }: ResetScope = {}) => {
+  appReset: async ({ kb, projects, tasks, onlyLeftovers }: ResetScope = {}) => {
+    if (onlyLeftovers) {
+      await emptyLeftovers(services)
+      return { ok: true }
+    }
     services.skills.reset()
     services.tavrin.layBridge()
     services.agents.reset()

@@ -13,7 +13,6 @@ export const distributionRequests = ({
   appVersion: () => ({ version: appUpdate.version(), site: officialSite() }),
   appUpdateCheck: (options: CheckOptions = {}) => appUpdate.check(options),
   noticeCheck: (options: CheckOptions = {}) => notice.check(options),
-  noticePicture: (address: string) => notice.picture(address),
 
   appExportPackage: (order: PackageOrder = {}) => packageService.exportSystemPackage(order),
   appImportPackage: ({ manifestPath }: { manifestPath?: string } = {}) =>

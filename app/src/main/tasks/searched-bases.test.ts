@@ -45,7 +45,7 @@ test('a step is shown its own agent’s bases, or what was chosen for the task, 
   expect((await told(false)).sees).toEqual([[], [], []])
 
   // Switched off for everybody, also after a restart.
-  kb.close({ [salaries]: 'everybody' })
+  kb.close(salaries, 'everybody')
   expect(start().isClosed(salaries)).toBe(true)
   expect((await told()).sees[0]).toEqual([])
 })

@@ -1,6 +1,6 @@
 /** The makers' news above the chat: a newer version, and official notices. What can't be had isn't shown. */
 import { cloudBase, type NoticeItem, type UpdateCheckResult } from '../../shared/distribution'
-import { $, $$, API, html, pressed, say, setMarkup, state, toast, verbatim } from '../common'
+import { $, API, html, pressed, say, setMarkup, state, toast, verbatim } from '../common'
 
 const LEVELS = { important: '重要通知', promo: '活动推广', info: '官方消息' }
 
@@ -56,7 +56,6 @@ async function fillNotice(box: HTMLElement, base: string): Promise<void> {
       </div>
       <div class="news-list">${noticeHtml(answer.value.items, base)}</div>`,
   )
-  for (const picture of $$<HTMLImageElement>('img', box)) void showPicture(picture)
   box.onclick = event => {
     const { action, id: address } = pressed(event)
     if (action === 'hide') box.hidden = true
@@ -65,25 +64,16 @@ async function fillNotice(box: HTMLElement, base: string): Promise<void> {
   box.hidden = false
 }
 
-/** Fetched by the main process: the window reaches nobody. */
-async function showPicture(picture: HTMLImageElement): Promise<void> {
-  const answer = await API.noticePicture(picture.dataset.id!)
-  if (!answer.ok) return
-  picture.src = answer.value
-  picture.hidden = false
-}
-
 const noticeHtml = (items: readonly NoticeItem[], base: string) =>
-  items.map(({ level, title, content, imageUrl, link }) => {
-    const picture = located(imageUrl, base)
-    return html`
+  items.map(
+    ({ level, title, content, imageUrl, picture, link }) => html`
       <article>
         <div>
           <span class="badge notice-${level}">${LEVELS[level]}</span>
           <strong>${title === LEVELS.info ? title : verbatim(title)}</strong>
         </div>
         ${content && html`<p translate="no">${content}</p>`}
-        ${picture && html`<img alt="${say('官方消息图片')}" data-id="${picture}" hidden>`}
+        ${picture && html`<img src="${picture}" alt="${say('官方消息图片')}" data-id="${located(imageUrl, base)}">`}
         ${link && html`<button type="button" class="bare link-text" data-id="${located(link, base)}">查看详情 ›</button>`}
-      </article>`
-  })
+      </article>`,
+  )

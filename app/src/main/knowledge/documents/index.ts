@@ -99,13 +99,12 @@ export class KbService {
     return this._record.kbs.some(kb => kb.id === id && kb.closedTo === 'everybody')
   }
 
-  /** Bases that aren't named stay as they are. */
-  close(closedTo: Record<string, KbClosedTo | null>): KnowledgeBaseOverview {
-    const kbs = this._record.kbs.map(kb =>
-      Object.hasOwn(closedTo, kb.id) ? configOf({ ...kb, closedTo: closedTo[kb.id] ?? undefined }) : kb,
-    )
-    this._save({ kbs })
-    for (const kb of kbs) this._instance(kb).config = kb
+  /** Null opens it. */
+  close(id: string, closedTo: KbClosedTo | null): KnowledgeBaseOverview {
+    const old = this._require(id)
+    const kb = configOf({ ...old, closedTo: closedTo ?? undefined })
+    this._save({ kbs: put(this._record.kbs, kb, old) })
+    this._instance(kb).config = kb
     return this.getConfig()
   }
 

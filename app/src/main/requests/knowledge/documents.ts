@@ -8,8 +8,8 @@ export const documentBaseRequests = ({ kb }: Pick<Services, 'kb'>) => ({
   kbGet: () => kb.getConfig(),
   kbPreview: (root: string) => kb.previewRoot(root),
   kbCreate: (input?: Partial<KbInput>) => kb.create(input ?? {}),
-  kbUpdate: (id: string, patch?: Partial<KbInput>) => kb.update(id, patch ?? {}),
-  kbClose: (closedTo?: Record<string, KbClosedTo | null>) => kb.close(closedTo ?? {}),
+  kbUpdate: (id: string, { closedTo, ...patch }: Partial<KbInput> & { closedTo?: KbClosedTo | null } = {}) =>
+    closedTo === undefined ? kb.update(id, patch) : kb.close(id, closedTo),
   kbRemove: (id: string) => kb.remove(id),
   kbRebuild: (id: string) => kb.rebuild(id),
   kbRebuildAll: (id: string) => kb.rebuildAll(id),

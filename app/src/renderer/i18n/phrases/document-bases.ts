@@ -7,6 +7,10 @@ export const documentBases: Phrases = [
   ['内置组件，', 'Built in, '],
   ['无需单独部署任何外部数据库', 'with no database to set up'],
   [
+    '确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存；服务器上文件夹的共享缓存会保留，供其他电脑使用）',
+    'Go back to the default folder? The indexes and vectors of all knowledge bases will be deleted. What is in the shared cache of folders on servers stays, for other computers.',
+  ],
+  [
     '：可创建 1 个或多个知识库，把人物/单位/设备/工序/规范等存成「实体 —关系→ 实体」三元组，点开即可看轻量图谱与多跳关系推理。与下面的文档知识库互补：文档库按段落相似度找原文，三元组库按实体关系做推理。',
     ': keep people, companies, equipment, processes and standards as "entity —relation→ entity" triples, see them as a graph and follow their relations. Document bases, below, find passages that are like a question; triple bases reason over relations.',
   ],

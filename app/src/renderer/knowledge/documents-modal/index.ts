@@ -141,7 +141,10 @@ export function openKbModal(): void {
       startVecPoll()
     },
     async reset() {
-      const isSure = await confirmBox('确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存）')
+      const fate = state.kb?.kbs.some(({ isShared }) => isShared)
+        ? '确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存；服务器上文件夹的共享缓存会保留，供其他电脑使用）'
+        : '确定恢复为软件默认知识库目录？（将删除现有全部知识库的索引与向量缓存）'
+      const isSure = await confirmBox(fate)
       if (isSure) await change(API.kbClear(), '已恢复软件默认知识库目录')
     },
   }

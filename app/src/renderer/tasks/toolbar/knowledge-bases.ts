@@ -80,12 +80,11 @@ export function openKbSelectModal() {
   $('.all', mask).addEventListener('click', () => choose('everybody'))
   $('.none', mask).addEventListener('click', () => choose('nobody'))
   $('.main', mask).addEventListener('click', async () => {
-    const changed = rows.filter(({ isChanged }) => isChanged)
-    const answer = await API.kbClose(
-      Object.fromEntries(changed.map(({ base, choice }) => [base.id, CLOSED_TO[choice]])),
-    )
-    if (!answer.ok) return toast(answer.error.message, 'error')
-    state.kb = answer.value
+    for (const { base, choice } of rows.filter(({ isChanged }) => isChanged)) {
+      const answer = await API.kbUpdate(base.id, { closedTo: CLOSED_TO[choice] })
+      if (!answer.ok) return toast(answer.error.message, 'error')
+      state.kb = answer.value
+    }
     // What is open to all anyway isn't noted: bound to an agent later on, it is to become that agent's.
     state.kbShared = allBases().flatMap(base => {
       const row = rows.find(({ base: { id } }) => id === base.id)

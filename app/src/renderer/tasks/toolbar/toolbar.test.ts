@@ -29,8 +29,8 @@ async function openToolbar(answers = {}) {
         { id: 'w', name: '投标', icon: '', steps: [{}, {}], memoryText: '牢记', memoryFile: { name: '规则.md' } },
       ],
       kbGet: () => ({ kbs, vectorEnabled: true, defaultRoot: '' }),
-      kbClose(closedTo: Record<string, KbClosedTo | null>) {
-        kbs = kbs.map(kb => (kb.id in closedTo ? { ...kb, closedTo: closedTo[kb.id] ?? undefined } : kb))
+      kbUpdate(id: string, { closedTo }: { closedTo: KbClosedTo | null }) {
+        kbs = kbs.map(kb => (kb.id === id ? { ...kb, closedTo: closedTo ?? undefined } : kb))
         return { kbs, vectorEnabled: true, defaultRoot: '' }
       },
       skillList: () => [
