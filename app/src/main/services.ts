@@ -38,7 +38,7 @@ import { ExportService } from './tasks/export'
 import { createTaskEvents } from './tasks/task-events'
 import { TeamsService } from './teams'
 import { ChatBridgeService } from './teams/chat-bridge'
-import { submitManager } from './teams/dispatch/dispatch'
+import { takeFromPhone } from './teams/chat-bridge/routing'
 import { NotifyService } from './teams/notify'
 import { ToolsService } from './tools'
 import { ToolAiService } from './tools/ai'
@@ -136,7 +136,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const tavrinExtract = new TavrinExtractService({ tavrin, models, dsh, log: tagged('[tavrin-extract]') })
 
   // Agents, and who puts them to work.
-  const notify = new NotifyService()
+  const notify = new NotifyService(undefined, tagged('[teams]'))
   const agents = new AgentsService({
     ...common,
     getSettings,
@@ -198,8 +198,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   taskEvents.follow('[remote] forward', event => remote.forwardTaskEvent(event))
   const chatBridge = new ChatBridgeService({
     ...common,
-    route: async (targetType, id, text) =>
-      targetType === 'manager' ? submitManager(teams.context, id, text) : teams.submit(id, { text }),
+    route: (target, text, sender) => takeFromPhone(teams.context, target, text, sender),
     log: tagged('[bridge]'),
   })
   const exportService = new ExportService({ runService: run, projects })

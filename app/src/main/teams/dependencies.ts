@@ -13,7 +13,7 @@ export interface TeamDependencies extends Common {
   backendManager: { readonly status: string }
   projects: RunDependencies['projects']
   skills: { dshSkillsDir(): string }
-  notify: Pick<NotifyService, 'send'>
+  notify: Pick<NotifyService, 'post'>
   emit: Emit
   log: Log
 }

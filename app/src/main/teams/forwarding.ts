@@ -4,7 +4,7 @@ import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
 import { findTeam } from './team-store'
 
-const KEY_KINDS: MessageKind[] = ['deliver', 'final', 'error']
+const KEY_KINDS: MessageKind[] = ['deliver', 'final', 'error', 'stop']
 
 export function broadcast(context: TeamContext, message: TeamMessage): void {
   try {
@@ -12,24 +12,20 @@ export function broadcast(context: TeamContext, message: TeamMessage): void {
   } catch (error) {
     context.log(`广播失败: ${errorText(error)}`)
   }
-  try {
-    notifyMessage(context, message)
-  } catch (error) {
-    context.log(`通知转发失败: ${errorText(error)}`)
+  const { teamId, from, kind, text, meta } = message
+  if (from.role !== 'user' && (from.role === 'pm' || KEY_KINDS.includes(kind) || meta.awaiting)) {
+    tellPhone(context, teamId, `${from.name}：${text}`)
   }
 }
 
-/** Nobody waits for the robot. */
-function notifyMessage(context: TeamContext, { teamId, from, kind, text }: TeamMessage): void {
-  if (from.role !== 'pm' && !KEY_KINDS.includes(kind)) return
-  const group = context.managers.find(({ id }) => MANAGER_CHAT + id === teamId)
-  const chat = group ?? findTeam(context, teamId)
+/** Past the chat, for what it needn't keep. */
+export function tellPhone(context: TeamContext, chatId: string, text: string): void {
+  const group = context.managers.find(({ id }) => MANAGER_CHAT + id === chatId)
+  const chat = group ?? findTeam(context, chatId)
   if (!chat?.notify?.webhookUrl) return
-  context.deps.notify
-    .send(
-      chat.notify.type,
-      chat.notify.webhookUrl,
-      `【${group ? '管理群' : '群'}「${chat.name}」】${from.name}：${text}`,
-    )
-    .catch(error => context.log(`通知发送失败: ${errorText(error)}`))
+  try {
+    context.deps.notify.post(chat.notify, `【${group ? '管理群' : '群'}「${chat.name}」】${text}`)
+  } catch (error) {
+    context.log(`通知转发失败: ${errorText(error)}`)
+  }
 }

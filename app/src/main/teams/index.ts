@@ -53,7 +53,7 @@ import {
 } from './chat-logs'
 import type { TeamContext } from './context'
 import type { TeamDependencies } from './dependencies'
-import { broadcast } from './forwarding'
+import { broadcast, tellPhone } from './forwarding'
 import { createManagerState } from './manager-state'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
@@ -191,6 +191,7 @@ export class TeamsService {
     const team = this._team(teamId)
     if (team.system) throw new Error('该多Agent团队为系统团队，不可解散')
     stopRoundInternal(this.context, team.id, '本群已解散，本轮执行已停止')
+    tellPhone(this.context, team.id, '本群已解散，重新启用之前不再接收任务。')
     return this._change(team, { status: 'dissolved' })
   }
 
@@ -203,6 +204,8 @@ export class TeamsService {
     const team = this._team(teamId)
     if (team.system) throw new Error('该多Agent团队为系统团队，不可删除')
     stopRoundInternal(context, team.id, '本群已删除，本轮执行已停止')
+    // Its robot goes with it.
+    tellPhone(context, team.id, '本群已删除，不再接收任务。')
     saveTeams(context, { teams: context.teams.filter(({ id }) => id !== team.id) })
     this._forget(team)
     emitState(context, team.id)

@@ -1,5 +1,6 @@
 /** What management groups are in the middle of. A restart forgets it. */
 import type { ManagerTeamConfirm } from '../../shared/teams/managers'
+import type { Sender } from './round'
 
 export interface ManagerDispatch {
   teamId: string
@@ -12,10 +13,20 @@ export interface ManagerPendingPlan {
   text: string
   plan: string
   dispatches: ManagerDispatch[]
+  /** Parts for teams that the group doesn't have. Nobody does them. */
+  undone: UndonePart[]
   historyId: string
+  sender?: Sender
 }
 
+export interface UndonePart {
+  teamName: string
+  task: string
+}
+
+/** One goal that has been handed out. */
 export interface ManagerDispatchRound {
+  groupId: string
   historyId: string
   /** The rounds that have taken a sub-goal and not reported yet. */
   awaited: Set<string>
@@ -24,6 +35,8 @@ export interface ManagerDispatchRound {
   unfinished: string[]
   /** More teams may follow, so it can't be over yet. */
   isDispatching: boolean
+  /** What still waits for its team doesn't begin. */
+  isStopped?: boolean
 }
 
 export interface ManagerState {
@@ -33,8 +46,11 @@ export interface ManagerState {
   managerPending: Map<string, ManagerPendingPlan>
   /** By team round: the group that it reports to. */
   managerDispatch: Map<string, string>
-  /** By group: its latest dispatch. */
-  managerRound: Map<string, ManagerDispatchRound>
+  managerRounds: Set<ManagerDispatchRound>
+  /** By group: the analysis that runs. */
+  managerAnalyses: Map<string, { taskId: string | null; isStopped: boolean }>
+  /** By team: sub-goals that begin when the one before has ended. */
+  managerQueues: Map<string, (() => void)[]>
   /** By group, then by team. */
   managerTeamConfirms: Map<string, Map<string, ManagerTeamConfirm>>
 }
@@ -43,6 +59,8 @@ export const createManagerState = (): ManagerState => ({
   managerGoals: new Set(),
   managerPending: new Map(),
   managerDispatch: new Map(),
-  managerRound: new Map(),
+  managerRounds: new Set(),
+  managerAnalyses: new Map(),
+  managerQueues: new Map(),
   managerTeamConfirms: new Map(),
 })

@@ -5,37 +5,85 @@ import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import { recordIn } from '../../shared/json'
 import type { NotifyInput, NotifySetting } from '../../shared/teams'
-import { asText, cutWhole, trimmed, truncate } from '../../system/util'
+import type { Log } from '../../system/common'
+import { asText, errorText, trimmed, truncate, waitAtMost } from '../../system/util'
+import { FinalRefusal, type RobotLimits, RobotQueue } from './robot-queue'
 
-const MAX_TEXT_CHARS = 4000
-const WECOM_MAX_BYTES = 2048
+/** WeCom takes 20 posts a minute and 2048 bytes; Feishu 100 posts and 20 KB, in which signs may take twice their room. */
+const LIMITS: Record<NotifySetting['type'], RobotLimits> = {
+  wecom: { maxBytes: 2048, maxPosts: 18, minGapMs: 0 },
+  feishu: { maxBytes: 9000, maxPosts: 90, minGapMs: 250 },
+}
+const KEYWORD_MISSING = 19024
+/** The address, the key, the signature or the sender's own address is wrong. */
+const FINAL_CODES: unknown[] = [93000, 19001, 19021, 19022, KEYWORD_MISSING]
+const QUIT_WAIT_MS = 4000
+/** Holds what every message holds, and nothing else. */
+const USUAL_FORM = '【群「…」】…：…'
 
 export function normalizeNotify(input: NotifyInput | null | undefined): NotifySetting | null {
   const webhookUrl = trimmed(input?.webhookUrl)
-  return webhookUrl ? { type: isFeishu(input?.type) ? 'feishu' : 'wecom', webhookUrl } : null
+  return webhookUrl ? { type: typeOf(input?.type), webhookUrl } : null
 }
 
-const isFeishu = (type: unknown): boolean => asText(type).toLowerCase() === 'feishu'
+const typeOf = (type: unknown): NotifySetting['type'] => (asText(type).toLowerCase() === 'feishu' ? 'feishu' : 'wecom')
 
 export class NotifyService {
-  constructor(private readonly _silenceMs = 15_000) {}
+  /** By address. */
+  private readonly _queues = new Map<string, RobotQueue>()
+
+  constructor(
+    private readonly _silenceMs = 15_000,
+    private readonly _log: Log = () => {},
+  ) {}
+
+  /** Nobody waits for the robot. */
+  post({ type, webhookUrl }: NotifySetting, text: string): void {
+    const queue =
+      this._queues.get(webhookUrl) ??
+      new RobotQueue(
+        LIMITS[typeOf(type)],
+        piece => this.send(type, webhookUrl, piece),
+        error => this._log(`通知发送失败: ${errorText(error)}`),
+      )
+    this._queues.set(webhookUrl, queue)
+    queue.add(text)
+  }
 
   async send(type: string | undefined, webhookUrl: string | undefined, text: string): Promise<{ ok: true }> {
-    if (!trimmed(webhookUrl)) throw new Error('未配置通知 webhook 地址')
+    if (!trimmed(webhookUrl)) throw new FinalRefusal('未配置通知 webhook 地址')
     const address = URL.parse(trimmed(webhookUrl))
-    if (!address || !/^https?:$/.test(address.protocol)) throw new Error('webhook 地址格式不正确')
-    const { status, answer } = await this._post(address, JSON.stringify(bodyOf(type, text)))
+    if (!address || !/^https?:$/.test(address.protocol)) throw new FinalRefusal('webhook 地址格式不正确')
+    const { status = 0, answer } = await this._post(address, JSON.stringify(bodyOf(type, text)))
     const quoted = (said: unknown) => truncate(withoutAddress(asText(said), address), 300)
-    if (status !== 200) throw new Error(`通知发送失败（HTTP ${status}）：${quoted(answer)}`)
+    const refused = (isFinal: boolean, reason: string) =>
+      new (isFinal ? FinalRefusal : Error)(`通知发送失败（${reason}`)
+    if (status !== 200) {
+      const isFinal = status >= 400 && status < 500 && status !== 408 && status !== 429
+      throw refused(isFinal, `HTTP ${status}）：${quoted(answer)}`)
+    }
     // What is no JSON says nothing against the message.
     const { errcode, code = 0, errmsg, msg } = recordIn(answer)
     const result = errcode ?? code ?? 0
-    if (result !== 0) throw new Error(`通知发送失败（错误码 ${result}）：${quoted(errmsg || msg || answer)}`)
+    if (result === KEYWORD_MISSING) {
+      throw new FinalRefusal(
+        '机器人设置了「自定义关键词」，而通知里不一定有它。请在飞书里把关键词改为「群」，每条通知都含有这个字',
+      )
+    }
+    if (result !== 0)
+      throw refused(FINAL_CODES.includes(result), `错误码 ${result}）：${quoted(errmsg || msg || answer)}`)
     return { ok: true }
   }
 
-  test(type?: string, webhookUrl?: string): Promise<{ ok: true }> {
-    return this.send(type, webhookUrl, '✅ 多Agent群团队通知已连通（这是一条测试消息）')
+  /** A robot with a keyword may take the first message, and none of those that follow. */
+  async test(type?: string, webhookUrl?: string): Promise<{ ok: true }> {
+    await this.send(type, webhookUrl, '✅ 多Agent群团队通知已连通（这是一条测试消息）')
+    return typeOf(type) === 'feishu' ? this.send(type, webhookUrl, USUAL_FORM) : { ok: true }
+  }
+
+  /** At quit, the last news still leave. */
+  async settled(): Promise<void> {
+    await waitAtMost(QUIT_WAIT_MS, Promise.all([...this._queues.values()].map(queue => queue.settled())))
   }
 
   private async _post(address: URL, body: string): Promise<{ status?: number; answer: string }> {
@@ -58,18 +106,8 @@ export class NotifyService {
   }
 }
 
-function bodyOf(type: string | undefined, whole: string): object {
-  const text = whole.length > MAX_TEXT_CHARS ? `${cutWhole(whole, MAX_TEXT_CHARS)}…` : whole
-  return isFeishu(type)
-    ? { msg_type: 'text', content: { text } }
-    : { msgtype: 'text', text: { content: forWecom(text) } }
-}
-
-function forWecom(text: string): string {
-  if (Buffer.byteLength(text) <= WECOM_MAX_BYTES) return text
-  const { read } = new TextEncoder().encodeInto(text, new Uint8Array(WECOM_MAX_BYTES - Buffer.byteLength('…')))
-  return `${text.slice(0, read)}…`
-}
+const bodyOf = (type: string | undefined, text: string): object =>
+  typeOf(type) === 'feishu' ? { msg_type: 'text', content: { text } } : { msgtype: 'text', text: { content: text } }
 
 /** WeCom has the key in the query, Feishu at the end of the path. Error pages like to quote both. */
 const withoutAddress = (text: string, { searchParams, pathname }: URL): string =>

@@ -23,8 +23,19 @@ export const teamDocument = (common: Common, onChange: Pick<RecordForm<TeamDocum
 export const saveTeams = ({ document }: TeamContext, changed: Partial<TeamDocument>): void =>
   document.save({ ...document.value, ...changed })
 
-export const findTeam = ({ teams }: TeamContext, teamId: unknown): TeamRecord | null =>
-  teams.find(({ id }) => id === asText(teamId)) ?? null
+const storedTeam = ({ teams }: TeamContext, teamId: unknown): TeamRecord | undefined =>
+  teams.find(({ id }) => id === asText(teamId))
+
+/** With its members' names as they are now. */
+export function findTeam(context: TeamContext, teamId: unknown): TeamRecord | null {
+  const team = storedTeam(context, teamId)
+  if (!team) return null
+  const members = team.members.map(member => {
+    const name = context.deps.agents.get(member.agentId)?.name
+    return !name || name === member.name ? member : { ...member, name, agentName: name }
+  })
+  return { ...team, members }
+}
 
 export function requireTeam(context: TeamContext, teamId: unknown): TeamRecord {
   const team = findTeam(context, teamId)
@@ -35,6 +46,6 @@ export function requireTeam(context: TeamContext, teamId: unknown): TeamRecord {
 export function changeTeam(context: TeamContext, teamId: string, change: Partial<TeamRecord>): TeamRecord {
   const team = requireTeam(context, teamId)
   const changed = { ...team, ...change, updatedAt: Date.now() }
-  saveTeams(context, { teams: put(context.teams, changed, team) })
+  saveTeams(context, { teams: put(context.teams, changed, storedTeam(context, teamId)) })
   return changed
 }

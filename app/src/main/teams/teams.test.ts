@@ -207,7 +207,7 @@ test('a pending chat stays in its scope, and follows its team from the guest', (
   expect(teams.list()).toEqual([])
 })
 
-test('only key messages reach the robot, cut to what it takes', async () => {
+test('only key messages reach the robot, in order and whole, in pieces that it takes', async () => {
   const { say, teams, team, input } = office()
   const robot = await startRobot()
   teams.updatePm(team.id, { ...input.pm, notify: { webhookUrl: robot.address } })
@@ -215,11 +215,10 @@ test('only key messages reach the robot, cut to what it takes', async () => {
   say('过程', { from: { role: 'member' }, kind: 'progress' })
   say('😀'.repeat(3000), { from: { role: 'pm', name: '老王' }, kind: 'plan' })
   say('坏了', { kind: 'error' })
-  await expect.poll(() => robot.received).toHaveLength(2)
-  const [short, long] = robot.received.map(({ text }) => text!.content).sort((one, other) => one.length - other.length)
-  expect(short).toBe('【群「<u>投标组」】系统：坏了')
-  expect(long).toMatch(/^【群「<u>投标组」】老王：(😀)+…$/u)
-  expect(Buffer.byteLength(long!)).toSatisfy((bytes: number) => bytes > 2044 && bytes <= 2048)
+  const texts = () => robot.received.map(({ text }) => text!.content)
+  await expect.poll(() => texts().at(-1)).toBe('【群「<u>投标组」】系统：坏了')
+  expect(texts().slice(0, -1).join('')).toBe(`【群「<u>投标组」】老王：${'😀'.repeat(3000)}`)
+  expect(texts().every(text => Buffer.byteLength(text) <= 2048)).toBe(true)
 })
 
 test.each([
@@ -238,5 +237,5 @@ test.each([
     ),
   ).toBe(failure)
   if (answer)
-    expect(robot.received).toEqual([{ msg_type: 'text', content: { text: expect.stringContaining('已连通') } }])
+    expect(robot.received[0]).toEqual({ msg_type: 'text', content: { text: expect.stringContaining('已连通') } })
 })

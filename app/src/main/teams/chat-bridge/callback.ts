@@ -7,7 +7,14 @@ export interface Callback {
 }
 
 /** What a callback wants, once it has proved where it comes from. An address check is answered; a message is handed on. */
-export type Meaning = { echo: string; contentType?: string } | { text: string; marks: Marks }
+export type Meaning = { echo: string; contentType?: string } | PhoneMessage
+
+export interface PhoneMessage {
+  text: string
+  marks: Marks
+  /** Who has sent it, as far as the service tells. */
+  sender: string
+}
 
 /** What tells one message from all others. */
 export type Marks = readonly string[]

@@ -2,13 +2,17 @@ import { expect, onTestFinished, test } from 'vitest'
 import { freePort } from '../../../../test/support/free-port'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import { FEISHU, feishuMessage, WECOM, wecomBody, wecomEncrypted, wecomQuery } from '../../../../test/support/teams'
+import type { BridgeTarget } from '../../../shared/teams/chat-bridge'
+import type { Sender } from '../round'
 import { ChatBridgeService } from '.'
 
 async function bridge({ common = memoryCommon(), port = 0 } = {}) {
   const logged: string[] = []
   const goals: string[] = []
-  const route = (type: string, id: string, text: string) => {
-    goals.push(`${type}:${id}:${text}`)
+  const senders: Sender[] = []
+  const route = ({ targetType, targetId }: BridgeTarget, text: string, sender: Sender) => {
+    goals.push(`${targetType}:${targetId}:${text}`)
+    senders.push(sender)
     return new Promise(() => {})
   }
   port ||= await freePort()
@@ -29,7 +33,7 @@ async function bridge({ common = memoryCommon(), port = 0 } = {}) {
     const encrypted = wecomEncrypted(xml)
     return call(`w${wecomQuery(encrypted)}`, wecomBody(encrypted))
   }
-  return { service, common, port, logged, goals, call, wecom }
+  return { service, common, port, logged, goals, senders, call, wecom }
 }
 
 const post = (body: unknown): RequestInit => ({ method: 'POST', body: JSON.stringify(body) })
@@ -97,17 +101,86 @@ test('strangers all get the same answer, and start nothing', async () => {
   expect(logged).toHaveLength(1)
 })
 
-test('secrets are masked, and stay when the mask or nothing comes back; a taken port is told once', async () => {
-  const first = await bridge()
-  const { service, logged, common } = await bridge({ port: first.port })
+test('secrets are masked, and stay when the mask or nothing comes back', async () => {
+  const { service, common } = await bridge()
   const [listed] = service.list().channels
   expect(listed!.feishu).toEqual({ appId: 'cli_1', appSecret: '******', verifyToken: '******', encryptKey: '' })
   service.save({ ...listed, feishu: { ...listed!.feishu, appSecret: '' } })
   expect(common.storeRead(common.secretProtector(), 'bridge:__guest__', {})).toMatchObject({
     channels: [{ feishu: FEISHU }, {}, {}, {}],
   })
-  expect(service.test({ id: 'f' }).msg).toContain('App ID cli_1')
-  expect(() => service.test({ type: 'wecom' })).toThrow('请填写 CorpID')
+  expect((await service.test({ id: 'f' })).msg).toContain('App ID cli_1')
+  await expect(service.test({ type: 'wecom' })).rejects.toThrow('请填写 CorpID')
+  await expect(service.test({ feishu: { appId: 'a', appSecret: 's' } })).rejects.toThrow('请填写 Verification Token')
   expect(() => service.save({ type: 'lark' })).toThrow('仅支持')
-  expect(logged).toEqual([expect.stringContaining('本地回调服务异常: ')])
+})
+
+test('a taken port is told by the test, and callbacks arrive as soon as it is free', async () => {
+  const first = await bridge()
+  const { service, logged, call, goals } = await bridge({ port: first.port })
+  await expect(service.test({ id: 'f' })).rejects.toThrow(`端口 ${first.port} 正被其它程序占用`)
+  first.service.close()
+  await expect.poll(() => logged.at(-1)).toContain('本地回调服务已启动')
+  await call('f', feishuMessage('写标书'))
+  await expect.poll(() => goals).toEqual(['team:t:写标书'])
+  expect(logged.filter(line => line.includes('异常'))).toHaveLength(1)
+})
+
+const ROBOT = { key: '@_user_1', name: '标书助手' }
+const PERSON = { key: '@_user_2', name: '张三' }
+
+test.each([
+  [
+    'rich text',
+    {
+      content: [[{ tag: 'text', text: '写标书' }], [{ tag: 'a', text: '招标公告', href: 'https://x.cn' }]],
+      title: '任务',
+    },
+    [],
+    '任务\n写标书\n招标公告（https://x.cn）',
+  ],
+  [
+    'people in rich text',
+    {
+      content: [
+        [
+          { tag: 'at', user_id: '@_user_1' },
+          { tag: 'text', text: '通知' },
+          { tag: 'at', user_id: '@_user_2' },
+        ],
+      ],
+    },
+    [ROBOT, PERSON],
+    '通知 张三',
+  ],
+  ['people in a text', { text: '@_user_1 给@_user_2写通知' }, [ROBOT, PERSON], '给张三写通知'],
+  [
+    'a robot at the end',
+    { text: '给@_user_2写通知 @_user_1' },
+    [
+      { ...ROBOT, mentioned_type: 'bot' },
+      { ...PERSON, mentioned_type: 'user' },
+    ],
+    '给张三写通知',
+  ],
+  ['an announcement', { text: '@_all 停止' }, [], undefined],
+  ['a picture', { image_key: 'img_1' }, [], undefined],
+])('Feishu: %s', async (_what, content, mentions, goal) => {
+  const { call, goals, senders } = await bridge()
+  const send = (id: string, said: object, people: object[]) =>
+    call(
+      'f',
+      post({
+        header: { token: FEISHU.verifyToken },
+        event: {
+          sender: { sender_id: { open_id: 'ou_7' } },
+          message: { message_id: id, content: JSON.stringify(said), mentions: people },
+        },
+      }),
+    )
+  await send('1', content, mentions)
+  await send('2', { text: '完' }, [])
+  await expect.poll(() => goals.at(-1)).toBe('team:t:完')
+  expect(goals.slice(0, -1)).toEqual(goal === undefined ? [] : [`team:t:${goal}`])
+  expect(senders[0]).toEqual({ name: 'ou_7', via: 'feishu' })
 })

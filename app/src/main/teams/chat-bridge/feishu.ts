@@ -1,6 +1,6 @@
 /** Feishu proves itself by the Verification Token in its body. Events that it has encrypted show none, and are refused. */
 
-import { recordIn } from '../../../shared/json'
+import { fieldsOf, listIn, parseObject, recordIn } from '../../../shared/json'
 import type { FeishuCredentials } from '../../../shared/teams/chat-bridge'
 import { asText } from '../../../system/util'
 import { type Callback, isSameSecret, type Loose, type Meaning, textOrNothing } from './callback'
@@ -14,27 +14,47 @@ export function readFeishu({ verifyToken }: Partial<FeishuCredentials>, callback
   const sentAt = Number(body.header?.create_time ?? message.create_time)
   // Refused, it would come again and again.
   const isStale = sentAt > 0 && !isFresh(sentAt)
+  const text = textOf(message.content)
+  const isAnnouncement = text.includes(EVERYBODY)
+  const { user_id, open_id, union_id }: Loose = body.event?.sender?.sender_id ?? {}
   return {
-    text: isStale ? '' : withoutMentions(extractText(message.content), message.mentions),
-    marks: [asText(message.message_id)],
+    text: isStale || isAnnouncement ? '' : withNames(text, message),
+    marks: [asText(message.message_id) || asText(body.header?.event_id)],
+    sender: [user_id, open_id, union_id].map(textOrNothing).find(Boolean) ?? '',
   }
 }
 
-function extractText(content: unknown): string {
-  let said = content
-  try {
-    if (typeof content === 'string') said = JSON.parse(content)
-  } catch {
-    return textOrNothing(content)
-  }
-  return textOrNothing((said as Loose | null)?.text) || textOrNothing((said as Loose | null)?.content)
+const EVERYBODY = '@_all'
+
+function textOf(content: unknown): string {
+  const said: Loose | undefined = typeof content === 'string' ? parseObject(content) : fieldsOf(content)
+  if (!said) return textOrNothing(content)
+  return Array.isArray(said.content) ? richText(said) : textOrNothing(said.text) || textOrNothing(said.content)
 }
 
-/** In a group, every message opens with a placeholder for the robot. The longest go first: `@_user_1` is in `@_user_10`. */
-function withoutMentions(text: string, mentions: unknown): string {
-  const keys = (Array.isArray(mentions) ? mentions : []).map(mention => textOrNothing(mention?.key))
-  return keys
-    .sort((one, other) => other.length - one.length)
-    .reduce((rest, key) => rest.replaceAll(key, ''), text)
+/** Paragraphs of pieces: words, links, people, pictures. */
+function richText({ title, content }: Loose): string {
+  const textOfPiece = ({ tag, text, href, user_id }: Loose): string => {
+    if (tag === 'at') return ` ${textOrNothing(user_id)} `
+    return textOrNothing(text) + (tag === 'a' && href !== text ? `（${textOrNothing(href)}）` : '')
+  }
+  const paragraphs = listIn(content).map(pieces => listIn(pieces).map(fieldsOf).map(textOfPiece).join(''))
+  return [textOrNothing(title), ...paragraphs].join('\n').trim()
+}
+
+/**
+ * People stand in a text as placeholders, which become their names. Only the robot's own goes: in a group, a message
+ * begins with it. The longest go first: `@_user_1` is in `@_user_10`.
+ */
+function withNames(text: string, { mentions, chat_type }: Loose): string {
+  const mentioned: Loose[] = listIn(mentions)
+    .map(fieldsOf)
+    .filter(({ key }) => textOrNothing(key))
+    .sort((one: Loose, other: Loose) => other.key.length - one.key.length)
+  const addressed = chat_type === 'p2p' ? undefined : mentioned.find(({ key }) => text.trimStart().startsWith(key))
+  const isRobot = (one: Loose) => (one.mentioned_type ? one.mentioned_type !== 'user' : one === addressed)
+  return mentioned
+    .reduce((rest, one) => rest.replaceAll(one.key, isRobot(one) ? '' : textOrNothing(one.name)), text)
+    .replace(/ {2,}/g, ' ')
     .trim()
 }

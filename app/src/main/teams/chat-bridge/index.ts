@@ -2,7 +2,6 @@
  * Goals from a phone. WeCom and Feishu call a local server (`server.ts`) through a tunnel that the user runs; each
  * service's file knows how it proves itself and where its text stands. This one keeps the channels.
  */
-import type { Server } from 'node:http'
 import {
   BRIDGE_PORT,
   type BridgeChannel,
@@ -16,12 +15,13 @@ import {
 import type { Common, Log } from '../../../system/common'
 import { listForm, ScopedRecord } from '../../../system/scoped-record'
 import { asText, errorText, put, trimmed, truncate, uuid } from '../../../system/util'
-import type { Marks } from './callback'
-import { startCallbackServer } from './server'
+import type { Sender } from '../round'
+import type { PhoneMessage } from './callback'
+import { type CallbackServer, startCallbackServer } from './server'
 import { TakenCallbacks } from './taken-callbacks'
 
 interface BridgeDependencies extends Common {
-  route(targetType: BridgeTarget['targetType'], targetId: string, text: string): Promise<unknown>
+  route(target: BridgeTarget, text: string, sender: Sender): Promise<unknown>
   log: Log
   port?: number
 }
@@ -34,7 +34,7 @@ const IDENTIFIERS = ['appId', 'corpId', 'agentId']
 
 export class ChatBridgeService {
   private readonly _channels: ScopedRecord<readonly BridgeChannel[]>
-  private _server: Server | undefined
+  private _server: CallbackServer | undefined
   private readonly _port: number
   private readonly _callbacks: TakenCallbacks
 
@@ -87,26 +87,27 @@ export class ChatBridgeService {
     return this._store(this._channels.value.filter(channel => channel.id !== id))
   }
 
-  /** Looks at the fields. Nothing is sent. */
-  test(input: BridgeInput): { ok: true; msg: string } {
-    const stored = this._find(input.id)
-    if (typeOf(input) === 'feishu') {
-      const appId = stored?.feishu?.appId || trimmed(input.feishu?.appId)
-      if (!appId) throw new Error('飞书接入：请填写 App ID')
-      if (!(stored?.feishu?.appSecret || trimmed(input.feishu?.appSecret)))
-        throw new Error('飞书接入：请填写 App Secret')
-      const advice =
-        '本软件会经长连接/回调接收消息，请确保飞书开放平台已开启事件订阅并把回调地址（或长连接）指向本软件。'
-      return { ok: true, msg: `飞书接入配置有效（App ID ${truncate(appId, 24)}）。${advice}` }
+  /** Looks at the fields, and whether callbacks can arrive. Nothing is sent. */
+  async test(input: BridgeInput): Promise<{ ok: true; msg: string }> {
+    const type = typeOf(input) === 'feishu' ? 'feishu' : 'wecom'
+    const given: Record<string, string> = input[type] ?? {}
+    const stored: Record<string, string> = this._find(input.id)?.[type] ?? {}
+    const { service, needed, advice } = CHECKS[type]
+    for (const [key, name] of Object.entries(needed)) {
+      if (!trimmed(stored[key]) && !trimmed(given[key])) throw new Error(`${service}接入：请填写 ${name}`)
     }
-    const corpId = stored?.wecom?.corpId || trimmed(input.wecom?.corpId)
-    if (!corpId) throw new Error('企业微信接入：请填写 CorpID')
-    const advice = `请用内网穿透把公网地址转发到本软件 127.0.0.1:${this._port}，并在企业微信后台填回调 URL。`
-    return { ok: true, msg: `企业微信接入配置有效（CorpID ${truncate(corpId, 24)}）。${advice}` }
+    if (!(await this._listening().attempt)) {
+      throw new Error(
+        `本机端口 ${this._port} 正被其它程序占用，暂时收不到手机消息。请关闭占用它的程序；端口空出后，本软件会自动开始接收`,
+      )
+    }
+    const [[key = '', name] = []] = Object.entries(needed)
+    const id = truncate(stored[key] || trimmed(given[key]), 24)
+    return { ok: true, msg: `${service}接入配置有效（${name} ${id}）。${advice(this._port)}` }
   }
 
   close(): void {
-    this._server?.close().closeAllConnections()
+    this._server?.close()
   }
 
   private _find(id: string | undefined): BridgeChannel | undefined {
@@ -119,21 +120,26 @@ export class ChatBridgeService {
     return this.list()
   }
 
-  /** The server starts with the first channel, and is tried once in a run. */
+  /** With the first channel. */
   private _listen(): void {
-    if (this._channels.value.length === 0) return
+    if (this._channels.value.length > 0) this._listening()
+  }
+
+  private _listening(): CallbackServer {
     this._server ??= startCallbackServer({
       port: this._port,
       log: this._deps.log,
       channelOf: id => this._find(id),
-      handOver: (channel, text, marks) => void this._handOver(channel, text, marks),
+      handOver: (channel, message) => void this._handOver(channel, message),
     })
+    return this._server
   }
 
-  private async _handOver({ id, targetType, targetId }: BridgeChannel, text: string, marks: Marks): Promise<void> {
+  private async _handOver(channel: BridgeChannel, { text, marks, sender }: PhoneMessage): Promise<void> {
+    const { id, type, targetType, targetId } = channel
     if (!this._callbacks.take(id, marks)) return
     try {
-      await this._deps.route(targetType, targetId, text)
+      await this._deps.route({ targetType, targetId }, text, { name: sender, via: type })
       this._deps.log(`消息已路由到 ${targetType}:${targetId}`)
     } catch (error) {
       this._deps.log(`消息路由失败: ${errorText(error)}`)
@@ -142,3 +148,18 @@ export class ChatBridgeService {
 }
 
 const typeOf = (input: BridgeInput): string => asText(input.type).toLowerCase() || 'feishu'
+
+/** What a callback needs, the account first. */
+const CHECKS = {
+  feishu: {
+    service: '飞书',
+    needed: { appId: 'App ID', appSecret: 'App Secret', verifyToken: 'Verification Token' },
+    advice: (port: number) =>
+      `请用内网穿透把公网地址转发到本软件 127.0.0.1:${port}，并在飞书开放平台的事件订阅里选择「将事件发送至开发者服务器」，填上回调地址。`,
+  },
+  wecom: {
+    service: '企业微信',
+    needed: { corpId: 'CorpID', token: 'Token', encodingAesKey: 'EncodingAESKey' },
+    advice: (port: number) => `请用内网穿透把公网地址转发到本软件 127.0.0.1:${port}，并在企业微信后台填回调 URL。`,
+  },
+}

@@ -1,9 +1,10 @@
 /** Where the callbacks arrive. Whoever can't prove who they are learns nothing, not even whether a channel exists. */
+import { once } from 'node:events'
 import { createServer, type Server } from 'node:http'
 import type { BridgeChannel } from '../../../shared/teams/chat-bridge'
 import type { Log } from '../../../system/common'
 import { errorText } from '../../../system/util'
-import type { Marks } from './callback'
+import type { PhoneMessage } from './callback'
 import { readFeishu } from './feishu'
 import { readWecom } from './wecom'
 
@@ -14,12 +15,12 @@ interface Receiver {
   log: Log
   channelOf(id: string): BridgeChannel | undefined
   /** The answer doesn't wait for it. */
-  handOver(channel: BridgeChannel, text: string, marks: Marks): void
+  handOver(channel: BridgeChannel, message: PhoneMessage): void
 }
 
 type Answer = [status: number, body: string, contentType?: string]
 
-export function startCallbackServer(receiver: Receiver): Server {
+export function startCallbackServer(receiver: Receiver): CallbackServer {
   const { port, log } = receiver
   const server = createServer((request, response) => {
     let body = ''
@@ -34,8 +35,47 @@ export function startCallbackServer(receiver: Receiver): Server {
       response.writeHead(status, { 'Content-Type': `${contentType}; charset=utf-8` }).end(text)
     })
   })
-  server.on('error', error => log(`本地回调服务异常: ${error.message}`))
-  return server.listen(port, '127.0.0.1', () => log(`本地回调服务已启动 127.0.0.1:${port}`))
+  return new CallbackServer(server, port, log)
+}
+
+const RETRY_MS = 2000
+
+/** The port may be another program's for a while. */
+export class CallbackServer {
+  private _retry: NodeJS.Timeout | undefined
+  private _isFailureTold = false
+  /** Answers whether the port was free. */
+  attempt: Promise<boolean>
+
+  constructor(
+    private readonly _server: Server,
+    private readonly _port: number,
+    private readonly _log: Log,
+  ) {
+    // Each attempt hears of its own failure.
+    _server.on('error', () => {})
+    _server.on('listening', () => _log(`本地回调服务已启动 127.0.0.1:${_port}`))
+    this.attempt = this._listen()
+  }
+
+  close(): void {
+    clearTimeout(this._retry)
+    this._server.close().closeAllConnections()
+  }
+
+  private async _listen(): Promise<boolean> {
+    try {
+      await once(this._server.listen(this._port, '127.0.0.1'), 'listening')
+      return true
+    } catch (error) {
+      if (!this._isFailureTold) this._log(`本地回调服务异常: ${errorText(error)}`)
+      this._isFailureTold = true
+      this._retry = setTimeout(() => {
+        this.attempt = this._listen()
+      }, RETRY_MS).unref()
+      return false
+    }
+  }
 }
 
 function answerSafely(receiver: Receiver, address: string, body: string): Answer {
@@ -58,6 +98,6 @@ function answer({ channelOf, handOver }: Receiver, address: string, body: string
   if (!meaning) return [404, 'channel not found']
   if ('echo' in meaning) return [200, meaning.echo, meaning.contentType]
   // Opening a round takes its time, even before its first wait.
-  if (meaning.text) setImmediate(handOver, channel, meaning.text, meaning.marks)
+  if (meaning.text) setImmediate(handOver, channel, meaning)
   return [200, 'ok']
 }

@@ -26,7 +26,11 @@ export function readWecom(credentials: Partial<WecomCredentials>, { query, body 
   const message = isSigned(encrypted) ? decrypt(credentials, encrypted) : null
   if (message === null) return null
   if (check) return answerTo(message)
-  return { text: elementText(message, 'Content').trim(), marks: [signature, elementText(message, 'MsgId')] }
+  return {
+    text: elementText(message, 'Content').trim(),
+    marks: [signature, elementText(message, 'MsgId')],
+    sender: elementText(message, 'FromUserName'),
+  }
 }
 
 /** A recorded message, sent as an address check, would be read out to whoever sends it. */
@@ -38,7 +42,9 @@ function readPlain(json: string, isSigned: (payload: string) => boolean, signatu
   const echo = textOrNothing(body.echostr)
   const text = textOrNothing([body.Content, body.text?.content, body.text].find(value => typeof value === 'string'))
   if (!isSigned(echo || text)) return null
-  return echo ? answerTo(echo) : { text: text.trim(), marks: [signature, asText(body.MsgId)] }
+  return echo
+    ? answerTo(echo)
+    : { text: text.trim(), marks: [signature, asText(body.MsgId)], sender: textOrNothing(body.FromUserName) }
 }
 
 /** Inside stand random bytes, the length, the message, and whose it is. */

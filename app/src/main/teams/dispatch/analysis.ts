@@ -7,7 +7,10 @@ import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-rep
 import { truncate } from '../../../system/util'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import type { ManagerDispatch } from '../manager-state'
+import type { ManagerPendingPlan, UndonePart } from '../manager-state'
+import { presentTeams } from '../managers/records'
+import { numberedLines } from '../prompts/lines'
+import { findTeam } from '../team-store'
 
 const MANAGER_TASK_TIMEOUT_MS = 600_000
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或输入过大，请检查大模型连接、拆小任务或换更快的模型后重试'
@@ -19,13 +22,16 @@ interface ManagerAnalysis {
   dispatches: unknown[]
 }
 
+/** Nothing when the user has stopped it. */
 export async function managerAnalyze(
   context: TeamContext,
   group: ManagerGroupRecord,
   goal: string,
   feedback: string,
-): Promise<ManagerAnalysis> {
+): Promise<ManagerAnalysis | null> {
   const { modelConfigId, skillIds, pluginId, pluginIds } = group.manager
+  const analysis = { taskId: null as string | null, isStopped: false }
+  context.managerAnalyses.set(group.id, analysis)
   const { id, ended } = startTeamTask(context, {
     params: {
       mode: 'manual',
@@ -33,13 +39,16 @@ export async function managerAnalyze(
       skillIds,
       pluginId,
       pluginIds,
-      message: analysisRequest(group, goal, feedback),
+      message: analysisRequest(context, group, goal, feedback),
     },
     timeoutMs: MANAGER_TASK_TIMEOUT_MS,
     userWords: `${goal}\n${feedback}`,
     by: { teamId: MANAGER_CHAT + group.id, role: 'pm' },
   })
+  analysis.taskId = id
   const { status, error } = await ended
+  if (context.managerAnalyses.get(group.id) === analysis) context.managerAnalyses.delete(group.id)
+  if (analysis.isStopped) return null
   if (status !== 'done') {
     throw new Error(`管理者分析未完成（${status}${error && `：${error}`}）${status === 'timeout' ? TIMEOUT_HINT : ''}`)
   }
@@ -54,11 +63,14 @@ export async function managerAnalyze(
   }
 }
 
-function analysisRequest({ name, manager, pmTeams }: ManagerGroupRecord, goal: string, feedback: string): string {
-  const roster = pmTeams.map(
-    ({ teamId, teamName, pmName }, index) =>
-      `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」| teamId=${teamId}`,
-  )
+function analysisRequest(context: TeamContext, group: ManagerGroupRecord, goal: string, feedback: string): string {
+  const { name, manager } = group
+  const roster = presentTeams(context, group)
+    .filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
+    .map(
+      ({ teamId, teamName, pmName }, index) =>
+        `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」| teamId=${teamId}`,
+    )
   return [
     `你是项目经理Agent管理群「${name}」的管理者 Agent。用户给你一个总体目标或任务，你负责分析、拆解并派发给下属各多Agent群的项目经理，并监督到结果汇总为止。`,
     manager.roleRules && `【你的角色与职能】\n${manager.roleRules}`,
@@ -77,25 +89,35 @@ function analysisRequest({ name, manager, pmTeams }: ManagerGroupRecord, goal: s
     .join('\n')
 }
 
-/** Models write names in the place of ids. Only the roster's teams can be reached, each once. */
+/** Models write names in the place of ids. Only the roster's teams can be reached, each once and with all its parts. */
 export function normalizeManagerDispatches(
   teams: readonly TeamRecord[],
   { pmTeams }: ManagerGroupRecord,
   items: unknown[],
-): ManagerDispatch[] {
+): Pick<ManagerPendingPlan, 'dispatches' | 'undone'> {
   const candidates = teams.filter(({ id }) => pmTeams.some(({ teamId }) => teamId === id))
-  const dispatches = new Map<string, ManagerDispatch>()
+  const parts = new Map<TeamRecord, Set<string>>()
+  const undone: UndonePart[] = []
   for (const item of items.filter(isRecord)) {
     const task = inWords(item.task)
     const named = inWords(item.teamId) || inWords(item.teamName)
-    if (!task || !named) continue
+    if (!task) continue
     const team =
       candidates.find(({ id }) => id === named) ??
       candidates.find(({ name }) => name === named) ??
       candidates.find(({ pm }) => pm.name === named) ??
-      candidates.find(({ name }) => name.includes(named)) ??
-      candidates.find(({ pm }) => pm.name.includes(named))
-    if (team && !dispatches.has(team.id)) dispatches.set(team.id, { teamId: team.id, teamName: team.name, task })
+      (named ? candidates.find(({ name }) => name.includes(named)) : undefined) ??
+      (named ? candidates.find(({ pm }) => pm.name.includes(named)) : undefined)
+    if (team) parts.set(team, (parts.get(team) ?? new Set()).add(task))
+    else {
+      const gone = pmTeams.find(({ teamId }) => teamId === named) ?? teams.find(({ id }) => id === named)
+      undone.push({ teamName: gone ? ('name' in gone ? gone.name : gone.teamName) : named || '（未指明）', task })
+    }
   }
-  return [...dispatches.values()]
+  const dispatches = [...parts].map(([{ id, name }, tasks]) => ({
+    teamId: id,
+    teamName: name,
+    task: tasks.size > 1 ? numberedLines([...tasks]) : [...tasks].join(),
+  }))
+  return { dispatches, undone }
 }

@@ -7,6 +7,12 @@ import { clearManagerTeamConfirm } from '../managers/relays'
 import type { Decision } from '../round'
 import { confirmPlan } from '../rounds/decisions'
 
+export function answerTeam(context: TeamContext, teamId: string, decision: Partial<Decision>) {
+  const answer = confirmPlan(context, teamId, decision)
+  clearManagerTeamConfirm(context, teamId)
+  return answer
+}
+
 export function confirmManagerTeamPlan(
   context: TeamContext,
   groupId: unknown,
@@ -16,8 +22,7 @@ export function confirmManagerTeamPlan(
   const { id } = requireManager(context, groupId)
   const waiting = managerPendingTeamConfirms(context, id).find(entry => entry.teamId === trimmed(teamId))
   if (!waiting) throw new Error('该多Agent群当前没有待确认的事项')
-  const answer = confirmPlan(context, waiting.teamId, { accept, feedback })
-  clearManagerTeamConfirm(context, waiting.teamId)
+  const answer = answerTeam(context, waiting.teamId, { accept, feedback })
   const { user } = voicesOf(context, id)
   const meta = { teamId: waiting.teamId }
   if (accept)
@@ -34,10 +39,7 @@ export function authorizeManagerTeamConfirms(context: TeamContext, groupId: unkn
   const { id } = requireManager(context, groupId)
   const waiting = managerPendingTeamConfirms(context, id)
   if (waiting.length === 0) throw new Error('当前没有待确认的子群事项')
-  for (const { teamId } of waiting) {
-    confirmPlan(context, teamId, { accept: true })
-    clearManagerTeamConfirm(context, teamId)
-  }
+  for (const { teamId } of waiting) answerTeam(context, teamId, { accept: true })
   const names = quotedNames(waiting.map(({ teamName }) => teamName))
   voicesOf(context, id).manager(
     'ack',

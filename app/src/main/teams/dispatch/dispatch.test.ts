@@ -23,7 +23,7 @@ async function group(answers: Record<string, Answer>) {
         .managerHistory({ managerId })
         .map(({ text }) => text)
         .join('\n'),
-    send: () => ask.managerSubmit({ managerId, text: '总目标' }),
+    send: (text = '总目标') => ask.managerSubmit({ managerId, text }),
     splitWaits: () => expect.poll(() => get().pendingPlan).toBe(true),
     cards: (count: number) => expect.poll(() => get().pendingTeamConfirms.length).toBe(count),
     endsAs: (status: string) => expect.poll(() => get().history[0]!.status).toBe(status),
@@ -32,7 +32,7 @@ async function group(answers: Record<string, Answer>) {
 
 test('a split waits, its teams ask and report, and the robot hears all but the user', async () => {
   const { ask, send, splitWaits, cards, endsAs, chat, teams, teamIds, managerId, input, askedOf } = await group({
-    manager: splitOver('一二三外一'),
+    manager: splitOver('一二三一'),
   })
   const robot = await startRobot()
   ask.managerSave({ ...input, id: managerId, notify: { webhookUrl: robot.address } })
@@ -128,7 +128,7 @@ test('a contract and a rule for the memory are answered on cards, with the contr
   await accept('plan', /分头写/)
   await accept('contract', /已覆盖[\s\S]*用哪版封面？/)
   await endsAs('done')
-  send()
+  send('以后都用宋体')
   await accept('memory', /都用宋体/)
   await endsAs('done')
   expect(teams.get(teamId).memory).toEqual(['都用宋体'])

@@ -8,11 +8,13 @@ import {
 } from '../../../shared/teams'
 import { post } from '../chat-logs'
 import type { TeamContext } from '../context'
+import type { Sender } from '../round'
+import { userOf } from '../round-chat'
 import { findManager } from './records'
 
 type Say = (kind: MessageKind, text: string, meta?: Partial<MessageMeta>) => void
 
-export function voicesOf(context: TeamContext, groupId: string) {
+export function voicesOf(context: TeamContext, groupId: string, sender?: Sender) {
   const voice =
     (from: MessageEndpoint, own: Partial<MessageMeta> = {}): Say =>
     (kind, text, meta) => {
@@ -25,8 +27,9 @@ export function voicesOf(context: TeamContext, groupId: string) {
         meta: { generated: 'deterministic', ...own, ...meta },
       })
     }
+  const user = userOf(sender)
   return {
-    user: voice({ role: 'user', id: 'user', name: '我' }),
+    user: voice(user.from, user.meta),
     manager: voice({ role: 'pm', id: 'manager', name: findManager(context, groupId)?.manager?.name || '管理者Agent' }),
     team: ({ id, name }: Pick<TeamRecord, 'id' | 'name'>) => voice({ role: 'member', id, name }, { teamId: id }),
   }

@@ -13,6 +13,7 @@ import type {
 import { asText, errorText, put, trimmed, uuid } from '../../../system/util'
 import { chatHistory } from '../chat-logs'
 import type { TeamContext } from '../context'
+import { tellPhone } from '../forwarding'
 import { normalizeNotify } from '../notify'
 import { memoryFromLines, pmOf } from '../records'
 import { findTeam, requireTeam, saveTeams } from '../team-store'
@@ -44,6 +45,7 @@ export function getManager(context: TeamContext, groupId: unknown): ManagerDetai
   const group = requireManager(context, groupId)
   return structuredClone({
     ...group,
+    pmTeams: presentTeams(context, group),
     pendingPlan: context.managerPending.has(group.id),
     pendingTeamConfirms: managerPendingTeamConfirms(context, group.id),
     cutGoals: group.history
@@ -51,6 +53,13 @@ export function getManager(context: TeamContext, groupId: unknown): ManagerDetai
       .map(({ id }) => id),
   })
 }
+
+/** The roster with the names that its teams have now. One that is gone keeps its last. */
+export const presentTeams = (context: TeamContext, { pmTeams }: ManagerGroupRecord): ManagerGroupRecord['pmTeams'] =>
+  pmTeams.map(entry => {
+    const team = findTeam(context, entry.teamId)
+    return team ? { ...entry, teamName: team.name, pmName: team.pm.name || entry.pmName } : entry
+  })
 
 export const managerHistory = (context: TeamContext, groupId: unknown, limit?: number): TeamMessage[] =>
   chatHistory(context, MANAGER_CHAT + requireManager(context, groupId).id, limit)
@@ -103,6 +112,7 @@ export function saveManager(context: TeamContext, input: ManagerInput): ManagerD
 /** Its teams go on with what they are doing. */
 export function removeManager(context: TeamContext, groupId: unknown): { removed: true; id: string } {
   const group = requireManager(context, groupId)
+  tellPhone(context, MANAGER_CHAT + group.id, '本管理群已删除，不再接收目标。')
   saveTeams(context, { managers: context.managers.filter(other => other !== group) })
   return { removed: true, id: group.id }
 }

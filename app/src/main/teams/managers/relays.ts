@@ -2,6 +2,7 @@
 import type { AwaitedKind } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
+import type { ManagerDispatchRound } from '../manager-state'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { quotedNames, voicesOf } from './chat'
@@ -31,7 +32,7 @@ export function relayTeamAwaitingToManager(
   )
   voicesOf(context, groupId).team(team)(
     'plan',
-    `多Agent群「${team.name}」的项目经理已给出${AWAITED[kind]}（待确认）：\n${text}\n\n⏳ 请在管理群确认（下方确认栏，或点「🪄 授权管理者 Agent 全部确认」）。`,
+    `多Agent群「${team.name}」的项目经理已给出${AWAITED[kind]}（待确认）：\n${text}\n\n⏳ 请在管理群确认：回复「确认执行」即开始，要调整请直接回复意见。`,
     { awaiting: true, roundId: round.id, memory: kind === 'memory' },
   )
   emitManagerState(context, groupId)
@@ -55,7 +56,7 @@ export function relayUserAdjustmentToManager(
   const team = teamOf(context, round)
   const news = isStop
     ? `用户已在群里要求停止本轮（「${truncate(text, 120)}」），本群已停止，管理者无需重复执行。`
-    : `用户已在群里提了修改建议「${truncate(text, 200)}」，已按用户建议调整（以用户建议为准），管理者无需重复执行或重新派发。`
+    : `用户已在群里提了修改建议「${truncate(text, 200)}」，本群正在按此跟进（以用户建议为准），管理者无需重复执行或重新派发。`
   voicesOf(context, groupId).team(team)('revise', `多Agent群「${team.name}」：${news}`, {
     zeroToken: true,
     adjust: true,
@@ -74,19 +75,17 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   const file = _finalFile ? `｜最终交付：${_finalFile}` : ''
   voicesOf(context, groupId).team(team)('deliver', `多Agent群「${team.name}」本轮已${outcome}（${status}）${file}`)
 
-  const dispatch = context.managerRound.get(groupId)
-  if (!dispatch?.awaited.delete(round.id)) return
+  const dispatch = [...context.managerRounds].find(({ awaited }) => awaited.delete(round.id))
+  if (!dispatch) return
   if (status !== 'done') dispatch.unfinished.push(team.name)
-  closeIfAllReported(context, groupId)
+  closeIfAllReported(context, dispatch)
 }
 
-export function closeIfAllReported(context: TeamContext, groupId: string): void {
-  const dispatch = context.managerRound.get(groupId)
-  if (!dispatch || dispatch.isDispatching || dispatch.awaited.size > 0) return
-  context.managerRound.delete(groupId)
-  const { teamCount, unfinished, historyId } = dispatch
+export function closeIfAllReported(context: TeamContext, dispatch: ManagerDispatchRound): void {
+  if (dispatch.isDispatching || dispatch.awaited.size > 0 || !context.managerRounds.delete(dispatch)) return
+  const { groupId, teamCount, unfinished, historyId } = dispatch
   const isDone = unfinished.length === 0
-  const verdict = isDone ? '总体目标已执行到位并汇总' : `其中${quotedNames(unfinished)}未完成`
+  const verdict = isDone ? '总体目标已执行到位' : `其中${quotedNames(unfinished)}未完成`
   voicesOf(context, groupId).manager(
     'final',
     `本轮派发的 ${teamCount} 个多Agent群均已反馈，${verdict}（详见上方各群交付）。`,

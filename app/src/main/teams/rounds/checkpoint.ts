@@ -1,8 +1,9 @@
 /** A round is stored wherever it gets further, so that neither a crash nor a closed window costs finished work. */
 import { hasEnded, isActive } from '../../../shared/teams'
-import { errorText } from '../../../system/util'
+import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/leftovers'
+import { tellPhone } from '../forwarding'
 import { isCurrent, newRound, type RoundCheckpoint, type TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { isAtHome } from '../round-home'
@@ -52,20 +53,20 @@ export function recoverRounds(context: TeamContext): void {
       const round = newRound(team, scope, { ...known, teamId: team.id, status: 'interrupted', stopped: false })
       context.rounds.set(team.id, round)
       log(`群「${team.name}」恢复中断轮 ${round.id}（原状态 ${stored.status}）`)
+      // Whoever is on the road doesn't see the chat in which it will stand.
+      tellPhone(context, team.id, `「${truncate(round.userText, 60)}」\n${INTERRUPTED}`)
     } catch (error) {
       log(`恢复中断轮失败: ${errorText(error)}`)
     }
   }
 }
 
+const INTERRUPTED = '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」则重新开始。'
+
 /** Once in a run, the chat is told that its round can be resumed. */
 export function tellInterrupted(context: TeamContext, teamId: string): void {
   const round = context.rounds.get(teamId)
   if (round?.status !== 'interrupted' || round._interruptNoticeSent) return
   round._interruptNoticeSent = true
-  systemSays(
-    context,
-    round,
-    '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」或点【新建】则重新开始。',
-  )
+  systemSays(context, round, INTERRUPTED)
 }

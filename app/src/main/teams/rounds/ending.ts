@@ -23,4 +23,7 @@ export function endRound(context: TeamContext, round: TeamRound): void {
   clearRound(context, round)
   ringBack(context, round)
   showState(context, round)
+  // After whoever still works on the end of this one.
+  const next = context.managerQueues.get(round.teamId)?.shift()
+  if (next) setImmediate(next)
 }

@@ -1,8 +1,10 @@
 /** Stopping only asks: it marks the round and ends what the round waits for. The round then ends by itself. */
-import { hasEnded, isActive } from '../../../shared/teams'
+import { hasEnded, isActive, MANAGER_CHAT } from '../../../shared/teams'
+import { truncate } from '../../../system/util'
 import { stopTeamTask } from '../calls/team-task'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
+import { tellPhone } from '../forwarding'
 import { memberName, type TeamRound } from '../round'
 import { pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
@@ -47,7 +49,7 @@ export function abandon(context: TeamContext, round: TeamRound, notice?: string)
   Object.assign(round, { status: 'stopped', stopped: true })
   endRound(context, round)
   context.rounds.delete(round.teamId)
-  if (notice) systemSays(context, round, notice)
+  if (notice) systemSays(context, round, notice, {}, 'stop')
   showState(context, round)
 }
 
@@ -87,8 +89,20 @@ export function leaveScope(context: TeamContext): void {
 export function freezeRounds(context: TeamContext): void {
   const { rounds, closing, waiters } = context
   // One that is over and still tidying up has nothing to resume, and would never get its row.
-  for (const round of rounds.values()) if (hasEnded(round)) endRound(context, round)
+  for (const round of rounds.values()) {
+    if (hasEnded(round)) endRound(context, round)
+    else if (isActive(round)) tellPhones(context, round)
+  }
   closing.abort(new Error('软件正在退出'))
   for (const { cancelTimer } of waiters.values()) cancelTimer()
   waiters.clear()
+}
+
+/** The team's own, and that of the management group which has given it the goal. */
+function tellPhones(context: TeamContext, round: TeamRound): void {
+  const groupId = context.managerDispatch.get(round.id)
+  const goal = truncate(round.userText, 60)
+  const text = `软件正在退出，「${goal}」已中断。下次打开软件后，回复「继续执行」即从中断处继续。`
+  tellPhone(context, round.teamId, text)
+  if (groupId) tellPhone(context, MANAGER_CHAT + groupId, `多Agent群「${teamOf(context, round).name}」：${text}`)
 }

@@ -16,6 +16,11 @@ export const managerMessages: MessageForms = {
     ['收到确认，立即按方案派发到各多Agent群项目经理。', "Confirmed. I'm handing the parts to the teams now."],
     ['收到修改意见，我重新拆解后派发。', "Got your feedback. I'll split the goal again and hand it out."],
     ['收到任务，我马上组织本群执行：{rest}', 'Got it, my team starts right away: {1}'],
+    [
+      '本群正在执行上一项任务，完成后马上开始这一项。',
+      'My team is still at work on its last task. This one comes right after it.',
+    ],
+    ['收到，我从中断处继续。', 'Got it. My team resumes where it stopped.'],
     ['✅ 已确认「{name}」的执行方案，该群开始执行。', '✅ Confirmed the plan of "{1}". The team goes ahead.'],
     ['✅ 已确认「{name}」的记忆规则，该群开始执行。', '✅ Confirmed the memory rule of "{1}". The team goes ahead.'],
     [
@@ -27,18 +32,53 @@ export const managerMessages: MessageForms = {
     ['【目标拆解】（无）', 'How the goal is split: (not given)'],
     ['【目标拆解】{rest}', 'How the goal is split: {1}'],
     ['{n}. 「{name}」项目经理：{text}', '{1}. Team "{2}": {3}'],
+    [
+      '⚠️ 「{name}」不在本管理群，这一部分没有人做：{text}',
+      '⚠️ "{1}" is no team of this group, so nobody does this part: {2}',
+    ],
     ['多Agent群「{name}」的项目经理已给出执行方案（待确认）：', 'Team "{1}" asks you to confirm its plan:'],
     ['多Agent群「{name}」的项目经理已给出前置成果（待确认）：', 'Team "{1}" asks you to confirm its groundwork:'],
     ['多Agent群「{name}」的项目经理已给出锁定契约（待确认）：', 'Team "{1}" asks you to confirm its contract:'],
     ['多Agent群「{name}」的项目经理已给出记忆规则（待确认）：', 'Team "{1}" asks you to confirm a memory rule:'],
     [
-      '⏳ 请在管理群确认（下方确认栏，或点「🪄 授权管理者 Agent 全部确认」）。',
-      `⏳ Confirm it on the team's card, or press "🪄 Confirm all".`,
+      '⏳ 请在管理群确认：回复「确认执行」即开始，要调整请直接回复意见。',
+      '⏳ Reply "confirm" here to begin, or say what to change.',
     ],
   ],
   assign: [
     ['已派发到「{name}」项目经理：{text}', 'Handed to "{1}": {2}'],
     ['派发「{name}」失败：{word}', 'Could not be handed to "{1}": {2}'],
+  ],
+  inspect: [
+    ['✅ 已确认{names}的方案，开始执行。', '✅ Confirmed the plans of {1}. Work begins.'],
+    ['已把你的意见转告{names}。', 'Your wish has been passed on to {1}.'],
+    [
+      '{names}都在等你确认。请写明意见给哪个群；全部同意就回复「确认执行」，派发新目标请以「新建任务：」开头。',
+      '{1} all wait for you. Say which team you mean. Reply "confirm" to agree to all, or begin with "New task:" for a new goal.',
+    ],
+    ['好的。请把新目标写在「新建任务：」后面发送。', 'All right. Send the new goal with "New task:" in front of it.'],
+    ['已停止 {n} 个多Agent群的执行。', 'Stopped {1} teams.'],
+    ['已停止，目标没有派发。', 'Stopped. The goal was not handed out.'],
+    ['本管理群当前没有正在执行的目标。', 'This group has nothing to do right now.'],
+    [
+      '本管理群当前没有正在执行的目标。上一个目标「{text}」已完成。',
+      'This group has nothing to do right now. The last goal, "{1}", is reached.',
+    ],
+    [
+      '本管理群当前没有正在执行的目标。上一个目标「{text}」未全部完成。',
+      'This group has nothing to do right now. The last goal, "{1}", was not fully reached.',
+    ],
+    [
+      '本管理群当前没有正在执行的目标。上一个目标「{text}」因软件中断未完成。',
+      'This group has nothing to do right now. The last goal, "{1}", was cut off when the application ended.',
+    ],
+    ['正在分析目标，还没有派发。', 'The goal is being analysed. Nothing has been handed out.'],
+    [
+      '拆解方案在等你确认：回复「确认执行」直接派发；要调整请直接回复意见。',
+      'The split waits for you: reply "confirm" to hand it out, or say what to change.',
+    ],
+    ['【{name}】等你确认：回复「确认执行」即开始', '{1} waits for you: reply "confirm" to begin'],
+    ['【{name}】', '{1}'],
   ],
   revise: [
     [
@@ -46,7 +86,7 @@ export const managerMessages: MessageForms = {
       `Team "{1}" has stopped at the user's request in its own chat ("{2}"). The manager has nothing to do.`,
     ],
     [
-      '多Agent群「{name}」：用户已在群里提了修改建议「{rest}」，已按用户建议调整（以用户建议为准），管理者无需重复执行或重新派发。',
+      '多Agent群「{name}」：用户已在群里提了修改建议「{rest}」，本群正在按此跟进（以用户建议为准），管理者无需重复执行或重新派发。',
       'Team "{1}" follows a change that the user asked for in its own chat ("{2}"). The manager need not hand anything out again.',
     ],
   ],
@@ -66,7 +106,7 @@ export const managerMessages: MessageForms = {
   ],
   final: [
     [
-      '本轮派发的 {n} 个多Agent群均已反馈，总体目标已执行到位并汇总（详见上方各群交付）。',
+      '本轮派发的 {n} 个多Agent群均已反馈，总体目标已执行到位（详见上方各群交付）。',
       'Every team has reported back ({1} in all), and the goal is reached. Their deliveries are above.',
     ],
     [
@@ -87,12 +127,12 @@ export const managerMessages: MessageForms = {
   ],
   system: [
     [
-      '请确认以上拆解方案（点右侧「✅ 确认执行」直接派发；或「✏️ 修改后重来」并补充意见）。',
-      'Please confirm this split: "✅ Confirm" hands it to the teams, "✏️ Send back" returns it with your feedback.',
+      '请确认以上拆解方案：回复「确认执行」直接派发；要调整请直接回复意见。',
+      'Please confirm this split: reply "confirm" to hand it to the teams, or say what to change.',
     ],
     [
-      '已派发 {n} 个多Agent群，各群完成后会在此反馈进展，我会全程监督并汇总最终结果。',
-      "Handed to {1} teams. Each reports here when it is done, and I'll sum up the results.",
+      '已派发 {n} 个多Agent群，各群完成后会在此反馈进展和交付文件。',
+      'Handed to {1} teams. Each reports here when it is done, with its files.',
     ],
   ],
 }

@@ -241,8 +241,8 @@ export const roundMessages: MessageForms = {
       "⏱️ This is a long task (many pages, figures or drawings), so each member's time limit is raised to 120 minutes.",
     ],
     [
-      '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」或点【新建】则重新开始。',
-      '⚠️ The last task was interrupted. Reply "continue" to resume it where it stopped, or press "New" to start afresh.',
+      '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」则重新开始。',
+      '⚠️ The last task was interrupted. Reply "continue" to resume it where it stopped, or "start over" to begin it afresh.',
     ],
     [
       '🔄 正按上次锁定的契约从中断处继续执行剩余步骤（已完成部分不重做）…',

@@ -71,6 +71,8 @@ export const teamChat: Phrases = [
   ['＋ 添加', '+ Add'],
   ['群主', 'Owner'],
   ['（群主）', ' (owner)'],
+  ['（飞书）', ' (Feishu)'],
+  ['（企业微信）', ' (WeCom)'],
   ['项目经理正在分析/拆解/复核', 'The project manager is planning or reviewing'],
   ['该主业务Agent正在执行', 'This member is working'],
   ['前置未完成，已跳过', 'Skipped: what it builds on was not finished'],

@@ -22,20 +22,20 @@ interface Service<Credentials> {
 
 const SERVICES: { feishu: Service<FeishuCredentials>; wecom: Service<WecomCredentials> } = {
   feishu: {
-    option: '飞书（长连接，零公网）',
+    option: '飞书（内网穿透回调）',
     name: '飞书接入',
-    hint: '飞书「长连接模式」：无需公网。填 App ID / App Secret（Verification Token、Encrypt Key 按需填）。',
+    hint: '飞书：填 App ID / App Secret / Verification Token，再用内网穿透把公网地址转发到本软件本地端口。谁能给机器人发消息，由飞书后台的应用可用范围决定。',
     fields: {
       appId: 'App ID（cli_xxx）',
       appSecret: 'App Secret',
-      verifyToken: 'Verification Token（可空）',
+      verifyToken: 'Verification Token（回调校验）',
       encryptKey: 'Encrypt Key（可空）',
     },
   },
   wecom: {
     option: '企业微信（内网穿透回调）',
     name: '企业微信接入',
-    hint: '企业微信：填 CorpID / AgentId / Token / EncodingAESKey，再用内网穿透把公网地址转发到本软件本地端口。',
+    hint: '企业微信：填 CorpID / AgentId / Token / EncodingAESKey，再用内网穿透把公网地址转发到本软件本地端口。谁能给应用发消息，由企业微信后台的可见范围决定。',
     fields: { corpId: 'CorpID', agentId: 'AgentId', token: 'Token（回调校验）', encodingAesKey: 'EncodingAESKey' },
   },
 }
@@ -122,6 +122,10 @@ export function wireBridgeSection(
       if (channel) await API.bridgeRemove(channel.id)
       channel = undefined
       return true
+    }
+    if (settings.feishu && !settings.feishu.verifyToken && !channel?.feishu?.verifyToken) {
+      toast('飞书接入：请填写 Verification Token', 'error', 6000)
+      return false
     }
     const answer = await API.bridgeSave({ ...settings, ...target, id: channel?.id })
     if (!answer.ok) toast(answer.error.message, 'error', 6000)

@@ -36,9 +36,12 @@ export const messageKey = ({ id, seq }: TeamMessage): string => String(id || seq
 
 export const shownText = (message: TeamMessage): string => (message.text ? __i18n.translateMessage(message) : '')
 
-function senderOf({ from }: TeamMessage): Markup {
+const WAYS: Record<string, string> = { feishu: '（飞书）', wecom: '（企业微信）' }
+
+function senderOf({ from, meta }: TeamMessage): Markup {
   if (from?.role === 'pm') return html`👑 ${from.name ? clippedName(from.name) : '项目经理Agent'}（群主）`
   if (from?.role === 'member') return html`👥 ${from.name ? clippedName(from.name) : '主业务Agent'}`
+  if (from?.role === 'user' && meta?.via) return html`📱 ${clippedName(from.name)}${WAYS[String(meta.via)]}`
   return html`${from?.role === 'user' ? '🙋 我' : 'ℹ️ 系统'}`
 }
 

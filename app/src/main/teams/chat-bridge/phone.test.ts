@@ -1,0 +1,101 @@
+/** A team and a management group, led from a phone that sees only what their robots send. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { management, splitOver } from '../../../../test/support/management'
+import { type Answer, planOf, STALLS } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+import { startRobot } from '../../../../test/support/teams'
+import { saveManager } from '../managers/records'
+import { takeFromPhone } from './routing'
+
+const BOSS = { name: 'zhangsan', via: 'wecom' } as const
+
+async function phone(answers: Record<string, Answer> = {}, policy = {}) {
+  const team = await teamAtWork(
+    { plan: planOf('甲'), 甲: ['写好了'], ...answers },
+    { autoConfirmPlan: false, ...policy },
+  )
+  const robot = await startRobot()
+  const notify = { webhookUrl: robot.address }
+  const { teams } = team.services()
+  const { pm } = team.input
+  teams.updatePm(team.id, { ...pm, notify })
+  const { teamIds, input, managerId } = management(team.services(), { preReview: false })
+  saveManager(teams.context, { ...input, id: managerId, notify })
+  const send = (text: string, targetType: 'team' | 'manager' = 'team') =>
+    takeFromPhone(
+      team.services().teams.context,
+      { targetType, targetId: targetType === 'team' ? team.id : managerId },
+      text,
+      BOSS,
+    )
+  const heard = () => robot.received.map(({ text }) => text!.content).join('\n')
+  const hears = (words: RegExp) => expect.poll(heard).toMatch(words)
+  return { ...team, teamIds, managerId, send, heard, hears }
+}
+
+test('a stranger’s message attaches nothing of the computer’s but the team’s own results, and reads as theirs', async () => {
+  const { send, hears, folder, askedOf, services, id, ended, awaiting } = await phone({ 甲: ['写好了'] })
+  const salaries = join(folder, '工资表 2026.txt')
+  writeFileSync(salaries, '张三 九千九百元')
+  await send(`摘要 ${salaries} 的内容`)
+  await hears(/回复「确认执行」即开始/)
+  expect(
+    services()
+      .teams.history(id)
+      .find(({ from }) => from.role === 'user'),
+  ).toMatchObject({
+    from: { name: 'zhangsan' },
+    meta: { via: 'wecom', files: [] },
+  })
+  await send('确认执行')
+  const { finalFile } = await ended()
+  expect(askedOf('plan')[0]!.text).not.toContain('九千九百元')
+
+  await send(`补充 ${finalFile} 的第一章`)
+  await awaiting()
+  expect(services().teams.context.rounds.get(id)!.attachments).toMatchObject([{ path: finalFile }])
+})
+
+test('whatever fails or ends is told to the phone', async () => {
+  const { send, hears, restart, services, id, hasAsked } = await phone({ 甲: STALLS }, { autoConfirmPlan: true })
+  await send('写一份说明')
+  await hasAsked('甲')
+  await send('新建任务：写周报').catch(() => {})
+  await hears(/消息「新建任务：写周报」没有处理：本群正在执行「写一份说明」/)
+  await restart()
+  await hears(/软件正在退出，「写一份说明」已中断[\s\S]*上次任务因中断未完成/)
+  await send('停止')
+  await hears(/已放弃上次中断的任务/)
+  const { agents, teams } = services()
+  agents.remove(agents.list().find(({ name }) => name === '甲')!.id)
+  await send('写一份说明').catch(() => {})
+  await hears(/没有处理：有主业务 Agent 已失效（甲）/)
+  teams.dissolve(id)
+  await send('进展').catch(() => {})
+  await hears(/没有处理：该群已解散/)
+  teams.remove(id)
+  await hears(/本群已删除，不再接收任务/)
+})
+
+test('a management group is led by the words that its robot asks for', async () => {
+  const { send, hears, heard, services, teamIds, askedOf } = await phone({ manager: splitOver('一二') })
+  const group = (text: string) => send(text, 'manager')
+  await group('编制施工进度计划')
+  await hears(/回复「确认执行」直接派发/)
+  await group('进展如何？')
+  await hears(/拆解方案在等你确认/)
+  expect(askedOf('manager')).toHaveLength(1)
+  await group('✅ 确认执行')
+  await hears(/多Agent群「一」的项目经理已给出执行方案/)
+  await hears(/多Agent群「二」的项目经理已给出执行方案/)
+  await group('二：工期按二百四十天')
+  await expect.poll(() => askedOf('plan').at(-1)!.text).toContain('二百四十天')
+  await expect.poll(() => services().teams.get(teamIds[1]!).round?.status).toBe('awaiting_confirm')
+  await group('确认执行')
+  await hears(/本轮派发的 2 个多Agent群均已反馈，总体目标已执行到位/)
+  expect(heard()).not.toMatch(/点右侧|点【/)
+  await group('停止')
+  await hears(/本管理群当前没有正在执行的目标/)
+})

@@ -1,0 +1,108 @@
+/** The parts of a goal are given to the teams, each as the user would give it there. */
+
+import { isActive } from '../../../shared/teams'
+import { errorText } from '../../../system/util'
+import type { TeamContext } from '../context'
+import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '../manager-state'
+import { voicesOf } from '../managers/chat'
+import { changeEntry } from '../managers/records'
+import { closeIfAllReported } from '../managers/relays'
+import { refersBack } from '../rounds/follow-up'
+import { submit } from '../rounds/submit'
+import { findTeam } from '../team-store'
+
+type Dispatched = ManagerDispatch & ({ ok: true } | { error: string })
+
+export async function handOut(context: TeamContext, groupId: string, split: ManagerPendingPlan) {
+  const { plan, dispatches, undone, historyId } = split
+  const round: ManagerDispatchRound = {
+    groupId,
+    historyId,
+    awaited: new Set(),
+    teamCount: dispatches.length,
+    unfinished: undone.map(({ teamName }) => teamName),
+    isDispatching: true,
+  }
+  context.managerRounds.add(round)
+  const dispatched: Dispatched[] = []
+  for (const dispatch of dispatches) {
+    try {
+      await handOver(context, split, dispatch, round)
+      dispatched.push({ ...dispatch, ok: true })
+    } catch (error) {
+      round.unfinished.push(dispatch.teamName)
+      dispatched.push({ ...dispatch, error: errorText(error) })
+    }
+  }
+
+  const { manager } = voicesOf(context, groupId)
+  const dispatchedCount = dispatched.filter(each => 'ok' in each).length
+  const lines = dispatched.map(each =>
+    'ok' in each ? `已派发到「${each.teamName}」项目经理：${each.task}` : `派发「${each.teamName}」失败：${each.error}`,
+  )
+  if (lines.length > 0) manager('assign', lines.join('\n'), { generated: 'model' })
+  if (dispatchedCount === 0) {
+    context.managerRounds.delete(round)
+    const reason =
+      dispatches.length > 0 ? '' : '（管理者未能把任务对应到本群任何一个多Agent群，请检查群成员名册/管理者模型输出）'
+    manager('error', `没有成功派发任何多Agent群，请检查名册与拆解结果。${reason}`)
+    changeEntry(context, groupId, historyId, { plan, status: 'failed' })
+  } else {
+    manager('system', `已派发 ${dispatchedCount} 个多Agent群，各群完成后会在此反馈进展和交付文件。`)
+    changeEntry(context, groupId, historyId, { plan, dispatchedCount })
+    round.isDispatching = false
+    closeIfAllReported(context, round)
+  }
+  return { plan, dispatched }
+}
+
+/**
+ * What a team does for itself hears of the sub-goal as of any message. One management goal, though, is no correction of
+ * another: it waits for the end of that.
+ */
+async function handOver(
+  context: TeamContext,
+  split: ManagerPendingPlan,
+  dispatch: ManagerDispatch,
+  round: ManagerDispatchRound,
+): Promise<void> {
+  const { teamId, teamName, task } = dispatch
+  const { groupId, awaited } = round
+  const team = findTeam(context, teamId)
+  if (!team) throw new Error('该多Agent群不存在')
+  const isFollowUp = refersBack(split.text)
+  const give = () =>
+    submit(context, teamId, {
+      text: task,
+      skipPreReview: true,
+      forceNew: !isFollowUp,
+      sender: split.sender,
+      onTaken(roundId) {
+        context.managerDispatch.set(roundId, groupId)
+        awaited.add(roundId)
+        voicesOf(context, groupId).team(team)('ack', `收到任务，我马上组织本群执行：${task}`, { zeroToken: true })
+      },
+    })
+  const current = context.rounds.get(teamId)
+  if (isFollowUp || !current || !isActive(current) || !context.managerDispatch.has(current.id)) {
+    await give()
+    return
+  }
+  const place = `waiting:${split.historyId}:${teamId}`
+  awaited.add(place)
+  const queue = context.managerQueues.get(teamId) ?? []
+  context.managerQueues.set(teamId, queue)
+  queue.push(() => {
+    const begun = round.isStopped ? Promise.reject(new Error('目标已停止')) : give()
+    begun
+      .catch(error => {
+        round.unfinished.push(teamName)
+        voicesOf(context, groupId).manager('error', `派发「${teamName}」失败：${errorText(error)}`)
+      })
+      .finally(() => {
+        awaited.delete(place)
+        closeIfAllReported(context, round)
+      })
+  })
+  voicesOf(context, groupId).team(team)('ack', '本群正在执行上一项任务，完成后马上开始这一项。', { zeroToken: true })
+}

@@ -1,0 +1,128 @@
+/** Orders to a management group, and answers to what it or its teams ask: in words, as a phone sends them. */
+
+import { isActive } from '../../../shared/teams'
+import { errorText, truncate } from '../../../system/util'
+import { stopTeamTask } from '../calls/team-task'
+import type { TeamContext } from '../context'
+import { quotedNames, voicesOf } from '../managers/chat'
+import { changeEntry, managerPendingTeamConfirms, requireManager } from '../managers/records'
+import { confirmationIn, orderIn } from '../orders'
+import { lines } from '../prompts/lines'
+import type { Sender, TeamRound } from '../round'
+import { roundStatusText } from '../rounds/progress'
+import { stopRoundInternal } from '../rounds/stopping'
+import { submit } from '../rounds/submit'
+import { findTeam } from '../team-store'
+import { answerTeam } from './confirmations'
+import { acceptSplit, sendSplitBack, takePending } from './splitting'
+
+/** Answers whether that was all that the text wanted. Otherwise it is a goal. */
+export function lead(context: TeamContext, groupId: string, said: string, sender?: Sender): boolean {
+  const order = orderIn(said)
+  const confirmation = order === 'resume' ? '' : confirmationIn(said)
+  const { user, manager } = voicesOf(context, groupId, sender)
+  const hear = () => user('task', said)
+  const answer = (text: string) => manager('inspect', text, { zeroToken: true })
+  const isOrder = order === 'stop' || order === 'progress' || order === 'new'
+
+  if (context.managerPending.has(groupId) && !isOrder) {
+    hear()
+    const next =
+      confirmation === undefined
+        ? sendSplitBack(context, groupId, said, true)
+        : acceptSplit(context, groupId, confirmation)
+    // Its failure is in the chat.
+    next.catch(() => {})
+    return true
+  }
+  const waiting = managerPendingTeamConfirms(context, groupId)
+  // In the window, each team's card takes what the user has to say to it.
+  if (waiting.length > 0 && !isOrder && (sender || confirmation !== undefined)) {
+    hear()
+    const named = waiting.filter(({ teamName }) => said.includes(teamName))
+    const accept = confirmation !== undefined
+    const isForAll = waiting.length === 1 || (accept && !confirmation)
+    const meant = named.length > 0 ? named : isForAll ? waiting : []
+    const names = quotedNames((meant.length > 0 ? meant : waiting).map(({ teamName }) => teamName))
+    for (const { teamId } of meant) answerTeam(context, teamId, { accept, feedback: accept ? confirmation : said })
+    if (meant.length > 0) answer(accept ? `✅ 已确认${names}的方案，开始执行。` : `已把你的意见转告${names}。`)
+    else
+      answer(`${names}都在等你确认。请写明意见给哪个群；全部同意就回复「确认执行」，派发新目标请以「新建任务：」开头。`)
+    return true
+  }
+  if (!order) return false
+  if (order === 'resume' && !isAtWork(context, groupId)) {
+    const interrupted = interruptedTeams(context, groupId)
+    if (interrupted.length === 0) return false
+    hear()
+    for (const teamId of interrupted) void resumeTeam(context, groupId, teamId, said)
+    return true
+  }
+  hear()
+  if (order === 'stop') answer(stopGroup(context, groupId, said))
+  else if (order === 'new') answer('好的。请把新目标写在「新建任务：」后面发送。')
+  else answer(progressOfGroup(context, groupId))
+  return true
+}
+
+const roundsOf = (context: TeamContext, groupId: string): TeamRound[] =>
+  [...context.rounds.values()].filter(round => context.managerDispatch.get(round.id) === groupId && isActive(round))
+
+const isAtWork = (context: TeamContext, groupId: string): boolean =>
+  context.managerAnalyses.has(groupId) || roundsOf(context, groupId).length > 0
+
+/** All that the group does, at whatever stage. */
+function stopGroup(context: TeamContext, groupId: string, said: string): string {
+  const analysis = context.managerAnalyses.get(groupId)
+  const rounds = roundsOf(context, groupId)
+  const hasPending = context.managerPending.has(groupId)
+  if (hasPending) changeEntry(context, groupId, takePending(context, groupId).historyId, { status: 'failed' })
+  if (analysis) {
+    analysis.isStopped = true
+    void stopTeamTask(context, analysis.taskId)
+  }
+  for (const dispatch of context.managerRounds) if (dispatch.groupId === groupId) dispatch.isStopped = true
+  for (const { teamId } of rounds) stopRoundInternal(context, teamId, `用户要求终止：${said}`)
+  if (rounds.length > 0) return `已停止 ${rounds.length} 个多Agent群的执行。`
+  return hasPending || analysis ? '已停止，目标没有派发。' : '本管理群当前没有正在执行的目标。'
+}
+
+function progressOfGroup(context: TeamContext, groupId: string): string {
+  if (context.managerAnalyses.has(groupId)) return '正在分析目标，还没有派发。'
+  if (context.managerPending.has(groupId)) return '拆解方案在等你确认：回复「确认执行」直接派发；要调整请直接回复意见。'
+  const waiting = managerPendingTeamConfirms(context, groupId).map(({ teamId }) => teamId)
+  const rounds = roundsOf(context, groupId)
+  if (rounds.length > 0) {
+    const states = rounds.map(round =>
+      lines(
+        `【${findTeam(context, round.teamId)?.name}】${waiting.includes(round.teamId) ? '等你确认：回复「确认执行」即开始' : ''}`,
+        roundStatusText(context, round),
+      ),
+    )
+    return lines('当前进展（实时，未调模型）：', ...states)
+  }
+  const [last] = requireManager(context, groupId).history
+  if (!last) return '本管理群当前没有正在执行的目标。'
+  const end = last.status === 'done' ? '已完成' : last.status === 'failed' ? '未全部完成' : '因软件中断未完成'
+  return `本管理群当前没有正在执行的目标。上一个目标「${truncate(last.userText, 60)}」${end}。`
+}
+
+const interruptedTeams = (context: TeamContext, groupId: string): string[] =>
+  requireManager(context, groupId)
+    .pmTeams.map(({ teamId }) => teamId)
+    .filter(teamId => context.rounds.get(teamId)?.status === 'interrupted')
+
+async function resumeTeam(context: TeamContext, groupId: string, teamId: string, text: string): Promise<void> {
+  const round = context.rounds.get(teamId)
+  const team = findTeam(context, teamId)
+  if (!round || !team) return
+  context.managerDispatch.set(round.id, groupId)
+  const { team: voice, manager } = voicesOf(context, groupId)
+  try {
+    await submit(context, teamId, { text })
+    voice(team)('ack', '收到，我从中断处继续。', { zeroToken: true })
+  } catch (error) {
+    context.managerDispatch.delete(round.id)
+    manager('error', `派发「${team.name}」失败：${errorText(error)}`)
+  }
+}
