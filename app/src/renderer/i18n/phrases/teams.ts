@@ -277,7 +277,7 @@ export const teams: Phrases = [
   ],
   [
     '机器人设置了「自定义关键词」，而通知里不一定有它。请在飞书里把关键词改为「群」，每条通知都含有这个字',
-    'The robot has a custom keyword that not every message holds. Change it to "群" in Feishu: that character is in each of them',
+    'The robot has a custom keyword that not every message holds. Choose another security setting for it in Feishu',
   ],
   ['飞书接入配置有效（App ID ', 'The Feishu settings are valid (App ID '],
   [
