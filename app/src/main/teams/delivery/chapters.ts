@@ -36,7 +36,7 @@ export interface TeamWork {
 const DOCUMENT = /\.(docx?|md|markdown|txt|csv|json)$/i
 /** Reviewing as a job. "验收标准" and "质量检查制度" are chapters' names. */
 const REVIEWS =
-  /(?:审核|审查|复核|校核|评审|审阅|验收|质检|检查|把关|review)(?!\S{0,4}(?:标准|方案|计划|制度|规范|程序|流程|措施|办法|要求|章))/i
+  /审核|审查|复核|校核|评审|审阅|把关|review|(?:验收|质检|检查)(?!标准|方案|计划|制度|规范|程序|流程|措施|办法|要求|管理)/i
 const WRITES = /编写|编制|撰写|起草|写|制作|绘制|排版|整合|汇总|合并|润色|校对/
 
 export async function gatherWork(

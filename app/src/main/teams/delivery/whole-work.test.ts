@@ -1,0 +1,147 @@
+/** Whatever the members have made is in the deliverable, and nothing twice: counted sentence by sentence, picture by picture. */
+import { readFileSync, writeFileSync } from 'node:fs'
+import { extname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { type Answer, type Asked, json, planOf } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+import { withDocx } from '../../../../test/support/word'
+import { readDocumentText } from '../../documents/document-text'
+
+const TITLES: Record<string, string> = { 甲: '第一章 工程概况', 乙: '第二章 成品保护措施', 丙: '第三章 施工部署' }
+const WORDS =
+  '混凝土浇筑模板钢筋测量放线安全文明绿色施工进度质量验收材料设备人员组织协调环境保护应急预案冬雨季节能技术交底'
+
+/** No two are alike, so that each can be counted. */
+const sentence = (name: string, number: number): string => {
+  const words = Array.from(
+    { length: 40 },
+    (_, place) => WORDS[(name.charCodeAt(0) + number * 7 + place * (number + 3)) % WORDS.length],
+  )
+  return `${name}${number}号条款规定${words.join('')}共计${number * 37 + 11}项。`
+}
+const sentences = (name: string, count: number): string[] =>
+  Array.from({ length: count }, (_, number) => sentence(name, number))
+
+const WRITE = `
+import io, struct, zlib
+file, title, lines, width = args
+part = lambda kind, data: struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))
+d.sections[0].header.paragraphs[0].text = title + '的页眉'
+d.add_heading(title, 1)
+for number, line in enumerate(json.loads(lines)):
+    if number % 50 == 49: d.add_table(1, 2, 'Table Grid').cell(0, 1).text = line
+    else: d.add_paragraph(line, 'List Number' if number % 10 == 3 else None)
+d.add_picture(io.BytesIO(b'\\x89PNG\\r\\n\\x1a\\n' + part(b'IHDR', struct.pack('>IIBBBBB', int(width), 1, 8, 0, 0, 0, 0)) + part(b'IDAT', zlib.compress(bytes(int(width) + 1))) + part(b'IEND', b'')))
+d.save(file)`
+
+const writesWord =
+  (count: number, name = ''): Answer =>
+  ({ who, folder }: Asked) => {
+    const file = join(folder, name || `${who}.docx`)
+    withDocx(null, WRITE, file, TITLES[who]!, JSON.stringify(sentences(who, count)), String(who.charCodeAt(0) % 97))
+    return [`已完成，文件在 ${file}`]
+  }
+const markdown = (name: string, count: number) => `# ${TITLES[name]}\n\n${sentences(name, count).join('\n\n')}\n`
+const writesMarkdown =
+  (count: number): Answer =>
+  ({ who, folder }) => {
+    writeFileSync(join(folder, `${who}.md`), markdown(who, count))
+    return ['已完成']
+  }
+const named = (ending: string) =>
+  Object.fromEntries([...'甲乙丙'].map(name => [name, { deliverables: [`${name}.${ending}`] }]))
+
+async function contentOf(file: string) {
+  const isWord = extname(file) === '.docx'
+  const text = isWord ? await readDocumentText('docx-body', file) : readFileSync(file, 'utf8')
+  const pictures = isWord ? withDocx<number>(file, `show(len(set(d.element.body.xpath('.//a:blip/@r:embed'))))`) : 0
+  return { clauses: text.match(/[甲乙丙丁]\d+号条款规定\S{40}共计\d+项/g) ?? [], pictures, text }
+}
+
+const wanted = (members: string, count: number): string[] =>
+  [...members].flatMap(name => sentences(name, count).map(line => line.slice(0, -1)))
+
+test.each<[string, Record<string, Answer>, number, number]>([
+  ['long chapters in Word', { plan: planOf('甲 乙 丙', {}, named('docx')), other: writesWord(250) }, 250, 3],
+  ['long chapters in Markdown', { plan: planOf('甲 乙 丙'), other: writesMarkdown(250) }, 250, 0],
+  [
+    'Markdown next to Word',
+    {
+      plan: planOf('甲 乙 丙', {}, { ...named('docx'), 乙: { deliverables: ['乙.md'] } }),
+      other: writesWord(30),
+      乙: writesMarkdown(30),
+    },
+    30,
+    2,
+  ],
+  [
+    'a proofreader who has left out the pictures',
+    {
+      plan: planOf(
+        '甲 乙 丙 丁<甲乙丙',
+        {},
+        { ...named('docx'), 丁: { task: '校对全文', deliverables: ['校对稿.md'] } },
+      ),
+      other: writesWord(30),
+      丁: ({ folder }) => {
+        writeFileSync(join(folder, '校对稿.md'), [...'甲乙丙'].map(name => markdown(name, 30)).join('\n'))
+        return ['校对完成']
+      },
+    },
+    30,
+    3,
+  ],
+  [
+    'a typesetter who was cut short, and a reviewer',
+    {
+      plan: planOf(
+        '甲 乙 丙<甲乙 丁<甲乙',
+        {},
+        {
+          ...named('docx'),
+          丙: { task: '整合排版', deliverables: ['全本.md'] },
+          丁: { task: '审核全部章节并给出意见', deliverables: ['审核意见.md'] },
+        },
+      ),
+      other: writesWord(60),
+      丙: ({ folder }) => {
+        writeFileSync(join(folder, '全本.md'), markdown('甲', 60) + markdown('乙', 20))
+        return ['排好了']
+      },
+      丁: ({ folder }) => {
+        writeFileSync(join(folder, '审核意见.md'), '第二章缺少图例说明，建议补充。')
+        return ['审核完成']
+      },
+    },
+    60,
+    2,
+  ],
+])('%s', async (what, answers, count, pictures) => {
+  const team = await teamAtWork(answers)
+  const { status, finalFile } = await team.run('编制一份施工资料')
+  const members = what.includes('reviewer') ? '甲乙' : '甲乙丙'
+  const found = await contentOf(finalFile!)
+  expect([status, found.pictures, found.clauses.length]).toEqual(['done', pictures, members.length * count])
+  expect(found.clauses).toEqual(wanted(members, count))
+  expect(found.text).not.toMatch(/已完成|校对完成|审核完成|缺少图例/)
+  if (what.includes('reviewer')) expect(team.chat()).toContain('丁 的审核意见：\n第二章缺少图例说明')
+})
+
+test('a change to what was delivered keeps everything else, with its pictures', async () => {
+  const team = await teamAtWork({
+    plan: ({ turn }) => planOf(turn === 0 ? '甲 乙' : '丙', {}, turn === 0 ? named('docx') : {}),
+    other: writesWord(60),
+    classify: json({ type: 'modify', instruction: '补充施工部署一章' }),
+  } as Record<string, Answer>)
+  const { finalFile } = await team.run('编制一份施工资料')
+  // As models do: the new chapter, and a summary in place of the others.
+  team.answers.丙 = ({ folder }) => {
+    const summary = `# ${TITLES.甲}\n\n概况从略。\n\n# ${TITLES.乙}\n\n措施见前。\n\n`
+    writeFileSync(join(folder, '丙.md'), summary + markdown('丙', 30))
+    return ['已补充']
+  }
+  expect((await team.run('补充施工部署')).finalFile).toBe(finalFile)
+  const { clauses, pictures } = await contentOf(finalFile!)
+  expect(pictures).toBe(2)
+  expect(clauses).toEqual([...wanted('甲乙', 60), ...wanted('丙', 30)])
+})
