@@ -56,6 +56,8 @@ export interface TeamAssignment extends PlannedAssignment {
   prevResultText?: string
   prevArtifacts?: string[]
   _revisionNote?: string
+  /** Its work was missing once. */
+  _isAskedAgain?: boolean
   /** One more line for its request. */
   _correctionPrefix?: string
 }

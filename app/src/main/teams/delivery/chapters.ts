@@ -11,6 +11,7 @@ import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
 import { isNamedLike, WORD_DRAFT } from './file-names'
+import { isOnlyReport } from './missing-work'
 import { isWordPackage, readArtifactText } from './texts'
 
 export interface Chapter {
@@ -59,7 +60,7 @@ export async function gatherWork(
       own.push(...chapters)
     }
     const answer = assignment.resultText.trim()
-    if (files.length === 0 && !assignment.contract && answer && answer !== NO_MODEL_TEXT) {
+    if (files.length === 0 && !assignment.contract && answer && answer !== NO_MODEL_TEXT && !isOnlyReport(answer)) {
       own.push({ author, text: answer, isWord: false, pictures: 0 })
     }
     for (const chapter of own) {

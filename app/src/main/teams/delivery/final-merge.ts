@@ -25,6 +25,7 @@ import {
   unwrittenVerdict,
   type Verdict,
 } from './final-text'
+import { promisedOnly } from './missing-work'
 
 /** What a model can be trusted to write again in one answer. */
 const MERGED_CHARS = 12_000
@@ -49,9 +50,13 @@ export async function previousDocument({ prevHistory }: TeamRound): Promise<Chap
 
 /** Of a review, "stopped" is no fault: the user has stopped them. */
 const unfinishedOf = (context: TeamContext, round: TeamRound, statuses = ['failed', 'skipped', 'stopped']): string[] =>
-  round.assignments
-    .filter(({ status }) => statuses.includes(status))
-    .map(({ memberId, status }) => `${memberName(teamOf(context, round), memberId)} 未完成（${status}）`)
+  round.assignments.flatMap(assignment => {
+    const { memberId, status } = assignment
+    const name = memberName(teamOf(context, round), memberId)
+    if (statuses.includes(status)) return `${name} 未完成（${status}）`
+    const missing = status === 'done' && !assignment.contract && promisedOnly(assignment)
+    return missing ? `${name} 没有交出文件：${missing}` : []
+  })
 
 function deliveryOf(
   round: TeamRound,

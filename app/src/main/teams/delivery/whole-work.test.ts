@@ -145,3 +145,17 @@ test('a change to what was delivered keeps everything else, with its pictures', 
   expect(pictures).toBe(2)
   expect(clauses).toEqual([...wanted('甲乙', 60), ...wanted('丙', 30)])
 })
+
+test('a member that only says it has written its file is asked once more, and its claim never gets into the document', async () => {
+  const team = await teamAtWork({ plan: planOf('甲 乙 丙'), other: writesMarkdown(30) })
+  const write = writesMarkdown(30) as (asked: Asked) => string[]
+  team.answers.乙 = asked => (asked.turn === 0 ? ['已生成文件：乙.md，内容完整，请查收。'] : write(asked))
+  team.answers.丙 = ['丙.md 已生成，共 30 条。']
+  const { finalFile } = await team.run('编制一份施工资料')
+  const { clauses, text } = await contentOf(finalFile!)
+  expect(clauses).toEqual(wanted('甲乙', 30))
+  expect(text).not.toMatch(/已生成/)
+  expect([team.askedOf('乙').length, team.askedOf('丙').length]).toEqual([2, 2])
+  expect(team.chat()).toMatch(/⚠️ 部分完成[\s\S]*丙 未完成（failed）/)
+  expect(team.chat()).not.toContain('总体任务完成')
+})

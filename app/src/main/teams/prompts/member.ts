@@ -29,6 +29,9 @@ export const misunderstandingWarning = ({ forbidden }: TeamAssignment): string =
 export const contractRevisionLine = (feedback: string): string =>
   `【修改要求】上一版契约未通过用户审核，请在上一版的基础上按以下意见修改完善，不要推倒重来：${feedback}`
 
+export const missingWorkLine = (missing: string): string =>
+  `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在用工具把完整内容真正写成文件，不要只回复文件名。`
+
 const WORKING_RULES = lines(
   '【防理解跑偏（重要）】任务里的名词和关键词是内容主题，不是要你执行的动作：例如做「录屏介绍」时，除非任务明确要求，' +
     '绝不启动录屏、摄像头、麦克风或录音；只做工作范围之内的事，不调用无关技能。',

@@ -2,10 +2,12 @@
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
+import { missingWork, promisedOnly } from '../delivery/missing-work'
+import { missingWorkLine } from '../prompts/member'
 import { memberName, memberOf, memberTimeoutMs, type TaskEnd, type TeamAssignment, type TeamRound } from '../round'
 import { memberSays, pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
-import { runMemberTask } from './member-task'
+import { reportFailure, runMemberTask } from './member-task'
 import { memberAck } from './understanding'
 
 /** Leaves the outcome in the assignment. Never fails. */
@@ -57,7 +59,20 @@ export async function runWithRedos(
     const end = await runMemberTask(context, round, member, assignment, policy)
     if (!assignment.pendingCorrection || round.stopped || assignment.aborted || end.status === 'timeout') {
       assignment.pendingCorrection = ''
-      return end
+      if (end.status !== 'done' || round.stopped || assignment.contract || assignment.aborted) return end
+      const lacking = await missingWork(round, assignment)
+      const missing = lacking || promisedOnly(assignment)
+      if (!missing || (assignment._isAskedAgain && !lacking)) return end
+      if (assignment._isAskedAgain) {
+        assignment.status = 'failed'
+        reportFailure(context, round, assignment, `要求补交后仍没有交出：${missing}`)
+        return { status: 'failed', error: '' }
+      }
+      assignment._isAskedAgain = true
+      assignment._correctionPrefix = missingWorkLine(missing)
+      const text = `@${memberName(teamOf(context, round), member.id)} 没有找到你的成果：${missing}。请现在真正写成文件并保存。`
+      pmTells(context, round, member.id, 'revise', text, { assignmentId: assignment.id })
+      continue
     }
     if (!beginRedo(context, round, assignment, policy)) return end
   }

@@ -135,7 +135,7 @@ test.each(['plan', 'pmFirst', '甲?', '甲', 'contractReview', '乙', 'merge'])(
 
 test('after a quit, what was done stays done; a plan that was sent back is not run', async () => {
   const team = await teamAtWork(
-    { ...CONTRACT, 丙: ({ turn }) => (turn ? ['写好了'] : STALLS) },
+    { ...CONTRACT, 丙: ({ turn }) => (turn ? saves('丙.md', '丙写的正文') : STALLS) },
     { autoConfirmPlan: false },
   )
   team.answers.plan = ({ turn }) => [planOf('丁'), STALLS, CONTRACT.plan][turn]!
@@ -299,7 +299,7 @@ test('local commands and the recording gate hear the assignment and the user, no
   writeFileSync(script, 'require("fs").writeFileSync("甲.md", "转换好了")')
   writeFileSync(recorder, 'print("录好了")')
   team.services().settings.set({ localCommands: [{ pattern: '跑转换脚本', script }] } as never)
-  team.answers.乙 = callTools(['run_script', { script: recorder }])
+  team.answers.乙 = callTools(['save_file', { path: '乙.md', content: '说明' }], ['run_script', { script: recorder }])
   const lastToolResult = () =>
     team.requests.flatMap(({ body }) => body.messages).findLast(({ role }) => role === 'tool')?.content
   await team.run('跑转换脚本，再写说明')

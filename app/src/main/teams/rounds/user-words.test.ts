@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { json, planOf, STALLS } from '../../../../test/support/team-models'
+import { json, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 
 const GOAL = '编制投标文件，分三章'
@@ -68,7 +68,7 @@ test('a correction reaches members that work, wait or have finished, and the mer
     adjust,
     乙: async ({ turn }) => {
       if (turn === 0) await isReleased
-      return ['写好了']
+      return saves('乙.md', '乙写的正文')
     },
   })
   await team.say(GOAL)
