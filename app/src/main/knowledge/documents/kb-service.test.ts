@@ -217,7 +217,7 @@ test('what is finished is kept through a failure', async () => {
   }
   const kb = start()
   await kb.restoreOrBuild()
-  expect((await vectorsAre('failed', kb)).vector.error).toBe('向量接口 HTTP 402：余额不足')
+  expect((await vectorsAre('failed', kb)).vector.error).toBe('向量接口 HTTP 402：余额不足（账户余额不足）')
   endpoint.script = items => items
   const paid = endpoint.texts.length
   await ready(start())
@@ -402,13 +402,13 @@ test('too many chunks, a wrong dimension or a refusal leave the keywords', async
   endpoint.script = items => [{ embedding: items[1]!.embedding }]
   expect(await reasonOf(start())).toContain('无法与文本对应')
   endpoint.script = () => [401, 'bad key sk-secret']
-  expect(await reasonOf(start())).toBe('向量接口 HTTP 401：bad key ******')
+  expect(await reasonOf(start())).toBe('向量接口 HTTP 401：bad key ******（密钥无效或未填写）')
   expect(logged.join()).not.toContain('sk-secret')
   expect(endpoint.last).toMatchObject({ url: '/v1/embeddings', headers: { authorization: 'Bearer sk-secret' } })
   // Local servers take any word for a key.
   endpoint.settings.vectorApiKey = 'e'
   endpoint.script = () => [404, 'model not loaded']
-  expect(await reasonOf(start())).toBe('向量接口 HTTP 404：model not loaded')
+  expect(await reasonOf(start())).toBe('向量接口 HTTP 404：model not loaded（接口地址或向量模型名有误）')
 })
 
 test('the list refuses what is wrong without keeping any of it, and always has a base', async () => {

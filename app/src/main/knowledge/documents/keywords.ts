@@ -17,7 +17,7 @@ const QUESTION_WEIGHT = 2
 /** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
 const ENTRIES_IN_A_TURN = 200_000
 
-export interface KeywordScores {
+interface KeywordScores {
   /** Of each base's chunks. */
   scores: Float64Array[]
   /** What the text asks: its own words, or the sentences of a long one that the bases have most to say about. */

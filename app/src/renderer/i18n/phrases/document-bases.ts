@@ -184,6 +184,12 @@ export const documentBases: Phrases = [
   ['请填写外部向量接口地址（baseURL）', "Please enter the endpoint's address (base URL)"],
   ['请填写外部向量模型名（如 BAAI/bge-m3）', "Please enter the endpoint's model name (such as BAAI/bge-m3)"],
   ['向量接口 HTTP ', 'The endpoint answered HTTP '],
+  ['（密钥无效或未填写）', ' (the key is wrong or missing)'],
+  ['（账户余额不足）', ' (the account has no money left)'],
+  ['（密钥没有使用该向量模型的权限）', ' (the key may not use this model)'],
+  ['（接口地址或向量模型名有误）', ' (the address or the model name is wrong)'],
+  ['（请求过于频繁或额度已用完）', ' (too many requests, or the quota is used up)'],
+  ['（接口服务端故障，请稍后再试）', ' (a fault of the service; please try again later)'],
   ['向量接口返回格式异常（缺少 data.embedding）', "The endpoint's answer has no data.embedding"],
   ['向量接口返回的 embedding 为空', "The endpoint's embeddings are empty"],
   [

@@ -15,13 +15,23 @@ export interface Endpoint {
   apiKey: string
 }
 
+/** Most endpoints explain themselves in English, or not at all. */
+const MEANINGS: Record<number, string> = {
+  401: '密钥无效或未填写',
+  402: '账户余额不足',
+  403: '密钥没有使用该向量模型的权限',
+  404: '接口地址或向量模型名有误',
+  429: '请求过于频繁或额度已用完',
+}
+
 /** The endpoint has said no, and would say so again. */
 export class EndpointRefusal extends Error {
   constructor(
     readonly status: number,
     readonly body: string,
   ) {
-    super(`向量接口 HTTP ${status}：${body.slice(0, 300)}`)
+    const meaning = MEANINGS[status] ?? (status >= 500 ? '接口服务端故障，请稍后再试' : '')
+    super(`向量接口 HTTP ${status}：${body.slice(0, 300)}${meaning && `（${meaning}）`}`)
   }
 }
 

@@ -34,7 +34,7 @@ export interface IndexOrder {
   savesLater?: boolean
 }
 
-export interface BuiltIndex {
+interface BuiltIndex {
   index: KbIndex
   vectors?: KbVectors
   /** The folder as it was found, with files whose texts are missing. */

@@ -26,7 +26,7 @@ const SAME_FOLDER = 0.5
 /** A quit or a kill in the middle of a save leaves its lock, which must not keep the next start from saving. */
 const locked = (file: string, work: () => Promise<void>) => withFileLock(file, work, { namesMachine: true })
 
-export interface CachedTexts {
+interface CachedTexts {
   /** Where newer ones go. */
   file: string
   /** Nothing for those of an earlier version. */
