@@ -25,7 +25,8 @@ const FS_BINDING = new RegExp(
   'g',
 )
 const SHELL_DELETE_RE =
-  /(?<![\w.-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|move|mi|mv)(?![\w.-])(?:\s+([^\r\n;|]{0,200}))?/gi
+  /(?<![\w.$-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|move|mi|mv)(?![\w.-])(?:\s+([^\r\n;|]{0,200}))?/gi
+const RUNS_TEXT = /\/[ck]\b|\s-(?:c|command|argumentlist)\b|\b(?:iex|invoke-expression)\b/i
 /** What PowerShell hands on through a pipe is known only when it runs. */
 const AFTER_PIPE = /\|\s{0,50}$/
 const DOTNET_DELETE_RE = /\bIO\.(?:File|Directory)\]\s{0,9}::\s{0,9}(Delete|Move)\s{0,9}\(([^\r\n)]{0,200})/gi
@@ -52,7 +53,9 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
   const isPowerShell = extension === '.ps1'
   const unknown = (op: string, raw: string) => ({ op, raw: raw.trim().slice(0, 200), literal: '', line: 0 })
   const commands = [...code.matchAll(SHELL_DELETE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {
-    if (isPowerShell && AFTER_PIPE.test(code.slice(Math.max(0, index - 60), index))) {
+    const before = code.slice(Math.max(0, index - 400), index)
+    if (isWithinText(before, isPowerShell ? `"'` : '"')) return []
+    if (isPowerShell && AFTER_PIPE.test(before)) {
       return unknown(op, args.trim() || '管道传来的文件')
     }
     return args.trim() ? finding(op, args) : []
@@ -65,6 +68,17 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op = '', args = '']) => finding(op, args)),
     ...[...code.matchAll(METHOD_DELETE_RE)].map(([, file = '', op = '']) => unknown(op, file)),
   ]
+}
+
+/** In quotes a word is no command, unless the text is handed to something that runs it. */
+function isWithinText(before: string, quotes: string): boolean {
+  const line = before.slice(before.lastIndexOf('\n') + 1)
+  let quote = ''
+  for (const sign of line) {
+    if (quote) quote = sign === quote ? '' : quote
+    else if (quotes.includes(sign)) quote = sign
+  }
+  return quote !== '' && !RUNS_TEXT.test(line)
 }
 
 /** The calls by which this script deletes or moves, under whatever names it has given to module and functions. */
