@@ -118,13 +118,15 @@ async function composeTexts(
     outDir,
   })
   step.kbHits = built.kbHits
-  step.kbRoot = built.kbRoot
-  if (built.kbUsed) {
-    const { kbHits, kbRoot } = built
+  const { kbHits, kbNotes, kbUsed } = built
+  // Where something kept it from being searched, nobody should read that a folder holds nothing.
+  const kbRoot = kbHits.length > 0 || kbNotes.length === 0 ? built.kbRoot : ''
+  step.kbRoot = kbRoot
+  if (kbUsed || kbNotes.length > 0) {
     const stepKbHits = kbHits.slice(0, 5)
-    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot })
+    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot, kbNotes })
   }
-  for (const text of built.kbNotes) noteOnce(context, work, text)
+  for (const text of kbNotes) noteOnce(context, work, text)
 
   // The blocks have no budget of their own. Together with the request they must leave room for an answer.
   const room = Math.floor(0.9 * window) - estimateTokens(fullUser)

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { documentBase, writeFiles } from '../../../test/support/knowledge-bases'
@@ -48,6 +49,21 @@ test('a step is shown its own agent’s bases, or what was chosen for the task, 
   kb.close(salaries, 'everybody')
   expect(start().isClosed(salaries)).toBe(true)
   expect((await told()).sees[0]).toEqual([])
+})
+
+test('a base whose folder is gone is missed aloud, by the model and in the chat', async () => {
+  const { start, root } = await documentBase({ '价格.md': '钢筋单价是四千元。' })
+  const kb = start()
+  kb.setVectorEnabled(false)
+  rmSync(root, { recursive: true })
+  await using server = await startModelServer(() => '好')
+  const { finish, eventsOf } = taskRunner({ ...server, deps: { kb } })
+  const { id, steps } = await finish({ message: '钢筋单价', kbIds: ['kb_default'] })
+  const told = server.requests[0]!.body.messages[0]!.content
+  expect(told).toMatch(/⚠️ 知识库「默认知识库」：找不到知识库文件夹/)
+  expect(told).not.toContain('未命中')
+  expect(eventsOf(id).flatMap(({ kbNotes }) => kbNotes ?? [])).toEqual([expect.stringContaining('找不到知识库文件夹')])
+  expect(steps[0]!.kbRoot).toBe('')
 })
 
 test('a model learns that it sees a few passages of many', async () => {

@@ -236,6 +236,8 @@ export interface TaskEvent {
   }
   stepKbHits?: StepKbHit[]
   kbRoot?: string
+  /** Why the hits may lack something. */
+  kbNotes?: string[]
   stepFileCheck?: StepFileCheck
   taskMainFileUpdated?: AttachedMainFile
   deliverCheck?: { text: string; unexpected: number; recorder: number }

@@ -34,6 +34,8 @@ export const missingBasesNote = (count: number, agent: Pick<AgentRecord, 'name' 
     ? `Agent「${agent.name}」绑定的知识库有 ${count} 个已不存在，本步没有检索它们，也没有改用其它知识库。请在「Agent项」中重新选择`
     : `所选知识库有 ${count} 个已不存在，本步没有检索它们`
 
+const NOTHING_SEEN = '本次没有检索到内容。上述情况可能使资料没有被检索，不能据此认为资料中没有；请如实告知用户。'
+
 /** Models take what they are shown for all there is. */
 function shareNote({ hits, outOf }: KbAnswer): string {
   if (!outOf || outOf.passages <= hits.length) return ''
@@ -47,7 +49,7 @@ export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetT
   const { hits, notes } = answer
   const searched = `【本地知识库检索结果】本机本地知识库目录（软件「设置 → 本地知识库」中配置，唯一允许检索/引用的资料目录）：${named(bases)}`
   const head = [searched, ...notes.map(warning)].join('\n')
-  if (hits.length === 0) return `${head}\n本次检索未命中相关内容。`
+  if (hits.length === 0) return `${head}\n${notes.length > 0 ? NOTHING_SEEN : '本次检索未命中相关内容。'}`
   const share = Math.max(200, Math.floor(budgetTokens / hits.length))
   const passages = hits.map((hit, index) => {
     const shown = hit.scoreType === '向量相似度' ? (hit.vecScore ?? hit.score) : hit.score

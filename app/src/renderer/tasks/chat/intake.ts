@@ -31,12 +31,12 @@ export function onTaskEvent(given: TaskEvent): void {
   replayEvents(id)
   const event = inParagraphs(given)
   applyLiveEvent(event)
-  const { mainFileInfo, stepStart, stepEnd, stepKbHits, kbRoot, stepFileCheck, taskStopping, taskEnd } = event
+  const { mainFileInfo, stepStart, stepEnd, stepKbHits, kbRoot, kbNotes, stepFileCheck, taskStopping, taskEnd } = event
   if (mainFileInfo) addChatSystem(id, aboutMainFile(mainFileInfo))
   if (stepStart) openAnswer(id, stepIndex)
   if (event.event) addStepEvent(id, stepIndex, event.event)
   if (stepEnd) closeAnswer(id, stepIndex, stepEnd)
-  const hits = aboutHits(stepKbHits, kbRoot)
+  const hits = aboutHits(stepKbHits, kbRoot, kbNotes)
   if (hits) addHits(id, stepIndex, hits)
   if (stepFileCheck) {
     addChatSystem(id, aboutFileCheck(stepFileCheck))

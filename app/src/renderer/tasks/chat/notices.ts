@@ -16,8 +16,14 @@ export function aboutFileCheck({ stepNo, agentName, name, status, before, after 
   return html`【主载体文件校验】${stepNo && numbered('task.checked', stepNo)}${agentName && html`（${verbatim(doerOf(agentName))}）`}${state.lang === 'en' && ' – '}${verbatim(name)}：${results[status] ?? results.未修改}`
 }
 
-/** Nothing when the step has searched no knowledge base. */
-export function aboutHits(found: StepKbHit[] = [], folders = ''): Markup | null {
+/** Nothing when the step has searched no knowledge base, and nothing kept it from that. */
+export function aboutHits(found: StepKbHit[] = [], folders = '', notes: string[] = []): Markup | null {
+  const hits = aboutFound(found, folders)
+  if (notes.length === 0) return hits
+  return html`${notes.map(note => html`<div>⚠️ ${note}</div>`)}${hits}`
+}
+
+function aboutFound(found: StepKbHit[], folders: string): Markup | null {
   const hits = found.filter(({ file }) => file)
   if (hits.length > 0) {
     return html`📚 知识库先回片段${folders && html`（本机知识库目录：${verbatim(folders)}）`}（${hits.length} 段，答案正在生成…）<div class="found-passages">${hits.map(aboutHit)}</div>`
