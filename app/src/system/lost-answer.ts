@@ -7,8 +7,13 @@ const LOST_BEHIND = [502, 504]
 
 const WARNING = '。请求已经发出，对方可能已经执行了这次操作：请先查询核实结果，确认没有执行再重试，不要直接重复提交'
 
+export const changesSomething = (method: string): boolean => !CHANGES_NOTHING.includes(method.toUpperCase())
+
 export const afterSending = (method: string, reason: string): string =>
-  CHANGES_NOTHING.includes(method) ? reason : reason + WARNING
+  changesSomething(method) ? reason + WARNING : reason
+
+/** Whether an operation that has failed may have been carried out, as far as its failure says. */
+export const mayBeDone = (failure: string): boolean => failure.includes(WARNING)
 
 export const isLostBehind = (status: number): boolean => LOST_BEHIND.includes(status)
 

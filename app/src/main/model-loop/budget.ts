@@ -90,6 +90,18 @@ export function truncateToBudget(
   return `${cut}\n${note}`
 }
 
+/** For texts whose end matters as much as their beginning. */
+export function withoutMiddle(text: string, budget: number): string {
+  let kept = text
+  // No character weighs less than a quarter of a token.
+  for (let chars = Math.min(text.length, 4 * budget); estimateTokens(kept) > budget && chars > 500; ) {
+    chars = Math.floor(0.95 * chars)
+    const head = Math.floor(0.6 * chars)
+    kept = `${text.slice(0, head)}\n…（内容过长，中间部分已省略）…\n${text.slice(head - chars)}`.toWellFormed()
+  }
+  return kept
+}
+
 export type LimitSettings = Pick<Partial<Settings>, 'maxToolRounds' | 'toolResultMaxChars' | 'toolResultCompactAfter'>
 
 /** 0 for a limit that isn't set. */

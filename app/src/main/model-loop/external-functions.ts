@@ -1,5 +1,6 @@
 /** The user's own service, programs and plug-ins as functions that a model can call. */
 import { randomInt } from 'node:crypto'
+import { changesSomething } from '../../system/lost-answer'
 import { asText, errorText } from '../../system/util'
 import { maskAddress } from '../connections/external/masking'
 import { sanitize } from '../connections/external/mcp/schema'
@@ -7,6 +8,7 @@ import type { McpSessions } from '../connections/external/mcp/sessions'
 import { type CalledService, execHttpCall } from './built-in/http-call'
 import { type BoundApp, execStartLocalApp, pickLocalApp } from './built-in/local-app'
 import { define } from './functions'
+import { seemsToRead } from './outside-calls'
 import type { IdlePlugin, StepFunction } from './work'
 
 export function httpFunction(
@@ -31,6 +33,7 @@ export function httpFunction(
       ['method', 'path'],
     ),
     label: 'call_http_api',
+    changesOutside: ({ method }) => changesSomething(String(method || 'GET')),
     run: async (args, written) => ({ ...(await execHttpCall(service, args, { folder, written })) }),
   }
 }
@@ -93,6 +96,7 @@ export async function mcpFunctions(
           },
         },
         label: `MCP:${tool.name}`,
+        changesOutside: () => !tool.isReadOnly && !seemsToRead(tool.name),
         run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder),
       }),
     ),

@@ -15,6 +15,7 @@ import {
   type ToolContext,
 } from './built-in'
 import { imageInsertFunctions } from './image-insert'
+import { type DescribedTool, scriptSends, toolActs } from './outside-calls'
 import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
 
 /** Where files go and scripts run, and on whose behalf. */
@@ -111,6 +112,7 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
       },
       ['script'],
     ),
+    changesOutside: ({ script }) => typeof script === 'string' && scriptSends(script),
     run: async args => ({ ...(await execRunScript(context, { ...place, args })) }),
   }
 }
@@ -128,7 +130,7 @@ export interface ToolRegistry<Tool> {
 const withoutRepetition = ({ raw: _, ...result }: CallResult & { raw?: unknown }): CallResult => result
 
 /** Tools of the user's own registry. */
-export function customFunctions<Tool extends { name: string }>(
+export function customFunctions<Tool extends DescribedTool>(
   registry: ToolRegistry<Tool>,
   tools: readonly Tool[],
   { workDir, taskId, signal }: Workplace & { signal: AbortSignal },
@@ -140,7 +142,8 @@ export function customFunctions<Tool extends { name: string }>(
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
       const run = async (args: ToolArguments) => withoutRepetition(await registry.invoke(tool, args, call))
-      return [{ definition, label: `工具:${tool.name}`, run }]
+      const changesOutside = () => toolActs(tool)
+      return [{ definition, label: `工具:${tool.name}`, changesOutside, run }]
     } catch (error) {
       log(`[tools] 注册工具「${tool.name}」失败：${errorText(error)}`)
       return []

@@ -78,10 +78,13 @@ export class ToolCalls {
     run.failIfStopped()
     const name = call.function.name || 'unknown'
     if (salvaged) run.push('tool/call-args-salvaged', { name, ...salvaged, isCut })
-    run.push('tool/call', { name, arguments: args })
+    const changesOutside = this._functions.callable.get(name)?.changesOutside?.(args) === true
+    run.push('tool/call', { name, arguments: args, ...(changesOutside && { changesOutside }) })
+    if (changesOutside) await run.work.report.stored?.()
     // What arrived of a text is worth saving; half a command isn't worth running.
     const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(call, args)
     run.push('tool/result', forTheRecord(result))
+    if (changesOutside) await run.work.report.stored?.()
     this._writeBack(call.id, name, result)
     this._stopRepetition(name, args, result)
   }

@@ -30,6 +30,8 @@ export interface Report {
   event(event: StepEvent): void
   /** One request is over, well or not, and has cost this. */
   spent?(cost: TokenUsage): void
+  /** Settles when all that was reported is on the disk. What can't be undone waits for it, so that no kill forgets it. */
+  stored?(): Promise<void>
   /** An answer was cut or ran out of time. This is all that the model has written so far. */
   interrupted?(written: string): void
   /** The loop goes on by itself, for the `count`th time. */
@@ -60,6 +62,8 @@ export interface StepFunction {
   definition: FunctionDefinition
   /** Names the call while it runs, for those that may take long. */
   label?: string
+  /** Whether such a call changes something outside the step's folder, and must not be repeated unasked. */
+  changesOutside?(args: ToolArguments): boolean
   /** `written` is the JSON that they came in: it alone says whether a long number was one, or a text. */
   run(args: ToolArguments, written: string): Promise<CallResult>
 }

@@ -11,7 +11,6 @@ import { type DocumentKind, readDocumentText, readPdfText } from '../documents/d
 const MB = 1024 * 1024
 const MAX_PDF_BYTES = 20 * MB
 const MAX_TEXT_BYTES = 8 * MB
-const MAX_PDF_CHARS = 60_000
 /** With less than this, a PDF most probably holds pictures of pages. */
 const MIN_PDF_CHARS = 50
 
@@ -23,18 +22,12 @@ const DOCUMENTS: Record<string, DocumentKind> = {
   '.csv': 'csv',
 }
 
-const READABLE_NOTE =
-  '（该文件的可读文本已由软件提取，见下文，请直接据此分析，不要只为读取内容而运行脚本。' +
-  '仅当需要对文件本身做页面级/图片级处理或格式转换时，才通过 run_script 运行技能脚本，' +
-  '并以【附件真实路径】给出的路径作为输入；严禁编造路径。）'
-const UNREADABLE_NOTE =
-  '（如需处理文件本身（拆分页面、提取文字或图片、转换格式），请通过 run_script 运行技能脚本或其它本机工具，' +
-  '以上面的真实路径作为输入；路径以【附件真实路径】为准，严禁编造或改写。）'
-
 const FAILED = '（附件读取失败：'
 
 export interface AttachmentText {
-  text: string
+  name: string
+  path: string
+  content: string
   /** Why the model doesn't know what stands in the file; empty when it does. */
   failure: string
 }
@@ -48,10 +41,7 @@ export async function readAttachments(
   for (const { name, path } of attachments) {
     if (isOver()) break
     const content = await readAttachment(path)
-    // A text that names the file is a remark about it, not what stands in it.
-    const note = content && !content.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
-    const text = `【附件：${name}】\n【附件真实路径】${path}\n\n${note}\n${content}`
-    texts.push({ text, failure: content.startsWith(FAILED) ? content : '' })
+    texts.push({ name, path, content, failure: content.startsWith(FAILED) ? content : '' })
   }
   return texts
 }
@@ -84,16 +74,11 @@ async function readPdf(path: string): Promise<string> {
   }
   const use = `真实文件路径：${path}。如需对文件本身操作（按页拆分/提取图片/转格式），请用上述真实路径通过 run_script 执行技能脚本处理，不要臆造或改写路径。）`
   const { text, pages } = await readPdfText(path)
-  if (text.length >= MIN_PDF_CHARS) return `（已用本机 PDF 引擎提取全文（${pages} 页）。${use}\n${preview(text)}`
+  if (text.length >= MIN_PDF_CHARS) return `（已用本机 PDF 引擎提取全文（${pages} 页）。${use}\n${text}`
   const visible = await readDocumentText('pdf-streams', path)
-  if (isReadable(visible)) return `（已提取 PDF 可见文本。${use}\n${preview(visible)}`
+  if (isReadable(visible)) return `（已提取 PDF 可见文本。${use}\n${visible}`
   return `（PDF 未能可靠提取文本（内容流为压缩格式或扫描件/图片型），未附加全文。真实文件路径：${path}。请以该真实路径为输入，通过 run_script 执行技能脚本（如 PDF 拆分/提取脚本）直接处理该文件，不要臆造或改写路径。）`
 }
-
-const preview = (text: string): string =>
-  text.length <= MAX_PDF_CHARS
-    ? text
-    : `${text.slice(0, MAX_PDF_CHARS)}\n…（文本过长已截断，如需完整处理请用下方真实文件路径调用脚本）`
 
 /** Compressed content shows as long runs of letters and signs without blanks. */
 function isReadable(text: string): boolean {

@@ -46,6 +46,7 @@ interface Waiter {
   task: LiveTask
   step: LiveStep
   prompt: string
+  save?(): Promise<void>
   /** How often it has been sent again. */
   repeats: number
   resolve(): void
@@ -63,6 +64,8 @@ interface BackendStep {
   instruction: string
   userPart: string
   outDir: string
+  /** Writes the task to the disk. */
+  save?(): Promise<void>
 }
 
 export class BackendSteps {
@@ -83,7 +86,7 @@ export class BackendSteps {
   }
 
   /** Answers the step's output. */
-  async run({ task, step, connection, instruction, userPart, outDir }: BackendStep): Promise<string> {
+  async run({ task, step, connection, instruction, userPart, outDir, save }: BackendStep): Promise<string> {
     const { dsh } = this._context.deps
     refuseWhenStopped(task, step)
     const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
@@ -95,7 +98,7 @@ export class BackendSteps {
     refuseWhenStopped(task, step)
     const text = backendPrompt(instruction, userPart, task.recordingWishes)
     try {
-      await this._waitForEnd(sessionId, { task, step, prompt: text })
+      await this._waitForEnd(sessionId, { task, step, prompt: text, save })
     } catch (error) {
       await waitAtMost(CANCEL_TIMEOUT_MS, this._settle(sessionId, step, text))
       throw error
@@ -133,7 +136,7 @@ export class BackendSteps {
     return this._context.deps.dsh.rpc('session.cancel', { sessionId }, CANCEL_TIMEOUT_MS).catch(() => {})
   }
 
-  private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt'>): Promise<void> {
+  private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt' | 'save'>): Promise<void> {
     return new Promise((resolve, reject) => {
       const stopTimer = setAwakeTimeout(() => this._giveUp(sessionId, new Error(TIMED_OUT)), STEP_TIMEOUT_MS)
       const over = Promise.withResolvers<void>()
@@ -190,6 +193,7 @@ export class BackendSteps {
     if (event.type.startsWith('tool')) event.data = this._context.deps.external.withoutKeys(event.data)
     waiter.step.tokens = addCost(waiter.step.tokens, costIn(event) ?? NO_COST)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
+    if (event.type.startsWith('tool') && waiter.step.outsideCalls) void waiter.save?.()
     if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
   }
 

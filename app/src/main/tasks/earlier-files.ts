@@ -1,8 +1,10 @@
 /** The files that a round finds: those that the user gave, and what the rounds before it have made. */
 import { extname } from 'node:path'
+import type { StepEvent } from '../../shared/tasks'
+import { readToolResult } from '../../shared/tasks/tool-results'
 import { isBelow, pathKey, samePath } from '../../system/paths'
 import type { FileToKeep } from './kept-files'
-import type { LiveTask } from './records'
+import type { LiveStep, LiveTask } from './records'
 import type { Round } from './round'
 import type { FolderSnapshot } from './round-artifacts'
 
@@ -12,12 +14,21 @@ const [MOST_KEPT, MOST_KEPT_BYTES] = [1000, 500 * 2 ** 20]
 
 export const isResultFile = (path: string): boolean => RESULT_ENDINGS.includes(extname(path).toLowerCase())
 
+/** Follows a step's events, which soon go. A round that is killed records its files nowhere else. */
+export function noteSavedFile(step: LiveStep, { type, data }: StepEvent): void {
+  const [, path] = (type === 'tool/result' && SAVED.exec(readToolResult(data).output)) || []
+  if (path && !step.savedFiles?.includes(path)) step.savedFiles = [...(step.savedFiles ?? []), path]
+}
+
+/** As `save_file` says it, also where nothing else of its result arrives. */
+const SAVED = /^已保存：(.+?)（\d+ 字节）/
+
 /**
  * What the task's earlier rounds have left in its folder. A killed round has recorded nothing, but whatever lies in a
  * folder that no other task writes into is its own.
  */
 export function earlierFiles(
-  task: Pick<LiveTask, 'round' | 'teamId' | 'projectDir' | 'projectRoot' | 'artifactsByRound'>,
+  task: Pick<LiveTask, 'round' | 'teamId' | 'projectDir' | 'projectRoot' | 'artifactsByRound' | 'steps'>,
   before: FolderSnapshot,
 ): string[] {
   if (task.round < 2) return []
@@ -25,7 +36,10 @@ export function earlierFiles(
   const isShared = Boolean(task.teamId) || samePath(task.projectDir, task.projectRoot ?? '')
   if (!isShared) return found
   const recorded = Object.values(task.artifactsByRound ?? {}).flatMap(files => files.map(({ path }) => pathKey(path)))
-  const own = new Set(recorded)
+  const own = new Set([
+    ...recorded,
+    ...task.steps.flatMap(({ savedFiles }) => savedFiles ?? []).map(path => pathKey(path)),
+  ])
   return found.filter(path => own.has(pathKey(path)))
 }
 

@@ -6,7 +6,9 @@
 import type { StepEvent } from '../../shared/tasks'
 import type { Emit } from '../../system/common'
 import { type DeltaType, deltaEvent, stepEvent } from '../model-loop/step-events'
+import { noteSavedFile } from './earlier-files'
 import { EVENT_HEARTBEAT_CHARS, MAX_STEP_EVENTS } from './limits'
+import { noteOutsideCall } from './outside-calls'
 import type { LiveStep, LiveTask } from './records'
 
 /** However slowly a long answer comes, whoever reads it sees it grow. */
@@ -48,6 +50,10 @@ function release(emit: Emit, step: LiveStep, task: LiveTask | null, type: DeltaT
 }
 
 function record(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
+  if (step) {
+    noteOutsideCall(step, event)
+    noteSavedFile(step, event)
+  }
   step?.events.push(event)
   emit('task', { taskId: task?.id ?? null, stepIndex: step?.index, event })
 }

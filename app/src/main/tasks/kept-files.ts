@@ -13,13 +13,7 @@ import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
 import { KEPT_FOLDER } from './folder-walk'
 import type { LiveStep } from './records'
-
-const NOTE = /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完)，.+）$/gm
-
-/** An answer without what `settle` has said, for whoever makes a document of it. */
-export const withoutFileNotes = (output: string): string => output.replace(NOTE, '')
-
-export const fileNotesIn = (output: string): string => (output.match(NOTE) ?? []).join('').trim()
+import { originalsNote, restoredNote, shorterNote } from './result-notes'
 
 export interface FileToKeep {
   path: string
@@ -91,16 +85,14 @@ export class KeptFiles {
         (brokeOff && isShorter && now.mtimeMs === lastWritten) ||
         (await isTorn(file.path))
       ) {
-        notes.push(
-          `（说明：${file.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${await this._restore(file)}）`,
-        )
+        notes.push(restoredNote(file.path, await this._restore(file)))
       } else if (TEXTS.test(file.path) && now.size < file.size / 2) {
         shorter.push(file.copy)
         this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
       } else await this._forget(file)
     }
-    if (originals.length > 0) notes.unshift(`（说明：本步改动了用户给的文件，改动前的原件在：${listed(originals)}）`)
-    if (shorter.length > 0) notes.push(`（说明：有文件比改动前短了一半以上，改动前的版本在：${listed(shorter)}）`)
+    if (originals.length > 0) notes.unshift(originalsNote(listed(originals)))
+    if (shorter.length > 0) notes.push(shorterNote(listed(shorter)))
     return notes.join('\n')
   }
 

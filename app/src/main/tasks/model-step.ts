@@ -1,54 +1,33 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
-import { type AgentRecord, NO_PROGRAM } from '../../shared/agents'
-import type { ModelConfig } from '../../shared/connections/chat-models'
-import { samePath } from '../../system/paths'
-import { errorText, estimateTokens } from '../../system/util'
-import { getContextWindow, maxToolRounds, truncateToBudget } from '../model-loop/budget'
-import { stepEvent } from '../model-loop/step-events'
+import { errorText } from '../../system/util'
+import { maxToolRounds } from '../model-loop/budget'
 import { NO_COST } from '../model-loop/tokens'
-import type { StepTexts } from '../model-loop/work'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { filesToKeep } from './earlier-files'
-import { buildInstruction } from './instruction'
-import { buildStepSceneText } from './instruction/scene-text'
-import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
 import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
-import type { StepPlan } from './plans'
-import { type LiveStep, requestsOf } from './records'
-import type { Round } from './round'
-import { searchedBases } from './searched-bases'
+import { type LiveTask, requestsOf } from './records'
 import { runStandaloneStep } from './standalone-step'
-import { hasTools, resolveStepTools, type StepTools } from './step-tools'
-import { CUT_NOTE, composeUserPart } from './user-part'
-import { isDocx, isRealDocx } from './word-files'
-
-interface ModelStep {
-  round: Round
-  step: LiveStep
-  /** The step's place in its round, from 0. */
-  position: number
-  plan: StepPlan
-  agent: AgentRecord | null
-  connection: ModelConfig | null
-}
+import { canAct, composeTexts, type ModelStep, mainFileFor } from './step-texts'
+import { resolveStepTools } from './step-tools'
 
 interface Runner {
   context: RunContext
   backendSteps: Pick<BackendSteps, 'run'>
+  saveNow(task: LiveTask): Promise<void>
 }
 
 /** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
-export async function runModelStep({ context, backendSteps }: Runner, work: ModelStep): Promise<void> {
+export async function runModelStep({ context, backendSteps, saveNow }: Runner, work: ModelStep): Promise<void> {
   const { round, step, position, plan, agent, connection } = work
   const { task, outDir } = round
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given.
   if (duty.role || mainFileFor(round, position)?.mode === 'generate') tools.files = true
-  if (!connection?.standalone || hasTools(tools)) await round.kept.keep(filesToKeep(round))
+  if (canAct(work, tools)) await round.kept.keep(filesToKeep(round))
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
 
@@ -61,6 +40,7 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
   }
 
   const standalone = connection?.standalone === true
+  const save = () => saveNow(task)
   const answer = standalone
     ? runStandaloneStep(context, {
         task,
@@ -71,8 +51,17 @@ export async function runModelStep({ context, backendSteps }: Runner, work: Mode
         tools,
         workDir: outDir,
         scriptPolicy: duty.scriptPolicy,
+        save,
       })
-    : backendSteps.run({ task, step, connection, instruction: texts.instruction, userPart: texts.fullUser, outDir })
+    : backendSteps.run({
+        task,
+        step,
+        connection,
+        instruction: texts.instruction,
+        userPart: texts.fullUser,
+        outDir,
+        save,
+      })
   const output = await answer.catch(explainOverflow)
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
@@ -93,103 +82,6 @@ const OVERFLOW_NOTE =
 function explainOverflow(error: unknown): never {
   const reason = errorText(error)
   throw CONTEXT_OVERFLOW.test(reason) ? new Error(reason + OVERFLOW_NOTE) : error
-}
-
-async function composeTexts(
-  context: RunContext,
-  work: ModelStep,
-  tools: StepTools,
-  duty: ImageDuty,
-): Promise<StepTexts> {
-  const { round, step, position, plan, agent, connection } = work
-  const { task, outDir } = round
-  const window = await getContextWindow(context, connection)
-  const budget = inputBudget(window)
-  const fullUser = userText(context, work, Math.floor(0.45 * budget))
-  const built = await buildInstruction(context, {
-    agent,
-    modelConfig: connection,
-    tools,
-    input: step.input,
-    ...searchedBases(context.deps.kb, task, agent),
-    budget: Math.max(4000, budget - estimateTokens(fullUser)),
-    memory: plan.memory,
-    mainFile: mainFileFor(round, position),
-    outDir,
-  })
-  step.kbHits = built.kbHits
-  const { kbHits, kbNotes, kbUsed } = built
-  // Where something kept it from being searched, nobody should read that a folder holds nothing.
-  const kbRoot = kbHits.length > 0 || kbNotes.length === 0 ? built.kbRoot : ''
-  step.kbRoot = kbRoot
-  if (kbUsed || kbNotes.length > 0) {
-    const stepKbHits = kbHits.slice(0, 5)
-    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot, kbNotes })
-  }
-  for (const text of kbNotes) noteOnce(context, work, text)
-
-  // The blocks have no budget of their own. Together with the request they must leave room for an answer.
-  const room = Math.floor(0.9 * window) - estimateTokens(fullUser)
-  const blocks = [built.instruction, ...(await stepBlocks(work, tools, duty))].filter(text => text !== '')
-  return { instruction: truncateToBudget(blocks.join('\n\n'), room), fullUser }
-}
-
-/** Texts are composed anew for a smaller window. */
-function noteOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, text: string): void {
-  const isKnown = step.events.some(({ data }) => data?.text === text)
-  if (text && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text }))
-}
-
-function userText(context: RunContext, work: ModelStep, budget: number): string {
-  const { round, step, position } = work
-  const { text, isCut } = composeUserPart(
-    {
-      request: round.params.message,
-      cutMiddle: round.options.cutMiddle,
-      previousOutput: position > 0 ? step.input : '',
-      attachments: round.attachments.map(({ text }) => text),
-    },
-    budget,
-  )
-  // The user must know what the model hasn't seen, because its answer may not say so.
-  for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
-    noteOnce(context, work, omission)
-  }
-  return text
-}
-
-/** What is said to a step beside its agent's own instruction. */
-async function stepBlocks(
-  { round, step, position, plan }: ModelStep,
-  tools: StepTools,
-  duty: ImageDuty,
-): Promise<string[]> {
-  const { task, plans, outDir, priorRounds } = round
-  const isShared = task.mode === 'workflow' || task.mode === 'multi'
-  const canAct = hasTools(tools) || !['', NO_PROGRAM].includes(plan.pluginPath)
-  return [
-    `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`,
-    task.mode === 'workflow' && plans.length > 1
-      ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
-      : '',
-    canAct ? '' : NO_TOOLS_TEXT,
-    isShared && step.index > 0 ? await buildStepSceneText(step.index, outDir) : '',
-    duty.text,
-    priorRounds,
-    canAct ? STABILITY_TEXT : '',
-  ]
-}
-
-const inputBudget = (window: number): number =>
-  Math.max(6000, Math.min(Math.floor(0.7 * window) - 8000, Math.floor(0.6 * window)))
-
-/** A document that doesn't exist yet is written by the round's first step; all others work on what is there. */
-function mainFileFor({ task, number }: Round, position: number) {
-  if (!task.mainFile) return null
-  const { mode, path } = task.mainFile
-  const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))
-  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || isRealDocx(path) !== true)
-  return { path, isAttached, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
 }
 
 const roundLimitText = (limit: number, { role }: ImageDuty): string =>

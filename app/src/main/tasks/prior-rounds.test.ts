@@ -1,10 +1,8 @@
-import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { scratchDir } from '../../../test/support/scratch'
 import { estimateTokens } from '../../system/util'
-import { buildPriorContext, priorArtifactText } from './prior-rounds'
-import type { LiveStep, LiveTask } from './records'
+import { buildPriorContext, earlierFilesText } from './prior-rounds'
+import type { LiveStep } from './records'
 
 const step = (round: number, agentName: string, output: string, ended: Partial<LiveStep> = {}) =>
   ({ round, agentName, output, status: 'done', error: '', ...ended }) as LiveStep
@@ -16,7 +14,7 @@ test('the earlier rounds are told with requests, results and what went wrong', (
     step(2, '', '', { status: 'failed', error: '余额不足' }),
     step(2, '丙', ' '),
   ]
-  expect(buildPriorContext({ round: 3, steps, roundMsgs: ['写标书', '继续', '这一轮'], message: '写标书' })).toBe(
+  expect(buildPriorContext({ round: 3, steps, roundMsgs: ['写标书', '继续', '这一轮'], message: '写标书' }, 9000)).toBe(
     `〔第 1 轮〕用户要求：写标书
 〔第 1 轮〕执行结果：
 【甲】
@@ -33,43 +31,53 @@ test('the earlier rounds are told with requests, results and what went wrong', (
 
 【丙】（无文本输出）`,
   )
-  expect(buildPriorContext({ round: 1, steps: [], roundMsgs: ['写标书'], message: '写标书' })).toBe('')
+  expect(buildPriorContext({ round: 1, steps: [], roundMsgs: ['写标书'], message: '写标书' }, 9000)).toBe('')
 })
 
 test('a request counts although its round came to no step, or its steps are no longer kept', () => {
   const requests = { round: 3, roundMsgs: ['写标书', '补充工期', '继续'], message: '写标书' }
-  const stopped = buildPriorContext({ ...requests, steps: [step(1, '甲', '大纲')] })
+  const stopped = buildPriorContext({ ...requests, steps: [step(1, '甲', '大纲')] }, 9000)
   expect(stopped).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n（没有留下执行结果）$/)
-  const archived = buildPriorContext({ ...requests, steps: [], summary: '第二稿…' })
+  const archived = buildPriorContext({ ...requests, steps: [], summary: '第二稿…' }, 9000)
   expect(archived).toContain('写标书')
   expect(archived).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n第二稿…$/)
 })
 
-test('when the earlier rounds are too long, the oldest go first', () => {
+test('the last result comes whole where there is room, its end always, and the oldest go first', () => {
   const steps = Array.from({ length: 8 }, (_, index) =>
-    step(index + 1, `第${index}步`, `结果${index}${'字'.repeat(9000)}`),
+    step(index + 1, `第${index}步`, `开头${index}${'字'.repeat(9000)}结尾${index}`),
   )
-  const text = buildPriorContext({ round: 9, steps, roundMsgs: [], message: '请求'.repeat(9000) })
-  expect(estimateTokens(text)).toBeLessThan(6100)
-  expect(text).toContain('结果7')
-  expect(text).toContain('结果6')
-  expect(text).not.toContain('结果0')
+  const told = (room: number) =>
+    buildPriorContext({ round: 9, steps, roundMsgs: [], message: '请求'.repeat(9000) }, room)
+  const text = told(12_200)
+  expect(estimateTokens(text)).toBeLessThan(12_300)
+  expect(text).toContain(steps[7]!.output)
+  expect(text).toContain('开头6')
+  expect(text).toContain('结尾6')
+  expect(text).not.toContain('开头5')
   expect(text).toMatch(/^…/)
+  expect(told(1000)).toContain('结尾7')
 })
 
-test('result files of earlier rounds are listed, most worked on first', () => {
-  const projectDir = scratchDir()
-  const neighbour = `${projectDir}-2`
-  const file = (name: string) => ({ path: join(projectDir, name), name })
-  const names = ['附件.md', '方案.docx', '图.png', '删了.docx']
-  for (const name of names) writeFileSync(join(projectDir, name), '')
-  rmSync(join(projectDir, '删了.docx'))
-  const artifactsByRound = {
-    1: [...names.map(file), { path: join(neighbour, 'x.md'), name: 'x.md' }],
-    2: [file('方案.docx')],
-    3: [file('方案.docx')],
-  }
-  expect(priorArtifactText({ projectDir, artifactsByRound } as unknown as LiveTask)).toBe(
-    `- ${join(projectDir, '方案.docx')} （第 1 轮生成，第 2/3 轮更新）\n- ${join(projectDir, '附件.md')} （第 1 轮生成）`,
+const filesIn = (folder: string, names: readonly string[]) => names.map(name => join(folder, name))
+
+test('files of earlier rounds are listed, most worked on first', () => {
+  const projectDir = '/out/任务'
+  const files = filesIn(projectDir, ['附件.md', '图.png', '方案.docx'])
+  const recorded = (...names: string[]) => filesIn(projectDir, names).map(path => ({ path, name: '' }))
+  const artifactsByRound = { 1: recorded('附件.md', '方案.docx'), 2: recorded('方案.docx'), 3: recorded('方案.docx') }
+  expect(earlierFilesText({ projectDir, artifactsByRound }, files, 1000)).toBe(
+    `- ${files[2]} （第 1 轮生成，第 2/3 轮更新）\n- ${files[0]} （第 1 轮生成）\n- 输出目录 中的 1 个 .png 文件：图`,
   )
+})
+
+test('of hundreds of files each is named, and of too many at least their number', () => {
+  const names = Array.from({ length: 300 }, (_, index) => `录用通知_${index + 1}号`)
+  const files = filesIn(
+    '/out/通知',
+    names.map(name => `${name}.docx`),
+  )
+  const told = earlierFilesText({ projectDir: '/out', artifactsByRound: null }, files, 5000)
+  expect(told).toBe(`- 通知 中的 300 个 .docx 文件：${names.join('、')}`)
+  expect(earlierFilesText({ projectDir: '/out', artifactsByRound: null }, files, 500)).toMatch(/300 个.*…另有 \d+ 个（/)
 })

@@ -36,8 +36,6 @@ export interface Round {
   /** What its steps may write over. */
   kept: KeptFiles
   attachments: AttachmentText[]
-  /** The earlier rounds; empty for a new task. */
-  priorRounds: string
 }
 
 /** The user may have continued a stopped task while its loop was still ending. */

@@ -22,6 +22,8 @@ export interface StandaloneStep extends StepTexts {
   workDir: string
   /** Confines a step that inserts pictures to one script. */
   scriptPolicy: { preset: string } | null
+  /** Writes the task to the disk. */
+  save?(): Promise<void>
 }
 
 /** Answers the step's output. A stop fails with a `CancelledError`. */
@@ -41,7 +43,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
     settings: context.deps.getSettings(),
     ctxCache: context.ctxCache,
     signal,
-    report: reportTo(context, task, step),
+    report: { ...reportTo(context, task, step), stored: inputs.save },
   })
   if (roundLimitHit) step._roundLimitHit = true
   return text

@@ -8,6 +8,7 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import { errorText } from '../../system/util'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
+import { removeWholeTexts } from './attached-texts'
 import { readAttachments } from './attachments'
 import type { BackendSteps } from './backend-steps'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
@@ -20,8 +21,8 @@ import { fileFingerprint } from './main-document/fingerprint'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
 import { connectionOf, type StepPlan } from './plans'
-import { priorRoundsText } from './prior-rounds'
 import type { LiveStep, LiveTask } from './records'
+import { withNotes } from './result-notes'
 import { isCurrent, isOver, type Round } from './round'
 import { diffDir, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
@@ -55,19 +56,20 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
     if (!(await runLocalCommand(runner, round))) await runSteps(runner, round)
   } finally {
     await round.kept.end()
+    await removeWholeTexts(runner.context, round)
     await recordArtifacts(runner.context, round)
     await reportStrayMedia(runner.context, round)
   }
 }
 
 async function prepareRound(context: RunContext, request: RoundRequest): Promise<Round> {
-  const { task, params, plans } = request
+  const { task, plans } = request
   await probeServices(context, task.id, plans)
-  const attachments = await readAttachments(params.attachments ?? [], () => isOver(request))
+  const attachments = await readAttachments(task.attachments, () => isOver(request))
   const outDir = taskWorkDir(context.deps, task)
   const before = await snapshotDir(outDir)
   const kept = new KeptFiles(outDir)
-  return { ...request, attachments, outDir, before, kept, priorRounds: priorRoundsText(task), startedAt: Date.now() }
+  return { ...request, attachments, outDir, before, kept, startedAt: Date.now() }
 }
 
 async function runSteps(runner: Runner, round: Round): Promise<void> {
@@ -122,7 +124,7 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
 /** Whatever becomes of this, the step has ended as it has. */
 async function settleFiles({ log }: RunContext, { kept }: Round, step: LiveStep): Promise<void> {
   const note = await kept.settle(step).catch(error => log(`[run] 改动前备份整理失败：${errorText(error)}`))
-  if (note) step.output = `${step.output}\n\n${note}`.trim()
+  if (note) step.output = withNotes(step.output, note)
 }
 
 function newStep(

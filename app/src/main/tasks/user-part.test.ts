@@ -10,20 +10,25 @@ test.each([
   expect(fairShares(sizes, budget)).toEqual(shares)
 })
 
+const attached = (text: string) => ({ text, cutNote: '（其余在别处）' })
+
 test('a request, the last result and each attachment reach the model, however long they are', () => {
-  const texts = { request: '请求', previousOutput: '成果', attachments: ['附件', '清单'] }
+  const texts = { request: '请求', previousOutput: '成果', attachments: ['附件', '清单'].map(attached) }
   expect(composeUserPart(texts, 1000).text).toBe('请求\n\n【上一步的执行结果】\n成果\n\n附件\n\n清单')
   expect(composeUserPart({ ...texts, previousOutput: '', attachments: [] }, 1000)).toEqual({
     text: '请求',
     isCut: false,
+    cut: [],
   })
 
   const long = {
     request: '请求。'.repeat(9000),
     previousOutput: '成果。'.repeat(9000),
-    attachments: ['附件。'.repeat(9000), '清单。'.repeat(9000)],
+    attachments: ['附件。'.repeat(9000), '清单。'.repeat(9000), '短'].map(attached),
   }
-  const { text: cut } = composeUserPart(long, 3000)
+  const { text: cut, cut: attachments } = composeUserPart(long, 3000)
+  expect(attachments).toEqual(long.attachments.slice(0, 2))
+  expect(cut.match(/（其余在别处）/g)).toHaveLength(2)
   expect(estimateTokens(cut)).toBeLessThan(3100)
   for (const part of ['请求', '成果', '附件', '清单']) expect(cut.split(part).length).toBeGreaterThan(150)
   expect(cut).toMatch(/按上下文窗口截断.*）$/)

@@ -60,6 +60,15 @@ export interface RoundArtifact {
   mode?: 'created' | 'updated'
 }
 
+/** A call that has changed something outside the task's folder, such as a letter that was sent. */
+export interface OutsideCall {
+  name: string
+  /** As JSON, shortened. */
+  arguments: string
+  /** "begun" stays where the application was ended meanwhile, and "unknown" says that its answer was lost. */
+  state: 'begun' | 'done' | 'unknown'
+}
+
 export interface TaskStep {
   index: number
   round: number
@@ -88,6 +97,9 @@ export interface TaskStep {
   kind?: 'image' | 'video'
   id?: string
   name?: string
+  outsideCalls?: OutsideCall[]
+  /** What it has saved by itself. Scripts may have made more. */
+  savedFiles?: string[]
   eventsOmitted?: number
   eventsTrimmed?: number
 }

@@ -7,8 +7,8 @@ import { replaceFileLater } from '../../../system/whole-files'
 import { askWorker } from '../../../system/workers'
 import { splitAtWarnings } from '../claimed-files'
 import type { RunDependencies } from '../dependencies'
-import { withoutFileNotes } from '../kept-files'
 import { taskWorkDir } from '../output-folders'
+import { withoutNotes } from '../result-notes'
 
 interface ExportDependencies extends Pick<RunDependencies, 'projects'> {
   runService: { getTask(id: string): TaskDetail }
@@ -22,7 +22,7 @@ export class ExportService {
     const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
     if (!step) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
     // The model's closing lines are such even when a warning of ours follows them.
-    const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(withoutFileNotes(step.output)))
+    const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(withoutNotes(step.output)))
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))
     await replaceFileLater(file, bytes)

@@ -1,19 +1,32 @@
 /** What earlier steps have really left behind. A later step that isn't told invents it, or wants to start all over. */
 import { basename, join, relative } from 'node:path'
 import { namesIn, statOf } from '../../../system/lenient-files'
+import type { PictureRole } from '../pictures/roles'
 import { scanImageAssets } from '../pictures/scan'
 
 const LISTED_PICTURES = 50
 const LISTED_DOCUMENTS = 15
 
-export async function buildStepSceneText(stepsBefore: number, outDir: string): Promise<string> {
+interface Scene {
+  /** The step's place in its round, from 0. */
+  position: number
+  outDir: string
+  /** Whether the step has tools. */
+  isActing: boolean
+  duty: PictureRole | null
+}
+
+export async function buildStepSceneText({ position, outDir, isActing, duty }: Scene): Promise<string> {
   return [
-    `【当前执行现场（重要，覆盖一切“等待用户重新开始/从头执行”的说法）】你正在执行本任务第 ${stepsBefore + 1} 步（本任务此前已完成 ${stepsBefore} 步）。` +
-      '前面的步骤已由各自的 Agent 真实执行；软件逐步校验过，并在用户确认后才开始本步。' +
-      '因此不要讲解整个流程，也不要询问或等待用户“重新开始第 1 步”：请依据下列事实与主载体文件，立即用工具履行你自己的职责。',
+    position > 0
+      ? `【当前执行现场（重要，覆盖一切“等待用户重新开始/从头执行”的说法）】你正在执行本轮第 ${position + 1} 步，前面 ${position} 步已由各自的 Agent 真实执行完。` +
+        '因此不要讲解整个流程，也不要询问或等待用户“重新开始第 1 步”：请依据下列事实与前面的成果，立即履行你自己的职责。'
+      : '【当前执行现场】任务文件夹现在的情况如下：',
     await picturesIn(outDir),
     await documentsIn(outDir),
-    '本步结束时软件会核对你是否真实执行了工具操作并产出了文件；若你只输出文字、没有任何实际操作，本步可能被判定失败并要求续接重试。',
+    isActing && duty
+      ? '本步结束时软件会核对你是否真实执行了工具操作并产出了文件；若你只输出文字、没有任何实际操作，本步会被判定失败并要求续接重试。'
+      : '',
   ]
     .filter(Boolean)
     .join('\n\n')

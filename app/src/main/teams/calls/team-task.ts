@@ -4,7 +4,7 @@ import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { errorText } from '../../../system/util'
 import { withoutClosingNote } from '../../model-loop/resume'
 import { splitAtWarnings } from '../../tasks/claimed-files'
-import { withoutFileNotes } from '../../tasks/kept-files'
+import { withoutNotes } from '../../tasks/result-notes'
 import type { TeamContext } from '../context'
 import type { TaskEnd, TaskOwner, TeamRound } from '../round'
 
@@ -92,8 +92,7 @@ export function safeGetTask({ deps }: TeamContext, taskId: string): TaskDetail |
 }
 
 /** What the model itself has said. */
-export const ownWords = (output: string): string =>
-  splitAtWarnings(withoutFileNotes(withoutClosingNote(output)))[0]!.trim()
+export const ownWords = (output: string): string => splitAtWarnings(withoutNotes(withoutClosingNote(output)))[0]!.trim()
 
 export const replyOf = ({ finalText, steps }: Pick<TaskDetail, 'finalText' | 'steps'>): string =>
   ownWords(finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()

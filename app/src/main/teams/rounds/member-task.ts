@@ -1,7 +1,7 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { fileNotesIn } from '../../tasks/kept-files'
+import { notesIn } from '../../tasks/result-notes'
 import { ownWords, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { deliveredFiles } from '../delivery/file-names'
@@ -109,7 +109,7 @@ async function reportResult(context: TeamContext, round: TeamRound, assignment: 
     round,
     assignment,
     'deliver',
-    lines(deliverText(resultText, files, zeroToken), fileNotesIn(said) || null),
+    lines(deliverText(resultText, files, zeroToken), notesIn(said) || null),
     meta,
   )
 }

@@ -41,6 +41,10 @@ const resuming: Forms = [
     '(The new version of {1} was not finished, so the earlier one is back. What was written is here: {2})',
   ],
   [
+    '（附件太长，没有整篇直接交给模型，请核对结果是否覆盖了全文：{names}）',
+    '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
+  ],
+  [
     '（说明：有文件比改动前短了一半以上，改动前的版本在：{names}）',
     '(Some files are now less than half as long. Their earlier versions are kept here: {1})',
   ],

@@ -1,0 +1,72 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
+import { NO_RESOURCES } from '../../../test/support/external'
+import { memoryCommon } from '../../../test/support/memory-common'
+import { callTools, type Reply, startModelServer } from '../../../test/support/model-server'
+import { taskRunner } from '../../../test/support/task-runner'
+import type { OutsideCall } from '../../shared/tasks'
+import { outsideCallsText } from './outside-calls'
+
+/** Answers letters, refuses one and never answers another. */
+async function postOffice() {
+  const server = createServer((request, response) => {
+    if (request.url === '/lost') return void request.socket.destroy()
+    response.statusCode = request.url === '/refused' ? 400 : 200
+    response.end('{}')
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await new Promise(resolve => server.once('listening', resolve))
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+test('what was sent is known to the next round, also after a kill', async () => {
+  const service = { kind: 'http', id: 's', name: '邮局', baseUrl: await postOffice() } as const
+  const send = (path: string, method = 'POST') =>
+    callTools(['call_http_api', { method, path, body: { to: `${path}@x` } }])
+  const replies: Reply[] = [
+    send('/张三'),
+    send('/list', 'GET'),
+    send('/refused'),
+    send('/lost'),
+    send('/李四'),
+    [{ stall: true }],
+  ]
+  await using server = await startModelServer(({ index }) => replies[index] ?? '好')
+  const options = {
+    ...server,
+    common: memoryCommon(),
+    deps: { external: { ...NO_RESOURCES, resolveRef: () => service } },
+  }
+  const killed = taskRunner(options)
+  const { id } = killed.run.startTask({ mode: 'manual', message: '寄信', pluginIds: ['s'] })
+  await expect.poll(() => server.requests.length).toBe(6)
+
+  // Another application reads what the first one has on its disk at this moment.
+  const common = memoryCommon()
+  for (const [name, record] of options.common.records) common.records.set(name, record)
+  const { run, seen } = taskRunner({ ...options, common })
+  run.startTask({ mode: 'manual', message: '继续', continueTaskId: id, pluginIds: ['s'] })
+  await seen(id, 'taskEnd')
+  const told: string = server.requests.at(-1)!.body.messages[0]!.content
+  const [, list] = told.split('严禁重复执行')
+  expect(list).toContain('"to":"/张三@x"')
+  expect(list).toContain('"to":"/李四@x"')
+  expect(list).toMatch(/"to":"\/lost@x".*可能已经生效/)
+  expect(list).not.toMatch(/refused|GET/)
+  await killed.run.stopTask(id)
+})
+
+test('hundreds of calls are told by what tells them apart', () => {
+  const outsideCalls = Array.from(
+    { length: 300 },
+    (_, index): OutsideCall => ({
+      name: 'send_mail',
+      arguments: JSON.stringify({ subject: '录用通知'.repeat(20), to: `user${index}@example.com` }),
+      state: 'done',
+    }),
+  )
+  const told = outsideCallsText([{ outsideCalls }], 4000)
+  for (const index of [0, 150, 299]) expect(told).toContain(`${index}@example.com`)
+  expect(told.length).toBeLessThan(10_000)
+})

@@ -1,0 +1,152 @@
+/**
+ * The two texts that a step's model gets, within its window: the instruction, with what is said of the step's place, and
+ * the request with its attachments.
+ *
+ * What a task has to hand on takes the room that there is. Only knowledge and skills adapt to it beforehand; the rest of
+ * the window is shared by the request with its attachments and by what earlier rounds have left.
+ */
+import type { AgentRecord } from '../../shared/agents'
+import type { ModelConfig } from '../../shared/connections/chat-models'
+import { samePath } from '../../system/paths'
+import { estimateTokens } from '../../system/util'
+import { getContextWindow, truncateToBudget } from '../model-loop/budget'
+import { cutAttachmentsNotice } from '../model-loop/resume'
+import { noticeEvent, stepEvent } from '../model-loop/step-events'
+import type { StepTexts } from '../model-loop/work'
+import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
+import type { RunContext } from './context'
+import { earlierFiles } from './earlier-files'
+import { buildInstruction } from './instruction'
+import { buildStepSceneText } from './instruction/scene-text'
+import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
+import type { ImageDuty } from './pictures'
+import type { StepPlan } from './plans'
+import { priorRoundsText } from './prior-rounds'
+import type { LiveStep } from './records'
+import type { Round } from './round'
+import { searchedBases } from './searched-bases'
+import { hasTools, type StepTools } from './step-tools'
+import { CUT_NOTE, composeUserPart, fairShares } from './user-part'
+import { isDocx, isRealDocx } from './word-files'
+
+export interface ModelStep {
+  round: Round
+  step: LiveStep
+  /** The step's place in its round, from 0. */
+  position: number
+  plan: StepPlan
+  agent: AgentRecord | null
+  connection: ModelConfig | null
+}
+
+/** The agent backend gives its steps tools for files and scripts, whatever is bound to them. */
+export const canAct = ({ connection }: Pick<ModelStep, 'connection'>, tools: StepTools): boolean =>
+  !connection?.standalone || hasTools(tools)
+
+export async function composeTexts(
+  context: RunContext,
+  work: ModelStep,
+  tools: StepTools,
+  duty: ImageDuty,
+): Promise<StepTexts> {
+  const { round, step, position, plan, agent, connection } = work
+  const { task, outDir, before } = round
+  const window = await getContextWindow(context, connection)
+  const isActing = canAct(work, tools)
+  const room = inputRoom(window, isActing)
+  const attached = attachedTexts(context, round, isActing)
+  const files = earlierFiles(task, before)
+  const wholePrior = priorRoundsText(task, files, Number.POSITIVE_INFINITY)
+  const wanted = [estimateTokens(userPart(work, attached, Number.POSITIVE_INFINITY).text), estimateTokens(wholePrior)]
+  const built = await buildInstruction(context, {
+    agent,
+    modelConfig: connection,
+    tools,
+    input: step.input,
+    ...searchedBases(context.deps.kb, task, agent),
+    budget: Math.max(4000, room - Math.min(0.6 * room, sum(wanted))),
+    memory: plan.memory,
+    mainFile: mainFileFor(round, position),
+    outDir,
+  })
+  step.kbHits = built.kbHits
+  const { kbHits, kbNotes, kbUsed } = built
+  // Where something kept it from being searched, nobody should read that a folder holds nothing.
+  const kbRoot = kbHits.length > 0 || kbNotes.length === 0 ? built.kbRoot : ''
+  step.kbRoot = kbRoot
+  if (kbUsed || kbNotes.length > 0) {
+    const stepKbHits = kbHits.slice(0, 5)
+    context.deps.emit('task', { taskId: task.id, stepIndex: step.index, stepKbHits, kbRoot, kbNotes })
+  }
+  for (const text of kbNotes) noteOnce(context, work, text)
+
+  const blocks = await stepBlocks(work, isActing, duty)
+  const fixed = estimateTokens(built.instruction) + estimateTokens(blocks.join('\n\n'))
+  const [forUser = 0, forPrior = 0] = fairShares(wanted, Math.floor(Math.max(room - fixed, 0.25 * window)))
+  const { text: fullUser, isCut, cut } = userPart(work, attached, forUser)
+  if (isActing) await storeWhole(cut)
+  // The user must know what the model hasn't seen, because its answer may not say so.
+  for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
+    noteOnce(context, work, omission)
+  }
+  if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
+
+  const prior = forPrior < estimateTokens(wholePrior) ? priorRoundsText(task, files, forPrior) : wholePrior
+  const rest = [...blocks, prior, isActing ? STABILITY_TEXT : ''].filter(text => text !== '').join('\n\n')
+  // Its own blocks have no budget. Together with the others they must leave room for an answer.
+  const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)
+  return { instruction: `${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim(), fullUser }
+}
+
+const sum = (sizes: readonly number[]): number => sizes.reduce((all, size) => all + size, 0)
+
+/** What texts may take of a window, in tokens. Functions take room too, and so do the results of calling them. */
+const inputRoom = (window: number, isActing: boolean): number =>
+  Math.floor(isActing ? Math.max(0.5 * window, 0.72 * window - 2500) : 0.8 * window)
+
+/** Texts are composed anew for a smaller window. */
+function noteOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, text: string): void {
+  const isKnown = step.events.some(({ data }) => data?.text === text)
+  if (text && !isKnown) pushStepEvent(step, round.task, stepEvent('ev/meta', { text }))
+}
+
+/** Among the model's words, where nobody misses it. */
+function showOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, text: string): void {
+  const isKnown = step.events.some(({ data }) => data?.chunk?.text === text)
+  if (!isKnown) pushStepEvent(step, round.task, noticeEvent(text))
+}
+
+const userPart = ({ round, step, position }: ModelStep, attachments: readonly AttachedText[], budget: number) =>
+  composeUserPart(
+    {
+      request: round.params.message,
+      cutMiddle: round.options.cutMiddle,
+      previousOutput: position > 0 ? step.input : '',
+      attachments,
+    },
+    budget,
+  )
+
+/** What is said to a step beside its agent's own instruction. */
+async function stepBlocks({ round, step, position }: ModelStep, isActing: boolean, duty: ImageDuty): Promise<string[]> {
+  const { task, plans, outDir } = round
+  const isShared = task.mode === 'workflow' || task.mode === 'multi'
+  return [
+    isActing ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}` : '',
+    task.mode === 'workflow' && plans.length > 1
+      ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
+      : '',
+    isActing ? '' : NO_TOOLS_TEXT,
+    isShared && step.index > 0 ? await buildStepSceneText({ position, outDir, isActing, duty: duty.role }) : '',
+    duty.text,
+  ].filter(text => text !== '')
+}
+
+/** A document that doesn't exist yet is written by the round's first step; all others work on what is there. */
+export function mainFileFor({ task, number }: Round, position: number) {
+  if (!task.mainFile) return null
+  const { mode, path } = task.mainFile
+  const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))
+  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || isRealDocx(path) !== true)
+  return { path, isAttached, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
+}
