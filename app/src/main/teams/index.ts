@@ -15,9 +15,10 @@
  * ```
  *
  * All of them stand on the files beside this one: `round.ts` is the record of a goal on its way, `round-home.ts` its
- * place in the team's record and `round-chat.ts` its voice. `records.ts` checks and builds teams, `team-store.ts` keeps
+ * place in the team's record and `round-chat.ts` its voice. `orders.ts` knows which words of the user are an order, for
+ * teams and groups, window and phone. `records.ts` checks and builds teams, `team-store.ts` keeps
  * the document, `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the
- * page and to group robots (`notify.ts`).
+ * page and to group robots (`notify.ts`, with one `robot-queue.ts` for each).
  *
  * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
  * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A

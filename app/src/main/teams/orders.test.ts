@@ -7,13 +7,13 @@ test.each([
     'progress',
     '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status',
   ],
-  ['accept', '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 OK Confirm'],
+  ['accept', '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm'],
   ['resume', '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue'],
   ['new', '新建 【新建】 新建任务 重新开始'],
   [
     undefined,
     '编制施工进度计划 写停水通知 编写停电应急预案 取消封面 停止使用蓝色 写一份进度情况说明 如何写标书 按二百四十天 确认单模板 ' +
-      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 确认函 可以用蓝色 检查施工状态',
+      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 确认函 可以用蓝色 检查施工状态',
   ],
 ])('%s: %s', (order, texts) => {
   for (const text of texts.split(' ')) expect(orderIn(text), text).toBe(order)
@@ -26,6 +26,7 @@ test.each([
   ['please stop the round', 'stop'],
   ['Cancel this task, please', 'stop'],
   ['go ahead', 'accept'],
+  ['"Run as is"', 'accept'],
   ['Continue where you left off', 'resume'],
   ['describe the bus stop', undefined],
   ['Stop sign installation guide', undefined],

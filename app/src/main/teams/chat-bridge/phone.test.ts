@@ -40,7 +40,7 @@ test('a stranger’s message attaches nothing of the computer’s but the team�
   const salaries = join(folder, '工资表 2026.txt')
   writeFileSync(salaries, '张三 九千九百元')
   await send(`摘要 ${salaries} 的内容`)
-  await hears(/回复「确认执行」即开始/)
+  await hears(/回复「确认执行」即继续/)
   expect(
     services()
       .teams.history(id)

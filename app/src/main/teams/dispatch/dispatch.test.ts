@@ -156,3 +156,31 @@ test.each([
   await endsAs('failed')
   expect(chat()).toContain(sentence)
 })
+
+test('each part of a goal reaches a team or is named, and a second goal waits for the first', async () => {
+  const { ask, send, endsAs, cards, chat, get, answers, askedOf, teams, teamIds } = await group({
+    manager: json({
+      mode: 'direct',
+      dispatches: [
+        { teamId: '一', task: '写停水通知' },
+        { teamId: '一', task: '写停电通知' },
+        { teamId: '财务组', task: '算造价' },
+      ],
+    }),
+  })
+  send()
+  await cards(1)
+  expect(askedOf('plan')[0]!.text).toContain('1. 写停水通知\n2. 写停电通知')
+  expect(chat()).toContain('「财务组」不在本管理群，这一部分没有人做：算造价')
+
+  answers.manager = json({ mode: 'direct', dispatches: [{ teamId: '一', task: '写周报' }] })
+  send('写一份周报')
+  await expect.poll(chat).toContain('本群正在执行上一项任务')
+  ask.managerAuthorizeConfirms({ managerId: get().id })
+  await expect.poll(() => get().history.map(({ status }) => status)).toEqual(['running', 'failed'])
+  expect(chat()).toContain('本轮派发的 1 个多Agent群均已反馈，其中「财务组」未完成')
+  await cards(1)
+  expect(teams.get(teamIds[0]!).round?.userText).toBe('写周报')
+  ask.managerAuthorizeConfirms({ managerId: get().id })
+  await endsAs('done')
+})

@@ -5,9 +5,12 @@ import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { clearManagerTeamConfirm, relayTeamAwaitingToManager } from '../managers/relays'
 import type { Decision, TeamRound } from '../round'
-import { setStatus } from '../round-chat'
+import { pmSays, setStatus } from '../round-chat'
 
 export const CANCELLED: Decision = { accept: false, feedback: '', cancel: true }
+
+/** For a phone, which has no buttons. */
+const HOW_TO_ANSWER = '⏳ 等你确认：回复「确认执行」即继续；要调整或回答问题，请直接回复。'
 
 /** The text says what is to be decided, for those who don't see the team's chat. */
 export async function awaitPlanConfirm(
@@ -21,6 +24,7 @@ export async function awaitPlanConfirm(
     round._confirm = resolve
   })
   setStatus(context, round, 'awaiting_confirm')
+  pmSays(context, round, 'inspect', HOW_TO_ANSWER, { zeroToken: true })
   relayTeamAwaitingToManager(context, round, kind, text)
   return decision.finally(() => clearManagerTeamConfirm(context, round.teamId))
 }

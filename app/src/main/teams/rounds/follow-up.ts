@@ -27,6 +27,8 @@ interface FollowUpClass {
   instruction: string
 }
 
+const GOES_ON: FollowUpClass = { type: 'modify', answer: '', memoryRule: '', instruction: '' }
+
 const REFERS_BACK =
   /改|补充|调整|增加|加上|加一|删|去掉|换成|替换|润色|完善|优化|更新|重新|重做|继续|接着|上次|上一|上轮|刚才|之前|原来|这份|这个|该|此|其中|它|第.{1,3}[章节页条]|为什么|为何|[吗呢？?]|以后|今后|记住|版本|\b(?:it|its|this|that|these|those|previous|last|same|again|instead|change|add|remove|update|revise|shorter|longer|why|always|from now on)\b/i
 const MAKES_ANOTHER =
@@ -62,7 +64,9 @@ const isOf = (projectDir: string, { outDir, finalFile }: TeamHistoryEntry): bool
 /** Answers whether that was all there was to do. Otherwise the round goes on to a plan. */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
-  const kind = await pmClassify(context, round, previous).catch(error => {
+  // Of a stopped one, only who wants to go on with it comes here.
+  const asked = previous.status === 'stopped' ? GOES_ON : pmClassify(context, round, previous)
+  const kind = await Promise.resolve(asked).catch(error => {
     context.log(`需求分类失败: ${errorText(error)}`)
   })
   if (!kind || round.stopped) return false

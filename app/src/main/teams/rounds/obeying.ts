@@ -28,8 +28,7 @@ export function obey(context: TeamContext, team: TeamRecord, order: Order, said:
   }
   const [last] = historyOf(context, team.id)
   if (order === 'resume' && !isRunning && last?.status === 'stopped') {
-    const text = `${round?.userText ?? last.userText}\n【用户要求】${said.text}`
-    return open(context, team.id, { ...said, text })
+    return open(context, team.id, { ...said, text: `继续完成：${round?.userText ?? last.userText}` })
   }
 
   userSays(context, round && (isRunning || isInterrupted) ? round : team, said, isRunning ? { adjust: true } : {})

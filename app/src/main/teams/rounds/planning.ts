@@ -31,7 +31,7 @@ export async function agreeOnPlan(
     round._openQuestions = plan.openQuestions
     saveRound(context, round)
     const awaiting = !policy.autoConfirmPlan || plan.openQuestions.length > 0
-    pmSays(context, round, 'plan', plan.report + (awaiting ? HOW_TO_ANSWER : ''), { generated: 'model', awaiting })
+    pmSays(context, round, 'plan', plan.report, { generated: 'model', awaiting })
     if (!awaiting) break
 
     const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'plan', plan.report)
@@ -50,8 +50,6 @@ export async function agreeOnPlan(
   }
   return round.stopped ? null : round._plan
 }
-
-const HOW_TO_ANSWER = '\n回复「确认执行」即开始；要调整或回答问题，请直接回复。'
 
 /** Questions that were asked before have had their answer, which is in the goal. */
 async function pmDecompose(context: TeamContext, round: TeamRound, answered: readonly string[]): Promise<TeamPlan> {

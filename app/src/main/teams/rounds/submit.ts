@@ -9,7 +9,7 @@ import type { Goal, TeamRound } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { obey } from './obeying'
-import { historyOf, open, openHeld, requireAgents, resume, workingTeam } from './opening'
+import { historyOf, open, requireAgents, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
 import { collectLocalFiles } from './typed-paths'
@@ -18,9 +18,6 @@ export interface Submission extends Partial<Goal> {
   skipPreReview?: boolean
   onTaken?: OnTaken
 }
-
-/** The pre-review's notice promises these words, in either language, and people copy them with their brackets. */
-const AS_IT_WAS = /^[「“"]?(?:按原要求执行|run as is)[」”"]?[。.！!]?$/i
 
 /** Answers when the pre-review is over. The round goes on by itself. */
 export async function submit(context: TeamContext, teamId: string, message: Submission): Promise<SubmitAnswer> {
@@ -51,8 +48,6 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
     abandon(context, current, forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
   }
 
-  const held = context.heldGoals.get(id)
-  if (held && AS_IT_WAS.test(said)) return openHeld(context, id, held, goal)
   context.heldGoals.delete(id)
   // Before anybody is told that all is well.
   requireAgents(context, team)

@@ -1,5 +1,5 @@
 /** What the user says to a team, in each of its states, over models that behave as models do. */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json, planOf, STALLS, saves } from '../../../../test/support/team-models'
@@ -44,7 +44,7 @@ test('a plan is confirmed by typing, an answer reaches plan and members, and no 
   const team = await teamAtWork({ plan: planOf('甲', questions) }, { autoConfirmPlan: false })
   await team.say(GOAL)
   await team.awaiting()
-  expect(team.chat()).toContain('回复「确认执行」即开始')
+  expect(team.chat()).toContain('回复「确认执行」即继续')
   await team.say('现在什么进度')
   await team.say('按二百四十天')
   await team.hasAsked('plan', 2)
@@ -84,18 +84,57 @@ test('a correction reaches members that work, wait or have finished, and the mer
   expect(team.askedOf('merge')[0]!.text).toContain('甲和丙的金额改用万元')
 })
 
-test('what is said during the delivery is done right after it', async () => {
-  const team = await teamAtWork({
-    plan: planOf('甲'),
-    merge: ({ turn }) => (turn ? json({ verdict: 'delivered' }) : STALLS),
-  })
+test.each([false, true])(
+  'what is said during the delivery is done right after it, unless it is stopped: %s',
+  async isStopped => {
+    const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+    const team = await teamAtWork({
+      plan: planOf('甲'),
+      merge: async ({ turn }) => {
+        if (turn === 0) await isReleased
+        return json({ mergedDoc: '正文', verdict: 'delivered' })
+      },
+    })
+    await team.say(GOAL)
+    await team.hasAsked('merge')
+    await team.say('封面改成蓝色')
+    expect(team.chat()).toContain('完成后我马上按这条要求继续修改')
+    if (isStopped) team.services().teams.stopRound(team.id)
+    release()
+    const last = await team.ended(isStopped ? 1 : 2)
+    expect(last).toMatchObject(isStopped ? { status: 'stopped' } : { status: 'done', userText: '封面改成蓝色' })
+    expect(team.askedOf('plan')).toHaveLength(isStopped ? 1 : 2)
+  },
+)
+
+test.each(['继续润色并重新排版', '继续'])('after a stop, "%s" goes on from what is there', async words => {
+  const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: STALLS })
   await team.say(GOAL)
-  await team.hasAsked('merge')
-  await team.say('封面改成蓝色')
-  expect(team.chat()).toContain('完成后我马上按这条要求继续修改')
-  team.services().teams.stopRound(team.id)
-  expect(await team.ended()).toMatchObject({ status: 'stopped' })
-  expect(team.askedOf('plan')).toHaveLength(1)
+  await team.hasAsked('乙')
+  await team.say('停止')
+  await team.ended()
+  team.answers.乙 = ['写好了']
+  await team.say(words)
+  expect(await team.ended(2)).toMatchObject({ status: 'done' })
+  expect(team.askedOf('plan')[1]!.text).toMatch(/【上一轮被中途停止】其任务是：编制投标文件/)
+  expect(team.askedOf('classify')).toEqual([])
+})
+
+test('a contract’s author is told its name; members go by their agents’ present names; a full folder is named', async () => {
+  const plan = planOf('甲 乙<甲', { memberFirst: { memberId: '甲', deliverable: '大纲.txt' } })
+  const team = await teamAtWork({ plan, 甲: saves('大纲.txt', '大纲') })
+  const { agents } = team.services()
+  agents.save({ ...agents.list().find(({ name }) => name === '乙')!, name: '造价师' })
+  team.answers.plan = planOf('甲 造价师<甲', { memberFirst: { memberId: '甲', deliverable: '大纲.txt' } })
+  const folder = join(team.folder, '简历')
+  mkdirSync(folder)
+  for (let index = 0; index < 40; index++) writeFileSync(join(folder, `${index}.txt`), '')
+  await team.say(`给 ${folder} 里的人写信`)
+  await team.decide(true)
+  await team.ended()
+  expect(team.askedOf('甲')[0]!.text).toContain('【交付物（必须交付）】大纲.txt；甲.md')
+  expect(team.askedOf('造价师')[0]!.text).toContain(`「${folder}」里的文件太多，没有逐个附上`)
+  expect(team.chat()).toContain('@造价师 请执行')
 })
 
 test('an assignment for nobody is sent back once, then shown to the user', async () => {

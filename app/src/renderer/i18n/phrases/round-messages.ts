@@ -85,10 +85,6 @@ export const roundMessages: MessageForms = {
     ['{n}. {name} —— {name}', '{1}. {2} — {3}'],
     ['请确认是否按此计划执行。', 'Please confirm this plan.'],
     [
-      '回复「确认执行」即开始；要调整或回答问题，请直接回复。',
-      'Reply "confirm" to begin. To answer a question or change something, just reply with that.',
-    ],
-    [
       '建议把这条记入本群项目经理的永久记忆（只记方法，不记文件路径）：\n{rest}',
       "I suggest adding this to the project manager's permanent memory (methods only, no file paths):\n{1}",
     ],
@@ -165,6 +161,10 @@ export const roundMessages: MessageForms = {
     ['（尚无已派发的子任务）', '(Nothing has been assigned yet)'],
     ['已用 {n}分{n}秒。', 'Elapsed: {1} min {2} s.'],
     ['已用 {n}秒。', 'Elapsed: {1} s.'],
+    [
+      '⏳ 等你确认：回复「确认执行」即继续；要调整或回答问题，请直接回复。',
+      '⏳ Waiting for you: reply "confirm" to go on. To answer a question or change something, just reply with that.',
+    ],
     ['正在制定执行计划。', 'The plan is being drawn up.'],
     [
       '正在等你确认：回复「确认执行」即继续，要调整请直接回复意见。',
