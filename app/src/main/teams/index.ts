@@ -7,7 +7,7 @@
  * ```
  * chat-bridge/              takes goals from a phone
  * dispatch/                 spreads one goal over several teams
- * rounds/                   leads a goal through one team: `submit.ts` opens a round, `lifecycle.ts` leads it
+ * rounds/                   leads a goal through one team: `submit.ts` hears the user, `lifecycle.ts` leads the round
  * delivery/                 makes one file of the members' results
  * calls/                    has the models work, as tasks of the runner
  * prompts/                  what they are told
@@ -16,9 +16,9 @@
  *
  * All of them stand on the files beside this one: `round.ts` is the record of a goal on its way, `round-home.ts` its
  * place in the team's record and `round-chat.ts` its voice. `orders.ts` knows which words of the user are an order, for
- * teams and groups, window and phone. `records.ts` checks and builds teams, `team-store.ts` keeps
- * the document, `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the
- * page and to group robots (`notify.ts`, with one `robot-queue.ts` for each).
+ * teams and groups, window and phone. `records.ts` checks and builds teams, `team-store.ts` keeps the document,
+ * `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to
+ * group robots (`notify.ts`), each of which has its `robot-queue.ts`.
  *
  * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
  * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A

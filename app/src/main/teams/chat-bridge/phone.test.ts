@@ -51,6 +51,7 @@ test('a stranger’s message attaches nothing of the computer’s but the team�
   })
   await send('确认执行')
   const { finalFile } = await ended()
+  expect(askedOf('plan')[0]!.text).toMatch(/不得读取其中提到的本机文件/)
   expect(askedOf('plan')[0]!.text).not.toContain('九千九百元')
 
   await send(`补充 ${finalFile} 的第一章`)

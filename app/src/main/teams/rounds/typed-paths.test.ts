@@ -38,15 +38,15 @@ function filesIn(root: string, files: string[]): void {
   }
 }
 
-test('a file of any kind is attached once, of a folder only documents; one that is too full is named instead', async () => {
+test('a file of any kind is attached once, of a folder only documents; one that isn’t whole is named', async () => {
   const root = scratchDir()
   const many = Array.from({ length: 40 }, (_, index) => `多/1/${index}.PDF`)
   filesIn(root, ['a.exe', '有/已附.md', '有/b.exe', '有/1/2/3/c.txt', '有/1/2/3/4/d.txt', ...many])
   const given = [{ name: '已附.md', path: join(root, '有/已附.md') }]
   const text = ['a.exe', '有', '有/1/2/3/c.txt', '无', '多'].map(name => join(root, name)).join('，')
-  const { attachments, tooFull } = await collectLocalFiles(text, given)
+  const { attachments, partly } = await collectLocalFiles(text, given)
   expect(attachments.map(({ name }) => name)).toEqual(['a.exe', 'c.txt'])
-  expect(tooFull).toEqual([join(root, '多')])
+  expect(partly).toEqual([join(root, '有'), join(root, '多')])
 })
 
 test('a text from outside reaches the folders that it may, and nothing that they only lead to', async () => {
@@ -57,5 +57,5 @@ test('a text from outside reaches the folders that it may, and nothing that they
   const within = [join(root, '成果')]
   const { attachments } = await collectLocalFiles(typed.map(path => `${root}/${path}`).join('，'), [], within)
   expect(attachments.map(({ name }) => name)).toEqual(['标书.docx'])
-  expect(await collectLocalFiles(join(root, '成果/标书.docx'), [], [])).toEqual({ attachments: [], tooFull: [] })
+  expect(await collectLocalFiles(join(root, '成果/标书.docx'), [], [])).toEqual({ attachments: [], partly: [] })
 })

@@ -19,6 +19,7 @@ const LONGER_WORD = /^(?:[\w-]|\.\w)/
 const NEXT_WORD_IS_FILE = /^ ?[^\s\\/，。；;"'“”]{0,60}\.(?:docx?|xlsx?|pptx?|pdf|txt|md|json|csv|png|jpe?g|webp)\b/i
 const MAX_DEPTH = 3
 const MAX_FILES_OF_A_FOLDER = 31
+const MAX_FOLDERS_OF_A_LEVEL = 300
 
 type Names = (folder: string) => Promise<string[]>
 
@@ -65,10 +66,13 @@ const longestNameOf = (names: readonly string[], text: string, rules: PlatformPa
     .filter(name => nameKey(text.slice(0, name.length), rules) === nameKey(name, rules))
     .sort((one, other) => other.length - one.length)[0]
 
+/** Whether a text names any path, be it there or not. */
+export const namesPath = (text: string): boolean => text.search(WINDOWS_ROOT) >= 0 || text.search(ROOT) >= 0
+
 export interface TypedFiles {
   attachments: Attachment[]
-  /** Folders with more documents than can be attached. None of theirs is. */
-  tooFull: string[]
+  /** Folders that hold more than is attached. Of one with too many files, none is. */
+  partly: string[]
 }
 
 /**
@@ -82,22 +86,19 @@ export async function collectLocalFiles(
 ): Promise<TypedFiles> {
   const known = new Set(given.map(({ path }) => pathKey(path)))
   const attachments: Attachment[] = []
-  const tooFull: string[] = []
+  const partly: string[] = []
   const isAllowed = within ? await insideOf(within) : () => true
   for (const typed of within?.length === 0 ? [] : await pathsTypedIn(text)) {
     if (!(await isAllowed(typed))) continue
     const status = await statOf(typed)
-    const files = status?.isDirectory() ? await documentsIn(typed) : status?.isFile() ? [typed] : []
-    if (files.length > MAX_FILES_OF_A_FOLDER) {
-      tooFull.push(typed)
-      continue
-    }
-    for (const path of files) {
+    const folder = status?.isDirectory() ? await documentsIn(typed) : { files: [], isWhole: true }
+    if (!folder.isWhole) partly.push(typed)
+    for (const path of status?.isFile() ? [typed] : folder.files) {
       if (!known.has(pathKey(path)) && (await isAllowed(path))) attachments.push({ name: basename(path), path })
       known.add(pathKey(path))
     }
   }
-  return { attachments, tooFull }
+  return { attachments, partly }
 }
 
 async function insideOf(folders: readonly string[]): Promise<(path: string) => Promise<boolean>> {
@@ -109,12 +110,25 @@ async function insideOf(folders: readonly string[]): Promise<(path: string) => P
   }
 }
 
-/** The folder may be a whole drive, so the walk ends as soon as it is too full. */
-async function documentsIn(folder: string, depth = 0, found: string[] = []): Promise<string[]> {
-  for (const entry of await entriesIn(folder)) {
-    if (found.length > MAX_FILES_OF_A_FOLDER) break
-    if (entry.isDirectory() && depth < MAX_DEPTH) await documentsIn(join(folder, entry.name), depth + 1, found)
-    else if (entry.isFile() && DOCUMENT.test(entry.name)) found.push(join(folder, entry.name))
+/** The folder may be a whole drive, so the walk ends as soon as there are too many. */
+async function documentsIn(folder: string): Promise<{ files: string[]; isWhole: boolean }> {
+  const files: string[] = []
+  let isWhole = true
+  for (let depth = 0, level = [folder]; level.length > 0 && files.length <= MAX_FILES_OF_A_FOLDER; depth++) {
+    if (depth > MAX_DEPTH || level.length > MAX_FOLDERS_OF_A_LEVEL) {
+      isWhole = false
+      break
+    }
+    const below: string[] = []
+    for (const parent of level) {
+      const entries = await entriesIn(parent)
+      files.push(
+        ...entries.filter(entry => entry.isFile() && DOCUMENT.test(entry.name)).map(({ name }) => join(parent, name)),
+      )
+      below.push(...entries.filter(entry => entry.isDirectory()).map(({ name }) => join(parent, name)))
+      if (files.length > MAX_FILES_OF_A_FOLDER) return { files: [], isWhole: false }
+    }
+    level = below
   }
-  return found
+  return { files, isWhole }
 }

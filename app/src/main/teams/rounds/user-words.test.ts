@@ -133,7 +133,7 @@ test('a contract’s author is told its name; members go by their agents’ pres
   await team.decide(true)
   await team.ended()
   expect(team.askedOf('甲')[0]!.text).toContain('【交付物（必须交付）】大纲.txt；甲.md')
-  expect(team.askedOf('造价师')[0]!.text).toContain(`「${folder}」里的文件太多，没有逐个附上`)
+  expect(team.askedOf('造价师')[0]!.text).toContain(`「${folder}」里的文件没有全部附上`)
   expect(team.chat()).toContain('@造价师 请执行')
 })
 
