@@ -40,7 +40,13 @@ test.each(['standalone', 'routed'])('%s: tool rounds, resumes and rounds of a ta
 test.each(['standalone', 'routed'])('%s: a step that fails or is stopped has cost what it has cost', async road => {
   const { run, finish, seen, server } = await bookedTasks(road, ({ index }) => {
     if (index === 1) return [{ error: '内容违规' }]
-    return index === 3 ? ['写了很久'.repeat(50), { stall: true }] : save(index)
+    const written = {
+      call: 0,
+      id: 'c',
+      name: 'save_file',
+      arguments: `{"path":"a.md","content":"${'很长'.repeat(500)}`,
+    }
+    return index === 3 ? [written, '写了很久', { stall: true }] : save(index)
   })
   const failed = await finish({ message: '写标书', skillIds: ['写作'] })
   expect(failed.status).toBe('failed')
@@ -56,6 +62,7 @@ test.each(['standalone', 'routed'])('%s: a step that fails or is stopped has cos
   await expect.poll(() => run.getTask(task.id).totalTokens.input).toBeGreaterThan(3000)
   const { input, output, total, estimated } = run.getTask(task.id).totalTokens
   expect([total, estimated]).toEqual([input + output, true])
-  expect(output).toBeGreaterThan(100)
+  // Most of it stood in a call that never came to its end.
+  expect(output).toBeGreaterThan(500)
   await server.close()
 })

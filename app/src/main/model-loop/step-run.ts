@@ -8,7 +8,7 @@ import { withoutThoughts } from '../../system/model-replies'
 import { errorText, estimateTokens } from '../../system/util'
 import { readAnswer } from '../connections/chat-models/answer'
 import { requestChat } from '../connections/chat-models/chat-request'
-import type { ChatAnswer, ToolCall, Usage } from '../connections/chat-models/chat-stream'
+import type { ChatAnswer, OnDelta, ToolCall, Usage } from '../connections/chat-models/chat-stream'
 import { joinAnswer } from '../connections/chat-models/continuation'
 import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
@@ -24,7 +24,7 @@ import {
 import { type ChatMessage, messagesTokens } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
 import { deltaEvent, noticeEvent, stepEvent } from './step-events'
-import { addCost, answerTokens, estimatedCost, NO_COST, reportedCost } from './tokens'
+import { addCost, estimatedCost, NO_COST, reportedCost } from './tokens'
 import { untilReached, waitingNotice } from './waiting'
 import type { ModelOutcome, ModelWork } from './work'
 
@@ -105,7 +105,7 @@ export class StepRun {
         },
       ).catch(error => {
         // A provider that we have stopped waiting for has read the request all the same.
-        if (error.name === 'AbortError') this._count(null, 0)
+        if (error.name === 'AbortError') this._count(null, '')
         throw error
       })
     }
@@ -121,11 +121,14 @@ export class StepRun {
     let answer: ChatAnswer | undefined
     let received = ''
     try {
-      answer = await readAnswer(response, this.work.modelConfig, (type, text) => {
+      const onDelta: OnDelta = (type, text) => {
         received += text
         if (type === 'text-delta') this.written += text
         this._unfinished[type === 'text-delta' ? 'text' : 'reasoning'] += text
         this.work.report.event(deltaEvent(type, text))
+      }
+      answer = await readAnswer(response, this.work.modelConfig, onDelta, piece => {
+        received += piece
       })
       const text = withoutThoughts(answer.text)
       this._unfinished.text = text
@@ -133,7 +136,7 @@ export class StepRun {
       return { ...answer, text }
     } finally {
       clearTimeout(this._timer)
-      this._count(answer?.usage ?? null, answerTokens(received, answer?.calls))
+      this._count(answer?.usage ?? null, received)
     }
   }
 
@@ -189,14 +192,17 @@ export class StepRun {
     return { text: output + note, roundLimitHit }
   }
 
-  /** Accounts for one request, with what its answer has come to by our own estimate. */
-  private _count(usage: Usage | null, received: number): void {
+  /** Accounts for one request. What the provider doesn't say is estimated by what has come of its answer. */
+  private _count(usage: Usage | null, received: string): void {
     if (!this._asked) return
     const { tools } = this._asked
     this._asked = undefined
     const cost = usage
       ? reportedCost(usage)
-      : estimatedCost(messagesTokens(this.messages, tools ? estimateTokens(JSON.stringify(tools)) : 0), received)
+      : estimatedCost(
+          messagesTokens(this.messages, tools ? estimateTokens(JSON.stringify(tools)) : 0),
+          estimateTokens(received),
+        )
     this._spent = addCost(this._spent, cost)
     this.work.report.spent?.(cost)
   }

@@ -1,7 +1,6 @@
 /** What requests to models have cost. Whatever a vendor hasn't counted is estimated, which then marks the whole sum. */
 import type { TokenUsage } from '../../shared/tasks'
-import { estimateTokens } from '../../system/util'
-import type { ToolCall, Usage } from '../connections/chat-models/chat-stream'
+import type { Usage } from '../connections/chat-models/chat-stream'
 
 export const NO_COST: TokenUsage = { input: 0, output: 0, total: 0, estimated: false }
 
@@ -23,10 +22,3 @@ export const estimatedCost = (input: number, output: number): TokenUsage => ({
   total: input + output,
   estimated: true,
 })
-
-/** In tokens, as far as they are known from what has come. */
-export const answerTokens = (text: string, calls: readonly ToolCall[] = []): number =>
-  calls.reduce(
-    (sum, { function: { name, arguments: args } }) => sum + estimateTokens(name + args),
-    estimateTokens(text),
-  )

@@ -33,6 +33,9 @@ export interface ChatAnswer {
 
 export type OnDelta = (type: 'text-delta' | 'reasoning-delta', text: string) => void
 
+/** Hears the pieces of calls. Only their end shows what is called. */
+export type OnCall = (piece: string) => void
+
 interface CallPiece {
   index?: number
   id?: string
@@ -53,8 +56,12 @@ interface Payload {
 }
 
 /** Fails when the connection breaks, and with the provider's own words when it reports an error in place of an answer. */
-export async function readChatAnswer(body: AsyncIterable<Uint8Array>, onDelta: OnDelta): Promise<ChatAnswer> {
-  const answer = new Collector(onDelta)
+export async function readChatAnswer(
+  body: AsyncIterable<Uint8Array>,
+  onDelta: OnDelta,
+  onCall?: OnCall,
+): Promise<ChatAnswer> {
+  const answer = new Collector(onDelta, onCall)
   const decoder = new TextDecoder()
   let pending = ''
   let whole = false
@@ -94,7 +101,10 @@ class Collector {
   private readonly _thoughts = new SpokenThoughts()
   private readonly _calls: { index: number; id: string; name: string; arguments: string }[] = []
 
-  constructor(private readonly _onDelta: OnDelta) {}
+  constructor(
+    private readonly _onDelta: OnDelta,
+    private readonly _onCall: OnCall = () => {},
+  ) {}
 
   takeLine(raw: string): 'done' | undefined {
     const line = raw.trim()
@@ -195,6 +205,8 @@ class Collector {
     // A name may come in pieces, or whole with each piece of the arguments.
     if (fn?.name && fn.name !== call.name) call.name += fn.name
     const args = fn?.arguments ?? ''
-    call.arguments += typeof args === 'string' ? args : JSON.stringify(args)
+    const piece = typeof args === 'string' ? args : JSON.stringify(args)
+    call.arguments += piece
+    this._onCall(piece)
   }
 }

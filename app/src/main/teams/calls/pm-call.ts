@@ -46,9 +46,10 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
   })
   round.pmTaskIds.push(id)
   const end = await ended
-  if (end.status !== 'done') throw failure(purpose, end)
   const task = context.deps.run.getTask(id)
+  // A call that came to nothing has cost something all the same.
   addTokens(round.pmTokens, task.totalTokens)
+  if (end.status !== 'done') throw failure(purpose, end)
   return { text: replyOf(task), files: task.artifacts }
 }
 
