@@ -4,7 +4,7 @@ import type { TeamContext } from '../context'
 import { pmPrompt } from '../prompts/pm-frame'
 import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../round'
 import { teamOf } from '../round-home'
-import { replyOf, startTeamTask } from './team-task'
+import { replyOf, safeGetTask, startTeamTask } from './team-task'
 
 interface PmCall {
   /** Names the call when it fails. */
@@ -46,10 +46,10 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
   })
   round.pmTaskIds.push(id)
   const end = await ended
-  const task = context.deps.run.getTask(id)
+  const task = safeGetTask(context, id)
   // A call that came to nothing has cost something all the same.
-  addTokens(round.pmTokens, task.totalTokens)
-  if (end.status !== 'done') throw failure(purpose, end)
+  if (task) addTokens(round.pmTokens, task.totalTokens)
+  if (end.status !== 'done' || !task) throw failure(purpose, end)
   return { text: replyOf(task), files: task.artifacts }
 }
 
