@@ -24,8 +24,14 @@ export function outsideRetention(finished: LiveTask[], settings: Partial<Setting
     .filter(task => !task.endedAt || task.endedAt < keepSince)
 }
 
-/** The finished tasks that are one too many. The place in the list says nothing: an old task may have been continued. */
-export const beyondLimit = (finished: LiveTask[]): LiveTask[] => newestFirst(finished).slice(MAX_FINISHED_TASKS)
+/**
+ * The finished tasks that are one too many. The place in the list says nothing: an old task may have been continued. Teams
+ * make dozens in a round, so theirs count apart from the user's own.
+ */
+export const beyondLimit = (finished: LiveTask[]): LiveTask[] =>
+  [finished.filter(({ teamId }) => !teamId), finished.filter(({ teamId }) => teamId)].flatMap(tasks =>
+    newestFirst(tasks).slice(MAX_FINISHED_TASKS),
+  )
 
 /** Cuts the events of finished steps to the last ones. Outputs, times and files stay. */
 export function trimFinishedSteps(steps: LiveStep[]): { trimmedSteps: number; trimmedEvents: number } {

@@ -19,7 +19,7 @@ export interface StartOptions {
   /** A request that is too long for the window loses its middle, because its end says how to answer. */
   cutMiddle?: boolean
   /** Stored with the task. */
-  team?: Pick<TaskRecord, 'teamId' | 'teamRoundId' | 'teamMemberId' | 'teamRole'>
+  team?: Pick<TaskRecord, 'teamId' | 'teamRoundId' | 'teamMemberId' | 'teamRole' | 'teamTitle'>
 }
 
 /** One request put to a task, and what its steps share. A task that is continued gets another round. */

@@ -108,9 +108,13 @@ test('of more than a hundred finished tasks those that ended last stay; running 
   const tasks = Array.from({ length: 102 }, (_, index) => taskOf(`t${index}`, { endedAt: 1000 + index }))
   // The oldest one has been continued since.
   tasks[0]!.endedAt = 5000
+  // Newer than all of them, and not in their way.
+  const ofTeams = Array.from({ length: 101 }, (_, index) => taskOf(`g${index}`, { endedAt: 9000 + index, teamId: 'g' }))
   const store = storeOver(common, '__guest__', ['t1'])
-  add(store, ...tasks)
-  const kept = storeOver(common).tasks.map(({ id }) => id)
+  add(store, ...tasks, ...ofTeams)
+  const all = storeOver(common).tasks
+  expect(all.filter(({ teamId }) => teamId)).toHaveLength(100)
+  const kept = all.filter(({ teamId }) => !teamId).map(({ id }) => id)
   expect(kept).toHaveLength(101)
   expect(kept.slice(0, 3)).toEqual(['t0', 't1', 't3'])
   expect(common.records.has('taskdetail:__guest__:t2')).toBe(false)

@@ -17,7 +17,7 @@ export const taskSummary = (task: LiveTask): TaskSummary => ({
   id: task.id,
   status: task.status,
   mode: task.mode,
-  message: shortened(task.message),
+  message: task.teamTitle ?? shortened(task.message),
   createdAt: task.createdAt,
   endedAt: task.endedAt,
   stepCount: task._slim ? (task.stepsCount ?? 0) : task.steps.length,

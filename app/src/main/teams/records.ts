@@ -110,16 +110,21 @@ export function checkNewMember(
 
 const newMemberId = (): string => `u_${randomHex(10)}`
 
-const memberOf = (agent: AgentRecord, input: MemberInput): TeamMember => ({
-  id: input.id || newMemberId(),
-  agentId: agent.id,
-  agentName: agent.name,
-  name: agent.name,
-  modelConfigId: agent.modelConfigId,
-  skillIds: listOf(agent.skillIds),
-  duty: trimmed(input.duty).slice(0, MAX_DUTY_CHARS),
-  tasks: trimmed(input.tasks).slice(0, MAX_MEMBER_TASKS_CHARS),
-})
+function memberOf(agent: AgentRecord, input: MemberInput): TeamMember {
+  if (agent.modelKind === 'image' || agent.modelKind === 'video') {
+    throw new Error(`Agent「${agent.name}」使用生图/生视频模型，只能单独执行，不能加入多Agent团队`)
+  }
+  return {
+    id: input.id || newMemberId(),
+    agentId: agent.id,
+    agentName: agent.name,
+    name: agent.name,
+    modelConfigId: agent.modelConfigId,
+    skillIds: listOf(agent.skillIds),
+    duty: trimmed(input.duty).slice(0, MAX_DUTY_CHARS),
+    tasks: trimmed(input.tasks).slice(0, MAX_MEMBER_TASKS_CHARS),
+  }
+}
 
 function normalisePolicy(input: PolicyInput | undefined): TeamPolicy {
   const policy = { ...DEFAULT_POLICY, ...input } as TeamPolicy

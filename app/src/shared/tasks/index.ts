@@ -134,6 +134,8 @@ export interface TaskRecord {
   teamRoundId?: string
   teamMemberId?: string
   teamRole?: string
+  /** Team, member and purpose. The request itself is written for a model. */
+  teamTitle?: string
   steps: TaskStep[]
   finalText: string
   roundMsgs: string[]

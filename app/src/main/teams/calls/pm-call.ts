@@ -41,6 +41,7 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
     },
     timeoutMs: team.policy.taskTimeoutMs,
     userWords: userWordsOf(round),
+    purpose,
     by: { teamId: team.id, round, role: 'pm' },
     owner: { round },
   })

@@ -1,12 +1,13 @@
 /** The one way in which a team has a model work: as a task of the runner, which is waited for and then read. */
 import type { StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
-import { errorText } from '../../../system/util'
+import { errorText, truncate } from '../../../system/util'
 import { withoutClosingNote } from '../../model-loop/resume'
 import { splitAtWarnings } from '../../tasks/claimed-files'
 import { withoutNotes } from '../../tasks/result-notes'
 import type { TeamContext } from '../context'
-import type { TaskEnd, TaskOwner, TeamRound } from '../round'
+import { memberName, type TaskEnd, type TaskOwner, type TeamRound } from '../round'
+import { findTeam } from '../team-store'
 
 interface TeamTask {
   params: StartTaskParams
@@ -16,7 +17,9 @@ interface TeamTask {
   /** What local commands are matched against. Without it none runs: a script can't take a decision. */
   localCommandText?: string
   /** Whose task the record says it is. */
-  by?: { teamId: string; round?: TeamRound; memberId?: string; role: 'pm' | 'member' }
+  by: { teamId: string; round?: TeamRound; memberId?: string; role: 'pm' | 'member' }
+  /** What the task list says in place of the request, which nobody but a model is to read. */
+  purpose: string
   /** With one, its steps and its text show in the team's view. */
   owner?: TaskOwner
 }
@@ -37,7 +40,7 @@ export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask
   return { id, ended: waitTask(context, id, task.timeoutMs) }
 }
 
-function handToRunner(context: TeamContext, { params, userWords, localCommandText, by }: TeamTask) {
+function handToRunner(context: TeamContext, { params, userWords, localCommandText, by, purpose }: TeamTask) {
   try {
     return context.deps.run.startTask(params, {
       plainAttachments: true,
@@ -45,11 +48,23 @@ function handToRunner(context: TeamContext, { params, userWords, localCommandTex
       localCommandText,
       userWords,
       cutMiddle: true,
-      team: by && { teamId: by.teamId, teamRoundId: by.round?.id, teamMemberId: by.memberId, teamRole: by.role },
+      team: {
+        teamId: by.teamId,
+        teamRoundId: by.round?.id,
+        teamMemberId: by.memberId,
+        teamRole: by.role,
+        teamTitle: titleOf(context, by, purpose),
+      },
     })
   } catch (error) {
     throw new Error(errorText(error) + missingModelHint(context, params))
   }
+}
+
+function titleOf(context: TeamContext, { teamId, memberId }: TeamTask['by'], purpose: string): string {
+  const team = findTeam(context, teamId)
+  const who = team ? `「${team.name}」${memberId ? memberName(team, memberId) : team.pm.name}` : '管理群'
+  return truncate(`${who}：${purpose}`, 200)
 }
 
 /** Of a model that it doesn't know, the runner only says that the backend is off. Teams from a package have such models. */

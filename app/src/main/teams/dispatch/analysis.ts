@@ -43,6 +43,7 @@ export async function managerAnalyze(
     },
     timeoutMs: MANAGER_TASK_TIMEOUT_MS,
     userWords: `${goal}\n${feedback}`,
+    purpose: '目标拆解',
     by: { teamId: MANAGER_CHAT + group.id, role: 'pm' },
   })
   analysis.taskId = id

@@ -70,6 +70,7 @@ function startMemberTask(
     timeoutMs: memberTimeoutMs(round, policy),
     userWords: userWordsOf(round),
     localCommandText: assignment.task,
+    purpose: assignment.task,
     by: { teamId: team.id, round, memberId: member.id, role: 'member' },
     owner: { round, assignment },
   })

@@ -81,6 +81,7 @@ async function preReviewCall(context: TeamContext, team: TeamRecord, review: Rev
     params: { mode: 'manual', modelConfigId, message: preReviewRequest(team, text) },
     timeoutMs: TIMEOUT_MS,
     userWords: text,
+    purpose: '任务预审',
     by: { teamId: team.id, role: 'pm' },
   })
   review.taskId = id

@@ -42,6 +42,7 @@ async function askToRestate(context: TeamContext, round: TeamRound, member: Team
     params: { mode: 'manual', modelConfigId, skillIds, message, outDir: round.outDir },
     timeoutMs: TIMEOUT_MS,
     userWords: userWordsOf(round),
+    purpose: '复述任务',
     by: { teamId: round.teamId, round, memberId, role: 'member' },
   })
   round._checks.push({ taskId: id, memberId })

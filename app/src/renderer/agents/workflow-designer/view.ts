@@ -1,7 +1,9 @@
 /** What the workflow designer shows: its fields, the steps in their order, and the stored workflows. */
+
 import type { WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
 import { displayModelName, html, type Markup, numbered, say, state, titled, verbatim } from '../../common'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
+import { stepAgents } from '../step-agents'
 
 export const designerFields = () => html`
   <form class="designer section" novalidate autocomplete="off">
@@ -57,7 +59,7 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
       ${
         step.type === 'manual'
           ? html`<input name="stepName" value="${step.stepName}" placeholder="${__i18n.t('workflows.step.ph')}">`
-          : select('agentId', '— 选择 Agent —', state.agents.map(nameOption), step.agentId)
+          : select('agentId', '— 选择 Agent —', stepAgents(step.agentId).map(nameOption), step.agentId)
       }
       <span class="step-buttons">
         <button type="button" class="btn-icon" data-do="up" title="${__i18n.t('workflows.up')}" ${index === 0 && 'disabled'}>↑</button>

@@ -33,6 +33,10 @@ export const roundEndings: MessageForms = {
     ['✅ 总体任务完成。最终交付资料：{name}', '✅ The task is complete. Final file: {1}'],
     ['总体任务完成。最终交付资料：{name}', 'The task is complete. Final file: {1}'],
     ['✅ 最终交付资料：{name}', '✅ Final file: {1}'],
+    ['最终交付资料：{name}', 'Final file: {1}'],
+    ['🔎 {name} 的审核意见：', '🔎 Remarks of {1}:'],
+    ['以下文件未并入整体文档，请单独查看：{names}', 'These files are not part of the document: {1}'],
+    ['{n}. {name} 没有交出文件：{names}', "{1}. {2} hasn't delivered these files: {3}"],
     ['待跟进事项：', 'Open items:'],
     ['{n}. {name} 未完成（failed）', '{1}. {2} has failed'],
     ['{n}. {name} 未完成（skipped）', '{1}. {2} was skipped'],
@@ -57,6 +61,7 @@ export const roundEndings: MessageForms = {
     ['软件已重新设置，本轮执行已停止', 'The round was stopped because the application was reset'],
   ],
   error: [
+    ['执行失败：要求补交后仍没有交出：{names}', 'Failed: asked once more, and still not delivered: {1}'],
     ['执行失败：{why}', 'Failed: {1}'],
     ['本轮编排失败：{why}', 'The round failed: {1}'],
     [
@@ -127,6 +132,10 @@ export const roundEndings: MessageForms = {
     [
       '🛟 最终汇总未由模型完成（{why}）。已自动启用「有多少合并多少」兜底：把 {n} 份已有成果机械合并为一份整体 docx，正在合并…',
       "🛟 The model didn't merge the results ({1}). Joining what there is, {2} files, into one Word document…",
+    ],
+    [
+      '⚠️《{name}》正被其它程序（如 Word 或 WPS）打开，无法替换，新版本已另存为《{name}》。',
+      '⚠️ "{1}" is open in another program, such as Word or WPS, and can\'t be replaced. The new version is saved as "{2}".',
     ],
     [
       '❌ 兜底合并失败：{why}。成果文件仍保留在上述目录，可手工合并。',

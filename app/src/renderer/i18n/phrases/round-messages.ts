@@ -219,6 +219,10 @@ export const roundMessages: MessageForms = {
   ],
   revise: [
     [
+      '@{name} 没有找到你的成果：{names}。请现在真正写成文件并保存。',
+      "@{1} Your work isn't there: {2}. Please write and save the files now.",
+    ],
+    [
       '@{name} 过程巡检发现偏离\n请【在上一版成果基础上修改，不得推倒重来】按以下要求重新执行：\n{rest}',
       "@{1} Your work needs a correction.\nRevise your last version as follows; don't start over:\n{2}",
     ],

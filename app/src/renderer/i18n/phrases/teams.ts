@@ -239,6 +239,10 @@ export const teams: Phrases = [
   ['同一个 Agent「', 'The agent "'],
   ['」不能重复加入本群（每个主业务 Agent 身份唯一）', '" can\'t be in the team twice'],
   ['」已在本群中', '" is in the team already'],
+  [
+    '」使用生图/生视频模型，只能单独执行，不能加入多Agent团队',
+    '" makes pictures or videos. It only runs by itself and can\'t join a team',
+  ],
   ['请选择要加入的主业务 Agent', 'Choose an agent'],
   ['请填写该主业务 Agent 的角色职责', 'Give the member a duty'],
   ['请填写该主业务 Agent 的主要任务', 'Give the member its main tasks'],

@@ -1,7 +1,9 @@
 /** The members in the wizard. A stored member keeps its id, by which rounds know it. */
+
 import type { FormOf } from '../../../shared/form'
 import type { MemberInput } from '../../../shared/teams'
-import { $, $$, elementOf, html, type Markup, state } from '../../common'
+import { stepAgents } from '../../agents/step-agents'
+import { $, $$, elementOf, html, type Markup } from '../../common'
 import { controlOf, field, select, textBox, textInput, typedIn } from './fields'
 
 export const memberRows = (): Markup => html`
@@ -15,7 +17,7 @@ const row = ({ id, agentId, duty, tasks }: MemberInput): Markup => html`
       <b>主业务Agent <span class="position"></span></b>
       <button type="button" class="btn small danger push">删除</button>
     </div>
-    ${field('选择主业务Agent（在【Agent 项】已创建的 Agent 中选择）', select('agentId', state.agents, agentId, '— 选择主业务Agent —', '⚠️ 尚无 Agent'))}
+    ${field('选择主业务Agent（在【Agent 项】已创建的 Agent 中选择）', select('agentId', stepAgents(agentId), agentId, '— 选择主业务Agent —', '⚠️ 尚无 Agent'))}
     ${field('角色职责', textInput('duty', duty, '例如：负责编制商务标'))}
     ${field('主要任务', textBox('tasks', 2, tasks, '例如：依据招标要求编制投标函、法定代表人身份证明、授权委托书、商务偏离表'))}
   </div>`

@@ -1,5 +1,7 @@
 /** A team in one step: a scenario's roles are given to agents that are there. */
+
 import type { TeamPresetView } from '../../../shared/teams'
+import { stepAgents } from '../../agents/step-agents'
 import {
   $,
   $$,
@@ -40,7 +42,7 @@ const form = ({ icon, name, contractFileName, roles }: TeamPresetView) => html`
   ${roles.map(({ key, name, contract, duty }) =>
     field(
       contract ? `🔒 ${name}（契约产出，必填）` : name,
-      select(`role-${key}`, state.agents, '', '— 选择 Agent —', '⚠️ 尚无已创建 Agent（请先到【Agent 项】创建）'),
+      select(`role-${key}`, stepAgents(), '', '— 选择 Agent —', '⚠️ 尚无已创建 Agent（请先到【Agent 项】创建）'),
       duty,
     ),
   )}
