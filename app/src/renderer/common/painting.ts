@@ -76,6 +76,8 @@ function readingOf(box: HTMLElement): Reading {
     else if (rest < NEAR_END) reading.followsEnd = true
     reading.top = box.scrollTop
   })
+  // What came while somebody was on the way to the end is read too.
+  box.addEventListener('scrollend', () => reading.followsEnd && scrollToEnd(box))
   return reading
 }
 

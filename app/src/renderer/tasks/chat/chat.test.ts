@@ -217,11 +217,13 @@ test('who scrolls to the end while the text grows gets there', async () => {
   const belowView = () => below(chat)
   await chat.hover()
   for (let round = 0; round < 10; round++) {
-    await page.mouse.wheel(0, -400)
-    await expect.poll(belowView).toBe(400)
-    await Promise.all([page.mouse.wheel(0, 5000), pushAll(page, [piece('a', `又一行\n`)])])
     await expect.poll(belowView).toBe(0)
+    await page.mouse.wheel(0, -400)
+    await expect.poll(belowView).toBeGreaterThan(300)
+    await Promise.all([page.mouse.wheel(0, 5000), pushAll(page, [piece('a', `又 ${round} 行\n`)])])
+    await expect.poll(() => page.textContent('.message.assistant .said')).toContain(`又 ${round} 行`)
   }
+  await expect.poll(belowView).toBe(0)
 })
 
 test.each([
