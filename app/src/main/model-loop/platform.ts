@@ -1,6 +1,10 @@
 /** How the platform presents itself to models: its name, its position, and what a user is told who asks about it. */
 import type { AgentRecord } from '../../shared/agents'
 
+/** There is no function for it: models get along with two for files, and this works with every kind. */
+export const HOW_TO_READ =
+  '读取、检查或列出文件：先用 save_file 把读取代码存成 .py 脚本（用 print 输出所需内容），再用 run_script 运行这个脚本'
+
 export const PLATFORM_NAME = 'Oltrane'
 export const PLATFORM_NAME_EN = 'Oltrane'
 const PLATFORM_TAGLINE = '面向多场景 Agent 开发与技能开放的架构开发平台'

@@ -12,6 +12,7 @@ import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'
 import { CancelledError, untilStopped } from './cancelled'
 import type { ToolMessage, ToolResult } from './messages'
+import { HOW_TO_READ } from './platform'
 import type { StepRun } from './step-run'
 import type { CallResult, StepFunctions } from './work'
 
@@ -151,7 +152,7 @@ const unknownFunction = (name: string, { offered, withoutFiles }: StepFunctions)
   return (
     `未知工具「${name}」：本步没有这个名字的函数；read_file、read、write_file 等凭记忆写出的名字在这里都不存在。` +
     `本步可用工具：${(names.length > 0 ? names : ['save_file', 'run_script']).join(' / ')}。` +
-    '参数说明：save_file 只有 path 与 content；run_script 只有 script（本机已存在脚本的绝对路径）、args 与 cwd；call_http_api 为 method、path 与 body。' +
-    '读取或检查文件请用 run_script 执行 python 一行代码或 Get-Content。请立即改用正确的函数名与参数，不要再用不存在的名字重试。'
+    '参数说明：save_file 为 path、content 与可选的 append；run_script 只有 script（本机已存在脚本的绝对路径）、args 与 cwd；call_http_api 为 method、path 与 body。' +
+    `${HOW_TO_READ}。请立即改用正确的函数名与参数，不要再用不存在的名字重试。`
   )
 }

@@ -1,4 +1,5 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
+import { readToolResult } from '../../shared/tasks/tool-results'
 import { errorText } from '../../system/util'
 import { maxToolRounds } from '../model-loop/budget'
 import { NO_COST } from '../model-loop/tokens'
@@ -6,9 +7,10 @@ import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { filesToKeep } from './earlier-files'
+import { toolEventsOf } from './events'
 import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
-import { type LiveTask, requestsOf } from './records'
+import { type LiveStep, type LiveTask, requestsOf } from './records'
 import { runStandaloneStep } from './standalone-step'
 import { canAct, composeTexts, type ModelStep, mainFileFor } from './step-texts'
 import { resolveStepTools } from './step-tools'
@@ -66,12 +68,24 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
 
   step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
   if (position === 0 && task.mainFile?.mode === 'generate') {
-    const note = await finalizeGeneratedDocxMain(task.mainFile.path, context.isFileLocked)
+    const note = await finalizeGeneratedDocxMain({
+      path: task.mainFile.path,
+      answer: step.output,
+      before: round.before,
+      failure: lastFailure(step),
+      isLocked: context.isFileLocked,
+    })
     if (note) step.output += `\n\n${note}`
   }
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
 }
+
+const lastFailure = (step: LiveStep): string =>
+  toolEventsOf(step)
+    .filter(({ type }) => type === 'tool/result')
+    .map(({ data }) => readToolResult(data))
+    .findLast(({ failed }) => failed)?.output ?? ''
 
 const CONTEXT_OVERFLOW = /context|上下文|window[\s\S]*exceed/i
 const OVERFLOW_NOTE =

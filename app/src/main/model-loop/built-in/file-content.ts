@@ -3,8 +3,9 @@
  * be is refused with the way to get it.
  */
 import { existsSync } from 'node:fs'
-import { appendFile, readFile } from 'node:fs/promises'
+import { appendFile, open, readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { statOf } from '../../../system/lenient-files'
 import { decodeText, readBeginning } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { forExcel, isCsv } from '../../documents/csv-file'
@@ -29,13 +30,43 @@ export async function writeAsNamed(path: string, { content, append, earlier }: W
   if (otherWay) throw new Refusal(otherWay)
   if (isWord(path)) {
     const before = await wordText(path, append, earlier)
-    const markdown = append ? before + content : content
+    const markdown = append ? before + breakBetween(before, content) + content : content
     await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
     return markdown
   }
-  if (append && !isCsv(path)) await appendFile(path, content)
+  if (append && !isCsv(path)) await appendFile(path, (await breakBefore(path, content)) + content)
   else await writeWholeFile(path, marked(path, append ? decodeText(await readFile(path)) + content : content))
   return undefined
+}
+
+/** Models write long texts in pieces and forget the line break between two. One that was cut goes on where it was. */
+function breakBetween(before: string, piece: string): string {
+  if (!/\S$/.test(before) || /^\s/.test(piece)) return ''
+  const isEnded = /[。！？；：!?;:|]$|(?:^|\n)#{1,6}\s[^\n]*$/.test(before)
+  return isEnded || BLOCK.test(piece) ? '\n' : ''
+}
+
+const BLOCK =
+  /^(?:#{1,6}\s|[-*•]\s|\d{1,3}[.、]|\||>|```|第[\d一二三四五六七八九十百]{1,4}[章节]|[一二三四五六七八九十]{1,3}、|在此插入图片)/
+
+/** Holds the last line where that is a heading. */
+const TAIL_BYTES = 400
+
+async function breakBefore(path: string, piece: string): Promise<string> {
+  const size = /\.(?:md|markdown|txt)$/i.test(path) ? ((await statOf(path))?.size ?? 0) : 0
+  if (size === 0) return ''
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(
+      Buffer.alloc(TAIL_BYTES),
+      0,
+      TAIL_BYTES,
+      Math.max(0, size - TAIL_BYTES),
+    )
+    return breakBetween(buffer.subarray(0, bytesRead).toString(), piece)
+  } finally {
+    await file.close()
+  }
 }
 
 export function noteOn(path: string): string {

@@ -188,3 +188,10 @@ test.each([
 ])('arguments in broken JSON: %s', (_what, text, found) => {
   expect(salvaged(text)).toEqual(Object.keys(found).length > 0 ? { ...found, __salvaged: true } : {})
 })
+
+test('a piece that is added begins its own line, unless the one before was cut', async () => {
+  for (const content of ['# 一\n正文。', '## 二', '表：', '| a |', '| b |', '说到一', '半。\n', '完']) {
+    await save({ path: 'a.md', content, append: true })
+  }
+  expect(readFileSync(join(out, 'a.md'), 'utf8')).toBe('# 一\n正文。\n## 二\n表：\n| a |\n| b |\n说到一半。\n完')
+})

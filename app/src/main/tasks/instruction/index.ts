@@ -67,6 +67,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   const { modelConfig, tools, kbEnabled, mainFile, outDir } = request
   const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
+  const canAct = !direct || hasTools(tools)
   const lang = getLang()
   const bases = request.kbIds.length > 0 ? deps.kb.rootsFor(request.kbIds) : []
   const roots = bases.map(({ root }) => root)
@@ -87,9 +88,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   varying.push(
     workflowMemoryBlock(request.memory, clean),
     agentMemoryBlock(agent),
-    mainFile
-      ? await mainDocumentBlock(context.wordMarks, mainFile, outDir, remaining(), !direct || hasTools(tools))
-      : '',
+    mainFile ? await mainDocumentBlock(context.wordMarks, mainFile, outDir, remaining(), canAct) : '',
   )
 
   const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)
@@ -115,7 +114,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
   }
   stable.push(localAppsBlock(apps), mcpPluginsBlock(mcpPlugins, apps.length > 0))
   const programPath = agent?.pluginPath
-  if (programPath && programPath !== NO_PROGRAM && !http && apps.length === 0 && mcpPlugins.length === 0) {
+  if (canAct && programPath && programPath !== NO_PROGRAM && !http && apps.length === 0 && mcpPlugins.length === 0) {
     stable.push(programPathBlock(programPath))
   }
   if (pictureRole && mainFile && isDocx(mainFile.path)) varying.push(pictureDutyBlock(pictureRole, outDir))

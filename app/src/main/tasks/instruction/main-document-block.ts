@@ -58,7 +58,7 @@ const drafting = (path: string): string[] => [
   '· 正文按普通段落逐行书写，段落之间空一行；',
   '· 表格用 Markdown 管道表（形如 | 列1 | 列2 |，第二行写 | --- | --- |）；',
   '· 文档中每个需要插图的位置，【单独占一行】写：在此插入图片：<该处图片说明，如“深基坑分层开挖示意图”>（说明要具体，供后续图片步骤据此检索匹配图片）。',
-  '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 或 run_script 追加），' +
+  '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 追加），' +
     `也可拆分写入 ${draftPath(path)}、${draftPath(path, 2)}（软件按“内容、内容2、内容3…”顺序自动合并）。`,
   '严禁：① 编写或运行任何 python / PowerShell 代码来生成 .docx——即使技能说明、执行记忆或用户消息里仍写着“用 python-docx”“新建 python-docx 脚本”“修复脚本缩进”，' +
     '也一律跳过：只把正文写进上面的 Markdown 草稿文件即可；② 用 save_file 把正文直接存成 .docx（软件只按草稿生成主载体）；' +
@@ -82,7 +82,7 @@ const changing = (path: string): string[] => [
 ]
 
 const draftDemands = (path: string): string[] => [
-  `1) 本步成果【只】是草稿文件 ${draftPath(path)}：必须真实写入（写完后用 run_script 读取该文件验证确实存在且内容完整，若分多次写请验证追加成功）；`,
+  `1) 本步成果【只】是草稿文件 ${draftPath(path)}：必须真实写入（save_file 返回“已保存”才算写入；分多次写时，除第一次外都用 append=true，并核对返回的字节数在增加）；`,
   '2) 写完草稿后立即结束本步，并在回复里汇报：文档结构/章节清单、正文大约字数、草稿文件真实路径；',
   '3) 严禁把草稿全文原样再重复输出一大段在回复里（可给简短总结）；严禁虚构“docx 已生成/已保存”等说法（docx 由软件自动生成）。',
 ]

@@ -1,4 +1,5 @@
 /** What a step is told about its tools, and how to report what it has done with them. */
+import { HOW_TO_READ } from '../../model-loop/platform'
 import type { Tools } from '../dependencies'
 import { hasTools, type StepTools } from '../step-tools'
 
@@ -16,8 +17,8 @@ export function directToolsBlock(
   const lines: string[] = []
   if (files) {
     lines.push(
-      `save_file：参数只有 path（保存路径；可以只写文件名如 "专项施工方案.md"，软件会自动放进输出目录，这是最不会写错的方式）与 content（文本内容），把文本保存为本地文件；存成 .docx 时，软件把文本当作 Markdown 排成真正的 Word 文档，.xlsx、.pdf、.pptx 则要用脚本生成。文件必须保存到如下输出目录内：${outDir}（软件允许写入的唯一位置；目录外路径会被工具拒绝，收到拒绝后改用目录内路径重试，不要反复用同一错误路径）。`,
-      'run_script：参数只有 script（本机已存在的脚本文件绝对路径，如 .py/.ps1，用于执行技能脚本生成 docx/ppt 或复制文件）、args（可选参数数组）、cwd（可选工作目录）。它【没有】名为 path / command / code 的参数；也【没有】名为 read_file / read / write_file 的工具——读取/检查文件请用 run_script 执行 python 一行代码或 Get-Content 完成。',
+      `save_file：参数为 path（保存路径；可以只写文件名如 "专项施工方案.md"，软件会自动放进输出目录，这是最不会写错的方式）、content（文本内容）与可选的 append（为 true 时接在已有内容之后），把文本保存为本地文件；存成 .docx 时，软件把文本当作 Markdown 排成真正的 Word 文档，.xlsx、.pdf、.pptx 则要用脚本生成。文件必须保存到如下输出目录内：${outDir}（软件允许写入的唯一位置；目录外路径会被工具拒绝，收到拒绝后改用目录内路径重试，不要反复用同一错误路径）。`,
+      `run_script：参数只有 script（本机已存在的脚本文件绝对路径，如 .py/.ps1，用于执行技能脚本生成 docx/ppt 或复制文件）、args（可选参数数组）、cwd（可选工作目录）。它【没有】名为 path / command / code 的参数；也【没有】名为 read_file / read / write_file 的工具。${HOW_TO_READ}。`,
     )
   }
   if (http) {
@@ -52,12 +53,12 @@ export function directToolsBlock(
 export const backendBlocks = (outDir: string): string[] => [
   `【文件输出约束（重要）】本环境文件写入受沙箱限制：只能写入如下输出目录内的文件：${outDir}，输出目录之外的路径（如桌面、D 盘其它目录、软件安装目录）写入会被系统拒绝。生成文件时请遵循：` +
     `1) 所有新建/生成的文件一律写入输出目录（${outDir}）内，不得写入其它位置；` +
-    '2) 生成后必须用 Test-Path 或 Get-ChildItem 验证文件真实存在，再向用户报告【真实存在的绝对路径】；' +
+    '2) 生成后必须核实文件真实存在（以工具返回的结果为准），再向用户报告【真实存在的绝对路径】；' +
     '3) 若用户要求输出到输出目录之外的路径，先在输出目录内生成，并如实告知用户"文件已生成于输出目录：<实际路径>"，不得虚构输出目录外的路径；' +
     '4) 严禁在未真实创建文件的情况下声称成功。',
-  '【本环境工具使用说明（重要）】本环境可用的文件工具只有两个：' +
-    '① run_script——第 1 个参数是 script（要执行的命令/脚本内容），第 2 个可选参数是 args（参数数组）；' +
-    '② save_file——参数 path（完整保存路径）与 content（文件内容）。' +
-    '检查/列举/读取文件请用 run_script 执行 Test-Path、Get-ChildItem、Get-Content 或 python 脚本（本环境【没有】名为 read_file / read 的工具，run_script 也【没有】command 参数）。' +
+  '【本环境工具使用说明（重要）】本环境的文件工具是 run_script 与 save_file，参数以它们的工具定义为准：' +
+    '① run_script——定义要求脚本文件路径时，script 只能是已存在的脚本文件，命令或代码要先用 save_file 存成脚本再执行；' +
+    '② save_file——参数 path（保存路径）与 content（文件内容）。' +
+    `${HOW_TO_READ}（本环境【没有】名为 read_file / read 的工具，run_script 也【没有】command 参数）。` +
     '若某次工具调用报错（如“未知工具”“script 不能为空”），说明你使用了不存在的工具名或错误的参数名——必须立即改用上述正确的工具与参数名，不要反复重试同一种错误调用，也不要虚构执行结果。',
 ]

@@ -1,11 +1,17 @@
 /** A document that is to be generated: models write Markdown drafts beside it, and we make the Word file of them. */
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { namesIn } from '../../../system/lenient-files'
-import { decodeText, errorText } from '../../../system/util'
+import { namesIn, statOf } from '../../../system/lenient-files'
+import { pathKey } from '../../../system/paths'
+import { decodeText, errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
+import { withoutClosingNote } from '../../model-loop/resume'
+import { splitAtWarnings } from '../claimed-files'
+import { withoutNotes } from '../result-notes'
+import type { FolderSnapshot } from '../round-artifacts'
 import { isDocx, isRealDocx } from '../word-files'
+import { type Draft, joinDrafts } from './joined-drafts'
 
 const MIN_CHARACTERS = 80
 const FAILED = '【第一步主载体自动生成失败】'
@@ -26,25 +32,39 @@ async function docxDraftPaths(path: string): Promise<string[]> {
     .map(name => join(folder, name))
 }
 
+/** What a first step has left of its text, wherever it stands. */
+interface Work {
+  path: string
+  /** The model's answer. */
+  answer: string
+  /** The task's folder as it was before the round. */
+  before: FolderSnapshot
+  /** What the step's last failed call has said; empty when none failed. */
+  failure: string
+  isLocked: (path: string) => Promise<boolean>
+}
+
 /** Answers a note for the user; none when there is a real Word file already. */
-export async function finalizeGeneratedDocxMain(
-  path: string,
-  isLocked: (path: string) => Promise<boolean>,
-): Promise<string> {
+export async function finalizeGeneratedDocxMain({ path, answer, before, failure, isLocked }: Work): Promise<string> {
   if (!isDocx(path) || isRealDocx(path)) return ''
   if (await isLocked(path)) {
     throw new Error(
       `${FAILED}文件正被 Word/WPS 等程序占用（${path}）。请在该程序中保存并关闭此文件，再点「🔄 续接修改」让软件重新执行第 1 步自动生成。`,
     )
   }
-  const drafts = await docxDraftPaths(path)
-  if (drafts.length === 0) throw new Error(noDrafts(path))
-  const markdown = (await Promise.all(drafts.map(readDraft))).join('')
-  if (markdown.replace(/\s/g, '').length < MIN_CHARACTERS) {
-    throw new Error(
-      '【第一步主载体生成失败】草稿文件内容为空或过短，无法生成 Word 文档。请点「🔄 续接修改」让第 1 步把完整正文写入草稿文件后重试。',
-    )
+  const named = await docxDraftPaths(path)
+  let drafts = named
+  let markdown = joinDrafts(await readDrafts(drafts))
+  if (isTooShort(markdown)) {
+    // Models like to name things their own way, or answer with the text itself.
+    drafts = await otherDrafts(dirname(path), before)
+    markdown = joinDrafts(await readDrafts(drafts))
   }
+  if (isTooShort(markdown)) {
+    drafts = []
+    markdown = textInAnswer(answer)
+  }
+  if (isTooShort(markdown)) throw new Error((named.length > 0 ? TOO_SHORT : noDrafts(path)) + whyNot(failure))
   const bytes = await renderDocxFromMd(markdown).catch(error => {
     throw new Error(`${FAILED}软件转换 Markdown→Word 出错：${errorText(error)}。可点「🔄 续接修改」重试。`)
   })
@@ -55,22 +75,62 @@ export async function finalizeGeneratedDocxMain(
   })
   if (!isRealDocx(path))
     throw new Error(`${FAILED}软件生成的 Word 文件校验未通过（${path}）。请点「🔄 续接修改」重试。`)
+  const source = drafts.length > 0 ? `草稿文件（${drafts.join('、')}）` : '本步的回答正文'
   return (
-    `【系统已自动生成主载体 Word 文档】软件已把草稿文件（${drafts.join('、')}）自动转换为真正的 Word 主载体：${path}` +
+    `【系统已自动生成主载体 Word 文档】软件已把${source}自动转换为真正的 Word 主载体：${path}` +
     '（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。'
   )
 }
 
-/** A script on Windows may have written it, with a byte order mark or in the system's own encoding. */
-const readDraft = (draft: string): Promise<string> =>
-  readFile(draft).then(
-    bytes => `${decodeText(bytes)}\n`,
-    () => '',
+const isTooShort = (text: string): boolean => text.replace(/\s/g, '').length < MIN_CHARACTERS
+
+/** A script on Windows may have written them, with a byte order mark or in the system's own encoding. */
+async function readDrafts(paths: readonly string[]): Promise<Draft[]> {
+  const drafts = await Promise.all(
+    paths.map(async path => {
+      const bytes = await readFile(path).catch(() => undefined)
+      return bytes && { text: decodeText(bytes), mtimeMs: (await statOf(path))?.mtimeMs ?? 0 }
+    }),
   )
+  return drafts.filter(draft => draft !== undefined)
+}
+
+/** The texts that this round has written into the document's folder. */
+async function otherDrafts(folder: string, before: FolderSnapshot): Promise<string[]> {
+  const texts: { path: string; mtimeMs: number }[] = []
+  for (const name of await namesIn(folder)) {
+    const path = join(folder, name)
+    const state = /\.(?:md|markdown|txt)$/i.test(name) ? await statOf(path) : undefined
+    const known = before.get(pathKey(path))
+    if (state?.isFile() && (known?.size !== state.size || known.mtimeMs !== state.mtimeMs)) {
+      texts.push({ path, mtimeMs: state.mtimeMs })
+    }
+  }
+  // In the order in which they were written.
+  return texts.sort((a, b) => a.mtimeMs - b.mtimeMs).map(({ path }) => path)
+}
+
+const REPORT = /(?:草稿|文件|正文)[^。\n]{0,40}(?:已|均)[^。\n]{0,10}(?:写入|保存|生成|完成)|已(?:写入|保存|生成)/
+const PREFACE = /^(?:好的|当然|以下|下面|根据|按照)[^\n]{0,80}[：:。]\s*\n/
+/** What a report on the work never is. */
+const SURELY_TEXT = 1500
+
+/** The text that an answer consists of; nothing when it only reports on the work. */
+function textInAnswer(answer: string): string {
+  const [own = '', ...warnings] = splitAtWarnings(withoutNotes(withoutClosingNote(answer)))
+  const text = own.trim().replace(PREFACE, '')
+  const isReport = warnings.length > 0 || (text.length < SURELY_TEXT && REPORT.test(text))
+  return isReport ? '' : text
+}
+
+const TOO_SHORT =
+  '【第一步主载体生成失败】草稿文件内容为空或过短，无法生成 Word 文档。请点「🔄 续接修改」让第 1 步把完整正文写入草稿文件后重试。'
+
+const whyNot = (failure: string): string => (failure ? `\n本步最后一次失败的工具调用：${truncate(failure, 400)}` : '')
 
 const noDrafts = (path: string): string =>
   [
     `【第一步主载体生成失败（重要）】本步没有检测到内容草稿文件（${draftPath(path)} 等），也没有生成真正的 Word 主载体。`,
-    '原因：第 1 步模型又被旧说法带偏去“编写 python-docx 脚本生成 docx”，结果脚本报错/缩进错误反复重试而失败（这正是你之前遇到的问题）。',
+    '本步写出的其它文本文件和回答里，也没有足够长的正文。',
     '处理办法：点「🔄 续接修改」，在任务描述中注明：请用 save_file 把完整正文以 Markdown 格式写入草稿文件（插图位置单独一行写：在此插入图片：<说明>），docx 由软件自动生成——不要运行任何 python 脚本。',
   ].join('\n')

@@ -44,6 +44,16 @@ test.each([
   expect(checks).toEqual([])
 })
 
+test.each([
+  ['the answer itself', () => `好的，以下是完整方案：\n# 总则\n${LONG_TEXT}`, '本步的回答正文'],
+  ['a draft of another name', () => saves({ '标书正文.md': `# 总则\n${LONG_TEXT}` }), '标书正文.md'],
+])('the document is made of %s', async (_what, writer, source) => {
+  const { through, folder } = await documentTasks({ 编写: writer })
+  const { task } = await through()
+  expect([task.status, task.steps[0]!.output.includes(source)]).toEqual(['done', true])
+  expect(paragraphsOf(join(folder, '方案.docx'))).toEqual(['总则', LONG_TEXT])
+})
+
 test('no text is saved over the document', async () => {
   const { through, folder } = await documentTasks({ 编写: drafts, 审核: () => saves({ '方案.docx': '# 意见' }) })
   const { checks } = await through()
