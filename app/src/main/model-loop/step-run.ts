@@ -130,6 +130,8 @@ export class StepRun {
       answer = await readAnswer(response, this.work.modelConfig, onDelta, piece => {
         received += piece
       })
+      // The time limit is one for going on after interruptions. A step that works isn't ended.
+      if (!cutAnswerMessage(answer.finishReason)) this._restartClock()
       const text = withoutThoughts(answer.text)
       this._unfinished.text = text
       this.written = before + this._newIn(text)
@@ -233,6 +235,11 @@ export class StepRun {
   }
 
   /** How long the step has worked by now. Of a night that the machine has slept through, little counts. */
+  private _restartClock(): void {
+    this._worked = 0
+    this._lookedAt = Date.now()
+  }
+
   private _elapsed(): number {
     const now = Date.now()
     this._worked += Math.min(now - this._lookedAt, STANDALONE_SEGMENT_TIMEOUT_MS)

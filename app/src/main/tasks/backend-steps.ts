@@ -138,13 +138,17 @@ export class BackendSteps {
 
   private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt' | 'save'>): Promise<void> {
     return new Promise((resolve, reject) => {
-      const stopTimer = setAwakeTimeout(() => this._giveUp(sessionId, new Error(TIMED_OUT)), STEP_TIMEOUT_MS)
+      const stopTimer = this._limit(sessionId)
       const over = Promise.withResolvers<void>()
       const waiter = { ...work, repeats: 0, resolve, reject, stopTimer, stopFirstTimer() {}, over }
       // Known before the prompt goes out: a turn can end at once.
       this._waiters.set(sessionId, waiter)
       this._prompt(sessionId, waiter)
     })
+  }
+
+  private _limit(sessionId: string): () => void {
+    return setAwakeTimeout(() => this._giveUp(sessionId, new Error(TIMED_OUT)), STEP_TIMEOUT_MS)
   }
 
   private _prompt(sessionId: string, waiter: Waiter): void {
@@ -194,6 +198,11 @@ export class BackendSteps {
     waiter.step.tokens = addCost(waiter.step.tokens, costIn(event) ?? NO_COST)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
     if (event.type.startsWith('tool') && waiter.step.outsideCalls) void waiter.save?.()
+    if (event.type === 'tool/result') {
+      // A step that works isn't ended.
+      waiter.stopTimer()
+      waiter.stopTimer = this._limit(payload.sessionId)
+    }
     if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
   }
 

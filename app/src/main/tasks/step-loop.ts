@@ -23,6 +23,7 @@ import { taskWorkDir } from './output-folders'
 import { connectionOf, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
 import { withNotes } from './result-notes'
+import { resumePoint } from './resume-point'
 import { isCurrent, isOver, type Round } from './round'
 import { diffDir, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
@@ -73,8 +74,10 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
 }
 
 async function runSteps(runner: Runner, round: Round): Promise<void> {
-  let input = round.params.message
+  const begin = resumePoint(round)
+  let { input } = begin
   for (const [position, plan] of round.plans.entries()) {
+    if (position < begin.position) continue
     const { mainFile } = round.task
     const before = mainFile && (await fileFingerprint(mainFile.path))
     if (isOver(round)) return
@@ -98,7 +101,7 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
   if (plan.modelConfigId && !connection) {
     throw new Error('所选模型不存在或已被删除，请在大模型设置中重新选择模型')
   }
-  const step = newStep(round, plan, agent, connection, input)
+  const step = newStep(round, position, plan, agent, connection, input)
   task.steps.push(step)
   saveSoon(task)
   const { agentName, modelLabel } = step
@@ -129,6 +132,7 @@ async function settleFiles({ log }: RunContext, { kept }: Round, step: LiveStep)
 
 function newStep(
   { task, number }: Round,
+  position: number,
   plan: StepPlan,
   agent: AgentRecord | null,
   connection: ModelConfig | null,
@@ -139,6 +143,7 @@ function newStep(
     ...bindings,
     index: task.steps.length,
     round: number,
+    position,
     agentName: agent?.name || plan.agentName,
     modelConfigId: connection?.id ?? null,
     modelLabel: connection ? `${connection.name}（${connection.model}）` : '默认模型',

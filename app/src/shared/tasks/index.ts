@@ -72,6 +72,10 @@ export interface OutsideCall {
 export interface TaskStep {
   index: number
   round: number
+  /** Its place among the steps of its chain, from 0. */
+  position?: number
+  /** The user has ended the task at the look at what this step had done. */
+  isRejected?: true
   agentId: string | null
   agentName: string
   modelConfigId: string | null

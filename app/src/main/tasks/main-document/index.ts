@@ -34,6 +34,7 @@ export async function checkMainFileAfterStep(
   const decision = confirmations.wait(task.id, stepFileCheck)
   deps.emit('task', { taskId: task.id, stepIndex: step.index, stepFileCheck })
   if ((await decision) === 'continue' || isOver(round)) return
+  step.isRejected = true
   Object.assign(task, { status: 'stopped', error: STOPPED_AT_CHECK, endedAt: Date.now() })
   await saveNow(task)
   if (isCurrent(round)) deps.emit('task', { taskId: task.id, taskEnd: { status: 'stopped', error: STOPPED_AT_CHECK } })
