@@ -9,7 +9,7 @@ import { teamOf } from '../round-home'
 const STAGES: Partial<Record<RoundStatus, string>> = {
   planning: '正在制定执行计划。',
   awaiting_confirm: '正在等你确认：回复「确认执行」即继续，要调整请直接回复意见。',
-  reviewing: '成员都已收工，正在汇总复核。',
+  reviewing: '成员都已收工，正在检查并交付成果。',
 }
 
 const ENDS: Partial<Record<RoundStatus, string>> = { done: '已完成', failed: '未成功', stopped: '已停止' }

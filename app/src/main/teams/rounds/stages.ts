@@ -106,12 +106,7 @@ async function deliverWhatIsThere(context: TeamContext, round: TeamRound): Promi
 async function deliver(context: TeamContext, round: TeamRound): Promise<void> {
   saveRound(context, round)
   setStatus(context, round, 'reviewing')
-  pmSays(
-    context,
-    round,
-    'progress',
-    '🔍 所有主业务Agent已收工，正在做「统一检查 + 汇总 + 最终复核」（合并为一次调用，加速回复）…',
-  )
+  pmSays(context, round, 'progress', '🔍 成员都已收工，正在检查并交付成果…')
   const delivery = await pmMergeFinal(context, round).catch(error => {
     context.log(`最终汇总失败，转确定性兜底合并: ${errorText(error)}`)
     return detMergeFinal(context, round, `最终汇总模型调用失败：${errorText(error)}`)

@@ -142,10 +142,7 @@ export const roundMessages: MessageForms = {
     ['✘ {name} 第 {n} 步失败：{rest}…', '✘ {1} failed at step {2}'],
     ['✘ {name} 第 {n} 步失败：{why}', '✘ {1} failed at step {2}: {3}'],
     ['✘ {name} 第 {n} 步失败', '✘ {1} failed at step {2}'],
-    [
-      '🔍 所有主业务Agent已收工，正在做「统一检查 + 汇总 + 最终复核」（合并为一次调用，加速回复）…',
-      '🔍 All members have finished. Checking, merging and reviewing their results in one go…',
-    ],
+    ['🔍 成员都已收工，正在检查并交付成果…', '🔍 All members have finished. Checking and delivering their results…'],
   ],
   deliver: [
     ['成果汇报：{output}', 'Result: {1}'],
@@ -170,7 +167,7 @@ export const roundMessages: MessageForms = {
       '正在等你确认：回复「确认执行」即继续，要调整请直接回复意见。',
       'The team waits for you: reply "confirm" to go on, or say what to change.',
     ],
-    ['成员都已收工，正在汇总复核。', 'All members have finished. Their results are being merged and reviewed.'],
+    ['成员都已收工，正在检查并交付成果。', 'All members have finished. Their results are being checked and delivered.'],
     ['任务正在预审，还没有开始执行。', 'The task is in its pre-review. No work has begun.'],
     [
       '任务预审发现问题，还没有开始执行。请修改要求后重新发送；若确认无误，请回复「按原要求执行」。',
