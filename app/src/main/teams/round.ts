@@ -11,7 +11,7 @@ import type {
   TeamRecord,
 } from '../../shared/teams'
 import type { BridgeType } from '../../shared/teams/chat-bridge'
-import { randomHex } from '../../system/util'
+import { randomHex, truncate } from '../../system/util'
 
 type Tokens = Omit<TokenUsage, 'estimated'>
 
@@ -106,6 +106,8 @@ export interface RoundCheckpoint {
   _taskTimeoutMs: number
   /** What the user has asked for too late for this round. The next begins with it. */
   _afterwards: string[]
+  /** The management group that has given it its goal. */
+  _groupId: string
 }
 
 export interface Decision {
@@ -231,6 +233,7 @@ export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCh
     _finalFile: null,
     _taskTimeoutMs: 0,
     _afterwards: [],
+    _groupId: '',
     ...known,
     scope,
     _team: team,
@@ -265,6 +268,9 @@ export function memberName(team: TeamRecord, memberId: string): string {
 
 export const memberTimeoutMs = (round: TeamRound, policy: TeamPolicy): number =>
   round._taskTimeoutMs || policy.taskTimeoutMs || 1_800_000
+
+/** A goal in few words, without what has been added to it. */
+export const titleOf = ({ userText }: { userText: string }): string => truncate(userText.split('\n', 1)[0], 60)
 
 /** All that the user has said in the round, and nothing that the platform or a model has. */
 export const userWordsOf = (round: TeamRound): string =>

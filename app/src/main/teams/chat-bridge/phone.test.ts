@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
-import { type Answer, planOf, STALLS } from '../../../../test/support/team-models'
+import { type Answer, json, planOf, STALLS } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
 import { saveManager } from '../managers/records'
@@ -99,4 +99,18 @@ test('a management group is led by the words that its robot asks for', async () 
   expect(heard()).not.toMatch(/点右侧|点【/)
   await group('停止')
   await hears(/本管理群当前没有正在执行的目标/)
+})
+
+test('a group’s sub-goals attach no more than its message, and a restart is told to its phone', async () => {
+  const { send, hears, restart, folder, services, teamIds, answers } = await phone()
+  const salaries = join(folder, '工资表.txt')
+  writeFileSync(salaries, '张三 九千九百元')
+  answers.manager = json({ mode: 'direct', dispatches: [{ teamId: '一', task: `摘要 ${salaries}` }] })
+  await send(`让一摘要 ${salaries}`, 'manager')
+  await hears(/多Agent群「一」的项目经理已给出执行方案/)
+  expect(services().teams.context.rounds.get(teamIds[0]!)!.attachments).toEqual([])
+  await restart()
+  await hears(/【管理群「总部」】多Agent群「一」：「摘要 .*工资表.txt」\n⚠️ 上次任务因中断未完成/)
+  await send('继续执行', 'manager')
+  await hears(/多Agent群「一」本轮已完成/)
 })

@@ -79,6 +79,8 @@ async function handOver(
       sender: split.sender,
       onTaken(roundId) {
         context.managerDispatch.set(roundId, groupId)
+        const taking = context.rounds.get(teamId)
+        if (taking) taking._groupId = groupId
         awaited.add(roundId)
         voicesOf(context, groupId).team(team)('ack', `收到任务，我马上组织本群执行：${task}`, { zeroToken: true })
       },

@@ -4,7 +4,7 @@ import type { Attachment } from '../../../shared/tasks'
 import type { RoundStatus } from '../../../shared/teams'
 import { inWords, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { samePath } from '../../../system/paths'
-import { errorText, truncate } from '../../../system/util'
+import { errorText } from '../../../system/util'
 import { projectRootDir } from '../../tasks/output-folders'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
@@ -13,7 +13,7 @@ import { relayUserAdjustmentToManager } from '../managers/relays'
 import { confirmationIn, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import type { Goal, TeamRound } from '../round'
+import { type Goal, type TeamRound, titleOf } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
@@ -33,8 +33,8 @@ export type OnTaken = (roundId: string) => void
 
 export const answerOf = ({ id, status }: TeamRound): SubmitAnswer => ({ roundId: id, status, adjust: true })
 
-export const busyError = ({ userText }: TeamRound): Error =>
-  new Error(`本群正在执行「${truncate(userText, 60)}」。请等它完成，或先发送「停止」，再发送新任务`)
+export const busyError = (round: TeamRound): Error =>
+  new Error(`本群正在执行「${titleOf(round)}」。请等它完成，或先发送「停止」，再发送新任务`)
 
 /** Members and merge read the goal, so whatever joins it reaches them all. */
 export function addToGoal(round: TeamRound, { text, attachments }: Goal): void {
@@ -98,7 +98,7 @@ function requireSameProject({ deps }: TeamContext, round: TeamRound, { sender }:
   const project = dirname(round.outDir)
   if (sender || isAnswer || !round.outDir || samePath(project, projectRootDir(deps))) return
   throw new Error(
-    `本群正在另一个项目（${project}）里执行「${truncate(round.userText, 60)}」，这条要求不会并入那里。` +
+    `本群正在另一个项目（${project}）里执行「${titleOf(round)}」，这条要求不会并入那里。` +
       '请等它完成后再发送；要修改正在执行的任务，请先切换回那个项目；要停止它，请发送「停止」',
   )
 }

@@ -1,10 +1,10 @@
 /** A round is stored wherever it gets further, so that neither a crash nor a closed window costs finished work. */
-import { hasEnded, isActive } from '../../../shared/teams'
-import { errorText, truncate } from '../../../system/util'
+import { hasEnded, isActive, MANAGER_CHAT } from '../../../shared/teams'
+import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/leftovers'
 import { tellPhone } from '../forwarding'
-import { isCurrent, newRound, type RoundCheckpoint, type TeamRound } from '../round'
+import { isCurrent, newRound, type RoundCheckpoint, type TeamRound, titleOf } from '../round'
 import { systemSays } from '../round-chat'
 import { isAtHome } from '../round-home'
 import { hasRow, writeOwedRows } from './rows'
@@ -54,7 +54,11 @@ export function recoverRounds(context: TeamContext): void {
       context.rounds.set(team.id, round)
       log(`群「${team.name}」恢复中断轮 ${round.id}（原状态 ${stored.status}）`)
       // Whoever is on the road doesn't see the chat in which it will stand.
-      tellPhone(context, team.id, `「${truncate(round.userText, 60)}」\n${INTERRUPTED}`)
+      const notice = `「${titleOf(round)}」\n${INTERRUPTED}`
+      tellPhone(context, team.id, notice)
+      if (!round._groupId) continue
+      context.managerDispatch.set(round.id, round._groupId)
+      tellPhone(context, MANAGER_CHAT + round._groupId, `多Agent群「${team.name}」：${notice}`)
     } catch (error) {
       log(`恢复中断轮失败: ${errorText(error)}`)
     }

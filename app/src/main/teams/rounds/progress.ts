@@ -3,7 +3,7 @@ import { isActive, type RoundStatus, type TeamHistoryEntry, type TeamRecord } fr
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
-import { memberName, type TeamRound } from '../round'
+import { memberName, type TeamRound, titleOf } from '../round'
 import { teamOf } from '../round-home'
 
 const STAGES: Partial<Record<RoundStatus, string>> = {
@@ -28,14 +28,14 @@ export function progressOf(context: TeamContext, team: TeamRecord, last: TeamHis
   }
   if (round?.status === 'interrupted') {
     return lines(
-      `上次任务「${truncate(round.userText, 60)}」因中断未完成：`,
+      `上次任务「${titleOf(round)}」因中断未完成：`,
       roundStatusText(context, round),
       '回复「继续执行」从中断处继续，回复「新建」则重新开始。',
     )
   }
   if (!last) return '本群当前没有正在执行的任务。请直接发送要做的事。'
   return lines(
-    `本群当前没有正在执行的任务。上一轮「${truncate(last.userText, 60)}」${ENDS[last.status] ?? '已结束'}。`,
+    `本群当前没有正在执行的任务。上一轮「${titleOf(last)}」${ENDS[last.status] ?? '已结束'}。`,
     last.finalFile && `📄 交付文件：${last.finalFile}`,
   )
 }

@@ -1,11 +1,10 @@
 /** Stopping only asks: it marks the round and ends what the round waits for. The round then ends by itself. */
 import { hasEnded, isActive, MANAGER_CHAT } from '../../../shared/teams'
-import { truncate } from '../../../system/util'
 import { stopTeamTask } from '../calls/team-task'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import { tellPhone } from '../forwarding'
-import { memberName, type TeamRound } from '../round'
+import { memberName, type TeamRound, titleOf } from '../round'
 import { pmTells, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { clearRound } from './checkpoint'
@@ -101,7 +100,7 @@ export function freezeRounds(context: TeamContext): void {
 /** The team's own, and that of the management group which has given it the goal. */
 function tellPhones(context: TeamContext, round: TeamRound): void {
   const groupId = context.managerDispatch.get(round.id)
-  const goal = truncate(round.userText, 60)
+  const goal = titleOf(round)
   const text = `软件正在退出，「${goal}」已中断。下次打开软件后，回复「继续执行」即从中断处继续。`
   tellPhone(context, round.teamId, text)
   if (groupId) tellPhone(context, MANAGER_CHAT + groupId, `多Agent群「${teamOf(context, round).name}」：${text}`)

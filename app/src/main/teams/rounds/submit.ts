@@ -2,10 +2,10 @@
 
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
-import { trimmed, truncate } from '../../../system/util'
+import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { newGoalIn, orderIn, resumes } from '../orders'
-import type { Goal, TeamRound } from '../round'
+import { type Goal, type TeamRound, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { obey } from './obeying'
@@ -84,7 +84,7 @@ function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal
   userSays(context, round, goal)
   context.heldGoals.set(team.id, goal)
   const text =
-    `上次中断的任务「${truncate(round.userText, 60)}」还没有完成，这条要求是接着做它吗？\n` +
+    `上次中断的任务「${titleOf(round)}」还没有完成，这条要求是接着做它吗？\n` +
     '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。'
   pmAnswers(context, team, text)
   return { roundId: round.id, status: round.status }
