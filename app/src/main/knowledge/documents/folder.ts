@@ -2,7 +2,7 @@
 import type { KbCacheInfo } from '../../../shared/knowledge/documents'
 import type { Log } from '../../../system/common'
 import { errorText, waitAtMost } from '../../../system/util'
-import type { Found, IndexOrder } from './indexing/building'
+import type { Changes, Found, IndexOrder } from './indexing/building'
 import type { KbIndex } from './indexing/index-data'
 import { IndexJob } from './indexing/jobs'
 import { sizeOf } from './indexing/text-table'
@@ -13,6 +13,8 @@ const FRESH_MS = 3000
 /** A drive that doesn't answer holds nobody up for longer. Once it has answered, a large folder may take a while. */
 const DRIVE_ANSWERS_MS = 1000
 const FOLDER_IS_LISTED_MS = 10_000
+/** A large base's new index takes longer. Until then what has changed answers beside the old one. */
+const INDEX_IS_MADE_MS = 500
 /** Then files are tried again that couldn't be opened. */
 const RETRY_MS = 60_000
 
@@ -62,6 +64,11 @@ export class KbFolder {
     return this._current?.job.has('reading') ?? false
   }
 
+  /** What `index` doesn't have yet. */
+  get changes(): Changes | undefined {
+    return this._current?.job.changes
+  }
+
   /** Texts are read as far as the cache doesn't have them. */
   async look(): Promise<void> {
     if (this.root) await this._end(this._current ?? this._start('look'))
@@ -84,8 +91,13 @@ export class KbFolder {
     await job.reaches('started')
     await waitAtMost(DRIVE_ANSWERS_MS, job.reaches('there'))
     if (job.has('there') && this.index) await waitAtMost(FOLDER_IS_LISTED_MS, job.reaches('changed'))
-    if (job.has('changed') || (job.has('there') && !this.index)) await isTaken
-    else this.error = SILENT
+    if (!job.has('changed') && (this.index || !job.has('there'))) {
+      this.error = SILENT
+      return
+    }
+    if (!job.changes) await waitAtMost(INDEX_IS_MADE_MS, isTaken)
+    await job.reaches('changesRead')
+    if (!job.changes) await isTaken
   }
 
   async close(): Promise<void> {
@@ -107,7 +119,8 @@ export class KbFolder {
       root: this.root,
       model: model(),
       kind,
-      listed: isTriedAgain ? undefined : this._listed,
+      listed: this._listed,
+      triedAgain: isTriedAgain ? this.unread : [],
       vectors: vectors(),
       savesLater: kind === 'look' && this.index !== undefined,
     })

@@ -209,7 +209,7 @@ export class KbService {
     const remoteHits = await this._remoteSearch(String(query), wanted ?? DEFAULT_TOPK)
     if (remoteHits) return { hits: remoteHits.map(hit => ({ ...hit, kbId: first.id, kbName: first.name })), notes: [] }
 
-    const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).filter(base => base !== undefined)
+    const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).flat()
     const pick = await searchBases(bases, String(query), texts => this._encode(texts))
     const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
     const problems = chosen.flatMap(kb => {
@@ -236,8 +236,8 @@ export class KbService {
   }
 
   private async _searched(kb: KbConfig, count = kb.topK) {
-    const base = await this._instance(kb).searched()
-    return base && { ...base, count, kb }
+    const bases = await this._instance(kb).searched()
+    return bases.map(base => ({ ...base, count, kb }))
   }
 
   private async _remoteSearch(query: string, count: number): Promise<KbHit[] | undefined> {

@@ -1,4 +1,5 @@
 /** One base in memory: its folder with the index of it (`folder.ts`), and its vectors (`base-vectors.ts`). */
+import { join } from 'node:path'
 import type { KbStatus } from '../../../shared/knowledge/documents'
 import type { Log } from '../../../system/common'
 import { BaseVectors } from './base-vectors'
@@ -74,13 +75,15 @@ export class KbInstance {
   }
 
   /** What a search has to go by. */
-  async searched(): Promise<SearchedBase | undefined> {
+  async searched(): Promise<SearchedBase[]> {
     await this._folder.refresh()
-    const { index } = this._folder
-    if (!index) return undefined
+    const { index, changes } = this._folder
+    if (!index) return []
     const { root, parentExpand, topK } = this.config
-    const isReachable = this._folder.error === null
-    return { index, root, isReachable, parentExpand, count: topK, vectors: this.vectors.usable() }
+    const base = { root, isReachable: this._folder.error === null, parentExpand, count: topK }
+    const outdated = new Set(changes?.outdated.map(file => join(root, file)))
+    const whole = { ...base, index, outdated, vectors: this.vectors.usable() }
+    return changes ? [whole, { ...base, index: changes.index }] : [whole]
   }
 
   /** Why an answer may lack what the user expects of this base. */

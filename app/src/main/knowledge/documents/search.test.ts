@@ -1,7 +1,10 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { serve, unitVectorOf } from '../../../../test/support/embeddings-server'
 import { documentBase, piecesOf, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
+import { buildIndex, type Changes } from './indexing/building'
+import { searchBases } from './search'
 
 const IDS = ['kb_default']
 
@@ -122,4 +125,33 @@ test('a remote service answers in place of the index, unless it fails', async ()
   ] as (typeof answer)[]) {
     expect(await kb.searchMany('塔吊', IDS)).toMatchObject([{ text: '塔吊' }])
   }
+})
+
+test('until a large base has its new index, what has changed answers beside the old one', async () => {
+  const others = Object.fromEntries(Array.from({ length: 9 }, (_, file) => [`${file}.md`, `第 ${file} 号仓库存放钢筋`]))
+  const { root, store } = await documentBase({
+    ...others,
+    '价格.txt': '水泥单价 400 元',
+    '作废.txt': '水泥单价 300 元',
+  })
+  const order = { root, model: 'm', kind: 'look', triedAgain: [] } as const
+  const { found } = await buildIndex(store, order, () => {})
+  if (typeof found === 'string') throw new Error(found)
+  writeFiles(root, { '价格.txt': '水泥单价 455.5 元', '新增.txt': '水泥单价含税' })
+  rmSync(join(root, '作废.txt'))
+
+  const told: Changes[] = []
+  const tell = (news: string | { changes: Changes }) => void (typeof news === 'object' && told.push(news.changes))
+  await buildIndex(store, { ...order, listed: found.listed }, tell)
+  const [changes] = told
+  const base = { root, isReachable: true, parentExpand: false, count: 5 }
+  const outdated = new Set(changes!.outdated.map(file => join(root, file)))
+  const bases = [
+    { ...base, index: found.index, outdated },
+    { ...base, index: changes!.index },
+  ]
+  const textsFor = async (query: string) =>
+    (await searchBases(bases, query, async () => []))(5, new Set()).map(({ hit }) => hit().text)
+  expect((await textsFor('水泥单价')).sort()).toEqual(['水泥单价 455.5 元', '水泥单价含税'])
+  expect(await textsFor('钢筋')).toHaveLength(5)
 })

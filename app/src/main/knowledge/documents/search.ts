@@ -24,6 +24,8 @@ export interface SearchedBase {
   /** So many hits may come from it. */
   count: number
   vectors?: KbVectors
+  /** Files that have changed since. */
+  outdated?: ReadonlySet<string>
 }
 
 /** What a base's chunks have to do with the question. */
@@ -71,7 +73,9 @@ export async function searchBases<Base extends SearchedBase>(
   return (count, hidden) =>
     all
       .flatMap(scores => {
-        const isShown = (chunk: number) => hidden.size === 0 || !hidden.has(fileOf(scores.base, chunk))
+        const left = [hidden, scores.base.outdated ?? hidden].filter(({ size }) => size > 0)
+        const isShown = (chunk: number) =>
+          left.length === 0 || !left.some(files => files.has(fileOf(scores.base, chunk)))
         return best(scores.blended, Math.min(count, scores.base.count), isShown).map(chunk => ({
           base: scores.base,
           file: fileOf(scores.base, chunk),

@@ -7,9 +7,10 @@ import { isOnServer } from './network'
 import {
   entryLine,
   type FileEntry,
-  fingerprintOf,
+  filesListed,
   isThere,
   type Listing,
+  listedText,
   listFolder,
   readerOf,
   readText,
@@ -28,6 +29,8 @@ export interface IndexOrder {
   kind: 'look' | 'build'
   /** What a look would find if nothing had changed since the index in memory was made. */
   listed?: string
+  /** Of these files and folders that index has no text, or an older one. They may be readable by now. */
+  triedAgain: readonly string[]
   /** Those of the index in memory. */
   vectors?: KbVectors
   /** Others may change the folder again in a moment. */
@@ -52,6 +55,13 @@ interface BuiltIndex {
   isOutdated: boolean
 }
 
+/** What has changed since the index in memory was made. A large base answers by both until its new index is ready. */
+export interface Changes {
+  index: KbIndex
+  /** Files whose texts in the other index no longer hold. */
+  outdated: string[]
+}
+
 /** The folder is away with its drive, or isn't where it was, or a look has found it unchanged. */
 export type Found = 'away' | 'gone' | 'unchanged' | BuiltIndex
 
@@ -60,26 +70,32 @@ interface Work {
   save?(): Promise<void>
 }
 
-/** Tells when it does more than look, which takes longer, and when it reads documents, which takes longest. */
+/**
+ * Tells when it does more than look, which takes longer, and when it reads documents, which takes longest. Then it tells
+ * what has changed, if that isn't most of the folder.
+ */
 export async function buildIndex(
   store: KbIndexStore,
   order: IndexOrder,
-  tell: (stage: 'changed' | 'reading') => void,
+  tell: (news: 'changed' | 'reading' | { changes: Changes }) => void,
 ): Promise<Work> {
   const { root, model, kind, vectors } = order
   const listing = listFolder(root)
   // A network drive that is away must not cost every machine its texts: the cache is left alone.
   if (!listing && isThere(dirname(root))) return { found: 'gone' }
   if (!listing) return { found: order.listed === undefined ? cachedIndex(store, order) : 'away' }
-  const listed = fingerprintOf(listing.entries)
-  if (kind === 'look' && listed === order.listed) return { found: 'unchanged' }
+  const listed = listedText(listing.entries)
+  if (kind === 'look' && listed === order.listed && order.triedAgain.length === 0) return { found: 'unchanged' }
 
   tell('changed')
+  await using documents = new Documents(root, () => tell('reading'))
+  const changes = await changesIn(order, listing, documents)
+  if (changes) tell({ changes })
   const cached = store.load(
     root,
     listing.entries.map(({ rel }) => rel),
   )
-  const { texts, read, unread } = await gatherTexts(order, listing, cached.texts, () => tell('reading'))
+  const { texts, read, unread } = await gatherTexts(order, listing, cached.texts, documents)
   const isSaved = cached.savedAt !== undefined && read === 0 && texts.length === cached.texts.length
   const index = indexOf(texts, isSaved ? cached.savedAt : undefined)
   const found = {
@@ -100,6 +116,9 @@ export async function buildIndex(
   return { found, save: isSaved ? undefined : save }
 }
 
+/** No folder's list. */
+const NOT_LISTED = '\0'
+
 /** For a start while the drive is away: its documents answer as they were. */
 function cachedIndex(store: KbIndexStore, { root, model }: IndexOrder): Found {
   const { texts, savedAt } = store.load(root)
@@ -107,8 +126,54 @@ function cachedIndex(store: KbIndexStore, { root, model }: IndexOrder): Found {
   const index = indexOf(texts, savedAt)
   const vectors = store.loadVectors(root, model, index.layout)
   const known = { reused: texts.length, read: 0, unread: [], isSaved: true, isOutdated: false }
-  return { index, vectors, ...known, listed: '', isOnServer: isOnServer(root), isAway: true }
+  return { index, vectors, ...known, listed: NOT_LISTED, isOnServer: isOnServer(root), isAway: true }
 }
+
+/** Reads each document once. */
+class Documents {
+  private readonly _wordFiles = new WordFileReader()
+  private readonly _read = new Map<string, ReturnType<typeof readText>>()
+
+  constructor(
+    private readonly _root: string,
+    private readonly _onFirst: () => void,
+  ) {}
+
+  text(rel: string): ReturnType<typeof readText> {
+    if (this._read.size === 0) this._onFirst()
+    const text = this._read.get(rel) ?? readText(join(this._root, rel), this._wordFiles)
+    this._read.set(rel, text)
+    return text
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await this._wordFiles[Symbol.asyncDispose]()
+  }
+}
+
+async function changesIn(
+  { listed, triedAgain }: IndexOrder,
+  { entries, unseen }: Listing,
+  documents: Documents,
+): Promise<Changes | undefined> {
+  if (listed === undefined) return undefined
+  const lines = new Set(listed.split('\0'))
+  const changed = entries.filter(entry => !lines.has(entryLine(entry)) || triedAgain.includes(entry.rel))
+  if (sizeOf(changed) > sizeOf(entries) / 2) return undefined
+  const texts: StoredText[] = []
+  for (const entry of changed) {
+    const text = await documents.text(entry.rel)
+    if (text) texts.push({ ...entry, ...text, reader: readerOf(entry.rel) })
+  }
+  const present = new Set(entries.map(({ rel }) => rel))
+  const gone = filesListed(listed).filter(rel => !present.has(rel) && !isBelow(unseen, rel))
+  return { index: indexOf(texts), outdated: [...texts.map(({ rel }) => rel), ...gone] }
+}
+
+const sizeOf = (entries: readonly FileEntry[]): number => entries.reduce((sum, { size }) => sum + size, 0)
+
+const isBelow = (paths: readonly string[], rel: string): boolean =>
+  paths.some(path => rel === path || rel.startsWith(join(path, '/')))
 
 const isOutdated = ({ rel, reader }: StoredText): boolean => reader < readerOf(rel)
 
@@ -116,22 +181,20 @@ async function gatherTexts(
   { root, kind }: IndexOrder,
   { entries, unseen }: Listing,
   cached: readonly StoredText[],
-  onReading: () => void,
+  documents: Documents,
 ) {
   const known = new Map(cached.map(text => [text.rel, text]))
   const texts: StoredText[] = []
   const unread: string[] = []
   let read = 0
   let isAway = false
-  await using wordFiles = new WordFileReader()
   for (const entry of entries) {
     const former = known.get(entry.rel)
     if (former && entryLine(former) === entryLine(entry) && (kind === 'look' || isSettled(former))) {
       texts.push(former)
       continue
     }
-    if (read + unread.length === 0) onReading()
-    const now = isAway ? undefined : await readText(join(root, entry.rel), wordFiles)
+    const now = isAway ? undefined : await documents.text(entry.rel)
     if (now) {
       read++
       texts.push({
@@ -147,8 +210,11 @@ async function gatherTexts(
     unread.push(entry.rel)
     if (former) texts.push(former)
   }
-  const isUnseen = ({ rel }: FileEntry) => unseen.some(path => rel === path || rel.startsWith(join(path, '/')))
-  return { texts: [...texts, ...cached.filter(isUnseen)], read, unread: [...unread, ...unseen] }
+  return {
+    texts: [...texts, ...cached.filter(({ rel }) => isBelow(unseen, rel))],
+    read,
+    unread: [...unread, ...unseen],
+  }
 }
 
 /** One that gave no text may have been open in Word. */

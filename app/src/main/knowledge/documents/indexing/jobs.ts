@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
 import { askWorker, startWorker } from '../../../../system/workers'
-import type { Found, IndexOrder } from './building'
+import type { Changes, Found, IndexOrder } from './building'
 import type { Removal } from './removal'
 import type { KbVectors, Layout } from './vectors'
 
@@ -13,9 +13,9 @@ export type Job =
   | { kind: 'index'; cacheDir: string; order: IndexOrder; saving: Int32Array }
 
 /** What a job has come to. It may leave out what lies before the end. */
-const STAGES = ['started', 'there', 'changed', 'reading', 'ended'] as const
+const STAGES = ['started', 'there', 'changed', 'reading', 'changesRead', 'ended'] as const
 export type Stage = (typeof STAGES)[number]
-export type IndexNews = Stage | { found: Found }
+export type IndexNews = Stage | { changes: Changes } | { found: Found }
 
 export const previewFolder = (root: string): Promise<KbFolderPreview> =>
   askWorker('kb-index', { kind: 'preview', root } satisfies Job)
@@ -28,6 +28,8 @@ export const [WAITING, SAVING, CALLED_OFF] = [0, 1, 2]
 
 /** Looks at a folder, and makes a new index where that is needed. */
 export class IndexJob {
+  /** Comes before the index. */
+  changes: Changes | undefined
   /** Comes before the texts are saved. */
   readonly found: Promise<Found>
   /** With the reason why the texts aren't saved, if that was tried. */
@@ -40,8 +42,13 @@ export class IndexJob {
     const worker = startWorker('kb-index', { kind: 'index', cacheDir, order, saving: this._saving } satisfies Job)
     this.found = new Promise((resolve, reject) => {
       worker.on('message', (news: IndexNews) => {
-        this._reach(typeof news === 'string' ? news : 'ended')
-        if (typeof news !== 'string') resolve(news.found)
+        if (typeof news === 'string') return this._reach(news)
+        if ('changes' in news) {
+          this.changes = news.changes
+          return this._reach('changesRead')
+        }
+        this._reach('ended')
+        resolve(news.found)
       })
       worker.once('error', reject)
       worker.once('exit', () => reject(new Error('读取过程意外结束')))

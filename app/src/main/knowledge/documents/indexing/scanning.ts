@@ -81,7 +81,11 @@ export const sha1 = (text: string): string => createHash('sha1').update(text).di
 
 export const entryLine = ({ rel, size, mtimeMs }: FileEntry): string => `${rel}|${size}|${Math.round(mtimeMs)}`
 
-export const fingerprintOf = (entries: FileEntry[]): string => sha1(entries.map(entryLine).sort().join('\n'))
+/** One text, since it goes to the indexing thread with each search. No file's name holds what parts the lines. */
+export const listedText = (entries: FileEntry[]): string => entries.map(entryLine).sort().join('\0')
+
+export const filesListed = (listed: string): string[] =>
+  listed.split('\0').map(line => line.replace(/\|[^|]*\|[^|]*$/, ''))
 
 /** Of a plain text only the beginning is read. */
 export const isCutOff = ({ rel, size }: FileEntry): boolean => size > MAX_TEXT_BYTES && extensionOf(rel) !== '.docx'
