@@ -30,7 +30,9 @@ export function declaredValue(value: unknown, schema: Schema, name: string, rece
     case 'boolean':
       return typeof value === 'string' && /^(true|false)$/i.test(value.trim()) ? /true/i.test(value) : value
     case 'string':
-      return (receiver === 'script' && typeof value !== 'object') || value === null ? value : readableText(value)
+      return (receiver === 'script' && typeof value !== 'object') || (value ?? null) === null
+        ? value
+        : readableText(value)
     case 'array': {
       const list = typeof value === 'string' ? exactJson(value) : value
       const { items } = schema

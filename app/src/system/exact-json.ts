@@ -7,10 +7,12 @@
 export const numberOf = (source: string): number | string =>
   /^-?\d+$/.test(source) && !Number.isSafeInteger(Number(source)) ? source : Number(source)
 
-/** As `JSON.parse`, but long whole numbers keep their digits. */
+/** As `JSON.parse`, but long whole numbers keep their digits. The Node of an agent's script may be too old to tell them. */
 export const parseExactly = (text: string): unknown =>
   /\d{16}/.test(text)
-    ? JSON.parse(text, (_key, value, context) => (typeof value === 'number' ? numberOf(context.source!) : value))
+    ? JSON.parse(text, (_key, value, context) =>
+        typeof value === 'number' ? numberOf(context?.source ?? String(value)) : value,
+      )
     : JSON.parse(text)
 
 /** Nothing for a text that is no JSON. */
@@ -51,12 +53,16 @@ const AMOUNT = new RegExp(
   'i',
 )
 
+/** People who type Chinese also type "１，２００", and typeset texts have a minus of their own. */
+const halfWidth = (text: string): string =>
+  text.replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)).replace('\u2212', '-')
+
 /**
  * The number that a text stands for, as JSON writes it: "1250.10" for "￥1,250.10". Nothing for any other text. "12E3" is a
  * room, but "1.2e+21" can only be a number.
  */
 export function digitsIn(text: string): string | undefined {
-  const amount = text.trim()
+  const amount = halfWidth(text.trim())
   // The pattern takes its time over a long run of blanks.
   if (amount.length > LONGEST_AMOUNT) return undefined
   const [, sign, innerSign, whole = '', decimals = '', exponent] = AMOUNT.exec(amount) ?? []

@@ -2,6 +2,8 @@
  * The conversation that goes to the model, and making room in it. Nothing is ever removed: a call without its result
  * would be refused.
  */
+import { fieldsOf } from '../../shared/json'
+import { jsonLike, parseExactly } from '../../system/exact-json'
 import { estimateTokens } from '../../system/util'
 import type { ToolCall } from '../connections/chat-models/chat-stream'
 import { truncateToBudget } from './budget'
@@ -115,6 +117,6 @@ function shortenArguments(text: string): string {
     const shown = typeof value === 'string' ? value : JSON.stringify(value)
     return shown.length > KEPT_ARGUMENT_CHARS ? shown.slice(0, KEPT_ARGUMENT_CHARS) + ARGUMENT_NOTE : value
   }
-  const values = Object.entries(JSON.parse(text)).map(([name, value]) => [name, shorten(value)])
-  return JSON.stringify(Object.fromEntries(values))
+  const values = Object.entries(fieldsOf(parseExactly(text))).map(([name, value]) => [name, shorten(value)])
+  return jsonLike(text, Object.fromEntries(values))
 }

@@ -70,7 +70,10 @@ const WORD = /(?<!\S)([^\s"'=]+=)?(?:"([^"]*)"|'([^']*)')(?!\S)|\S+/g
 
 /** A command line, a list that came as JSON, or a single path that needs no quotes. */
 function splitArgs(text, cwd) {
-  const list = attempt(() => JSON.parse(text))
+  // A number as it was written: "1250.10", and all digits of a bill's.
+  const list = attempt(() =>
+    JSON.parse(text, (_key, value, context) => (typeof value === 'number' ? (context?.source ?? value) : value)),
+  )
   if (Array.isArray(list)) return list.map(String)
   if (/\s/.test(text) && statOf(path.resolve(cwd, text))) return [text]
   return [...text.matchAll(WORD)].map(([whole, name = '', a, b]) => ((a ?? b) === undefined ? whole : name + (a ?? b)))

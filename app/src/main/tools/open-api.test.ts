@@ -53,6 +53,7 @@ test.each<[string, object, unknown, string]>([
   ['/x', at('query', { type: 'number' }), '一千', '参数「p」要填数字，收到的是「一千」'],
   ['/x', at('header', list, { name: 'X-Mark' }), [1, 2], '/x mark=1,2'],
   ['/x', at('cookie', { type: 'string' }), '二', '/x cookie=p=%E4%BA%8C'],
+  ['/x', at('query', { type: 'string', default: '1.0' }, { required: true }), undefined, '/x?p=1.0'],
 ])('%s with %j', async (path, parameter, value, expected) => {
   const name = 'name' in parameter && parameter.name === 'X-Mark' ? 'X_Mark' : 'p'
   const { said } = await callOperation('get', path, { parameters: [parameter] }, { [name]: value })
@@ -109,7 +110,9 @@ test('an imported tool that was edited by hand fills its new placeholders, and t
   const imported = tools.importFromOpenApi({ ...operation, baseUrl: await serve(echo) })
   const http = { ...imported.http, path: '/x/{kw}' }
   const { id } = tools.install({ ...imported, http, params: [...imported.params, { name: 'kw' }] }, { id: imported.id })
-  expect((await tools.invoke(id, { 'user-id': '7', kw: '钢' })).result).toBe('GET /x/%E9%92%A2?user-id=7')
+  for (const name of ['user-id', 'userId']) {
+    expect((await tools.invoke(id, { [name]: '7', kw: '钢' })).result).toBe('GET /x/%E9%92%A2?user-id=7')
+  }
 })
 
 test('what is demanded and may be null is the model’s to leave out, and is sent as null', async () => {

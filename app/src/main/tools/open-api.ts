@@ -1,5 +1,5 @@
 /** The operations of an OpenAPI 3 or Swagger 2 document. References into it are followed; nothing is fetched. */
-import { fieldsOf, isRecord, listIn } from '../../shared/json'
+import { fieldsOf, isRecord, listIn, textOrJson } from '../../shared/json'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
 import { asText } from '../../system/util'
@@ -181,7 +181,9 @@ function outside(orig: string, schema: Schema, { description, required }: Schema
   const isFile = [schema, fieldsOf(schema.items)].some(
     ({ format, contentMediaType, contentEncoding }) => format === 'binary' || (contentMediaType && !contentEncoding),
   )
-  const said = [description || schema.description, isFile && '（填本机文件的完整路径）'].filter(Boolean).join('')
+  const usual = schema.default === undefined ? '' : textOrJson(schema.default)
+  const notes = [isFile && '（填本机文件的完整路径）', usual && `（默认 ${usual}）`]
+  const said = [description || schema.description, ...notes].filter(Boolean).join('')
   return {
     orig,
     type: normalizeType(schema.type ?? alternativeType(schema)),

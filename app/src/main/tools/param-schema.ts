@@ -19,10 +19,20 @@ export function schemaOfParams({ params, mcp }: Declaring): Schema {
   }
 }
 
+/** "userId" for "user_id". A service would ignore it without a word, and answer for everybody. */
+const isAlike = (name: string, given: string): boolean => lettersOf(name) === lettersOf(given)
+const lettersOf = (name: string): string => name.replace(/[\s_$.-]/g, '').toLowerCase()
+
 /** The values of a call by the tool's own names. Models use an interface's name too, having read it in a description. */
 export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
-  const nameOf = (key: string) =>
-    tool.params.some(({ name }) => name === key) ? key : (tool.params.find(({ orig }) => orig === key)?.name ?? key)
+  const known = tool.params.map(({ name }) => name)
+  const nameOf = (key: string) => {
+    if (known.includes(key)) return key
+    const meant =
+      tool.params.find(({ orig }) => orig === key) ??
+      tool.params.find(({ name }) => !Object.hasOwn(given, name) && isAlike(name, key))
+    return meant?.name ?? key
+  }
   const named = Object.entries(given).map(([key, value]) => [nameOf(key), value])
   return declaredMembers(Object.fromEntries(named), schemaOfParams(tool), 'script')
 }

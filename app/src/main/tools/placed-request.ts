@@ -67,16 +67,20 @@ export async function placedRequest(
 function placedValues(
   tool: Pick<ToolRecord, 'params' | 'mcp'>,
   params: ToolValues,
-  usual: (key: string) => ParamPlace,
+  placeOf: (key: string) => ParamPlace,
 ): Placed[] {
   const values = declaredMembers(params, schemaOfParams(tool), 'service')
+  // What the document has it be is what most callers want, as with an interface's version.
+  for (const { name, required, default: usual } of tool.params) {
+    if (required && usual !== '' && (values[name] ?? '') === '') values[name] = usual
+  }
   const nulls = tool.params.filter(({ name, orNull }) => orNull && (values[name] ?? '') === '')
   return Object.entries({ ...values, ...Object.fromEntries(nulls.map(({ name }) => [name, null])) }).flatMap(
     ([name, value]) => {
       const param = tool.params.find(each => each.name === name)
       if (value === undefined || (param && value === '' && isNoValue(param))) return []
       const { orig, place, style, explode, isFile } = param ?? {}
-      return { key: orig ?? name, value, place: place ?? usual(orig ?? name), style, explode, isFile }
+      return { key: orig ?? name, value, place: place ?? placeOf(orig ?? name), style, explode, isFile }
     },
   )
 }

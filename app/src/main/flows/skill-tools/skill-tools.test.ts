@@ -108,6 +108,9 @@ test('a path with a blank that a flow fills in reaches a script as one argument'
   )
   expect(await shown('{{path}}')).toBe('D:\\我的 文件\\a.json')
   expect(await shown('{{line}}')).toBe('--in|a|--out|b')
+  expect(await shown('["--id", 1745678901234567891, "{{path}}"]')).toBe(
+    '--id|1745678901234567891|D:\\我的 文件\\a.json',
+  )
 })
 
 test('libraries, tests and examples are not worth a tool', () => {

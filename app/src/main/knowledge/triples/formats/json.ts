@@ -1,6 +1,7 @@
 /** Triples as JSON: our own export, and the lists of nodes and links that other programs write. */
 
 import { listIn } from '../../../../shared/json'
+import { parseExactly } from '../../../../system/exact-json'
 import { errorText, trimmed } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
 import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
@@ -50,7 +51,7 @@ export function importJson(kb: TavrinKb, text: string): ImportResult {
 
 function parse(text: string): unknown {
   try {
-    return JSON.parse(text)
+    return parseExactly(text)
   } catch (error) {
     throw new Error(`JSON 解析失败：${errorText(error)}`)
   }
