@@ -123,6 +123,8 @@ export interface TeamRound extends RoundCheckpoint {
   _team: TeamRecord
   /** The understanding checks, with the member of each. They count nowhere, but a stop ends them too. */
   _checks: { taskId: string; memberId: string }[]
+  /** Ends when the project manager has judged all that the user has asked for meanwhile. */
+  _judged: Promise<unknown>
   /** Ends the wait for the user, once. */
   _confirm?: (decision: Decision) => void
   _interruptNoticeSent?: boolean
@@ -238,6 +240,7 @@ export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCh
     scope,
     _team: team,
     _checks: [],
+    _judged: Promise.resolve(),
   }
 }
 

@@ -86,7 +86,7 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
     addToGoal(round, said)
     if (round.status === 'planning') {
       pmSays(context, round, 'ack', '收到，这条要求会并入正在制定的计划。', { zeroToken: true })
-    } else void followUpOn(context, round, said.text)
+    } else round._judged = Promise.all([round._judged, followUpOn(context, round, said.text)])
   }
   saveRound(context, round)
   return answerOf(round)
@@ -109,6 +109,7 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   try {
     await correct(context, round, text)
   } catch (error) {
+    if (round.stopped) return
     context.log(`过程调整评估失败: ${errorText(error)}`)
     const notice = `过程调整评估失败：${errorText(error)}。这条要求会在汇总时处理；要停止本轮请发送「停止」`
     systemSays(context, round, notice, {}, 'error')

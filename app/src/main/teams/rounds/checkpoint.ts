@@ -29,7 +29,7 @@ function write(context: TeamContext, round: TeamRound, checkpoint: RoundCheckpoi
 }
 
 function serializeRound(round: TeamRound): RoundCheckpoint {
-  const { scope, _team, _checks, _confirm, _interruptNoticeSent, _recorded, ...kept } = round
+  const { scope, _team, _checks, _judged, _confirm, _interruptNoticeSent, _recorded, ...kept } = round
   // Tasks end with the process.
   const assignments = kept.assignments.map(({ _correctionPrefix, ...assignment }) => ({ ...assignment, taskId: null }))
   return { ...kept, assignments }

@@ -37,8 +37,10 @@ export async function executePlan(context: TeamContext, round: TeamRound, plan: 
   }
   for (const assignment of round.assignments) if (assignment.status !== 'done') assign(context, round, assignment)
   setStatus(context, round, 'running')
-  do await runMembers(context, round, policy)
-  while (reopenCorrected(context, round, policy))
+  do {
+    await runMembers(context, round, policy)
+    await round._judged
+  } while (reopenCorrected(context, round, policy))
   await (round.stopped ? deliverWhatIsThere : deliver)(context, round)
 }
 

@@ -205,3 +205,28 @@ test.each([
   const second = await team.run(goal)
   expect(second.finalFile === first.finalFile).toBe(isChange)
 })
+
+test('a correction that is still being judged when the last member ends holds the delivery up', async () => {
+  const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+  const { promise: isJudged, resolve: judge } = Promise.withResolvers<void>()
+  const team = await teamAtWork({
+    plan: planOf('甲'),
+    甲: async ({ turn }) => {
+      if (turn === 0) await isReleased
+      return ['写好了']
+    },
+    adjust: async () => {
+      await isJudged
+      return json({ action: 'adjust', targetMemberIds: ['甲'], correction: '改用表格' })
+    },
+  })
+  await team.say(GOAL)
+  await team.hasAsked('甲')
+  await team.say('甲改用表格')
+  await team.hasAsked('adjust')
+  release()
+  await expect.poll(team.chat).toContain('成果汇报：写好了')
+  judge()
+  expect(await team.ended()).toMatchObject({ status: 'done' })
+  expect(team.askedOf('甲')[1]!.text).toContain('改用表格')
+})
