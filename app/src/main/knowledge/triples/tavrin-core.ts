@@ -5,7 +5,7 @@
  */
 export { decodeText, errorText, trimmed as str } from '../../../system/util'
 export { exportFile, exportText, formatOfFile, importAuto } from './formats'
-export { parseCsvLine } from './formats/tables'
+export { parseCsvLine } from './formats/delimited'
 export { TavrinKb } from './store/base'
 export { Tavrin } from './store/collection'
 export { graph, neighbors, shortestPath, stats } from './store/graph'

@@ -32,13 +32,27 @@ const formFields = (entity?: EntityView) => html`
   </label>
   ${field('desc', '描述', entity?.desc, '一句话说明')}`
 
-/** The first sign parts name and value, so a value may hold more of them. */
-function propertiesIn(lines = ''): Record<string, string> {
+/** The first sign parts name and value, so a value may hold more of them. A line that was there keeps its meaning. */
+function propertiesIn(lines: string, known: Record<string, string> = {}): Record<string, string> {
+  const old = new Map(Object.entries(known).map(pair => [pair.join('='), pair]))
   const pairs = lines.split(/\r?\n/).flatMap(line => {
-    const [, name, value] = /^([^=:：]+)[=:：](.+)$/.exec(line) ?? []
+    const [, name, value] = old.get(line) ? ['', ...old.get(line)!] : (/^([^=:：]+)[=:：](.+)$/.exec(line) ?? [])
     return name && value ? [[name.trim(), value.trim()]] : []
   })
   return Object.fromEntries(pairs)
+}
+
+/** What the form shows in one field isn't always what it was made of, so a field that nobody touched isn't sent. */
+function changesOf(values: Record<string, string>, entity?: EntityView) {
+  const { aliases = '', props = '', ...others } = values
+  const isChanged = (shown: string, now: string) => !entity || now !== shown.trim()
+  return {
+    ...others,
+    ...(isChanged(entity?.aliases.join(',') ?? '', aliases) && { aliases }),
+    ...(isChanged(pairs(entity?.props, '=').join('\n'), props.replaceAll('\r\n', '\n')) && {
+      props: propertiesIn(props, entity?.props),
+    }),
+  }
 }
 
 export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
@@ -57,9 +71,7 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
       const kb = neededKb()
       if (!kb) return
       if (!values.name) return complain('请填写实体名称')
-      const saved = await answerOf(
-        API.tvEntityUpsert(kb.id, { id: entity?.id, ...values, props: propertiesIn(values.props) }),
-      )
+      const saved = await answerOf(API.tvEntityUpsert(kb.id, { id: entity?.id, ...changesOf(values, entity) }))
       if (!saved) return
       close()
       await frame.reloadAll()

@@ -43,7 +43,11 @@ export function transferPane(pane: HTMLElement, frame: Frame): Pane {
     if (!result) return tell('')
     const { added, entitiesAdded, skippedCount } = result
     const skipped = skippedCount > 0 && `，跳过 ${skippedCount} ${lines}`
-    tell(html`${beginning} <b>${added} 条关系</b>，新建 <b>${entitiesAdded} 个实体</b>${skipped}`)
+    const reasons = result.skipped.map(
+      ({ line, raw, row, reason }) =>
+        html`<div>${line && `第 ${line} 行：`}${reason}${(raw ?? row) && html`<span translate="no"> ${raw ?? row}</span>`}</div>`,
+    )
+    tell(html`${beginning} <b>${added} 条关系</b>，新建 <b>${entitiesAdded} 个实体</b>${skipped}${reasons}`)
     await frame.reloadAll()
     confirmDone('导入完成')
   }

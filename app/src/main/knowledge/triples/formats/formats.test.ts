@@ -6,9 +6,22 @@ import { Document, Packer, Paragraph } from 'docx'
 import { expect, test } from 'vitest'
 import { tripleBases } from '../../../../../test/support/triples'
 
-const ODD = ['规范 #3/甲', '"引" <号> [x]', 'C:\\new\\a', '上\r\n下', "-厚度(mm).!~*'", '@prefix a; b, c .', '100%']
+const ODD = [
+  '#3楼',
+  "'=1",
+  '-5℃',
+  '=cmd|"/c calc"!A1',
+  '预防感冒，缓解疲劳',
+  '规范 #3/甲',
+  '"引" <号> [x]',
+  'C:\\new\\a',
+  '上\r\n下',
+  "-厚度(mm).!~*'",
+  '@prefix a; b, c .',
+  '100%',
+]
 
-test.each(['json', 'ttl'])('odd names come back from %s', async format => {
+test.each(['json', 'ttl', 'csv'])('odd names come back from %s', async format => {
   const { tavrin, kb, said } = await tripleBases()
   await tavrin.addTriples(
     kb.id,
@@ -19,9 +32,9 @@ test.each(['json', 'ttl'])('odd names come back from %s', async format => {
   )
   const { text } = tavrin.exportText(kb.id, format)
   await tavrin.create({ name: '副本' })
-  expect(await tavrin.importText('副本', { text })).toMatchObject({ added: 14, skippedCount: 0 })
+  expect(await tavrin.importText('副本', { text })).toMatchObject({ added: 2 * ODD.length, skippedCount: 0 })
   expect(said('副本')).toEqual(said())
-  if (format === 'json') return
+  if (format !== 'ttl') return
   const { Parser } = createRequire(import.meta.url)('n3')
   type Term = { termType: string; value: string }
   const nameOf = ({ termType, value }: Term) =>
@@ -32,13 +45,29 @@ test.each(['json', 'ttl'])('odd names come back from %s', async format => {
 
 test.each([
   ['a header in another order', 'target,relation,source\n乙,管,甲', ['甲|管|乙'], 0],
-  ['quotes, comments and short lines', '# 注\n"甲,""一""",管，乙\n丙,丁\n丙,,丁', ['甲,"一"|管|乙'], 2],
+  ['quotes, comments and short lines', '# 注\n"甲,""一""",管,乙\n丙,丁\n丙,,丁\n丙,管，丁', ['甲,"一"|管|乙'], 3],
   [
-    'arrows',
-    '甲 -负责-> 乙\nJGJ-130 --> 丙\n丁 —位于→ 戊\n己=>庚',
-    ['甲|负责|乙', 'JGJ-130|关联|丙', '丁|位于|戊', '己|关联|庚'],
+    'signs that part no fields',
+    '板蓝根,功效,预防感冒，缓解疲劳\n管,直径,3.5"\n#3塔吊,位于,楼',
+    ['板蓝根|功效|预防感冒，缓解疲劳', '管|直径|3.5"', '#3塔吊|位于|楼'],
     0,
   ],
+  ['an amount without quotes', '水泥,价格,4,250 元\n砂，价格，4', [], 2],
+  ['an amount among other commas', '水泥，价格，4,250,000 元', ['水泥|价格|4,250,000 元'], 0],
+  [
+    'arrows',
+    '甲 -负责-> 乙\nJGJ-130 --> 丙\n丁 — 位于 → 戊\n己=>庚, 辛, 壬\n癸-管->甲\n甲 -> 乙 -> 丙',
+    ['甲|负责|乙', 'JGJ-130|关联|丙', '丁|位于|戊', '己|关联|庚, 辛, 壬', '癸|管|甲'],
+    1,
+  ],
+  ['a table that holds an arrow', '基础,工序,挖土→垫层\n墙,工序,砌筑', ['基础|工序|挖土→垫层', '墙|工序|砌筑'], 0],
+  [
+    'links by id and by place',
+    '{"nodes":[{"id":0,"name":"甲","aliases":["乙"]},{"id":7,"name":"乙"}],"links":[{"source":0,"target":7},{"subject":"甲","object":"丙","source":"纪要"}]}',
+    ['甲|关联|乙', '甲|关联|丙'],
+    0,
+  ],
+  ['links to places', '{"nodes":[{"name":"甲"},{"name":"乙"}],"links":[{"source":0,"target":1}]}', ['甲|关联|乙'], 0],
   ['links of another program', '{"links":[{"source":"甲","target":"乙"},null,{"s":"甲"}]}', ['甲|关联|乙'], 2],
   ['links between whole nodes', '[{"source":{"id":1},"target":"乙"},{"start":"甲","end":{"id":2}}]', [], 2],
   ['a blank node', '<a> <p> _:b1 . _:b1 <p> <c> . <a> <p> _x:d .', ['a|p|d'], 2],
@@ -74,6 +103,26 @@ test.each([
   writeFileSync(join(folder, name), await content())
   await tavrin.importFile(kb.id, join(folder, name))
   expect(said()).toEqual([triple])
+})
+
+test('weights, sources and notes come back, and the tables of Neo4j one after the other', async () => {
+  const { tavrin, kb, said } = await tripleBases('主语,关系,宾语,权重,来源,备注\n甲,管,乙,2,甲,"一\n二"\n乙,在,丙')
+  await tavrin.addTriple(kb.id, { s: '乙', p: '高', lit: '-1,250.00' })
+  const rows = (ref: string) =>
+    tavrin
+      .triples(ref)
+      .rows.map(({ sName, p, oText, lit, weight, source, note }) => ({ sName, p, oText, lit, weight, source, note }))
+  for (const format of ['csv', 'json']) {
+    await tavrin.create({ name: format })
+    await tavrin.importText(format, { text: tavrin.exportText(kb.id, format).text })
+    expect(rows(format)).toEqual(rows(kb.id))
+  }
+  await tavrin.create({ name: '双表' })
+  const [nodes, relations] = ['nodes', 'rels'].map(format => tavrin.exportText(kb.id, format))
+  expect(await tavrin.importText('双表', relations!)).toMatchObject({ added: 0, entitiesAdded: 0, skippedCount: 2 })
+  await tavrin.importText('双表', nodes!)
+  await tavrin.importText('双表', relations!)
+  expect(said('双表')).toEqual(['甲|管|乙', '乙|在|丙'])
 })
 
 test('tables come back, and a failed import writes nothing', async () => {

@@ -1,6 +1,7 @@
 /** What every importer counts. A line that is skipped never stops an import. */
 import { errorText } from '../../../../system/util'
 import type { TavrinKb, TripleInput } from '../store/base'
+import { isEntityId } from '../store/records'
 
 /** Where in the input: each format says it in its own way. */
 type Place = { line?: number; raw?: string; row?: string }
@@ -19,6 +20,8 @@ export interface ImportResult {
 /** For a line that names two things and not how they are related. */
 export const DEFAULT_PREDICATE = '关联'
 
+export const UNKNOWN_END = '起点或终点无法对应'
+
 export class ImportRun {
   private _added = 0
   private _skippedCount = 0
@@ -31,6 +34,8 @@ export class ImportRun {
 
   add(input: TripleInput, place: Place = {}): void {
     try {
+      // The id of an entity that this base doesn't have is no name for a new one.
+      if ([input.s, input.o].some(end => isEntityId(end) && !this._kb.findEntity(end))) throw new Error(UNKNOWN_END)
       this._kb.addTriple(input)
       this._added++
     } catch (error) {

@@ -18,9 +18,11 @@ export function importAuto(kb: TavrinKb, given: unknown, formatName?: unknown): 
   return importDelimited(kb, text, { arrows: format === 'txt' })
 }
 
+/** The first statement tells: a table's cells may hold anything. */
 function detectFormat(text: string): string {
   if (/^[{[]/.test(text)) return 'json'
-  return /@prefix|@base|\s<\S+>\s*\./i.test(text) ? 'ttl' : 'txt'
+  const start = text.replace(/^(?:#.*\s+)+/, '')
+  return /^(?:@?(?:prefix|base)\s|<[^>\s]*>\s|[\w-]*:\S+\s+\S+\s+<\S+>\s*\.)/i.test(start) ? 'ttl' : 'txt'
 }
 
 /** Empty where the text has to tell. */

@@ -6,9 +6,11 @@ import { errorText, trimmed } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
 import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
 
+const isSaid = (value: unknown): boolean => value === 0 || Boolean(value)
+
 /** The first of these members that holds something. */
 const member = (element: unknown, ...names: string[]): unknown =>
-  names.map(name => (element as Record<string, unknown> | null)?.[name]).find(Boolean)
+  names.map(name => (element as Record<string, unknown> | null)?.[name]).find(isSaid)
 
 /** Some programs write a whole node at the end of a link, which as a text would be "[object Object]". */
 function end(element: unknown, ...names: string[]): unknown {
@@ -19,34 +21,50 @@ function end(element: unknown, ...names: string[]): unknown {
 export function importJson(kb: TavrinKb, text: string): ImportResult {
   const whole = parse(text)
   const run = new ImportRun(kb)
-  for (const element of listIn(member(whole, 'entities', 'nodes'))) {
-    const name = trimmed(member(element, 'name', 'label', 'id'))
-    if (!name) continue
-    kb.upsertEntity({
-      name,
-      type: member(element, 'type', 'group', 'category'),
-      aliases: member(element, 'aliases'),
-      desc: member(element, 'desc', 'description'),
-      props: member(element, 'props', 'properties'),
-    })
-  }
+  const entityAt = importEntities(kb, listIn(member(whole, 'entities', 'nodes')))
   for (const element of listIn(Array.isArray(whole) ? whole : member(whole, 'triples', 'links', 'rels', 'relations'))) {
-    const s = end(element, 's', 'source', 'from', 'subject', 'start')
+    const s = end(element, 's', 'subject', 'from', 'start') ?? end(element, 'source')
     if (!trimmed(s)) {
       run.skip('缺少主语')
       continue
     }
-    const source = member(element, 'source')
+    const source =
+      s === member(element, 's', 'subject', 'from', 'start') ? (element as { source?: unknown }).source : undefined
     run.add({
-      s,
+      s: entityAt(s),
       p: trimmed(member(element, 'p', 'predicate', 'rel', 'relation', 'type', 'label')) || DEFAULT_PREDICATE,
-      o: end(element, 'o', 'target', 'to', 'object', 'end'),
+      o: entityAt(end(element, 'o', 'target', 'to', 'object', 'end')),
       lit: end(element, 'lit', 'literal', 'value'),
       weight: member(element, 'weight'),
-      source: source && source !== s ? source : 'JSON导入',
+      source: source ?? 'JSON导入',
+      note: member(element, 'note'),
     })
   }
   return run.result()
+}
+
+/** Answers how the ends of links lead to them: by the ids of this file, or, where it has none, by their places. */
+function importEntities(kb: TavrinKb, elements: unknown[]): (end: unknown) => unknown {
+  const ids = new Map<string, string>()
+  const named = elements.map(element => {
+    const name = trimmed(member(element, 'name', 'label', 'id'))
+    if (!name) return undefined
+    const { entity } = kb.upsertEntity({
+      name,
+      type: member(element, 'type', 'group', 'category'),
+      desc: member(element, 'desc', 'description'),
+      props: member(element, 'props', 'properties'),
+    })
+    const id = trimmed(member(element, 'id'))
+    if (id) ids.set(id, entity.id)
+    return entity
+  })
+  // Only now: one entity's alias may be another's name.
+  for (const [index, entity] of named.entries()) {
+    const aliases = member(elements[index], 'aliases')
+    if (entity && aliases) kb.upsertEntity({ name: entity.name, aliases })
+  }
+  return end => ids.get(trimmed(end)) ?? (typeof end === 'number' && ids.size === 0 ? named[end]?.id : undefined) ?? end
 }
 
 function parse(text: string): unknown {

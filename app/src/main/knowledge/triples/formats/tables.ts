@@ -2,115 +2,139 @@
 import { asText } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
 import { DEFAULT_TYPE, normKey } from '../store/records'
-import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
-
-const SEPARATOR = /[,\t，]/
-
-export function parseCsvLine(line: string): string[] {
-  if (!line.includes('"')) return line.split(SEPARATOR).map(field => field.trim())
-  const fields = ['']
-  for (const [piece, quoted] of line.matchAll(/"((?:[^"]|"")*)"?|[,\t，]|[^",\t，]+/g)) {
-    if (quoted === undefined && SEPARATOR.test(piece)) fields.push('')
-    else fields[fields.length - 1] += quoted?.replaceAll('""', '"') ?? piece
-  }
-  return fields.map(field => field.trim())
-}
-
-const linesOf = (text: unknown): string[] =>
-  asText(text)
-    .split(/\r?\n/)
-    .filter(line => line.trim())
+import { recordsOf, type TextRecord } from './delimited'
+import { DEFAULT_PREDICATE, type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
 
 /** Gives the first column that has one of the names, or -1. */
-function headerOf(line = ''): (names: string) => number {
-  const cells = parseCsvLine(line).map(normKey)
+function headerOf(record?: TextRecord): (names: string) => number {
+  const cells = record?.fields.map(cell => normKey(cell).replace(/^#\s*/, '')) ?? []
   return names => cells.findIndex(cell => names.split(' ').includes(cell))
 }
 
-function columnsOf(firstLine: string) {
-  const column = headerOf(firstLine)
-  const s = column('s subject start source from 主语 实体 主体 头实体')
-  const p = column('p predicate pred rel relation type edge 关系 谓词 属性')
-  const o = column('o object end target to 宾语 客体 尾实体')
-  if (s < 0 || p < 0 || o < 0) return { hasHeader: false, s: 0, p: 1, o: 2, weight: -1, source: -1, note: -1 }
+function columnsOf(record: TextRecord) {
+  const column = headerOf(record)
+  const s = column('s subject start source from :start_id start:id 主语 实体 主体 头实体')
+  const p = column('p predicate pred rel relation type :type edge 关系 谓词 属性')
+  const o = column('o object end target to :end_id end:id 宾语 客体 尾实体')
+  if (s < 0 || p < 0 || o < 0) return { width: 3, s: 0, p: 1, o: 2, weight: -1, source: -1, note: -1, kind: -1 }
   const source = column('source src 来源 出处')
   const [weight, note] = [column('weight w 置信 权重'), column('note remark 备注 说明')]
-  return { hasHeader: true, s, p, o, weight, source: source === s ? -1 : source, note }
+  const { length: width } = record.fields
+  return { isHeader: true, width, s, p, o, weight, source: source === s ? -1 : source, note, kind: column(OBJECT_KIND) }
 }
 
 export function importDelimited(kb: TavrinKb, text: string, { arrows = false } = {}): ImportResult {
-  const lines = linesOf(text).filter(line => !line.trimStart().startsWith('#'))
-  const [head] = lines
-  if (head === undefined) throw new Error('没有可导入的行')
+  const records = recordsOf(text)
+  const [head] = records
+  if (!head) throw new Error('没有可导入的行')
+  const column = headerOf(head)
+  if ([NODE_ID, NODE_NAME, NODE_TYPE].every(names => column(names) >= 0)) return importNeo4j(kb, text, '')
   const at = columnsOf(head)
+  const isMadeOfArrows = records.filter(({ fields }) => ARROW.test(fields[0]!)).length > records.length / 2
   const run = new ImportRun(kb)
-  for (const [index, line] of lines.entries()) {
-    if (at.hasHeader && index === 0) continue
+  for (const [index, { fields, raw }] of records.entries()) {
+    if (at.isHeader && index === 0) continue
     const place = { line: index + 1 }
-    const fields = parseCsvLine(line)
-    const said = fields.length >= 3 ? [fields[at.s], fields[at.p], fields[at.o]] : arrows && arrowIn(line.trim())
-    if (!said) run.skip('列数不足 3', place)
+    const arrow = arrows && !at.isHeader && (isMadeOfArrows || fields.length < 3) ? arrowIn(raw) : undefined
+    const cell = (column: number) => withoutGuard(fields[column] ?? '')
+    const said = arrow ?? [cell(at.s), cell(at.p), cell(at.o)]
+    // Spreadsheets fill short rows with empty cells.
+    const width = fields.findLastIndex(Boolean) + 1
+    if (!arrow && fields.length < 3) run.skip('列数不足 3', place)
     else if (!said.every(Boolean)) run.skip('存在空字段', place)
+    else if (!arrow && width > at.width) run.skip('列数过多：内容里有分隔符时，请给它加上双引号', place)
+    else if (at.weight >= 0 && Number.isNaN(Number(cell(at.weight)))) run.skip('权重不是数字', place)
     else {
-      const weight = at.weight < 0 ? 1 : fields[at.weight]
-      const source = at.source < 0 ? '批量导入' : fields[at.source]
-      run.add({ s: said[0], p: said[1], o: said[2], weight, source, note: at.note < 0 ? '' : fields[at.note] }, place)
+      const weight = at.weight < 0 ? 1 : cell(at.weight)
+      const source = at.source < 0 ? '批量导入' : cell(at.source)
+      const object = cell(at.kind) === LITERAL ? { lit: said[2] } : { o: said[2] }
+      run.add({ s: said[0], p: said[1], ...object, weight, source, note: cell(at.note) }, place)
     }
   }
   const { added, skippedCount, skipped, entitiesAdded } = run.result()
   return { ok: true, added, skippedCount, skipped, entitiesAdded }
 }
 
-/** `A -> B`, or `A -关系-> B`. A relation wants the blank before its dash: in `JGJ-130 -> B` there is none. */
+const ARROW = /-->|->|→|—>|=>/
+
+/**
+ * `A -> B`, or `A -关系-> B`. Without a blank before its dash a relation must be a Chinese word: in `JGJ-130 -> B` there
+ * is none. A second arrow leaves open what is meant, so such a line says nothing.
+ */
 function arrowIn(line: string): string[] | undefined {
-  const [, left, right] = /^(.+?)(?:->|-->|→|—>|=>)\s*(.+)$/.exec(line) ?? []
-  if (!left || !right) return undefined
-  const [, subject, relation] = /^(.*\S)\s+[-—]+([^\s—-](?:.*[^\s—-])?)[-—]*$/.exec(left) ?? []
-  if (subject && relation) return [subject, relation, right]
-  return [left.trim().replace(/[-—]$/, '').trim(), DEFAULT_PREDICATE, right]
+  const [left = '', right, ...more] = line.split(ARROW)
+  if (right === undefined) return undefined
+  if (more.length > 0) return ['']
+  const relation =
+    /^(.*\S)\s+[-—]+\s*([^\s—-](?:.*[^\s—-])?)[\s—-]*$/.exec(left) ?? /^(.+?)[-—]+(\p{Script=Han}+)[-—]*$/u.exec(left)
+  const [, subject = left.replace(/[\s—-]+$/, ''), predicate = DEFAULT_PREDICATE] = relation ?? []
+  return [subject.trim(), predicate, right.trim()]
 }
 
+const NODE_ID = 'id id:id :id nodeid 编号'
+const NODE_NAME = 'name label 名称 name:string'
+const NODE_TYPE = 'type category 类型 labels :label'
+
 export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unknown): ImportResult {
-  const [nodeHeader, ...nodes] = linesOf(nodesText)
+  const [nodeHeader, ...nodes] = recordsOf(asText(nodesText))
   const nodeColumn = headerOf(nodeHeader)
-  const idAt = Math.max(0, nodeColumn('id id:id nodeid 编号'))
-  const nameAt = nodeColumn('name label 名称 name:string')
-  const typeAt = nodeColumn('type category 类型 labels :label')
-  const names = new Map<string, string>()
+  const idAt = Math.max(0, nodeColumn(NODE_ID))
+  const nameAt = nodeColumn(NODE_NAME)
+  const typeAt = nodeColumn(NODE_TYPE)
+  const entities = new Map<string, string>()
   let entitiesAdded = 0
-  for (const cells of nodes.map(parseCsvLine)) {
-    const name = cells[nameAt < 0 ? 1 : nameAt] || cells[idAt]
+  for (const { fields } of nodes) {
+    const id = fields[idAt] ?? ''
+    const name = fields[nameAt < 0 ? 1 : nameAt] || id
     if (!name) continue
-    const { entity } = kb.upsertEntity({ name, type: typeAt < 0 ? DEFAULT_TYPE : cells[typeAt] })
-    if (cells[idAt]) names.set(cells[idAt], entity.name)
+    const type = typeAt < 0 ? DEFAULT_TYPE : fields[typeAt]
+    // Under its own id the entity is found again by the table of relations, which may come later.
+    const { entity } = kb.upsertEntity({ id: kb.entityById(id) ? '' : id, name, type })
+    if (id) entities.set(id, entity.id)
     entitiesAdded++
   }
 
-  const nameOf = (id = '') => names.get(id) ?? id
-  const [header, ...relations] = linesOf(relationsText)
+  const [header, ...relations] = recordsOf(asText(relationsText))
   const column = headerOf(header)
-  const startAt = Math.max(0, column('start start:id :start from 起点'))
-  const endAt = column('end end:id :end to 终点')
+  const startAt = Math.max(0, column('start start:id :start :start_id from 起点'))
+  const endAt = column('end end:id :end :end_id to 终点')
   const predicateAt = column('type type:rel rel 关系 :type')
   const run = new ImportRun(kb)
-  for (const cells of relations.map(parseCsvLine)) {
-    const s = nameOf(cells[startAt])
-    const o = nameOf(cells[endAt < 0 ? 1 : endAt])
-    const place = { row: cells.join(',') }
-    if (s && o) run.add({ s, p: cells[predicateAt] || DEFAULT_PREDICATE, o, source: 'Neo4j导入' }, place)
-    else run.skip('起点或终点无法对应', place)
+  const entityOf = (id = '') => entities.get(id) ?? (nodes.length > 0 ? kb.findEntity(id)?.id : id)
+  for (const { fields } of relations) {
+    const s = entityOf(fields[startAt])
+    const o = entityOf(fields[endAt < 0 ? 1 : endAt])
+    const place = { row: fields.join(',') }
+    if (s && o) run.add({ s, p: fields[predicateAt] || DEFAULT_PREDICATE, o, source: 'Neo4j导入' }, place)
+    else run.skip(UNKNOWN_END, place)
   }
   return { ...run.result(), entitiesAdded }
 }
 
+/** What a spreadsheet program would calculate when it opens the file. */
+const FORMULA = /^'*[=+\-@＝＋－＠]/
+const NUMBER = /^[+-]?\d[\d,.]*%?$/
+
+const withGuard = (text: string): string => (FORMULA.test(text) && !NUMBER.test(text) ? `'${text}` : text)
+const withoutGuard = (text: string): string => (text.startsWith("'") && FORMULA.test(text) ? text.slice(1) : text)
+
 const quoted = (value: unknown): string => `"${asText(value).replaceAll('"', '""')}"`
 
+/** The column, and what it says of an object that is no entity. */
+const OBJECT_KIND = '宾语类型'
+const LITERAL = '文字值'
+
+/** Tables without literals keep the six columns that other programs may know. */
 export function csvText(kb: TavrinKb): string {
+  const hasLiterals = kb.triples.some(({ o }) => !o)
   const rows = kb.triples.map(triple => {
-    const { sName, p, oText, weight, source, note } = kb.tripleView(triple)
-    return [quoted(sName), quoted(p), quoted(oText), weight, quoted(source), quoted(note)].join(',')
+    const { sName, p, o, oText, weight, source, note } = kb.tripleView(triple)
+    const [s, predicate, object, ...origin] = [sName, p, oText, source, note].map(text =>
+      quoted(withGuard(asText(text))),
+    )
+    return [s, predicate, object, weight, ...origin, ...(hasLiterals ? [quoted(o ? '' : LITERAL)] : [])].join(',')
   })
-  return ['主语,关系,宾语,权重,来源,备注', ...rows].join('\n')
+  return [`主语,关系,宾语,权重,来源,备注${hasLiterals ? `,${OBJECT_KIND}` : ''}`, ...rows].join('\n')
 }
 
 export const neo4jNodesText = ({ entities }: TavrinKb): string =>

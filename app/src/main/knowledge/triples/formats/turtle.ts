@@ -72,9 +72,10 @@ function nameOf(term: string, base: string): string | undefined {
 const ESCAPES: Record<string, string> = { '\\': '\\', '"': '"', "'": "'", n: '\n', r: '\r', t: '\t' }
 
 const unescaped = (text: string): string =>
-  text.replace(/\\(?:u([\da-fA-F]{4})|(.))/g, (whole, code, letter) =>
-    code ? String.fromCharCode(Number.parseInt(code, 16)) : (ESCAPES[letter] ?? whole),
-  )
+  text.replace(/\\(?:u([\da-fA-F]{4})|U(00[\da-fA-F]{6})|(.))/g, (whole, short, long, letter) => {
+    const code = Number.parseInt(short ?? long, 16)
+    return code <= 0x10ffff ? String.fromCodePoint(code) : (ESCAPES[letter] ?? whole)
+  })
 
 const escaped = (text: string): string => text.replace(/[\\"]/g, '\\$&').replaceAll('\n', '\\n').replaceAll('\r', '\\r')
 

@@ -9,6 +9,7 @@ import {
   type Entity,
   firstText,
   type Input,
+  isEntityId,
   type KbData,
   LIST_SEPARATOR,
   normKey,
@@ -21,6 +22,7 @@ export type TriplePatch = Input<'s' | 'p' | 'o' | 'lit' | 'weight' | 'source' | 
 export type TripleInput = TriplePatch &
   Input<'subject' | 'predicate' | 'object' | 'literal' | 'value' | 'sType' | 'oType'>
 
+const SOURCE_SEPARATOR = '；'
 const NO_OBJECT = '宾语或文字值至少填写一个'
 
 export const kbFile = (root: string, id: string): string => join(root, `${id}.json`)
@@ -118,17 +120,24 @@ export class TavrinKb {
     }
   }
 
-  /** Empty values clear nothing, and aliases and properties are only ever added. */
+  /**
+   * Found by its name, an entity only gains: empty values clear nothing. Under its id it is edited, and each member that
+   * is given replaces what was there.
+   */
   upsertEntity(input: EntityInput): { entity: Entity; created: boolean } {
     const name = trimmed(input.name)
     if (!name) throw new Error('实体名称不能为空')
     const edited = this.entityById(trimmed(input.id))
     if (edited) {
       edited.name = name
+      if (input.type !== undefined) edited.type = DEFAULT_TYPE
+      if (input.desc !== undefined) edited.desc = ''
+      if (input.aliases !== undefined) edited.aliases = []
+      if (input.props !== undefined) edited.props = {}
       this._forgetTables()
     }
     const found = edited ?? this.findEntity(name)
-    const entity = found ?? this._addEntity(name, input.type)
+    const entity = found ?? this._addEntity(name, input.type, isEntityId(input.id) ? trimmed(input.id) : undefined)
     entity.type = firstText(input.type) || entity.type
     entity.desc = firstText(input.desc) || entity.desc
     const { aliases, props } = input
@@ -205,7 +214,7 @@ export class TavrinKb {
     const known = this._duplicates.find(triple)
     if (known) {
       known.weight = weight || known.weight
-      known.source = triple.source || known.source
+      known.source = withSource(known.source, triple.source)
       known.note = triple.note || known.note
       known.updatedAt = now
     } else {
@@ -247,10 +256,10 @@ export class TavrinKb {
     return triple
   }
 
-  private _addEntity(name: string, typeHint: unknown): Entity {
+  private _addEntity(name: string, typeHint: unknown, id = uid('e_')): Entity {
     const now = Date.now()
     const type = trimmed(typeHint) || DEFAULT_TYPE
-    const entity = { id: uid('e_'), name, type, aliases: [], props: {}, desc: '', createdAt: now, updatedAt: now }
+    const entity = { id, name, type, aliases: [], props: {}, desc: '', createdAt: now, updatedAt: now }
     this._lookup.add(entity)
     return entity
   }
@@ -284,6 +293,12 @@ export class TavrinKb {
     this._degrees = undefined
   }
 }
+
+/** Every source of a triple once. */
+const withSource = (known: string, more: string): string =>
+  [...new Set([...trimmed(known).split(SOURCE_SEPARATOR), ...more.split(SOURCE_SEPARATOR)])]
+    .filter(Boolean)
+    .join(SOURCE_SEPARATOR)
 
 /** 0 for what is no number that a file could hold. */
 const weightOf = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : 0)

@@ -61,6 +61,8 @@ export function firstText(...values: unknown[]): string {
 export const bounded = (value: unknown, low: number, high: number, initial: number): number =>
   Math.min(high, Math.max(low, Number(value) || initial))
 
+export const isEntityId = (value: unknown): boolean => /^e_[\da-f]{12}$/.test(trimmed(value))
+
 let digits = ''
 
 export function uid(prefix: string): string {

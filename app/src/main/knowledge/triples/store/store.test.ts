@@ -60,6 +60,28 @@ test('triples that say the same are one, also after a merge', async () => {
   expect(await tavrin.removeEntity(kb.id, '张三')).toMatchObject({ triplesRemoved: 2, kb: { predicates: 2 } })
 })
 
+test('what is cleared in an edited entity is gone, and a wrong merge can be put right', async () => {
+  const { tavrin, kb, said } = await tripleBases('王工,管,塔吊\n王伟,管,泵')
+  await tavrin.upsertEntity(kb.id, { name: '王工', type: '人', aliases: ['老王'], props: { 电话: 1 }, desc: '工长' })
+  await tavrin.mergeEntities(kb.id, '王伟', '王工')
+  const { id } = tavrin.entityDetail(kb.id, '王伟').entity
+  await tavrin.upsertEntity(kb.id, { id, name: '王工', type: '', aliases: '老王', props: {}, desc: '' })
+  expect(tavrin.entityDetail(kb.id, id).entity).toMatchObject({ type: '概念', aliases: ['老王'], props: {}, desc: '' })
+  const [, wrong] = tavrin.triples(kb.id).rows
+  await tavrin.updateTriple(kb.id, wrong!.id, { s: '王伟' })
+  expect(said()).toEqual(['王工|管|塔吊', '王伟|管|泵'])
+  await tavrin.upsertEntity(kb.id, { name: '王工', aliases: '', desc: '' })
+  expect(tavrin.entityDetail(kb.id, id).entity.aliases).toEqual(['老王'])
+})
+
+test('a second source is added to the first, once', async () => {
+  const { tavrin, kb } = await tripleBases()
+  for (const source of ['甲.docx', '乙.docx', '甲.docx', '乙.docx；甲.docx', '']) {
+    await tavrin.addTriple(kb.id, { s: '甲', p: '管', o: '乙', source })
+  }
+  expect(tavrin.triples(kb.id).rows).toMatchObject([{ source: '甲.docx；乙.docx' }])
+})
+
 test('a triple never loses both its object and its literal', async () => {
   const { tavrin, kb, said } = await tripleBases()
   const { triple } = await tavrin.addTriple(kb.id, { subject: '板', predicate: '厚', value: '120', weight: -2 })
