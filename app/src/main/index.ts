@@ -25,6 +25,7 @@ import {
   scheduleKnowledgeBases,
   wantsBackend,
 } from './application/startup-work'
+import { askToMakeRoom } from './application/unsaved-tasks'
 import { migrateUserDataDir } from './application/userdata-migrate'
 import type { Services } from './services'
 
@@ -119,12 +120,16 @@ function initServices() {
 async function quit(): Promise<void> {
   if (quitting) return
   quitting = true
-  setTimeout(() => process.exit(0), LONGEST_QUIT_MS)
   // Nothing new is started from here on, neither by the timer nor by a user who still sees the window.
   clearTimeout(backendStart)
   const windowClosed = mainWindow?.current
     ?.close()
     .catch(error => log(`[main] closing the window failed: ${error.message}`))
+  if (services && !services.run.savesAll()) {
+    await windowClosed
+    await askToMakeRoom(services.run, box => askAlone(userDataDir, box), log)
+  }
+  setTimeout(() => process.exit(0), LONGEST_QUIT_MS)
   if (services) await runQuitSteps(quitSteps(services), log)
   await windowClosed
   process.exit(0)

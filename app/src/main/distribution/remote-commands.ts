@@ -63,6 +63,8 @@ interface RemoteTaskSummary
     'status' | 'message' | 'round' | 'createdAt' | 'endedAt' | 'error' | 'finalText' | 'artifacts'
   > {
   taskId: string
+  /** Only the first are listed. */
+  artifactCount: number
 }
 
 const summaryOf = (task: TaskRecord & Partial<TaskDetail>): RemoteTaskSummary => ({
@@ -74,6 +76,7 @@ const summaryOf = (task: TaskRecord & Partial<TaskDetail>): RemoteTaskSummary =>
   endedAt: task.endedAt,
   error: task.error ?? '',
   finalText: (task.finalText ?? '').slice(0, 600),
+  artifactCount: (task.artifacts ?? []).length + (task.unlistedFiles ?? 0),
   artifacts: (task.artifacts ?? []).slice(0, 10).map(({ name, path }) => ({ name, path })),
 })
 

@@ -245,6 +245,12 @@ export class RunService {
     for (const store of this._stores.values()) store.flush()
   }
 
+  /** Tries once more, and answers whether all is on the disk. */
+  savesAll(): boolean {
+    this.flushSave()
+    return [...this._stores.values()].every(({ isUnsaved }) => !isUnsaved)
+  }
+
   listMcpTools(pluginId: string): Promise<McpToolListing> {
     return listMcpTools(this._context, pluginId)
   }

@@ -1,4 +1,5 @@
 /** Where tasks leave their files. */
+import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { freeFolderPath } from '../../system/free-names'
@@ -16,6 +17,21 @@ export const projectRootDir = ({ projects }: Projects): string => projects.curre
 /** The folder that a round writes into; it may have been deleted since the last one. */
 export const taskWorkDir = (deps: Projects, task?: Pick<LiveTask, 'projectDir'>): string =>
   tryEnsureDir(task?.projectDir || projectRootDir(deps))
+
+/** A new folder, made at once: of two tasks that begin in the same second, each has its own. */
+export function makeTaskFolder(root: string, request: string): string {
+  tryEnsureDir(root)
+  for (;;) {
+    const folder = newTaskFolder(root, request)
+    try {
+      mkdirSync(folder)
+      return folder
+    } catch (error) {
+      // What else may be wrong with it shows when something is written there.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return folder
+    }
+  }
+}
 
 /** The path of a folder that doesn't exist yet, named after the request and the time. */
 export const newTaskFolder = (root: string, request: string, now = new Date()): string =>

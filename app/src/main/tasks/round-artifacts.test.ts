@@ -1,7 +1,9 @@
 import { mkdirSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { expect, test } from 'vitest'
+import { callTools, startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
+import { taskRunner } from '../../../test/support/task-runner'
 import { type ArtifactClaims, diffDir, snapshotDir } from './round-artifacts'
 
 function write(folder: string, name: string, text = '内容'): string {
@@ -60,4 +62,13 @@ test('of very many files the newest are listed, and all of them are claimed', as
   expect(made).toHaveLength(400)
   expect(made[0]!.name).toBe('449.txt')
   expect(claims.size).toBe(450)
+})
+
+test('a task that makes more files than are listed says how many there are', async () => {
+  const script = join(scratchDir(), 'many.py')
+  writeFileSync(script, "for n in range(412): open(f'{n}.txt', 'w').close()")
+  await using server = await startModelServer([callTools(['run_script', { script }]), '完成'])
+  const { finish } = taskRunner(server)
+  const { artifacts, unlistedFiles } = await finish({ message: '拆分', skillIds: ['写作'] })
+  expect([artifacts.length, unlistedFiles]).toEqual([400, 12])
 })

@@ -30,7 +30,22 @@ export async function snapshotDir(folder: string): Promise<FolderSnapshot> {
   return new Map(files.filter(({ size }) => size <= MAX_FILE_BYTES).map(file => [pathKey(file.path), file]))
 }
 
-export async function diffDir(
+/** The newest of the files that have changed, and how many there are. */
+export async function changedFiles(
+  ...change: Parameters<typeof diffDir>
+): Promise<{ files: RoundArtifact[]; total: number }> {
+  const files = await allChanged(...change)
+  return { files: files.slice(0, MAX_ARTIFACTS), total: files.length }
+}
+
+export const diffDir = async (
+  claims: ArtifactClaims,
+  folder: string,
+  before: FolderSnapshot,
+  owner?: ArtifactOwner,
+): Promise<RoundArtifact[]> => (await allChanged(claims, folder, before, owner)).slice(0, MAX_ARTIFACTS)
+
+async function allChanged(
   claims: ArtifactClaims,
   folder: string,
   before: FolderSnapshot,
@@ -47,7 +62,6 @@ export async function diffDir(
       }),
     )
     .sort((a, b) => b.mtimeMs - a.mtimeMs)
-    .slice(0, MAX_ARTIFACTS)
 }
 
 const isSame = (before: FoundFile | undefined, after: FoundFile): boolean =>

@@ -5,7 +5,7 @@ import { uuid } from '../../system/util'
 import { recordingWishesIn } from '../guard/skill-gate'
 import type { RunDependencies } from './dependencies'
 import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-document/choice'
-import { newTaskFolder, projectRootDir } from './output-folders'
+import { makeTaskFolder, projectRootDir } from './output-folders'
 import { isUnfinished, type LiveTask } from './records'
 import type { StartOptions } from './round'
 import { noTokens } from './totals'
@@ -21,7 +21,9 @@ export function createTask(
   const { message } = params
   const attachments = params.attachments ?? []
   const projectRoot = projectRootDir(deps)
-  const projectDir = params.outDir ? resolve(params.outDir) : newTaskFolder(projectRoot, message)
+  // Refused before there is a folder.
+  wantedMainFile(params, projectRoot, true)
+  const projectDir = params.outDir ? resolve(params.outDir) : makeTaskFolder(projectRoot, message)
   const workflow = params.mode === 'workflow' ? deps.workflows.get(params.workflowId ?? '') : null
   return {
     id: uuid(),

@@ -25,7 +25,7 @@ import type { LiveStep, LiveTask } from './records'
 import { withNotes } from './result-notes'
 import { resumePoint } from './resume-point'
 import { isCurrent, isOver, type Round } from './round'
-import { diffDir, snapshotDir } from './round-artifacts'
+import { changedFiles, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
@@ -180,8 +180,9 @@ function tellEnd({ deps }: RunContext, { task }: Round, { index, status, output,
 
 async function recordArtifacts({ dirClaims }: RunContext, round: Round): Promise<void> {
   const { task, outDir, before, startedAt } = round
-  const artifacts = await diffDir(dirClaims, outDir, before, { taskId: task.id, roundStartMs: startedAt })
-  if (artifacts.length > 0) task.artifactsByRound = { ...task.artifactsByRound, [round.number]: artifacts }
+  const { files, total } = await changedFiles(dirClaims, outDir, before, { taskId: task.id, roundStartMs: startedAt })
+  if (files.length > 0) task.artifactsByRound = { ...task.artifactsByRound, [round.number]: files }
+  if (total > files.length) task.unlistedFiles = (task.unlistedFiles ?? 0) + total - files.length
 }
 
 /** Settles the task, unless the user has continued it by now. Stored first: no kill takes back an end that was told. */

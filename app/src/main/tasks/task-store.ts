@@ -39,7 +39,8 @@ export class TaskStore {
   private _listChanged = false
   private _next: { at: number; timer: NodeJS.Timeout } | undefined
   private _saving: Promise<void> | undefined
-  private _isRefusalTold = false
+  /** When the user was last told that the disk refuses records. */
+  private _refusalTold = 0
   private _closed = false
 
   constructor(
@@ -94,6 +95,11 @@ export class TaskStore {
     for (const task of this.tasks) if (this._isLive(task)) this._markChanged(task)
     for (const task of [...this._changed.keys()]) this._writeDetail(task)
     this._try(() => this._writeList())
+  }
+
+  /** Whether something is in memory only, because the disk has refused it. */
+  get isUnsaved(): boolean {
+    return this._changed.size > 0 || this._listChanged
   }
 
   /** From now on the disk stays as it is: the next start goes on from what the last save has found. */
@@ -164,7 +170,7 @@ export class TaskStore {
     }
     this._saving = undefined
     if (refused.size > 0 || isListRefused) this._saveIn(RETRY_MS)
-    else this._isRefusalTold = false
+    else this._refusalTold = 0
   }
 
   private _readList(): LiveTask[] {
@@ -313,14 +319,15 @@ export class TaskStore {
     )
   }
 
-  /** Once is enough: it is tried again every few seconds, perhaps for days. */
+  /** With each try, so that it stands in the window until all is stored. */
   private _tellRefusal(error: unknown): false {
-    if (!this._isRefusalTold) {
+    const now = Date.now()
+    if (now - this._refusalTold >= RETRY_MS / 2) {
       const reason = errorText(error)
-      this._deps.log(`[run] 任务记录保存失败：${reason}`)
+      if (this._refusalTold === 0) this._deps.log(`[run] 任务记录保存失败：${reason}`)
+      this._refusalTold = now
       this._deps.emit('warning', { message: `${reason}。任务记录会自动重试保存，在此之前请不要关闭软件` })
     }
-    this._isRefusalTold = true
     return false
   }
 

@@ -151,6 +151,10 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   'task.request': ['任务', 'Request'],
   // {n} is a number.
   'task.round': ['第 {n} 轮', 'Round {n}'],
+  'result.files': [
+    '共 {n} 个文件，下面只列出较新的一部分，其余请打开输出目录查看',
+    '{n} files in all. Only the newer ones are listed here; open the output folder for the rest.',
+  ],
   'task.rounds': ['共 {n} 轮', '{n} rounds'],
   'task.step': ['第 {n} 步', 'Step {n}'],
   'task.checked': ['第{n}步', 'step {n}'],

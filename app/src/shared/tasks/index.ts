@@ -144,6 +144,8 @@ export interface TaskRecord {
   finalText: string
   roundMsgs: string[]
   artifactsByRound: Record<number, RoundArtifact[]> | null
+  /** How many more files its rounds have made than are listed. */
+  unlistedFiles?: number
 }
 
 /** What `getTask` answers: the record with the files it made that still exist. */

@@ -1,8 +1,8 @@
 /** How a round begins, and how an interrupted one goes on. */
 
 import { isActive, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
-import { errorText, tryEnsureDir } from '../../../system/util'
-import { newTaskFolder, projectRootDir } from '../../tasks/output-folders'
+import { errorText } from '../../../system/util'
+import { makeTaskFolder, projectRootDir } from '../../tasks/output-folders'
 import type { TeamContext } from '../context'
 import { orderIn } from '../orders'
 import { type Goal, isCurrent, newRound, type TeamRound } from '../round'
@@ -52,7 +52,7 @@ export function open(
     attachments,
     forceNew,
     prevHistory: forceNew ? null : previousRound(historyOf(context, teamId), text, projectDir),
-    outDir: tryEnsureDir(newTaskFolder(projectDir, text)),
+    outDir: makeTaskFolder(projectDir, text),
   })
   rounds.set(teamId, round)
   context.heldGoals.delete(teamId)

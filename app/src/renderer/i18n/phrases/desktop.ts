@@ -11,6 +11,17 @@ export const desktop: Phrases = [
   ['重新打开界面', 'Open the window again'],
   ['退出软件', 'Quit'],
   ['界面无响应', 'The window does not respond'],
+  ['任务记录还没有保存', 'Tasks are not saved yet'],
+  [
+    '有任务记录还没有保存到磁盘，现在退出会丢失',
+    'Some of what your tasks have done is not on the disk yet and would be lost',
+  ],
+  [
+    '通常是磁盘已满：请先腾出一些空间，再点「重试保存」。',
+    'Most often the disk is full. Make some room, then press "Save again".',
+  ],
+  ['重试保存', 'Save again'],
+  ['不保存并退出', 'Quit without saving'],
   ['界面好像卡住了', 'The window seems to be stuck'],
   [
     '可以先「继续等待」几秒；如果还是不动，点「重新加载界面」即可恢复（已保存的数据不会丢失）',

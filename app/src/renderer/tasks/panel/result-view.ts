@@ -42,7 +42,7 @@ export function renderResultView(task: TaskDetail): void {
       ${rounds > 1 && fact('续接轮次', `${numbered('task.rounds', rounds)} · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
       <h4>最终输出</h4>
       ${result}
-      ${task.artifacts?.length > 0 && files(task.artifacts)}
+      ${task.artifacts?.length > 0 && files(task)}
       ${exportButton(task)}`,
   )
   const latest = isNew && rounds > 1 && $('.latest', body)
@@ -86,8 +86,9 @@ const folder = (path: string): Markup =>
       <div class="faint">本任务生成/导出的所有文件（含后续续接轮次的更新）都在此目录，文件名保持不变。</div>
     </div>`
 
-const files = (artifacts: TaskDetail['artifacts']): Markup => html`
+const files = ({ artifacts, unlistedFiles = 0 }: TaskDetail): Markup => html`
   <h4>生成产物（文件）</h4>
+  ${unlistedFiles > 0 && html`<div class="hint">${numbered('result.files', artifacts.length + unlistedFiles)}</div>`}
   <div class="list">${artifacts.map(
     ({ name, path }) => html`
       <div class="card file">
