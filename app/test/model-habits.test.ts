@@ -53,12 +53,12 @@ async function teamRound(habits: Habit[]) {
     .services()
     .teams.history(team.id)
     .findLast(({ kind }) => kind === 'final')!
-  return { status, document: readFileSync(finalFile!, 'utf8'), files: meta.files! }
+  return { status, document: finalFile && readFileSync(finalFile, 'utf8'), files: meta.files! }
 }
 
 test.each(allBut('claims its files'))('a team’s round, with a model that %s', async (_name, habits) => {
   const { status, document, files } = await teamRound(habits)
-  expect([status, document]).toEqual(['done', `${CHAPTERS.甲}\n\n${CHAPTERS.乙}`])
+  expect([status, document]).toEqual(['done', `${CHAPTERS.甲}\n\n${CHAPTERS.乙}\n`])
   expect(files.slice(1).map(({ path }) => readFileSync(path, 'utf8'))).toEqual(Object.values(CHAPTERS))
 })
 
@@ -173,12 +173,12 @@ test.each(allBut('writes loose JSON', 'wraps its JSON', 'claims its files'))(
 test('a chapter that is an answer, continued after a cut, stands alone in the team’s document', async () => {
   const team = await teamAtWork({ plan: planOf('甲'), 甲: CHAPTERS.甲 }, {}, ['is cut short'])
   const { finalFile } = await team.run('写一份说明')
-  expect(readFileSync(finalFile!, 'utf8')).toBe(`## 1. 甲（成果）\n${CHAPTERS.甲}`)
+  expect(readFileSync(finalFile!, 'utf8')).toBe(`${CHAPTERS.甲}\n`)
 })
 
 test('a file that a model only claims to have saved is no result', async () => {
   const claims: Habit[] = ['claims its files']
   expect(await developSkill(claims)).toMatchObject({ end: { ok: false, message: expect.stringContaining('SKILL.md') } })
   expect(await workWithTools(claims)).toMatchObject({ artifacts: [] })
-  expect(await teamRound(claims)).toMatchObject({ files: [{ name: '标书组-最终交付汇总.md' }] })
+  expect(await teamRound(claims)).toMatchObject({ status: 'failed', document: null, files: [] })
 })

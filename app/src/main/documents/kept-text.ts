@@ -5,6 +5,11 @@ const PIECE = 5
 const SAME_PARAGRAPH = 0.4
 const LONGEST_LINE_ALONE = 12
 
+/** Where a text says what it is about. */
+const FIRST_LINES = 3
+/** Two characters of Chinese, a word of other languages, and what a number counts. */
+const WORD = /(?=(\p{Script=Han}{2}))|(?<![\p{L}\p{N}])((?:(?!\p{Script=Han})[\p{L}\p{N}])+\p{Script=Han}?)/gu
+
 /** Only what is said counts: no marks, no blanks, and no widths of signs. */
 export const spoken = (text: string): string =>
   text
@@ -15,8 +20,10 @@ export const spoken = (text: string): string =>
 export class KeptText {
   private readonly _text: string
   private readonly _pieces = new Set<string>()
+  private readonly _words: ReadonlyMap<string, number>
 
   constructor(text: string) {
+    this._words = wordsIn(text)
     this._text = spoken(text)
     for (let at = 0; at + PIECE <= this._text.length; at++) this._pieces.add(this._text.slice(at, at + PIECE))
   }
@@ -27,19 +34,35 @@ export class KeptText {
     const length = paragraphs.reduce((sum, paragraph) => sum + paragraph.length, 0)
     // The words of a cover stand in every chapter, but not together.
     if (length < 100) return length > 0 && this._text.includes(paragraphs.join('')) ? 1 : 0
+    if (!this._hasSubjectOf(text)) return 0
     const kept = paragraphs.filter(paragraph => this._shareOfPieces(paragraph) >= SAME_PARAGRAPH)
     return kept.reduce((sum, paragraph) => sum + paragraph.length, 0) / length
   }
 
   /** Whether every line stands here almost word by word, with all its figures. */
   hasAllOf(text: string): boolean {
-    return linesIn(text).every(
-      line =>
-        this._text.includes(line) ||
-        (line.length > LONGEST_LINE_ALONE &&
-          this._shareOfPieces(line) >= 0.85 &&
-          (line.match(/\d{2,}/g) ?? []).every(figure => this._text.includes(figure))),
-    )
+    const isHere = (line: string) =>
+      this._text.includes(line) ||
+      (line.length > LONGEST_LINE_ALONE &&
+        this._shareOfPieces(line) >= 0.85 &&
+        (line.match(/\d{2,}/g) ?? []).every(figure => this._text.includes(figure)))
+    return linesIn(text).every(isHere) && this._hasSubjectOf(text)
+  }
+
+  /**
+   * Two chapters that were written after one form differ in little more than their subject. It stands at the beginning,
+   * and each of them keeps coming back to its own.
+   */
+  private _hasSubjectOf(text: string): boolean {
+    const counts = wordsIn(text)
+    const beginning = text
+      .trimStart()
+      .split(/\s*\n\s*/, FIRST_LINES)
+      .join('\n')
+    return [...wordsIn(beginning).keys()].every(word => {
+      const count = counts.get(word) ?? 0
+      return count < 3 || (this._words.get(word) ?? 0) >= count / 5
+    })
   }
 
   private _shareOfPieces(line: string): number {
@@ -51,3 +74,13 @@ export class KeptText {
 }
 
 const linesIn = (text: string): string[] => text.split('\n').map(spoken).filter(Boolean)
+
+/** In how many lines each word stands. */
+function wordsIn(text: string): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const line of text.normalize('NFKC').toLowerCase().split('\n')) {
+    const words = new Set(Array.from(line.matchAll(WORD), ([, pair, word]) => pair ?? word!))
+    for (const word of words) counts.set(word, (counts.get(word) ?? 0) + 1)
+  }
+  return counts
+}
