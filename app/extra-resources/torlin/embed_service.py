@@ -104,10 +104,12 @@ OPERATIONS = {
 class Handler(BaseHTTPRequestHandler):
     def answer(self):
         service = self.server
-        if self.path != "/health" and not self.is_let_in():
+        sent = b""
+        if self.is_let_in():
+            service.last_request = time.monotonic()
+            sent = self.rfile.read(int(self.headers.get("Content-Length") or 0))
+        elif self.path != "/health":
             return self.send(401, {"ok": False, "error": "只接受本用户的请求"})
-        service.last_request = time.monotonic()
-        sent = self.rfile.read(int(self.headers.get("Content-Length") or 0))
         operation = OPERATIONS.get((self.command, self.path))
         if (self.command, self.path) == ("POST", "/shutdown"):
             self.send(200, {"ok": True})

@@ -24,6 +24,15 @@ async function holdName(folder: string, answer: (visitor: Socket) => void): Prom
   })
 }
 
+/** As its browser does as long as the window is open. */
+function openWindow(folder: string): void {
+  const profile = join(folder, 'browser')
+  mkdirSync(profile)
+  const browser = spawn('sh', ['-c', 'read x', profile])
+  onTestFinished(() => void browser.kill())
+  symlinkSync(`host-${browser.pid}`, join(profile, 'SingletonLock'))
+}
+
 test('the second start brings the first one’s window to the front, and the folder is closed to others', async () => {
   const folder = scratchDir()
   chmodSync(folder, 0o755)
@@ -43,18 +52,17 @@ test.each<[string, (visitor: Socket) => void]>([
   async (_how, answer) => {
     const folder = scratchDir()
     await holdName(folder, answer)
-    expect(await claimInstance(folder, () => {})).toBe(true)
+    const toFront = vi.fn()
+    expect(await claimInstance(folder, toFront)).toBe(true)
+    openWindow(folder)
     expect(await claimInstance(folder, () => {})).toBe(false)
+    expect(toFront).toHaveBeenCalledOnce()
   },
 )
 
 test('an older version that has its window open keeps its folder', async () => {
   const folder = scratchDir()
   await holdName(folder, visitor => visitor.end())
-  const profile = join(folder, 'browser')
-  mkdirSync(profile)
-  const browser = spawn('sh', ['-c', 'read x', profile])
-  onTestFinished(() => void browser.kill())
-  symlinkSync(`host-${browser.pid}`, join(profile, 'SingletonLock'))
+  openWindow(folder)
   expect(await claimInstance(folder, () => {})).toBe(false)
 })

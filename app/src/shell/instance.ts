@@ -25,13 +25,14 @@ const ANSWER_MS = 2000
 export const claimInstance: ClaimInstance = async (userDataDir, onSecondStart) => {
   const folder = pathKey(realpathSync(closedToOthers(userDataDir)))
   const secret = await secretIn(userDataDir)
+  let isUnclear = false
   for (const source of [`${userInfo().username}\n${folder}`, secret]) {
     const holder = await claim(nameFrom(source), secret, onSecondStart)
     if (holder === 'owner') return false
-    // An older version proves nothing, and a busy owner takes its time. Either has its window open.
-    if (holder === 'unknown' && isInUse(browserProfile(userDataDir))) return false
+    isUnclear ||= holder === 'unknown'
   }
-  return true
+  // An older version proves nothing, and a busy owner takes its time. Either has its window open.
+  return !(isUnclear && isInUse(browserProfile(userDataDir)))
 }
 
 type Holder = 'owner' | 'unknown'

@@ -21,6 +21,7 @@ const mirror = () =>
 test.each([
   [{ path: 'search?q=钢筋', body: { a: 1 } }, 'GET|/search?q=钢筋|k||'],
   [{ method: 'post', body: { a: '甲' } }, 'POST|/|k|application/json|{"a":"甲"}'],
+  [{ method: 'PUT', path: '/7', body: { a: 1 } }, 'PUT|/7|k|application/json|{"a":1}'],
   [{ method: 'POST', path: '/to//here', body: 'x' }, 'POST|/here|k|application/json|x'],
 ])('%j arrives', async (args, response) => {
   expect(await execHttpCall({ baseUrl: await mirror(), headers }, args)).toMatchObject({ success: true, response })

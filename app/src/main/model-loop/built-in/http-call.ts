@@ -53,7 +53,8 @@ export async function execHttpCall(
   let status = 0
   try {
     const headers = new Headers(service.headers)
-    const body = method === 'POST' ? bodyOf(args.body, written) : undefined
+    // Two methods are offered, but a model that knows the service may well choose PUT.
+    const body = /^(GET|HEAD)$/.test(method) ? undefined : bodyOf(args.body, written)
     if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
     const signal = AbortSignal.timeout(timeoutMs)
     const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body, signal })
