@@ -17,6 +17,7 @@ test.each([
   '单价*、总价*均含税，运费**，不含保险**',
   '*.doc、*.docx、D:\\资料\\*.docx、D:\\b\\*.md',
   'COUNT(*) / SUM(*)，`a *b* c`',
+  '*号代表必填项，带*的为重点；*为必填，无*为选填',
   '**未完',
 ])('every star of "%s" is content', text => {
   expect(shown(text)).toBe(text)

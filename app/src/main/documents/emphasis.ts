@@ -31,6 +31,8 @@ const PAUSE_ENDS = /[\s、，,；;（(【[《“‘|]$/
 /** Names are hidden behind stars: "王**与李**". */
 const SURNAME_ENDS =
   /[王李张刘陈杨黄赵吴周徐孙马朱胡郭何林罗郑梁谢宋唐许邓冯韩曹曾彭萧蔡潘田董袁余叶蒋杜苏魏吕丁沈任姚卢傅钟姜崔谭陆汪范石廖贾韦付邹熊孟秦邱江尹薛闫段雷侯龙史陶黎贺顾毛郝龚邵万钱严武戴莫孔向汤]$/
+/** Forms explain their stars: "*号代表必填项，带*的…", "*为必填，无*为选填". */
+const EXPLAINED = /^(?:号|表示|为[必选]).*[，,；;、。]/
 
 /** Answers the runs of a line. `base` is what they have in common. */
 export function emphasisRuns(text: string, base: Omit<Run, 'text'> = {}): Run[] {
@@ -80,6 +82,7 @@ function isEmphasis(text: string, opening: Stars, closing: Stars): boolean {
   const inner = text.slice(opening.at + opening.length, closing.at)
   const behind = text.slice(closing.at + closing.length).slice(0, 3)
   if (SURNAME_ENDS.test(before) && SURNAME_ENDS.test(inner)) return false
+  if (EXPLAINED.test(inner)) return false
   return opening.length > 1 ? isBold(before, inner, behind) : isItalic(before, inner, behind)
 }
 

@@ -6,7 +6,10 @@ export interface Box {
   top: number
 }
 
-/** A line break has the box of what stands before it. */
+/** What is no sign of the file, but room between two. */
+export const GAP = ''
+
+/** A line break and a gap have the box of what stands before them. */
 export interface Sign extends Box {
   text: string
 }

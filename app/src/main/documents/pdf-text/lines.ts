@@ -1,41 +1,78 @@
 /** Signs that stand beside each other, as lines of words. Wide gaps that lie below each other part columns. */
-import type { Box, Sign } from './geometry'
+import { type Box, GAP, type Sign } from './geometry'
 
 export interface Word extends Box {
   text: string
   /** It begins its line, or stands behind a gap that is wider than a blank. */
   isApart: boolean
+  /** How much room is left before it, where no blank stands there. */
+  gap?: number
 }
 
 export type Line = Word[]
 
 /** Against the height of the signs. */
 const WIDE_GAP = 0.85
+const WIDEST_SPACING = 1.2
+const SAME_SPACING = 0.1
+const LEAST_SPACED = 3
 
 export function linesOf(signs: readonly Sign[]): Line[] {
   const lines: Line[] = []
   let line: Line | undefined
-  let isBlankBefore = false
+  let before: string | undefined
   for (const sign of signs) {
     if (sign.text === '\n') line = undefined
-    else if (!sign.text.trim()) isBlankBefore = true
+    else if (!sign.text.trim()) before = before === undefined ? sign.text : before + sign.text
     else {
       const word = line?.at(-1)
       if (!line || !word || !isBeside(sign, word)) {
         line = [{ ...sign, isApart: true }]
         lines.push(line)
-      } else if (isBlankBefore) {
-        line.push({ ...sign, isApart: sign.left - word.right > WIDE_GAP * (word.top - word.bottom) })
+      } else if (before !== undefined) {
+        const gap = sign.left - word.right
+        const isApart = gap > WIDE_GAP * heightOf(word)
+        line.push({ ...sign, isApart, ...(before === GAP && { gap }) })
       } else {
         word.text += sign.text
         word.left = Math.min(word.left, sign.left)
         word.right = Math.max(word.right, sign.right)
       }
-      isBlankBefore = false
+      before = undefined
     }
   }
-  return lines
+  return lines.map(withoutSpacing)
 }
+
+const heightOf = ({ top, bottom }: Box): number => top - bottom
+
+/** Titles are often set with the same room between all their signs. Those are one word. */
+function withoutSpacing(line: Line): Line {
+  const words: Line = []
+  for (let at = 0; at < line.length; ) {
+    const first = line[at]!
+    const { gap: spacing = Infinity } = line[at + 1] ?? {}
+    let end = at + 1
+    while (end < line.length && isSpaced(line[end - 1]!, line[end]!, spacing)) end++
+    const text = line
+      .slice(at, end)
+      .map(word => word.text)
+      .join('')
+    if (end - at < LEAST_SPACED || !HAN.test(text)) end = at + 1
+    words.push(end > at + 1 ? { ...first, text, right: line[end - 1]!.right } : first)
+    at = end
+  }
+  return words
+}
+
+const HAN = /\p{Script=Han}/u
+
+const isSpaced = (word: Word, next: Word, spacing: number): boolean =>
+  [...word.text].length === 1 &&
+  [...next.text].length === 1 &&
+  next.gap !== undefined &&
+  next.gap < WIDEST_SPACING * heightOf(word) &&
+  Math.abs(next.gap - spacing) < SAME_SPACING * heightOf(word)
 
 /** Raised and lowered signs belong to their line too. */
 function isBeside(sign: Box, word: Box): boolean {

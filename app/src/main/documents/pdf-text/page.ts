@@ -1,5 +1,5 @@
 /** What stands on a page of a PDF, and where: its signs in the order of the file, and the rules drawn around them. */
-import { type Box, boxOf, type Matrix, moved, type Point, product, type Sign, turned } from './geometry'
+import { type Box, boxOf, GAP, type Matrix, moved, type Point, product, type Sign, turned } from './geometry'
 import type { PdfLibrary } from './library'
 import { withRepeated } from './repeated-texts'
 
@@ -89,8 +89,9 @@ function signsOf(library: PdfLibrary, text: number, objects: readonly Shown[]): 
     const code = functions.FPDFText_GetUnicode(text, index)
     const sign = LINE_END_HYPHENS.includes(code) ? SOFT_HYPHEN : String.fromCodePoint(code)
     if (sign === '\r' || sign === '\0') continue
-    if (sign === '\n' || (sign === ' ' && functions.FPDFText_IsGenerated(text, index))) {
-      signs.push({ ...(signs.at(-1) ?? NOWHERE), text: sign })
+    const isGap = sign === ' ' && functions.FPDFText_IsGenerated(text, index)
+    if (sign === '\n' || isGap) {
+      signs.push({ ...(signs.at(-1) ?? NOWHERE), text: isGap ? GAP : sign })
     } else if (functions.FPDFText_GetLooseCharBox(text, index, answer)) {
       const [left = 0, top = 0, right = 0, bottom = 0] = library.answers(4)
       const shown = { left, top, right, bottom, text: sign }

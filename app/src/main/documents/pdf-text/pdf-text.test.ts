@@ -65,6 +65,9 @@ function pdfWith(content: string, filter = ''): Buffer {
   return Buffer.from(`%PDF-1.4\n${body}trailer << /Root 1 0 R /Size 10 >>\n`, 'latin1')
 }
 
+/** One by one, so many points apart. */
+const characters = (width: number) =>
+  `BT /F1 9 Tf ${[16, 17, 18].map((code, index) => `1 0 0 1 ${50 + width * index} 700 Tm <00${code.toString(16)}> Tj `).join('')} ET`
 const at = (x: number, y: number, text: string) => `1 0 0 1 ${x} ${y} Tm (${text}) Tj\n`
 const row = (y: number, cells: string[]) =>
   cells.map((cell, index) => (cell ? at(50 + 100 * index, y, cell) : '')).join('')
@@ -80,11 +83,8 @@ const uprights = [45, 145, 245, 345, 445, 545].map(x => `${x} 635 m ${x} 715 l S
 const table = statement.map(cells => cells.join('\t')).join('\n')
 
 test.each([
-  [
-    'characters that are placed one by one',
-    `BT /F1 9 Tf ${[16, 17, 18].map((code, index) => `1 0 0 1 ${50 + 9 * index} 700 Tm <00${code.toString(16)}> Tj `).join('')} ET`,
-    '一丁丂',
-  ],
+  ['characters that are placed one by one', characters(9), '一丁丂'],
+  ['a title whose characters are set apart', characters(14), '一丁丂'],
   ['a table without rules', rows, table],
   [
     'a line that the next one repeats',

@@ -111,8 +111,8 @@ function sectionOf(text: string): Section {
   return asDecimals({ ...section, inner: section.inner.map(({ place, sign }) => ({ place: places - place, sign })) })
 }
 
-/** Also what stands for one: it is written before the number. */
-const MINUS = /[-+(△▲]/g
+/** Also what stands for one: it is written before the number. In "HT-0007" it belongs to the letters. */
+const MINUS = /(?<![\p{L}\p{N}])[-+(△▲]/gu
 const GENERAL = /General|G\/通用格式/gi
 const isPlace = (token: string): boolean => /^[0#?]$/.test(token)
 
