@@ -26,7 +26,11 @@ interface Section {
 const SHORTER = /精简|压缩|缩短|简化|删减|浓缩|重写|改写|重做|shorten|condense|rewrite/i
 const MORE = /补充|增加|新增|添加|加上|加入|插入|\badd\b|insert/i
 const LESS = /删|去掉|移除|不要|remove|delete/i
-const NUMBER = /^\s*(?:第[\d一二三四五六七八九十百]+[章节篇条]|[\d一二三四五六七八九十]+(?:[.．]\d+)*\s*[.．、]?)\s*/
+/** "1 概述", "1.1概述" and "（一）概述", but not "1号楼" or "2025年计划". */
+const NUMBER =
+  /^\s*(?:第[\d一二三四五六七八九十百]+[章节篇条]|[（(][\d一二三四五六七八九十]+[）)]|[\d一二三四五六七八九十]+(?:(?:[.．]\d+)+|(?=[\s.．、])))\s*[.．、]?\s*/
+
+export const withoutNumber = (title: string): string => title.replace(NUMBER, '')
 
 /** `wish` is what the user wants changed. Nothing where the two have no section in common. */
 export function revised(base: readonly Block[], version: readonly Block[], wish: string): Block[] | undefined {
@@ -65,7 +69,7 @@ function sectionsIn(blocks: readonly Block[]): Section[] {
     else {
       while (above.length > 0 && above.at(-1)!.level >= block.level) above.pop()
       const title = block.level ? block.text.trim() : ''
-      const path = [...(above.at(-1)?.path ?? []), spoken(title.replace(NUMBER, '')) || spoken(title)]
+      const path = [...(above.at(-1)?.path ?? []), spoken(withoutNumber(title)) || spoken(title)]
       const section = { path, title, level: block.level, blocks: [block] }
       sections.push(section)
       if (block.level) above.push(section)

@@ -7,6 +7,7 @@ import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { pathKey } from '../../../system/paths'
 import { KeptText, spoken } from '../../documents/kept-text'
 import { picturesIn } from '../../documents/picture-count'
+import { withoutNumber } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
@@ -37,8 +38,14 @@ export interface TeamWork {
 const DOCUMENT = /\.(docx?|md|markdown|txt|csv|json)$/i
 /** Reviewing as a job. "验收标准" and "质量检查制度" are chapters' names. */
 const REVIEWS =
-  /审核|审查|复核|校核|评审|审阅|把关|review|(?:验收|质检|检查)(?!标准|方案|计划|制度|规范|程序|流程|措施|办法|要求|管理)/i
-const WRITES = /编写|编制|撰写|起草|写|制作|绘制|排版|整合|汇总|合并|润色|校对/
+  /审核|审查|复核|校核|评审|审阅|把关|挑错|查错|找错|review|(?:验收|质检|检查)(?!标准|方案|计划|制度|规范|程序|流程|措施|办法|要求|管理)/i
+/** These are reviews when they are about what others have made. "风险评估" is a chapter. */
+const READS = /核对|核查|通读|纠错|评估|评价|点评|评分|打分|\b(?:check|audit|assess|evaluate|inspect|verify)/i
+const OTHERS_WORK =
+  /各章|章节|[两三四五六七八九几]章|全[文部书稿]|初稿|成果|文档|\b(?:chapters?|documents?|drafts?|everything)\b/i
+const WRITES = /写|编制|起草|制作|绘制|补充|新增|排版|整合|汇总|合并|\b(?:write|draft(?!s)|add|merge|compile)\b/i
+const WRITES_REMARKS =
+  /(?:写|编制|起草|制作|汇总|补充)[^，。；]{0,12}?(?:意见|问题|建议|报告|清单|说明|记录)|\bwrite\b.{0,20}(?:report|comments|remarks|list)/gi
 
 export async function gatherWork(
   context: TeamContext,
@@ -53,6 +60,7 @@ export async function gatherWork(
     const author = memberName(teamOf(context, round), assignment.memberId)
     const files = assignment.artifacts.filter(file => isOwn(round, assignment, file) && !seen.has(pathKey(file.path)))
     for (const { path } of files) seen.add(pathKey(path))
+    const known = authorsBefore(round, assignment).map(memberId => memberName(teamOf(context, round), memberId))
     const own: Chapter[] = []
     for (const file of files) {
       const chapters = DOCUMENT.test(file.name) ? await chapterIn(author, file.path) : []
@@ -65,7 +73,7 @@ export async function gatherWork(
     }
     for (const chapter of own) {
       if (isReview(assignment) && !holdsAny(chapter, work.chapters)) work.remarks.push(chapter)
-      else take(work, chapter)
+      else take(work, chapter, known)
     }
   }
   for (const { path } of moreFiles) {
@@ -88,10 +96,9 @@ export async function chapterIn(author: string, path: string): Promise<Chapter[]
   return text.trim() || pictures > 0 ? [{ author, path, text, isWord, pictures }] : []
 }
 
-function isReview({ task, dependsOn }: TeamAssignment): boolean {
-  const review = task.search(REVIEWS)
-  const writing = task.search(WRITES)
-  return dependsOn.length > 0 && review >= 0 && (writing < 0 || review < writing)
+export function isReview({ task, dependsOn }: Pick<TeamAssignment, 'task' | 'dependsOn'>): boolean {
+  const reads = REVIEWS.test(task) || (READS.test(task) && OTHERS_WORK.test(task))
+  return dependsOn.length > 0 && reads && !WRITES.test(task.replace(WRITES_REMARKS, ''))
 }
 
 const holdsAny = ({ text }: Chapter, chapters: readonly Chapter[]): boolean => {
@@ -104,7 +111,19 @@ export const isWhole = (later: Chapter, earlier: Chapter): boolean =>
   (later.isWord || !earlier.isWord) &&
   new KeptText(later.text).shareOf(earlier.text) >= 0.9
 
-function take(work: TeamWork, chapter: Chapter): void {
+/** Whose work a member had at hand: its own, and all that it builds on. */
+function authorsBefore({ assignments }: TeamRound, { memberId }: TeamAssignment): string[] {
+  const authors = new Set([memberId])
+  for (const author of authors) {
+    for (const { dependsOn } of assignments.filter(other => other.memberId === author)) {
+      for (const needed of dependsOn) authors.add(needed)
+    }
+  }
+  return [...authors]
+}
+
+/** Nobody knows whose file it is where no authors are given. */
+function take(work: TeamWork, chapter: Chapter, authors?: readonly string[]): void {
   const { chapters } = work
   const same = chapters.findIndex(({ text }) => spoken(text) === spoken(chapter.text))
   if (same >= 0) {
@@ -113,9 +132,9 @@ function take(work: TeamWork, chapter: Chapter): void {
     return
   }
   const known = new KeptText(chapter.text)
-  const held = chapters.filter(({ text }) => known.shareOf(text) >= 0.2)
-  const isNew =
-    held.length === 0 && new KeptText(chapters.map(({ text }) => text).join('\n')).shareOf(chapter.text) < 0.6
+  const sources = sourcesOf(chapter, chapters, authors)
+  const held = sources.filter(({ text }) => known.shareOf(text) >= 0.2)
+  const isNew = held.length === 0 && new KeptText(textOf(sources)).shareOf(chapter.text) < 0.6
   if (isNew) chapters.push(chapter)
   else if (held.length > 0 && held.every(each => isWhole(chapter, each)) && picturesOf(held) <= chapter.pictures) {
     work.isAdopted = true
@@ -123,4 +142,31 @@ function take(work: TeamWork, chapter: Chapter): void {
   } else work.versions.push(chapter)
 }
 
+/**
+ * The chapters that a later file was made of. Those of two buildings share most of their sentences, and neither is a
+ * version of the other: so only what its author had at hand counts, and only under its title. Of a whole book, some titles
+ * may have been changed.
+ */
+function sourcesOf(
+  { author, text }: Chapter,
+  chapters: readonly Chapter[],
+  authors: readonly string[] = [],
+): Chapter[] {
+  const all = spoken(text)
+  const known = new KeptText(text)
+  const titles = text.split('\n').filter(isTitle).map(bareTitle)
+  const atHand = chapters.filter(other => !author || !other.author || authors.includes(other.author))
+  const named = atHand.filter(other => {
+    const first = other.text.trim().split('\n')[0]!
+    return !isTitle(first) || titles.some(title => title.includes(bareTitle(first)))
+  })
+  const alike = atHand.filter(other => named.includes(other) || known.shareOf(other.text) >= 0.9)
+  const isBook = named.length > 0 && all.length >= 0.9 * spoken(textOf(alike)).length
+  return chapters.filter(other => (isBook ? alike : named).includes(other) || all.includes(spoken(other.text)))
+}
+
+const isTitle = (line: string): boolean => line.trim() !== '' && line.length <= 40 && !/[。；;]/.test(line)
+const bareTitle = (line: string): string => spoken(withoutNumber(line.replace(/^[#*\s]+/, '')))
+
+const textOf = (chapters: readonly Chapter[]): string => chapters.map(({ text }) => text).join('\n')
 const picturesOf = (chapters: readonly Chapter[]): number => chapters.reduce((sum, { pictures }) => sum + pictures, 0)

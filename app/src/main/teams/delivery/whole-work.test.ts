@@ -2,7 +2,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { type Answer, type Asked, json, planOf } from '../../../../test/support/team-models'
+import { type Answer, type Asked, json, planOf, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { withDocx } from '../../../../test/support/word'
 import { readDocumentText } from '../../documents/document-text'
@@ -126,6 +126,22 @@ test.each<[string, Record<string, Answer>, number, number]>([
   expect(found.text).not.toMatch(/已完成|校对完成|审核完成|缺少图例/)
   if (what.includes('reviewer')) expect(team.chat()).toContain('丁 的审核意见：\n第二章缺少图例说明')
 })
+
+test.each(['甲 乙 丙', '甲 乙<甲 丙<甲乙'])(
+  'chapters that differ in little more than their subject all stay: %s',
+  async members => {
+    const method = '模板采用覆膜多层板，支撑体系采用承插型盘扣式脚手架，混凝土泵送浇筑，覆盖并保湿养护不少于7天。'
+    const floors: Record<string, number> = { 甲: 18, 乙: 24, 丙: 11 }
+    const chapters = Object.entries(floors).map(([name, count], place) => [
+      name,
+      `# ${place + 1}号楼施工方案\n\n本楼为框架剪力墙结构，地上${count}层，地下2层，由${name}编制。\n\n${method}\n\n${method}`,
+    ])
+    const answers = Object.fromEntries(chapters.map(([name, text]) => [name!, saves(`${name}.md`, text!)]))
+    const team = await teamAtWork({ plan: planOf(members), ...answers })
+    const { finalFile } = await team.run('编制一份施工资料')
+    expect((await contentOf(finalFile!)).text.trim()).toBe(chapters.map(([, text]) => text).join('\n\n'))
+  },
+)
 
 test('a change to what was delivered keeps everything else, with its pictures', async () => {
   const team = await teamAtWork({
