@@ -149,14 +149,14 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   await page.locator('[data-value]').last().fill('[1')
   await press('run')
   await look('.toast.error')
-  await page.locator('[data-value]').last().fill('[1]')
+  await page.locator('[data-value]').last().fill('[1, 1745678901234567891]')
   await press('run')
   await look('.tool-outcome.bad')
   expect(JSON.parse(await page.locator('.tool-outcome textarea').first().inputValue()).params).toEqual({
     stringPath: '',
     numberPath: 0,
     booleanPath: false,
-    arrayPath: [1],
+    arrayPath: [1, '1745678901234567891'],
   })
 
   await backToList()

@@ -52,10 +52,11 @@ export function valuesIn(
     if (!field || saysNothing(param, runtime, field)) return []
     const { checked, value } = field
     if (type === 'boolean') return [[name, checked]]
-    // A long number would lose digits here.
-    if (type === 'number') return [[name, /\d{16}/.test(value) ? value : Number(value)]]
+    // A long number would lose digits here, and keeps them where the text is read.
+    const kept = (read: unknown) => (read !== undefined && /\d{16}/.test(value) ? value : read)
+    if (type === 'number') return [[name, kept(Number(value))]]
     if (type === 'string') return [[name, value]]
-    return value.trim() ? [[name, parseJson(value)]] : []
+    return value.trim() ? [[name, kept(parseJson(value))]] : []
   })
   return { values: Object.fromEntries(entries), bad: entries.findLast(([, value]) => value === undefined)?.[0] }
 }
