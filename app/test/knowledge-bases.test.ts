@@ -1,5 +1,5 @@
 /** From a folder of documents to the instruction of a task, in the running application. */
-import { writeFileSync } from 'node:fs'
+import { renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { EmbedClient } from '../src/main/knowledge/documents/embedding'
@@ -71,7 +71,8 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
   await page.click('text=＋ 新建知识库')
   await page.fill('.kb-form [name=name]', '<i>制度</i>')
   await page.click('.kb-form .pick')
-  await application.choose(documents())
+  const root = documents()
+  await application.choose(root)
   await page.getByText('.docx × 2').waitFor()
   await page.fill('[name=topK]', '7.9')
   await page.click('text=创建并建立索引')
@@ -99,11 +100,16 @@ test('a folder becomes a base in the dialog, and a task draws on it', async () =
   await expect.poll(() => JSON.stringify(model.requests[0]?.body.messages)).toContain('塔吊限载八吨')
   expect(JSON.stringify(model.requests[0]!.body.messages)).toContain('适用于全部工地')
 
-  await page.click('[data-do=triples]')
-  await page.click('text=← 返回文档知识库')
+  renameSync(root, `${root}-moved`)
+  const reopened = async () => {
+    await page.click('[data-do=triples]')
+    await page.click('text=← 返回文档知识库')
+    return row.innerText()
+  }
+  await expect.poll(reopened, { interval: 1000 }).toContain('找不到知识库文件夹')
   await page.uncheck('[name=vectorEnabled]')
   await row.getByText('关键词').waitFor()
-  await row.getByText('删除').click()
+  await row.locator('[data-do=remove]').click()
   await page.click('.mask.above .main')
   await row.waitFor({ state: 'detached' })
   expect(application.log()).not.toContain('sk-secret')

@@ -90,6 +90,12 @@ export class KbService {
     return { kbs: kbs.map(kb => this._instance(kb).getConfig()), vectorEnabled, defaultRoot: this._defaultRoot() }
   }
 
+  /** The same, after a look at the folders. */
+  async look(): Promise<KnowledgeBaseOverview> {
+    await Promise.all(this._record.kbs.map(kb => this._instance(kb).refresh()))
+    return this.getConfig()
+  }
+
   rootsFor(ids: string[]): Pick<KbConfig, 'id' | 'name' | 'root'>[] {
     return this._chosen(ids).map(({ id, name, root }) => ({ id, name, root }))
   }

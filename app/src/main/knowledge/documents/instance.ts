@@ -74,9 +74,14 @@ export class KbInstance {
     await this._folder.build()
   }
 
+  /** Waits for no drive that doesn't answer. */
+  refresh(): Promise<void> {
+    return this._folder.refresh()
+  }
+
   /** What a search has to go by. */
   async searched(): Promise<SearchedBase[]> {
-    await this._folder.refresh()
+    await this.refresh()
     const { index, changes } = this._folder
     if (!index) return []
     const { root, parentExpand, topK } = this.config

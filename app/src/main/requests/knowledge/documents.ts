@@ -5,7 +5,7 @@ import type { Services } from '../../services'
 const VECTOR_TEST_MS = 60_000
 
 export const documentBaseRequests = ({ kb }: Pick<Services, 'kb'>) => ({
-  kbGet: () => kb.getConfig(),
+  kbGet: ({ looks = false } = {}) => (looks ? kb.look() : kb.getConfig()),
   kbPreview: (root: string) => kb.previewRoot(root),
   kbCreate: (input?: Partial<KbInput>) => kb.create(input ?? {}),
   kbUpdate: (id: string, { closedTo, ...patch }: Partial<KbInput> & { closedTo?: KbClosedTo | null } = {}) =>

@@ -72,8 +72,8 @@ function liveList(mask: HTMLElement) {
     updateKbToggleLabel()
   }
 
-  async function reload(): Promise<void> {
-    const answer = await API.kbGet()
+  async function reload(how = {}): Promise<void> {
+    const answer = await API.kbGet(how)
     if (answer.ok) show(answer.value)
   }
 
@@ -164,4 +164,6 @@ export function openKbModal(): void {
   // What the page has heard at its start is from before the indexes were restored: every base would seem empty.
   if (state.kb?.kbs.some(kb => kb.indexedAt === null || isMakingVectors(kb))) void reload()
   if (state.kb?.kbs.some(isMakingVectors)) startVecPoll()
+  // Folders may have been moved since, or have other files.
+  void reload({ looks: true })
 }
