@@ -7,6 +7,10 @@
  * `main-document/`. `round-artifacts.ts` finds the round's files, `task-store.ts` keeps the records. `progress/` and
  * `export/` only read a task.
  *
+ * Each step's texts share its model's window (`step-texts.ts`): what earlier rounds have done (`prior-rounds.ts`), and
+ * the attachments. `kept-files.ts` keeps what a step may write over, `outside-calls.ts` what can't be undone, and
+ * `resume-point.ts` says where a chain that failed goes on.
+ *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
  * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's
  * changes neither status nor result (`round.ts`).
@@ -36,7 +40,7 @@ import type { RunDependencies } from './dependencies'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
-import { connectionOf, needsBackend, resolvePlans } from './plans'
+import { connectionOf, missingSkillsNote, needsBackend, refuseUnableSteps, resolvePlans } from './plans'
 import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveTask } from './records'
@@ -88,6 +92,7 @@ export class RunService {
     if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error('平台后台未运行，无法执行任务')
     }
+    refuseUnableSteps(this._deps, plans)
     const earlier = params.continueTaskId ? store.find(params.continueTaskId) : null
     const knownMainFile = earlier?.mainFile
     const task =
@@ -96,6 +101,8 @@ export class RunService {
     task.modelIds = plans.flatMap(plan => connectionOf(this._deps, plan)?.id ?? [])
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
+    const missing = missingSkillsNote(this._deps, plans)
+    if (missing) this._deps.emit('warning', { message: missing })
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
     this._rounds.start({ task, number: task.round, params, options, plans })
     return task

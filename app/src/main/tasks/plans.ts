@@ -80,3 +80,26 @@ export const connectionOf = ({ models }: Pick<RunDependencies, 'models'>, { mode
 /** Whether a step can only run on the agent backend. */
 export const needsBackend = (deps: Pick<RunDependencies, 'models'>, plan: StepPlan): boolean =>
   !connectionOf(deps, plan)?.standalone
+
+/** A later step that can't work would fail when the earlier ones have been paid for. */
+export function refuseUnableSteps(deps: Pick<RunDependencies, 'models'>, plans: readonly StepPlan[]): void {
+  for (const plan of plans) {
+    const connection = connectionOf(deps, plan)
+    const place = plans.length > 1 ? `「${plan.agentName}」：` : ''
+    if (plan.modelConfigId && !connection) {
+      throw new Error(`${place}所选模型不存在或已被删除，请在大模型设置中重新选择模型`)
+    }
+    if (!connection?.standalone) continue
+    if (!connection.baseURL) throw new Error(`${place}独立直连模型缺少接口地址（baseURL），请在大模型设置中填写`)
+    if (!connection.apiKey) throw new Error(`${place}独立直连模型缺少 API 密钥，请在大模型设置中填写`)
+  }
+}
+
+/** Empty when all are there. Without one a step still works, but not as its user expects. */
+export function missingSkillsNote({ skills }: Pick<RunDependencies, 'skills'>, plans: readonly StepPlan[]): string {
+  const known = new Set(plans.some(({ skillIds }) => skillIds.length > 0) ? skills.list().map(({ id }) => id) : [])
+  const names = plans.filter(({ skillIds }) => skillIds.some(id => !known.has(id))).map(({ agentName }) => agentName)
+  return names.length > 0
+    ? `「${[...new Set(names)].join('、')}」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行`
+    : ''
+}

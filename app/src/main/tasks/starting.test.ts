@@ -138,3 +138,13 @@ test.each([
     steps: [{ round: 3, output: '三' }],
   })
 })
+
+test('a chain whose later step can’t work isn’t begun, and a skill that is gone is a warning', () => {
+  const chain = [...agents, { id: '无模型', name: '无模型', modelConfigId: 'gone', description: '', skillIds: [] }]
+  const { run, events } = taskRunner({ agents: chain, deps: { backendManager: { status: 'running' } } })
+  const agentIds = [agents[0]!.id!, '无模型']
+  expect(() => run.startTask({ mode: 'multi', agentIds, message: '写' })).toThrow('「无模型」：所选模型不存在')
+  expect(run.tasks).toEqual([])
+  run.startTask({ mode: 'manual', message: '写', skillIds: ['没有的技能'] })
+  expect(events[0]).toEqual({ message: expect.stringContaining('绑定的技能有的已不存在') })
+})

@@ -129,6 +129,10 @@ export const failures: Phrases = [
     '独立直连模型缺少接口地址（baseURL），请在大模型设置中填写',
     'The model has no API address. Enter it in LLM Settings.',
   ],
+  [
+    '绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
+    "lacks skills that don't exist any more. The task runs without them",
+  ],
   ['独立直连模型缺少 API 密钥，请在大模型设置中填写', 'The model has no API key. Enter it in LLM Settings.'],
   [
     '独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写',
