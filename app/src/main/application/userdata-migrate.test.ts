@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { folderCommon } from '../../../test/support/folder-common'
@@ -77,7 +77,8 @@ test('the settings of the old folder are there at the first start', () => {
   vi.stubEnv('XDG_CONFIG_HOME', scratchDir())
   vi.stubEnv('APPDATA', process.env.XDG_CONFIG_HOME)
   vi.stubEnv('QUOR_VANE_USER_DATA', undefined)
-  const old = folderCommon(join(applicationDataRoot(), 'QuorvaneAgent'))
+  const oldFolder = join(applicationDataRoot(), 'QuorvaneAgent')
+  const old = folderCommon(oldFolder)
   old.storeWrite(old.secretProtector(), 'settings', { appTitle: '旧标题' })
 
   const settings = () => {
@@ -85,6 +86,7 @@ test('the settings of the old folder are there at the first start', () => {
     return new SettingsService({ ...folderCommon(resolveUserDataDir()), getUserDataDir: resolveUserDataDir })
   }
   expect(settings().get().appTitle).toBe('旧标题')
+  if (process.platform !== 'win32') expect(statSync(oldFolder).mode & 0o077).toBe(0)
   settings().set({ appTitle: '新标题' })
   expect(settings().get().appTitle).toBe('新标题')
 })

@@ -1,11 +1,12 @@
 /**
  * The product's name has changed, and with it the folder in which its data lies. At the first start under the new name
- * the records of the latest old folder are copied into the new one. The old folder only gains a marker.
+ * the records of the latest old folder are copied into the new one. The old folder gains a marker, and is closed to others:
+ * the texts of knowledge bases lie there still.
  */
 import { copyFileSync, existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import type { Log } from '../../system/common'
-import { applicationDataRoot, defaultUserDataDir } from '../../system/folders'
+import { applicationDataRoot, closedToOthers, defaultUserDataDir } from '../../system/folders'
 import { namesInSync } from '../../system/lenient-files'
 import { ensureDir } from '../../system/util'
 
@@ -28,6 +29,9 @@ interface MigrationResult {
 /** The start-up step. A folder that somebody chose is never migrated into. */
 export function migrateUserDataDir(log: Log): void {
   if (process.env.QUOR_VANE_USER_DATA) return
+  for (const folder of LEGACY_NAMES.map(name => join(applicationDataRoot(), name))) {
+    if (existsSync(folder)) closedToOthers(folder)
+  }
   const { migrated, reason, currentDir } = migrateUserData(
     defaultUserDataDir(),
     applicationDataRoot(),
