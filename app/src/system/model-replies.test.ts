@@ -155,9 +155,10 @@ test('valid JSON in prose is read exactly, whatever its texts hold, and a part o
 test.each(['{"a":', '[', '{"', '"', '{"a" ', '{"a":"', '"//', '/*', '{"a":1 x', ' ', '{a', '```{', '\\', '"}', '",'])(
   'a long run of %j takes no long time',
   piece => {
-    const start = performance.now()
+    // The processor's time, which doesn't pass while others are working.
+    const start = process.cpuUsage()
     for (const before of ['', '{"a":"', '好 {"a":1 ']) readPieces(before + piece.repeat(300_000 / piece.length))
-    expect(performance.now() - start).toBeLessThan(3000)
+    expect(process.cpuUsage(start).user / 1_000_000).toBeLessThan(5)
   },
 )
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { type BackendServer, startBackendServer } from '../../../test/support/backend-server'
+import { freePort } from '../../../test/support/free-port'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { PATIENCE_MS } from '../../../test/support/patience.mts'
 import type { ModelConfig } from '../../shared/connections/chat-models'
@@ -120,6 +121,15 @@ test('an answer without an end fails, and says that asking again won’t help', 
     message: '模型没有写完回答，自动续写后仍未结束：本次输出达到单次长度上限、内容未写完。请把要求拆小，或换一个模型',
   })
   expect(server.requests).toHaveLength(4)
+})
+
+test('a lost network is waited for where the model has answered before; a wrong address fails at once', async () => {
+  await using server = await startModelServer(['一', [{ cut: true }], '二'])
+  const ask = ({ baseURL }: { baseURL: string }) => askOnce({ modelConfig: direct(baseURL) })
+  expect([(await ask(server)).text, (await ask(server)).text]).toEqual(['一', '二'])
+  await expect(ask({ baseURL: `http://127.0.0.1:${await freePort()}/v1` })).rejects.toThrow(
+    /^模型调用失败：.*ECONNREFUSED.*\n（提示：该地址没有程序应答/,
+  )
 })
 
 test('silence ends in the time-out, a cancelled call at once, and one cancelled before reaches nobody', async () => {

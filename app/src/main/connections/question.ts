@@ -2,6 +2,7 @@
  * One question to a chat model, directly or through the agent backend. Whoever asks brings the words for what may go
  * wrong. An answer that comes back is whole: one that was cut has been continued, or the question fails.
  */
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { withoutThoughts } from '../../system/model-replies'
 import { errorText } from '../../system/util'
@@ -9,11 +10,12 @@ import type { BackendClient } from './backend/dsh-client'
 import { runBackendTurn, TurnCancelled, type TurnTexts } from './backend/turn'
 import { readAnswer } from './chat-models/answer'
 import { isBusy } from './chat-models/busy'
-import { isCalledDirectly, requestChat } from './chat-models/chat-request'
+import { hasAnswered, isCalledDirectly, requestChat } from './chat-models/chat-request'
 import type { ChatAnswer, OnDelta, Usage } from './chat-models/chat-stream'
 import { GO_ON, joinAnswer } from './chat-models/continuation'
 import { NotAnAnswerError, whyCut } from './chat-models/error-messages'
-import { zhipuErrorHint } from './chat-models/hints'
+import { networkHint, zhipuErrorHint } from './chat-models/hints'
+import { STAYED_AWAY, untilReached } from './chat-models/waiting'
 
 export interface Question {
   modelConfig: ModelConfig
@@ -21,7 +23,7 @@ export interface Question {
   user: string
   /** Needed for models that the agent backend calls. */
   dsh?: BackendClient
-  /** Of one request until its answer has been read; a busy provider's pauses and a continuation come on top. */
+  /** Of one request until its answer has been read. Pauses for a busy provider or a lost network come on top. */
   timeoutMs: number
   /** The provider decides about what is left out here. */
   temperature?: number
@@ -114,13 +116,19 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
   const request = { messages, stream: Boolean(onDelta), temperature, max_tokens: maxTokens }
   let response: Response | undefined
   try {
-    response = await requestChat(modelConfig, request, { attempt, stop: signal })
+    const send = () => requestChat(modelConfig, request, { attempt, stop: signal })
+    // Somebody may be looking at the dialog in which the address was mistyped.
+    response = hasAnswered(modelConfig)
+      ? await untilReached(modelConfig, send, pause => wait(pause, undefined, { signal }))
+      : await send()
     if (response.ok) return await readAnswer(response, modelConfig, onDelta ?? (() => {}))
   } catch (error) {
     if (signal?.aborted) throw stopped()
     if (timeout?.aborted && texts.timedOut) throw new AskError(texts.timedOut)
     if (error instanceof NotAnAnswerError && texts.notAnAnswer) throw new AskError(texts.notAnAnswer(error.body))
-    throw new AskError(texts.failed(errorText(error), Boolean(response)))
+    const reason = errorText(error)
+    const marks = reason.startsWith(STAYED_AWAY) ? { final: true as const } : {}
+    throw new AskError(texts.failed(reason + networkHint(error), Boolean(response)), marks)
   }
   const refusal = await response.text()
   const message = texts.refused(response.status, refusal, zhipuErrorHint(modelConfig.baseURL, refusal))

@@ -8,9 +8,7 @@ export const TOOL_RESULT_MAX_CHARS = envInteger('DSH_TOOL_RESULT_MAX_CHARS', 300
 export const TOOL_RESULT_COMPACT_AFTER = envInteger('DSH_TOOL_RESULT_COMPACT_AFTER', 0, true)
 /** The longest single request of a direct model step. */
 export const STANDALONE_SEGMENT_TIMEOUT_MS = envNum('DSH_SEGMENT_TIMEOUT_MS', 20 * MINUTE)
-export const AUTO_RESUME_MAX = envNum('DSH_AUTO_RESUME_MAX', 3, true)
 export const AUTO_RESUME_TOTAL_MS = envNum('DSH_AUTO_RESUME_TOTAL_MS', 100 * MINUTE)
-export const AUTO_RESUME_WAIT_MS = envNum('DSH_AUTO_RESUME_WAIT_MS', 1200)
 /** How long a step waits for a busy provider, in all, before one answer. */
 export const BUSY_PATIENCE_MS = 5 * MINUTE
 /** What OpenAI takes; one function beyond it has the whole request refused. */

@@ -9,6 +9,9 @@ vi.mock('./limits', async original => ({
   get STANDALONE_SEGMENT_TIMEOUT_MS() {
     return limits.segment
   },
+}))
+vi.mock('../connections/chat-models/limits', async original => ({
+  ...(await original<object>()),
   get AUTO_RESUME_WAIT_MS() {
     return limits.pause
   },
@@ -104,22 +107,22 @@ test('goes on in the morning when the machine has slept', async () => {
 test('a lost network and a busy provider are waited for, longer each time, and the answer holds nothing of that', async () => {
   const lost: Reply = [{ cut: true }]
   const busy: Reply = { status: 429, error: 'too many requests', retryAfter: 0 }
-  await using server = await startModelServer([...Array(6).fill(lost), busy, ['方', { cut: true }], lost, '案'])
+  await using server = await startModelServer([...Array(4).fill(lost), busy, ['方', { cut: true }], lost, '案'])
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
   expect(await run()).toBe(`方案${CLOSING(1)}`)
   const notices = step.events.flatMap(({ data }) => (data.chunk?.isNotice ? data.chunk.text.trim().split('。')[0] : []))
   const [unreachable, waiting] = ['连不上模型接口', '模型接口繁忙'].map(
     why => `【软件自动续接】${why}，约 1 秒后自动重试`,
   )
-  expect(notices).toEqual([...Array(6).fill(unreachable), waiting, '【软件自动续接 1/3】因网络/连接中断', unreachable])
+  expect(notices).toEqual([...Array(4).fill(unreachable), waiting, '【软件自动续接 1/3】因网络/连接中断', unreachable])
 })
 
-test('a provider that stays away ends the step after some minutes, and a stop at once', async () => {
+test('an address where nobody answers ends the step after half a minute, and a stop at once', async () => {
   const address = `http://127.0.0.1:${await freePort()}/v1`
   const away = standaloneStep({ baseURL: address })
   await expect(away.run()).rejects.toThrow(/^多次重试仍连不上模型接口：.*ECONNREFUSED.*\n（提示：该地址没有程序应答/)
   const notices = away.step.events.filter(({ data }) => data.chunk?.isNotice)
-  expect(notices).toHaveLength(10)
+  expect(notices).toHaveLength(5)
 
   limits.pause = 3_600_000
   const stopped = standaloneStep({ baseURL: address })

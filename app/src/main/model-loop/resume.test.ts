@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { httpErrorMessage } from '../connections/chat-models/error-messages'
+import { waitingNotice } from '../connections/chat-models/waiting'
 import { autoResumeNotice, autoResumeReason, isAutoResumableError, withoutNotices } from './resume'
-import { waitingNotice } from './waiting'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
 const fault = (body: string, status = 502) => ({

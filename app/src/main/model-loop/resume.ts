@@ -1,7 +1,7 @@
 /**
  * Going on by itself after an interruption: which failures allow it, and what the user and the model are told.
  */
-import { HOW_TO_STOP, STAYED_AWAY } from './waiting'
+import { HOW_TO_STOP, STAYED_AWAY } from '../connections/chat-models/waiting'
 
 /** A server that answers 503 has been waited for by the time that it fails a step. */
 const NEVER_RESUMED =

@@ -12,20 +12,15 @@ import type { ChatAnswer, OnDelta, ToolCall, Usage } from '../connections/chat-m
 import { joinAnswer } from '../connections/chat-models/continuation'
 import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
+import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
 import type { ChatRequest } from '../connections/chat-models/refusals'
+import { untilReached, waitingNotice } from '../connections/chat-models/waiting'
 import { CancelledError } from './cancelled'
-import {
-  AUTO_RESUME_MAX,
-  AUTO_RESUME_TOTAL_MS,
-  AUTO_RESUME_WAIT_MS,
-  BUSY_PATIENCE_MS,
-  STANDALONE_SEGMENT_TIMEOUT_MS,
-} from './limits'
+import { AUTO_RESUME_TOTAL_MS, BUSY_PATIENCE_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import { type ChatMessage, messagesTokens } from './messages'
 import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
 import { deltaEvent, noticeEvent, stepEvent } from './step-events'
 import { addCost, estimatedCost, NO_COST, reportedCost } from './tokens'
-import { untilReached, waitingNotice } from './waiting'
 import type { ModelOutcome, ModelWork } from './work'
 
 const MIN_ATTEMPT_MS = 1000
@@ -109,7 +104,7 @@ export class StepRun {
         throw error
       })
     }
-    return untilReached(send, (pause, failure) => {
+    return untilReached(modelConfig, send, (pause, failure) => {
       this.notify(waitingNotice(pause, failure))
       return this._pause(pause)
     })

@@ -15,12 +15,12 @@ import {
   type TurnEndReason,
 } from '../connections/backend/session-history'
 import { saysBusy } from '../connections/chat-models/busy'
+import { nextPause, saysNetworkLost, waitingNotice } from '../connections/chat-models/waiting'
 import { backendPrompt } from '../guard/skill-gate'
 import { CancelledError } from '../model-loop/cancelled'
 import { withoutNotices } from '../model-loop/resume'
 import { noticeEvent } from '../model-loop/step-events'
 import { addCost, estimatedCost, NO_COST } from '../model-loop/tokens'
-import { nextPause, saysNetworkLost, waitingNotice } from '../model-loop/waiting'
 import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
 import { streamedText, toolEventsOf } from './events'

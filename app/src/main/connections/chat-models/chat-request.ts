@@ -21,6 +21,12 @@ interface Patience {
 
 const PATIENCE_MS = 120_000
 
+/** Addresses from which anything has come in this run. */
+const answered = new Set<string>()
+
+/** Otherwise the address may be mistyped. */
+export const hasAnswered = ({ baseURL }: Pick<Provider, 'baseURL'>): boolean => answered.has(baseURL)
+
 /**
  * Asks a provider that answers as OpenAI does, in a form that it takes, and again while it is busy. Whoever asks reads
  * the answer, which may come as a stream or in one piece, or the refusal.
@@ -34,6 +40,7 @@ export async function requestChat(
   let pauses = 0
   for (let left = patienceMs; ; ) {
     const response = await post(provider, adaptation.request, attempt())
+    answered.add(provider.baseURL)
     if (response.ok) adaptation.accepted()
     if (response.status < 400 || response.status > 599) return response
     const refusal = withoutKey(await response.text().catch(() => ''), provider.apiKey)

@@ -7,11 +7,11 @@ import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
 import { cutAnswerMessage } from '../../connections/chat-models/error-messages'
+import { inSeconds, untilReached } from '../../connections/chat-models/waiting'
 import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
 import { describeNetworkFailure } from '../../model-loop/step-run'
-import { inSeconds, untilReached } from '../../model-loop/waiting'
 import { buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, offeredFunctions } from './executors'
 import { type Attempt, announce } from './session'
@@ -92,7 +92,7 @@ class DirectLoop {
         stop: signal,
         waiting: pause => tell('模型接口繁忙', pause),
       })
-    const response = await untilReached(send, pause => {
+    const response = await untilReached(cfg, send, pause => {
       tell('连不上模型接口', pause)
       return wait(pause, undefined, { signal })
     })

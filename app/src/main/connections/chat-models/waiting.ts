@@ -1,6 +1,7 @@
 /** Waiting for a provider that can't be reached: how long, and what the user is told meanwhile. */
-import { errorText } from '../../system/util'
-import { networkHint } from '../connections/chat-models/hints'
+import { errorText } from '../../../system/util'
+import { hasAnswered, type Provider } from './chat-request'
+import { networkHint } from './hints'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from './limits'
 
 export const HOW_TO_STOP = '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
@@ -21,15 +22,16 @@ export const saysNetworkLost = (message: string): boolean =>
 /** Together about five minutes: 1, 2, 5, 10, 19, 38 seconds and then a minute each. */
 const NETWORK_PAUSES = 10
 const LONGEST_PAUSE = 50
+/** Half a minute for a provider that hasn't answered yet: its address may be wrong, or the network about to come. */
+const FIRST_PAUSES = 5
 
 /** How long to wait after so many pauses; undefined when they have been enough. */
-export const nextPause = (pauses: number): number | undefined =>
-  AUTO_RESUME_MAX > 0 && pauses < NETWORK_PAUSES
-    ? AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE)
-    : undefined
+export const nextPause = (pauses: number, most = NETWORK_PAUSES): number | undefined =>
+  AUTO_RESUME_MAX > 0 && pauses < most ? AUTO_RESUME_WAIT_MS * Math.min(2 ** pauses, LONGEST_PAUSE) : undefined
 
 /** Sends a request again and again while it reaches nobody. Nothing was interrupted, so it goes out as it was. */
 export async function untilReached<Answer>(
+  provider: Pick<Provider, 'baseURL'>,
   send: () => Promise<Answer>,
   pause: (ms: number, failure: Error) => Promise<unknown>,
 ): Promise<Answer> {
@@ -37,15 +39,16 @@ export async function untilReached<Answer>(
     try {
       return await send()
     } catch (error) {
-      await pause(pauseAfter(error as Error, pauses), error as Error)
+      const most = hasAnswered(provider) ? NETWORK_PAUSES : FIRST_PAUSES
+      await pause(pauseAfter(error as Error, pauses, most), error as Error)
     }
   }
 }
 
 /** Fails for good where waiting won't help. */
-function pauseAfter(failure: Error, pauses: number): number {
+function pauseAfter(failure: Error, pauses: number, most: number): number {
   const { code = '' } = (failure.cause ?? {}) as NodeJS.ErrnoException
-  const pause = nextPause(pauses)
+  const pause = nextPause(pauses, most)
   if (!NETWORK_LOST.test(code) || (pauses === 0 && !pause)) throw failure
   if (pause) return pause
   throw new Error(`${STAYED_AWAY}：${errorText(failure.cause)}${networkHint(failure)}`)
