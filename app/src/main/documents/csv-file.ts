@@ -1,6 +1,8 @@
 /** CSV files that Excel opens. */
 import { isRecord, textOrJson } from '../../shared/json'
 import { exactJson } from '../../system/exact-json'
+import { fencesIn } from './fences'
+import { tableAt } from './markdown-table'
 
 const MARK = '\ufeff'
 
@@ -10,10 +12,25 @@ export const isCsv = (path: string): boolean => /\.csv$/i.test(path)
 export const forExcel = (text: string): string =>
   /[^\0-\x7f]/.test(text) && !text.startsWith(MARK) ? MARK + text : text
 
-/** A list becomes rows, also one that came as JSON; any other text is a table already. */
+/** A list becomes rows, also one that came as JSON or Markdown; any other text is a table already. */
 export function csvText(value: unknown): string {
-  const list = typeof value === 'string' ? exactJson(value) : value
-  return forExcel(Array.isArray(list) ? rowsOf(list) : textOrJson(value))
+  if (typeof value !== 'string') return forExcel(Array.isArray(value) ? rowsOf(value) : textOrJson(value))
+  const text = withoutFence(value)
+  const list = exactJson(text) ?? markdownRows(text)
+  return forExcel(Array.isArray(list) ? rowsOf(list) : text)
+}
+
+function withoutFence(text: string): string {
+  const lines = text.trim().split(/\r?\n/)
+  const { marks } = fencesIn(lines)
+  return marks.size === 2 && marks.has(0) && marks.has(lines.length - 1) ? lines.slice(1, -1).join('\n') : text
+}
+
+function markdownRows(text: string): string[][] | undefined {
+  if (!text.trimStart().startsWith('|')) return undefined
+  const lines = text.trim().split(/\r?\n/)
+  const found = tableAt(lines, 0)
+  return found?.end === lines.length ? found.table.rows : undefined
 }
 
 /** Records have their names as a head. */

@@ -21,12 +21,13 @@ export function linesOf(signs: readonly Sign[]): Line[] {
   const lines: Line[] = []
   let line: Line | undefined
   let before: string | undefined
+  let isBroken = false
   for (const sign of signs) {
-    if (sign.text === '\n') line = undefined
+    if (sign.text === '\n') isBroken = true
     else if (!sign.text.trim()) before = before === undefined ? sign.text : before + sign.text
     else {
       const word = line?.at(-1)
-      if (!line || !word || !isBeside(sign, word)) {
+      if (!line || !word || !isBeside(sign, word) || (isBroken && !goesOn(sign, word))) {
         line = [{ ...sign, isApart: true }]
         lines.push(line)
       } else if (before !== undefined) {
@@ -39,12 +40,17 @@ export function linesOf(signs: readonly Sign[]): Line[] {
         word.right = Math.max(word.right, sign.right)
       }
       before = undefined
+      isBroken = false
     }
   }
   return lines.map(withoutSpacing)
 }
 
 const heightOf = ({ top, bottom }: Box): number => top - bottom
+
+/** Where Chinese and Latin type take turns, the library often sees a new line that is none. */
+const goesOn = (sign: Box, word: Box): boolean =>
+  Math.abs(sign.left - word.right) < SAME_SPACING * heightOf(word) && sign.right > word.right
 
 /** Titles are often set with the same room between all their signs. Those are one word. */
 function withoutSpacing(line: Line): Line {

@@ -8,6 +8,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { readPdfText } from '../document-text'
 import { isTooLarge } from '../too-large'
 import { extractPdfText } from '.'
+import { linesOf, textOfLine } from './lines'
 
 const fixture = (name: string) => join(import.meta.dirname, `../../../../test/fixtures/pdf/${name}.pdf`)
 const chineseIn = (text: string) => text.replace(/[^\u2e80-\u2fff\u4e00-\u9fff]/g, '')
@@ -100,6 +101,19 @@ test.each([
   ],
 ])('reads %s', async (_what, content, text) => {
   expect(await extractPdfText(pdfWith(content))).toEqual({ text, pages: 1, mode: 'pdf' })
+})
+
+test('Chinese type that goes on behind Latin one begins no line, whatever the library says', () => {
+  const sign = (text: string, left: number, bottom = 700) => ({ text, left, right: left + 7, bottom, top: bottom + 10 })
+  const signs = [
+    sign('6', 50),
+    sign('\n', 50),
+    sign('年', 57.2),
+    sign('\n', 57.2),
+    sign('次', 64, 680),
+    sign('\n', 64, 680),
+  ]
+  expect(linesOf([...signs, sign('栏', 300, 680)]).map(textOfLine)).toEqual(['6年', '次', '栏'])
 })
 
 test('a filter may be given by reference, and what unpacks to gigabytes is refused', async () => {

@@ -8,7 +8,7 @@ import { extname } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
 import { decodeText, readBeginning } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { forExcel, isCsv } from '../../documents/csv-file'
+import { csvText, isCsv } from '../../documents/csv-file'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
 
@@ -78,7 +78,7 @@ export function noteOn(path: string): string {
 
 /** Windows' own PowerShell takes a script without this mark for one in the system's old encoding. */
 function marked(path: string, content: string): string {
-  if (isCsv(path)) return forExcel(content)
+  if (isCsv(path)) return csvText(content)
   return /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? `\ufeff${content}` : content
 }
 
