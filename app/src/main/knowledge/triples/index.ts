@@ -133,6 +133,10 @@ export class TavrinService {
     return this.store().rename(ref, patch)
   }
 
+  has(id: string): boolean {
+    return this.store().has(id)
+  }
+
   remove(ref: KbRef) {
     return this.store().remove(ref)
   }

@@ -29,7 +29,11 @@ export const tripleRequests = ({ tavrin, tavrinExtract }: Services, desktop: Des
   tvSkillInfo: () => tavrin.skillInfo(),
   tvCreate: (input?: KbInput) => tavrin.create(input ?? {}),
   tvRename: (ref: string, patch?: KbInput) => tavrin.rename(ref, patch ?? {}),
-  tvRemove: (ref: string) => tavrin.remove(ref),
+  tvRemove: async (ref: string) => {
+    const removed = await tavrin.remove(ref)
+    tavrinExtract.endWithBase()
+    return removed
+  },
 
   tvEntities: (ref: string, options?: Input<'q' | 'type' | 'limit'>) => tavrin.entities(ref, options ?? {}),
   tvEntityDetail: (ref: string, entity: string) => tavrin.entityDetail(ref, entity),

@@ -458,6 +458,11 @@ export const triples: Phrases = [
   [' 条、重复 ', ', known '],
   [' 条（未抽取的段可重新点开始继续）', ' (start again for the pieces that are left)'],
   ['有', 'Left out:'],
-  [' 段未能抽取，可稍后重新抽取补上', ' pieces; you can extract again later'],
+  [' 段未能抽取，重新点开始即可补上：', ' pieces. Start again to extract them: '],
+  ['接着上次继续：已完成的 ', 'Going on from the last time: '],
+  [' 段不再重复抽取', ' pieces are done already'],
+  ['模型的回答里读不出三元组', "no triples can be read from the model's answer"],
+  ['知识库已删除，抽取随之停止', 'The base was deleted, which ended the extraction'],
+  ['原文里没有找到对应的句子，请核对', 'No such sentence was found in the text. Please check'],
   ['第', 'No.'],
 ]

@@ -15,7 +15,7 @@ export const reviewView = () => html`
 const row = ({ id, s, p, o, lit, source, file, chunk, snippet }: ReviewItem) => html`
   <div class="card with-actions" data-id="${id}">
     <div class="card-title">${verbatim(s)} ${arrow(p)} ${verbatim(lit || o)}${lit && html`<span class="tag">文字值</span>`}</div>
-    <div class="card-text">来源：${verbatim(`${source} · ${file}`)}<span> 第 ${chunk || '-'} 段</span>${snippet && html`<br>原文：${verbatim(snippet)}`}</div>
+    <div class="card-text">来源：${verbatim(`${source} · ${file}`)}<span> 第 ${chunk || '-'} 段</span><br>${snippet ? html`原文：${verbatim(snippet)}` : '原文里没有找到对应的句子，请核对'}</div>
     <div class="row">
       ${button('approve', '✓ 通过', 'small main')}${button('edit', '✎ 修改', 'small')}${button('delete', '✕ 删除', 'small danger')}
     </div>

@@ -1,10 +1,12 @@
 /** What a model is asked about one piece of text, and what is taken from its reply. */
 
+import { isRecord } from '../../../../shared/json'
 import type { JsonPiece } from '../../../../system/lenient-json'
-import { readPieces } from '../../../../system/model-replies'
+import { readPieces, withoutThoughts } from '../../../../system/model-replies'
 import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
-import { dictPrompt, isLiteralRelation, normalizePredicate, relationKeys } from './dictionary'
+import { deniedRelation, dictPrompt, isLiteralRelation, normalizePredicate, relationKeys } from './dictionary'
+import type { evidenceIn } from './evidence'
 
 interface Question {
   chunk: string
@@ -32,24 +34,61 @@ ${dictPrompt(dictKeys)}
 4. 值型关系（最大限值 / 最小限值 / 包含条款 / 违反条款）的 object 直接写原文的数值、单位或条款号，例如 "1.8m"、"6.2.3"；
 5. 本段最多输出 ${maxTriples} 条，只保留信息量最高的；确实没有可抽取内容时输出 []；
 6. 只输出 JSON 数组本身，不要 markdown 代码块、不要注释、不要前后缀。
+7. 原文是否定、免除或例外的（如「不得位于」「免除责任」），predicate 照原文写，不得写成肯定的关系；数值后面的「但……除外」一并写进 object。
 
 文件名：${fileName}（第 ${index}/${total} 段）
 文本：
 ${chunk.slice(0, 20_000).toWellFormed()}`,
 })
 
-/** Models put their list into an object, write its items line by line, or give a single one. */
-export function parseTriples(reply: string): { items: unknown[]; isWhole: boolean } {
-  const pieces = readPieces(reply)
-  const isWhole = pieces.length > 0 ? pieces.every(({ isCut }) => !isCut) : !/[{[]\s*["'“{]/.test(reply)
-  return { items: pieces.flatMap(({ value }) => itemsIn(value)), isWhole }
+export interface Reply {
+  items: Item[]
+  /** Not where it breaks off. */
+  isWhole: boolean
 }
 
-function itemsIn(value: JsonPiece['value']): unknown[] {
-  if (Array.isArray(value)) return value
-  const isItem = firstText(value.subject, value.s, value.主语) !== ''
-  return isItem ? [value] : (Object.values(value).find(Array.isArray) ?? [])
+type Item = Record<string, unknown>
+
+/** "没有可抽取的内容" is an answer too. */
+const SAYS_NOTHING = /没有|未[能找发提包]|不[含包存]|无(?:可|相关|符合|法)|暂无|\bno(?:ne|thing)?\b/i
+
+/** Models put their list into an object, write its items line by line, or give a single one. Nothing for what is no answer. */
+export function parseTriples(reply: string): Reply | undefined {
+  const pieces = readPieces(reply)
+  const isWhole = pieces.every(({ isCut }) => !isCut)
+  const lists = pieces.map(({ value }) => listOf(value))
+  const items = lists.flatMap(list => list?.flatMap(item => itemOf(item) ?? []) ?? [])
+  const words = withoutThoughts(reply).trim()
+  const isAnswer =
+    pieces.length > 0 ? lists.some(list => list?.length === 0) : words.length < 200 && SAYS_NOTHING.test(words)
+  return items.length > 0 || (isAnswer && isWhole) ? { items, isWhole } : undefined
 }
+
+const isTripleOfTexts = (value: unknown): boolean =>
+  Array.isArray(value) && value.length === 3 && value.every(part => typeof part === 'string')
+
+function listOf(value: JsonPiece['value']): unknown[] | undefined {
+  if (Array.isArray(value)) return isTripleOfTexts(value) ? [value] : value
+  const item = itemOf(value)
+  if (item && textIn(item, SUBJECT)) return [value]
+  return Object.values(value).find(Array.isArray) ?? (Object.keys(value).length === 0 ? [] : undefined)
+}
+
+function itemOf(value: unknown): Item | undefined {
+  if (isTripleOfTexts(value)) {
+    const [subject, predicate, object] = value as string[]
+    return { subject, predicate, object }
+  }
+  if (!isRecord(value)) return undefined
+  return Object.fromEntries(Object.entries(value).map(([name, part]) => [name.trim().toLowerCase(), part]))
+}
+
+/** Under which names models write the parts. */
+const SUBJECT = 'subject s head 主语 主体 头实体'.split(' ')
+const PREDICATE = 'predicate p relation 关系 谓语 谓词'.split(' ')
+const OBJECT = 'object o tail 宾语 客体 尾实体 value lit'.split(' ')
+
+const textIn = (item: Item, names: string[]): string => firstPlainText(...names.map(name => item[name]))
 
 export interface Row {
   s: string
@@ -57,15 +96,19 @@ export interface Row {
   o: string
   lit: string
   note: string
+  /** That of the text which says so. */
+  sentence: string
 }
 
-export function normalizeTriples(items: unknown[], dictKeys: string[]) {
+/** With the text, what it says itself counts for more than what the model has made of it. */
+export function normalizeTriples(items: unknown[], dictKeys: string[], evidence?: ReturnType<typeof evidenceIn>) {
   const allowed = relationKeys(dictKeys)
   const rows = new Map<string, Row>()
   const dropped: { reason: string; item: unknown }[] = []
-  for (const item of items) {
-    if (typeof item !== 'object' || !item) continue
-    const row = rowOf(item as Record<string, unknown>, allowed)
+  for (const given of items) {
+    const item = itemOf(given)
+    if (!item) continue
+    const row = rowOf(item, allowed, evidence)
     if (typeof row === 'string') {
       dropped.push({ reason: row, item })
       continue
@@ -77,29 +120,45 @@ export function normalizeTriples(items: unknown[], dictKeys: string[]) {
 }
 
 /** Or the reason why the item gives none. */
-function rowOf(item: Record<string, unknown>, allowed: string[]): Row | string {
-  const subject = firstPlainText(item.subject, item.s, item.主语)
-  const predicate = firstText(item.predicate, item.p, item.relation, item.关系)
-  const object = firstPlainText(item.object, item.o, item.宾语, item.value, item.lit)
+function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evidenceIn>): Row | string {
+  const subject = textIn(item, SUBJECT)
+  const predicate = textIn(item, PREDICATE)
+  const object = textIn(item, OBJECT)
   if (!subject || !object) return '主语或宾语为空'
-  const p = normalizePredicate(predicate)
-  if (!p) return `关系「${predicate}」不在词典`
-  if (!allowed.includes(p)) return `关系「${p}」本次未启用`
+  const standard = normalizePredicate(predicate)
+  const relation = standard || deniedRelation(predicate)
+  if (!relation) return `关系「${predicate}」不在词典`
+  if (!allowed.includes(relation)) return `关系「${relation}」本次未启用`
   const [s, value] = [cleaned(subject), cleaned(object)]
   if (!s || !value) return '清洗后主语或宾语为空'
-  const isValue = isLiteralRelation(p)
-  return { s, p, o: isValue ? '' : value, lit: isValue ? value : '', note: trimmed(item.note).slice(0, 200) }
+  const { sentence = '', between = '' } = evidence?.(s, value) ?? {}
+  // What denies a relation stays as it was written, for the review.
+  const p = (standard && correctedBy(between, standard)) || standard || predicate
+  const isValue = isLiteralRelation(relation)
+  const note = trimmed(item.note).slice(0, 200)
+  return { s, p, o: isValue ? '' : value, lit: isValue ? value : '', note, sentence }
+}
+
+const LIMITS = ['最大限值', '最小限值']
+
+/** Told to use the standard relations alone, a model writes "所在部位" for "不得位于", and takes one limit for the other. */
+function correctedBy(words: string, relation: string): string {
+  if (words.length > 20) return ''
+  const said = normalizePredicate(words)
+  if (LIMITS.includes(relation) && LIMITS.includes(said)) return said
+  return deniedRelation(words) === relation ? words : ''
 }
 
 /** A nested record, as models make of a number and its unit, has no text: it would be stored as "[object Object]". */
 const firstPlainText = (...values: unknown[]): string =>
   firstText(...values.filter(value => [value].flat().every(part => typeof part !== 'object')))
 
-/** Without the punctuation around it. A minus before a digit is part of the number. */
-const cleaned = (text: string): string =>
-  text
+/** Without the punctuation around it. A minus before or behind an amount is part of it. */
+function cleaned(text: string): string {
+  const plain = text
     .replace(/\s+/g, ' ')
-    .replace(/^(?:[ 《》〈〉「」【】"'“”‘’·、,，。;；:：—]|-(?!\d))+/, '')
-    .replace(/[ 《》〈〉「」【】"'“”‘’·、,，;；:：—-]+$/, '')
-    .slice(0, 80)
-    .trim()
+    .replace(/^(?:[ 《》〈〉「」【】"'“”‘’·、,，。;；:：—]|-(?! ?(?:[¥￥$€£]|人民币|RMB|CNY|USD)? ?\d))+/i, '')
+    .replace(/(?:[ 《》〈〉「」【】"'“”‘’·、,，;；:：—]|(?<!\d[元%％]?)-)+$/, '')
+  // Without its exception a rule would say something else.
+  return /但|除外|除非|例外|不包括|不适用/.test(plain) ? plain : plain.slice(0, 80).trim()
+}

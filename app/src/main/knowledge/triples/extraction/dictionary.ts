@@ -16,22 +16,36 @@ export const relationKeys = (enabledKeys?: readonly string[]): string[] =>
 
 export const isLiteralRelation = (key: string): boolean => BY_KEY.get(key)?.lit ?? false
 
-/** The standard relation that a text names, also with a remark around it. Empty where it names none. */
-export function normalizePredicate(name: unknown): string {
+/** Limits as rules word them: "不应大于", "至少". */
+const LIMITS: [RegExp, string][] = [
+  [/不[得应宜可能准]?(?:超过|超出|大于|高于|多于)|至多/, '最大限值'],
+  [/不[得应宜可能准]?(?:小于|低于|少于)|至少|最低限值/, '最小限值'],
+]
+
+const DENIAL = /[不非未无没勿免禁拒]|除外|除了|排除|解除|例外|违反|违背|取消|撤销|终止/
+const NO_DENIAL = /无损|无缝|不锈|非标/g
+
+/** The standard relation that a text names, also with a remark around it, and whether that remark denies it. */
+function relationIn(name: unknown): { key: string; isDenied: boolean } | undefined {
   const text = bare(trimmed(name))
-  const [best] = [...ALIAS_MAP]
-    .map(([entry, key]) => ({ key, length: entry.length, place: placeOf(entry, text) }))
-    .filter(({ place }) => place >= 0)
-    .sort((a, b) => b.length - a.length || a.place - b.place)
-  return best?.key ?? ''
+  const entries = [...ALIAS_MAP].map(([part, key]) => ({ part, key }))
+  const limits = LIMITS.map(([pattern, key]) => ({ part: pattern.exec(text)?.[0] ?? '', key }))
+  const [best] = [...entries, ...limits]
+    .filter(({ part }) => part && text.includes(part))
+    .sort((a, b) => b.part.length - a.part.length || text.indexOf(a.part) - text.indexOf(b.part))
+  return best && { key: best.key, isDenied: DENIAL.test(text.replace(best.part, '').replace(NO_DENIAL, '')) }
 }
 
-/** Not where the sign before it turns it round: "不属于" is no "属于", and "最低限值" no upper limit. */
-function placeOf(entry: string, text: string): number {
-  const opposites = entry === '限值' ? '不非未无低' : '不非未无'
-  let place = text.indexOf(entry)
-  while (place > 0 && opposites.includes(text.charAt(place - 1))) place = text.indexOf(entry, place + 1)
-  return place
+/** Empty where the text names none, or denies it: "没有上限" is no upper limit. */
+export function normalizePredicate(name: unknown): string {
+  const relation = relationIn(name)
+  return relation && !relation.isDenied ? relation.key : ''
+}
+
+/** The relation that a text names only to deny it. */
+export function deniedRelation(name: unknown): string {
+  const relation = relationIn(name)
+  return relation?.isDenied ? relation.key : ''
 }
 
 export function dictPrompt(enabledKeys?: readonly string[]): string {

@@ -6,6 +6,7 @@ import type { ModelConfig } from '../../../../shared/connections/chat-models'
 import { TavrinExtractService } from '.'
 import { normalizeTriples, parseTriples } from './dialogue'
 import { normalizePredicate } from './dictionary'
+import { evidenceIn } from './evidence'
 import { chunk } from './sources'
 
 test.each([
@@ -14,7 +15,12 @@ test.each([
   ['不符条款号', '违反条款'],
   ['应不超过', '最大限值'],
   ['不属于', ''],
-  ['最低限值', ''],
+  ['最低限值', '最小限值'],
+  ['不应大于', '最大限值'],
+  ['不得少于', '最小限值'],
+  ['至少', '最小限值'],
+  ['没有上限', ''],
+  ['免除责任单位', ''],
   ['最大值', ''],
 ])('the predicate %s is "%s"', (written, key) => expect(normalizePredicate(written)).toBe(key))
 
@@ -27,12 +33,19 @@ test.each([
   [`${ITEM}\n${ITEM},\n${ITEM}`, 3],
   ['没有可抽取的内容：[]', 0],
   ['没有可抽取的内容', 0],
+  ['<think>{"s":"乙"}，不对</think>[["甲","位于","乙"]]', 1],
+  ['{"Head":"甲","Relation":"位于","Tail":"乙"}', 1],
 ])('the reply %j has %i items', (reply, count) => {
   expect(parseTriples(reply)).toMatchObject({ items: { length: count }, isWhole: true })
 })
 
+test.each(['甲位于乙，乙位于丙。', '<think>还在想', '{"message":"好的"}', '["甲位于乙"]', '[{"s":"甲'])(
+  '%j is no answer',
+  reply => expect(parseTriples(reply)).toBeUndefined(),
+)
+
 test('of a list that breaks off, the whole items count, and it is known', () => {
-  const { items, isWhole } = parseTriples(`[\n${ITEM},\n${ITEM},\n{"s":"丙","p":"位于","o":"丁`)
+  const { items, isWhole } = parseTriples(`[\n${ITEM},\n${ITEM},\n{"s":"丙","p":"位于","o":"丁`)!
   expect([items.length, isWhole]).toEqual([2, false])
 })
 
@@ -47,7 +60,7 @@ test('items are cleaned, and dropped with a reason', () => {
     7,
   ]
   const { rows, dropped } = normalizeTriples(items, ['最小限值'])
-  expect(rows).toEqual([{ s: '浇筑', p: '最小限值', o: '', lit: '-5℃', note: '' }])
+  expect(rows).toEqual([{ s: '浇筑', p: '最小限值', o: '', lit: '-5℃', note: '', sentence: '' }])
   expect(dropped.map(({ reason }) => reason)).toEqual([
     '关系「所在部位」本次未启用',
     '关系「喜欢」不在词典',
@@ -55,6 +68,41 @@ test('items are cleaned, and dropped with a reason', () => {
     '主语或宾语为空',
   ])
 })
+
+test.each([
+  ['仓库不得位于3号楼南侧。', '仓库', '所在部位', '3号楼南侧', '不得位于'],
+  ['仓库不得位于3号楼南侧。', '仓库', '不得位于', '3号楼南侧', '不得位于'],
+  ['每班不得少于 3人。', '每班', '最大限值', '3人', '最小限值'],
+  ['步距不得超过1.8m。', '步距', '最大限值', '1.8m', '最大限值'],
+  ['退款：-￥1,250.00，冲销：1,250.00-', '退款', '上限', '-￥1,250.00', '最大限值'],
+  ['退款：-￥1,250.00，冲销：1,250.00-', '冲销', '上限', '1,250.00-', '最大限值'],
+  [
+    `甲方赔偿${'一'.repeat(90)}，但是不可抗力除外。`,
+    '甲方',
+    '控制要点',
+    `赔偿${'一'.repeat(90)}，但是不可抗力除外`,
+    '控制要点',
+  ],
+])('from "%s", %s %s %s is stored as %s', (text, s, p, o, stored) => {
+  const { rows } = normalizeTriples([{ s, p, o }], [], evidenceIn(`总则。${text}附则。`, 'a.txt'))
+  expect(rows).toMatchObject([{ s, p: stored, sentence: expect.stringContaining(text) }])
+  expect(rows[0]!.o + rows[0]!.lit).toBe(o)
+})
+
+test.each([
+  [
+    'a.pdf',
+    '一、总则\n扣件式支撑架的立杆步距在任何情况下都不\n得超过1.8 m。其他。',
+    '立杆步距',
+    '1.8m',
+    '扣件式支撑架的立杆步距在任何情况下都不得超过1.8 m。',
+  ],
+  ['a.docx', '责任单位\n甲公司\n乙公司', '责任单位', '乙公司', '责任单位 甲公司 乙公司'],
+  ['a.docx', '步距不得超过1.8米。间距另定。', '步距', '不超过1.8米', '步距不得超过1.8米。'],
+  ['a.docx', '步距不得超过1.8米。', '塔吊', '南侧', ''],
+])('in %s the sentence is found that holds a fact', (name, text, s, o, sentence) =>
+  expect(evidenceIn(text, name)(s, o).sentence).toBe(sentence.replaceAll('\n', ' ')),
+)
 
 test.each([
   ['字'.repeat(4500), [4500]],
@@ -155,4 +203,40 @@ test('reviews during a job stay, a stop closes the request, and the next job los
   expect(updated).toMatchObject({ changed: 1, fails: [{ reason: '未找到该三元组' }], review: { items: [{ s: '丙' }] } })
   expect(said()).toEqual(['甲|最大限值|"1.8m"', '丁|所在部位|南侧'])
   expect((await service.actReview(kb.id, [], 'clear')).review.total).toBe(1)
+})
+
+test('a stopped job goes on, also in another process, and only what failed is asked again', async () => {
+  const text = '字'.repeat(14_000)
+  const { start, server, service, queue, tavrin, kb } = await extraction(({ index }) =>
+    index === 1 ? [{ stall: true as const }] : index > 1 && index < 5 ? ['说不清'] : [reply(`甲${index}`)][0]!,
+  )
+  start({ text })
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  service.stop()
+  // The second piece fails three times, and the others are done.
+  const model = { name: '甲', model: 'm', apiKey: 'k', baseURL: server.baseURL, standalone: true } as ModelConfig
+  const next = new TavrinExtractService({ tavrin, models: { get: () => model }, log: () => {} })
+  const finished = async (request: object) => {
+    next.start({ kbId: kb.id, modelConfigId: 'm', text, ...request })
+    return vi.waitFor(() => {
+      expect(next.status().running).toBe(false)
+      return next.status().job!
+    })
+  }
+  const second = await finished({})
+  expect(second).toMatchObject({ llmCalls: 5, doneChunks: 4, created: 2 })
+  expect(second.log.at(-1)).toContain('第 2 段（粘贴文本）')
+  expect(await finished({})).toMatchObject({ llmCalls: 1, doneChunks: 4, created: 1 })
+  expect(queue().total).toBe(4)
+  expect(await finished({})).toMatchObject({ llmCalls: 4 })
+})
+
+test('a job ends with its base', async () => {
+  const { start, server, service, tavrin, kb } = await extraction([[{ stall: true as const }]])
+  start({ text: '立杆步距不得超过 1.8m。' })
+  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
+  await tavrin.remove(kb.id)
+  service.endWithBase()
+  expect(service.status()).toMatchObject({ running: false, job: { phase: '知识库已删除' } })
+  await vi.waitFor(() => expect(server.requests[0]!.closedAt).not.toBeNull())
 })

@@ -1,8 +1,10 @@
 /**
  * Has a model find triples in documents, one job at a time and in the background. `sources.ts` reads and cuts the text,
- * `dialogue.ts` asks and reads the reply by the rules of `dictionary.ts`, `run.ts` does that for each piece, and
- * `review-queue.ts` keeps every new triple for a person to look at.
+ * `dialogue.ts` asks and reads the reply by the rules of `dictionary.ts`, `evidence.ts` finds what the text itself says,
+ * `run.ts` does that for each piece that isn't done by `progress.ts`, and `review-queue.ts` keeps every new triple for a
+ * person to look at.
  */
+import { rmSync } from 'node:fs'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
 import type { DocumentPreview, ExtractionJob, ReviewAction, ReviewStatus } from '../../../../shared/knowledge/triples'
 import type { Log } from '../../../../system/common'
@@ -11,6 +13,7 @@ import type { BackendClient } from '../../../connections/backend/dsh-client'
 import type { TavrinService } from '..'
 import { bounded } from '../store/records'
 import { dictInfo } from './dictionary'
+import { progressFile } from './progress'
 import { type ReviewPatch, ReviewQueues } from './review-queue'
 import { runJob } from './run'
 import { chunk, MAX_CHUNKS, readFile } from './sources'
@@ -104,6 +107,7 @@ export class TavrinExtractService {
       tavrin,
       reviews: this._reviews,
       getModel: () => models.get(modelConfigId),
+      checkBase: () => this.endWithBase(),
       dsh,
     }).catch(error => {
       Object.assign(job, { status: 'error', error: errorText(error), endedAt: Date.now() })
@@ -118,19 +122,25 @@ export class TavrinExtractService {
     return { running: this._isRunning(), job: job ? structuredClone({ ...job, log: job.log.slice(-40) }) : null }
   }
 
-  /** The job counts as ended at once, so another can start while its run is still unwinding. */
   stop(): { ok: boolean; message?: string } {
     if (!this._current) return { ok: false, message: '当前没有抽取任务（可以直接开始新的抽取）' }
-    const { job, controller } = this._current
+    const { job } = this._current
     if (!this._isRunning()) return { ok: false, message: `任务已经结束（${job.phase}），可以直接开始新的抽取` }
-    Object.assign(job, { stopRequested: true, status: 'stopped', phase: '已停止', endedAt: Date.now() })
-    job.log.push('已停止：可以更换模型或调整设置后重新开始')
-    controller.abort()
+    this._end('已停止', '已停止：可以更换模型或调整设置后重新开始')
     return { ok: true }
   }
 
+  /** Ends the job whose base has been deleted, here or by the command-line tool. */
+  endWithBase(): void {
+    const kbId = this._isRunning() && this._current?.job.kbId
+    if (kbId && !this._deps.tavrin.has(kbId)) this._end('知识库已删除', '知识库已删除，抽取随之停止')
+  }
+
+  /** What was done of the last job is forgotten too, so the next one begins anew. */
   reset(): { ok: boolean; message?: string } {
     if (this._isRunning()) return { ok: false, message: '正在抽取中，请先点「停止」，再清除记录' }
+    const kbId = this._current?.job.kbId
+    if (kbId) rmSync(progressFile(this._deps.tavrin.rootDir(), kbId), { force: true })
     this._current = undefined
     return { ok: true }
   }
@@ -141,6 +151,14 @@ export class TavrinExtractService {
 
   actReview(kbId: string, ids: string | string[], action?: ReviewAction, patch: ReviewPatch = {}) {
     return this._reviews.act(kbId, texts(ids), action || 'approve', patch)
+  }
+
+  /** The job counts as ended at once, so another can start while its run is still unwinding. */
+  private _end(phase: string, line: string): void {
+    const { job, controller } = this._current!
+    Object.assign(job, { stopRequested: true, status: 'stopped', phase, endedAt: Date.now() })
+    job.log.push(line)
+    controller.abort()
   }
 
   private _isRunning(): boolean {

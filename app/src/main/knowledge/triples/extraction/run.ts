@@ -7,7 +7,10 @@ import type { BackendClient } from '../../../connections/backend/dsh-client'
 import { askOnce } from '../../../connections/llm-once'
 import { AskError } from '../../../connections/question'
 import type { TavrinService } from '..'
-import { buildMessages, normalizeTriples, parseTriples, type Row } from './dialogue'
+import { buildMessages, normalizeTriples, parseTriples, type Reply, type Row } from './dialogue'
+import { relationKeys } from './dictionary'
+import { evidenceIn } from './evidence'
+import { keyOf, Progress, progressFile } from './progress'
 import type { ReviewQueues } from './review-queue'
 import { chunk, MAX_CHUNKS, readFile } from './sources'
 
@@ -22,9 +25,11 @@ interface Run {
   maxTriples: number
   /** Aborted by a stop, and by nothing else. */
   signal: AbortSignal
-  tavrin: Pick<TavrinService, 'addTriples'>
+  tavrin: Pick<TavrinService, 'addTriples' | 'rootDir'>
   reviews: ReviewQueues
   getModel(): ModelConfig | null
+  /** Stops the job when its base is gone: whatever is asked for then is paid for in vain. */
+  checkBase(): void
   dsh?: BackendClient
 }
 
@@ -42,18 +47,34 @@ export async function runJob(run: Run): Promise<void> {
   job.totalChunks = chunks.length
   if (chunks.length === 0) return finish(job, '无可抽取文本', '没有可抽取的文本（文件为空或没抽到文字）')
   job.log.push(`共 ${job.files.length} 个来源、${chunks.length} 段，开始调用模型 ${job.modelLabel}`)
+  const progress = progressOf(run, chunks)
+  job.doneChunks = progress.count
+  if (progress.count > 0) job.log.push(`接着上次继续：已完成的 ${progress.count} 段不再重复抽取`)
+  const failed: string[] = []
   for (const [index, piece] of chunks.entries()) {
-    if (!job.stopRequested) await extractChunk(run, piece, index + 1)
+    if (progress.has(index)) continue
+    run.checkBase()
+    if (job.stopRequested) break
+    const isDone = await extractChunk(run, piece, index + 1)
+    if (isDone) await progress.add(index)
+    else failed.push(`第 ${index + 1} 段（${piece.name}）`)
   }
-  await reviews.append(job.kbId, job.kbName, [])
-  const { created, duplicated, errors } = job
+  const { created, duplicated } = job
   if (job.stopRequested) {
     job.log.push(`已停止：已入库新增 ${created} 条、重复 ${duplicated} 条（未抽取的段可重新点开始继续）`)
     return
   }
+  if (failed.length === 0) await progress.forget()
+  await reviews.append(job.kbId, job.kbName, [])
   const { pending } = reviews.list(job.kbId).counts
   finish(job, '完成', `结束：新增 ${created} 条，重复 ${duplicated} 条，待复核 ${pending} 条`)
-  if (errors.length > 0) job.log.push(`有 ${errors.length} 段未能抽取，可稍后重新抽取补上`)
+  if (failed.length > 0) job.log.push(`有 ${failed.length} 段未能抽取，重新点开始即可补上：${failed.join('、')}`)
+}
+
+function progressOf({ job, tavrin, dictKeys, getModel }: Run, chunks: Chunk[]): Progress {
+  const relations = relationKeys(dictKeys).toSorted()
+  const key = keyOf(job.modelConfigId, getModel()?.model, relations, chunks)
+  return new Progress(progressFile(tavrin.rootDir(), job.kbId), key)
 }
 
 function finish(job: ExtractionJob, phase: string, line: string): void {
@@ -89,37 +110,39 @@ async function readChunks({ job, files, text }: Run): Promise<Chunk[]> {
   })
 }
 
-async function extractChunk(run: Run, piece: Chunk, number: number): Promise<void> {
+/** Answers whether nothing of it is left to do. */
+async function extractChunk(run: Run, piece: Chunk, number: number): Promise<boolean> {
   const { job } = run
   const place = `${number}/${job.totalChunks}`
   job.phase = `抽取 ${place}（${piece.name}）`
   const { reply, failure } = await ask(run, piece, number)
-  if (job.stopRequested) return
+  if (job.stopRequested) return false
+  job.doneChunks++
   if (!reply) {
     job.errors.push(`第 ${number} 段（${piece.name}）抽取失败：${failure}（已自动重试，可稍后重新抽取或更换模型）`)
-    job.doneChunks++
     job.log.push(`第 ${place} 段已跳过（多次重试仍无内容）`)
-    return
+    return false
   }
-  const { items, isWhole } = parseTriples(reply)
-  const { rows, dropped } = normalizeTriples(items, run.dictKeys)
+  const { items, isWhole } = reply
+  const { rows, dropped } = normalizeTriples(items, run.dictKeys, evidenceIn(piece.text, piece.name))
   job.rejected += dropped.length
   job.droppedSample = [...job.droppedSample, ...dropped.slice(0, 3).map(({ reason }) => reason)].slice(0, 10)
+  job.log.push(`第 ${place} 段：模型给出 ${items.length} 条，通过 ${rows.length} 条，丢弃 ${dropped.length} 条`)
   try {
     if (rows.length > 0) await insert(run, piece, rows)
   } catch (error) {
     job.errors.push(`第 ${number} 段入库失败：${errorText(error)}`)
+    return false
   }
   if (!isWhole) {
     job.errors.push(
       `第 ${number} 段（${piece.name}）的回答没有写完或读不全，只取到前 ${items.length} 条，可稍后重新抽取补上`,
     )
   }
-  job.doneChunks++
-  job.log.push(`第 ${place} 段：模型给出 ${items.length} 条，通过 ${rows.length} 条，丢弃 ${dropped.length} 条`)
+  return isWhole
 }
 
-async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: string; failure?: string }> {
+async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: Reply; failure?: string }> {
   const { job, dsh, signal, dictKeys, maxTriples } = run
   const { name, text, index, total } = piece
   const { system, user } = buildMessages({ chunk: text, fileName: name, index, total, dictKeys, maxTriples })
@@ -129,7 +152,9 @@ async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: st
     const attempt = call === 1 ? { user, maxTokens: 8192 } : { user: user + ASK_AGAIN, maxTokens: 12_288 }
     try {
       const question = { modelConfig: run.getModel(), system, ...attempt, dsh, signal }
-      return { reply: (await askOnce({ ...question, timeoutMs: 180_000, temperature: 0 })).text }
+      const reply = parseTriples((await askOnce({ ...question, timeoutMs: 180_000, temperature: 0 })).text)
+      if (!reply) throw new Error('模型的回答里读不出三元组')
+      return { reply }
     } catch (error) {
       const failure = errorText(error)
       const isFinal = error instanceof AskError && error.final
@@ -139,19 +164,20 @@ async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: st
   }
 }
 
-async function insert({ job, tavrin, reviews }: Run, { name, text, index, total }: Chunk, rows: Row[]): Promise<void> {
+async function insert({ job, tavrin, reviews }: Run, { name, index, total }: Chunk, rows: Row[]): Promise<void> {
   const source = `AI抽取:${name}`
-  const inputs = rows.map(row => ({ ...row, source, weight: 1 }))
+  const inputs = rows.map(({ sentence: _, ...row }) => ({ ...row, source, weight: 1 }))
   const batch = await tavrin.addTriples(job.kbId, inputs)
   job.created += batch.created
   job.duplicated += batch.dup
   job.added += batch.rows.length
-  const origin = { source, file: name, chunk: `${index}/${total}`, snippet: text.slice(0, 160).replace(/\s+/g, ' ') }
-  const items = batch.rows
-    .filter(({ created }) => created)
-    .map(({ id: tripleId, s, p, o, lit }): ReviewItem => {
-      const id = `rv_${tripleId}_${Math.random().toString(36).slice(2, 6)}`
-      return { id, tripleId, s, p, o, lit, ...origin, createdAt: Date.now(), status: 'pending' }
-    })
+  const refused = new Set<object>(batch.failed.map(({ input }) => input))
+  const stored = rows.filter((_, place) => !refused.has(inputs[place]!))
+  const items = batch.rows.flatMap(({ created, id: tripleId, s, p, o, lit }, place): ReviewItem[] => {
+    if (!created) return []
+    const id = `rv_${tripleId}_${Math.random().toString(36).slice(2, 6)}`
+    const origin = { source, file: name, chunk: `${index}/${total}`, snippet: stored[place]!.sentence }
+    return [{ id, tripleId, s, p, o, lit, ...origin, createdAt: Date.now(), status: 'pending' }]
+  })
   await reviews.append(job.kbId, job.kbName, items)
 }

@@ -59,6 +59,10 @@ export class Tavrin {
     })
   }
 
+  has(id: string): boolean {
+    return this._readIndex().index.kbs.some(entry => entry.id === id)
+  }
+
   /** By id or by name, for reading. */
   open(reference: unknown): TavrinKb {
     return this._require(this._idOf(reference))

@@ -1,0 +1,64 @@
+/** Where a text says what a model has found in it: the sentence for the reviewer, and the words between the two ends. */
+
+export interface Evidence {
+  /** Empty where the text says nothing like it. */
+  sentence: string
+  between: string
+}
+
+const MOST_CHARS = 400
+const LEAST_LIKENESS = 0.6
+
+const bare = (text: string): string => text.replace(/[\s《》〈〉「」【】"'“”‘’]/g, '').toLowerCase()
+
+/** For many facts of one text. */
+export function evidenceIn(text: string, fileName: string): (subject: string, object: string) => Evidence {
+  // Full lines of a PDF end where the paper does.
+  const whole = /\.pdf$/i.test(fileName)
+    ? text.replace(/(?<=.{15}[\p{Script=Han}，、])\n(?=\p{Script=Han})/gu, '')
+    : text
+  const sentences = whole.split(/(?<=[。！？])|\n/).filter(sentence => sentence.trim())
+  const plain = sentences.map(bare)
+  return (subject, object) => {
+    const [s, o] = [bare(subject), bare(object)]
+    // In a list, the heading above names the subject.
+    for (const length of [1, 2, 3]) {
+      const found = plain.flatMap((_, index) => {
+        const run = plain.slice(index, index + length).join('')
+        const distance = run.includes(s) && run.includes(o) ? distanceIn(run, s, o) : undefined
+        return distance ? [{ ...distance, sentence: sentences.slice(index, index + length).join(' ') }] : []
+      })
+      const [nearest] = found.sort((a, b) => a.length - b.length)
+      if (nearest) return { sentence: shown(nearest.sentence, object), between: nearest.between }
+    }
+    const likeness = plain.map(sentence => (likenessOf(s, sentence) + likenessOf(o, sentence)) / 2)
+    const best = Math.max(...likeness)
+    const sentence = best < LEAST_LIKENESS ? '' : sentences[likeness.indexOf(best)]!
+    return { sentence: shown(sentence, object), between: '' }
+  }
+}
+
+function distanceIn(run: string, s: string, o: string) {
+  let nearest = { length: Number.POSITIVE_INFINITY, between: '' }
+  for (let place = run.indexOf(o); place >= 0; place = run.indexOf(o, place + 1)) {
+    const start = run.lastIndexOf(s, place - s.length)
+    const between = start < 0 || place < s.length ? undefined : run.slice(start + s.length, place)
+    // The subject may also come last.
+    const length = between?.length ?? run.length
+    if (length < nearest.length) nearest = { length, between: between ?? '' }
+  }
+  return nearest
+}
+
+/** How many pairs of neighbouring signs of a name the sentence has too. */
+function likenessOf(name: string, sentence: string): number {
+  const pairs = Array.from({ length: Math.max(1, name.length - 1) }, (_, index) => name.slice(index, index + 2))
+  return pairs.filter(pair => sentence.includes(pair)).length / pairs.length
+}
+
+function shown(sentence: string, object: string): string {
+  const text = sentence.replace(/\s+/g, ' ').trim()
+  if (text.length <= MOST_CHARS) return text
+  const start = Math.max(0, Math.min(text.indexOf(object) - MOST_CHARS / 2, text.length - MOST_CHARS))
+  return `${start > 0 ? '…' : ''}${text.slice(start, start + MOST_CHARS)}${start + MOST_CHARS < text.length ? '…' : ''}`
+}
