@@ -57,7 +57,10 @@ export function parseTriples(reply: string): Reply | undefined {
   const pieces = readPieces(reply)
   const isWhole = pieces.every(({ isCut }) => !isCut)
   const lists = pieces.map(({ value }) => listOf(value))
-  const items = lists.flatMap(list => list?.flatMap(item => itemOf(item) ?? []) ?? [])
+  const items = lists
+    .flatMap(list => list ?? [])
+    .map(itemOf)
+    .filter(item => item !== undefined)
   const words = withoutThoughts(reply).trim()
   const isAnswer =
     pieces.length > 0 ? lists.some(list => list?.length === 0) : words.length < 200 && SAYS_NOTHING.test(words)

@@ -77,3 +77,43 @@ function move(places: Float64Array, speeds: Float64Array, strength: number): voi
     places[index]! += Math.max(-LONGEST_STEP, Math.min(LONGEST_STEP, speeds[index]!))
   }
 }
+
+const GAP = 5
+const MOST_ROUNDS = 400
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** Moves discs that lie over each other apart, none out of the box around the origin or into its lower left corner. */
+export function separate(points: Point[], radii: number[], box: Size, corner: Size): void {
+  for (let round = 0; round < MOST_ROUNDS; round++) {
+    let isClear = true
+    for (let a = 0; a < points.length; a++) {
+      for (let b = a + 1; b < points.length; b++) {
+        const [first, second] = [points[a]!, points[b]!]
+        const room = radii[a]! + radii[b]! + GAP
+        let dx = second.x - first.x
+        let dy = second.y - first.y
+        if (Math.abs(dx) >= room || Math.abs(dy) >= room) continue
+        const distance = Math.hypot(dx, dy)
+        if (distance >= room) continue
+        if (distance < 0.01) [dx, dy] = [jitter(1), jitter(1)]
+        isClear &&= room - distance < 1
+        const push = (room - distance) / 2 / Math.max(0.01, Math.hypot(dx, dy))
+        first.x -= dx * push
+        first.y -= dy * push
+        second.x += dx * push
+        second.y += dy * push
+      }
+    }
+    for (const [index, point] of points.entries()) {
+      const [x, y] = [box.width / 2 - radii[index]!, box.height / 2 - radii[index]!]
+      point.x = Math.max(-x, Math.min(x, point.x))
+      const lowest = point.x < corner.width - x ? y - corner.height : y
+      point.y = Math.max(-y, Math.min(lowest, point.y))
+    }
+    if (isClear) return
+  }
+}

@@ -7,7 +7,7 @@ const ZOOM_STEP = 1.12
 function nodeAt(picture: Picture, pointer: Point): GraphNode | undefined {
   return picture.nodes.find(node => {
     const { x, y } = toScreen(picture, node)
-    return Math.hypot(x - pointer.x, y - pointer.y) <= radiusOf(node) + 2
+    return Math.hypot(x - pointer.x, y - pointer.y) <= radiusOf(picture, node) + 2
   })
 }
 
@@ -65,6 +65,16 @@ export function bindCanvas(
     window.addEventListener('mouseup', release, { once: true })
   }
 
+  /** Names that found no room show on demand. */
+  function point(event: MouseEvent): void {
+    const picture = shown()
+    const pointed = picture && event.buttons === 0 ? nodeAt(picture, pointerOf(event)) : picture?.pointed
+    if (!picture || pointed === picture.pointed) return
+    picture.pointed = pointed
+    draw(canvas, picture)
+  }
+
+  canvas.addEventListener('mousemove', point)
   canvas.addEventListener('wheel', zoom, { passive: false })
   canvas.addEventListener('mousedown', press)
 }
