@@ -199,7 +199,6 @@ export const triples: Phrases = [
   ],
   ['，跳过 ', '; skipped '],
   [' 行（格式不符）', ' lines of the wrong form'],
-  [' 行：', ': '],
   [' 行', ' lines'],
   ['列数不足 3', 'Fewer than three columns'],
   [
