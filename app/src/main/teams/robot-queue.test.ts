@@ -31,6 +31,20 @@ test('a burst arrives whole and in order, without one refusal', async () => {
   expect(taken.join('').replace(/\n\n/g, '') === texts.join('')).toBe(true)
 })
 
+test('an answer comes within seconds, however much was told before', async () => {
+  vi.useFakeTimers()
+  const { queue, taken, refused } = strictRobot()
+  for (let index = 0; index < 60; index++) {
+    queue.add(`消息${index}。`)
+    await vi.advanceTimersByTimeAsync(2000)
+    if (index % 10 === 0) {
+      await vi.advanceTimersByTimeAsync(6000)
+      expect(taken.join('')).toContain(`消息${index}。`)
+    }
+  }
+  expect(refused).toEqual([])
+})
+
 test('a refused message is sent again before the next; one that stays refused is given up at once', async () => {
   vi.useFakeTimers()
   const { queue, taken, lost } = strictRobot()

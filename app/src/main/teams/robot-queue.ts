@@ -1,6 +1,7 @@
 /**
  * What waits for one group robot, which several chats may share. It leaves in order, in pieces that the robot takes whole,
- * below the rate at which it refuses, and again after a refusal.
+ * below the rate at which it refuses, and again after a refusal. After many posts it spares the rest: what comes then goes
+ * together every few seconds, so that an answer never waits for the minute to end.
  */
 import { cutWhole } from '../../system/util'
 
@@ -68,13 +69,22 @@ export class RobotQueue {
     const waitUntil = (time: number | undefined) => (time === undefined ? undefined : sleep(time - Date.now()))
     this._posted = this._posted.slice(-maxPosts)
     await waitUntil(this._posted.length < maxPosts ? undefined : this._posted[0]! + MINUTE)
-    await waitUntil((this._posted.at(-1) ?? 0) + minGapMs)
+    const gapMs = this._isSparing() && this._fitsOnePost() ? MINUTE / (maxPosts / 2) : minGapMs
+    await waitUntil((this._posted.at(-1) ?? 0) + gapMs)
   }
 
-  /** Where more wait than may leave within the minute, short ones go together. */
+  private _isSparing(): boolean {
+    return this._recent() >= this._limits.maxPosts / 2
+  }
+
+  private _fitsOnePost(): boolean {
+    return Buffer.byteLength(this._waiting.join('\n\n')) <= this._limits.maxBytes
+  }
+
+  /** Where posts are scarce, short ones go together. */
   private _next(): string {
     let text = this._waiting.shift() ?? ''
-    const isFree = () => this._waiting.length < this._limits.maxPosts - this._recent()
+    const isFree = () => !this._isSparing() && this._waiting.length < this._limits.maxPosts - this._recent()
     while (this._waiting.length > 0 && !isFree()) {
       const joined = `${text}\n\n${this._waiting[0]}`
       if (Buffer.byteLength(joined) > this._limits.maxBytes) break

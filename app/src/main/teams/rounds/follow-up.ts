@@ -10,7 +10,7 @@ import { errorText, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { readArtifactText } from '../delivery/texts'
-import { goesOn } from '../orders'
+import { declines, goesOn } from '../orders'
 import { followUpRequest } from '../prompts/planning'
 import type { TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
@@ -35,9 +35,9 @@ const MAKES_ANOTHER =
   /^(?:请|帮我|给我|再|另外?)*(?:编制|编写|撰写|起草|制作|生成|写|做|编|画|拟)[^，。]{0,12}?一[份个篇封套张则段]|^(?:please )?(?:write|draft|create|prepare|make|compose|produce)\b.{0,12}?\b(?:an?|another|one)\b/i
 
 /** Whether a goal plainly isn't about what the team has delivered before. */
-const isPlainlyNew = (goal: string): boolean => MAKES_ANOTHER.test(goal) && !REFERS_BACK.test(goal)
+export const isPlainlyNew = (goal: string): boolean => MAKES_ANOTHER.test(goal) && !REFERS_BACK.test(goal)
 
-/** Whether a management group's goal plainly is about the last one. In doubt its teams write new files. */
+/** Whether a goal speaks of something that is there already. */
 export const refersBack = (goal: string): boolean => REFERS_BACK.test(goal)
 
 /**
@@ -49,7 +49,9 @@ export function previousRound(
   goal: string,
   projectDir: string,
 ): TeamHistoryEntry | null {
-  const history = all.filter(entry => isOf(projectDir, entry))
+  // A round that was stopped before it made anything has changed nothing, unless it is to go on.
+  const counts = ({ status, finalFile }: TeamHistoryEntry) => status !== 'stopped' || finalFile || goesOn(goal)
+  const history = all.filter(entry => isOf(projectDir, entry) && counts(entry))
   const [newest] = history
   const isOver = newest?.status === 'done' || newest?.status === 'failed'
   if (!newest || isPlainlyNew(goal) || !(isOver || (newest.status === 'stopped' && goesOn(goal)))) return null
@@ -108,11 +110,9 @@ async function confirmMemory(context: TeamContext, round: TeamRound, rule: strin
   pmSays(context, round, 'plan', proposal, { generated: 'model', awaiting: true, memory: true })
   const { accept, feedback, cancel } = await awaitPlanConfirm(context, round, 'memory', rule)
   if (!accept || cancel) {
-    if (feedback && !DECLINED.test(feedback)) round._afterwards.push(feedback)
+    if (feedback && !declines(feedback)) round._afterwards.push(feedback)
     return systemSays(context, round, '已忽略这条记忆调整。')
   }
   appendMemory(context, round, [rule])
   systemSays(context, round, `✅ 已记入永久记忆：${truncate(rule, 80)}`)
 }
-
-const DECLINED = /^(?:不|不用|不要|不必|不需要|否|忽略|算了|no)(?:了|记|记住|thanks|[，,。.！! ])*$/i

@@ -1,10 +1,10 @@
 /** An order means the same in every state of the team, and is never planned as a goal. */
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import type { TeamContext } from '../context'
-import type { Order } from '../orders'
+import { declines, type Order } from '../orders'
 import type { Goal } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
-import { answerOf, answerPlan, busyError, type SubmitAnswer, stopByWord } from './adjustment'
+import { answerOf, answerPlan, busyError, type SubmitAnswer, sayToRound, stopByWord } from './adjustment'
 import { historyOf, open, openHeld, resume } from './opening'
 import { stopReview } from './pre-review'
 import { progressOf } from './progress'
@@ -17,6 +17,9 @@ export function obey(context: TeamContext, team: TeamRecord, order: Order, said:
   const isInterrupted = round?.status === 'interrupted'
   const goesAhead = order === 'accept' || order === 'resume'
   if (goesAhead && round?.status === 'awaiting_confirm') return answerPlan(context, round, said, '')
+  // Before there is a plan, only a rule for the future waits for the user. "算了" refuses that, and stops nothing.
+  if (round?.status === 'awaiting_confirm' && !round._plan && declines(said.text))
+    return sayToRound(context, round, said)
   if (goesAhead && isInterrupted) return resume(context, team, round, said)
   if (order === 'accept' && held) return openHeld(context, team.id, held, said)
   if (order === 'new') {

@@ -4,12 +4,13 @@ import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { newGoalIn, orderIn, resumes } from '../orders'
+import { declines, isWholeGoal, newGoalIn, type Order, orderIn, resumes, startsOver, withoutGoingOn } from '../orders'
 import { type Goal, type TeamRound, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { isPlainlyNew, refersBack } from './follow-up'
 import { obey } from './obeying'
-import { historyOf, open, requireAgents, resume, workingTeam } from './opening'
+import { historyOf, open, openHeld, requireAgents, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
 import { collectLocalFiles, namesPath } from './typed-paths'
@@ -28,7 +29,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   const given = listOf(message.attachments)
   // What a management group hands on is a goal, whatever its words.
   const newGoal = onTaken ? undefined : newGoalIn(said)
-  const order = onTaken || newGoal ? undefined : orderIn(said)
+  const order = onTaken || newGoal ? undefined : orderFor(context, id, said)
   const forceNew = Boolean(message.forceNew) || newGoal !== undefined
   // "开始执行" with a file has its goal in the file.
   if (order && (given.length === 0 || isBusy(context, id))) {
@@ -43,11 +44,18 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   if (review && !onTaken) return joinReview(context, team, review, goal)
   if (current?.status === 'interrupted') {
     const isMeant = !forceNew && !onTaken && resumes(goal.text, current.userText)
-    if (isMeant === 'unclear') return askWhich(context, team, current, goal)
-    if (isMeant) return resume(context, team, current, goal)
+    if (isMeant === true) return resume(context, team, current, goal)
+    if (isMeant || (!forceNew && !onTaken && mayBeAbout(current, goal.text))) {
+      return askWhich(context, team, current, goal)
+    }
     abandon(context, current, forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
   }
 
+  const held = context.heldGoals.get(id)
+  // The answer to what the pre-review has found.
+  if (held && !forceNew && !onTaken && !isWholeGoal(goal.text)) {
+    return openHeld(context, id, { ...held, text: `${held.text}\n【用户补充要求】${goal.text}` }, goal)
+  }
   context.heldGoals.delete(id)
   // Before anybody is told that all is well.
   requireAgents(context, team)
@@ -57,6 +65,12 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
     if (feedback) return { preReview: true, feedback }
   }
   return open(context, id, goal, { onTaken })
+}
+
+/** "不是", to the question whether a goal goes on with the interrupted round, makes it a new one. */
+function orderFor({ rounds, heldGoals }: TeamContext, teamId: string, said: string): Order | undefined {
+  const wasAsked = heldGoals.has(teamId) && rounds.get(teamId)?.status === 'interrupted'
+  return wasAsked && declines(said) ? 'new' : orderIn(said)
 }
 
 const isBusy = ({ rounds, reviews, heldGoals }: TeamContext, teamId: string): boolean => {
@@ -79,10 +93,24 @@ async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal):
   return { ...goal, text: [text, ...notes].join('\n'), attachments: [...attachments, ...typed.attachments] }
 }
 
+/** Whether a text may want something changed in the interrupted work, or answer the plan that waited for the user. */
+function mayBeAbout({ _plan, assignments }: TeamRound, text: string): boolean {
+  const wasAsking = _plan !== null && assignments.length === 0
+  return (
+    !isPlainlyNew(text) && !startsOver(text) && ((wasAsking && !isWholeGoal(text)) || refersBack(withoutGoingOn(text)))
+  )
+}
+
 /** A round is given up only when the user wants that. What was said is kept until then. */
 function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal: Goal): SubmitAnswer {
   userSays(context, round, goal)
-  context.heldGoals.set(team.id, goal)
+  const held = context.heldGoals.get(team.id)
+  context.heldGoals.set(
+    team.id,
+    held
+      ? { ...goal, text: `${held.text}\n${goal.text}`, attachments: [...held.attachments, ...goal.attachments] }
+      : goal,
+  )
   const text =
     `上次中断的任务「${titleOf(round)}」还没有完成，这条要求是接着做它吗？\n` +
     '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。'
