@@ -1,4 +1,5 @@
 /** Long tables in plain text: what a row means when it stands alone, far below the heads of its columns. */
+import { decodeEntities } from './office-file/xml'
 
 export interface TableBody {
   /** Where the rows below the heads begin and end. */
@@ -10,6 +11,7 @@ export interface TableBody {
 
 interface Line {
   start: number
+  end: number
   text: string
 }
 
@@ -19,9 +21,40 @@ const MAX_LINES_ABOVE = 2
 const MAX_CHARS_ABOVE = 40
 const FIGURE = /^[￥¥$€\s]*[-−+(]?\d[\d,.\s]*[%％)]?$/
 const MARKDOWN_RULE = /^[\s|:-]+$/
+/** What stands above a table in HTML is looked for in so many characters. */
+const MARKUP_ABOVE = 500
+
+/** In their order. */
+export function tableBodies(text: string, isCsv = false): TableBody[] {
+  const marked = isCsv ? [] : markedTables(text)
+  if (marked.length === 0) return writtenTables(text, isCsv)
+  const isApart = ({ start, end }: TableBody) => marked.every(other => end <= other.start || start >= other.end)
+  return [...marked, ...writtenTables(text, isCsv).filter(isApart)].sort((a, b) => a.start - b.start)
+}
+
+/** Those of HTML. */
+function markedTables(text: string): TableBody[] {
+  return [...text.matchAll(/<table\b.*?(?:<\/table>|$)/gis)].flatMap(({ 0: table, index }) => {
+    const rows = [...table.matchAll(/<tr\b.*?(?=<tr\b|<\/table>|$)/gis)].map(({ 0: row, index: at }) => {
+      const cells = row.split(/<t[dh]\b[^>]*>/i).slice(1)
+      const start = index + at
+      return {
+        start,
+        end: start + row.length,
+        text: cells.map(cell => withoutMarkup(cell).replace(/\s+/g, ' ').trim()).join('\t'),
+      }
+    })
+    const before = withoutMarkup(text.slice(Math.max(0, index - MARKUP_ABOVE), index)).split('\n')
+    const above = before.map(line => line.trim()).filter(Boolean)
+    return bodyOf(rows, above.slice(-MAX_LINES_ABOVE), false) ?? []
+  })
+}
+
+const withoutMarkup = (markup: string): string =>
+  decodeEntities(markup.replace(/<\/(?:p|div|h\d|caption)>|<br\b[^>]*>/gi, '\n').replace(/^[^<>]*>|<[^>]*(?:>|$)/g, ''))
 
 /** Cells are apart by tabs, as in Word's tables, or by bars, as in Markdown. Files of CSV are one table. */
-export function tableBodies(text: string, isCsv = false): TableBody[] {
+function writtenTables(text: string, isCsv: boolean): TableBody[] {
   if (!isCsv && !/[\t|]/.test(text)) return []
   const bodies: TableBody[] = []
   let above: string[] = []
@@ -36,7 +69,7 @@ export function tableBodies(text: string, isCsv = false): TableBody[] {
     const next = text.indexOf('\n', start)
     const end = next < 0 ? text.length : next
     const line = text.slice(start, end)
-    if (isCsv || line.includes('\t') || /\|.*\|/.test(line)) rows.push({ start, text: line })
+    if (isCsv || line.includes('\t') || /\|.*\|/.test(line)) rows.push({ start, end, text: line })
     else {
       finish()
       if (line.trim()) above = [...above, line.trim()].slice(-MAX_LINES_ABOVE)
@@ -54,7 +87,7 @@ function bodyOf(rows: Line[], above: string[], isCsv: boolean): TableBody | unde
   const titles = above.filter(line => line.length <= MAX_CHARS_ABOVE && !line.endsWith('。'))
   const shown = rows.slice(0, heads).filter(({ text }) => !MARKDOWN_RULE.test(text) || text.includes('\t'))
   const head = [...titles, ...shown.map(row => row.text.trimEnd())].filter(line => line.trim()).join('\n')
-  return { start: first.start, end: last.start + last.text.length, head: head.slice(0, MAX_HEAD_CHARS) }
+  return { start: first.start, end: last.end, head: head.slice(0, MAX_HEAD_CHARS) }
 }
 
 /** Two rows of heads are common, where the second says which price includes the tax. */

@@ -42,6 +42,11 @@ test.each([
     `价格表\n\n单位：万元\n\n名称\t单价\t\n\t含税\t不含税\n${rows('电缆N\tN.5\tN')}`,
     ['', '价格表\n单位：万元\n名称\t单价\n\t含税\t不含税'],
   ],
+  [
+    'a table in HTML',
+    `<p>单位：万元</p>\n\t<table>\n\t<tr><th>名称</th><th>含税<br>单价</th></tr>\n${rows('\t<tr><td>电缆</td><td>N.5</td></tr>')}</table>`,
+    ['', '单位：万元\n名称\t含税 单价'],
+  ],
   ['a table in Markdown', `| 名称 | 规格 |\n| --- | --- |\n${rows('| 电缆 | YJV |')}\n\n说明`, ['', '| 名称 | 规格 |']],
 ])('what stands beside the pieces of %s', (_what, text, leads) => {
   expect([...new Set(piecesOf(text).map(({ lead }) => lead))]).toEqual(leads)
