@@ -124,7 +124,8 @@ export function withHabits(script: Script, habits: readonly Habit[] = HABITS, se
     const reply = typeof script === 'function' ? await script(request) : script[request.index]
     const answer = reply && answerIn(reply)
     if (!answer) return reply ?? { status: 500, error: `no reply for question ${request.index}` }
-    const choose = chooser(`${seed}${JSON.stringify(answer)}`)
+    // A test's own folder has another name each time.
+    const choose = chooser(`${seed}${JSON.stringify(answer).replace(/oltrane-test-\w+/g, '')}`)
     const mannered = namedIn(MANNERS, habits).reduce((said, manner) => manner(said, choose), answer)
     const slips = namedIn(SLIPS, habits).flatMap(make => make(mannered, choose) ?? [])
     if (slips.length === 0) return piecesOf(mannered)

@@ -66,9 +66,9 @@ export class Endpoint {
     }
   }
 
-  /** Some models say nothing now and then. One that hasn't said anything in the whole step is asked once more. */
-  private _isSilence({ calls, finishReason }: ChatAnswer): boolean {
-    const isSilent = this._run.written.trim() === '' && calls.length === 0 && !cutAnswerMessage(finishReason)
+  /** Some models say nothing now and then, also in the middle of their work. They are asked once more. */
+  private _isSilence({ text, calls, finishReason }: ChatAnswer): boolean {
+    const isSilent = text.trim() === '' && calls.length === 0 && !cutAnswerMessage(finishReason)
     this._wasSilent = isSilent && !this._wasSilent
     return this._wasSilent
   }

@@ -214,8 +214,14 @@ test('older results are folded after as many rounds as the user has set', async 
 test('a model without a last word answers with its last remark or result, never with the request', async () => {
   await using silent = await stepWithTools([[], []])
   expect(await silent.run()).toBe('（模型未输出文本）')
-  await using remark = await stepWithTools([['已保存。', ...save('a.txt')], []])
+  await using remark = await stepWithTools([['已保存。', ...save('a.txt')], [], []])
   expect(await remark.run()).toBe('已保存。')
+})
+
+test('a model that falls silent in the middle of its work goes on with it', async () => {
+  await using step = await stepWithTools([['先写甲。', ...save('a.txt')], [], save('b.txt'), '写好了'])
+  expect(await step.run()).toBe('写好了')
+  expect(existsSync(join(step.workDir, 'b.txt'))).toBe(true)
 })
 
 test('after a stop no call of that answer and no further request follows', async () => {

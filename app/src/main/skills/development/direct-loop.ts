@@ -69,8 +69,8 @@ class DirectLoop {
       const cut = isLast && cutAnswerMessage(answer.finishReason)
       if (cut) throw new Error(cut)
       if (!isLast) await this._carryOut(answer)
-      // Some models say nothing now and then. One that hasn't said anything so far is asked once more.
-      wasSilent = isLast && !this._hasSpoken && !wasSilent
+      // Some models say nothing now and then, also in the middle of their work. They are asked once more.
+      wasSilent = isLast && answer.text.trim() === '' && !wasSilent
       isAnswered = isLast && !wasSilent
     }
     signal.throwIfAborted()
