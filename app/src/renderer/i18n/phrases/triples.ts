@@ -206,6 +206,7 @@ export const triples: Phrases = [
     'Too many columns: put a text that holds the separator in double quotes',
   ],
   ['存在空字段', 'A field is empty'],
+  ['双引号没有成对', 'A double quote is never closed'],
   ['权重不是数字', 'The weight is no number'],
   ['缺少主语', 'The subject is missing'],
   ['主语或谓词无法识别', "The statement can't be read"],

@@ -100,7 +100,7 @@ export interface Row {
   lit: string
   note: string
   /** That of the text which says so. */
-  sentence: string
+  sentence?: string
 }
 
 /** With the text, what it says itself counts for more than what the model has made of it. */
@@ -129,12 +129,12 @@ function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evide
   const object = textIn(item, OBJECT)
   if (!subject || !object) return '主语或宾语为空'
   const standard = normalizePredicate(predicate)
-  const relation = standard || deniedRelation(predicate)
+  const relation = standard || deniedRelation(predicate)?.key
   if (!relation) return `关系「${predicate}」不在词典`
   if (!allowed.includes(relation)) return `关系「${relation}」本次未启用`
   const [s, value] = [cleaned(subject), cleaned(object)]
   if (!s || !value) return '清洗后主语或宾语为空'
-  const { sentence = '', between = '' } = evidence?.(s, value) ?? {}
+  const { sentence, between = '' } = evidence?.(s, value) ?? {}
   // What denies a relation stays as it was written, for the review.
   const p = (standard && correctedBy(between, standard)) || standard || predicate
   const isValue = isLiteralRelation(relation)
@@ -145,11 +145,11 @@ function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evide
 const LIMITS = ['最大限值', '最小限值']
 
 /** Told to use the standard relations alone, a model writes "所在部位" for "不得位于", and takes one limit for the other. */
-function correctedBy(words: string, relation: string): string {
-  if (words.length > 20) return ''
-  const said = normalizePredicate(words)
-  if (LIMITS.includes(relation) && LIMITS.includes(said)) return said
-  return deniedRelation(words) === relation ? words : ''
+function correctedBy(between: string, relation: string): string {
+  const clause = between.split(/[，,；;。！？]/).at(-1)
+  if (LIMITS.includes(relation)) return LIMITS.find(limit => limit === normalizePredicate(clause)) ?? ''
+  const denied = deniedRelation(clause)
+  return denied?.key === relation ? denied.words : ''
 }
 
 /** A nested record, as models make of a number and its unit, has no text: it would be stored as "[object Object]". */

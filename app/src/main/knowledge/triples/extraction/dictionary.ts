@@ -26,14 +26,16 @@ const DENIAL = /[不非未无没勿免禁拒]|除外|除了|排除|解除|例外
 const NO_DENIAL = /无损|无缝|不锈|非标/g
 
 /** The standard relation that a text names, also with a remark around it, and whether that remark denies it. */
-function relationIn(name: unknown): { key: string; isDenied: boolean } | undefined {
+function relationIn(name: unknown) {
   const text = bare(trimmed(name))
   const entries = [...ALIAS_MAP].map(([part, key]) => ({ part, key }))
   const limits = LIMITS.map(([pattern, key]) => ({ part: pattern.exec(text)?.[0] ?? '', key }))
   const [best] = [...entries, ...limits]
     .filter(({ part }) => part && text.includes(part))
     .sort((a, b) => b.part.length - a.part.length || text.indexOf(a.part) - text.indexOf(b.part))
-  return best && { key: best.key, isDenied: DENIAL.test(text.replace(best.part, '').replace(NO_DENIAL, '')) }
+  if (!best) return undefined
+  const isDenied = DENIAL.test(text.replace(best.part, '').replace(NO_DENIAL, ''))
+  return { key: best.key, isDenied, words: text.slice(0, text.indexOf(best.part) + best.part.length) }
 }
 
 /** Empty where the text names none, or denies it: "没有上限" is no upper limit. */
@@ -42,10 +44,10 @@ export function normalizePredicate(name: unknown): string {
   return relation && !relation.isDenied ? relation.key : ''
 }
 
-/** The relation that a text names only to deny it. */
-export function deniedRelation(name: unknown): string {
+/** The relation that a text names only to deny it, and the words that do so. */
+export function deniedRelation(name: unknown): { key: string; words: string } | undefined {
   const relation = relationIn(name)
-  return relation?.isDenied ? relation.key : ''
+  return relation?.isDenied ? relation : undefined
 }
 
 export function dictPrompt(enabledKeys?: readonly string[]): string {

@@ -176,7 +176,7 @@ async function insert({ job, tavrin, reviews }: Run, { name, index, total }: Chu
   const items = batch.rows.flatMap(({ created, id: tripleId, s, p, o, lit }, place): ReviewItem[] => {
     if (!created) return []
     const id = `rv_${tripleId}_${Math.random().toString(36).slice(2, 6)}`
-    const origin = { source, file: name, chunk: `${index}/${total}`, snippet: stored[place]!.sentence }
+    const origin = { source, file: name, chunk: `${index}/${total}`, snippet: stored[place]?.sentence ?? '' }
     return [{ id, tripleId, s, p, o, lit, ...origin, createdAt: Date.now(), status: 'pending' }]
   })
   await reviews.append(job.kbId, job.kbName, items)

@@ -3,6 +3,8 @@
 export interface TextRecord {
   fields: string[]
   raw: string
+  /** A field begins with a quote that nobody closes. */
+  isTorn: boolean
 }
 
 const SEPARATORS = [',', '\t', '，'] as const
@@ -18,17 +20,19 @@ function recordsIn(text: string, separator: Separator, most = Number.POSITIVE_IN
   for (let at = 0; at < text.length && records.length < most; at++) {
     const start = at
     const fields: string[] = []
+    let isTorn = false
     for (let from = at; ; from = at + 1) {
       field.lastIndex = from
       const [whole = '', quoted] = field.exec(text) ?? []
       fields.push((quoted?.replaceAll('""', '"') ?? whole).trim())
+      isTorn ||= quoted === undefined && /^ *"[^"]*$/.test(whole)
       at = field.lastIndex
       if (text[at] !== separator) break
     }
     const raw = text.slice(start, at).trim()
     // Behind a quoted field the line break may have two signs.
     if (text.startsWith('\r\n', at)) at++
-    if (raw && !isComment(raw, fields)) records.push({ fields, raw })
+    if (raw && !isComment(raw, fields)) records.push({ fields, raw, isTorn })
   }
   return records
 }

@@ -63,9 +63,21 @@ test.each([
   ['a table that holds an arrow', '基础,工序,挖土→垫层\n墙,工序,砌筑', ['基础|工序|挖土→垫层', '墙|工序|砌筑'], 0],
   [
     'links by id and by place',
-    '{"nodes":[{"id":0,"name":"甲","aliases":["乙"]},{"id":7,"name":"乙"}],"links":[{"source":0,"target":7},{"subject":"甲","object":"丙","source":"纪要"}]}',
-    ['甲|关联|乙', '甲|关联|丙'],
+    '{"nodes":[{"id":0,"name":"甲","aliases":["乙"]},{"id":7,"name":"乙"}],"links":[{"source":0,"target":7},{"subject":"甲","p":"管","object":"乙","source":"纪要"}]}',
+    ['甲|关联|乙', '甲|管|乙'],
     0,
+  ],
+  [
+    'edges to an id that no node has',
+    '{"nodes":[{"id":"1","label":"甲"},{"id":"2","label":"乙"}],"edges":[{"source":"1","target":"2"},{"source":"2","target":"9"}]}',
+    ['甲|关联|乙'],
+    1,
+  ],
+  [
+    'a quote that is never closed',
+    '"甲,管,乙\n丙,管,"乙"（二号）\n(丁)-[:管]->(戊)',
+    ['丙|管|"乙"（二号）', '(丁)|管|(戊)'],
+    1,
   ],
   ['links to places', '{"nodes":[{"name":"甲"},{"name":"乙"}],"links":[{"source":0,"target":1}]}', ['甲|关联|乙'], 0],
   ['links of another program', '{"links":[{"source":"甲","target":"乙"},null,{"s":"甲"}]}', ['甲|关联|乙'], 2],

@@ -4,7 +4,7 @@ import { listIn } from '../../../../shared/json'
 import { parseExactly } from '../../../../system/exact-json'
 import { errorText, trimmed } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
-import { DEFAULT_PREDICATE, type ImportResult, ImportRun } from './import-run'
+import { DEFAULT_PREDICATE, type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
 
 const isSaid = (value: unknown): boolean => value === 0 || Boolean(value)
 
@@ -18,27 +18,36 @@ function end(element: unknown, ...names: string[]): unknown {
   return typeof value === 'object' && !Array.isArray(value) ? undefined : value
 }
 
+const SUBJECT = ['s', 'subject', 'from', 'start']
+
 export function importJson(kb: TavrinKb, text: string): ImportResult {
   const whole = parse(text)
   const run = new ImportRun(kb)
   const entityAt = importEntities(kb, listIn(member(whole, 'entities', 'nodes')))
-  for (const element of listIn(Array.isArray(whole) ? whole : member(whole, 'triples', 'links', 'rels', 'relations'))) {
-    const s = end(element, 's', 'subject', 'from', 'start') ?? end(element, 'source')
-    if (!trimmed(s)) {
-      run.skip('缺少主语')
-      continue
+  const links = listIn(
+    Array.isArray(whole) ? whole : member(whole, 'triples', 'links', 'edges', 'rels', 'relations'),
+  ).map(element => {
+    const isSourceSubject = !isSaid(member(element, ...SUBJECT))
+    const s = end(element, ...(isSourceSubject ? ['source'] : SUBJECT))
+    const source = isSourceSubject ? undefined : (element as { source?: unknown }).source
+    return { element, s, o: end(element, 'o', 'target', 'to', 'object', 'end'), source }
+  })
+  // Where the ends are ids, one that no entity has is no name.
+  const haveIds = links.some(({ s }) => entityAt(s) !== s)
+  for (const { element, s, o, source } of links) {
+    if (!trimmed(s)) run.skip('缺少主语')
+    else if (haveIds && [s, o].some(end => isSaid(end) && !kb.findEntity(entityAt(end)))) run.skip(UNKNOWN_END)
+    else {
+      run.add({
+        s: entityAt(s),
+        p: trimmed(member(element, 'p', 'predicate', 'rel', 'relation', 'type', 'label')) || DEFAULT_PREDICATE,
+        o: entityAt(o),
+        lit: end(element, 'lit', 'literal', 'value'),
+        weight: member(element, 'weight'),
+        source: source ?? 'JSON导入',
+        note: member(element, 'note'),
+      })
     }
-    const source =
-      s === member(element, 's', 'subject', 'from', 'start') ? (element as { source?: unknown }).source : undefined
-    run.add({
-      s: entityAt(s),
-      p: trimmed(member(element, 'p', 'predicate', 'rel', 'relation', 'type', 'label')) || DEFAULT_PREDICATE,
-      o: entityAt(end(element, 'o', 'target', 'to', 'object', 'end')),
-      lit: end(element, 'lit', 'literal', 'value'),
-      weight: member(element, 'weight'),
-      source: source ?? 'JSON导入',
-      note: member(element, 'note'),
-    })
   }
   return run.result()
 }

@@ -32,7 +32,7 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
   const at = columnsOf(head)
   const isMadeOfArrows = records.filter(({ fields }) => ARROW.test(fields[0]!)).length > records.length / 2
   const run = new ImportRun(kb)
-  for (const [index, { fields, raw }] of records.entries()) {
+  for (const [index, { fields, raw, isTorn }] of records.entries()) {
     if (at.isHeader && index === 0) continue
     const place = { line: index + 1 }
     const arrow = arrows && !at.isHeader && (isMadeOfArrows || fields.length < 3) ? arrowIn(raw) : undefined
@@ -41,6 +41,7 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
     // Spreadsheets fill short rows with empty cells.
     const width = fields.findLastIndex(Boolean) + 1
     if (!arrow && fields.length < 3) run.skip('列数不足 3', place)
+    else if (!arrow && isTorn) run.skip('双引号没有成对', place)
     else if (!said.every(Boolean)) run.skip('存在空字段', place)
     else if (!arrow && width > at.width) run.skip('列数过多：内容里有分隔符时，请给它加上双引号', place)
     else if (at.weight >= 0 && Number.isNaN(Number(cell(at.weight)))) run.skip('权重不是数字', place)
@@ -66,7 +67,9 @@ function arrowIn(line: string): string[] | undefined {
   if (right === undefined) return undefined
   if (more.length > 0) return ['']
   const relation =
-    /^(.*\S)\s+[-—]+\s*([^\s—-](?:.*[^\s—-])?)[\s—-]*$/.exec(left) ?? /^(.+?)[-—]+(\p{Script=Han}+)[-—]*$/u.exec(left)
+    /^(.+?)\s*[-—]\s*\[:?([^\]]+)\][\s—-]*$/.exec(left) ??
+    /^(.*\S)\s+[-—]+\s*([^\s—-](?:.*[^\s—-])?)[\s—-]*$/.exec(left) ??
+    /^(.+?)[-—]+(\p{Script=Han}+)[-—]*$/u.exec(left)
   const [, subject = left.replace(/[\s—-]+$/, ''), predicate = DEFAULT_PREDICATE] = relation ?? []
   return [subject.trim(), predicate, right.trim()]
 }
