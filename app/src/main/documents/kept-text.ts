@@ -34,9 +34,15 @@ export class KeptText {
     const length = paragraphs.reduce((sum, paragraph) => sum + paragraph.length, 0)
     // The words of a cover stand in every chapter, but not together.
     if (length < 100) return length > 0 && this._text.includes(paragraphs.join('')) ? 1 : 0
-    if (!this._hasSubjectOf(text)) return 0
+    return this._hasSubjectOf(text) ? this.shareOfParagraphs(text) : 0
+  }
+
+  /** The same of a text that is known to be on the same subject, however short. */
+  shareOfParagraphs(text: string): number {
+    const paragraphs = linesIn(text)
+    const lengthOf = (list: string[]) => list.reduce((sum, paragraph) => sum + paragraph.length, 0)
     const kept = paragraphs.filter(paragraph => this._shareOfPieces(paragraph) >= SAME_PARAGRAPH)
-    return kept.reduce((sum, paragraph) => sum + paragraph.length, 0) / length
+    return lengthOf(kept) / Math.max(1, lengthOf(paragraphs))
   }
 
   /** Whether every line stands here almost word by word, with all its figures. */

@@ -12,13 +12,16 @@ export interface Block {
   level: number
   /** Pictures, and what else can't be written down. */
   figures: number
+  /** How the pages before it are set. Without it they would lose their paper. */
+  isSectionEnd?: boolean
   isTable: boolean
 }
 
 interface Section {
   /** Its own title and those of the sections that it is in, without their numbers. The outermost comes first. */
   path: string[]
-  title: string
+  /** The numbers of the same titles, where they have any. */
+  numbers: string[]
   level: number
   blocks: Block[]
 }
@@ -53,7 +56,7 @@ export function revised(base: readonly Block[], version: readonly Block[], wish:
   }
   if (changes.size === 0) return undefined
   return sections.flatMap(section => {
-    const isGone = !changes.has(section) && LESS.test(wish) && isNamed(section, wish)
+    const isGone = !changes.has(section) && LESS.test(wish) && isNamedWhole(section, wish)
     return [...(isGone ? [] : (changes.get(section) ?? section.blocks)), ...(added.get(section) ?? [])]
   })
 }
@@ -70,7 +73,9 @@ function sectionsIn(blocks: readonly Block[]): Section[] {
       while (above.length > 0 && above.at(-1)!.level >= block.level) above.pop()
       const title = block.level ? block.text.trim() : ''
       const path = [...(above.at(-1)?.path ?? []), spoken(withoutNumber(title)) || spoken(title)]
-      const section = { path, title, level: block.level, blocks: [block] }
+      const number = withoutBlanks(NUMBER.exec(title)?.[0] ?? '')
+      const numbers = [...(above.at(-1)?.numbers ?? []), ...(number.length > 2 ? [number] : [])]
+      const section = { path, numbers, level: block.level, blocks: [block] }
       sections.push(section)
       if (block.level) above.push(section)
     }
@@ -85,17 +90,23 @@ function isSame(old: Section, section: Section, wish: string, isOfAll: boolean):
   const [text, newText] = [old, section].map(({ blocks }) => textOf(blocks.slice(1)))
   if (isOfAll && old.path.length === section.path.length) return true
   const isOnlyTitle = !text?.trim() || !newText?.trim()
-  return isOnlyTitle || isNamed(old, wish) || new KeptText(newText!).shareOf(text!) >= 0.2 || text === newText
+  return isOnlyTitle || isNamed(old, wish) || new KeptText(newText!).shareOfParagraphs(text!) >= 0.2 || text === newText
 }
 
-/** By its number or by its title. */
-function isNamed({ title, path }: Section, wish: string): boolean {
-  const number = NUMBER.exec(title)?.[0].trim() ?? ''
-  const said = spoken(wish)
-  return (
-    (number.length > 2 && said.includes(spoken(number))) || path.some(name => name.length > 1 && said.includes(name))
-  )
-}
+/** By its own number or title, or by those of a section that it is in. */
+const isNamed = (section: Section, wish: string): boolean => wordsAfter(section, wish).length > 0
+
+/** "删除第三章" means all of it, "删除第三章中的表格" doesn't. */
+const isNamedWhole = (section: Section, wish: string): boolean =>
+  wordsAfter(section, wish).some(words => !/^(?:这?一?(?:[章节篇条]|部分))?[中里内的]/.test(words))
+
+/** What follows each of its names in a wish. */
+const wordsAfter = ({ path, numbers }: Section, wish: string): string[] => [
+  ...path.filter(name => name.length > 1).flatMap(name => spoken(wish).split(name).slice(1)),
+  ...numbers.flatMap(number => withoutBlanks(wish).split(number).slice(1)),
+]
+
+const withoutBlanks = (text: string): string => text.replace(/\s/g, '')
 
 /** After all that belongs to a section, for a new one of this level. */
 function endOf(sections: readonly Section[], section: Section, level: number): Section {
@@ -112,13 +123,13 @@ function changedBlocks(old: Section, section: Section, wish: string, isOfAll: bo
   const isAsked = SHORTER.test(wish) || isNamed(old, wish) || isRewritten
   if (!isAsked && text.trim() && kept.shareOf(text) < 0.8 && !kept.hasAllOf(text)) return old.blocks
   const blocks = [...section.blocks]
-  if (LESS.test(wish) && /[图表]|picture|table/i.test(wish)) return blocks
   const figuresIn = (list: readonly Block[]) => list.reduce((sum, { figures }) => sum + figures, 0)
+  const isLessWanted = LESS.test(wish) && /[图表]|picture|table/i.test(wish)
   const hasFigures = figuresIn(blocks) >= figuresIn(old.blocks)
   for (const [index, block] of old.blocks.entries()) {
-    const isLost =
-      block.figures > 0 ? !hasFigures : block.isTable && kept.shareOf(block.text) < 0.8 && !kept.hasAllOf(block.text)
-    if (isLost) blocks.splice(placeFor(old.blocks.slice(0, index), blocks), 0, block)
+    const isLostTable = block.isTable && kept.shareOf(block.text) < 0.8 && !kept.hasAllOf(block.text)
+    const isLost = !isLessWanted && (block.figures > 0 ? !hasFigures : isLostTable)
+    if (block.isSectionEnd || isLost) blocks.splice(placeFor(old.blocks.slice(0, index), blocks), 0, block)
   }
   return blocks
 }

@@ -1,18 +1,19 @@
 import { afterEach, expect, test } from 'vitest'
 import type { MessageKind } from '../../shared/teams'
-import { translateMessage, translateRemarks } from './forms'
+import { translateMessage, translateRemarks, translateTeamCall } from './forms'
 import { managerMessages } from './phrases/manager-messages'
 import { reasons } from './phrases/reasons'
 import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
 import { roundMessages } from './phrases/round-messages'
+import { teamCalls } from './phrases/team-calls'
 import { setLang } from './translate'
 
 afterEach(() => setLang('zh'))
 
 test('the English of every form is free of Chinese, and names only holes that there are', () => {
   const messages = [roundMessages, roundEndings, managerMessages].flatMap(byKind => Object.values(byKind).flat())
-  const wrong = [...messages, ...reasons, ...remarks].filter(([chinese, english]) => {
+  const wrong = [...messages, ...reasons, ...remarks, ...teamCalls].filter(([chinese, english]) => {
     const holes = chinese.match(/\{\w+\}/g)?.length ?? 0
     const places = [...english.matchAll(/\{(\d)\}/g)].map(([, place]) => Number(place))
     return /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/.test(english) || places.some(place => place > holes)
@@ -55,4 +56,14 @@ test('a remark is found between a model’s lines, but not inside one', () => {
   expect(translateRemarks('保存\n\n【软件自动续接 1/3】因网络/连接中断。\n它说（模型未输出文本）\n')).toBe(
     '保存\n\n[Auto-resume 1/3] The connection broke.\n它说（模型未输出文本）\n',
   )
+})
+
+test.each([
+  ['「标书组」经理：任务预审', '"标书组" 经理: pre-review'],
+  ['「标书组」甲：删除任务预审中的错误', '"标书组" 甲: 删除任务预审中的错误'],
+  ['管理群：目标拆解', 'Management group: splitting the goal'],
+])('a team’s call reads as what it is: %s', (title, english) => {
+  expect(translateTeamCall(title)).toBe(title)
+  setLang('en')
+  expect(translateTeamCall(title)).toBe(english)
 })

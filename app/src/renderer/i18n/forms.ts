@@ -11,6 +11,7 @@ import { reasons } from './phrases/reasons'
 import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
 import { roundMessages } from './phrases/round-messages'
+import { teamCalls } from './phrases/team-calls'
 import { getLang, translateText } from './translate'
 
 /** Only the forms that a message of its kind can have are looked for. */
@@ -23,6 +24,9 @@ export function translateMessage({ teamId, kind, text }: Pick<TeamMessage, 'team
 
 /** What a model has written, with the platform's remarks in it. */
 export const translateRemarks = (text: string): string => (getLang() === 'en' ? byForms(text, remarks) : text)
+
+/** What the task list calls the work of a team. The purposes of its manager's calls are the platform's. */
+export const translateTeamCall = (title: string): string => (getLang() === 'en' ? byForms(title, teamCalls) : title)
 
 function ownWords(text: string): string {
   const known = byForms(text, reasons)

@@ -17,6 +17,7 @@ import {
   whileBusy,
 } from '../common'
 import { tokText } from './panel/figures'
+import { titleOf } from './task-title'
 
 export function openExportModal(): void {
   const tasks = state.tasks.filter(({ status }) => status === 'done')
@@ -50,7 +51,7 @@ const body = (tasks: readonly TaskSummary[]) => html`
 const card = (task: TaskSummary) => html`
   <button type="button" class="card link" data-id="${task.id}">
     <span class="card-title">
-      <span class="clip" translate="no">${shortened(task.message, 40)}</span>
+      <span class="clip" translate="no">${shortened(titleOf(task), 40)}</span>
       <span class="badge good push">已完成</span>
     </span>
     <span class="card-text">${fmtDate(task.createdAt)}｜${modeOf(task)}｜${task.stepCount} 步｜Token ${tokText(task)}</span>

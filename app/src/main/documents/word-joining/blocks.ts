@@ -2,8 +2,10 @@
 import { decodeEntities } from '../office-file/xml'
 import type { Block } from '../revision'
 import type { Styles } from '../word-file/styles'
+import { LOWEST } from './sections'
 
 const ANY_TAG = /<(\/?)[A-Za-z](?:"[^"]*"|'[^']*'|[^"'>])*>/g
+const SECTION = /<w:sectPr\b[^>]*(?:\/>|>.*?<\/w:sectPr>)/s
 /** In files whose headings only look so. */
 const CHAPTER = /^第[\d一二三四五六七八九十百]+章/
 
@@ -15,10 +17,17 @@ export function blocksIn(content: string, styles: Styles): Block[] {
     if (slash) depth--
     else if (!tag.endsWith('/>')) depth++
     if (depth > 0) continue
-    blocks.push(blockOf(content.slice(start, index + tag.length), styles))
+    blocks.push(...partsOf(content.slice(start, index + tag.length)).map(part => blockOf(part, styles)))
     start = index + tag.length
   }
   return blocks
+}
+
+/** A section may end in a paragraph that says something, which a version may change. */
+function partsOf(source: string): string[] {
+  const section = SECTION.exec(source)?.[0]
+  if (!section || !/<w:r\b/.test(source)) return [source]
+  return [source.replace(section, ''), `<w:p><w:pPr>${LOWEST}${section}</w:pPr></w:p>`]
 }
 
 function blockOf(source: string, styles: Styles): Block {
@@ -34,8 +43,8 @@ function blockOf(source: string, styles: Styles): Block {
     source,
     text,
     level: text.trim() ? (isChapter ? 1 : level) : 0,
-    // The end of a section too: its pages would lose their paper.
-    figures: source.match(/<w:(?:drawing|pict|object|sectPr|altChunk)\b/g)?.length ?? 0,
+    figures: source.match(/<w:(?:drawing|pict|object|altChunk)\b/g)?.length ?? 0,
+    isSectionEnd: source.includes('<w:sectPr'),
     isTable: source.startsWith('<w:tbl'),
   }
 }

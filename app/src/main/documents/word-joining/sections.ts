@@ -9,7 +9,7 @@ export interface Body {
 const SECTION = /<w:sectPr\b[^>]*(?:\/>|>.*?<\/w:sectPr>)/gs
 const OF_ITS_FILE = /<w:(headerReference|footerReference|titlePg|pgNumType|printerSettings)\b[^>]*\/>/g
 /** So low that it never needs a page of its own. */
-const LOWEST = '<w:spacing w:before="0" w:after="0" w:line="20" w:lineRule="exact"/>'
+export const LOWEST = '<w:spacing w:before="0" w:after="0" w:line="20" w:lineRule="exact"/>'
 
 export function bodyIn(content: string): Body {
   // How the pages were set before a tracked change refers to headers too.

@@ -112,3 +112,17 @@ d.save(file)`
   )
   expect(kinds.map(kind => (kind === '总则的' ? '总则' : kind)).sort()).toEqual([...expected].sort())
 })
+
+test('a chapter that comes again has its picture once, and its pages end where they did', async () => {
+  const folder = scratchDir()
+  const files = [...'甲乙'].map(name => join(folder, `${name}.docx`))
+  for (const file of files) {
+    const withEnd = CHAPTER.replace('d.save(file)', `d.add_paragraph('末段')\nd.save(file)`)
+    withDocx(null, withEnd, file.at(-6)!, file)
+  }
+  const [both, again] = ['全', '再'].map(name => join(folder, `${name}.docx`)) as [string, string]
+  await joinWordFiles({ files }, both)
+  await joinWordFiles({ files: [both], versions: [files[0]!], wish: '润色' }, again)
+  const count = `show([len(d.element.body.xpath('.//a:blip')), len(d.sections), sum(p.text == '末段' for p in d.paragraphs)])`
+  expect(withDocx(again, count)).toEqual([2, 2, 2])
+})

@@ -16,7 +16,8 @@ import {
   toast,
   verbatim,
 } from '../../common'
-import { modeText, strOf, tokenSentence } from './figures'
+import { titleOf } from '../task-title'
+import { modeText, tokenSentence } from './figures'
 import { continuationMark, drawForTask, fact, statusBadge, told } from './parts'
 import { renderProcessView } from './process-view'
 import { renderResultView } from './result-view'
@@ -71,7 +72,7 @@ function renderTaskDetail(task: TaskDetail): void {
 }
 
 const head = (task: TaskDetail): Markup => html`
-  <h3 class="clamp" translate="no">${shortened(strOf(task.message), 60)}</h3>
+  <h3 class="clamp" translate="no">${shortened(titleOf(task), 60)}</h3>
   <div class="facts">
     ${fact('状态', html`${statusBadge(task.status)} ${continuationMark(task.id)}`)}
     ${fact('模式', html`${modeText(task.mode)}${task.workflowName && verbatim(task.workflowName)}`)}

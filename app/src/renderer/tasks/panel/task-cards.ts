@@ -1,7 +1,8 @@
 /** How the task list looks: the bar above it, and a card for each task. */
 import type { TaskSummary } from '../../../shared/tasks'
 import { fmtDate, html, type Markup, numbered, shortened } from '../../common'
-import { isTerminalStatus, statusColor, strOf, taskStatusText, tokText } from './figures'
+import { titleOf } from '../task-title'
+import { isTerminalStatus, statusColor, taskStatusText, tokText } from './figures'
 
 interface CardMarks {
   /** On screen. */
@@ -30,7 +31,7 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
     <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" data-id="${task.id}">
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
-        <button type="button" class="task-open bare clamp" translate="no">${shortened(strOf(task.message), 50)}</button>
+        <button type="button" class="task-open bare clamp" translate="no">${shortened(titleOf(task), 50)}</button>
         ${
           roundsOf(task) > 1 &&
           html`<span class="tag" title="${numbered('task.rounds.title', roundsOf(task))}"
