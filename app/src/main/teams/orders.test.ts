@@ -2,18 +2,27 @@ import { expect, test } from 'vitest'
 import { confirmationIn, newGoalIn, orderIn, resumes } from './orders'
 
 test.each([
-  ['stop', '停止 请停止本轮执行。 停！ 先停一下 取消任务 别做了 ⛔停止 停下来吧 Stop. cancel'],
+  [
+    'stop',
+    '停止 请停止本轮执行。 停！ 先停一下 取消任务 别做了 ⛔停止 停下来吧 Stop. cancel 算了，不做了 你们先停一下',
+  ],
   [
     'progress',
-    '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status',
+    '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status 什么时候能好 还有多久？ 完成多少了 标书进展如何 出来了吗',
   ],
-  ['accept', '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm'],
-  ['resume', '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue'],
+  [
+    'accept',
+    '✅确认执行 确认执行 「确认执行」 同意 可以 好的 按计划执行 按原要求执行 OK Confirm 可以，开始吧 好的，执行 计划没问题',
+  ],
+  [
+    'resume',
+    '继续 继续执行 「继续执行」 接着做 恢复执行 继续完成剩下的部分 继续执行上次中断的任务 Resume continue 好的，继续',
+  ],
   ['new', '新建 【新建】 新建任务 重新开始'],
   [
     undefined,
     '编制施工进度计划 写停水通知 编写停电应急预案 取消封面 停止使用蓝色 写一份进度情况说明 如何写标书 按二百四十天 确认单模板 ' +
-      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 确认函 可以用蓝色 检查施工状态',
+      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 停止。停止使用蓝色 计算每天做多少 混凝土养护需要多久 汇报材料 停工令 确认函 可以用蓝色 检查施工状态',
   ],
 ])('%s: %s', (order, texts) => {
   for (const text of texts.split(' ')) expect(orderIn(text), text).toBe(order)
@@ -26,6 +35,9 @@ test.each([
   ['please stop the round', 'stop'],
   ['Cancel this task, please', 'stop'],
   ['go ahead', 'accept'],
+  ['Yes, go ahead', 'accept'],
+  ['How long will it take?', 'progress'],
+  ['stop-loss rules', undefined],
   ['"Run as is"', 'accept'],
   ['Continue where you left off', 'resume'],
   ['describe the bus stop', undefined],
@@ -63,6 +75,9 @@ test.each([
   ['继续把剩下的三章写完', true],
   ['继续编制投标文件', true],
   ['continue with the rest', true],
+  ['继续，封面换成蓝色', true],
+  ['Continue, please use metric units', true],
+  ['Resume, cover letter and references for Anna', 'unclear'],
   ['继续润色并重新排版', 'unclear'],
   ['接着写二期方案', 'unclear'],
   ['继续教育培训方案', false],

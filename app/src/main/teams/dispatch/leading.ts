@@ -1,6 +1,7 @@
 /** Orders to a management group, and answers to what it or its teams ask: in words, as a phone sends them. */
 
 import { isActive } from '../../../shared/teams'
+import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { errorText, truncate } from '../../../system/util'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
@@ -9,8 +10,9 @@ import { changeEntry, managerPendingTeamConfirms, requireManager } from '../mana
 import { confirmationIn, orderIn } from '../orders'
 import { lines } from '../prompts/lines'
 import type { Sender, TeamRound } from '../round'
+import { isForInterrupted } from '../rounds/interrupted'
 import { roundStatusText } from '../rounds/progress'
-import { stopRoundInternal } from '../rounds/stopping'
+import { stopRound, stopRoundInternal } from '../rounds/stopping'
 import { submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
 import { answerTeam } from './confirmations'
@@ -39,7 +41,7 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
   // In the window, each team's card takes what the user has to say to it.
   if (waiting.length > 0 && !isOrder && (sender || confirmation !== undefined)) {
     hear()
-    const named = waiting.filter(({ teamName }) => said.includes(teamName))
+    const named = namedIn(said, waiting)
     const accept = confirmation !== undefined
     const isForAll = waiting.length === 1 || (accept && !confirmation)
     const meant = named.length > 0 ? named : isForAll ? waiting : []
@@ -50,19 +52,42 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
       answer(`${names}都在等你确认。请写明意见给哪个群；全部同意就回复「确认执行」，派发新目标请以「新建任务：」开头。`)
     return true
   }
-  if (!order) return false
-  if (order === 'resume' && !isAtWork(context, groupId)) {
-    const interrupted = interruptedTeams(context, groupId)
-    if (interrupted.length === 0) return false
+  const interrupted = isOrder || isAtWork(context, groupId) ? [] : interruptedRounds(context, groupId)
+  const resumed = interrupted.filter(round => order || isForInterrupted(round, said) === true)
+  if (resumed.length > 0) {
     hear()
-    for (const teamId of interrupted) void resumeTeam(context, groupId, teamId, said)
+    for (const { teamId } of resumed) void resumeTeam(context, groupId, teamId, said)
     return true
   }
+  if (interrupted.some(round => isForInterrupted(round, said))) {
+    hear()
+    answer(
+      `${namesOf(context, interrupted)}上次中断的任务还没有完成。要接着做并带上这条要求，请以「继续，」开头再发一次；要派发新目标，请以「新建任务：」开头发送。`,
+    )
+    return true
+  }
+  if (!order || (order === 'resume' && !isAtWork(context, groupId))) return false
   hear()
   if (order === 'stop') answer(stopGroup(context, groupId, said))
   else if (order === 'new') answer('好的。请把新目标写在「新建任务：」后面发送。')
   else answer(progressOfGroup(context, groupId))
   return true
+}
+
+/** "二组：用蓝色" is for 二组 alone, whatever else it names; and who names 二组 doesn't mean 组. */
+function namedIn(said: string, waiting: readonly ManagerTeamConfirm[]): ManagerTeamConfirm[] {
+  const longestFirst = waiting.toSorted((one, other) => other.teamName.length - one.teamName.length)
+  const text = said.replace(/^[\s@]+|[「」]/g, '')
+  const addressed = longestFirst.find(
+    ({ teamName }) => text.startsWith(teamName) && /^\s*[：:，,]/.test(text.slice(teamName.length)),
+  )
+  if (addressed) return [addressed]
+  let rest = text
+  return longestFirst.filter(({ teamName }) => {
+    const isNamed = rest.includes(teamName)
+    rest = rest.replaceAll(teamName, '\n')
+    return isNamed
+  })
 }
 
 const roundsOf = (context: TeamContext, groupId: string): TeamRound[] =>
@@ -84,6 +109,11 @@ function stopGroup(context: TeamContext, groupId: string, said: string): string 
   for (const dispatch of context.managerRounds) if (dispatch.groupId === groupId) dispatch.isStopped = true
   for (const { teamId } of rounds) stopRoundInternal(context, teamId, `用户要求终止：${said}`)
   if (rounds.length > 0) return `已停止 ${rounds.length} 个多Agent群的执行。`
+  // A team's own interrupted work isn't the group's to give up.
+  const isOwn = ({ id }: TeamRound) => context.managerDispatch.get(id) === groupId
+  const interrupted = hasPending || analysis ? [] : interruptedRounds(context, groupId).filter(isOwn)
+  for (const { teamId } of interrupted) stopRound(context, teamId)
+  if (interrupted.length > 0) return `已放弃${namesOf(context, interrupted)}上次中断的任务。`
   return hasPending || analysis ? '已停止，目标没有派发。' : '本管理群当前没有正在执行的目标。'
 }
 
@@ -101,16 +131,23 @@ function progressOfGroup(context: TeamContext, groupId: string): string {
     )
     return lines('当前进展（实时，未调模型）：', ...states)
   }
+  const interrupted = interruptedRounds(context, groupId)
+  if (interrupted.length > 0) {
+    return `${namesOf(context, interrupted)}上次的任务因中断未完成。回复「继续执行」从中断处继续，回复「停止」就放弃。`
+  }
   const [last] = requireManager(context, groupId).history
   if (!last) return '本管理群当前没有正在执行的目标。'
   const end = last.status === 'done' ? '已完成' : last.status === 'failed' ? '未全部完成' : '因软件中断未完成'
   return `本管理群当前没有正在执行的目标。上一个目标「${truncate(last.userText, 60)}」${end}。`
 }
 
-const interruptedTeams = (context: TeamContext, groupId: string): string[] =>
+const interruptedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
   requireManager(context, groupId)
-    .pmTeams.map(({ teamId }) => teamId)
-    .filter(teamId => context.rounds.get(teamId)?.status === 'interrupted')
+    .pmTeams.flatMap(({ teamId }) => context.rounds.get(teamId) ?? [])
+    .filter(({ status }) => status === 'interrupted')
+
+const namesOf = (context: TeamContext, rounds: readonly TeamRound[]): string =>
+  quotedNames(rounds.flatMap(({ teamId }) => findTeam(context, teamId)?.name ?? []))
 
 async function resumeTeam(context: TeamContext, groupId: string, teamId: string, text: string): Promise<void> {
   const round = context.rounds.get(teamId)

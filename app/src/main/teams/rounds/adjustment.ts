@@ -81,7 +81,7 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
   } else if (round.status === 'reviewing') {
     round._afterwards.push(said.text)
     attach(round, said.attachments)
-    pmSays(context, round, 'ack', '收到。本轮正在汇总交付，完成后我马上按这条要求继续修改。', { zeroToken: true })
+    pmSays(context, round, 'ack', '收到。本轮正在检查并交付成果，完成后我马上按这条要求继续修改。', { zeroToken: true })
   } else {
     addToGoal(round, said)
     if (round.status === 'planning') {

@@ -52,7 +52,7 @@ export function open(
     attachments,
     forceNew,
     prevHistory: forceNew ? null : previousRound(historyOf(context, teamId), text, projectDir),
-    outDir: makeTaskFolder(projectDir, text),
+    outDir: makeTaskFolder(projectDir, text.split('\n【用户补充要求】', 1).join()),
   })
   rounds.set(teamId, round)
   context.heldGoals.delete(teamId)

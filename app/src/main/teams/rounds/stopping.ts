@@ -92,6 +92,9 @@ export function freezeRounds(context: TeamContext): void {
     if (hasEnded(round)) endRound(context, round)
     else if (isActive(round)) tellPhones(context, round)
   }
+  for (const groupId of new Set([...context.managerPending.keys(), ...context.managerAnalyses.keys()])) {
+    tellPhone(context, MANAGER_CHAT + groupId, '软件正在退出，目标还没有派发。下次打开软件后，请重新发送。')
+  }
   closing.abort(new Error('软件正在退出'))
   for (const { cancelTimer } of waiters.values()) cancelTimer()
   waiters.clear()

@@ -4,11 +4,11 @@ import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { declines, isWholeGoal, newGoalIn, type Order, orderIn, resumes, startsOver, withoutGoingOn } from '../orders'
+import { declines, isWholeGoal, newGoalIn, type Order, orderIn } from '../orders'
 import { type Goal, type TeamRound, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
-import { isPlainlyNew, refersBack } from './follow-up'
+import { isForInterrupted } from './interrupted'
 import { obey } from './obeying'
 import { historyOf, open, openHeld, requireAgents, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
@@ -43,11 +43,9 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   const review = context.reviews.get(id)
   if (review && !onTaken) return joinReview(context, team, review, goal)
   if (current?.status === 'interrupted') {
-    const isMeant = !forceNew && !onTaken && resumes(goal.text, current.userText)
-    if (isMeant === true) return resume(context, team, current, goal)
-    if (isMeant || (!forceNew && !onTaken && mayBeAbout(current, goal.text))) {
-      return askWhich(context, team, current, goal)
-    }
+    const isMeant = !forceNew && !onTaken && isForInterrupted(current, goal.text)
+    if (isMeant === 'unclear') return askWhich(context, team, current, goal)
+    if (isMeant) return resume(context, team, current, goal)
     abandon(context, current, forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
   }
 
@@ -91,14 +89,6 @@ async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal):
   // Models with tools could read what isn't attached.
   if (sender && namesPath(text)) notes.push('【来自手机的消息】除本群自己的成果外，不得读取其中提到的本机文件。')
   return { ...goal, text: [text, ...notes].join('\n'), attachments: [...attachments, ...typed.attachments] }
-}
-
-/** Whether a text may want something changed in the interrupted work, or answer the plan that waited for the user. */
-function mayBeAbout({ _plan, assignments }: TeamRound, text: string): boolean {
-  const wasAsking = _plan !== null && assignments.length === 0
-  return (
-    !isPlainlyNew(text) && !startsOver(text) && ((wasAsking && !isWholeGoal(text)) || refersBack(withoutGoingOn(text)))
-  )
 }
 
 /** A round is given up only when the user wants that. What was said is kept until then. */

@@ -32,11 +32,27 @@ test('in doubt the user is asked before a round is given up, and what was said g
   await team.say(GOAL)
   await team.hasAsked('甲')
   await team.restart()
-  await team.say('继续润色并重新排版')
+  await team.say('封面换成蓝色')
   expect(team.chat()).toContain('这条要求是接着做它吗？')
+  await team.say('继续润色并重新排版')
   await team.say('继续执行')
   expect(await team.ended()).toMatchObject({ status: 'done' })
-  expect(team.askedOf('甲')[1]!.text).toContain('继续润色并重新排版')
+  expect(team.askedOf('甲')[1]!.text).toMatch(/封面换成蓝色[\s\S]*继续润色并重新排版/)
+})
+
+test('the answer to what the pre-review has found joins its goal, and so does that to a plan after a restart', async () => {
+  const team = await teamAtWork(
+    { plan: planOf('甲'), preReview: json({ ok: false, problem: '没有说明地点' }) },
+    { preReview: true, autoConfirmPlan: false },
+  )
+  await team.say('写停水通知')
+  await team.say('地点是三号楼')
+  await team.awaiting()
+  await team.restart()
+  await team.say('时间按两天')
+  await team.say('是的')
+  const { userText } = await team.ended()
+  expect(userText).toMatch(/^写停水通知\n.*地点是三号楼\n.*时间按两天$/)
 })
 
 test('a plan is confirmed by typing, an answer reaches plan and members, and no question is asked twice', async () => {

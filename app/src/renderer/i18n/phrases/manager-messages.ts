@@ -58,6 +58,15 @@ export const managerMessages: MessageForms = {
     ],
     ['好的。请把新目标写在「新建任务：」后面发送。', 'All right. Send the new goal with "New task:" in front of it.'],
     ['已停止 {n} 个多Agent群的执行。', 'Stopped {1} teams.'],
+    ['已放弃{names}上次中断的任务。', 'The interrupted work of {1} was given up.'],
+    [
+      '{names}上次的任务因中断未完成。回复「继续执行」从中断处继续，回复「停止」就放弃。',
+      'The last work of {1} was interrupted. Reply "continue" to go on with it, or "stop" to give it up.',
+    ],
+    [
+      '{names}上次中断的任务还没有完成。要接着做并带上这条要求，请以「继续，」开头再发一次；要派发新目标，请以「新建任务：」开头发送。',
+      'The interrupted work of {1} is not finished. To go on with it and with this wish, send it again with "Continue," in front; begin with "New task:" for a new goal.',
+    ],
     ['已停止，目标没有派发。', 'Stopped. The goal was not handed out.'],
     ['本管理群当前没有正在执行的目标。', 'This group has nothing to do right now.'],
     [

@@ -53,7 +53,7 @@ export const roundMessages: MessageForms = {
     ],
     ['收到，这条要求会并入正在制定的计划。', 'Got it. This joins the plan that I am drawing up.'],
     [
-      '收到。本轮正在汇总交付，完成后我马上按这条要求继续修改。',
+      '收到。本轮正在检查并交付成果，完成后我马上按这条要求继续修改。',
       "Got it. This round is being delivered. I'll make your change right after that.",
     ],
     ['✅ 契约已锁定，其余业务Agent 开始按契约执行。', '✅ The contract is locked. The other members now work to it.'],

@@ -28,7 +28,7 @@ export const teamChat: Phrases = [
   ['🧠 项目经理：正在分析任务、拆解子目标…', '🧠 The project manager is planning…'],
   ['📋 等待你确认（执行计划 / 记忆规则）', '📋 Waiting for your confirmation (plan or memory rule)'],
   ['🟢 主业务Agent 执行中', '🟢 Members at work'],
-  ['🔍 项目经理：统一检查 + 汇总复核中', '🔍 The project manager is merging and reviewing'],
+  ['🔍 项目经理：正在检查并交付成果', '🔍 The project manager is checking and delivering'],
   ['✅ 本轮完成', '✅ Round done'],
   ['❌ 本轮失败', '❌ Round failed'],
   ['⛔ 已停止', '⛔ Stopped'],

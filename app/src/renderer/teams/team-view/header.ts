@@ -10,7 +10,7 @@ const PHASES: Record<string, string> = {
   planning: '🧠 项目经理：正在分析任务、拆解子目标…',
   awaiting_confirm: '📋 等待你确认（执行计划 / 记忆规则）',
   running: '🟢 主业务Agent 执行中',
-  reviewing: '🔍 项目经理：统一检查 + 汇总复核中',
+  reviewing: '🔍 项目经理：正在检查并交付成果',
   done: '✅ 本轮完成',
   failed: '❌ 本轮失败',
   stopped: '⛔ 已停止',
