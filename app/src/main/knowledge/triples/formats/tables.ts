@@ -7,7 +7,7 @@ import { DEFAULT_PREDICATE, type ImportResult, ImportRun, UNKNOWN_END } from './
 
 /** Gives the first column that has one of the names, or -1. */
 function headerOf(record?: TextRecord): (names: string) => number {
-  const cells = record?.fields.map(cell => normKey(cell).replace(/^#\s*/, '')) ?? []
+  const cells = record?.fields.map(normKey) ?? []
   return names => cells.findIndex(cell => names.split(' ').includes(cell))
 }
 
@@ -27,9 +27,9 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
   const records = recordsOf(text)
   const [head] = records
   if (!head) throw new Error('没有可导入的行')
-  const column = headerOf(head)
-  if ([NODE_ID, NODE_NAME, NODE_TYPE].every(names => column(names) >= 0)) return importNeo4j(kb, text, '')
   const at = columnsOf(head)
+  const isNodeTable = !at.isHeader && [NODE_ID, NODE_NAME, NODE_TYPE].every(names => headerOf(head)(names) >= 0)
+  if (isNodeTable) return importNeo4j(kb, text, '')
   const isMadeOfArrows = records.filter(({ fields }) => ARROW.test(fields[0]!)).length > records.length / 2
   const run = new ImportRun(kb)
   for (const [index, { fields, raw, isTorn }] of records.entries()) {
@@ -43,7 +43,7 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
     if (!arrow && fields.length < 3) run.skip('列数不足 3', place)
     else if (!arrow && isTorn) run.skip('双引号没有成对', place)
     else if (!said.every(Boolean)) run.skip('存在空字段', place)
-    else if (!arrow && width > at.width) run.skip('列数过多：内容里有分隔符时，请给它加上双引号', place)
+    else if (!arrow && width > at.width) run.skip(TOO_MANY, place)
     else if (at.weight >= 0 && Number.isNaN(Number(cell(at.weight)))) run.skip('权重不是数字', place)
     else {
       const weight = at.weight < 0 ? 1 : cell(at.weight)
@@ -55,6 +55,8 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
   const { added, skippedCount, skipped, entitiesAdded } = run.result()
   return { ok: true, added, skippedCount, skipped, entitiesAdded }
 }
+
+const TOO_MANY = '列数过多：内容里有分隔符时，请给它加上双引号'
 
 const ARROW = /-->|->|→|—>|=>/
 
@@ -85,8 +87,13 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
   const nameAt = nodeColumn(NODE_NAME)
   const typeAt = nodeColumn(NODE_TYPE)
   const entities = new Map<string, string>()
+  const run = new ImportRun(kb)
   let entitiesAdded = 0
   for (const { fields } of nodes) {
+    if (fields.length > nodeHeader!.fields.length) {
+      run.skip(TOO_MANY, { row: fields.join(',') })
+      continue
+    }
     const id = fields[idAt] ?? ''
     const name = fields[nameAt < 0 ? 1 : nameAt] || id
     if (!name) continue
@@ -102,7 +109,6 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
   const startAt = Math.max(0, column('start start:id :start :start_id from 起点'))
   const endAt = column('end end:id :end :end_id to 终点')
   const predicateAt = column('type type:rel rel 关系 :type')
-  const run = new ImportRun(kb)
   const entityOf = (id = '') => entities.get(id) ?? (nodes.length > 0 ? kb.findEntity(id)?.id : id)
   for (const { fields } of relations) {
     const s = entityOf(fields[startAt])
