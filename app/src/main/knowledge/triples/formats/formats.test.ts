@@ -79,6 +79,7 @@ test.each([
     ['丙|管|"乙"（二号）', '(丁)|管|(戊)'],
     1,
   ],
+  ['a sheet with a title', '关系表,,\n主语,关系,宾语\n甲,管,乙', ['甲|管|乙'], 1],
   ['a table of edges', 'Source,Target,Type,Id,Label\n甲,乙,管,1,x', ['甲|管|乙'], 0],
   ['a table of nodes', 'id,name,type\n1,甲,乙,人\n2,"丙,丁",人', [], 1],
   ['links to places', '{"nodes":[{"name":"甲"},{"name":"乙"}],"links":[{"source":0,"target":1}]}', ['甲|关联|乙'], 0],

@@ -27,13 +27,15 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
   const records = recordsOf(text)
   const [head] = records
   if (!head) throw new Error('没有可导入的行')
-  const at = columnsOf(head)
+  // Above the heads of a sheet there may be its title.
+  const headAt = records.slice(0, 5).findIndex(record => columnsOf(record).isHeader)
+  const at = columnsOf(records[headAt] ?? head)
   const isNodeTable = !at.isHeader && [NODE_ID, NODE_NAME, NODE_TYPE].every(names => headerOf(head)(names) >= 0)
   if (isNodeTable) return importNeo4j(kb, text, '')
   const isMadeOfArrows = records.filter(({ fields }) => ARROW.test(fields[0]!)).length > records.length / 2
   const run = new ImportRun(kb)
   for (const [index, { fields, raw, isTorn }] of records.entries()) {
-    if (at.isHeader && index === 0) continue
+    if (index === headAt) continue
     const place = { line: index + 1 }
     const arrow = arrows && !at.isHeader && (isMadeOfArrows || fields.length < 3) ? arrowIn(raw) : undefined
     const cell = (column: number) => withoutGuard(fields[column] ?? '')
