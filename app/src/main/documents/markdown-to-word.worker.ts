@@ -4,7 +4,7 @@ import { paragraph, table, type WordFileOptions, wordFile } from './word-writer'
 
 const CHINESE = /\p{Script=Han}/u
 
-function textOf({ runs, style, isTitle, blanks = 0 }: TextBlock, size: number): string {
+function paragraphOf({ runs, style, isTitle, blanks = 0 }: TextBlock, size: number): string {
   if (style?.startsWith('Heading')) {
     return paragraph(runs, { style, spacing: { before: 240, after: 120 }, ...(isTitle && { alignment: 'center' }) })
   }
@@ -18,7 +18,7 @@ function render({ markdown, ...options }: WordFileOptions & { markdown: string }
   const { size } = options
   const blocks = markdownBlocks(markdown.replace(/^\ufeff/, ''))
   return wordFile(
-    blocks.map(block => ('rows' in block ? table({ ...block, size }) : textOf(block, size))),
+    blocks.map(block => ('rows' in block ? table({ ...block, size }) : paragraphOf(block, size))),
     options,
   )
 }

@@ -38,7 +38,7 @@ export const withoutNumber = (title: string): string => title.replace(NUMBER, ''
 /** `wish` is what the user wants changed. Nothing where the two have no section in common. */
 export function revised(base: readonly Block[], version: readonly Block[], wish: string): Block[] | undefined {
   const sections = sectionsIn(base)
-  const known = new KeptText(textOf(base))
+  const known = new KeptText(textIn(base))
   const isOfAll = wish.trim() !== '' && !MORE.test(wish) && !sections.some(section => isNamed(section, wish))
   const changes = new Map<Section, Block[]>()
   const added = new Map<Section, Block[]>()
@@ -48,7 +48,7 @@ export function revised(base: readonly Block[], version: readonly Block[], wish:
     if (same) {
       changes.set(same, changedBlocks(same, section, wish, isOfAll))
       last = same
-    } else if (known.shareOf(textOf(section.blocks)) < 0.8) {
+    } else if (known.shareOf(textIn(section.blocks)) < 0.8) {
       const place = last && endOf(sections, last, section.level)
       const before = place ?? sections.at(-1)
       if (before) added.set(before, [...(added.get(before) ?? []), ...section.blocks])
@@ -61,7 +61,7 @@ export function revised(base: readonly Block[], version: readonly Block[], wish:
   })
 }
 
-const textOf = (blocks: readonly Block[]): string => blocks.map(({ text }) => text).join('\n')
+const textIn = (blocks: readonly Block[]): string => blocks.map(({ text }) => text).join('\n')
 
 function sectionsIn(blocks: readonly Block[]): Section[] {
   const sections: Section[] = []
@@ -87,7 +87,7 @@ function sectionsIn(blocks: readonly Block[]): Section[] {
 function isSame(old: Section, section: Section, wish: string, isOfAll: boolean): boolean {
   const depth = Math.min(old.path.length, section.path.length)
   if (old.path.slice(-depth).join('\n') !== section.path.slice(-depth).join('\n')) return false
-  const [text, newText] = [old, section].map(({ blocks }) => textOf(blocks.slice(1)))
+  const [text, newText] = [old, section].map(({ blocks }) => textIn(blocks.slice(1)))
   if (isOfAll && old.path.length === section.path.length) return true
   const isOnlyTitle = !text?.trim() || !newText?.trim()
   return isOnlyTitle || isNamed(old, wish) || new KeptText(newText!).shareOfParagraphs(text!) >= 0.2 || text === newText
@@ -116,10 +116,10 @@ function endOf(sections: readonly Section[], section: Section, level: number): S
 }
 
 function changedBlocks(old: Section, section: Section, wish: string, isOfAll: boolean): Block[] {
-  const kept = new KeptText(textOf(section.blocks))
-  const text = textOf(old.blocks)
+  const kept = new KeptText(textIn(section.blocks))
+  const text = textIn(old.blocks)
   // Nobody who asks for a better text means half of it.
-  const isRewritten = isOfAll && 2 * textOf(section.blocks).length >= text.length
+  const isRewritten = isOfAll && 2 * textIn(section.blocks).length >= text.length
   const isAsked = SHORTER.test(wish) || isNamed(old, wish) || isRewritten
   if (!isAsked && text.trim() && kept.shareOf(text) < 0.8 && !kept.hasAllOf(text)) return old.blocks
   const blocks = [...section.blocks]
