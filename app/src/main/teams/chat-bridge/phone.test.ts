@@ -6,6 +6,7 @@ import { management, splitOver } from '../../../../test/support/management'
 import { type Answer, json, planOf, STALLS } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
+import { submitManager } from '../dispatch/dispatch'
 import { saveManager } from '../managers/records'
 import { takeFromPhone } from './routing'
 
@@ -102,7 +103,7 @@ test('a management group is led by the words that its robot asks for', async () 
 })
 
 test('a group’s sub-goals attach no more than its message, and a restart is told to its phone', async () => {
-  const { send, hears, restart, folder, services, teamIds, answers, askedOf } = await phone()
+  const { send, hears, restart, folder, services, teamIds, managerId, answers, askedOf } = await phone()
   const salaries = join(folder, '工资表.txt')
   writeFileSync(salaries, '张三 九千九百元')
   answers.manager = json({ mode: 'direct', dispatches: [{ teamId: '一', task: `摘要 ${salaries}` }] })
@@ -113,7 +114,17 @@ test('a group’s sub-goals attach no more than its message, and a restart is to
   await hears(/【管理群「总部」】多Agent群「一」：「摘要 .*工资表.txt」\n⚠️ 上次任务因中断未完成/)
   await send('工期改成三百天', 'manager')
   await hears(/「一」上次中断的任务还没有完成/)
-  await send('继续，工期改成三百天', 'manager')
+  await send(`继续，工期改成三百天，附上 ${salaries}`, 'manager')
   await hears(/多Agent群「一」本轮已完成/)
   expect(askedOf('甲').at(-1)!.text).toContain('工期改成三百天')
+  expect(services().teams.context.rounds.get(teamIds[0]!)!.attachments).toEqual([])
+
+  // The user's own goal, to which somebody outside adds a wish.
+  answers.manager = splitOver('一二')
+  submitManager(services().teams.context, managerId, '新建任务：写通知')
+  await hears(/回复「确认执行」直接派发/)
+  answers.manager = json({ mode: 'direct', dispatches: [{ teamId: '二', task: `摘要 ${salaries}` }] })
+  await send(`让二摘要 ${salaries}`, 'manager')
+  await hears(/多Agent群「二」的项目经理已给出执行方案/)
+  expect(services().teams.context.rounds.get(teamIds[1]!)!.attachments).toEqual([])
 })

@@ -13,7 +13,8 @@ import type { Sender, TeamRound } from '../round'
 import { isForInterrupted } from '../rounds/interrupted'
 import { roundStatusText } from '../rounds/progress'
 import { stopRound, stopRoundInternal } from '../rounds/stopping'
-import { submit } from '../rounds/submit'
+import { type Submission, submit } from '../rounds/submit'
+import { withCaution } from '../rounds/typed-paths'
 import { findTeam } from '../team-store'
 import { answerTeam } from './confirmations'
 import { acceptSplit, sendSplitBack, takePending } from './splitting'
@@ -31,8 +32,8 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
     hear()
     const next =
       confirmation === undefined
-        ? sendSplitBack(context, groupId, said, true)
-        : acceptSplit(context, groupId, confirmation)
+        ? sendSplitBack(context, groupId, said, { asksAgain: true, sender })
+        : acceptSplit(context, groupId, confirmation, confirmation ? sender : undefined)
     // Its failure is in the chat.
     next.catch(() => {})
     return true
@@ -46,7 +47,8 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
     const isForAll = waiting.length === 1 || (accept && !confirmation)
     const meant = named.length > 0 ? named : isForAll ? waiting : []
     const names = quotedNames((meant.length > 0 ? meant : waiting).map(({ teamName }) => teamName))
-    for (const { teamId } of meant) answerTeam(context, teamId, { accept, feedback: accept ? confirmation : said })
+    for (const { teamId } of meant)
+      answerTeam(context, teamId, { accept, feedback: withCaution(accept ? confirmation : said, sender) })
     if (meant.length > 0) answer(accept ? `✅ 已确认${names}的方案，开始执行。` : `已把你的意见转告${names}。`)
     else
       answer(`${names}都在等你确认。请写明意见给哪个群；全部同意就回复「确认执行」，派发新目标请以「新建任务：」开头。`)
@@ -56,7 +58,7 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
   const resumed = interrupted.filter(round => order || isForInterrupted(round, said) === true)
   if (resumed.length > 0) {
     hear()
-    for (const { teamId } of resumed) void resumeTeam(context, groupId, teamId, said)
+    for (const { teamId } of resumed) void resumeTeam(context, groupId, teamId, { text: said, sender })
     return true
   }
   if (interrupted.some(round => isForInterrupted(round, said))) {
@@ -149,14 +151,14 @@ const interruptedRounds = (context: TeamContext, groupId: string): TeamRound[] =
 const namesOf = (context: TeamContext, rounds: readonly TeamRound[]): string =>
   quotedNames(rounds.flatMap(({ teamId }) => findTeam(context, teamId)?.name ?? []))
 
-async function resumeTeam(context: TeamContext, groupId: string, teamId: string, text: string): Promise<void> {
+async function resumeTeam(context: TeamContext, groupId: string, teamId: string, said: Submission): Promise<void> {
   const round = context.rounds.get(teamId)
   const team = findTeam(context, teamId)
   if (!round || !team) return
   context.managerDispatch.set(round.id, groupId)
   const { team: voice, manager } = voicesOf(context, groupId)
   try {
-    await submit(context, teamId, { text })
+    await submit(context, teamId, said)
     voice(team)('ack', '收到，我从中断处继续。', { zeroToken: true })
   } catch (error) {
     context.managerDispatch.delete(round.id)

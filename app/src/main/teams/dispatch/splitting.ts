@@ -5,6 +5,7 @@ import type { TeamContext } from '../context'
 import type { ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
 import { changeEntry, emitManagerState, requireManager } from '../managers/records'
+import type { Sender } from '../round'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
 import { handOut } from './handing-out'
 
@@ -62,17 +63,23 @@ export function takePending(context: TeamContext, groupId: string): ManagerPendi
   return pending
 }
 
-export function acceptSplit(context: TeamContext, groupId: string, added = '') {
+export function acceptSplit(context: TeamContext, groupId: string, added = '', sender?: Sender) {
   const pending = takePending(context, groupId)
   voicesOf(context, groupId).manager('ack', '收到确认，立即按方案派发到各多Agent群项目经理。', { zeroToken: true })
   const dispatches = pending.dispatches.map(each =>
     added ? { ...each, task: `${each.task}\n【用户补充】${added}` } : each,
   )
-  return handOut(context, groupId, { ...pending, dispatches })
+  return handOut(context, groupId, { ...pending, dispatches, sender: pending.sender ?? sender })
 }
 
-export function sendSplitBack(context: TeamContext, groupId: string, feedback: string, asksAgain = false) {
+/** Once somebody outside has had a say in a goal, it reaches no more of the computer's files than theirs would. */
+export function sendSplitBack(
+  context: TeamContext,
+  groupId: string,
+  feedback: string,
+  { asksAgain = false, sender }: { asksAgain?: boolean; sender?: Sender } = {},
+) {
   const pending = takePending(context, groupId)
   voicesOf(context, groupId).manager('ack', '收到修改意见，我重新拆解后派发。', { zeroToken: true })
-  return split(context, groupId, pending, { feedback, asksAgain })
+  return split(context, groupId, { ...pending, sender: pending.sender ?? sender }, { feedback, asksAgain })
 }

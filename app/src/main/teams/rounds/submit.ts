@@ -13,7 +13,7 @@ import { obey } from './obeying'
 import { historyOf, open, openHeld, requireAgents, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
-import { collectLocalFiles, namesPath } from './typed-paths'
+import { collectLocalFiles, withCaution } from './typed-paths'
 
 export interface Submission extends Partial<Goal> {
   skipPreReview?: boolean
@@ -86,9 +86,11 @@ async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal):
     folder =>
       `【文件夹】「${folder}」里的文件没有全部附上：请直接到该文件夹读取，逐一处理其中全部文件，不要只处理一部分。`,
   )
-  // Models with tools could read what isn't attached.
-  if (sender && namesPath(text)) notes.push('【来自手机的消息】除本群自己的成果外，不得读取其中提到的本机文件。')
-  return { ...goal, text: [text, ...notes].join('\n'), attachments: [...attachments, ...typed.attachments] }
+  return {
+    ...goal,
+    text: [withCaution(text, sender), ...notes].join('\n'),
+    attachments: [...attachments, ...typed.attachments],
+  }
 }
 
 /** A round is given up only when the user wants that. What was said is kept until then. */
