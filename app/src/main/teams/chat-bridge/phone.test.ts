@@ -115,7 +115,7 @@ test('a group’s sub-goals attach no more than its message, and a restart is to
   await send('工期改成三百天', 'manager')
   await hears(/「一」上次中断的任务还没有完成/)
   await send(`继续，工期改成三百天，附上 ${salaries}`, 'manager')
-  await hears(/多Agent群「一」本轮已完成/)
+  await hears(/本轮派发的 1 个多Agent群均已反馈，总体目标已执行到位/)
   expect(askedOf('甲').at(-1)!.text).toContain('工期改成三百天')
   expect(services().teams.context.rounds.get(teamIds[0]!)!.attachments).toEqual([])
 
@@ -127,4 +127,8 @@ test('a group’s sub-goals attach no more than its message, and a restart is to
   await send(`让二摘要 ${salaries}`, 'manager')
   await hears(/多Agent群「二」的项目经理已给出执行方案/)
   expect(services().teams.context.rounds.get(teamIds[1]!)!.attachments).toEqual([])
+  await send('停止', 'manager')
+  await expect.poll(() => services().teams.get(teamIds[1]!).running).toBe(false)
+  await send('继续', 'manager')
+  await expect.poll(() => services().teams.context.rounds.get(teamIds[1]!)!.userText).toMatch(/^继续完成：摘要/)
 })

@@ -56,6 +56,13 @@ export async function handOut(context: TeamContext, groupId: string, split: Mana
   return { plan, dispatched }
 }
 
+/** The team's new round reports to the group, also after a restart. */
+export function reportTo(context: TeamContext, groupId: string, teamId: string, roundId: string): void {
+  context.managerDispatch.set(roundId, groupId)
+  const taking = context.rounds.get(teamId)
+  if (taking) taking._groupId = groupId
+}
+
 /**
  * What a team does for itself hears of the sub-goal as of any message. One management goal, though, is no correction of
  * another: it waits for the end of that.
@@ -78,9 +85,7 @@ async function handOver(
       forceNew: !isFollowUp,
       sender: split.sender,
       onTaken(roundId) {
-        context.managerDispatch.set(roundId, groupId)
-        const taking = context.rounds.get(teamId)
-        if (taking) taking._groupId = groupId
+        reportTo(context, groupId, teamId, roundId)
         awaited.add(roundId)
         voicesOf(context, groupId).team(team)('ack', `收到任务，我马上组织本群执行：${task}`, { zeroToken: true })
       },

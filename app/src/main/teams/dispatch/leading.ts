@@ -17,6 +17,7 @@ import { type Submission, submit } from '../rounds/submit'
 import { withCaution } from '../rounds/typed-paths'
 import { findTeam } from '../team-store'
 import { answerTeam } from './confirmations'
+import { reportTo } from './handing-out'
 import { acceptSplit, sendSplitBack, takePending } from './splitting'
 
 /** Answers whether that was all that the text wanted. Otherwise it is a goal. */
@@ -58,6 +59,8 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
   const resumed = interrupted.filter(round => order || isForInterrupted(round, said) === true)
   if (resumed.length > 0) {
     hear()
+    answer(`收到，${namesOf(context, resumed)}接着做上次的任务。`)
+    awaitAgain(context, groupId, resumed)
     for (const { teamId } of resumed) void resumeTeam(context, groupId, teamId, { text: said, sender })
     return true
   }
@@ -68,8 +71,14 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
     )
     return true
   }
-  if (!order || (order === 'resume' && !isAtWork(context, groupId))) return false
+  if (!order) return false
   hear()
+  const stopped = order === 'resume' && !isAtWork(context, groupId) ? stoppedRounds(context, groupId) : []
+  if (stopped.length > 0) {
+    answer(`收到，${namesOf(context, stopped)}接着做上次的任务。`)
+    for (const round of stopped) void goOnAfterStop(context, groupId, round, sender)
+    return true
+  }
   if (order === 'stop') answer(stopGroup(context, groupId, said))
   else if (order === 'new') answer('好的。请把新目标写在「新建任务：」后面发送。')
   else answer(progressOfGroup(context, groupId))
@@ -148,8 +157,53 @@ const interruptedRounds = (context: TeamContext, groupId: string): TeamRound[] =
     .pmTeams.flatMap(({ teamId }) => context.rounds.get(teamId) ?? [])
     .filter(({ status }) => status === 'interrupted')
 
+/** What the group has given to its teams and the user has stopped since. */
+const stoppedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
+  requireManager(context, groupId)
+    .pmTeams.flatMap(({ teamId }) => context.rounds.get(teamId) ?? [])
+    .filter(({ status, _groupId }) => status === 'stopped' && _groupId === groupId)
+
 const namesOf = (context: TeamContext, rounds: readonly TeamRound[]): string =>
   quotedNames(rounds.flatMap(({ teamId }) => findTeam(context, teamId)?.name ?? []))
+
+/** The goal that was cut off ends with its teams, if all of them go on. */
+function awaitAgain(context: TeamContext, groupId: string, resumed: readonly TeamRound[]): void {
+  const [last] = requireManager(context, groupId).history
+  const own = resumed.filter(({ _groupId }) => _groupId === groupId)
+  if (last?.status !== 'running' || own.length !== last.dispatchedCount) return
+  context.managerRounds.add({
+    groupId,
+    historyId: last.id,
+    awaited: new Set(own.map(({ id }) => id)),
+    teamCount: own.length,
+    unfinished: [],
+    isDispatching: false,
+  })
+}
+
+async function goOnAfterStop(
+  context: TeamContext,
+  groupId: string,
+  { teamId, userText }: TeamRound,
+  sender: Sender | undefined,
+): Promise<void> {
+  const team = findTeam(context, teamId)
+  if (!team) return
+  const { team: voice, manager } = voicesOf(context, groupId)
+  try {
+    await submit(context, teamId, {
+      text: `继续完成：${userText}`,
+      skipPreReview: true,
+      sender,
+      onTaken(roundId) {
+        reportTo(context, groupId, teamId, roundId)
+        voice(team)('ack', '收到，我从中断处继续。', { zeroToken: true })
+      },
+    })
+  } catch (error) {
+    manager('error', `派发「${team.name}」失败：${errorText(error)}`)
+  }
+}
 
 async function resumeTeam(context: TeamContext, groupId: string, teamId: string, said: Submission): Promise<void> {
   const round = context.rounds.get(teamId)
@@ -162,6 +216,9 @@ async function resumeTeam(context: TeamContext, groupId: string, teamId: string,
     voice(team)('ack', '收到，我从中断处继续。', { zeroToken: true })
   } catch (error) {
     context.managerDispatch.delete(round.id)
+    for (const dispatch of context.managerRounds) {
+      if (dispatch.awaited.has(round.id)) context.managerRounds.delete(dispatch)
+    }
     manager('error', `派发「${team.name}」失败：${errorText(error)}`)
   }
 }

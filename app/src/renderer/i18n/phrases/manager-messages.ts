@@ -58,6 +58,7 @@ export const managerMessages: MessageForms = {
     ],
     ['好的。请把新目标写在「新建任务：」后面发送。', 'All right. Send the new goal with "New task:" in front of it.'],
     ['已停止 {n} 个多Agent群的执行。', 'Stopped {1} teams.'],
+    ['收到，{names}接着做上次的任务。', 'All right, {1} go on with their last work.'],
     ['已放弃{names}上次中断的任务。', 'The interrupted work of {1} was given up.'],
     [
       '{names}上次的任务因中断未完成。回复「继续执行」从中断处继续，回复「停止」就放弃。',
