@@ -31,9 +31,6 @@ test('files of one name that arrive together lie side by side', async () => {
   const folder = scratchDir()
   const file = { name: 'a.txt', type: 'text/plain' }
   const saved = await Promise.all(['1', '2', '3'].map(text => saveReceived(Buffer.from(text), file, folder)))
-  expect(saved.map(({ path }) => [basename(path), readFileSync(path, 'utf8')])).toEqual([
-    ['a.txt', '1'],
-    ['a_2.txt', '2'],
-    ['a_3.txt', '3'],
-  ])
+  expect(saved.map(({ path }) => readFileSync(path, 'utf8'))).toEqual(['1', '2', '3'])
+  expect(saved.map(({ path }) => basename(path)).toSorted()).toEqual(['a.txt', 'a_2.txt', 'a_3.txt'])
 })

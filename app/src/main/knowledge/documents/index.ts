@@ -314,6 +314,7 @@ export class KbService {
     const { cacheDir, ownCacheDir = cacheDir, embed, log } = this._deps
     const maxVectorChunks = this._deps.maxVectorChunks || MAX_VECTOR_CHUNKS
     const isVectorEnabled = () => this._record.vectorEnabled
+    this._noteCacheFolder()
     const instance =
       this._instances.get(kb.id) ??
       new KbInstance(kb, {
@@ -338,10 +339,17 @@ export class KbService {
   }
 
   private _save(change: Partial<KbRecord>): void {
-    const { cacheDir, ownCacheDir = cacheDir } = this._deps
+    this._stored.save({ ...this._record, ...change })
+  }
+
+  /** Before anything is written there: whoever deletes a base later must find it, whatever folder is chosen then. */
+  private _noteCacheFolder(): void {
+    const { cacheDir, ownCacheDir = cacheDir, log } = this._deps
     const { cacheDirs } = this._record
-    const isNoted = cacheDir === ownCacheDir || cacheDirs.includes(cacheDir)
-    this._stored.save({ ...this._record, cacheDirs: isNoted ? cacheDirs : [...cacheDirs, cacheDir], ...change })
+    if (cacheDir === ownCacheDir || cacheDirs.includes(cacheDir)) return
+    this._stored
+      .saveLater({ ...this._record, cacheDirs: [...cacheDirs, cacheDir] })
+      .catch(error => log(`知识库缓存文件夹未记下：${errorText(error)}`))
   }
 
   private _defaultRoot(): string {

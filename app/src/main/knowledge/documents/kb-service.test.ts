@@ -324,6 +324,19 @@ test('a deleted base takes along what any cache folder holds of it, and leaves w
   expect(existsSync(join(shared, '0123456789abcdef.texts.jsonl'))).toBe(true)
 })
 
+test('a base that is deleted after the cache folder was changed back leaves nothing there', async () => {
+  const { start, store, folder } = await documentBase(numbered(1))
+  const meanwhile = join(folder, 'for a while')
+  writeFiles(join(folder, 'docs'), { 'a.md': '工资' })
+  const own = { ownCacheDir: store.cacheDir }
+  const { id } = (await start(own).create({ name: '甲', root: join(folder, 'docs') })).kbs[1]!
+  await start({ ...own, cacheDir: meanwhile }).restoreOrBuild()
+  const left = () => new KbIndexStore(meanwhile).textFiles(join(folder, 'docs')).length
+  expect(left()).toBe(1)
+  await start(own).remove(id)
+  expect(left()).toBe(0)
+})
+
 test('a colleague’s other folder under the same path keeps its texts, and a former one of ours goes', async () => {
   const { start, store, root, folder } = await documentBase({ 'a.md': '塔吊', 'b.md': '电梯' })
   const theirs = { root, machine: 'elsewhere', isOnServer: false, savedAt: 1 }
