@@ -56,8 +56,8 @@ test('a long tool result keeps both ends within its cap', () => {
   const result = `开头${'中'.repeat(9991)}最后的错误原文`
   const clipped = clipToolResult(result, 3000)
   expect(clipped).toHaveLength(3000)
-  const ends = clipped.split(/\n…（工具结果过长：中间 7125 字符已省略.*\n/)
-  expect(ends.map(({ length }) => length)).toEqual([1725, 1150])
+  const ends = clipped.split(/\n…（工具结果过长：中间 7120 字符已省略.*\n/)
+  expect(ends.map(({ length }) => length)).toEqual([1728, 1152])
   expect(clipToolResult('x'.repeat(3000), 3000)).toHaveLength(3000)
 })
 

@@ -119,7 +119,7 @@ export const toolResultCompactAfter = (settings: LimitSettings): number =>
 
 const omissionNote = (omitted: number): string =>
   `\n…（工具结果过长：中间 ${omitted} 字符已省略，尾部报错/结果原文已保留。` +
-  '如需完整内容请用 run_script 定向获取（例如只读取文件末尾、或用 findstr/Select-String 过滤关键行），' +
+  '如需完整内容请定向获取（先用 save_file 存一个只输出所需部分的 .py 脚本，再用 run_script 运行），' +
   '不要重复执行会产生副作用的同一个脚本）…\n'
 
 /** Keeps both ends of a long tool result: errors and confirmations stand at its end. */

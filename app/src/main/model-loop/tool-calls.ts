@@ -16,6 +16,7 @@ import { HOW_TO_READ } from './platform'
 import type { StepRun } from './step-run'
 import type { CallResult, StepFunctions } from './work'
 
+/** Then the model is told to do something else. Its work may be finished, so only the next one ends the step. */
 const MAX_SAME_FAILURES = 3
 const PROGRESS_MS = 5000
 
@@ -86,8 +87,9 @@ export class ToolCalls {
     const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(call, args)
     run.push('tool/result', forTheRecord(result))
     if (changesOutside) await run.work.report.stored?.()
-    this._writeBack(call.id, name, result)
-    this._stopRepetition(name, args, result)
+    const failures = this._countFailures(name, args, result)
+    this._writeBack(call.id, name, failures === MAX_SAME_FAILURES ? withWarning(name, result) : result)
+    if (failures > MAX_SAME_FAILURES) throw new Error(`已停止本步：${repeated(name, failures, result)}`)
   }
 
   private async _perform(
@@ -126,25 +128,29 @@ export class ToolCalls {
     this.results.push({ message, name, chars: content.length, folded: false })
   }
 
-  /** A model that keeps making the same failing call won't get further by making it again. */
-  private _stopRepetition(name: string, args: ToolArguments, result: CallResult): void {
+  /** How often this very call has failed since one has succeeded. */
+  private _countFailures(name: string, args: ToolArguments, result: CallResult): number {
     if (!readToolResult(result).failed) {
       this._failures.clear()
-      return
+      return 0
     }
     const key = `${name}|${JSON.stringify(args)}`
     const count = (this._failures.get(key) ?? 0) + 1
     this._failures.set(key, count)
-    if (count < MAX_SAME_FAILURES) return
-    const why = (result.message || result.error || '（无报错文本）').slice(0, 400)
-    throw new Error(
-      `已停止本步：「${name}」用完全相同的参数连续失败 ${count} 次（同样的调用重试不会有不同结果），继续重试只会消耗 token。` +
-        `最后一条真实报错：${why}。` +
-        '请如实把这条报错交给用户，并换一种完全不同的做法（例如改用 run_script 执行现成脚本、改用输出目录内的其它路径、' +
-        '把 .doc 另存为 .docx/.pdf 后再处理），不要再次重复同一调用。',
-    )
+    return count
   }
 }
+
+const repeated = (name: string, count: number, { message, error }: CallResult): string =>
+  `「${name}」用完全相同的参数连续失败 ${count} 次（同样的调用重试不会有不同结果），继续重试只会消耗 token。` +
+  `最后一条真实报错：${(message || error || '（无报错文本）').slice(0, 400)}。` +
+  '请如实把这条报错交给用户，并换一种完全不同的做法（例如改用 run_script 执行现成脚本、改用输出目录内的其它路径、' +
+  '把 .doc 另存为 .docx/.pdf 后再处理），不要再次重复同一调用。'
+
+const withWarning = (name: string, result: CallResult): CallResult & { warning: string } => ({
+  ...result,
+  warning: `${repeated(name, MAX_SAME_FAILURES, result)}再次重复会终止本步；若本步成果已经完成，请直接给出回答。`,
+})
 
 const unknownFunction = (name: string, { offered, withoutFiles }: StepFunctions): string => {
   const names = offered.map(({ definition }) => definition.function.name)

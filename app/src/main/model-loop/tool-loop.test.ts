@@ -182,11 +182,16 @@ test('a request that can’t fit is never sent', async () => {
   expect(step.requests).toHaveLength(0)
 })
 
-test('the third identical failure ends the step, and is never resumed', async () => {
+test('after the third identical failure a finished step can still answer; the next one ends it for good', async () => {
   const wrong = callTools(['save_file', { path: '/elsewhere/aborted.txt', content: '甲' }])
-  await using step = await stepWithTools([wrong, READ, wrong, [...wrong, ...READ], '多余'])
-  await expect(step.run()).rejects.toThrow(/^已停止本步：「save_file」用完全相同的参数连续失败 3 次/)
-  expect(step.requests).toHaveLength(4)
+  await using finished = await stepWithTools([wrong, wrong, wrong, '报告已写好。'])
+  expect(await finished.run()).toBe('报告已写好。')
+  const warnings = resultsIn(finished.requests.at(-1)!).map(({ warning }) => warning)
+  expect(warnings).toEqual([undefined, undefined, expect.stringContaining('连续失败 3 次')])
+
+  await using step = await stepWithTools([wrong, READ, wrong, wrong, [...wrong, ...READ], '多余'])
+  await expect(step.run()).rejects.toThrow(/^已停止本步：「save_file」用完全相同的参数连续失败 4 次/)
+  expect(step.requests).toHaveLength(5)
   const [, unknown] = resultsIn(step.requests[2]!)
   expect(unknown!.message).toMatch(/^未知工具「read_file」：.*本步可用工具：save_file \/ run_script。/)
 })

@@ -12,7 +12,7 @@ import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
 import { runStandaloneStep } from './standalone-step'
-import { canAct, composeTexts, type ModelStep, mainFileFor } from './step-texts'
+import { canAct, composeTexts, type ModelStep } from './step-texts'
 import { resolveStepTools } from './step-tools'
 
 interface Runner {
@@ -27,8 +27,8 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
   const { task, outDir } = round
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
   const duty = await prepareImageDuty(context, round, step, position)
-  // Without these it could only fail, whatever it has been given.
-  if (duty.role || mainFileFor(round, position)?.mode === 'generate') tools.files = true
+  // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
+  if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
   if (canAct(work, tools)) await round.kept.keep(filesToKeep(round))
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()

@@ -143,7 +143,7 @@ async function stepBlocks({ round, step, position }: ModelStep, isActing: boolea
 }
 
 /** A document that doesn't exist yet is written by the round's first step; all others work on what is there. */
-export function mainFileFor({ task, number }: Round, position: number) {
+function mainFileFor({ task, number }: Round, position: number) {
   if (!task.mainFile) return null
   const { mode, path } = task.mainFile
   const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))

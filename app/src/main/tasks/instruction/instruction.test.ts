@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { NO_TOOLS, runContext } from '../../../../test/support/standalone-step'
@@ -7,8 +7,10 @@ import type { AgentRecord } from '../../../shared/agents'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { KbHit } from '../../../shared/knowledge/documents'
 import type { RunDependencies } from '../dependencies'
+import type { StepPlan } from '../plans'
 import type { StepTools } from '../step-tools'
 import { buildInstruction, type InstructionRequest } from './index'
+import { stepBoundaryText } from './step-blocks'
 
 const DIRECT = { standalone: true } as ModelConfig
 const BACKEND = { standalone: false } as ModelConfig
@@ -207,4 +209,21 @@ test('triple knowledge bases come with commands that use their ids', async () =>
   expect(instruction).toContain('  2) 「库8」（id：8）：实体 3 个 / 关系 5 条\n')
   expect(instruction).toContain(`run_script 执行脚本 ${join('<技能目录>', 'tavrin-cli.js')}，`)
   expect(instruction).toContain('- 检索实体：args = ["search","--kb","7","--q","<关键词>"]\n')
+})
+
+test('each step of a chain is told which steps are over and which are to come', () => {
+  const plans = ['编写', '审核', '汇总'].map(agentName => ({ agentName }) as StepPlan)
+  const [first, middle, last] = plans.map(({ agentName }, at) => stepBoundaryText('标书', plans, at, agentName))
+  expect(first).toContain('后面的步骤（审核、汇总）')
+  expect(first).not.toContain('均已完成')
+  expect(middle).toMatch(/后面的步骤（汇总）.*前面的步骤（编写）均已完成/)
+  expect(last).toMatch(/这是最后一步.*前面的步骤（编写、审核）均已完成/)
+})
+
+test('a document outside the task’s folder is the exception to its rules', async () => {
+  const path = join(scratchDir(), '合同.txt')
+  writeFileSync(path, '第一条')
+  const told = async (outDir: string) => (await build({ mainFile: { path, mode: 'existing' }, outDir })).instruction
+  expect(await told('/out/task')).toContain('唯一的例外是主载体文件本身')
+  expect(await told(dirname(path))).not.toContain('唯一的例外')
 })

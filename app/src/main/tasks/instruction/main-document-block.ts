@@ -1,6 +1,7 @@
 /** What a step is told about the main document: how it stands, and how to write its draft or to change it. */
 import { basename } from 'node:path'
 import type { MainDocumentRef } from '../../../shared/tasks'
+import { isBelow } from '../../../system/paths'
 import type { WordMarks } from '../../documents/word-marks'
 import { draftPath } from '../main-document/drafts'
 import { mainFilePreview } from '../main-document/preview'
@@ -43,11 +44,17 @@ export async function mainDocumentBlock(
           ...demands,
           // The task's folder, wherever the document lies: nothing can be saved elsewhere.
           `【文件创建位置（重要）】所有新建/生成的文件必须保存在项目目录（本任务输出文件所在目录：${outDir}）内，` +
-            '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。',
+            '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。' +
+            (isBelow(outDir, path) ? '' : OUTSIDE),
         ]
       : [READ_ONLY]),
   ].join('\n')
 }
+
+/** The other blocks forbid every path outside the task's folder, `save_file` refuses them, and the backend may too. */
+const OUTSIDE =
+  '唯一的例外是主载体文件本身：它不在项目目录内，需要修改它时，用脚本把它保存回原路径（save_file 写不到那里）；' +
+  '若被系统拒绝，就以同一文件名存入项目目录，并如实告知用户。'
 
 const drafting = (path: string): string[] => [
   '本步骤是第一步：主载体是 Word（.docx）文档，但你【不要】直接生成 .docx——软件会在本步结束后，根据你写出的内容草稿【自动生成真正的 Word 主载体文件】。' +

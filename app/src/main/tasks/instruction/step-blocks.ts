@@ -4,26 +4,27 @@ import type { StepPlan } from '../plans'
 /** A step of a workflow minds its own part only. */
 export function stepBoundaryText(workflowName: string | null, plans: StepPlan[], position: number, agentName: string) {
   const number = position + 1
-  const others = plans
-    .map((plan, index) => plan.agentName || `步骤 ${index + 1}`)
-    .filter((_name, index) => index !== position)
-  const boundary =
+  const names = plans.map((plan, index) => plan.agentName || `步骤 ${index + 1}`)
+  const later = names.slice(number)
+  return [
     `【多Agent分步执行提示（重要）】当前为「${workflowName || '多Agent编排'}」编排的第 ${number} 步` +
-    `（共 ${plans.length} 步，本步执行者：${agentName || '当前Agent'}）。` +
-    '你只负责任务中属于本步的部分，完成后立即结束输出；' +
-    `其余步骤（${others.join('、') || '无'}）由系统在用户确认后依次自动执行，` +
-    '严禁代做它们的工作，也不要一次性输出全部步骤的内容；完成本步即可，不要无止境地续写。'
-  if (position === 0) return boundary
-  return (
-    boundary +
-    '若上文的【执行记忆】或【用户任务】描述了完整的多步流程，那只是背景说明，不是要求你重新执行一遍；' +
-    `前面的步骤均已完成，你现在处于第 ${number} 步：请直接履行本步职责，不要复述流程，也不要询问用户“是否开始/是否继续”。`
-  )
+      `（共 ${plans.length} 步，本步执行者：${agentName || '当前Agent'}）。` +
+      '你只负责任务中属于本步的部分，完成后立即结束输出；',
+    later.length > 0
+      ? `后面的步骤（${later.join('、')}）由系统依次执行，严禁代做它们的工作，也不要一次性输出全部步骤的内容；`
+      : '这是最后一步，后面没有其它步骤；',
+    '完成本步即可，不要无止境地续写。',
+    position > 0
+      ? '若【执行记忆】或用户的任务描述了完整的多步流程，那只是背景说明，不是要求你重新执行一遍；' +
+        `前面的步骤（${names.slice(0, position).join('、')}）均已完成，你现在处于第 ${number} 步：` +
+        '请直接履行本步职责，不要复述流程，也不要询问用户“是否开始/是否继续”。'
+      : '',
+  ].join('')
 }
 
 export const NO_TOOLS_TEXT =
   '【工具能力提示】本步没有绑定技能，也没有绑定外部服务工具，因此无法在用户电脑上新建或修改 docx 等文件，' +
-  '也无法调用图片、知识库检索等外部能力。若任务要求生成或导出 docx、插入图片或处理文件，请直接输出完整的正文内容' +
+  '也无法自行调用图片、知识库检索等外部能力（本次请求中已经给出的资料可以直接使用）。若任务要求生成或导出 docx、插入图片或处理文件，请直接输出完整的正文内容' +
   '（用户可以把它导出为 Word 文件）；' +
   '严禁输出大段代码或伪脚本来假装生成文件，严禁声称“文件已保存”。' +
   '正文输出完毕即正常结束本步。'

@@ -77,6 +77,21 @@ test('text that a script puts in the document’s place ends the task without a 
   expect([task.status, paragraphsOf(join(folder, '方案.docx'))]).toEqual(['done', ['总则', LONG_TEXT]])
 })
 
+test('whoever has drafted the document can revise it in the next round', async () => {
+  const revise = join(scratchDir(), 'revise.py')
+  writeFileSync(
+    revise,
+    "import docx\nd = docx.Document('方案.docx')\nd.paragraphs[0].text = '新总则'\nd.add_heading('附则', 1)\nd.save('方案.docx')",
+  )
+  const agents = { 编写: drafts }
+  const { through, folder } = await documentTasks(agents)
+  const { task } = await through()
+  agents.编写 = () => callTools(['run_script', { script: revise }])
+  const { checks } = await through({ continueTaskId: task.id, message: '改标题' })
+  expect(checks.map(({ status }) => status)).toEqual(['已修改'])
+  expect(paragraphsOf(join(folder, '方案.docx'))).toEqual(['新总则', LONG_TEXT, '附则'])
+})
+
 test('a stop ends the task that waits, and no other', async () => {
   const { run, start, nextCheck, eventsOf, server } = await documentTasks({ 编写: drafts, 审核: talks })
   const [one, other] = [start(), start({ outDir: scratchDir() })]

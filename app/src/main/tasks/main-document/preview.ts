@@ -41,7 +41,7 @@ async function formatDocxPreview(read: DocxAnnotations | undefined, size: number
   const text = read.paras.join('\n')
   const needsRoom = text.length > WORD_CHARS && room > WORD_CHARS && !(await canScriptsReadWord())
   return [
-    '（Word 文档文字内容已自动提取如下；凡带【标注】的行即用户在 Word 中手工设置的样式——黑体加粗/蓝色等，是用户下达的处理指令，必须逐条保留并据此执行）',
+    '（Word 文档文字内容已自动提取如下；文末列出在 Word 中手工设置的样式：加粗、蓝色等，修改该文档时必须逐条保留）',
     '【文档文字】',
     beginning(text, needsRoom ? room : WORD_CHARS, '…（内容过长，仅展示开头）'),
     '',
@@ -52,12 +52,12 @@ async function formatDocxPreview(read: DocxAnnotations | undefined, size: number
 const canScriptsReadWord = async (): Promise<boolean> => (await probePythonDeps(['docx'])).missing.length === 0
 
 const NO_MARKS =
-  '（本次解析未在文档中检测到加粗/蓝色等手工标注。若你确认标注过，请确认已在 Word 中按 Ctrl+S 保存并关闭文件，再用界面上的「📎 选择标注后的文件作为主载体」把标注后的文件交给软件）'
+  '（本次解析未在文档中检测到加粗/蓝色等手工标注。若用户说标注过，请提醒用户在 Word 中按 Ctrl+S 保存并关闭文件，再用界面上的「📎 选择标注后的文件作为主载体」把标注后的文件交给软件）'
 
 function markLines(marks: DocxMark[]): string[] {
   const omitted = marks.length - LISTED_MARKS
   return [
-    `【用户手工标注清单（共 ${marks.length} 处；后续步骤需逐条按标注文字处理）】`,
+    `【用户手工标注清单（共 ${marks.length} 处）】`,
     ...marks
       .slice(0, LISTED_MARKS)
       .map(
