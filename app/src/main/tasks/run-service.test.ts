@@ -82,6 +82,23 @@ test('a model with a smaller window than was thought still hears of everything',
   for (const { path } of attachments) expect(user!.content).toContain(path)
 })
 
+test('a task that is continued after a restart has its attachments and its whole earlier result', async () => {
+  const report = Array.from({ length: 900 }, (_, index) => `第${index}节的正文。`).join('\n')
+  await using server = await startModelServer([report, '已改短'])
+  const path = join(scratchDir(), '合同.md')
+  writeFileSync(path, '甲方应于三日内付款。')
+  const before = taskRunner(server)
+  const { id } = await before.finish({ message: '写报告', attachments: [{ name: '合同.md', path }] })
+  await before.run.dispose()
+
+  const { run, seen } = taskRunner({ ...server, common: before.common })
+  run.startTask({ mode: 'manual', message: '第 800 节写短些', continueTaskId: id })
+  await seen(id, 'taskEnd')
+  const [system, user] = server.requests[1]!.body.messages
+  expect(user!.content).toContain('甲方应于三日内付款。')
+  expect(system!.content).toContain(report)
+})
+
 test('a stop closes the connection, keeps what was written, and lets nothing follow', async () => {
   await using server = await startModelServer(() => ['写到一半', { stall: true }])
   const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
