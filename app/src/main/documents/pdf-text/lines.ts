@@ -16,6 +16,8 @@ const WIDE_GAP = 0.85
 const WIDEST_SPACING = 1.2
 const SAME_SPACING = 0.1
 const LEAST_SPACED = 3
+const SAME_HEIGHT = 0.2
+const LONGEST_CELL = 12
 
 export function linesOf(signs: readonly Sign[]): Line[] {
   const lines: Line[] = []
@@ -47,6 +49,7 @@ export function linesOf(signs: readonly Sign[]): Line[] {
 }
 
 const heightOf = ({ top, bottom }: Box): number => top - bottom
+const middleOf = ({ top, bottom }: Box): number => (top + bottom) / 2
 
 /** Where Chinese and Latin type take turns, the library often sees a new line that is none. */
 const goesOn = (sign: Box, word: Box): boolean =>
@@ -64,32 +67,34 @@ function withoutSpacing(line: Line): Line {
       .slice(at, end)
       .map(word => word.text)
       .join('')
-    if (end - at < LEAST_SPACED || !HAN.test(text)) end = at + 1
+    if (end - at < LEAST_SPACED) end = at + 1
     words.push(end > at + 1 ? { ...first, text, right: line[end - 1]!.right } : first)
     at = end
   }
   return words
 }
 
-const HAN = /\p{Script=Han}/u
+/** Ticks and figures keep their blanks: "□ 是 √ 否". */
+const HAN = /^\p{Script=Han}$/u
 
 const isSpaced = (word: Word, next: Word, spacing: number): boolean =>
-  [...word.text].length === 1 &&
-  [...next.text].length === 1 &&
+  HAN.test(word.text) &&
+  HAN.test(next.text) &&
   next.gap !== undefined &&
   next.gap < WIDEST_SPACING * heightOf(word) &&
   Math.abs(next.gap - spacing) < SAME_SPACING * heightOf(word)
 
 /** Raised and lowered signs belong to their line too. */
 function isBeside(sign: Box, word: Box): boolean {
-  const [middle, wordMiddle] = [(sign.top + sign.bottom) / 2, (word.top + word.bottom) / 2]
+  const [middle, wordMiddle] = [middleOf(sign), middleOf(word)]
   return (middle <= word.top && middle >= word.bottom) || (wordMiddle <= sign.top && wordMiddle >= sign.bottom)
 }
 
 export const textOfLine = (line: Line): string => line.map(({ text }) => text).join(' ')
 
 /** Lines with wide gaps that follow each other are the rows of a table, whose cells keep their columns. */
-export function textOfLines(lines: readonly Line[]): string[] {
+export function textOfLines(parts: readonly Line[]): string[] {
+  const lines = wholeRows(parts)
   const texts: string[] = []
   let rows: Line[] = []
   const endTable = () => {
@@ -105,6 +110,36 @@ export function textOfLines(lines: readonly Line[]): string[] {
   }
   endTable()
   return texts
+}
+
+/**
+ * Some programs draw a table in several rounds: column by column, or cells in mixed type last. Columns of running text
+ * stand side by side too, but their lines are long.
+ */
+function wholeRows(lines: readonly Line[]): readonly Line[] {
+  const rows: Line[] = []
+  let [parts, cells] = [0, 0]
+  for (const line of [...lines].sort(([a], [b]) => middleOf(b!) - middleOf(a!))) {
+    const row = rows.at(-1)
+    if (row && middleOf(row[0]!) - middleOf(line[0]!) < SAME_HEIGHT * heightOf(line[0]!)) {
+      parts++
+      if (!overlap(row, line) && [row, line].every(hasCells)) cells++
+      row.push(...line)
+    } else rows.push([...line])
+  }
+  return cells > 1 && cells === parts ? rows.map(row => row.sort((a, b) => a.left - b.left)) : lines
+}
+
+const overlap = (row: Line, line: Line): boolean =>
+  line.some(({ left, right }) => row.some(word => left < word.right && right > word.left))
+
+/** No piece is longer than a cell's line. */
+function hasCells(line: Line): boolean {
+  let start = 0
+  return line.every(({ left, right, isApart, top, bottom }) => {
+    if (isApart) start = left
+    return right - start < LONGEST_CELL * (top - bottom)
+  })
 }
 
 function rowsInColumns(rows: readonly Line[]): string[] {

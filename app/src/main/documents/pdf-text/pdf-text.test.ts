@@ -79,6 +79,9 @@ const statement = [
   ['03-03', '', '', '50.00', '900.00'],
 ]
 const rows = `BT /F2 10 Tf ${statement.map((cells, index) => row(700 - 20 * index, cells)).join('')} ET\n`
+const byColumns = statement[0]!.flatMap((_, column) =>
+  statement.map((cells, index) => (cells[column] ? at(50 + 100 * column, 700 - 20 * index, cells[column]) : '')),
+)
 const levels = [715, 695, 675, 655, 635].map(y => `45 ${y} 500 0.5 re f\n`).join('')
 const uprights = [45, 145, 245, 345, 445, 545].map(x => `${x} 635 m ${x} 715 l S\n`).join('')
 const table = statement.map(cells => cells.join('\t')).join('\n')
@@ -87,6 +90,7 @@ test.each([
   ['characters that are placed one by one', characters(9), '一丁丂'],
   ['a title whose characters are set apart', characters(14), '一丁丂'],
   ['a table without rules', rows, table],
+  ['a table that is drawn column by column', `BT /F2 10 Tf ${byColumns.join('')} ET`, table],
   [
     'a line that the next one repeats',
     `BT /F2 10 Tf ${[700, 692, 684].map(y => at(50, y, 'Transfer fee, online banking')).join('')} ET`,
