@@ -1,4 +1,4 @@
-/** Agents that can work on a step, in a workflow or a team. Those that make pictures or videos only run by themselves. */
+/** Agents that can work on a step, in a workflow, a team or a task of several agents. Those that make pictures or videos only run by themselves. */
 import { state } from '../common'
 
 /** With the one that was chosen before, so that nothing else shows in its place. */

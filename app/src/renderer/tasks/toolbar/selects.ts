@@ -1,4 +1,6 @@
 /** The toolbar's selects, and what of it each chat mode shows. The choices stay in the controls until the next send. */
+import type { AgentRecord } from '../../../shared/agents'
+import { stepAgents } from '../../agents/step-agents'
 import {
   $,
   $$,
@@ -29,12 +31,12 @@ let activeModelId: string | null = null
 export function renderToolbarSelects(): void {
   const { agents, workflows, models, skills, singleAgentId } = state
   const noAgents = html`<optgroup label="${say('尚未创建 Agent，请先到「Agent项」创建')}"></optgroup>`
-  const agentOptions = (chosenId = '') =>
-    agents.length > 0
-      ? agents.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
+  const agentOptions = (offered: readonly AgentRecord[], chosenId = '') =>
+    offered.length > 0
+      ? offered.map(({ id, icon, name }) => option(id, `${icon || '🤖'} ${name}`, id === chosenId))
       : noAgents
-  fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions(singleAgentId)}`)
-  fill('tb-agent-multi', html`${agentOptions()}`)
+  fill('tb-agent', html`<option value="">— 选择 Agent —</option>${agentOptions(agents, singleAgentId)}`)
+  fill('tb-agent-multi', html`${agentOptions(stepAgents())}`)
   fill(
     'tb-workflow',
     html`<option value="">— 选择多Agent编排 —</option>${workflows.map(({ id, icon, name, steps }) =>

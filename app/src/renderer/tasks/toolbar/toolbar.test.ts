@@ -181,14 +181,14 @@ test('lists that come anew leave what was chosen, unless another model becomes t
       .locator(`${id} option:checked`)
       .evaluateAll(options => options.map(option => (option as HTMLOptionElement).value))
   await page.click('[data-mode=multi]')
-  await page.selectOption('#tb-agent-multi', ['1', '3'])
+  await page.selectOption('#tb-agent-multi', ['1', '2'])
   await page.click('[data-mode=manual]')
   await page.selectOption('#tb-model', 'n')
 
   configs.pop()
   await push('backendStatus', running as never)
   await page.locator('#tb-model [value=o]').waitFor({ state: 'detached' })
-  expect([await chosen('#tb-model'), await chosen('#tb-agent-multi')]).toEqual([['n'], ['1', '3']])
+  expect([await chosen('#tb-model'), await chosen('#tb-agent-multi')]).toEqual([['n'], ['1', '2']])
 
   activeId = 'n'
   await page.selectOption('#tb-model', 'm')
