@@ -29,7 +29,7 @@ export function composeUserPart<Attachment extends Pick<AttachedText, 'text' | '
   const previous = previousOutput && `【上一步的执行结果】\n${previousOutput}`
   const sizes = attachments.map(({ text }) => estimateTokens(text))
   const attached = sizes.reduce((sum, size) => sum + size, 0)
-  const wanted = [estimateTokens(request), estimateTokens(previous), attached]
+  const wanted = [estimateTokens(request), estimateTokens(previous), attached] as const
   const [forRequest = 0, forPrevious = 0, forAttachments = 0] = fairShares(wanted, budget)
   // One long attachment must not hide that there are others.
   const shares = fairShares(sizes, forAttachments)
@@ -44,11 +44,10 @@ export function composeUserPart<Attachment extends Pick<AttachedText, 'text' | '
   ]
   const isCut = wanted.reduce((sum, size) => sum + size, 0) > budget
   const text = parts.filter(part => part !== '').join('\n\n')
-  return {
-    text: isCut ? `${text}\n${CUT_NOTE}` : text,
-    isCut,
-    cut: attachments.filter((_attachment, index) => isCutAt(index)),
-  }
+  const cut = attachments.filter((_attachment, index) => isCutAt(index))
+  // An attachment that was cut says itself how to read on.
+  const isMoreCut = forRequest < wanted[0] || forPrevious < wanted[1]
+  return { text: isMoreCut ? `${text}\n${CUT_NOTE}` : text, isCut, cut }
 }
 
 /** What a small text leaves over goes to the larger ones. */
