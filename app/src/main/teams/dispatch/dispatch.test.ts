@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
 import { type Answer, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
@@ -5,10 +6,10 @@ import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
 import { managerRequests } from '../../requests/teams/managers'
 
-async function group(answers: Record<string, Answer>) {
+async function group(answers: Record<string, Answer>, policy: object = {}) {
   const work = await teamAtWork({ plan: planOf('甲'), 甲: ['写好了'], ...answers })
   const services = work.services()
-  const made = management(services)
+  const made = management(services, policy)
   const { managerId } = made
   const ask = managerRequests(services)
   const get = () => ask.managerGet(managerId)
@@ -183,4 +184,35 @@ test('each part of a goal reaches a team or is named, and a second goal waits fo
   expect(teams.get(teamIds[0]!).round?.userText).toBe('写周报')
   ask.managerAuthorizeConfirms({ managerId: get().id })
   await endsAs('done')
+})
+
+test('another project’s goal leaves the files of the last as they are, and a change goes on with the newest', async () => {
+  const { send, teams, teamIds, get, answers } = await group(
+    {
+      manager: splitOver('一二', 'direct'),
+      甲: ({ turn }) => saves('施工方案.md', `第${turn}次写的正文`),
+      // In doubt, models take a goal for a change.
+      classify: json({ type: 'modify' }),
+    },
+    { autoConfirmPlan: true },
+  )
+  const run = async (goal: string) => {
+    const goals = get().history.length
+    send(goal)
+    await expect.poll(() => get().history.map(({ status }) => status)).toEqual(Array(goals + 1).fill('done'))
+    return teamIds.slice(0, 2).map(teamId => teams.get(teamId).history[0]!.finalFile!)
+  }
+  const files = await run('编制城东医院的施工方案')
+  const texts = () => files.map(file => readFileSync(file, 'utf8'))
+  for (const goal of ['编制城西小学改造项目的施工方案，月底之前交', '城北老旧小区更新，其中含加装电梯，出施工方案']) {
+    const before = texts()
+    files.push(...(await run(goal)))
+    expect(texts().slice(0, before.length)).toEqual(before)
+    expect(new Set(files).size).toBe(before.length + 2)
+  }
+  const before = texts()
+  answers.manager = splitOver('一', 'direct')
+  const [changed] = await run('把刚才的施工方案改短一点')
+  expect(changed).toBe(files.at(-2))
+  expect(texts().map((text, index) => text === before[index])).toEqual([true, true, true, true, false, true])
 })

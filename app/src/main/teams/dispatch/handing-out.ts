@@ -7,9 +7,9 @@ import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '
 import { voicesOf } from '../managers/chat'
 import { changeEntry } from '../managers/records'
 import { closeIfAllReported } from '../managers/relays'
-import { refersBack } from '../rounds/follow-up'
 import { submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
+import { isPlainlyFollowUp } from './follow-up-goals'
 
 type Dispatched = ManagerDispatch & ({ ok: true } | { error: string })
 
@@ -77,7 +77,7 @@ async function handOver(
   const { groupId, awaited } = round
   const team = findTeam(context, teamId)
   if (!team) throw new Error('该多Agent群不存在')
-  const isFollowUp = refersBack(split.text)
+  const isFollowUp = isPlainlyFollowUp(split.text)
   const give = () =>
     submit(context, teamId, {
       text: task,
