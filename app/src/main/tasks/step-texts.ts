@@ -18,7 +18,7 @@ import type { RunContext } from './context'
 import { earlierFiles } from './earlier-files'
 import { buildInstruction } from './instruction'
 import { buildStepSceneText } from './instruction/scene-text'
-import { fileOutputRuleText, NO_TOOLS_TEXT, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
+import { fileOutputRuleText, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
 import type { ImageDuty } from './pictures'
 import type { StepPlan } from './plans'
 import { priorRoundsText } from './prior-rounds'
@@ -136,7 +136,6 @@ async function stepBlocks({ round, step, position }: ModelStep, isActing: boolea
     task.mode === 'workflow' && plans.length > 1
       ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',
-    isActing ? '' : NO_TOOLS_TEXT,
     isShared && step.index > 0 ? await buildStepSceneText({ position, outDir, isActing, duty: duty.role }) : '',
     duty.text,
   ].filter(text => text !== '')

@@ -55,19 +55,25 @@ export function insertionBlock(insertion: Insertion): string {
     `script（脚本绝对路径）=${JSON.stringify(script)}`,
     `args（参数数组）=${JSON.stringify(mapping ? [...args, '--mapping', mapping.path] : args)}`,
     '执行说明：脚本会真实打开主载体，把图片插到匹配的标注段正下方，覆盖保存该文件，并输出含插入数量与明细的 JSON。执行后你必须：(1) 读取该 JSON；' +
-      '(2) success 为 false 时按 error 处理后重试（例如“word file not found”是路径有误，“file may be open in Word”要请用户先在 Word 中关闭该文档）；' +
+      '(2) success 为 false 时，参数有误的（例如“word file not found”）改正后重试，其它错误以 error 原文作为结果结束本步（例如“file may be open in Word”要请用户先在 Word 中关闭该文档）；' +
       '(3) 没有找到标注段时如实报告；(4) 严禁只输出文字，严禁把图片全部堆到文档末尾，严禁把主载体转成 Markdown 后覆盖，严禁另存为新文件名：' +
       `必须保存回同一路径 ${document}。`,
+    ...(foundIn ? [ONLY_THIS_SCRIPT] : []),
     ...(mapping ? [`【标注 ↔ 图片对照文件（_dsh_mapping.json，来自上一步执行报告）】${mapping.text}`] : []),
   ].join('\n')
 }
+
+/** Everything else is refused, though other blocks ask for it. */
+const ONLY_THIS_SCRIPT =
+  '本步只用这一个脚本：不要调用 save_file，也不要编写或运行其它脚本。是否写入以脚本返回的 JSON 为准，' +
+  '上文要求的“先读取完整内容”和“写入后读取确认”在本步都不需要。'
 
 function whichPictures({ pictureFolder, foundIn, mapping }: Insertion): string {
   if (mapping) return '软件已生成“标注文字 → 图片文件名”的对照文件（见下方）：只按该对照插入，对照之外的图片一律不插。'
   if (foundIn) {
     return (
-      '项目目录中已有图片：只插入与标注或用户要求相符的图片；若其中混有无关图片，' +
-      `先用 run_script 把需要的图片复制到「${pictureFolder}」，再把脚本的 --image-dir 改为该目录。`
+      '项目目录中已有图片，脚本会按文件名中的编号顺序，把它们依次插到各处标注的下方。若需要的图片单独在某个子目录里，' +
+      '就把 --image-dir 改为该子目录；插入后如有图片与标注不符，请在结果中如实指出。'
     )
   }
   return (

@@ -4,7 +4,9 @@ import type { Tools } from '../dependencies'
 import { hasTools, type StepTools } from '../step-tools'
 
 const NO_TOOLS =
-  '【输出要求】本步骤未绑定技能或外部接口，本软件不会向模型提供文件/脚本/HTTP 工具：请直接把任务成果以【完整正文文字】形式输出，不要声称"已生成/已保存文件"，也不要在回复中伪造文件路径。'
+  '【输出要求】本步骤未绑定技能或外部接口，本软件不会向模型提供文件/脚本/HTTP 工具（本次请求中已经给出的资料可以直接使用）：' +
+  '请直接把任务成果以【完整正文文字】形式输出，任务要求生成或导出 docx 时也是如此（用户可以把正文导出为 Word 文件）；' +
+  '不要声称"已生成/已保存文件"，不要在回复中伪造文件路径，也不要用大段代码或伪脚本假装生成文件。正文输出完毕即正常结束本步。'
 
 /** For models that the platform calls itself: exactly the functions that go along with the request. */
 export function directToolsBlock(

@@ -137,7 +137,7 @@ test('an inserting step saves no file and runs no other script', async () => {
   writePicture(join(folder, '1.png'), 5)
   await through(existing())
   expect(readdirSync(folder).sort()).toEqual(['1.png', '_dsh_insert_images.py'])
-  expect(server.requests[0]!.body.messages[0]!.content).not.toContain('【工具能力提示】')
+  expect(server.requests[0]!.body.messages[0]!.content).not.toContain('【输出要求】')
 })
 
 test.each<[string, string[], object | null, string[] | string]>([

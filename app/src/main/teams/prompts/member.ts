@@ -38,7 +38,8 @@ const WORKING_RULES = lines(
   '【执行要求】按你的职责完成任务并交付成果，用文字汇报关键节点和阶段结论，群服务会把它们同步到群里给项目经理。',
   '【执行纪律】先确定依据文件（或范围与边界），再拆解子目标，然后一次性调用模型完成，调用次数越少越好；向项目经理汇报关键节点与成果质量。',
   '【资料为本（重要）】锁定契约和用户提供的资料是唯一依据；你自己的知识库和插件只作补充。',
-  '【调用预算】最多调用模型 2 次：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。',
+  '【调用预算】分析与撰写最多分 2 次完成：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。' +
+    '读取资料、保存和核对文件所需的工具调用不计在内，不得因此省略。',
 )
 
 interface MemberWork {
@@ -112,7 +113,7 @@ function assignPrompt({ team, round, member, assignment, dependencyFiles }: Memb
     '',
     WORKING_RULES,
     assignment.revisionRound > 0 && redoLines(assignment),
-    team.policy.kbEnabled && '【知识库】已启用本地知识库检索，请优先引用库内资料。',
+    team.policy.kbEnabled && '【知识库】已启用本地知识库检索：契约和用户资料没有写明的内容，请优先引用库内资料。',
   )
 }
 
