@@ -5,12 +5,16 @@ import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord } from '../../../shared/teams/managers'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
+import { projectRootDir } from '../../tasks/output-folders'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { ManagerPendingPlan, UndonePart } from '../manager-state'
 import { presentTeams } from '../managers/records'
 import { numberedLines } from '../prompts/lines'
+import { previousRound } from '../rounds/follow-up'
+import { historyOf } from '../rounds/opening'
 import { findTeam } from '../team-store'
+import { isPlainlyFollowUp } from './follow-up-goals'
 
 const MANAGER_TASK_TIMEOUT_MS = 600_000
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或输入过大，请检查大模型连接、拆小任务或换更快的模型后重试'
@@ -66,11 +70,12 @@ export async function managerAnalyze(
 
 function analysisRequest(context: TeamContext, group: ManagerGroupRecord, goal: string, feedback: string): string {
   const { name, manager } = group
+  const isFollowUp = isPlainlyFollowUp(goal)
   const roster = presentTeams(context, group)
     .filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
     .map(
       ({ teamId, teamName, pmName }, index) =>
-        `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」| teamId=${teamId}`,
+        `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」${isFollowUp ? lastTaskOf(context, teamId, goal) : ''}| teamId=${teamId}`,
     )
   return [
     `你是项目经理Agent管理群「${name}」的管理者 Agent。用户给你一个总体目标或任务，你负责分析、拆解并派发给下属各多Agent群的项目经理，并监督到结果汇总为止。`,
@@ -78,6 +83,7 @@ function analysisRequest(context: TeamContext, group: ManagerGroupRecord, goal: 
     '【你的总体执行准则（必须遵循）】用最短的时间、最少的 token 达成目标：任务能对应到具体多Agent群的，直接派发，不做多余拆解；只有目标笼统且没有指定群时才拆解，并按总用时最短、token 最少来安排（能并行就并行，不重复调用模型）。',
     `【下属多Agent群项目经理（名册）】\n${roster.join('\n')}`,
     `【用户任务/总目标】${goal}`,
+    isFollowUp && '要修改或追问已有成果时，只派发给做出该成果的群（见名册中的上一项任务）。',
     feedback && `【用户对上一版拆解方案的意见（必须据此调整后重新给出）】\n${feedback}`,
     '只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"}]}',
     '判定规则：',
@@ -88,6 +94,12 @@ function analysisRequest(context: TeamContext, group: ManagerGroupRecord, goal: 
   ]
     .filter(Boolean)
     .join('\n')
+}
+
+/** Without it the manager would have to guess whose result is to be changed. */
+function lastTaskOf(context: TeamContext, teamId: string, goal: string): string {
+  const last = previousRound(historyOf(context, teamId), goal, projectRootDir(context.deps))
+  return last ? `| 上一项任务：${last.userText.replace(/\s+/g, ' ')} ` : ''
 }
 
 /** Models write names in the place of ids. Only the roster's teams can be reached, each once and with all its parts. */

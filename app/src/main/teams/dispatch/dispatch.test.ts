@@ -187,7 +187,7 @@ test('each part of a goal reaches a team or is named, and a second goal waits fo
 })
 
 test('another project’s goal leaves the files of the last as they are, and a change goes on with the newest', async () => {
-  const { send, teams, teamIds, get, answers } = await group(
+  const { send, teams, teamIds, get, answers, askedOf } = await group(
     {
       manager: splitOver('一二', 'direct'),
       甲: ({ turn }) => saves('施工方案.md', `第${turn}次写的正文`),
@@ -214,5 +214,11 @@ test('another project’s goal leaves the files of the last as they are, and a c
   answers.manager = splitOver('一', 'direct')
   const [changed] = await run('把刚才的施工方案改短一点')
   expect(changed).toBe(files.at(-2))
+  expect(askedOf('manager').map(({ text }) => /上一项任务：做<b>一 .*\n.*上一项任务：做<b>二 /.test(text))).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
   expect(texts().map((text, index) => text === before[index])).toEqual([true, true, true, true, false, true])
 })
