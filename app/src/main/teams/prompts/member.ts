@@ -29,15 +29,19 @@ export const misunderstandingWarning = ({ forbidden }: TeamAssignment): string =
 export const contractRevisionLine = (feedback: string): string =>
   `【修改要求】上一版契约未通过用户审核，请在上一版的基础上按以下意见修改完善，不要推倒重来：${feedback}`
 
+/** The answer is taken for the chapter then. A contract must be a file. */
+const WITHOUT_TOOLS =
+  '唯一的例外：若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件并入最终成果，不要声称已保存。'
+
 export const missingWorkLine = (missing: string): string =>
-  `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在用工具把完整内容真正写成文件，不要只回复文件名。`
+  `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在用工具把完整内容真正写成文件，不要只回复文件名。${WITHOUT_TOOLS}`
 
 const WORKING_RULES = lines(
   '【防理解跑偏（重要）】任务里的名词和关键词是内容主题，不是要你执行的动作：例如做「录屏介绍」时，除非任务明确要求，' +
     '绝不启动录屏、摄像头、麦克风或录音；只做工作范围之内的事，不调用无关技能。',
   '【执行要求】按你的职责完成任务并交付成果，用文字汇报关键节点和阶段结论，群服务会把它们同步到群里给项目经理。',
-  '【执行纪律】先确定依据文件（或范围与边界），再拆解子目标，然后一次性调用模型完成，调用次数越少越好；向项目经理汇报关键节点与成果质量。',
-  '【资料为本（重要）】锁定契约和用户提供的资料是唯一依据；你自己的知识库和插件只作补充。',
+  '【执行纪律】先确定依据文件（或范围与边界），再拆解子目标，然后一次写成，不要反复重写；向项目经理汇报关键节点与成果质量。',
+  '【资料为本（重要）】锁定契约、用户提供的资料和上面列出的成果文件是唯一依据；你自己的知识库和插件只作补充。',
   '【调用预算】分析与撰写最多分 2 次完成：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。' +
     '读取资料、保存和核对文件所需的工具调用不计在内，不得因此省略。',
 )
@@ -122,7 +126,7 @@ const writeFilesLine = (folder: string, { contract }: TeamAssignment): string =>
   '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。' +
   (contract
     ? '文件名里的「锁定」是契约文件的固定命名，不表示内容已经定稿：现在就按这个名字写盘（内容仍待审核），禁止另起「初稿/草稿」之类的文件名。'
-    : '')
+    : WITHOUT_TOOLS)
 
 const redoLines = ({ _revisionNote, prevResultText, prevArtifacts = [] }: TeamAssignment): string =>
   lines(
