@@ -49,8 +49,9 @@ export interface Reply {
 
 type Item = Record<string, unknown>
 
-/** "没有可抽取的内容" is an answer too. */
-const SAYS_NOTHING = /没有|未[能找发提包]|不[含包存]|无(?:可|相关|符合|法)|暂无|\bno(?:ne|thing)?\b/i
+/** "没有可抽取的内容" is an answer too, but "我无法处理该请求" is a refusal. */
+const SAYS_NOTHING =
+  /没有(?!权限|能力|办法)|未[能找发提包]|不[含包存]|无(?:可|相关|符合|法[^，。]{0,12}(?:[提抽]取|找到|发现|识别))|暂无|\bno(?:ne|thing)?\b/i
 
 /** Models put their list into an object, write its items line by line, or give a single one. Nothing for what is no answer. */
 export function parseTriples(reply: string): Reply | undefined {

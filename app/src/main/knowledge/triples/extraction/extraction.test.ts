@@ -33,16 +33,21 @@ test.each([
   [`${ITEM}\n${ITEM},\n${ITEM}`, 3],
   ['没有可抽取的内容：[]', 0],
   ['没有可抽取的内容', 0],
+  ['无法从这段文本中抽取三元组。', 0],
   ['<think>{"s":"乙"}，不对</think>[["甲","位于","乙"]]', 1],
   ['{"Head":"甲","Relation":"位于","Tail":"乙"}', 1],
 ])('the reply %j has %i items', (reply, count) => {
   expect(parseTriples(reply)).toMatchObject({ items: { length: count }, isWhole: true })
 })
 
-test.each(['甲位于乙，乙位于丙。', '<think>还在想', '{"message":"好的"}', '["甲位于乙"]', '[{"s":"甲'])(
-  '%j is no answer',
-  reply => expect(parseTriples(reply)).toBeUndefined(),
-)
+test.each([
+  '甲位于乙，乙位于丙。',
+  '抱歉，我无法处理该请求。',
+  '<think>还在想',
+  '{"message":"好的"}',
+  '["甲位于乙"]',
+  '[{"s":"甲',
+])('%j is no answer', reply => expect(parseTriples(reply)).toBeUndefined())
 
 test('of a list that breaks off, the whole items count, and it is known', () => {
   const { items, isWhole } = parseTriples(`[\n${ITEM},\n${ITEM},\n{"s":"丙","p":"位于","o":"丁`)!

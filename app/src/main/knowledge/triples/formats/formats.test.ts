@@ -98,6 +98,13 @@ test.each([
   expect(said()).toEqual(triples)
 })
 
+test('a refused line can be found in a text with comments and quoted breaks', async () => {
+  const { tavrin, kb } = await tripleBases()
+  expect(await tavrin.importText(kb.id, { text: '# 注\n\n甲,管,"乙\n丙"\n丁,,戊' })).toMatchObject({
+    skipped: [{ line: 2, raw: '丁,,戊', reason: '存在空字段' }],
+  })
+})
+
 function workbook(bookType: 'xls' | 'xlsx'): Buffer {
   const sheet = utils.sheet_add_aoa(utils.aoa_to_sheet([]), [['甲，一', '编号', 123456789012345]], { origin: 'B2' })
   return write(utils.book_new(sheet), { type: 'buffer', bookType })

@@ -36,7 +36,8 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
   const run = new ImportRun(kb)
   for (const [index, { fields, raw, isTorn }] of records.entries()) {
     if (index === headAt) continue
-    const place = { line: index + 1 }
+    // Blank lines, comments and breaks within quotes aren't counted, so the text tells which line is meant.
+    const place = { line: index + 1, raw: raw.slice(0, 120) }
     const arrow = arrows && !at.isHeader && (isMadeOfArrows || fields.length < 3) ? arrowIn(raw) : undefined
     const cell = (column: number) => withoutGuard(fields[column] ?? '')
     const said = arrow ?? [cell(at.s), cell(at.p), cell(at.o)]
