@@ -48,7 +48,12 @@ export function insertionBlock(insertion: Insertion): string {
   return [
     '【本步图片插入作业流程（覆盖一切冲突说法，必须严格执行）】本步职责：把图片插入主载体 Word 文档中用户标注的位置，即每处加粗标蓝标注的【正下方】' +
       '（标注通常是单独一行的“插入图/在此插入图片”占位段，或加粗/蓝色的关键词段落）。',
-    '只插入用户明确要求的图片（例如检索某个词、用户只要最匹配的 2 张，就只插这 2 张）；严禁把图库或目录里的其它图片一并插入。',
+    // Without a mapping the script takes the pictures that are there, in their order.
+    ...(mapping || !foundIn
+      ? [
+          '只插入用户明确要求的图片（例如检索某个词、用户只要最匹配的 2 张，就只插这 2 张）；严禁把图库或目录里的其它图片一并插入。',
+        ]
+      : []),
     '【复制而非剪切】图片只能复制到图片目录；严禁移动、改名或删除图库图片和源图（shutil.move、os.rename、os.remove、os.unlink 等）。',
     whichPictures(insertion),
     '软件已把插图脚本准备就绪（无需你自己编写脚本）。请用 run_script 工具执行（script 与 args 两个参数）：',
