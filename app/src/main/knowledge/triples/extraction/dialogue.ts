@@ -109,9 +109,7 @@ export function normalizeTriples(items: unknown[], dictKeys: string[], evidence?
   const allowed = relationKeys(dictKeys)
   const rows = new Map<string, Row>()
   const dropped: { reason: string; item: unknown }[] = []
-  for (const given of items) {
-    const item = itemOf(given)
-    if (!item) continue
+  for (const item of items.flatMap(singleItems)) {
     const row = rowOf(item, allowed, evidence)
     if (typeof row === 'string') {
       dropped.push({ reason: row, item })
@@ -121,6 +119,20 @@ export function normalizeTriples(items: unknown[], dictKeys: string[], evidence?
     if (!rows.has(saying)) rows.set(saying, row)
   }
   return { rows: [...rows.values()], dropped }
+}
+
+/** An item that names several subjects or objects in a list says as many things. */
+function singleItems(given: unknown): Item[] {
+  const item = itemOf(given)
+  return item ? oneOfEach(item, SUBJECT).flatMap(single => oneOfEach(single, OBJECT)) : []
+}
+
+function oneOfEach(item: Item, names: string[]): Item[] {
+  for (const name of names) {
+    const parts = item[name]
+    if (Array.isArray(parts) && parts.length > 0) return parts.map(part => ({ ...item, [name]: part }))
+  }
+  return [item]
 }
 
 /** Or the reason why the item gives none. */

@@ -54,6 +54,14 @@ test('of a list that breaks off, the whole items count, and it is known', () => 
   expect([items.length, isWhole]).toEqual([2, false])
 })
 
+test('a list of objects is as many triples', () => {
+  const { rows } = normalizeTriples([{ subject: '张三', predicate: '责任单位', object: ['甲公司', '乙公司'] }], [])
+  expect(rows.map(({ s, o }) => [s, o])).toEqual([
+    ['张三', '甲公司'],
+    ['张三', '乙公司'],
+  ])
+})
+
 test('items are cleaned, and dropped with a reason', () => {
   const items = [
     { 主语: '《浇筑》', 关系: '不低于', 宾语: '：-5℃，' },

@@ -1,5 +1,6 @@
 /** A graph that has been laid out, and how it is painted. Sizes are in pixels of the page, not of the screen. */
 import type { EntityView } from '../../../../shared/knowledge/triples'
+import { shortened } from '../../../common/format'
 import { colorOf } from '../parts'
 import { layout, type Point, separate } from './layout'
 
@@ -172,7 +173,7 @@ function drawNames(pen: CanvasRenderingContext2D, picture: Picture, canvas: { wi
   for (const node of nodes.toSorted((a, b) => isWanted(b) - isWanted(a) || b.degree - a.degree)) {
     const disc = boxes.get(node)!
     const isChosen = isWanted(node) > 0
-    const text = isChosen ? node.name.slice(0, 40) : node.name.slice(0, 12)
+    const text = shortened(node.name, isChosen ? 40 : 12)
     pen.font = `${isChosen ? 'bold ' : ''}12px ${FONT}`
     const width = pen.measureText(text).width
     const [x, y] = [(disc.left + disc.right) / 2, (disc.top + disc.bottom) / 2]
