@@ -6,6 +6,7 @@ test.each([
   '封面换成蓝色',
   '补充应急预案',
   '重新编写第二章',
+  '优化施工方案',
   '上次编制的技术标里工期不对',
   '为什么没有应急预案？',
   '以后都用宋体',
@@ -19,5 +20,6 @@ test.each([
   '根据这份招标文件，准备技术标',
   '能准备城西小学的技术标吗？',
   '今后五年发展规划',
+  '优化营商环境调研报告',
   'Prepare the tender for this school, change orders included',
 ])('"%s" is a new project', goal => expect(isPlainlyFollowUp(goal)).toBe(false))
