@@ -24,7 +24,7 @@ export function declaredMembers(values: Schema, schema: Schema, receiver: Receiv
   return Object.fromEntries(members)
 }
 
-export function declaredValue(value: unknown, schema: Schema, name: string, receiver: Receiver): unknown {
+function declaredValue(value: unknown, schema: Schema, name: string, receiver: Receiver): unknown {
   if (isNumber(schema)) return typeof value === 'string' ? numberOf(value, name, receiver) : value
   switch (schema.type) {
     case 'boolean':
@@ -58,7 +58,7 @@ function numberOf(text: string, name: string, receiver: Receiver): unknown {
 }
 
 /** A list of words in lines. Records keep their form, which people can read too, and programs. */
-export function readableText(value: unknown): string {
+function readableText(value: unknown): string {
   if (typeof value === 'string') return value
   if (Array.isArray(value) && value.every(item => typeof item !== 'object')) return value.join('\n')
   return typeof value === 'object' ? JSON.stringify(value, null, 2) : String(value)
