@@ -274,3 +274,24 @@ test('of a huge run the page gets every step, and of each value at least what it
   expect(JSON.stringify(sent).length).toBeLessThan(1_500_000)
   expect(sent.trace![199]!.wrote).toEqual({ x: expect.stringMatching(/^字{2990,}$/) })
 })
+
+test('whoever removes a flow ends its run at once, also in a loop that passes over failures', async () => {
+  const services = flowServices()
+  const { flows, folder } = services
+  const begun = join(folder, 'begun')
+  const script = `require('node:fs').appendFileSync(${JSON.stringify(begun)}, 'x')\nreturn new Promise(() => setTimeout(() => {}, 1e9))`
+  const { id } = flows.save({
+    name: '久',
+    nodes: [
+      node('l', 'loop', { mode: 'times', times: 9, onError: 'continue' }),
+      toolNode('t', addScript(services, 'endless', script).id, { onError: 'continue' }),
+    ],
+    edges: links('l>t'),
+  })
+  const run = flows.test(id)
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  expect(flows.running()).toEqual([id])
+  flows.remove(id)
+  expect(await run).toMatchObject({ ok: false, error: expect.stringContaining('已停止运行') })
+  expect([readFileSync(begun, 'utf8'), flows.running()]).toEqual(['x', []])
+})

@@ -37,6 +37,8 @@ import type { Ai, RunContext } from './run/state'
 import { skillTextOf, slugAscii } from './skill-text'
 import { type ValidFlow, validate } from './validation'
 
+const STOPPED = '已停止运行，后面的步骤没有执行'
+
 interface FlowsDependencies extends Common {
   tools: Pick<ToolsService, 'get' | 'resolveBound' | 'invoke' | 'audit' | 'auditTail'>
   skills: { installFromDir(dir: string, overwrite: boolean): Promise<unknown> }
@@ -50,6 +52,8 @@ export class FlowsService {
   readonly inputNames = inputNames
 
   private readonly _flows: ScopedRecord<readonly FlowRecord[]>
+  /** What ends the runs and repairs under way, each with its flow's id. */
+  private readonly _underWay = new Map<AbortController, string>()
 
   constructor(private readonly _deps: FlowsDependencies) {
     this._flows = new ScopedRecord(_deps, 'flows', listForm('registry'))
@@ -98,9 +102,11 @@ export class FlowsService {
     return this.install(definition, { id: definition.id })
   }
 
+  /** Ends its runs too. */
   remove(id: string): { ok: true; id: string; name: string } {
     const { name } = this.existing(id)
     this._flows.save(this._flows.value.filter(flow => flow.id !== id))
+    this.stop(id)
     this.audit({ kind: 'flow-remove', flowId: id, name })
     return { ok: true, id, name }
   }
@@ -118,13 +124,34 @@ export class FlowsService {
     this._flows.save([])
   }
 
+  /** The ids of the flows that are being run or repaired. */
+  running(): string[] {
+    return [...new Set(this._underWay.values())]
+  }
+
+  stop(id: string): void {
+    for (const [work, flowId] of this._underWay) if (flowId === id) work.abort(new Error(STOPPED))
+  }
+
+  async whileRunning<Result>(id: string, work: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+    const stopping = new AbortController()
+    this._underWay.set(stopping, id)
+    try {
+      return await work(stopping.signal)
+    } finally {
+      this._underWay.delete(stopping)
+    }
+  }
+
   /** Never throws. */
   async run(id: string, inputs?: FlowValues, context: RunContext = {}): Promise<FlowRunResult> {
     const flow = this.get(id)
     if (!flow) return { ok: false, error: '编排不存在或已删除' }
     const { tools, getAi, log } = this._deps
     const folder = context.workDir || projectRootDir(this._deps)
-    const result = await runFlow(flow, fieldsOf(inputs), context, { tools, ai: getAi, folder })
+    const result = await this.whileRunning(id, signal =>
+      runFlow(flow, fieldsOf(inputs), { ...context, signal }, { tools, ai: getAi, folder }),
+    )
     const { ok, ms, trace, soft, error } = result
     const counted = (each: FlowRecord) => ({ ...each, runs: (each.runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok })
     this._flows

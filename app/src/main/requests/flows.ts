@@ -14,6 +14,8 @@ export const flowRequests = ({ flows, flowAi, skillTools }: Pick<Services, 'flow
   flowSave: (definition: FlowDefinition = {}) => flows.save(definition),
   flowRemove: (id: string) => flows.remove(id),
   flowRun: ({ id = '', inputs }: RunRequest = {}) => flows.run(id, inputs, { source: 'ui' }),
+  flowsRunning: () => flows.running(),
+  flowStop: (id: string) => flows.stop(id),
   flowTest: ({ id = '', inputs }: RunRequest = {}) => flows.test(id, inputs).then(forPage),
   flowExportSkill: ({ id = '', skillName }: { id?: string; skillName?: string } = {}) =>
     flows.exportSkill(id, { skillName }),

@@ -240,7 +240,10 @@ export class ToolsService {
   private async _run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
     // What runs a skill's script takes its arguments as a text or as a list.
     const params = tool.source === 'skill-script' ? given : declaredValues(tool, given)
-    if (tool.runtime === 'mcp') return callMcp(tool, params, this.mcpInvoke, context.workDir || context.filesDir)
+    if (tool.runtime === 'mcp') {
+      const { workDir, filesDir, signal } = context
+      return callMcp(tool, params, this.mcpInvoke, { folder: workDir || filesDir, signal })
+    }
     if (tool.runtime !== 'node' && tool.runtime !== 'http') return failure(`未知的工具运行方式：${tool.runtime}`)
     const stop = new AbortController()
     if (this._hasQuit) stop.abort()

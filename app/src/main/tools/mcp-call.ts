@@ -1,7 +1,8 @@
 /** A tool of a plug-in is called over the connection that the runner's steps use. */
 import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
+import { afterSending } from '../../system/lost-answer'
 import type { McpCallResult } from '../connections/external/mcp/sessions'
-import { cut, failure } from './call'
+import { cut, failure, STOPPED } from './call'
 
 export type McpInvoke = (pluginId: string, tool: string, params: ToolValues, folder?: string) => Promise<McpCallResult>
 
@@ -9,12 +10,24 @@ export async function callMcp(
   tool: ToolRecord,
   params: ToolValues,
   invoke: McpInvoke | undefined,
-  folder: string | undefined,
+  { folder, signal }: { folder?: string; signal?: AbortSignal },
 ): Promise<ToolInvokeResult> {
   if (!invoke) return failure('MCP 工具调用通道未就绪（请在【其他接口】确认该 MCP 插件测试连接通过后重试）')
   const outsideName = (key: string) => tool.params.find(({ name }) => name === key)?.orig ?? key
   const args = Object.fromEntries(Object.entries(params).map(([key, value]) => [outsideName(key), value]))
-  const answer = await invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder)
+  const call = invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder)
+  const answer = await orStopped(call, signal)
   if (answer.success !== false) return { success: true, result: answer.result ?? answer }
   return failure(answer.error || cut(answer.result ?? '') || 'MCP 工具调用失败')
+}
+
+/** A plug-in can't be told to stop, so nobody waits for its answer any longer. */
+function orStopped(call: Promise<McpCallResult>, signal: AbortSignal | undefined) {
+  const gone = new AbortController()
+  const stopped = new Promise<McpCallResult>(resolve => {
+    const stop = () => resolve({ success: false, error: afterSending('tools/call', STOPPED) })
+    if (signal?.aborted) stop()
+    signal?.addEventListener('abort', stop, { signal: gone.signal })
+  })
+  return Promise.race([call, stopped]).finally(() => gone.abort())
 }

@@ -49,7 +49,7 @@ async function ask(run: RunState, node: ModelNode, user: string): Promise<string
   }
   if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
   const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : DEFAULT_SYSTEM
-  const reply = textOrJson((await ai.ask({ modelId: node.modelId, system, user })).text).trim()
+  const reply = textOrJson((await ai.ask({ modelId: node.modelId, system, user, signal: run.ctx.signal })).text).trim()
   if (!reply) throw new Error('模型没有返回内容，请重试或换一个模型')
   return reply
 }

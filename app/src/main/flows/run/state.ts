@@ -13,6 +13,8 @@ export interface RunContext {
   source?: string
   workDir?: string
   taskId?: string
+  /** Ends the run: its tool or question at once, and no further step begins. */
+  signal?: AbortSignal
 }
 
 export interface RunMeans {

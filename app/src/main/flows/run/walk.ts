@@ -30,6 +30,7 @@ export function execute(run: RunState): Outcome {
 
 async function runLinear(run: RunState, nodes: ToolNode[]): Outcome {
   for (const node of nodes) {
+    run.ctx.signal?.throwIfAborted()
     if (node.disabled) {
       addStep(run, node, { kind: 'node', skipped: true })
       continue
@@ -53,6 +54,7 @@ function nextId({ flow }: RunState, { id }: FlowNode, port: Port): string | unde
 async function walk(run: RunState, startId: string, stopId?: string): Outcome {
   let nodeId: string | undefined = startId
   while (nodeId && nodeId !== stopId) {
+    run.ctx.signal?.throwIfAborted()
     if (++run.steps > MAX_STEPS) {
       const error = `这条编排跑了 ${MAX_STEPS} 步还没结束（多半是循环没有退出条件），已自动停下`
       return { nodeId, label: '编排', error }

@@ -56,6 +56,7 @@ export class ToolAiService {
     modelId?: string
     system?: string
     user?: string
+    signal?: AbortSignal
   }): Promise<{ text: string; model: string; modelId: string }> {
     const user = asText(question.user)
     if (!user.trim()) throw new Error('提示词是空的：请写清楚要让 AI 做什么')
@@ -63,7 +64,7 @@ export class ToolAiService {
     if (!modelId) throw new Error('还没有可用的大模型：请先到「🔌 大模型设置」里添加一个（独立直连或后台同步都行）')
     const config = this._cfg(modelId)
     const system = trimmed(question.system) || '你是严谨的业务助手，直接给出结论，不要客套话。'
-    const text = await this._ask({ config, system, user })
+    const text = await this._ask({ config, system, user, signal: question.signal })
     this._deps.log(`[tool-ai] ask model=${config.model} in=${user.length} out=${text.length}`)
     return { text, model: config.model, modelId: config.id }
   }

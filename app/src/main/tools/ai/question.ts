@@ -34,6 +34,7 @@ export interface Question {
   config: ModelConfig
   system: string
   user: string
+  signal?: AbortSignal
 }
 
 /** A model of the backend may write into `cwd`. */
@@ -46,7 +47,8 @@ export async function ask({ config, ...texts }: Question, dsh?: BackendClient, c
   try {
     return await askTwice(question)
   } catch (error) {
-    // Nobody can stop such a question but the backend itself.
+    texts.signal?.throwIfAborted()
+    // Otherwise only the backend itself stops a question.
     const wasStopped = error instanceof AskError && error.cancelled
     throw wasStopped ? new Error(`${TEXTS.backend.failed}回答被中断，没有写完`) : error
   }
