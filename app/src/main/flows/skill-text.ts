@@ -9,6 +9,7 @@ import {
   type ToolNode,
 } from '../../shared/flows'
 import { textOrJson } from '../../shared/json'
+import { headOf } from '../skills/front-matter'
 import { condText } from './conditions'
 import { inputNames } from './inputs'
 
@@ -97,10 +98,7 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
   const order = orderNodes(flow)
   const inputs = inputNames(flow)
   return [
-    '---',
-    `name: ${skillName}`,
-    `description: ${(flow.desc || flow.name).replace(/\r\n?|\n/g, ' ').slice(0, 300)}`,
-    '---',
+    ...headOf({ name: skillName, description: (flow.desc || flow.name).slice(0, 300) }),
     '',
     `# ${flow.name}`,
     '',

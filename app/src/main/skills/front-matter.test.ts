@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { parse } from 'yaml'
 import { parseSkillFrontmatter, updateFrontMatter } from './front-matter'
 
 const skill = (...lines: string[]) => ['---', ...lines, '---', 'Text'].join('\n')
@@ -11,9 +12,30 @@ describe('parseSkillFrontmatter', () => {
     ['quotes at both ends', skill('name: "a"', "description: 'b'"), { name: 'a', description: 'b' }],
     ['a quote at one end', skill('name: a', 'description: "b" c'), { description: '"b" c' }],
     ['indented and repeated keys', skill(' name: a', 'name: b-2', 'description: c', 'no pair'), { name: 'b-2' }],
+    [
+      'a value on the next lines',
+      skill('name: a', 'description:', '  Use when: b', '  comes'),
+      { description: 'Use when: b comes' },
+    ],
+    [
+      'a value over several lines',
+      skill('name: a', 'description: Use when: b', '  or: c'),
+      { description: 'Use when: b or: c' },
+    ],
+    ['a quoted value with signs', skill('name: a', 'description: "say: \\"b\\" # c"'), { description: 'say: "b" # c' }],
+    [
+      'remarks, and signs that YAML refuses',
+      skill('name: a # b', 'description: @c: [d] e'),
+      { name: 'a', description: '@c: [d] e' },
+    ],
     ['a closing line that goes on', '---\nname: a\ndescription: b\n--- end', { name: 'a' }],
   ])('understands %s', (_what, text, expected) => {
     expect(parseSkillFrontmatter(text)).toMatchObject(expected)
+  })
+
+  test.each(['description: b', 'description: b: c'])('takes no name from below another key, beside %s', line => {
+    const text = skill('metadata:', '  name: other', '  description: other', 'name: a', line, 'author:', '  name: Bob')
+    expect(parseSkillFrontmatter(text)).toMatchObject({ name: 'a', description: line.slice('description: '.length) })
   })
 
   test.each([
@@ -36,6 +58,12 @@ describe('updateFrontMatter', () => {
     expect(updateFrontMatter(`\uFEFF${text}`, 'new', 'with $& and\r\n two lines')).toBe(
       skill('name: old', 'license: MIT', 'name: new', 'description: with $& and two lines'),
     )
+  })
+
+  test.each(['用于: 周报 #1', '"a" and \'b\'', '- a', 'true'])('writes %s so that YAML reads the same', description => {
+    const text = updateFrontMatter(skill('name: old', 'description: x', '  y'), 'new', description)
+    const head = text.split('---')[1]!
+    expect([parse(head), parseSkillFrontmatter(text)]).toEqual(Array(2).fill({ name: 'new', description }))
   })
 
   test('keeps the old description when none is given', () => {

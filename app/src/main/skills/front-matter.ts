@@ -1,8 +1,9 @@
 /**
- * The lines at the head of a `SKILL.md` that name and describe the skill. They look like YAML but are simpler: one pair
- * of key and value per line. Only a description may go on in indented lines, as those of published skills do.
+ * The lines at the head of a `SKILL.md` that name and describe the skill. They are YAML, as other tools write them.
+ * People write them by hand too, with colons and quotes where YAML takes none: what it refuses is read as it stands.
  */
 
+import { isMap, isScalar, parseDocument, stringify } from 'yaml'
 import { isSkillName } from '../../shared/skills'
 
 export interface FrontMatter {
@@ -12,72 +13,84 @@ export interface FrontMatter {
 }
 
 /** The block lies between a first line of hyphens and the next line that begins with them. */
-const BLOCK = /^---\r?\n((?:(?!---)[^\n]*\n)*)(?=---)/
+const BLOCK = /^---[ \t]*\r?\n((?:(?!---)[^\n]*\n)*)(?=---)/
 
 /** Nothing when the text doesn't say what the skill is called and what it does. */
 export function parseSkillFrontmatter(text: string): FrontMatter | null {
-  const pairs = linesOf(withoutMark(text))
-    ?.map(pairOf)
-    .filter(([key, value]) => key && value)
-  const found = Object.fromEntries(pairs ?? [])
+  const found = claimsOf(text)
   return found.name && found.description && isSkillName(found.name) ? (found as FrontMatter) : null
 }
 
-/** The name that a text gives its skill, valid or not. */
-export const claimedName = (text: string): string =>
-  linesOf(withoutMark(text))
-    ?.map(line =>
-      /^\s*name:(.*)$/
-        .exec(line)?.[1]
-        ?.trim()
-        .replace(/^["']|["']$/g, '')
-        .trim(),
-    )
-    .find(Boolean) ?? ''
+/** What a text says of its skill, valid or not. */
+export function claimsOf(text: string): Partial<FrontMatter> {
+  const pairs = (entriesOf(withoutMark(text)) ?? []).map(pairOf)
+  return Object.fromEntries(pairs.filter(([key, value]) => key && value))
+}
 
 /** The text with another name, and with another description unless that is empty. */
 export function updateFrontMatter(text: string, name: string, description: string): string {
   const plain = withoutMark(text)
-  const lines = linesOf(plain)
-  // A line break would end the line, and the rest would be lost.
-  const oneLine = description.replace(/\s*[\r\n]+\s*/g, ' ').trim()
-  if (!lines)
-    return ['---', `name: ${name}`, ...(oneLine ? [`description: ${oneLine}`] : []), '---', '', plain].join('\n')
-  setValue(lines, 'name', name, 0)
-  if (oneLine) setValue(lines, 'description', oneLine, lines.length)
+  const entries = entriesOf(plain)
+  const line = oneLine(description)
+  if (!entries) return [...headOf({ name, ...(line && { description: line }) }), '', plain].join('\n')
+  setValue(entries, 'name', name, 0)
+  if (line) setValue(entries, 'description', line, entries.length)
   const rest = plain.slice(BLOCK.exec(plain)![0].length)
-  return ['---', ...lines, rest].join('\n')
+  return ['---', ...entries, rest].join('\n')
 }
+
+/** The lines for a new `SKILL.md`. */
+export const headOf = (values: Record<string, string>): string[] => [
+  '---',
+  ...Object.entries(values).map(([key, value]) => lineOf(key, oneLine(value))),
+  '---',
+]
+
+/** In quotes wherever a tool would read something else without them. */
+const lineOf = (key: string, value: string): string => `${key}: ${stringify(value, { lineWidth: 0 }).trimEnd()}`
 
 const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '')
 
-const LONG_DESCRIPTION = /^([ \t]*)description[ \t]*:[ \t]*[|>][+-]?[ \t]*$/
+const oneLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, ' ').trim()
 
-/** A description of several lines counts as one. */
-function linesOf(text: string): string[] | undefined {
-  const rest = BLOCK.exec(text)?.[1]?.split(/\r?\n/).slice(0, -1)
-  if (!rest) return undefined
-  const lines: string[] = []
-  for (let line = rest.shift(); line !== undefined; line = rest.shift()) {
-    const indent = LONG_DESCRIPTION.exec(line)?.[1]?.length
-    const end = indent === undefined ? 0 : rest.findIndex(next => next.trim() && next.search(/\S/) <= indent)
-    lines.push([line, ...rest.splice(0, end < 0 ? rest.length : end)].join('\n'))
+const indentOf = (line: string): number => line.search(/\S/)
+
+/** Each key with all that belongs to it: the lines that are indented further, and blank ones among them. */
+function entriesOf(text: string): string[] | undefined {
+  const lines = BLOCK.exec(text)?.[1]?.split(/\r?\n/).slice(0, -1)
+  if (!lines) return undefined
+  const entries: string[][] = []
+  for (const line of lines) {
+    const entry = entries.at(-1)
+    if (entry && (!line.trim() || indentOf(line) > indentOf(entry[0]!))) entry.push(line)
+    else entries.push([line])
   }
-  return lines
+  return entries.map(entry => entry.join('\n'))
 }
 
-function pairOf(line: string): [key: string, value: string] {
-  const [first = '', ...more] = line.split('\n')
-  if (LONG_DESCRIPTION.test(first)) return ['description', more.flatMap(part => part.trim() || []).join(' ')]
-  const colon = line.indexOf(':')
+function pairOf(entry: string): [key: string, value: string] {
+  const [key, value] = yamlPair(entry) ?? plainPair(entry)
+  return [key, oneLine(value)]
+}
+
+/** Nothing when YAML refuses the entry, or finds more in it than a text. */
+function yamlPair(entry: string): [key: string, value: string] | undefined {
+  // With its usual schema, YAML takes the version 1.10 for a number.
+  const { contents, errors, warnings } = parseDocument(entry, { schema: 'failsafe' })
+  const [pair] = errors.length + warnings.length === 0 && isMap(contents) ? contents.items : []
+  return isScalar(pair?.key) && isScalar(pair.value) ? [String(pair.key.value), String(pair.value.value)] : undefined
+}
+
+function plainPair(entry: string): [key: string, value: string] {
+  const colon = entry.indexOf(':')
   if (colon < 0) return ['', '']
-  const value = line.slice(colon + 1).trim()
-  return [line.slice(0, colon).trim(), /^(["']).*\1$/.test(value) ? value.slice(1, -1) : value]
+  const value = entry.slice(colon + 1).trim()
+  return [entry.slice(0, colon).trim(), /^(["'])[\s\S]*\1$/.test(value) ? value.slice(1, -1) : value]
 }
 
-/** Changes the line that counts, which is the last one with this key, or adds one. */
-function setValue(lines: string[], key: string, value: string, place: number): void {
-  const index = lines.findLastIndex(line => pairOf(line)[0] === key)
-  if (index < 0) lines.splice(place, 0, `${key}: ${value}`)
-  else lines[index] = `${key}: ${value}`
+/** Changes the entry that counts, which is the last one with this key, or adds one. */
+function setValue(entries: string[], key: string, value: string, place: number): void {
+  const index = entries.findLastIndex(entry => pairOf(entry)[0] === key)
+  if (index < 0) entries.splice(place, 0, lineOf(key, value))
+  else entries[index] = lineOf(key, value)
 }

@@ -5,10 +5,11 @@
 import { existsSync } from 'node:fs'
 import { copyFile, cp, mkdtemp, readFile, readlink, realpath, rm, stat, symlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
+import { isSkillName } from '../../shared/skills'
 import { decodeText, ensureDir, isInside } from '../../system/util'
 import { extractZip, findSkillRoot } from './archive'
 import { SKILL_FILE } from './folders'
-import { claimedName, type FrontMatter, parseSkillFrontmatter } from './front-matter'
+import { claimsOf, type FrontMatter, parseSkillFrontmatter } from './front-matter'
 
 export interface SkillSource {
   kind: 'folder' | 'file' | 'archive'
@@ -97,9 +98,11 @@ async function copyFolder(folder: string, copy: string): Promise<void> {
 export function requireFrontMatter(text: string): FrontMatter {
   const head = parseSkillFrontmatter(text)
   if (head) return head
-  const name = claimedName(text)
-  const hint = name
-    ? `当前检测到的 name 是「${name}」，不符合规则（name 只允许小写字母/数字/连字符，例如 blender-skills）`
-    : '当前未检测到 name 字段'
+  const { name } = claimsOf(text)
+  const hint = !name
+    ? '当前未检测到 name 字段'
+    : isSkillName(name)
+      ? `当前检测到的 name 是「${name}」，未检测到 description 字段`
+      : `当前检测到的 name 是「${name}」，不符合规则（name 只允许小写字母/数字/连字符，例如 blender-skills）`
   throw new Error(`技能文件缺少合法的 YAML frontmatter（必须包含 name 与 description）。${hint}`)
 }

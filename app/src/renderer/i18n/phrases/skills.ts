@@ -219,6 +219,7 @@ export const skills: Phrases = [
     '」，不符合规则（name 只允许小写字母/数字/连字符，例如 blender-skills）',
     '"; only lower-case letters, digits and hyphens are allowed, as in blender-skills',
   ],
+  ['」，未检测到 description 字段', '", but no description was found'],
   ['当前未检测到 name 字段', 'No name was found'],
   ['」的来源就是本机技能目录，无需再次上传', '" is installed from this very folder already'],
   ['」位于技能目录内部且无法复制到临时目录：', '" lies inside the skills folder and could not be copied: '],
