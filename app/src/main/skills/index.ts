@@ -98,7 +98,7 @@ export class SkillsService {
     const folders = found && new Map(found.map(({ name, folder }) => [name, folder]))
     const { registry, fromPackages } = this._records
     return registry
-      .filter(({ name }) => folders?.has(name) ?? true)
+      .filter(({ name, isGone }) => folders?.has(name) ?? !isGone)
       .map(skill => ({
         ...skill,
         protected: this._isProtectedName(skill.name),

@@ -21,7 +21,10 @@ interface Surroundings {
   hasFolder(name: string): boolean
 }
 
-/** Known skills keep their place, id and remark; new ones are appended; the owners are brought up to date. */
+/**
+ * Known skills keep their place, id and remark; new ones are appended; the owners are brought up to date. One whose
+ * folder is gone is remembered: it may come back with the drive or the settings, and its agents still name its id.
+ */
 export function rebuildRegistry(
   registry: readonly SkillRecord[],
   findings: readonly Finding[],
@@ -31,16 +34,16 @@ export function rebuildRegistry(
   const present = new Set(findings.map(({ name }) => nameKey(name)))
   if (singleUser) claimOrphans(owners, present, scope)
 
-  // Another program may be replacing the files in a folder at this moment, which must not cost the skill its id.
-  const kept = registry.filter(({ name }) => present.has(nameKey(name)) || hasFolder(name))
-  const skills = new Map(kept.map(skill => [nameKey(skill.name), skill]))
+  const skills = new Map(
+    registry.map(skill => [nameKey(skill.name), hasFolder(skill.name) ? skill : { ...skill, isGone: true }]),
+  )
   for (const { name, enabled, description } of findings) {
     const owner = owners.get(name)
     if (owner !== scope && !isShipped(name)) {
       if (owner) continue
       owners.set(name, scope)
     }
-    const known = skills.get(nameKey(name)) ?? newSkill(name, scope, isShipped(name))
+    const { isGone, ...known } = skills.get(nameKey(name)) ?? newSkill(name, scope, isShipped(name))
     skills.set(nameKey(name), { ...known, name, description: description ?? known.description, enabled })
   }
   return [...skills.values()]

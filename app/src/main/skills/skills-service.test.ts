@@ -41,8 +41,8 @@ describe('the registry follows the folders', () => {
     expect(readdirSync(disabled)).toEqual([])
   })
 
-  test('a folder that is gone takes its id along; a changed text is read again', () => {
-    const { skills, enabled } = skillMachine()
+  test('a folder that comes back has its old id, unless it was deleted here; a changed text is read again', async () => {
+    const { skills, start, settings, enabled, root } = skillMachine()
     const file = join(writeFiles(enabled, { 'a/SKILL.md': skillText('a') }), 'a', 'SKILL.md')
     const [before] = skills.list()
     writeFileSync(file, skillText('a', 'Does b'))
@@ -57,13 +57,21 @@ describe('the registry follows the folders', () => {
     expect(skills.list()).toEqual([before])
     renameSync(join(enabled, 'a'), join(enabled, '..', 'away'))
     expect(skills.list()).toEqual([])
+    settings.dshHome = join(root, 'other backend')
+    expect(start().list()).toEqual([])
+    settings.dshHome = join(enabled, '..')
     renameSync(join(enabled, '..', 'away'), join(enabled, 'a'))
+    expect(start().list()).toEqual([before])
+    skills.remove(before!.id)
+    await skills.installFromDir(writeFiles(scratchDir(), { 'SKILL.md': skillText('a') }))
     expect(skills.list()[0]!.id).not.toBe(before!.id)
   })
 
   test('folders that cannot be listed cost no skill its id', () => {
     const { skills, enabled, common } = skillMachine()
-    writeFiles(enabled, { 'a/SKILL.md': skillText('a') })
+    writeFiles(enabled, { 'a/SKILL.md': skillText('a'), 'gone/SKILL.md': skillText('gone') })
+    skills.list()
+    rmSync(join(enabled, 'gone'), { recursive: true })
     const before = skills.list()
     const records = new Map(common.records)
     renameSync(enabled, `${enabled}-away`)

@@ -13,6 +13,8 @@ export interface SkillRecord {
   enabled: boolean
   remark: string
   createdAt: number
+  /** Its folder isn't there at present. No list shows it. */
+  isGone?: boolean
 }
 
 /** A registered skill as the lists show it. */
