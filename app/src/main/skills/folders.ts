@@ -4,7 +4,9 @@
 import {
   cpSync,
   existsSync,
+  lstatSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -15,6 +17,7 @@ import {
 } from 'node:fs'
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { nameKey } from '../../system/paths'
+import { insist } from '../../system/patient-reading'
 import { ensureDir, isInside } from '../../system/util'
 
 export const SKILL_FILE = 'SKILL.md'
@@ -85,7 +88,7 @@ export function deleteFolders(folders: readonly string[]): void {
 export const isPartOfSkill = (skill: string, path: string): boolean =>
   !SKIPPED_NAMES.has(basename(path)) && isInside(skill, path)
 
-/** Copies file by file; one that can't be read or written is left out. Without its `SKILL.md` the copy is none. */
+/** Copies file by file, whole or not at all: half a skill would be taken for the real one. */
 export function copySkill(from: string, to: string): void {
   copyFiles(from, from, to)
   if (!existsSync(join(to, SKILL_FILE))) throw new Error(`技能未能复制到 ${to}`)
@@ -98,15 +101,13 @@ function copyFiles(skill: string, from: string, to: string, above: readonly stri
   mkdirSync(to, { recursive: true })
   for (const name of readdirSync(from)) {
     const source = join(from, name)
-    if (!isPartOfSkill(skill, source)) continue
-    try {
-      if (statSync(source).isDirectory()) copyFiles(skill, source, join(to, name), [...above, here])
-      else writeFileSync(join(to, name), readFileSync(source))
-    } catch {
-      // Held by another program, or a link to nothing.
-    }
+    if (!isPartOfSkill(skill, source) || leadsNowhere(source)) continue
+    if (statSync(source).isDirectory()) copyFiles(skill, source, join(to, name), [...above, here])
+    else writeFileSync(join(to, name), readFileSync(source))
   }
 }
+
+const leadsNowhere = (path: string): boolean => lstatSync(path).isSymbolicLink() && !existsSync(path)
 
 /** Moves a folder, also to another drive. When that fails, the folder is where it was. */
 export function moveFolder(from: string, to: string): void {
@@ -118,32 +119,64 @@ export function moveFolder(from: string, to: string): void {
   } catch {
     // Another drive, or a file in use: a copy may still do.
   }
+  const copy = (folder: string) => cpSync(from, folder, { recursive: true, verbatimSymlinks: true })
+  besideFolder(to, copy, folder => insist(() => renameSync(folder, to)))
   try {
-    cpSync(from, to, { recursive: true, verbatimSymlinks: true })
+    removeFolder(from)
   } catch (error) {
-    rmSync(to, { recursive: true, force: true })
-    throw error
-  }
-  try {
-    rmSync(from, { recursive: true })
-  } catch (error) {
-    cpSync(to, from, { recursive: true, verbatimSymlinks: true, force: false })
-    rmSync(to, { recursive: true, force: true })
+    removeFolder(to)
     throw error
   }
 }
 
 /**
- * Has a skill written to its place after the copies that are there have moved to the backup folder. When anything
- * fails, what was written goes and the copies come back. Answers where the backup lies, if one was needed.
+ * Has a folder written beside its place before it gets there. Long work may be cut off at any moment, by a server that
+ * drops out for example, and must leave nothing that looks like a skill.
+ */
+function besideFolder<Result>(
+  place: string,
+  write: (folder: string) => void,
+  finish: (folder: string) => Result,
+): Result {
+  const aside = mkdtempSync(join(ensureDir(dirname(place)), '.unfinished-'))
+  const folder = join(aside, basename(place))
+  try {
+    write(folder)
+    return finish(folder)
+  } finally {
+    deleteFolders([aside])
+  }
+}
+
+/** Its name is free at once or not at all; what another program holds open may stay aside. */
+const removeFolder = (folder: string): void =>
+  besideFolder(
+    folder,
+    aside => insist(() => renameSync(folder, aside)),
+    () => {},
+  )
+
+/**
+ * Puts a skill in its place, after the copies that are there have moved to the backup folder. It is written first. When
+ * anything fails, `save` included, the copies are where they were. Answers where the backup lies, if one was needed.
  */
 export function replaceSkill(
   copies: string[],
   backup: { root: string; name: string },
   target: string,
-  write: () => void,
+  write: (folder: string) => void,
+  save: () => void = () => {},
 ): string | undefined {
-  return withCopiesAside(copies, backup, () => writeOrClear(target, write))[0]
+  const putInPlace = (folder: string) => {
+    insist(() => renameSync(folder, target))
+    try {
+      save()
+    } catch (error) {
+      removeFolder(target)
+      throw error
+    }
+  }
+  return besideFolder(target, write, folder => withCopiesAside(copies, backup, () => putInPlace(folder)))[0]
 }
 
 /** Has the copies moved away before `work` is done, and back when it fails. Answers where they lie. */
@@ -161,15 +194,6 @@ export function withCopiesAside(copies: string[], backup: { root: string; name: 
     throw error
   }
   return moves.map(({ to }) => to)
-}
-
-function writeOrClear(target: string, write: () => void): void {
-  try {
-    write()
-  } catch (error) {
-    rmSync(target, { recursive: true, force: true })
-    throw error
-  }
 }
 
 /** The first copy gets the plain backup name, a second one the same with an ending. */

@@ -94,15 +94,15 @@ function putInPlace(
   const [target] = places.of(name)
   const copies = places.copiesOf(name)
   const isShipped = places.isShipped(name)
-  return replaceSkill(copies, places.backupOf(name), target, () => {
-    moveFolder(staged, target)
+  const register = () => {
     const { id, remark, createdAt, ...fresh } = newSkill(name, scope, isShipped)
     records.put({ id, remark, createdAt, ...records.named(name), ...fresh, description })
     // The user's own version must not be replaced by the shipped one.
     if (isShipped && copies.length > 0) records.markDeleted(name)
     records.becomesUsers(name)
     changeOwners(places.enabledDir(), owners => owners.set(name, scope))
-  })
+  }
+  return replaceSkill(copies, places.backupOf(name), target, folder => moveFolder(staged, folder), register)
 }
 
 function tellPage(

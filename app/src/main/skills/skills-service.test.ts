@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import {
   mkdirSync,
   readdirSync,
@@ -9,8 +10,9 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:net'
 import { join } from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { skillMachine, skillText, writeFiles } from '../../../test/support/skills'
 import { GUEST_SCOPE } from '../../system/common'
@@ -306,6 +308,30 @@ test("a package's skills become system skills beside the user's own, and come ag
   expect(named('core')).toMatchObject({ description: 'built in', protected: true, thirdParty: true })
   expect(named('empty')).toBeUndefined()
   expect(skills.idsInPackages().get('a')).toBe(named('a-2')!.id)
+})
+
+test('a skill that cannot be copied whole is not copied at all', async () => {
+  const { skills, enabled, shipped, named } = skillMachine({ protectedSkills: ['core'] })
+  const packed = writeFiles(scratchDir(), { 'a/SKILL.md': skillText('a', 'version 1'), 'a/scripts/1.py': '' })
+  const importPackage = () => skills.importSystemSkills([{ name: 'a', dir: join(packed, 'a') }])
+  writeFiles(shipped, { 'core/SKILL.md': skillText('core', 'version 1'), 'core/1.py': '' })
+  importPackage()
+  skills.syncSystemSkills()
+  const before = readdirSync(enabled, { recursive: true })
+
+  writeFiles(packed, { 'a/SKILL.md': skillText('a', 'version 2'), 'a/scripts/2.py': '' })
+  writeFiles(shipped, { 'core/SKILL.md': skillText('core', 'version 2'), 'new/SKILL.md': skillText('new') })
+  // Nobody can read a socket, as a file on a server that has dropped out.
+  for (const folder of [join(packed, 'a', 'scripts'), join(shipped, 'core'), join(shipped, 'new')]) {
+    const socket = createServer().listen(join(folder, '3.py'))
+    onTestFinished(() => void socket.close())
+    await once(socket, 'listening')
+  }
+  vi.spyOn(console, 'error').mockReturnValue()
+  importPackage()
+  expect(skills.syncSystemSkills()).toMatchObject({ synced: 0, updated: 0 })
+  expect(readdirSync(enabled, { recursive: true })).toEqual(before)
+  expect([named('a')!.description, named('core')!.description]).toEqual(['version 1', 'version 1'])
 })
 
 test('a packaged skill that the user has replaced is the user’s', async () => {

@@ -24,7 +24,7 @@ export function syncShipped(
   try {
     // In the place of the old copy, so that a disabled skill stays disabled.
     const target = installed ?? places.of(name)[0]
-    replaceSkill(copies, places.backupOf(name), target, () => copySkill(shipped, target))
+    replaceSkill(copies, places.backupOf(name), target, folder => copySkill(shipped, folder))
     return installed ? 'updated' : 'installed'
   } catch (error) {
     console.error(`[skills] ${installed ? 'update' : 'sync'} system skill failed:`, name, (error as Error).message)
@@ -45,10 +45,10 @@ export function importPackaged(
   // A skill that was switched off stays so.
   const target = copies[0] ?? places.of(localName)[0]
   try {
-    replaceSkill(copies, places.backupOf(localName), target, () => {
-      copySkill(dir, target)
+    replaceSkill(copies, places.backupOf(localName), target, folder => {
+      copySkill(dir, folder)
       if (localName === name) return
-      const file = join(target, SKILL_FILE)
+      const file = join(folder, SKILL_FILE)
       writeFileSync(file, updateFrontMatter(decodeText(readFileSync(file)), localName, ''))
     })
     return true
