@@ -13,6 +13,12 @@ export interface GuardRecord {
   time: number
 }
 
+/** What a watched script did with the document that its task works on. */
+export interface DocumentAct extends Omit<GuardRecord, 'kind'> {
+  /** `kept`: it wasn't written, because somebody else had saved it. Of what was read, `detail` has the version. */
+  kind: 'read' | 'written' | 'kept'
+}
+
 interface ScriptRunAuditLine {
   time: string
   kind: 'run'

@@ -3,7 +3,7 @@ import { onTestFinished, vi } from 'vitest'
 import type { RunDependencies } from '../../src/main/tasks/dependencies'
 import type { StartTaskParams, StepFileCheck } from '../../src/shared/tasks'
 import { NO_RESOURCES } from './external'
-import { callTools, type ModelRequest, type Reply, startModelServer } from './model-server'
+import { callTools, type ModelRequest, type Reply, type Script, startModelServer } from './model-server'
 import { taskRunner } from './task-runner'
 
 /** What each agent does first, given its instruction. After a tool's result all say that they are done. */
@@ -27,10 +27,17 @@ export const actingAs =
     return messages.at(-1)!.role === 'tool' ? '完成' : act(instruction)
   }
 
-/** With `searchAt`, the agent 图片归集 is bound to a service at that address. Only 审核 has a skill. */
-export async function documentTasks(agents: Agents, options: Partial<RunDependencies> & { searchAt?: string } = {}) {
-  const { searchAt: baseUrl, ...deps } = options
-  const server = await startModelServer(actingAs(agents))
+interface Options extends Partial<RunDependencies> {
+  /** The agent 图片归集 is bound to a service at that address. */
+  searchAt?: string
+  /** What the model says, where its agents do more than one thing. */
+  script?: Script
+}
+
+/** Only 审核 has a skill. */
+export async function documentTasks(agents: Agents, options: Options = {}) {
+  const { searchAt: baseUrl, script = actingAs(agents), ...deps } = options
+  const server = await startModelServer(script)
   onTestFinished(() => server.close())
   const service = baseUrl ? ({ kind: 'http', id: 's', name: '图库', baseUrl, startCommand: 'serve.py' } as const) : null
   const runner = taskRunner({

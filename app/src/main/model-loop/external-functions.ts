@@ -97,6 +97,7 @@ export async function mcpFunctions(
         },
         label: `MCP:${tool.name}`,
         changesOutside: () => !tool.isReadOnly && !seemsToRead(tool.name),
+        writesFiles: !tool.isReadOnly && !seemsToRead(tool.name),
         run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder),
       }),
     ),

@@ -3,7 +3,7 @@
  * can't be done. Those of the user's own resources are in `external-functions.ts`.
  */
 
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { Log } from '../../system/common'
 import { errorText } from '../../system/util'
 import {
@@ -14,6 +14,8 @@ import {
   type ToolArguments,
   type ToolContext,
 } from './built-in'
+import { PATH_NAMES, textArgument, withOwnSeparators } from './built-in/arguments'
+import type { WatchedDocument } from './built-in/watched-document'
 import { imageInsertFunctions } from './image-insert'
 import { type DescribedTool, scriptSends, toolActs } from './outside-calls'
 import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
@@ -32,11 +34,13 @@ interface Offer {
 
 export function stepFunctions(context: ToolContext, place: Workplace, offer: Offer): StepFunctions {
   const { files, scriptPolicy, others } = offer
-  const fileFunctions = [saveFile(context, place), runScript(context, place)]
+  const { document } = place
+  const fileFunctions = [saveFile(context, place), watching(document, runScript(context, place))]
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
+  const watched = others.map(fn => watching(document, fn))
   return {
-    offered: [...(files ? confined : []), ...others],
-    callable: byName([...confined, ...others]),
+    offered: [...(files ? confined : []), ...watched],
+    callable: byName([...confined, ...watched]),
   }
 }
 
@@ -49,7 +53,11 @@ export const functionsWithoutFiles = (offered: StepFunction[]): StepFunctions =>
 
 const byName = (functions: StepFunction[]) => new Map(functions.map(fn => [fn.definition.function.name, fn]))
 
-function saveFile(context: ToolContext, { workDir }: Workplace): StepFunction {
+/** Has a call that may write the step's document look at it first. */
+const watching = (document: WatchedDocument | undefined, fn: StepFunction): StepFunction =>
+  document && fn.writesFiles ? { ...fn, run: (...call) => document.during(() => fn.run(...call)) } : fn
+
+function saveFile(context: ToolContext, { workDir, document }: Workplace): StepFunction {
   const plan = join(workDir, 'plan.json')
   const report = join(workDir, '技术标.md')
   const files: StepFiles = new Map()
@@ -82,7 +90,12 @@ function saveFile(context: ToolContext, { workDir }: Workplace): StepFunction {
       },
       ['path', 'content'],
     ),
-    run: async args => ({ ...(await execSaveFile(context, args, workDir, workDir, files)) }),
+    async run(args) {
+      const save = async () => ({ ...(await execSaveFile(context, args, workDir, workDir, files)) })
+      const isDocument =
+        document && basename(withOwnSeparators(textArgument(args, PATH_NAMES))) === basename(document.path)
+      return isDocument ? document.during(save, true) : save()
+    },
   }
 }
 
@@ -113,6 +126,7 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
       ['script'],
     ),
     changesOutside: ({ script }) => typeof script === 'string' && scriptSends(script),
+    writesFiles: true,
     run: async args => ({ ...(await execRunScript(context, { ...place, args })) }),
   }
 }
@@ -143,7 +157,8 @@ export function customFunctions<Tool extends DescribedTool>(
       const call = { workDir, taskId, source: 'agent', signal } as const
       const run = async (args: ToolArguments) => withoutRepetition(await registry.invoke(tool, args, call))
       const changesOutside = () => toolActs(tool)
-      return [{ definition, label: `工具:${tool.name}`, changesOutside, run }]
+      const writesFiles = tool.runtime !== 'http'
+      return [{ definition, label: `工具:${tool.name}`, changesOutside, writesFiles, run }]
     } catch (error) {
       log(`[tools] 注册工具「${tool.name}」失败：${errorText(error)}`)
       return []

@@ -8,7 +8,7 @@ import { access, copyFile, mkdir, open, rename, rm, rmdir, utimes } from 'node:f
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { freeFilePath } from '../../system/free-names'
 import { statOf } from '../../system/lenient-files'
-import { pathKey } from '../../system/paths'
+import { pathKey, samePath } from '../../system/paths'
 import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
 import { KEPT_FOLDER } from './folder-walk'
@@ -58,8 +58,11 @@ export class KeptFiles {
     }
   }
 
-  /** After a step, however it has ended. Answers what the user must know. */
-  async settle(step: EndedStep): Promise<string> {
+  /**
+   * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
+   * meanwhile, so it can't be said that the step has changed it.
+   */
+  async settle(step: EndedStep, foreign = ''): Promise<string> {
     const changed: (KeptFile & { now: FileState })[] = []
     for (const file of this._kept.values()) {
       const now = await stateOf(file.path)
@@ -78,7 +81,7 @@ export class KeptFiles {
     for (const { now, ...file } of changed) {
       const isShorter = now.size < file.size
       if (file.isUsers) {
-        if (!file.stays) originals.push(file.copy)
+        if (!file.stays && !samePath(file.path, foreign)) originals.push(file.copy)
         this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
       } else if (
         cutSaves.has(pathKey(file.path)) ||
@@ -94,6 +97,11 @@ export class KeptFiles {
     if (originals.length > 0) notes.unshift(originalsNote(listed(originals)))
     if (shorter.length > 0) notes.push(shorterNote(listed(shorter)))
     return notes.join('\n')
+  }
+
+  /** Where the file is as a step has found it; empty when it isn't kept. */
+  copyOf(path: string): string {
+    return this._kept.get(pathKey(path))?.copy ?? ''
   }
 
   /** At the round's end. What nobody has changed needs no copy. */

@@ -2,6 +2,7 @@
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { errorText } from '../../system/util'
 import { maxToolRounds } from '../model-loop/budget'
+import { WatchedDocument } from '../model-loop/built-in/watched-document'
 import { NO_COST } from '../model-loop/tokens'
 import type { BackendSteps } from './backend-steps'
 import { verifyClaimedFiles } from './claimed-files'
@@ -23,7 +24,7 @@ interface Runner {
 
 /** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
 export async function runModelStep({ context, backendSteps, saveNow }: Runner, work: ModelStep): Promise<void> {
-  const { round, step, position, plan, agent, connection } = work
+  const { round, step, position, plan, agent, connection, before } = work
   const { task, outDir } = round
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
   const duty = await prepareImageDuty(context, round, step, position)
@@ -52,6 +53,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
         recompose: compose,
         tools,
         workDir: outDir,
+        document: before && task.mainFile ? new WatchedDocument(task.mainFile.path, before) : undefined,
         scriptPolicy: duty.scriptPolicy,
         save,
       })

@@ -3,9 +3,17 @@
  * result leaves it out.
  */
 
-const NOTE = /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完)，.+）$/gm
+const NOTE =
+  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过)，.+）$/gm
 
 export const originalsNote = (paths: string): string => `（说明：本步改动了用户给的文件，改动前的原件在：${paths}）`
+
+export const foreignNote = (path: string, before: string): string =>
+  `（说明：${path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${before && `；本步开始前的版本在：${before}`}）`
+
+const FOREIGN = /^（说明：.+ 在本步执行期间被其他人改动并保存过，.+）$/m
+
+export const foreignNoteIn = (output: string): string => FOREIGN.exec(output)?.[0] ?? ''
 
 export const shorterNote = (paths: string): string => `（说明：有文件比改动前短了一半以上，改动前的版本在：${paths}）`
 

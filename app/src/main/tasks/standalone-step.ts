@@ -1,6 +1,7 @@
 /** A step on a chat model that the platform calls itself: what it can act with, and what it keeps of the model's work. */
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { runModel } from '../model-loop'
+import type { WatchedDocument } from '../model-loop/built-in/watched-document'
 import { untilStopped } from '../model-loop/cancelled'
 import { appFunction, httpFunction, mcpFunctions } from '../model-loop/external-functions'
 import { customFunctions, stepFunctions } from '../model-loop/functions'
@@ -20,6 +21,8 @@ export interface StandaloneStep extends StepTexts {
   tools: StepTools
   /** Where the step's files go. */
   workDir: string
+  /** The document that the task works on. */
+  document?: WatchedDocument | undefined
   /** Confines a step that inserts pictures to one script. */
   scriptPolicy: { preset: string } | null
   /** Writes the task to the disk. */
@@ -50,8 +53,8 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
 }
 
 async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: AbortSignal): Promise<StepFunctions> {
-  const { task, tools, workDir, scriptPolicy } = inputs
-  const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task) }
+  const { task, tools, workDir, document, scriptPolicy } = inputs
+  const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task), document }
   const custom = [...tools.boundTools, ...tools.skillTools]
   const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir)
   const others = [

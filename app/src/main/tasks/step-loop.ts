@@ -5,7 +5,10 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { readToolResult } from '../../shared/tasks/tool-results'
 import { errorText } from '../../system/util'
+import { fileFingerprint } from '../documents/file-fingerprint'
+import { saysChangedByOthers } from '../guard/script-guard'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
 import { removeWholeTexts } from './attached-texts'
@@ -13,20 +16,21 @@ import { readAttachments } from './attachments'
 import type { BackendSteps } from './backend-steps'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
+import { toolEventsOf } from './events'
 import { probeServices } from './http-probe'
 import { KeptFiles } from './kept-files'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
-import { fileFingerprint } from './main-document/fingerprint'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
 import { connectionOf, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
-import { withNotes } from './result-notes'
+import { foreignNote, withNotes } from './result-notes'
 import { resumePoint } from './resume-point'
 import { isCurrent, isOver, type Round } from './round'
 import { changedFiles, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
+import type { ModelStep } from './step-texts'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
 
@@ -81,7 +85,7 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
     const { mainFile } = round.task
     const before = mainFile && (await fileFingerprint(mainFile.path))
     if (isOver(round)) return
-    const step = await runStep(runner, round, position, plan, input)
+    const step = await runStep(runner, round, { position, plan, input, before })
     if (step.status !== 'done') return
     if (before && !step._neededNoModel) {
       await checkMainFileAfterStep(runner, round, step, before).catch(error =>
@@ -92,7 +96,11 @@ async function runSteps(runner: Runner, round: Round): Promise<void> {
   }
 }
 
-async function runStep(runner: Runner, round: Round, position: number, plan: StepPlan, input: string) {
+interface Begun extends Pick<ModelStep, 'position' | 'plan' | 'before'> {
+  input: string
+}
+
+async function runStep(runner: Runner, round: Round, { position, plan, input, before }: Begun): Promise<LiveStep> {
   const { context, saveSoon } = runner
   const { task } = round
   const { agents, emit } = context.deps
@@ -109,7 +117,7 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
   emit('task', { taskId: task.id, stepIndex: step.index, stepStart })
 
   const heartbeat = setInterval(saveSoon, HEARTBEAT_MS, task).unref()
-  const failure = await runModelStep(runner, { round, step, position, plan, agent, connection }).then(
+  const failure = await runModelStep(runner, { round, step, position, plan, agent, connection, before }).then(
     () => (step._cancelledByUser ? new CancelledError() : undefined),
     (error: unknown) => error ?? new Error('未知错误'),
   )
@@ -125,8 +133,11 @@ async function runStep(runner: Runner, round: Round, position: number, plan: Ste
 }
 
 /** Whatever becomes of this, the step has ended as it has. */
-async function settleFiles({ log }: RunContext, { kept }: Round, step: LiveStep): Promise<void> {
-  const note = await kept.settle(step).catch(error => log(`[run] 改动前备份整理失败：${errorText(error)}`))
+async function settleFiles({ log }: RunContext, { kept, task }: Round, step: LiveStep): Promise<void> {
+  const isForeign = toolEventsOf(step).some(({ data }) => saysChangedByOthers(readToolResult(data).output))
+  const foreign = (isForeign && task.mainFile?.path) || ''
+  if (foreign) step.output = withNotes(step.output, foreignNote(foreign, kept.copyOf(foreign)))
+  const note = await kept.settle(step, foreign).catch(error => log(`[run] 改动前备份整理失败：${errorText(error)}`))
   if (note) step.output = withNotes(step.output, note)
 }
 

@@ -7,6 +7,7 @@
  */
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import type { FileFingerprint } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
 import { estimateTokens } from '../../system/util'
 import { getContextWindow, truncateToBudget } from '../model-loop/budget'
@@ -37,6 +38,8 @@ export interface ModelStep {
   plan: StepPlan
   agent: AgentRecord | null
   connection: ModelConfig | null
+  /** The main document as it was when the step began. */
+  before: FileFingerprint | null
 }
 
 /** The agent backend gives its steps tools for files and scripts, whatever is bound to them. */

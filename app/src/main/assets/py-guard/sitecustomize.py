@@ -7,6 +7,9 @@ gone; a move fails, since what comes next counts on it. In the folders of the ta
 user has named, files may also get another name that is free, by which nothing is lost. A script that the user trusts may
 do everything; all of it is written down.
 
+The document that the script's task works on may have been saved by somebody else since the task last saw it. Then nobody
+writes over it, trusted or not, who hasn't opened it again.
+
 Nothing in here may make a script fail that would run without it.
 """
 import builtins
@@ -121,6 +124,19 @@ def _record(op, path, folder, detail, kind):
     attempt = next(_attempts)
     if attempt >= _MAX_RECORDS:
         return
+    target = _write_down(op, path, folder, detail, kind)
+    try:
+        if attempt == 0:
+            done = '已放行（白名单）' if kind == 'allowed' else '已跳过'
+            print('[脚本安全看门狗] %s任务范围外的删除/移动：%s %s（软件已记录本次动作）' % (done, op, target),
+                  file=sys.stderr, flush=True)
+    except Exception:
+        pass
+
+
+def _write_down(op, path, folder, detail, kind):
+    """Answers the path as it is written down."""
+    target = ''
     try:
         target = os.path.abspath(_full(path, folder))
         if _LOG:
@@ -135,13 +151,61 @@ def _record(op, path, folder, detail, kind):
                 os.close(log)
     except Exception:
         pass
-    try:
-        if attempt == 0:
-            done = '已放行（白名单）' if kind == 'allowed' else '已跳过'
-            print('[脚本安全看门狗] %s任务范围外的删除/移动：%s %s（软件已记录本次动作）' % (done, op, target),
-                  file=sys.stderr, flush=True)
-    except Exception:
-        pass
+    return target
+
+
+class _Document:
+    """What this process knows of the document that its task works on."""
+
+    def __init__(self):
+        self._name = ''
+        self._is_written = False
+        try:
+            path, self._seen = json.loads(os.environ['QV_GUARD_DOCUMENT'])
+            self._place = _place(path)
+            self._name = os.path.normcase(os.path.basename(path))
+        except Exception:
+            pass
+
+    def _is_at(self, path, folder):
+        try:
+            # Every file that is opened is compared, and asking the disk takes its time.
+            name = os.path.normcase(os.path.basename(os.fsdecode(path)))
+            return self._name != '' and name == self._name and _place(path, folder) == self._place
+        except Exception:
+            return False
+
+    def _version(self):
+        try:
+            state = os.stat(self._place)
+            return [state.st_size, state.st_mtime_ns // 1000000]
+        except OSError:
+            return None
+
+    def _is_seen(self):
+        now = self._version()
+        if now is None or self._seen is None:
+            return now == self._seen
+        # The platform's clock has no nanoseconds, so one of the two may have been rounded up.
+        return now[0] == self._seen[0] and abs(now[1] - self._seen[1]) <= 1
+
+    def read(self, path, folder=None):
+        if self._is_at(path, folder) and not self._is_written:
+            self._seen = self._version()
+            _write_down('open', path, folder, json.dumps(self._seen, separators=(',', ':')), 'read')
+
+    def write(self, path, folder=None):
+        """Before it is written, replaced, moved or deleted."""
+        if not self._is_at(path, folder) or self._is_written:
+            return
+        if not self._is_seen():
+            _write_down('open', path, folder, '', 'kept')
+            raise PermissionError(errno.EACCES, _CHANGED, os.fsdecode(path))
+        self._is_written = True
+        _write_down('open', path, folder, '', 'written')
+
+
+_CHANGED = '这份文档在本步开始后被其他人改动并保存过，没有写入。请先打开它现在的内容，在其基础上修改后再保存'
 
 
 def _carry_out(original, *args, **kwargs):
@@ -172,6 +236,7 @@ def _deletes(op):
     def delete(original, path, *args, **kwargs):
         path = os.fspath(path)
         if _may(op, path, kwargs.get('dir_fd')):
+            _document.write(path, kwargs.get('dir_fd'))
             return _carry_out(original, path, *args, **kwargs)
     return delete
 
@@ -202,14 +267,17 @@ def _moves(op):
         landing = _landing(src, dst) if op == 'move' else dst
         folders = kwargs.get('src_dir_fd'), kwargs.get('dst_dir_fd')
         place = _place(landing, folders[1])
-        if _only_renames(_place(src, folders[0]), place):
+        only_renames = _only_renames(_place(src, folders[0]), place)
+        if not only_renames and not _may(op, src, folders[0], 'move->' + os.fsdecode(dst)):
+            raise PermissionError(errno.EACCES, _NO_MOVE, src, None, dst)
+        _document.write(src, folders[0])
+        _document.write(landing, folders[1])
+        if only_renames:
             try:
                 return _carry_out(original, src, dst, *args, **kwargs)
             finally:
                 # The script may have had something of its own there before.
                 _created.discard(place)
-        if not _may(op, src, folders[0], 'move->' + os.fsdecode(dst)):
-            raise PermissionError(errno.EACCES, _NO_MOVE, src, None, dst)
         with _Making(landing, folders[1]):
             return _carry_out(original, src, dst, *args, **kwargs)
     return move
@@ -251,13 +319,18 @@ def _make_dir(original, path, *args, **kwargs):
 
 
 def _open(original, file, mode='r', *args, **kwargs):
-    if isinstance(file, int) or not isinstance(mode, str) or not set('wax') & set(mode):
+    if isinstance(file, int) or not isinstance(mode, str):
+        return original(file, mode, *args, **kwargs)
+    (_document.write if set('wax+') & set(mode) else _document.read)(file)
+    if not set('wax') & set(mode):
         return original(file, mode, *args, **kwargs)
     with _Making(file):
         return original(file, mode, *args, **kwargs)
 
 
 def _open_number(original, path, flags, *args, **kwargs):
+    writes = flags & (os.O_WRONLY | os.O_RDWR | os.O_TRUNC)
+    (_document.write if writes else _document.read)(path, kwargs.get('dir_fd'))
     if not flags & os.O_CREAT:
         return original(path, flags, *args, **kwargs)
     with _Making(path, kwargs.get('dir_fd')):
@@ -329,6 +402,8 @@ def _run_hidden_module():
     if found and found.loader:
         found.loader.exec_module(module_from_spec(found))
 
+
+_document = _Document()
 
 for _name in ('remove', 'unlink', 'rmdir'):
     _watch(os, _name, _deletes(_name))

@@ -52,6 +52,8 @@ interface GuardedRun {
   logFile: string
   mode: 'block' | 'warn'
   scriptPath: string
+  /** The document that nobody may write over unseen, with the version that is known. */
+  document?: readonly [path: string, version: unknown]
 }
 
 /** Windows takes no variable of any length. */
@@ -73,6 +75,7 @@ export function buildGuardEnv(run: GuardedRun, baseEnv: NodeJS.ProcessEnv = proc
     QV_GUARD_LOG: run.logFile,
     QV_GUARD_MODE: run.mode,
     QV_GUARD_SCRIPT: run.scriptPath,
+    QV_GUARD_DOCUMENT: JSON.stringify(run.document ?? null),
     PYTHONPATH: [run.guardDir, baseEnv.PYTHONPATH].filter(Boolean).join(delimiter),
   }
 }

@@ -1,13 +1,28 @@
 /** What a watched script did or was kept from, told to the model and the user. */
-import type { GuardRecord } from '../../../shared/guard'
+import { basename } from 'node:path'
+import type { DocumentAct, GuardRecord } from '../../../shared/guard'
 
 const NAMED = 6
+
+/** The watchdog itself says it in the same words. */
+const CHANGED_BY_OTHERS = '在本步开始后被其他人改动并保存过'
 
 interface GuardReport {
   skipped: GuardRecord[]
   allowed: GuardRecord[]
   text: string
 }
+
+export const isDocumentAct = (record: GuardRecord | DocumentAct): record is DocumentAct =>
+  ['read', 'written', 'kept'].includes(record.kind)
+
+/** Told to a model in whose place nothing was written. */
+export const changedByOthersText = (path: string): string =>
+  `⚠️ 「${basename(path)}」${CHANGED_BY_OTHERS}，因此没有写入它。请先用脚本重新读取它现在的内容，` +
+  `在其基础上合并你的修改后再保存，不要用之前的旧内容整份覆盖；也可以另存为新文件，并如实告诉用户。文件：${path}`
+
+/** Whether a call's result tells of such a change. */
+export const saysChangedByOthers = (result: string): boolean => result.includes(CHANGED_BY_OTHERS)
 
 export function describeGuardRecords(records: readonly GuardRecord[]): GuardReport {
   const skipped = records.filter(({ kind }) => kind === 'skipped')

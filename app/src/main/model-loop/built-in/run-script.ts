@@ -16,6 +16,7 @@ import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { fuzzyExistingPath } from './path-repair'
 import { inLines, runGuarded, type ScriptRunResult } from './script-run'
 import { tvKbArgGuard } from './tavrin-binding'
+import type { WatchedDocument } from './watched-document'
 
 const SCRIPT_NAMES = [
   'script',
@@ -41,6 +42,8 @@ export interface ScriptCall {
   /** What the user has asked of this task. */
   taskText: string
   viaLocalCommand?: boolean
+  /** The document that its task works on, if it has one. */
+  document?: WatchedDocument | undefined
 }
 
 export const execRunScript = (context: ToolContext, call: ScriptCall): Promise<ScriptRunResult> =>
@@ -94,6 +97,7 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
     workDir,
     taskId,
     taskText: call.taskText,
+    document: call.document,
     notes: [binding.note, staleNote],
   })
 }

@@ -3,6 +3,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import type { DocumentAct, GuardRecord } from '../../../shared/guard'
 import type { Command } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
@@ -11,15 +12,18 @@ import {
   appendAuditLog,
   auditLogPath,
   buildGuardEnv,
+  changedByOthersText,
   describeGuardRecords,
   ensurePyGuard,
   guardFolderIn,
+  isDocumentAct,
   readGuardRecords,
   resetGuardLog,
   type ScriptPolicyDecision,
 } from '../../guard/script-guard'
 import { cleanupHeadlessWord } from './child-processes'
 import type { ToolContext } from './context'
+import type { WatchedDocument } from './watched-document'
 
 export interface ScriptRunResult {
   success: boolean
@@ -44,6 +48,7 @@ interface ScriptRun {
   taskId: string | null
   /** What the user has asked of this task. */
   taskText: string
+  document: WatchedDocument | undefined
   /** Told to the model behind the outcome. */
   notes: string[]
 }
@@ -53,6 +58,8 @@ const MAX_OUTPUT_BYTES = 5 * MAX_OUTPUT_CHARS
 const MAX_AUDITED = 50
 const NO_TASK = '__unknown__'
 const AUTOMATES_WORD = /win32com|Word\.Application|Dispatch\s*\(|\.Quit\s*\(/i
+/** Other programs write where the watchdog doesn't look. */
+const STARTS_PROGRAMS = /\bsubprocess\b|os\.(?:system|popen|startfile|spawn)|comtypes/
 
 export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<ScriptRunResult> {
   const { script, command, cwd, timeoutMs, decision, taskId } = run
@@ -96,14 +103,16 @@ interface Watch {
   logFile?: string
 }
 
-function prepareWatch({ deps }: ToolContext, { script: scriptPath, decision, workDir, taskText }: ScriptRun): Watch {
+function prepareWatch({ deps }: ToolContext, run: ScriptRun): Watch {
+  const { script: scriptPath, decision, workDir, taskText } = run
   if (decision.action !== 'guard') return { env: process.env }
   const guardDir = ensurePyGuard(guardFolderIn(deps.getUserDataDir()))
   const project = deps.projects?.current()?.dir
   const renamesIn = [workDir, ...(project ? [project] : [])]
   const logFile = join(guardDir, `run-${process.pid}-${Date.now()}-${randomUUID().slice(0, 6)}.jsonl`)
   const { roots, mode } = decision
-  return { env: buildGuardEnv({ guardDir, roots, renamesIn, taskText, logFile, mode, scriptPath }), logFile }
+  const places = { guardDir, roots, renamesIn, taskText, logFile, mode, scriptPath }
+  return { env: buildGuardEnv({ ...places, document: run.document?.seen }), logFile }
 }
 
 /** For as long as the script itself runs. A service that it has left behind lives on when its task ends. */
@@ -120,11 +129,16 @@ function register({ scriptChildren }: ToolContext, owner: string, child: ChildPr
 
 /** What the watchdog has written down, for the answer and for the audit log. */
 function collectRecords({ deps }: ToolContext, run: ScriptRun, logFile: string | undefined) {
-  const { decision, script, workDir, taskId } = run
+  const { decision, script, srcTxt, workDir, taskId, document } = run
   if (!logFile || decision.action !== 'guard') return { report: '' }
-  const records = readGuardRecords(logFile)
+  const written = readGuardRecords<GuardRecord | DocumentAct>(logFile)
   resetGuardLog(logFile)
-  if (records.length === 0) return { report: '' }
+  const acts = written.filter(isDocumentAct)
+  if (!AUTOMATES_WORD.test(srcTxt) && !STARTS_PROGRAMS.test(srcTxt)) document?.watched(acts)
+  const kept = acts.find(({ kind }) => kind === 'kept')
+  const keptText = kept ? changedByOthersText(kept.target) : ''
+  const records = written.filter(record => !isDocumentAct(record))
+  if (records.length === 0) return { report: keptText }
   const { skipped, allowed, text } = describeGuardRecords(records)
   const { mode, roots } = decision
   appendAuditLog(auditLogPath(deps.getUserDataDir), {
@@ -137,7 +151,10 @@ function collectRecords({ deps }: ToolContext, run: ScriptRun, logFile: string |
     allowed: allowed.slice(0, MAX_AUDITED),
     ownerId: taskId,
   })
-  return { guard: { mode, skipped: skipped.length, allowed: allowed.length }, report: text }
+  return {
+    guard: { mode, skipped: skipped.length, allowed: allowed.length },
+    report: inLines(text, keptText),
+  }
 }
 
 function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, report: string): ScriptRunResult {

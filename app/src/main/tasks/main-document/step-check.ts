@@ -2,10 +2,11 @@
 import { basename } from 'node:path'
 import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
 import { samePath } from '../../../system/paths'
+import { fileFingerprint } from '../../documents/file-fingerprint'
 import type { LiveStep } from '../records'
+import { foreignNoteIn } from '../result-notes'
 import { isRealDocx } from '../word-files'
 import { draftPath } from './drafts'
-import { fileFingerprint } from './fingerprint'
 
 const IN_PATH = '[^\\s"\'`）】]'
 /** Slashes also stand in web addresses and in "和/或". */
@@ -27,6 +28,7 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
   const extraSaves = [...named].filter(other => !samePath(other, path)).slice(0, MAX_EXTRA_SAVES)
   const fakeDocx = extraSaves.filter(other => isRealDocx(other) === false)
   const tips = [
+    foreignNoteIn(step.output),
     step._insertsPictures ? (changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED) : changed ? CHANGED : UNCHANGED,
     !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
     fakeDocx.length > 0 && fakeFiles(fakeDocx),

@@ -1,8 +1,8 @@
 /** What tells whether a step has changed a file. */
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import type { FileFingerprint } from '../../../shared/tasks'
-import { statOf } from '../../../system/lenient-files'
+import type { FileFingerprint } from '../../shared/tasks'
+import { statOf } from '../../system/lenient-files'
 
 export async function fileFingerprint(path: string): Promise<FileFingerprint> {
   const state = await statOf(path)

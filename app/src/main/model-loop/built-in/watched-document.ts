@@ -1,0 +1,67 @@
+/**
+ * The document that a step works on, which others may save meanwhile. Its model knows it as it was when the step began,
+ * or when one of its calls last read or wrote it. Nothing is written over a version that it doesn't know.
+ *
+ * A call that may write begins only when nobody else has changed the document since; otherwise the model is told, once
+ * for each version. What a Python script does meanwhile is watched (`assets/py-guard`): there only who has opened the new
+ * version may write.
+ */
+import type { DocumentAct } from '../../../shared/guard'
+import type { FileFingerprint } from '../../../shared/tasks'
+import { fileFingerprint } from '../../documents/file-fingerprint'
+import { changedByOthersText } from '../../guard/script-guard'
+
+/** As the watchdog compares it: its size and time, and nothing for a file that isn't there. */
+type Version = [size: number, time: number] | null
+
+const versionOf = ({ exists, size, mtime }: FileFingerprint): Version => (exists ? [size, Math.floor(mtime)] : null)
+
+export class WatchedDocument {
+  /** The content that the model was last told of. It may still have to read it. */
+  private _told: string
+  /** What the watchdog has seen of the call that runs; nothing where none watches. */
+  private _acts: readonly DocumentAct[] | undefined
+
+  constructor(
+    readonly path: string,
+    private _seen: FileFingerprint,
+  ) {
+    this._told = _seen.hash
+  }
+
+  /**
+   * Carries out a call that may write the document, or answers why it wasn't. One that `replaces` the whole text can't
+   * have read what it replaces.
+   */
+  async during<Result>(
+    call: () => Promise<Result>,
+    replaces = false,
+  ): Promise<Result | { success: false; message: string }> {
+    const before = await fileFingerprint(this.path)
+    if (before.hash !== (replaces ? this._seen.hash : this._told)) {
+      this._told = before.hash
+      return { success: false, message: `本次调用没有执行。${changedByOthersText(this.path)}` }
+    }
+    // The same text may have got another time, as on a server.
+    if (before.hash === this._seen.hash) this._seen = before
+    const result = await call()
+    const acts = this._acts
+    this._acts = undefined
+    const now = await fileFingerprint(this.path)
+    const last = acts?.at(-1)
+    const isWritten = acts ? last?.kind === 'written' : now.hash !== before.hash
+    const isRead = last?.kind === 'read' && last.detail === JSON.stringify(versionOf(now))
+    if (isWritten || isRead) this._seen = now
+    if (isWritten || isRead || last?.kind === 'kept') this._told = now.hash
+    return result
+  }
+
+  /** For the watchdog. */
+  get seen(): [path: string, version: Version] {
+    return [this.path, versionOf(this._seen)]
+  }
+
+  watched(acts: readonly DocumentAct[]): void {
+    this._acts = acts
+  }
+}
