@@ -1,24 +1,28 @@
 /** Tasks on a model that the platform's own agent backend calls, with every process and connection as in real use. */
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { sha256File } from '../src/main/guard/script-guard'
 import type { AgentRecord } from '../src/shared/agents'
 import { createSecretProtector } from '../src/shell/secret-protector'
 import { endOrphans } from '../src/system/orphans'
 import { SecureStore } from '../src/system/storage'
+import { memoryCommon } from './support/memory-common'
 import { callTools, type Script, startModelServer } from './support/model-server'
 import { startOwnBackend } from './support/own-backend'
 import { isRunning, pidIn } from './support/processes'
+import { scratchDir } from './support/scratch'
 import { skillText, writeFiles } from './support/skills'
 import { taskRunner } from './support/task-runner'
+import { paragraphsOf, writeDocx } from './support/word'
 
-async function routedTasks(script: Script, agents: Partial<AgentRecord>[] = []) {
+async function routedTasks(script: Script, agents: Partial<AgentRecord>[] = [], common = memoryCommon()) {
   const server = await startModelServer(script)
   const { manager, dsh, models, home, userDataDir } = await startOwnBackend()
   const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL }
   await models.save(connection)
-  const runner = taskRunner({ model: models.getActive()!, agents, deps: { dsh, backendManager: manager } })
+  const runner = taskRunner({ model: models.getActive()!, agents, common, deps: { dsh, backendManager: manager } })
   return {
     ...runner,
     server,
@@ -130,6 +134,40 @@ test.each([
   expect(calls[1]!.data.output).toContain(script)
   expect(readFileSync(join(tasks.folder, '报告.txt'), 'utf8')).toBe('甲方案')
   expect(existsSync(foreign)).toBe(!isListed)
+})
+
+test('a call that can’t be undone begins when it is on the disk, however slow that is', async () => {
+  const folder = scratchDir()
+  const [script, record] = [join(folder, 'send.py'), join(folder, 'record')]
+  writeFileSync(
+    script,
+    `import os, smtplib\nprint('known' if os.path.exists(${JSON.stringify(record)}) else 'unknown')`,
+  )
+  const common = memoryCommon()
+  const write = common.storeWriteLater
+  common.storeWriteLater = async (protector, name, value) => {
+    await wait(300)
+    if (JSON.stringify(value).includes('"state":"begun"')) writeFileSync(record, '')
+    return write(protector, name, value)
+  }
+  await using tasks = await routedTasks([callTools(['run_script', { script }]), '已发送'], [], common)
+  const task = await tasks.finish({ message: '寄信' })
+  const output = task.steps[0]!.events.find(({ type }) => type === 'tool/result')!.data.output
+  expect([task.status, output]).toEqual(['done', expect.stringMatching(/\bknown/)])
+})
+
+test('what others have saved in the main document isn’t written over', async () => {
+  const folder = scratchDir()
+  const [path, script] = [writeDocx(join(folder, '合同.docx'), ['原文']), join(folder, 'edit.py')]
+  writeFileSync(script, `import docx\nd = docx.Document()\nd.save(${JSON.stringify(path)})`)
+  await using tasks = await routedTasks(({ index }) => {
+    if (index === 0) writeDocx(path, ['同事的版本'])
+    return index < 2 ? callTools(['run_script', { script }]) : '完成'
+  })
+  const { id } = tasks.run.startTask({ mode: 'manual', message: '改', attachments: [{ name: 'x', path }] })
+  await tasks.seen(id, 'stepFileCheck')
+  expect(paragraphsOf(path)).toEqual(['同事的版本'])
+  expect(tasks.run.getTask(id).steps[0]!.output).toContain('被其他人改动并保存过')
 })
 
 test('a script that ran when the backend was killed is ended, with what it has started', async () => {

@@ -3,7 +3,7 @@ import { backendFolder } from '../main/connections/backend/secret'
 import type { ModelName } from '../main/connections/chat-models/harness'
 import { modelsAt, routableModels } from './discovery'
 import { Refusal } from './refusal'
-import type { SendEvent } from './session'
+import type { FollowedDocument, SendEvent } from './session'
 import { Sessions } from './sessions'
 import { BackendSettings } from './settings'
 import { listSkills } from './skills'
@@ -34,6 +34,10 @@ export function createMethods(
       if (texts.length === 0) throw new Refusal('empty-prompt', '请求内容为空')
       sessions.get(sessionId).prompt(texts.join('\n'))
     },
+    // Only our own application knows these two. It says what a step works on, and when its record is on the disk.
+    'session.follow': ({ sessionId, document }: OfSession & { document?: FollowedDocument }) =>
+      sessions.get(sessionId).follow(document),
+    'session.stored': ({ sessionId }: OfSession) => sessions.get(sessionId).stored(),
     'session.history': ({ sessionId }: OfSession) => ({
       events: sessions.get(sessionId).history.map(event => ({ event })),
     }),

@@ -10,6 +10,7 @@ import { runModel } from '../main/model-loop'
 import type { LimitSettings } from '../main/model-loop/budget'
 import type { ToolContext } from '../main/model-loop/built-in'
 import { killActiveScripts } from '../main/model-loop/built-in/child-processes'
+import { WatchedDocument } from '../main/model-loop/built-in/watched-document'
 import { CancelledError, untilStopped } from '../main/model-loop/cancelled'
 import { functionsWithoutFiles, stepFunctions } from '../main/model-loop/functions'
 import type { ChatMessage } from '../main/model-loop/messages'
@@ -17,9 +18,9 @@ import { closingNote } from '../main/model-loop/resume'
 import type { StepFunction } from '../main/model-loop/work'
 import type { ModelConfig } from '../shared/connections/chat-models'
 import { DEFAULT_CONTEXT_WINDOW } from '../shared/connections/providers'
-import type { StepEvent } from '../shared/tasks'
+import type { FileFingerprint, StepEvent } from '../shared/tasks'
 import { readToolResult } from '../shared/tasks/tool-results'
-import { errorText, estimateTokens, truncate } from '../system/util'
+import { errorText, estimateTokens, truncate, waitAtMost } from '../system/util'
 
 /** In characters. */
 const LONGEST_TOOL_OUTPUT = 4000
@@ -27,10 +28,19 @@ const LONGEST_TOOL_OUTPUT = 4000
 /** The model must get a skill's text whole. */
 const LONGEST_RESULT = 20_000
 
+/** An application that hangs holds up no work for longer. */
+const LONGEST_STORING_MS = 15_000
+
 /** Earlier turns take at most this part of the model's window. */
 const EARLIER_SHARE = 0.25
 
 export type SendEvent = (sessionId: string, event: BackendEvent) => void
+
+/** A document that others may save too, as the session's caller knows it. */
+export interface FollowedDocument {
+  path: string
+  seen: FileFingerprint
+}
 
 interface SessionHost {
   tools: ToolContext
@@ -53,6 +63,11 @@ export class Session {
   /** Ends the turn that runs. */
   private _turn: AbortController | undefined
   private _lastTool = ''
+  /** The application keeps a record of this session. */
+  private _isFollowed = false
+  private _document: WatchedDocument | undefined
+  /** Goes on with the call that waits until it is on record. */
+  private _begin: (() => void) | undefined
 
   constructor(
     readonly id: string,
@@ -68,6 +83,15 @@ export class Session {
   prompt(text: string): void {
     this._queue.push(text)
     if (this.isIdle) void this._work()
+  }
+
+  follow(document: FollowedDocument | undefined): void {
+    this._isFollowed = true
+    this._document = document && new WatchedDocument(document.path, document.seen)
+  }
+
+  stored(): void {
+    this._begin?.()
   }
 
   cancel(): void {
@@ -103,7 +127,13 @@ export class Session {
     try {
       const modelConfig = host.connectionTo(this.model)
       // Which triple knowledge bases are the agent's isn't known here: its instruction alone binds it.
-      const place = { workDir: this._cwd, taskId: this.id, boundTvKbIds: null, taskText: requestIn(text) }
+      const place = {
+        workDir: this._cwd,
+        taskId: this.id,
+        boundTvKbIds: null,
+        taskText: requestIn(text),
+        document: this._document,
+      }
       const others = await untilStopped(host.functions(), signal)
       let note = ''
       const { text: answer, roundLimitHit } = await runModel({
@@ -120,6 +150,7 @@ export class Session {
         signal,
         report: {
           event: event => this._onStepEvent(event),
+          stored: () => this._onRecord(),
           spent: ({ input, output, estimated }) => {
             const usage = { inputTokens: input, outputTokens: output, ...(estimated && { estimated }) }
             this._tell({ type: 'assistant/chunk', data: { chunk: { type: 'usage', usage } } })
@@ -141,6 +172,17 @@ export class Session {
       if (error instanceof CancelledError) return { kind: 'cancelled' }
       return { kind: 'error', error: { message: errorText(error) }, hasWaited: true }
     }
+  }
+
+  /** The call has just been told. The answer can't come before somebody waits for it. */
+  private async _onRecord(): Promise<void> {
+    if (!this._isFollowed) return
+    await waitAtMost(
+      LONGEST_STORING_MS,
+      new Promise<void>(resolve => {
+        this._begin = resolve
+      }),
+    )
   }
 
   /** The latest earlier turns that leave room for this one; each is a request with its answer. */

@@ -3,7 +3,7 @@
  * step by the session's id.
  */
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import type { StepEvent, TokenUsage } from '../../shared/tasks'
+import type { FileFingerprint, StepEvent, TokenUsage } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
 import { estimateTokens, waitAtMost } from '../../system/util'
 import type { BackendFrame } from '../connections/backend/dsh-client'
@@ -64,6 +64,8 @@ interface BackendStep {
   instruction: string
   userPart: string
   outDir: string
+  /** The main document as it was when the step began. */
+  before?: FileFingerprint | null
   /** Writes the task to the disk. */
   save?(): Promise<void>
 }
@@ -86,7 +88,8 @@ export class BackendSteps {
   }
 
   /** Answers the step's output. */
-  async run({ task, step, connection, instruction, userPart, outDir, save }: BackendStep): Promise<string> {
+  async run(work: BackendStep): Promise<string> {
+    const { task, step, connection, instruction, userPart, outDir, before, save } = work
     const { dsh } = this._context.deps
     refuseWhenStopped(task, step)
     const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
@@ -95,6 +98,9 @@ export class BackendSteps {
       const { provider, model } = connection
       await dsh.rpc('session.selectModel', { sessionId, provider, model })
     }
+    const document = before && task.mainFile ? { path: task.mainFile.path, seen: before } : undefined
+    // A backend from outside doesn't know this.
+    await dsh.rpc('session.follow', { sessionId, document }).catch(() => {})
     refuseWhenStopped(task, step)
     const text = backendPrompt(instruction, userPart, task.recordingWishes)
     try {
@@ -197,13 +203,20 @@ export class BackendSteps {
     if (event.type.startsWith('tool')) event.data = this._context.deps.external.withoutKeys(event.data)
     waiter.step.tokens = addCost(waiter.step.tokens, costIn(event) ?? NO_COST)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
-    if (event.type.startsWith('tool') && waiter.step.outsideCalls) void waiter.save?.()
+    if (event.type.startsWith('tool') && waiter.step.outsideCalls) void this._keepRecord(payload.sessionId, waiter)
     if (event.type === 'tool/result') {
       // A step that works isn't ended.
       waiter.stopTimer()
       waiter.stopTimer = this._limit(payload.sessionId)
     }
     if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
+  }
+
+  /** Our own backend begins a call that can't be undone only when it is on the disk. */
+  private async _keepRecord(sessionId: string, { step, save }: Waiter): Promise<void> {
+    const isBegun = step.outsideCalls?.at(-1)?.state === 'begun'
+    await save?.()
+    if (isBegun) await this._context.deps.dsh.rpc('session.stored', { sessionId }).catch(() => {})
   }
 
   /** Looks for ends that came while the event stream was down. */

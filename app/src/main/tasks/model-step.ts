@@ -64,6 +64,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
         instruction: texts.instruction,
         userPart: texts.fullUser,
         outDir,
+        before,
         save,
       })
   const output = await answer.catch(explainOverflow)

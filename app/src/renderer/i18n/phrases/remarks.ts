@@ -41,6 +41,14 @@ const resuming: Forms = [
     '(The new version of {1} was not finished, so the earlier one is back. What was written is here: {2})',
   ],
   [
+    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入）',
+    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it.)',
+  ],
+  [
+    '（说明：{name} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入；本步开始前的版本在：{name}）',
+    '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2})',
+  ],
+  [
     '（附件太长，没有整篇直接交给模型，请核对结果是否覆盖了全文：{names}）',
     '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
   ],
