@@ -44,3 +44,12 @@ export function isBelow(folder: string, file: string, path: PlatformPath = nodeP
 /** Whether every file system that we meet takes this as the name of a file or folder. */
 export const isFileName = (name: string): boolean =>
   name !== '' && name.length <= 255 && !FORBIDDEN_IN_NAMES.test(name) && !DEVICE_NAME.test(name) && !/[. ]$/.test(name)
+
+/** On Windows `NUL` is a device in every folder, and `a.txt:b` hides its text behind another file. */
+export function refuseSpecialNames(pathInFolder: string): void {
+  const wrong = pathInFolder.split(nodePath.sep).find(name => name !== '' && name !== '..' && !isFileName(name))
+  if (wrong === undefined) return
+  throw new Error(
+    `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能超过 255 个字，不能是 CON、NUL 等设备名）`,
+  )
+}

@@ -1,14 +1,18 @@
 /** What branches and loops decide by. Most values are texts from a user or a model, and are read as people mean them. */
 import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
+import { reportedFailure } from '../../shared/tools'
 import { asDates, asNumbers } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
 import { cutTo } from './text'
+import { isEmptyWord, isYes } from './verdicts'
 
-const NO_WORDS = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
+/** A tool's answer that reports a failure is a no, whatever else stands in it. */
+export const truthy = (value: unknown): boolean =>
+  typeof value === 'string' ? isYes(value) : hasValue(value) && !reportedFailure(value)
 
-export function truthy(value: unknown): boolean {
-  if (typeof value === 'string') return !NO_WORDS.includes(value.trim().toLowerCase())
+function hasValue(value: unknown): boolean {
+  if (typeof value === 'string') return !isEmptyWord(value)
   if (typeof value === 'number') return Number.isFinite(value) && value !== 0
   return typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : value === true
 }
@@ -36,8 +40,8 @@ export function evalCond(condition: unknown, context: TemplateContext): boolean 
   const given = fieldsOf(condition)
   const op = operatorOf(given.op)
   const left = fillTpl(given.left, context)
-  if (op === 'truthy' || op === 'notEmpty') return truthy(left)
-  if (op === 'falsy' || op === 'isEmpty') return !truthy(left)
+  if (op === 'truthy' || op === 'falsy') return truthy(left) === (op === 'truthy')
+  if (op === 'notEmpty' || op === 'isEmpty') return hasValue(left) === (op === 'notEmpty')
   const right = fillTpl(given.right, context)
   if (op === 'contains' || op === 'notContains') return contains(left, right) === (op === 'contains')
   const { a, b } = compare(left, right)

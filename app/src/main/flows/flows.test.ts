@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, test } from 'vitest'
@@ -235,37 +235,25 @@ test('an optional parameter that was left empty is not sent where the empty text
 
 test('whatever is passed over is told: missing inputs, failed calls, reported failures, files not written', async () => {
   const services = flowServices()
-  const { echo, folder } = services
-  const { ok, soft, trace, summary } = await services.runOnce(
-    [
-      toolNode('off', echo.id, { disabled: true }),
-      toolNode('lacks', echo.id, {
-        onError: 'continue',
-        inputs: [{ param: 'text', from: 'input', inputName: '正文' }],
-      }),
-      toolNode('throws', addScript(services, 'a', "throw new Error('坏了')").id, { onError: 'continue' }),
-      toolNode('reports', addScript(services, 'b', "return { ok: false, error: '没货' }").id),
-      toolNode('climbs', echo.id, { store: { file: { path: '{{title}}.txt' } } }),
-    ],
-    [],
-    { title: '../逃' },
-  )
+  const { echo } = services
+  const goesOn = { onError: 'continue' }
+  const { ok, soft, trace, summary } = await services.runOnce([
+    toolNode('off', echo.id, { disabled: true }),
+    toolNode('lacks', echo.id, { ...goesOn, inputs: [{ param: 'text', from: 'input', inputName: '正文' }] }),
+    toolNode('throws', addScript(services, 'a', "throw new Error('坏了')").id, goesOn),
+    toolNode('reports', addScript(services, 'b', "return { ok: false, error: '没货' }").id, goesOn),
+    toolNode('named', echo.id, { ...goesOn, store: { file: { path: '2026-01-05 09:30.txt' } } }),
+    toolNode('works', echo.id),
+  ])
   expect(ok).toBe(true)
   expect(soft).toEqual([
     '节点「lacks」缺少必填输入：正文',
     expect.stringMatching(/^节点「throws」失败：.*坏了/),
     '节点「reports」失败：没货',
-    expect.stringMatching(/^节点「climbs」失败：.*「\.\.」/),
+    expect.stringMatching(/^节点「named」失败：「2026-01-05 09:30.txt」不能用作文件名/),
   ])
-  expect(trace).toMatchObject([
-    { kind: 'node', skipped: true },
-    { ok: false },
-    { ok: false },
-    { ok: true, error: '没货' },
-    { ok: true },
-  ])
-  expect(summary).toMatch(/跑完：4 步.*其中 4 步按设置跳过/)
-  expect(existsSync(join(folder, '逃.txt'))).toBe(false)
+  expect(trace!.map(({ ok }) => ok)).toEqual([undefined, false, false, false, false, true])
+  expect(summary).toMatch(/跑完：5 步，.*其中 4 步按设置跳过/)
 })
 
 test('of a huge run the page gets every step, and of each value at least what it shows', async () => {

@@ -18,6 +18,7 @@ import {
   type FlowView,
   KIND_LABEL,
   kindOf,
+  maxItemsOf,
   TOOL_GONE,
 } from '../../shared/flows'
 import type { FlowRunResult } from '../../shared/flows/runs'
@@ -247,6 +248,7 @@ export class FlowsService {
     const flow = structuredClone(stored)
     // The first flows were lists of tool calls, without kinds and links.
     const nodes = flow.nodes.map(node => ({ ...node, kind: kindOf(node) }) as FlowNode)
+    for (const node of nodes) if (node.kind === 'loop' && node.mode === 'for') node.maxItems = maxItemsOf(node)
     const edges = flow.edges ?? []
     const kinds = countKinds(nodes)
     const version = flow.version || (edges.length > 0 ? 2 : 1)

@@ -9,7 +9,7 @@ export function namesMadeBy(node: FlowNode): string[] {
   return node.kind === 'llm' ? [node.outputVar] : []
 }
 
-function templatesOf(node: FlowNode): unknown[] {
+export function templatesOf(node: FlowNode): unknown[] {
   switch (node.kind) {
     case 'tool':
       return [

@@ -135,7 +135,8 @@ function loopNode(given: Fields, base: NodeBase, which: string): LoopNode {
   if (node.mode === 'while') return { ...node, cond: condition(given.cond, which) }
   const list = cutTo(given.list, 200)
   if (!list) throw new Error(`${which}要写清楚「循环哪个集合」：填变量名或 {{变量名}}，例如 {{章节列表}}`)
-  return { ...node, list }
+  const most = numberOf(given.maxItems ?? given.maxIter) || 0
+  return { ...node, list, maxItems: most && Math.max(1, most) }
 }
 
 function modelNode(given: Fields, base: NodeBase, which: string): ModelNode {

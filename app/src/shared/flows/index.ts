@@ -123,6 +123,8 @@ export interface LoopNode extends NodeBase {
   mode: (typeof LOOP_MODES)[number]
   itemVar: string
   indexVar: string
+  /** Of a list so many items, and 0 for all; of everything else so many rounds, lest it goes on for ever. */
+  maxItems?: number
   maxIter: number
   collect: string
   /** One of these three, by the mode. */
@@ -192,6 +194,12 @@ export interface FlowView extends FlowRecord {
 }
 
 export const TOOL_GONE = '（工具已删除）'
+
+/** What nobody has chosen: all loops once had a number of rounds, and these are the usual ones. */
+const USUAL_ROUNDS = [20, 50, MAX_LOOP]
+
+export const maxItemsOf = ({ maxItems, maxIter }: Pick<LoopNode, 'maxItems' | 'maxIter'>): number =>
+  maxItems ?? (USUAL_ROUNDS.includes(maxIter) ? 0 : maxIter)
 
 export const isLinkedTo = (edges: readonly FlowEdge[], id: string): boolean => edges.some(({ to }) => to === id)
 

@@ -35,6 +35,8 @@ export interface FlowTraceStep {
   mode?: LoopNode['mode']
   rounds?: number
   total?: number
+  /** The items that a limit has left out. */
+  leftOut?: number
   collect?: string
   collectedCount?: number
 }
@@ -53,9 +55,21 @@ export interface FlowRunResult {
   trace?: FlowTraceStep[]
   /** The failures that were passed over. */
   soft?: string[]
+  /** What else the user must know, such as items that a limit has left out. */
+  notes?: string[]
   result?: unknown
   failedAt?: string
   summary?: string
+}
+
+/** What a loop is about to do, and how far it has come. */
+export interface LoopProgress {
+  label: string
+  /** Those that are done. */
+  rounds: number
+  total: number
+  /** How many questions all rounds together put to a model, if none is left out. */
+  questions: number
 }
 
 export interface ToolCatalogEntry {

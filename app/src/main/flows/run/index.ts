@@ -14,9 +14,12 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
     flow,
     ctx,
     data: { inputs, vars: noValues() },
+    typed: { inputs, vars: noValues() },
     trace: [],
     results: new Map(),
     soft: [],
+    notes: [],
+    written: new Map(),
     steps: 0,
     llmCalls: 0,
   }
@@ -33,6 +36,7 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
     ...(Object.values(vars).includes(undefined) && { varNames: Object.keys(vars) }),
     trace: run.trace,
     soft: run.soft,
+    notes: run.notes,
     result: last,
     failedAt: failure?.nodeId ?? '',
     error: failure?.error ?? '',
@@ -40,9 +44,17 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
   } satisfies FlowRunResult
 }
 
-function summaryOf({ flow, trace, soft }: RunState, ms: number, failure: Failure | undefined): string {
+function summaryOf({ flow, trace, soft, notes }: RunState, ms: number, failure: Failure | undefined): string {
   const count = trace.filter(({ skipped }) => !skipped).length
-  if (failure) return `编排「${flow.name}」在第 ${count} 步失败（${failure.label}）：${failure.error}`
-  const passedOver = soft.length > 0 ? `（其中 ${soft.length} 步按设置跳过：${soft.join('；')}）` : ''
-  return `编排「${flow.name}」跑完：${count} 步全部成功，耗时 ${ms} 毫秒${passedOver}`
+  const told = notes.length > 0 ? `。请留意：${listed(notes)}` : ''
+  if (failure) return `编排「${flow.name}」在第 ${count} 步失败（${failure.label}）：${failure.error}${told}`
+  const isWhole = soft.length + notes.length === 0
+  const passedOver = soft.length > 0 ? `（其中 ${soft.length} 步按设置跳过：${listed(soft)}）` : ''
+  return `编排「${flow.name}」跑完：${count} 步${isWhole ? '全部成功' : ''}，耗时 ${ms} 毫秒${passedOver}${told}`
 }
+
+/** Of hundreds of files, dozens may fail for the same reason. All of them stand in the trace. */
+const MOST_LISTED = 20
+
+const listed = (texts: readonly string[]): string =>
+  texts.slice(0, MOST_LISTED).join('；') + (texts.length > MOST_LISTED ? `；等 ${texts.length} 处` : '')

@@ -4,7 +4,7 @@ import { textOrJson } from '../../../shared/json'
 import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText } from '../../../system/util'
 import { fillTpl } from '../templates'
-import { addStep, type Failure, fail, type RunState } from './state'
+import { addStep, type Failure, fail, keepValue, type RunState } from './state'
 
 const MAX_LLM_CALLS = 40
 
@@ -25,8 +25,9 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   const parsed = wantsJson ? readValue(reply) : undefined
   if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
   const result = parsed ? parsed.value : reply
-  run.data.vars[node.outputVar] = result
+  keepValue(run, node.outputVar, result)
   run.data.last = result
+  run.typed.last = undefined
   run.results.set(node.id, result)
   addStep(run, node, {
     ok: true,

@@ -1,10 +1,10 @@
 /** What one run knows. Runs share nothing of it. */
 
-import type { FlowNode, FlowRecord, FlowValues } from '../../../shared/flows'
-import type { FlowTraceStep } from '../../../shared/flows/runs'
+import type { FlowNode, FlowRecord, FlowValues, LoopNode } from '../../../shared/flows'
+import type { FlowTraceStep, LoopProgress } from '../../../shared/flows/runs'
 import type { ToolsService } from '../../tools'
 import type { ToolAiService } from '../../tools/ai'
-import type { TemplateContext } from '../templates'
+import { lookupPath, namesIn, type TemplateContext } from '../templates'
 
 export type Ai = Pick<ToolAiService, 'ask'>
 
@@ -22,6 +22,8 @@ export interface RunMeans {
   ai(): Ai | undefined
   /** Where relative paths start. */
   folder: string
+  /** Hears how far a loop has come. */
+  tell?(progress: LoopProgress): void
 }
 
 export interface RunState extends RunMeans {
@@ -32,6 +34,14 @@ export interface RunState extends RunMeans {
   /** The latest result of each node. */
   results: Map<string, unknown>
   soft: string[]
+  /** What no step has failed at, and the user must know all the same. */
+  notes: string[]
+  /** Of the data, what comes from the user alone. */
+  typed: TemplateContext
+  /** The files that this run has written, by the keys of their paths. */
+  written: Map<string, { path: string; digest: string }>
+  /** The one whose round is under way. */
+  loop?: LoopNode
   steps: number
   llmCalls: number
 }
@@ -42,10 +52,25 @@ export interface Failure {
   error: string
   /** The tool wasn't even called. */
   isRefusal?: boolean
+  /** The run ends, whatever is to be passed over. */
+  isFinal?: boolean
 }
+
+/** Nothing when all went well. */
+export type Outcome = Promise<Failure | undefined>
 
 /** Inherits nothing, so that "__proto__" and "constructor" are names like any other. */
 export const noValues = (): FlowValues => Object.create(null)
+
+export function keepValue({ data, typed }: RunState, name: string, value: unknown, isTyped = false): void {
+  data.vars[name] = value
+  if (isTyped) typed.vars[name] = value
+  else delete typed.vars[name]
+}
+
+/** Whether a template is filled with nothing but what the user has typed. */
+export const isTyped = ({ data, typed }: RunState, template: unknown): boolean =>
+  namesIn(template).every(name => lookupPath(name, typed) === lookupPath(name, data))
 
 type StepFacts = Partial<FlowTraceStep>
 

@@ -1,16 +1,15 @@
 /** A tool node: its parameters are gathered, the tool is called, and the result goes into variables and a file. */
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
 import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
-import { writeWholeFile } from '../../../system/whole-files'
-import { csvText, isCsv } from '../../documents/csv-file'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, ownField, pickPath } from '../templates'
-import { addStep, type Failure, fail, passOver, type RunState } from './state'
+import { noteFiles, ownFilesIn, storeFile } from './file-store'
+import { addStep, type Failure, fail, keepValue, type RunState } from './state'
+import { isTested } from './tested-answers'
 
 export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
   const start = Date.now()
@@ -28,30 +27,40 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
     return { ...fail(run, node, error, { params }), isRefusal: true }
   }
 
+  let ownFiles: string[]
+  try {
+    ownFiles = await ownFilesIn(run, params)
+  } catch (error) {
+    return fail(run, node, errorText(error), { params })
+  }
   const source = run.ctx.source || 'flow'
   const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
-  const { success, result = null, error, path: received } = await run.tools.invoke(tool.id, params, context)
+  const { success, result = null, error, body, path: received } = await run.tools.invoke(tool.id, params, context)
+  if (tool.runtime !== 'http') await noteFiles(run, ownFiles)
   const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
   run.results.set(node.id, result)
-  if (success === false) return fail(run, node, error || '执行失败', facts)
+  if (!success) return fail(run, node, withReason(error || '执行失败', body), facts)
 
-  // What goes wrong from here on lets the run go on, since a branch may test it; but the user hears of it.
-  const step = addStep(run, node, { ok: true, ...facts })
-  const reported = reportedFailure(result)
-  if (reported) {
-    step.error = reported
-    passOver(run, node, reported)
-  }
   run.data.last = result
-  for (const { name, path } of node.store.vars) run.data.vars[name] = pickPath(result, path)
+  run.typed.last = undefined
+  for (const { name, path } of node.store.vars) keepValue(run, name, pickPath(result, path))
+  const reported = reportedFailure(result)
+  if (reported && !isTested(run, node, result)) return fail(run, node, reported, facts)
+  let wroteFile: string | undefined
   try {
-    if (node.store.file) step.wroteFile = await storeFile(run, node.store.file, result, received)
+    if (node.store.file) wroteFile = await storeFile(run, node.store.file, result, received)
   } catch (problem) {
-    step.fileError = errorText(problem)
-    passOver(run, node, step.fileError)
+    const fileError = errorText(problem)
+    return fail(run, node, fileError, { ...facts, fileError })
   }
+  if (reported) run.notes.push(`「${node.label}」返回了失败，已按编排里的判断往下走：${reported}`)
+  addStep(run, node, { ok: true, ...facts, ...(reported && { error: reported }), ...(wroteFile && { wroteFile }) })
   return undefined
 }
+
+/** What a service says about its refusal helps more than the number that it has. */
+const withReason = (error: string, body = ''): string =>
+  body.trim() ? `${error}：${body.trim().slice(0, 300)}` : error
 
 function boundValue(run: RunState, { from, param, value, inputName, nodeId = '', path }: FlowParamBinding): unknown {
   if (from === 'input') return ownField(run.data.inputs, inputName || param) ?? ownField(run.data.inputs, param)
@@ -75,30 +84,3 @@ function valueFor({ source }: ToolRecord, run: RunState, binding: FlowParamBindi
  */
 const isLeftOutWhenEmpty = ({ required, type, options, place }: ToolParam, { runtime }: ToolRecord): boolean =>
   !required && (runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length))
-
-function fileText(path: string, content: unknown): string {
-  if (isCsv(path)) return csvText(content)
-  return typeof content === 'string' ? content : JSON.stringify(content, null, 2)
-}
-
-const climbsIn = (path: string) => path.split(/[\\/]/).filter(piece => piece.trim() === '..').length
-
-/** `received` is the file that a service has sent in place of a text. */
-async function storeFile(
-  run: RunState,
-  file: { path: string; contentPath: string },
-  result: unknown,
-  received: string | undefined,
-): Promise<string> {
-  const filled = textOrJson(fillTpl(file.path, run.data))
-  // The user may climb out of a folder; a title from a tool or a model may not.
-  if (climbsIn(filled) > climbsIn(file.path)) throw new Error(`填入的内容让文件路径带上了「..」，没有写入：${filled}`)
-  const path = resolve(run.folder, filled)
-  const content = pickPath(result, file.contentPath)
-  const isFile = received !== undefined && !file.contentPath
-  await writeWholeFile(
-    path,
-    isFile ? await readFile(received) : fileText(path, content === undefined ? result : content),
-  )
-  return path
-}

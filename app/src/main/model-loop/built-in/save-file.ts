@@ -3,9 +3,9 @@
  * model the exact form of a correct retry.
  */
 import { stat } from 'node:fs/promises'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
-import { isFileName, isLocalAbsolute, pathKey } from '../../../system/paths'
+import { isLocalAbsolute, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { isInside } from '../../../system/util'
 import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
@@ -126,15 +126,6 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
 
 const REPLACED =
   '（注意：本步之前写过这个文件，已被这次的内容整个替换。若两次写的不是同一份文件，例如两个同名的人，请换一个文件名，把之前那份重新保存）'
-
-/** On Windows `NUL` is a device in every folder, and `a.txt:b` hides its text behind another file. */
-function refuseSpecialNames(pathInFolder: string): void {
-  const wrong = pathInFolder.split(sep).find(name => name !== '' && name !== '..' && !isFileName(name))
-  if (wrong === undefined) return
-  throw new Error(
-    `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能超过 255 个字，不能是 CON、NUL 等设备名）`,
-  )
-}
 
 /** Without this refusal a call that was cut before its text would empty the file that is there. */
 const NO_CONTENT =

@@ -1,0 +1,94 @@
+/** The files that a run writes: where they may lie, and whether they are still what it has written. */
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { basename, relative, resolve, sep } from 'node:path'
+import { textOrJson } from '../../../shared/json'
+import { isBelow, pathKey, refuseSpecialNames } from '../../../system/paths'
+import { errorText } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
+import { csvText, isCsv } from '../../documents/csv-file'
+import { withOwnSeparators } from '../../model-loop/built-in/arguments'
+import { fillTpl, pickPath } from '../templates'
+import { isTyped, type RunState } from './state'
+
+/** `received` is the file that a service has sent in place of a text. */
+export async function storeFile(
+  run: RunState,
+  file: { path: string; contentPath: string },
+  result: unknown,
+  received: string | undefined,
+): Promise<string> {
+  const path = placeOf(run, file.path)
+  const picked = pickPath(result, file.contentPath)
+  const isFile = received !== undefined && !file.contentPath
+  try {
+    const content = isFile ? await readFile(received) : fileText(path, picked === undefined ? result : picked)
+    await writeWholeFile(path, content)
+    run.written.set(pathKey(path), { path, digest: digestOf(content) })
+  } catch (error) {
+    throw new Error(`没能写入「${path}」：${errorText(error)}`)
+  }
+  return path
+}
+
+function fileText(path: string, content: unknown): string {
+  if (isCsv(path)) return csvText(content)
+  return typeof content === 'string' ? content : JSON.stringify(content, null, 2)
+}
+
+function placeOf(run: RunState, template: string): string {
+  const filled = withOwnSeparators(textOrJson(fillTpl(template, run.data)))
+  if (!filled.trim()) throw new Error('文件路径是空的（可能是变量没取到值）')
+  const path = resolve(run.folder, filled)
+  // What the user has typed may lead anywhere; a title from a tool or a model only further down from there.
+  const typed = withOwnSeparators(typedBeginning(run, template))
+  const start = resolve(run.folder, typed.slice(0, typed.search(/[^\\/]*$/)))
+  if (typed !== filled && !isBelow(start, path)) {
+    throw new Error(`工具或模型给的内容让文件离开了「${start}」，没有写入：${filled}`)
+  }
+  refuseSpecialNames(isBelow(run.folder, path) ? relative(run.folder, path) : basename(path))
+  return path
+}
+
+function typedBeginning(run: RunState, template: string): string {
+  const pieces = template.split(/(\{\{[^{}]+\}\})/)
+  const end = pieces.findIndex(piece => !isTyped(run, piece))
+  return textOrJson(fillTpl(pieces.slice(0, end < 0 ? undefined : end).join(''), run.data))
+}
+
+const digestOf = (content: string | Uint8Array): string => createHash('sha256').update(content).digest('hex')
+
+/**
+ * The files of this run that a tool is handed: by their paths, in a command, or with their folder. Several people may
+ * run the same flow in a folder that they share, so it fails where one of them isn't as it was written.
+ */
+export async function ownFilesIn(run: RunState, params: unknown): Promise<string[]> {
+  if (run.written.size === 0) return []
+  const texts = textsOf(params)
+  const places = texts.map(text => pathKey(resolve(run.folder, text)))
+  const handed = [...run.written].filter(
+    ([key, { path }]) =>
+      places.some(place => key === place || key.startsWith(place + sep)) || texts.some(text => text.includes(path)),
+  )
+  for (const [, { path, digest }] of handed) {
+    const content = await readFile(path).catch(() => '')
+    if (digestOf(content) !== digest) {
+      throw new Error(`「${path}」在这次运行写好以后被别人改过或删掉了，没有再用它。请确认后重新运行`)
+    }
+  }
+  return handed.map(([, { path }]) => path)
+}
+
+/** What a step has made of its own files counts as the run's. */
+export async function noteFiles(run: RunState, paths: readonly string[]): Promise<void> {
+  for (const path of paths) {
+    const content = await readFile(path).catch(() => undefined)
+    if (content) run.written.set(pathKey(path), { path, digest: digestOf(content) })
+    else run.written.delete(pathKey(path))
+  }
+}
+
+function textsOf(value: unknown): string[] {
+  if (typeof value === 'string') return value ? [value] : []
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsOf) : []
+}

@@ -1,0 +1,170 @@
+/** Flows as an office draws them, run over real tools, files and a scripted model. */
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { serve } from '../../../../test/support/external'
+import {
+  addScript,
+  connectModel,
+  fixed,
+  flowServices,
+  links,
+  node,
+  setting,
+  toolNode,
+} from '../../../../test/support/flows'
+
+const taking = (param: string, nodeId: string, path = '') => ({ param, from: 'node', nodeId, path })
+const branchOn = (id: string, left: string, op = 'truthy', right = '') =>
+  node(id, 'branch', { cond: { left, op, right } })
+
+test('nothing is done after a tool has reported its failure, unless the flow looks at the answer first', async () => {
+  const services = flowServices()
+  const backup = addScript(services, 'backup', "return { ok: false, error: '磁盘已满', copied: 0 }")
+  const remove = addScript(services, 'remove', "require('fs').writeFileSync(params.mark, ''); return 'gone'", [
+    { name: 'mark' },
+  ])
+  const mark = join(services.folder, 'removed')
+  const backingUp = toolNode('backup', backup.id, { store: { vars: [{ name: '备份', path: '' }] } })
+  const removing = toolNode('remove', remove.id, { inputs: [fixed('mark', mark)] })
+  const told = setting('told', 'message', '备份失败：{{备份.error}}')
+  const ends = async (nodes: object[], edges: object[]) => {
+    const run = await services.runOnce([backingUp, removing, ...nodes], edges)
+    expect(run.summary).not.toContain('全部成功')
+    expect(existsSync(mark)).toBe(false)
+    return run
+  }
+  expect(await ends([], [])).toMatchObject({ ok: false, failedAt: 'backup', error: '磁盘已满' })
+  expect(await ends([], links('backup>remove'))).toMatchObject({ ok: false, failedAt: 'backup' })
+  // What the answer doesn't have tells nothing about it, and neither does a look that comes too late.
+  const byNothing = branchOn('b', '{{last.count}}', '<', '5')
+  expect(await ends([byNothing], links('backup>b', 'b>remove'))).toMatchObject({ ok: false })
+  expect(await ends([branchOn('b', '{{备份.ok}}')], links('backup>remove', 'remove>b'))).toMatchObject({ ok: false })
+  for (const left of ['{{last.ok}}', '{{last}}', '{{备份.ok}}', '{{result}}']) {
+    const nodes = [setting('s', 'result', '{{备份.ok}}'), branchOn('b', left), told]
+    const start = left === '{{result}}' ? links('backup>s', 's>b') : links('backup>b')
+    const run = await ends(nodes, [...start, ...links('b>remove', 'b.no>told')])
+    expect(run).toMatchObject({ ok: true, vars: { message: '备份失败：磁盘已满' } })
+    expect(run.summary).toContain('磁盘已满')
+  }
+})
+
+test('each round over a list begins without the last one’s results, and keeps what the flow builds up', async () => {
+  const services = flowServices()
+  await connectModel(services, ({ body }) => `评语${body.messages[1]!.content}`)
+  const departments = [1, 2, 3, 4].map(id => ({ id, hasReport: id % 2 === 1 ? 1 : 0 }))
+  const nodes = [
+    setting('before', 'verdict', '未评审'),
+    node('each', 'loop', { list: JSON.stringify(departments), collect: 'all' }),
+    branchOn('has', '{{item.hasReport}}'),
+    node('ask', 'llm', { prompt: '{{item.id}}', outputVar: 'verdict' }),
+    setting('sum', 'seen', '{{seen}}{{item.id}}{{verdict}};'),
+    toolNode('write', services.echo.id, {
+      inputs: [fixed('text', '{{verdict}}'), taking('more', 'ask')],
+      store: { file: { path: '{{item.id}}.txt', contentPath: 'text' } },
+    }),
+  ]
+  const body = links('before>each', 'each>has', 'has>ask')
+  const joined = await services.runOnce(nodes, [...body, ...links('ask>sum', 'has.no>sum', 'sum>write')])
+  const files = [1, 2, 3, 4].map(id => readFileSync(join(services.out, `${id}.txt`), 'utf8'))
+  expect(files).toEqual(['评语1', '未评审', '评语3', '未评审'])
+  expect(joined.vars!.seen).toBe('1评语1;2未评审;3评语3;4未评审;')
+  expect((joined.vars!.all as { more: string }[]).map(({ more }) => more)).toEqual(['评语1', '', '评语3', ''])
+  expect((await services.runOnce(nodes, body)).vars!.all).toEqual(['评语1', '评语3'])
+})
+
+test('a list is finished however long it is, and what a limit leaves out is told', async () => {
+  const services = flowServices()
+  const server = await connectModel(services, () => '好')
+  const inputs = { items: Array.from({ length: 260 }, (_, index) => index) }
+  const nodes = (limits: object) => [
+    node('each', 'loop', { list: 'items', collect: 'all', ...limits }),
+    setting('a', 'x', '{{item}}'),
+    node('ask', 'llm', { prompt: '{{x}}' }),
+  ]
+  const run = (limits: object) => services.runOnce(nodes(limits), links('each>a', 'a>ask'), inputs)
+  const whole = await run({})
+  expect([whole.ok, (whole.vars!.all as []).length, server.requests.length]).toEqual([true, 260, 260])
+  expect(whole.summary).toContain('全部成功')
+  const first = await run({ maxIter: 20 })
+  expect(first.trace!.at(-1)).toMatchObject({ rounds: 20, total: 20, leftOut: 240 })
+  expect(first.summary).toMatch(/还有 240 项没有处理/)
+  expect(first.summary).not.toContain('全部成功')
+
+  const endless = await run({ mode: 'times', times: 60 })
+  expect(endless).toMatchObject({ ok: false, vars: { all: Array(40).fill('好') } })
+  expect(endless.summary).toMatch(/问了 40 次模型.*已收集的 40 条结果保留在变量「all」里/)
+  const refined = await run({ mode: 'while', maxIter: 3, cond: { left: '1' } })
+  expect(refined.summary).toMatch(/做满了 3 轮的上限，条件仍然成立/)
+})
+
+test('a path leads out of the folder only where the user has typed it so', async () => {
+  const services = flowServices()
+  const { folder, out, echo } = services
+  const answer = addScript(services, 'answer', `return { up: '../up', root: ${JSON.stringify(join(folder, 'root'))} }`)
+  const written = async (path: string, inputs = {}) => {
+    const nodes = [
+      toolNode('a', answer.id, { store: { vars: [{ name: 'root', path: 'root' }] } }),
+      setting('v', 'copied', '{{last.up}}'),
+      setting('t', 'typed', '{{dir}}/typed'),
+      toolNode('w', echo.id, { inputs: [fixed('text', 'x')], store: { file: { path } } }),
+    ]
+    const run = await services.runOnce(nodes, links('a>v', 'v>t', 't>w'), inputs)
+    return run.ok ? run.trace!.at(-1)!.wroteFile : run.error
+  }
+  for (const path of ['{{root}}.txt', '{{copied}}.txt', 'r/{{copied}}.txt', '{{dir}}/{{copied}}', '{{vars.root}}']) {
+    expect(await written(path, { dir: folder })).toContain('让文件离开了')
+  }
+  expect(readdirSync(folder).sort()).toEqual(['data', 'dsh', 'out'].filter(name => existsSync(join(folder, name))))
+  expect(await written('./{{root}}.txt')).toBe(join(out, folder, 'root.txt'))
+  expect(await written('../typed.txt')).toBe(join(folder, 'typed.txt'))
+  expect(await written('{{dir}}/a.txt', { dir: '..' })).toBe(join(folder, 'a.txt'))
+  expect(await written('{{typed}}/b.txt', { dir: folder })).toBe(join(folder, 'typed', 'b.txt'))
+})
+
+test('a step whose file can’t be written has failed, and last month’s isn’t sent', async () => {
+  const services = flowServices()
+  mkdirSync(join(services.out, '月报.csv'))
+  const sent: string[] = []
+  const baseUrl = await serve(async (request, response) => void response.end(`"${sent.push(await text(request))}"`))
+  const send = services.tools.install({
+    name: 'send',
+    desc: '发送',
+    runtime: 'http',
+    http: { baseUrl, method: 'POST' },
+  })
+  const run = await services.runOnce([
+    toolNode('sum', services.echo.id, { inputs: [fixed('text', '1')], store: { file: { path: '月报.csv' } } }),
+    toolNode('send', send.id),
+  ])
+  expect(run).toMatchObject({ ok: false, failedAt: 'sum', error: expect.stringContaining('月报.csv') })
+  expect(sent).toEqual([])
+})
+
+test('a stored file that somebody else has changed isn’t used; what a step makes of its own file is', async () => {
+  const services = flowServices()
+  const path = join(services.out, '汇总.txt')
+  const change = addScript(services, 'change', `require('fs').appendFileSync(params.file, '+'); return 1`, [
+    { name: 'file' },
+  ])
+  const read = addScript(services, 'read', `return require('fs').readFileSync(params.file, 'utf8')`, [{ name: 'file' }])
+  const file = { param: 'file', from: 'file', path: '汇总.txt' }
+  const nodes = (steps: object[]) => [
+    toolNode('sum', services.echo.id, {
+      inputs: [fixed('text', '我的')],
+      store: { file: { path: '汇总.txt', contentPath: 'text' } },
+    }),
+    ...steps,
+    toolNode('send', read.id, { inputs: [file] }),
+  ]
+  const own = await services.runOnce(nodes([toolNode('c', change.id, { inputs: [file] })]))
+  expect(own.result).toBe('我的+')
+
+  await connectModel(services, () => {
+    writeFileSync(path, '同事的')
+    return '好'
+  })
+  const other = await services.runOnce(nodes([node('ask', 'llm', { prompt: '问' })]), links('sum>ask', 'ask>send'))
+  expect(other).toMatchObject({ ok: false, failedAt: 'send', error: expect.stringMatching(/汇总\.txt.*被别人改过/) })
+})
