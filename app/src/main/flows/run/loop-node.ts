@@ -1,10 +1,10 @@
 /** A loop: over the items of a list, a number of times, or while a condition holds. */
 import { type LoopNode, maxItemsOf } from '../../../shared/flows'
+import { bodyOf, nextId } from '../../../shared/flows/links'
 import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
 import { evalCond } from '../conditions'
 import { fillTpl, lookupPath } from '../templates'
-import { bodyOf, nextId } from './links'
 import { listRounds } from './rounds'
 import { addStep, fail, keepValue, type Outcome, type RunState } from './state'
 

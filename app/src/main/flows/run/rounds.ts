@@ -1,8 +1,8 @@
 /** What a round of a loop over a list begins without: whatever the last round has left behind for its own item. */
 import type { FlowGraph, FlowNode, LoopNode } from '../../../shared/flows'
+import { bodyOf, reachedFrom } from '../../../shared/flows/links'
 import { namesMadeBy, templatesOf } from '../inputs'
 import { headOf, namesIn } from '../templates'
-import { bodyOf, reachedFrom } from './links'
 import type { RunState } from './state'
 
 interface ListRounds {

@@ -81,7 +81,7 @@ test('a list is finished however long it is, and what a limit leaves out is told
   const nodes = (limits: object) => [
     node('each', 'loop', { list: 'items', collect: 'all', ...limits }),
     setting('a', 'x', '{{item}}'),
-    node('ask', 'llm', { prompt: '{{x}}' }),
+    node('ask', 'llm', { prompt: '问{{x}}' }),
   ]
   const run = (limits: object) => services.runOnce(nodes(limits), links('each>a', 'a>ask'), inputs)
   const whole = await run({})

@@ -3,8 +3,8 @@
  * follows a reported failure, and the run goes on; otherwise nothing may be built on it.
  */
 import { type FlowNode, type FlowValues, PORTS, type ToolNode } from '../../../shared/flows'
+import { nextId, nodeOf } from '../../../shared/flows/links'
 import { headOf, namesIn, ownField, pickPath } from '../templates'
-import { nextId, nodeOf } from './links'
 import { noValues, type RunState } from './state'
 
 /** What is made of the answer later has a form that nobody knows beforehand. */

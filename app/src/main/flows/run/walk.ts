@@ -1,8 +1,8 @@
 /** The way through a flow: along its links, or down its list where it has none. */
 import { type BranchNode, entryOf, type FlowNode, type Port, type ToolNode, type VarsNode } from '../../../shared/flows'
+import { nextId, nodeOf } from '../../../shared/flows/links'
 import { condText, evalCond } from '../conditions'
 import { fillTpl, pickPath } from '../templates'
-import { nextId, nodeOf } from './links'
 import { execLoop } from './loop-node'
 import { execLlm } from './model-node'
 import {
