@@ -14,6 +14,12 @@ int WINAPI wWinMain(HINSTANCE instance, HINSTANCE previous, wchar_t *arguments, 
   PROCESS_INFORMATION child;
   DWORD code = 1;
 
+  /* The application asks for a box that it can't show itself; see message-alone.ts. */
+  if (GetEnvironmentVariableW(L"OLTRANE_MESSAGE", text, ARRAYSIZE(text))) {
+    MessageBoxW(NULL, text, L"Oltrane", MB_ICONERROR | MB_SETFOREGROUND);
+    return 0;
+  }
+
   GetModuleFileNameW(NULL, here, LONG_PATH);
   *wcsrchr(here, L'\\') = 0;
   _snwprintf(runtime, LONG_PATH - 1, L"%ls\\resources\\runtime\\node.exe", here);

@@ -1,14 +1,16 @@
 /** Starts the machine's browser as one plain window without tabs or address bar, and holds its private pipe. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, realpathSync, rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import { builtFile } from '../system/folders'
 import { killTree, treesEnded } from '../system/processes'
 import { waitAtMost } from '../system/util'
+import { hinderingPolicy } from './browser-policy'
 import { Connection, type Session } from './connection'
-import { findBrowser } from './find-browser'
+import { findBrowsers } from './find-browser'
 import { browserOn, profileLock } from './profile-use'
 
 interface BrowserOptions {
@@ -82,13 +84,39 @@ interface AttachedTarget {
   targetInfo: { targetId: string; canAccessOpener: boolean }
 }
 
+/** What company policy keeps from being driven, with the policy's name. The next window doesn't try it again. */
+const hindered = new Map<string, string>()
+
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
-  const program = findBrowser()
+  const installed = findBrowsers()
+  // One and the same may lie at several places.
+  const real = installed.map(program => realpathSync(program))
+  const programs = installed.filter((_program, index) => real.indexOf(real[index]!) === index)
+  for (const program of programs) {
+    const browser = hindered.has(program) ? undefined : await startOne(program, options)
+    if (browser) return browser
+  }
+  const policies = programs.map(program => `${program} (${hindered.get(program)})`).join('\n')
+  throw new Error(
+    options.language === 'en'
+      ? `Company policy keeps the browser from showing the window. Please ask your administrator to allow it, or install another browser (Microsoft Edge, Google Chrome or Chromium).\n\n${policies}`
+      : `公司策略不允许用浏览器显示本软件的界面。请联系管理员放行下列策略，或者安装另一款浏览器（Microsoft Edge、Google Chrome 或 Chromium）。\n\n${policies}`,
+  )
+}
+
+/** Answers nothing when company policy keeps this browser from being driven. */
+async function startOne(program: string, options: BrowserOptions): Promise<Browser | undefined> {
   mkdirSync(options.profileDir, { recursive: true })
   await endPredecessor(options.profileDir)
   for (let attempt = 1; ; attempt++) {
     const opened = await open(program, options)
     if ('browser' in opened) return opened.browser
+    if (opened.policy) {
+      hindered.set(program, opened.policy)
+      // Another browser may refuse a profile that isn't its own.
+      await rm(options.profileDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
+      return undefined
+    }
     // A browser that is just ending takes the new window in and goes with it.
     if (attempt === ATTEMPTS || !opened.hasEnded) {
       const failure =
@@ -99,11 +127,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-/** Answers the browser, or what it said, when it has ended without a window or given none for minutes. */
+/** Answers the browser, or what it said, when it has ended without a window, or gives none for minutes or by policy. */
 async function open(
   program: string,
   options: BrowserOptions,
-): Promise<{ browser: Browser } | { said: string; hasEnded: boolean }> {
+): Promise<{ browser: Browser } | { said: string; hasEnded: boolean; policy?: string }> {
   const child = spawn(program, switchesFor(options), {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: { ...process.env, LANGUAGE: options.language === 'en' ? 'en_US' : 'zh_CN' },
@@ -122,11 +150,19 @@ async function open(
     })
   })
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const watching = new AbortController()
   const target = await Promise.race([
     firstPage(connection),
     ended.then(() => undefined),
     wait(START_MS, undefined, { ref: false }),
+    hinderingPolicy({ program, connection, output: child.stderr as Readable, signal: watching.signal }),
   ])
+  watching.abort()
+  if (typeof target === 'string') {
+    killTree(child.pid)
+    await Promise.all([ended, treesEnded()])
+    return { said, hasEnded: true, policy: target }
+  }
   if (!target) {
     const hasEnded = child.exitCode !== null || child.signalCode !== null || child.pid === undefined
     killTree(child.pid)

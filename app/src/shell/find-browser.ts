@@ -21,19 +21,26 @@ interface Machine {
   exists(path: string): boolean
 }
 
-/** Without a browser there is no box that would translate the failure, so it is worded in the user's language. */
-export function findBrowser({ platform, env, exists }: Machine = { ...process, exists: existsSync }): string {
+export const findBrowser = (machine?: Machine): string => findBrowsers(machine)[0]
+
+/**
+ * All that are installed, the first choice first. Without a browser there is no box that would translate the failure, so
+ * it is worded in the user's language.
+ */
+export function findBrowsers(
+  { platform, env, exists }: Machine = { ...process, exists: existsSync },
+): [string, ...string[]] {
   const fail = (chinese: string, english: string) => new Error(getLang() === 'en' ? english : chinese)
   const named = env.OLTRANE_BROWSER
   if (named) {
-    if (exists(named)) return named
+    if (exists(named)) return [named]
     throw fail(
       `环境变量 OLTRANE_BROWSER 指定的浏览器不存在：${named}`,
       `The browser that OLTRANE_BROWSER names does not exist: ${named}`,
     )
   }
-  const found = places(platform, env).find(exists)
-  if (found) return found
+  const [found, ...others] = places(platform, env).filter(exists)
+  if (found) return [found, ...others]
   throw fail(
     '没有找到用来显示界面的浏览器：请安装 Microsoft Edge、Google Chrome 或 Chromium',
     'No browser was found to show the window. Please install Microsoft Edge, Google Chrome or Chromium.',

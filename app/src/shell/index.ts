@@ -6,6 +6,7 @@
  * ordered by `overlay.ts` and drawn by `in-page/`.
  */
 export { claimInstance } from './instance'
+export { showMessageAlone } from './message-alone'
 export { openExternal, openPath } from './open-outside'
 export { createSecretProtector } from './secret-protector'
 export { openEmptyWindow, openWindow } from './window'

@@ -2,22 +2,56 @@
 import type { Browser } from './browser'
 import type { MenuRole, WindowOptions } from './contract'
 
-interface Bounds {
+interface Place {
   left: number
   top: number
   width: number
   height: number
+}
+
+interface Bounds extends Place {
   windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 }
 
+type FramedBrowser = Pick<Browser, 'connection' | 'page' | 'pageId'>
+type Wanted = Pick<WindowOptions, 'width' | 'height' | 'arguments'>
+
 const ZOOM_LEVELS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2]
+
+/** A window that is larger than what the task bar leaves of the screen fills that: its lower end would lie behind the bar. */
+export async function fitScreen(browser: FramedBrowser, { width, height, arguments: given }: Wanted): Promise<void> {
+  const room = await roomOnScreen(browser, given)
+  if (!room || (width <= room.width && height <= room.height)) return
+  // This is also what a restored window gets, and all that there is where no window manager maximises anything.
+  await setBounds(browser, room)
+  await setBounds(browser, { windowState: 'maximized' })
+}
+
+/** What windows may cover of the screen. A window that nobody sees has none. */
+async function roomOnScreen({ page }: FramedBrowser, given: readonly string[]): Promise<Place | undefined> {
+  if (given.includes('--headless')) return undefined
+  const { result } = await page.send<{ result: { value: Place } }>('Runtime.evaluate', {
+    expression:
+      '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+    returnByValue: true,
+  })
+  return result.value
+}
+
+const windowOf = ({ connection, pageId }: FramedBrowser): Promise<{ windowId: number; bounds: Bounds }> =>
+  connection.send('Browser.getWindowForTarget', { targetId: pageId })
+
+async function setBounds(browser: FramedBrowser, bounds: Partial<Bounds>): Promise<void> {
+  const { windowId } = await windowOf(browser)
+  await browser.connection.send('Browser.setWindowBounds', { windowId, bounds })
+}
 
 export class WindowFrame {
   private _zoom = 1
 
   constructor(
-    private readonly _browser: Browser,
-    private readonly _options: Pick<WindowOptions, 'minWidth' | 'minHeight'>,
+    private readonly _browser: FramedBrowser,
+    private readonly _options: Pick<WindowOptions, 'minWidth' | 'minHeight' | 'arguments'>,
   ) {}
 
   async run(role: MenuRole): Promise<void> {
@@ -49,10 +83,15 @@ export class WindowFrame {
 
   /** No browser holds a window to a size, so it is given back what it lost. */
   async keepMinimumSize(): Promise<void> {
-    const { minWidth, minHeight } = this._options
+    const { minWidth, minHeight, arguments: given } = this._options
     const { width, height, windowState } = await this._bounds()
     if (windowState !== 'normal' || (width >= minWidth && height >= minHeight)) return
-    await this._setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
+    const room = await roomOnScreen(this._browser, given)
+    const least = {
+      width: Math.max(width, Math.min(minWidth, room?.width ?? minWidth)),
+      height: Math.max(height, Math.min(minHeight, room?.height ?? minHeight)),
+    }
+    if (least.width > width || least.height > height) await this._setBounds(least)
   }
 
   /** The target of the open developer tools. */
@@ -84,15 +123,10 @@ export class WindowFrame {
   }
 
   private async _bounds(): Promise<Bounds> {
-    return (await this._window()).bounds
+    return (await windowOf(this._browser)).bounds
   }
 
-  private async _setBounds(bounds: Partial<Bounds>): Promise<void> {
-    const { windowId } = await this._window()
-    await this._browser.connection.send('Browser.setWindowBounds', { windowId, bounds })
-  }
-
-  private _window(): Promise<{ windowId: number; bounds: Bounds }> {
-    return this._browser.connection.send('Browser.getWindowForTarget', { targetId: this._browser.pageId })
+  private _setBounds(bounds: Partial<Bounds>): Promise<void> {
+    return setBounds(this._browser, bounds)
   }
 }

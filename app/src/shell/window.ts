@@ -21,7 +21,7 @@ import { keepPageInPlace } from './leaving'
 import { askBeside } from './message-window'
 import { callOnce, Overlay } from './overlay'
 import { browserProfile } from './profile-use'
-import { WindowFrame } from './window-frame'
+import { fitScreen, WindowFrame } from './window-frame'
 
 /** The browser's names for what the Edit menu does to the focused field. */
 const EDIT_COMMANDS: Partial<Record<MenuRole, string>> = {
@@ -33,8 +33,12 @@ const EDIT_COMMANDS: Partial<Record<MenuRole, string>> = {
   selectAll: 'SelectAll',
 }
 
-export const openEmptyWindow: OpenEmptyWindow = options =>
-  startBrowser({ ...options, profileDir: browserProfile(options.userDataDir) })
+export const openEmptyWindow: OpenEmptyWindow = async options => {
+  const browser = await startBrowser({ ...options, profileDir: browserProfile(options.userDataDir) })
+  // Beside the rest of the start. A window that is closed again meanwhile needs no size.
+  fitScreen(browser, options).catch(() => {})
+  return browser
+}
 
 export const openWindow: OpenWindow = async options => {
   const browser = await (options.empty ?? openEmptyWindow(options))

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { showMessageAlone } from '../../shell'
 import type { EmptyWindow } from '../../shell/contract'
 import { errorText } from '../../system/util'
 import { PLATFORM_NAME } from '../model-loop/platform'
@@ -24,8 +25,8 @@ export async function showStartFailure(
       buttons: ['关闭'],
     })
     return EXIT_TOLD
-  } catch {
-    // No window either, which the log's line has to make up for.
-    return 1
+  } catch (noWindow) {
+    // It is the browser, then, that keeps the application from starting.
+    return (await showMessageAlone(PLATFORM_NAME, errorText(noWindow))) ? EXIT_TOLD : 1
   }
 }
