@@ -109,6 +109,14 @@ test('what is refused leaves the store as it was', () => {
     ],
     [{ nodes: [loop('o'), a, loop('i')], edges: links('o>a', 'a>i') }, '节点「o」的循环体里又放了一个循环（「i」）'],
   ]
+  const branch = node('b', 'branch', { cond: { left: '1' } })
+  for (const nested of [
+    links('o>b', 'b>a', 'b.no>i'),
+    links('o>b', 'b.no>i', 'i>a', 'a>o'),
+    links('o.done>a', 'i>b', 'b.no>o'),
+    links('o>a', 'a>o', 'o.done>i', 'i>b', 'b.no>o'),
+  ])
+    refusals.push([{ nodes: [loop('o'), a, branch, loop('i')], edges: nested }, '目前只支持一层循环'])
   for (const [changes, message] of refusals) {
     expect(() => flows.save({ id: before.id, name: '新', nodes: [a], ...changes })).toThrow(message)
   }
@@ -128,7 +136,7 @@ test('the 501st visit and the 41st question stop a run, also in a loop that pass
   expect(server.requests).toHaveLength(40)
 })
 
-test('loops take lines, count, stop by their condition, and give an outer round its item back', async () => {
+test('loops take lines, count and stop by their condition, and any name serves as a variable', async () => {
   const { runOnce } = flowServices()
   const collected = async (loop: object, inputs = {}) => {
     const nodes = [node('l', 'loop', { collect: 'all', ...loop }), setting('a', 'x', '{{index}}{{item}}')]
@@ -142,18 +150,17 @@ test('loops take lines, count, stop by their condition, and give an outer round 
   expect(await collected({ mode: 'times', times: 2.5 })).toBe('1,2,3')
   expect(await collected({ mode: 'while', cond: { left: '{{index}}', op: '<', right: '2' } })).toBe('1,2')
   expect(await collected({ mode: 'while', cond: { left: '否' } })).toContain('一轮都没执行')
-  const nested = await runOnce(
+  const branched = await runOnce(
     [
       node('o', 'loop', { list: '["甲"]' }),
       node('b', 'branch', { cond: { left: '0' } }),
       setting('never', 'x', ''),
-      node('i', 'loop', { mode: 'times' }),
-      setting('inner', '__proto__', '原型'),
-      setting('after', 'constructor', '{{item}}{{__proto__}}'),
+      setting('no', '__proto__', '原型'),
+      setting('next', 'constructor', '{{item}}{{__proto__}}'),
     ],
-    links('o>b', 'b>never', 'b.no>i', 'i>inner', 'i.done>after'),
+    links('o>b', 'b>never', 'b.no>no', 'no>next'),
   )
-  expect(JSON.stringify(nested.vars)).toBe('{"__proto__":"原型","constructor":"甲原型"}')
+  expect(JSON.stringify(branched.vars)).toBe('{"__proto__":"原型","constructor":"甲原型"}')
 })
 
 test('texts are sent as the declared type, unless digits would be lost', async () => {

@@ -28,6 +28,8 @@ export function templatesOf(node: FlowNode): unknown[] {
   }
 }
 
+export const namesReadBy = (node: FlowNode): string[] => templatesOf(node).flatMap(namesIn).map(headOf)
+
 /** In the order in which they are met. What only a later node makes counts as not made. */
 export function inputNames({ nodes }: { nodes: readonly FlowNode[] }): string[] {
   const made = new Set(['last'])
@@ -37,7 +39,7 @@ export function inputNames({ nodes }: { nodes: readonly FlowNode[] }): string[] 
     for (const { from, inputName, param } of node.kind === 'tool' ? node.inputs : []) {
       if (from === 'input') wanted.add(inputName || param)
     }
-    for (const head of templatesOf(node).flatMap(namesIn).map(headOf)) if (head && !made.has(head)) wanted.add(head)
+    for (const name of namesReadBy(node)) if (name && !made.has(name)) wanted.add(name)
   }
   return [...wanted]
 }

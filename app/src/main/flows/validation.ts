@@ -4,14 +4,17 @@ import {
   entryOf,
   type FlowDefinition,
   type FlowEdge,
+  type FlowGraph,
   type FlowNode,
   type FlowRecord,
+  type LoopNode,
   MAX_NODES,
   NAME_MAX,
   oneOf,
   PORTS,
   sameLink,
 } from '../../shared/flows'
+import { bodyOf } from '../../shared/flows/links'
 import { textOrJson } from '../../shared/json'
 import { type FindTool, nodeAt, normaliseNode } from './nodes'
 import { cutTo, entriesOf, type Fields } from './text'
@@ -35,7 +38,7 @@ export function validate(definition: FlowDefinition, findTool: FindTool): ValidF
   const named = cutTo(definition.entryId, 60)
   const entryId = entryOf({ nodes, edges, entryId: named === '__none__' ? '' : named })
   checkReferences(nodes, edges.length > 0)
-  for (const node of nodes) if (node.kind === 'loop') checkBody(node, nodes, edges)
+  for (const node of nodes) if (node.kind === 'loop') checkBody(node, { nodes, edges })
   const note = textOrJson(definition.note).slice(0, 1000)
   return { name, desc, nodes, edges, entryId, version: edges.length > 0 ? 2 : 1, note }
 }
@@ -86,17 +89,8 @@ function checkReferences(nodes: FlowNode[], hasLinks: boolean): void {
   }
 }
 
-/** Follows only the first link of each node, so a loop behind a branch's second exit passes. */
-function checkBody(loop: FlowNode, nodes: FlowNode[], edges: FlowEdge[]): void {
-  const visited = new Set([loop.id])
-  let link = edges.find(({ from, fromPort }) => from === loop.id && fromPort === 'body')
-  while (link && !visited.has(link.to)) {
-    const { to } = link
-    const node = nodes.find(({ id }) => id === to)!
-    if (node.kind === 'loop') {
-      throw new Error(`节点「${loop.label}」的循环体里又放了一个循环（「${node.label}」）：目前只支持一层循环`)
-    }
-    visited.add(to)
-    link = edges.find(({ from }) => from === to)
-  }
+function checkBody(loop: LoopNode, graph: Pick<FlowGraph, 'nodes' | 'edges'>): void {
+  const inner = bodyOf(graph, loop).find(({ kind }) => kind === 'loop')
+  if (!inner) return
+  throw new Error(`节点「${loop.label}」的循环体里又放了一个循环（「${inner.label}」）：目前只支持一层循环`)
 }

@@ -109,6 +109,32 @@ test('a new flow grows by the buttons, and two quick saves store it once', async
   expect(edges).toMatchObject([{ from: entryId, to: nodes[1]!.id }])
 })
 
+test('the flow that the empty canvas suggests links itself, and its summary follows the loop', async () => {
+  const { page, services, press, openTab } = await start({})
+  addScript(services, 'lister', 'return []')
+  await openTab()
+  await press('new')
+  for (const kind of ['tool', 'loop', 'llm', 'branch', 'vars', 'tool']) await press(kind)
+  const drawn = await page.$$eval('.flow-card', cards => cards.map(card => (card as HTMLElement).dataset.id))
+  const lines = await page.$$eval('.flow-edges g', edges => edges.length)
+  await page.fill('[name=flow-name]', '汇总')
+  await page.click('.flow-card[data-kind=loop]')
+  await page.fill('[name=list]', '{{last}}')
+  await page.click('.flow-card[data-kind=llm]')
+  await page.fill('[name=prompt]', '评审')
+  await press('save')
+  await expect.poll(() => services.flows.list()).toHaveLength(1)
+  const [list, loop, ask, judge, , sum] = drawn
+  expect([lines, services.flows.list()[0]!.edges]).toMatchObject([
+    3,
+    [
+      { from: list, to: loop },
+      { from: ask, to: judge },
+      { from: loop, fromPort: 'done', to: sum },
+    ],
+  ])
+})
+
 test('texts of several lines keep their line breaks, and stay with their row when another goes', async () => {
   const { page, services, press } = await start({})
   const echo = addScript(services, 'echo', 'return params', [{ name: 'text' }])

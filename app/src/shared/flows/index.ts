@@ -201,7 +201,8 @@ const USUAL_ROUNDS = [20, 50, MAX_LOOP]
 export const maxItemsOf = ({ maxItems, maxIter }: Pick<LoopNode, 'maxItems' | 'maxIter'>): number =>
   maxItems ?? (USUAL_ROUNDS.includes(maxIter) ? 0 : maxIter)
 
-export const isLinkedTo = (edges: readonly FlowEdge[], id: string): boolean => edges.some(({ to }) => to === id)
+export const isLinkedTo = (edges: readonly Pick<FlowEdge, 'to'>[], id: string): boolean =>
+  edges.some(({ to }) => to === id)
 
 export const sameLink = (one: Omit<FlowEdge, 'id'>, other: Omit<FlowEdge, 'id'>): boolean =>
   one.from === other.from && one.fromPort === other.fromPort && one.to === other.to

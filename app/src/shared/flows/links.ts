@@ -1,5 +1,5 @@
-/** Where the links of a flow lead. */
-import { type FlowEdge, type FlowNode, type LoopNode, PORTS, type Port } from '.'
+/** Where the links of a flow lead, and where a node belongs that nothing leads to yet. */
+import { type FlowEdge, type FlowGraph, type FlowNode, isLinkedTo, type LoopNode, PORTS, type Port } from '.'
 
 type Link = Omit<FlowEdge, 'id'>
 interface Graph {
@@ -35,4 +35,38 @@ export function reachedFrom(graph: Graph, startId: string | undefined, stopId?: 
 export function bodyOf(graph: Graph, loop: LoopNode): FlowNode[] {
   const ids = reachedFrom(graph, nextId(graph, loop, 'body'), loop.id)
   return graph.nodes.filter(({ id }) => ids.has(id))
+}
+
+export interface Round {
+  loop: LoopNode
+  body: readonly FlowNode[]
+  /** The node of the body that stands before the one in question. */
+  previous: FlowNode
+}
+
+interface ByOrder {
+  /** Whether a node has to do with what each round brings, and so belongs into the round. */
+  isOfRound(node: FlowNode, round: Round): boolean
+  /** Nodes that nothing is to lead to. */
+  staysLoose?(node: FlowNode): boolean | undefined
+}
+
+/**
+ * Links for the nodes that nothing leads to, each from the node before it. What isn't of a loop's round follows the
+ * loop. Nothing leads to the entry, nor to a node that leads to the one before it: a circle would call real tools
+ * hundreds of times.
+ */
+export function linksByOrder({ nodes, edges, entryId }: FlowGraph, { isOfRound, staysLoose }: ByOrder): Link[] {
+  const made: Link[] = []
+  for (const [index, node] of nodes.entries()) {
+    const graph = { nodes, edges: [...edges, ...made] }
+    const previous = nodes[index - 1]
+    if (!previous || node.id === entryId || isLinkedTo(graph.edges, node.id) || staysLoose?.(node)) continue
+    if (reachedFrom(graph, node.id).has(previous.id)) continue
+    const loop = nodes.find((each): each is LoopNode => each.kind === 'loop' && bodyOf(graph, each).includes(previous))
+    const source = loop && !isOfRound(node, { loop, body: bodyOf(graph, loop), previous }) ? loop : previous
+    const fromPort = nextId(graph, source, 'body') ? 'done' : PORTS[source.kind][0]
+    if (fromPort !== 'done' || !nextId(graph, source, fromPort)) made.push({ from: source.id, fromPort, to: node.id })
+  }
+  return made
 }

@@ -12,10 +12,11 @@ import {
   PORTS,
   sameLink,
 } from '../../../shared/flows'
+import { linksByOrder, nodeOf, type Round } from '../../../shared/flows/links'
 import type { BuiltPlan } from '../../../shared/flows/runs'
 import { fieldsOf, isRecord, textOrJson } from '../../../shared/json'
 import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn } from '../../../system/model-replies'
-import { inputNames, namesMadeBy } from '../inputs'
+import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
 import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
@@ -114,31 +115,30 @@ function link(edges: FlowEdge[], source: FlowNode, target: FlowNode, port?: stri
   if (!edges.some(kept => sameLink(kept, edge))) edges.push(edge)
 }
 
-/** The node itself and all that its links lead to, the nearest first. */
-function reachedFrom(start: string, edges: readonly FlowEdge[]): Set<string> {
-  const reached = new Set([start])
-  for (const id of reached) for (const { from, to } of edges) if (from === id) reached.add(to)
-  return reached
-}
-
-/**
- * Each from the node before it, but never the entry, nor one that leads to that node: a circle would call real tools
- * hundreds of times. Answers the warnings.
- */
-function linkLooseNodes({ nodes, edges, entryId }: FlowGraph, shown?: FlowGraph): string[] {
+/** Answers the warnings. */
+function linkLooseNodes(graph: FlowGraph, shown?: FlowGraph): string[] {
+  const { nodes, edges } = graph
   const hadNone = edges.length === 0
   const wasLoose = (node: FlowNode) => shown?.nodes.some(({ id }) => id === node.id && !isLinkedTo(shown.edges, id))
   if (nodes.length < 2 || nodes.every(node => hadNone && wasLoose(node))) return []
-  const warnings: string[] = []
-  for (const [index, node] of nodes.entries()) {
-    const previous = nodes[index - 1]
-    if (!previous || node.id === entryId || isLinkedTo(edges, node.id)) continue
-    if (reachedFrom(node.id, edges).has(previous.id)) continue
-    if (shown?.edges.length && wasLoose(node) && node.id !== shown.entryId) continue
-    link(edges, previous, node)
-    warnings.push(`「${node.label}」没连到任何地方，已按顺序接在「${previous.label}」后面`)
-  }
+  const staysLoose = (node: FlowNode) =>
+    shown !== undefined && shown.edges.length > 0 && wasLoose(node) && node.id !== shown.entryId
+  const warnings = linksByOrder(graph, { isOfRound, staysLoose }).map(({ from, fromPort, to }) => {
+    const [source, target] = [nodeOf(graph, from)!, nodeOf(graph, to)!]
+    link(edges, source, target, fromPort)
+    return `「${target.label}」没连到任何地方，已按顺序接在「${source.label}」后面`
+  })
   return hadNone ? ['模型没给连线，已按你写的顺序从上到下自动连好，请在画布上确认循环/分支的出口'] : warnings
+}
+
+/** Whether it reads something that a round makes. */
+function isOfRound(node: FlowNode, { loop, body }: Round): boolean {
+  const made = ['last', loop.itemVar, loop.indexVar, ...body.flatMap(namesMadeBy)]
+  const sources = node.kind === 'tool' ? node.inputs : node.kind === 'vars' ? node.set : []
+  return (
+    namesReadBy(node).some(name => made.includes(name)) ||
+    sources.some(({ from, nodeId }) => from === 'node' && body.some(({ id }) => id === nodeId))
+  )
 }
 
 const nameClashes = (nodes: FlowNode[]): string[] =>
@@ -163,7 +163,8 @@ const openExits = ({ nodes, edges, entryId }: FlowGraph): string[] =>
 
 /** Two columns: the main road on the left, what branches and loops lead to on the right. */
 function layout({ nodes, edges, entryId }: FlowGraph): void {
-  const order = reachedFrom(entryId, edges)
+  const order = new Set([entryId])
+  for (const id of order) for (const { from, to } of edges) if (from === id) order.add(to)
   for (const { id } of nodes) order.add(id)
   const rows = { left: 0, right: 0 }
   for (const id of order) {

@@ -42,9 +42,26 @@ test('a sloppy reply becomes a plan that can be saved', async () => {
     { kind: 'llm' },
     { set: [{ name: '第_6_步' }] },
   ])
-  expect(plan.edges.map(({ fromPort }) => fromPort)).toEqual(['out', 'body', 'out', 'yes', 'out'])
+  expect(plan.edges.map(({ fromPort }) => fromPort)).toEqual(['out', 'body', 'out', 'yes', 'done'])
   expect([plan.questions.length, plan.warnings.length, plan.desc]).toEqual([6, 2, '审一审'])
   expect(flows.save(plan).nodeCount).toBe(6)
+})
+
+test('what a model has left unlinked goes on in the round that it speaks of, and otherwise follows the loop', async () => {
+  const { plan } = await planned({
+    nodes: [
+      { key: 'each', kind: 'loop', list: '{{chapters}}', collect: 'verdicts' },
+      { key: 'judge', kind: 'llm', prompt: '{{item}}' },
+      { key: 'bad', kind: 'branch', cond: { left: '{{aiText}}' } },
+      { key: 'sum', tool: 'echo', args: { text: '{{verdicts}}' } },
+      { key: 'again', kind: 'loop', list: '{{chapters}}' },
+      { key: 'tell', tool: 'echo', args: { text: '{{item}}' } },
+    ],
+    edges: links('each>judge'),
+  })
+  expect(plan.edges).toMatchObject(
+    links('each.body>judge', 'judge.out>bad', 'each.done>sum', 'sum.out>again', 'again.body>tell'),
+  )
 })
 
 test('an entry that stands later is not linked into a circle, and an unknown tool is asked about', async () => {

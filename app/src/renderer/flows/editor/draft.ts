@@ -9,11 +9,11 @@ import {
   type FlowNode,
   KIND_LABEL,
   type NodeKind,
-  PORTS,
   type Port,
   sameLink,
   type ToolNode,
 } from '../../../shared/flows'
+import { linksByOrder, type Round } from '../../../shared/flows/links'
 import type { ToolView } from '../../../shared/tools'
 import { say } from '../../common/say'
 
@@ -27,6 +27,10 @@ const coordinate = (given: unknown, usual: number) =>
 const placeNext = (last?: FlowNode) => (last ? { x: last.x + 40, y: last.y + 150 } : { x: 30, y: 30 })
 
 export const titleOf = ({ label, kind }: FlowNode): string => label || say(KIND_LABEL[kind])
+
+/** As the empty canvas shows it: a round ends with a judgement and a note of it, and what comes next follows the loop. */
+const isOfRound = ({ kind }: FlowNode, { previous }: Round) =>
+  kind === 'branch' || (kind === 'vars' && previous.kind === 'branch')
 
 export class Draft implements FlowGraph {
   nodes: FlowNode[] = []
@@ -51,10 +55,10 @@ export class Draft implements FlowGraph {
       node.y = coordinate(node.y, 30 + Math.floor(index / 3) * 170)
       if (node.kind === 'tool') this.syncInputs(node)
     }
-    const chain = nodes.slice(1).map(({ id: to }, index) => {
-      const { id: from, kind } = nodes[index]!
-      return { id: `e${index + 1}`, from, to, fromPort: PORTS[kind][0] }
-    })
+    const chain = linksByOrder({ nodes, edges: [], entryId: '' }, { isOfRound }).map((link, index) => ({
+      id: `e${index + 1}`,
+      ...link,
+    }))
     this.nodes = nodes
     this.edges = edges.length > 0 ? edges : chain
     this.entryId = entryOf({ nodes, edges: this.edges, entryId })
@@ -95,7 +99,9 @@ export class Draft implements FlowGraph {
     if (node.kind === 'tool') this.syncInputs(node)
     this.nodes.push(node)
     this.selected = node
-    if (last && PORTS[last.kind].length === 1) this.link(last.id, 'out', node.id)
+    const link = linksByOrder(this, { isOfRound }).find(({ to }) => to === node.id)
+    // Which exit of a branch or a loop is meant, only the user knows.
+    if (link && (link.from !== last?.id || link.fromPort === 'out')) this.link(link.from, link.fromPort, link.to)
     this.entryId ||= node.id
   }
 
