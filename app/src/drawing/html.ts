@@ -14,11 +14,19 @@ export interface Markup {
 /** Nothing, and the `false` of `condition && html…`, insert nothing. */
 type Insertable = string | number | false | null | undefined | Markup | readonly Insertable[]
 
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const ENTITIES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+  // A browser that reads markup makes it a line feed.
+  '\r': '&#13;',
+}
 
 /** A value's text, safe inside markup and inside quoted attributes. */
 export function esc(value: unknown): string {
-  return String(value ?? '').replace(/[&<>"']/g, character => ENTITIES[character]!)
+  return String(value ?? '').replace(/[&<>"'\r]/g, character => ENTITIES[character]!)
 }
 
 export function html(strings: TemplateStringsArray, ...values: Insertable[]): Markup {

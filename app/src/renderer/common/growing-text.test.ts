@@ -3,9 +3,9 @@ import { build } from 'esbuild'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage } from '../../../test/support/page-window'
-import type { showText } from './growing-text'
+import type { showText, showWriting, writing } from './growing-text'
 
-declare const growing: { showText: typeof showText }
+declare const growing: { showText: typeof showText; showWriting: typeof showWriting; writing: typeof writing }
 
 async function openBox(): Promise<Page> {
   const { page } = await openPage()
@@ -63,15 +63,85 @@ test('blocks are neither seen nor copied, and a selection stays while the text g
       growing.showText(box, text)
       const kept = getSelection()!.toString().trim()
       const sameHeight = height === box.scrollHeight
-      growing.showText(box, text, '（前文已省略）')
       return {
         sameHeight,
         copied: selected === text.slice(0, 9000).trim(),
         kept: kept.startsWith(selected),
-        note: box.textContent!.startsWith('（前文已省略）\n资质'),
       }
     },
     LINE.replace('\r', ''),
   )
-  expect(seen).toEqual({ sameHeight: true, copied: true, kept: true, note: true })
+  expect(seen).toEqual({ sameHeight: true, copied: true, kept: true })
+})
+
+/** As models write: nested lists, tables without an end, bold words that never close, a report between fences. */
+const REPORT = [
+  '# 资质分析\r\n\r\n**结论：**满足 `7` 项，2**3 与 4**5 照旧，<b>原样</b>&amp;\t尾部空格  \n> 引用 **重点**\n\n',
+  '| 序号 | 要求 |\n|---|:--:|\n| 1 | **一级** \\| 资质 |\n| 2 | 没有写完\n正文\n',
+  '1. 第一项\n   - 子项 **没有结束\n\t续行\n- [ ] 待办\n##二、无空格\n---\n',
+  '```python\n# 注释 **不是粗体**\n| 不是 | 表格 |\n```\n',
+  '```markdown\n## 在围栏里\n```js\nlet a\n```\n**仍是正文**\n```\n\n\n最后 **半开',
+].join('')
+
+test('a writing that is set like a document is shown, found and copied as it was written, however it comes', async () => {
+  const page = await openBox()
+  const wrong = await page.evaluate(report => {
+    const box = document.querySelector<HTMLElement>('#box')!
+    const long = report.repeat(12)
+    const wrong: string[] = []
+    const check = (wanted: string, how: string) => {
+      if (box.textContent !== wanted) wrong.push(`${how} at ${wanted.length}`)
+    }
+    for (let end = 0, step = 1; end < long.length; end += step++ % 23) {
+      growing.showWriting(box, long.slice(0, end))
+      check(long.slice(0, end), 'growing')
+    }
+    growing.showWriting(box, long)
+    const grown = box.innerHTML
+    for (let start = 0; start < 3000; start += 217) {
+      const rest = (long + report).slice(start)
+      growing.showWriting(box, rest)
+      check(rest, 'losing its start')
+    }
+    const fresh = document.createElement('div')
+    growing.showWriting(fresh, long)
+    if (fresh.innerHTML !== grown) wrong.push('what has grown looks different')
+    return wrong
+  }, REPORT)
+  expect(wrong).toEqual([])
+})
+
+test('signs tell how a writing is set, and a selection across them is copied exactly', async () => {
+  const page = await openBox()
+  const text = REPORT.replaceAll('\r', '')
+  const seen = await page.evaluate(text => {
+    document.body.innerHTML = '<div id="box" class="said"></div>'
+    const box = document.querySelector<HTMLElement>('#box')!
+    const cut = text.indexOf('没有写完')
+    growing.showWriting(box, text.slice(0, cut))
+    getSelection()!.selectAllChildren(box)
+    const before = getSelection()!.toString()
+    growing.showWriting(box, text)
+    const kept = getSelection()!.toString()
+    getSelection()!.selectAllChildren(box)
+    const texts = (selector: string) => [...box.querySelectorAll(selector)].map(({ textContent }) => textContent)
+    return {
+      copied: getSelection()!.toString() === text,
+      kept: kept.startsWith(before),
+      headings: texts('.set-heading'),
+      bold: texts('b:not(.set-heading)'),
+      cells: texts('.set-cell'),
+      items: texts('.set-item'),
+      elements: box.querySelectorAll('img, script').length,
+    }
+  }, text)
+  expect(seen).toEqual({
+    copied: true,
+    kept: true,
+    headings: ['# 资质分析', '##二、无空格', '## 在围栏里'],
+    bold: ['**结论：**', '**重点**', '**一级**', '**仍是正文**', '**半开'],
+    cells: ['| 序号 ', '| 要求 |', '| 1 ', '| **一级** \\| 资质 |', '| 2 ', '| 没有写完'],
+    items: ['1. 第一项', '   - 子项 **没有结束', '\t续行', '- [ ] 待办'],
+    elements: 0,
+  })
 })

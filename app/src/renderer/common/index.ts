@@ -18,7 +18,7 @@ export {
   numbered,
   shortened,
 } from './format'
-export { showText } from './growing-text'
+export { showText, showWriting, writing } from './growing-text'
 export { closeModal, confirmBox, modalShell, openModal, showAgain } from './modal'
 export { openNamingDialog } from './naming-dialog'
 export { callPage } from './page-functions'

@@ -90,18 +90,27 @@ function adaptChildren(parent: Element, wanted: ParentNode): void {
   const before = [...parent.childNodes]
   let next = 0
   for (const child of [...wanted.childNodes]) {
-    const match = before.findIndex((node, index) => index >= next && isAlike(node, child))
-    if (match < 0) {
+    let match = next
+    while (match < before.length && !isAlike(before[match]!, child)) match++
+    if (match === before.length) {
       parent.insertBefore(child, before[next] ?? null)
       continue
     }
     const node = before[match]!
     for (const passed of before.slice(next, match)) passed.remove()
     if (node instanceof Element) adapt(node, child as Element)
-    else if (node.nodeValue !== child.nodeValue) node.nodeValue = child.nodeValue
+    else if (node.nodeValue !== child.nodeValue) changeText(node as CharacterData, child.nodeValue!)
     next = match + 1
   }
   for (const rest of before.slice(next)) rest.remove()
+}
+
+/** What stays at its beginning isn't touched, and a selection in it stays. */
+function changeText(node: CharacterData, wanted: string): void {
+  const { data } = node
+  let same = wanted.startsWith(data) ? data.length : 0
+  while (same < data.length && data[same] === wanted[same]) same++
+  node.replaceData(same, data.length - same, wanted.slice(same))
 }
 
 /** No button turns into another one, which would get the click or the key that was meant for the first. */

@@ -1,5 +1,16 @@
 /** How the entries of a chat look. Texts show as text, whatever they hold. */
-import { $, elementOf, followEnd, html, type Markup, placeChildren, setMarkup, showText, state } from '../../common'
+import {
+  $,
+  elementOf,
+  followEnd,
+  html,
+  type Markup,
+  placeChildren,
+  setMarkup,
+  showText,
+  showWriting,
+  state,
+} from '../../common'
 import type { ChatEntry, NoticeEntry, ProcessEntry, SpokenEntry } from '../records'
 import { textFlow } from './text-flow'
 
@@ -42,6 +53,7 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
   const cut = $('.hint', element)
   const said = $('.said', element)
   const end = $('.ending', element)
+  const show = entry.kind === 'user' ? showText : showWriting
   const flow = textFlow(shownText(entry).length)
   let toldEnding: SpokenEntry['ending']
   return {
@@ -52,7 +64,7 @@ function paintMessage(entry: SpokenEntry): PaintedEntry {
       const shown = flow(text, streaming === true)
       const isBehind = shown < text.length
       const isWriting = streaming === true || isBehind
-      showText(said, text.slice(0, shown))
+      show(said, text.slice(0, shown))
       element.classList.toggle('streaming', isWriting)
       if (!isWriting) working.remove()
       cut.hidden = !truncated

@@ -24,7 +24,8 @@ export const passage = (label: string, text: Content): Markup => html`
   <div class="passage"><span class="label">${label}</span>${text}</div>`
 
 /** Words of the user, a model or a tool, with their line breaks. */
-export const said = (text: string, look = ''): Markup => html`<div class="said ${look}" translate="no">${text}</div>`
+export const said = (text: string | Markup, look = ''): Markup =>
+  html`<div class="said ${look}" translate="no">${text}</div>`
 
 /** What the system itself says of a task, such as why it failed. */
 export const told = (text: string, look = ''): Markup => html`<div class="said ${look}">${text}</div>`

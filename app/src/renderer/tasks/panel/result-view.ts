@@ -1,6 +1,6 @@
 /** The result of a stored task: what each round has answered, the files that it left, and their export. */
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
-import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy } from '../../common'
+import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy, writing } from '../../common'
 import { strOf } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { roundOf } from './process-view'
@@ -72,7 +72,7 @@ function resultsByRound({ message, roundMsgs }: TaskDetail, steps: TaskStep[], r
 
 const resultText = (result: RoundResult): Markup =>
   'output' in result
-    ? said(__i18n.translateRemarks(result.output))
+    ? said(writing(__i18n.translateRemarks(result.output)))
     : html`<div class="hint">（${result.note}${result.reason}）</div>`
 
 const folder = (path: string): Markup =>

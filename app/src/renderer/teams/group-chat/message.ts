@@ -1,6 +1,6 @@
 /** One message of a group's chat. Only the platform's own words in it are translated, and nothing becomes markup. */
 import type { TeamMessage } from '../../../shared/teams'
-import { fmtTime, html, type Markup, numbered, say, verbatim } from '../../common'
+import { fmtTime, html, type Markup, numbered, say, verbatim, writing } from '../../common'
 import { clippedName } from '../clipped-name'
 
 const TEAM_FOLD_CHARS = 2000
@@ -24,9 +24,8 @@ const TEAM_KIND_META: Record<TeamMessage['kind'], { icon: string; label: string;
 const teamKindMeta = (kind: TeamMessage['kind']) =>
   TEAM_KIND_META[Object.hasOwn(TEAM_KIND_META, kind) ? kind : 'system']
 
-/** Line breaks stay; nothing else means anything. */
-export const md2html = (text?: string): Markup =>
-  html`${(text ?? '').split(/\r?\n/).map((line, index) => (index > 0 ? html`<br>${line}` : line))}`
+/** Its characters stay as they are. */
+export const md2html = (text?: string): Markup => writing(text ?? '')
 
 /** The end of a text. */
 export const clipStr = (text: string, length: number): string => text.slice(-length)

@@ -1,0 +1,161 @@
+/**
+ * Sets what a model has written like a document, as its Markdown signs tell: headings, bold words, lists, quotes, code
+ * and tables. No character is added, left out or moved, so the text is found, selected and copied as it was written.
+ *
+ * `typesetting.css` gives the looks. Everything is inline there, down to the cells of a table: what a browser copies gets
+ * line breaks between blocks and tabs between cells.
+ */
+import { html, type Markup } from '../../drawing/html'
+
+interface Fence {
+  signs: number
+  /** Many models put a whole report between fences that say "markdown". */
+  isDocument: boolean
+}
+
+/** Those that stand open, the innermost last. */
+export type Fences = readonly Fence[]
+
+interface Line {
+  text: string
+  /** Nothing after the last one, which may still grow. */
+  end: string
+}
+
+export function typeset(text: string, fences: Fences = []): { markup: Markup; fences: Fences } {
+  const parts = text.split(/(\r?\n)/)
+  const pieces: Markup[] = []
+  for (let place = 0; place < parts.length; place += 2) {
+    const line = { text: parts[place]!, end: parts[place + 1] ?? '' }
+    const behind = behindFence(line.text, fences)
+    const isCode = isInCode(fences)
+    if (behind || isCode) {
+      pieces.push(html`<span class="set-code">${behind ? sign(line.text) : line.text}</span>${line.end}`)
+      fences = behind ?? fences
+    } else if (isRow(line.text)) {
+      const rows = rowsFrom(parts, place)
+      pieces.push(tableOf(rows), html`${rows.at(-1)!.end}`)
+      place += 2 * (rows.length - 1)
+    } else pieces.push(html`${lineOf(line)}${line.end}`)
+  }
+  return { markup: html`${pieces}`, fences }
+}
+
+const isInCode = (fences: Fences): boolean => fences.at(-1)?.isDocument === false
+
+/** Nothing for a line that is no fence. */
+function behindFence(line: string, fences: Fences): Fences | undefined {
+  const [, { length: signs } = '', language] = /^\s*(`{3,}|~{3,})\s*([^`\s]*)[^`]*$/.exec(line) ?? []
+  if (!signs) return undefined
+  const innermost = fences.at(-1)
+  if (innermost && !language && signs >= innermost.signs) return fences.slice(0, -1)
+  if (isInCode(fences)) return undefined
+  return [...fences, { signs, isDocument: /^(markdown|md)$/i.test(language!) }]
+}
+
+const sign = (text: string): Markup => html`<span class="sign">${text}</span>`
+
+const HEADING = /^( {0,3}(#{1,6})[ \t]+| {0,3}(#{2,6})(?=[^#\s]))/
+const QUOTE = /^\s*(?:>[ \t]*)+/
+const RULE = /^\s*([-*_])(?:[ \t]*\1){2,}\s*$/
+/** What stands before the words of an item, or of a line that goes on with one. */
+const ITEM = /^([ \t]*)(?:[-*+•]|\d{1,3}[.)])[ \t]+|^( {2,}|\t\s*)(?=\S)/
+
+function lineOf({ text, end }: Line): Markup {
+  const isOpen = end === ''
+  if (!text.trim()) return html`<span class="${isOpen ? '' : 'set-blank'}">${text}</span>`
+  if (RULE.test(text)) return sign(text)
+  const heading = HEADING.exec(text)
+  if (heading) {
+    const [start, , spaced, close] = heading
+    const level = (spaced ?? close!).length
+    return html`<b class="set-heading" data-level="${level}">${sign(start)}${wordsOf(text.slice(start.length), isOpen)}</b>`
+  }
+  const quote = QUOTE.exec(text)?.[0]
+  if (quote) return html`<span class="set-quote">${sign(quote)}${wordsOf(text.slice(quote.length), isOpen)}</span>`
+  const item = ITEM.exec(text)
+  if (!item) return html`<span>${wordsOf(text, isOpen)}</span>`
+  const [start, before = item[2]!] = item
+  const depth = before.replaceAll('\t', '    ').length
+  return html`<span class="set-item" style="--depth: ${depth}"><span>${start}</span>${wordsOf(text.slice(start.length), isOpen)}</span>`
+}
+
+/** Neither the powers in `2**3` and `4**5` nor a star that stands alone make words bold. */
+const MARKED = String.raw`(?<!\w(?=\*\*\w))(\*\*(?=[^\s*])|${'`+'})(.{1,2000}?)`
+const CLOSED = new RegExp(String.raw`${MARKED}(\1)`, 'g')
+/** Where a text may still grow, its last mark counts before it is closed, so that no word changes its look later. */
+const OPEN = new RegExp(String.raw`${MARKED}(\1|$)`, 'g')
+
+function wordsOf(text: string, isOpen: boolean): Markup {
+  const pieces: Markup[] = []
+  let place = 0
+  for (const { 0: whole, 1: mark = '', 2: words = '', 3: close = '', index } of text.matchAll(isOpen ? OPEN : CLOSED)) {
+    pieces.push(html`${text.slice(place, index)}`)
+    const isBold = mark === '**'
+    pieces.push(
+      isBold
+        ? html`<b>${sign(mark)}${wordsOf(words, !close)}${sign(close)}</b>`
+        : html`<code>${sign(mark)}${words}${sign(close)}</code>`,
+    )
+    place = index + whole.length
+  }
+  return html`${pieces}${text.slice(place)}`
+}
+
+const isRow = (text: string | undefined): boolean => /^\s*\|/.test(text ?? '')
+const isDivider = (text: string): boolean => /^\s*\|[\s|:-]*-[\s|:-]*$/.test(text)
+
+function rowsFrom(parts: readonly string[], place: number): Line[] {
+  const rows: Line[] = []
+  for (; isRow(parts[place]); place += 2) rows.push({ text: parts[place]!, end: parts[place + 1] ?? '' })
+  return rows
+}
+
+function tableOf(rows: readonly Line[]): Markup {
+  const table = rows.map(({ text }) => (isDivider(text) ? [] : cellsOf(text)))
+  const lengths: number[] = []
+  for (const cells of table) {
+    for (const [column, cell] of cells.entries()) lengths[column] = Math.max(lengths[column] ?? 0, lengthOf(cell))
+  }
+  const drawn = rows.map(({ text, end }, index) => {
+    const cells = table[index]!.map(
+      (cell, column) =>
+        html`<span class="set-cell" style="width: var(--column-${column})">${cellWords(cell, end === '')}</span>`,
+    )
+    const row = html`<span class="${cells.length > 0 ? 'set-row' : 'set-divider'}">${cells.length > 0 ? cells : text}</span>`
+    return html`${row}${index < rows.length - 1 && end}`
+  })
+  return html`<span class="set-table" style="${widthsOf(lengths)}">${drawn}</span>`
+}
+
+/** Each begins with its line; the last one has the closing line too. */
+function cellsOf(row: string): string[] {
+  const cells = row.split(/(?<!\\)(?=\|)/)
+  if (!cells[0]!.trim()) cells.splice(0, 2, cells[0]! + cells[1]!)
+  if (cells.length > 1 && cells.at(-1)!.trim() === '|') cells.push(cells.splice(-2).join(''))
+  return cells
+}
+
+function cellWords(cell: string, isOpen: boolean): Markup {
+  const [, start, words, close] = /^(\s*\|\s*)(.*?)(\s*\|?\s*)$/s.exec(cell)!
+  return html`${sign(start!)}${wordsOf(words!, isOpen)}${sign(close!)}`
+}
+
+/** In ems, near enough. */
+const lengthOf = (cell: string): number => {
+  const wide = cell.match(/[\u2e80-\uffef]/g)?.length ?? 0
+  return Math.ceil(wide + (cell.length - wide) * 0.6) + 2
+}
+
+/** A column is as wide as its longest cell where there is room. Long ones share what the others leave. */
+function widthsOf(lengths: readonly number[]): string {
+  const all = lengths.reduce((sum, length) => sum + length, 0)
+  const shares = lengths.map(Math.sqrt)
+  const allShares = shares.reduce((sum, share) => sum + share, 0)
+  return lengths
+    .map((length, column) => {
+      const share = ((shares[column]! / allShares) * 100).toFixed(2)
+      return `--column-${column}: min(${length}em, max(${share}%, 100% - ${all - length}em))`
+    })
+    .join('; ')
+}
