@@ -14,7 +14,7 @@ import { hasAnswered, isCalledDirectly, requestChat } from './chat-models/chat-r
 import type { ChatAnswer, OnDelta, Usage } from './chat-models/chat-stream'
 import { GO_ON, joinAnswer } from './chat-models/continuation'
 import { NotAnAnswerError, whyCut } from './chat-models/error-messages'
-import { networkHint, zhipuErrorHint } from './chat-models/hints'
+import { networkHint, refusalHint } from './chat-models/hints'
 import { STAYED_AWAY, untilReached } from './chat-models/waiting'
 
 export interface Question {
@@ -131,7 +131,7 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
     throw new AskError(texts.failed(reason + networkHint(error), Boolean(response)), marks)
   }
   const refusal = await response.text()
-  const message = texts.refused(response.status, refusal, zhipuErrorHint(modelConfig.baseURL, refusal))
+  const message = texts.refused(response.status, refusal, refusalHint(modelConfig.baseURL, refusal))
   throw new AskError(message, isBusy(response) ? { final: true } : {})
 }
 

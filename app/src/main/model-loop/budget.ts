@@ -8,6 +8,7 @@ import { DEFAULT_CONTEXT_WINDOW, MAX_CONTEXT_WINDOW } from '../../shared/connect
 import type { Settings } from '../../shared/settings'
 import { clamp, estimateTokens } from '../../system/util'
 import type { BackendClient } from '../connections/backend/dsh-client'
+import { saysWindowIsFull } from '../connections/chat-models/hints'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from './limits'
 
 const MIN_WINDOW = 1_000
@@ -59,8 +60,6 @@ export function learnContextWindow({ ctxCache }: Windows, modelConfig: Connectio
   return window
 }
 
-const CONTEXT_REFUSAL =
-  /context length|context_length|context window|prompt is too long|too many tokens|reduce the length|range of input length|model token limit|context size|上下文|输入[\s\S]{0,4}长度/i
 const NAMED_WINDOWS = [
   /max(?:imum)?\s+context\s+length\s*(?:is|of|:)?\s*(\d{3,7})/i,
   /context\s+(?:length|window)\s*(?:is|of|:)?\s*(\d{3,7})/i,
@@ -72,7 +71,7 @@ const NAMED_WINDOWS = [
 
 /** The window that a provider names when it refuses a request as too long, or 0. */
 export function ctxLimitFromErrorText(errorText: string): number {
-  if (!CONTEXT_REFUSAL.test(errorText)) return 0
+  if (!saysWindowIsFull(errorText)) return 0
   const named = NAMED_WINDOWS.map(pattern => Number(pattern.exec(errorText)?.[1]))
   return named.find(window => window >= MIN_WINDOW && window <= MAX_CONTEXT_WINDOW) ?? 0
 }

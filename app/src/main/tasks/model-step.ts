@@ -1,6 +1,7 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { errorText } from '../../system/util'
+import { saysWindowIsFull } from '../connections/chat-models/hints'
 import { maxToolRounds } from '../model-loop/budget'
 import { WatchedDocument } from '../model-loop/built-in/watched-document'
 import { NO_COST } from '../model-loop/tokens'
@@ -90,7 +91,6 @@ const lastFailure = (step: LiveStep): string =>
     .map(({ data }) => readToolResult(data))
     .findLast(({ failed }) => failed)?.output ?? ''
 
-const CONTEXT_OVERFLOW = /context|上下文|window[\s\S]*exceed/i
 const OVERFLOW_NOTE =
   '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +
   '或在模型设置中选用更大上下文窗口的模型）'
@@ -98,7 +98,8 @@ const OVERFLOW_NOTE =
 /** Not for the step's own checks: they name its folder, which is called after the request and may hold any word. */
 function explainOverflow(error: unknown): never {
   const reason = errorText(error)
-  throw CONTEXT_OVERFLOW.test(reason) ? new Error(reason + OVERFLOW_NOTE) : error
+  const isExplained = reason.includes('请改用上下文窗口更大的模型')
+  throw saysWindowIsFull(reason) && !isExplained ? new Error(reason + OVERFLOW_NOTE) : error
 }
 
 const roundLimitText = (limit: number, { role }: ImageDuty): string =>

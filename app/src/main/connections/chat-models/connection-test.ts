@@ -8,7 +8,7 @@ import { type BackendClient, withSession } from '../backend/dsh-client'
 import { requestChat, withoutKey } from './chat-request'
 import { readChatAnswer } from './chat-stream'
 import { PI_AI_NAMESPACE } from './credentials'
-import { fitsHeader, mistakenAddress, networkHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
+import { fitsHeader, mistakenAddress, networkHint, refusalHint, USUAL_ADDRESSES } from './hints'
 
 const TIMEOUT_MS = 30_000
 
@@ -53,7 +53,7 @@ const isAnswer = (text: string): Promise<boolean> =>
   )
 
 function hintFor(address: string, { ok, status }: Response, text: string): string {
-  const hint = zhipuErrorHint(address, text)
+  const hint = refusalHint(address, text)
   if (hint) return hint
   if (ok || [403, 404, 405].includes(status)) return `该地址可能不是 API 接口地址而是网页地址。${USUAL_ADDRESSES}`
   return status === 401 ? 'HTTP 401 通常表示 API 密钥无效或未填写正确' : ''

@@ -1,7 +1,7 @@
 /**
  * What a refused model request most probably means, said so that the user can mend it.
  */
-import { USUAL_ADDRESSES, zhipuErrorHint } from './hints'
+import { refusalHint, saysWindowIsFull, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
 const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
 
@@ -69,12 +69,14 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
         '若该模型实际窗口更大，请到「其他接口」编辑该模型、在「上下文窗口」里填写真实值。',
     )
   }
-  const zhipuHint = zhipuErrorHint(baseURL, body)
-  if (zhipuHint) return withHint(zhipuHint)
+  const hint = status >= 500 ? zhipuErrorHint(baseURL, body) : refusalHint(baseURL, body)
+  if (hint) return withHint(hint)
+  if (status >= 500) return model5xxHint(status, body, message)
+  // Whoever asked explains that.
+  if (saysWindowIsFull(body)) return message
   if ([403, 404, 405].includes(status)) return withHint(ADDRESS_HINT)
   if (status === 401) return withHint(KEY_HINT)
   if (status === 400 && withTools) return withHint(toolCall400Hint(body) || GENERAL_400_HINT)
-  if (status >= 500) return model5xxHint(status, body, message)
   return message
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
-import { mistakenAddress, zhipuErrorHint } from './hints'
+import { mistakenAddress, refusalHint, saysWindowIsFull, zhipuErrorHint } from './hints'
 
 test.each([
   ['https://open.bigmodel.cn', '智谱官网网页地址'],
@@ -27,4 +27,23 @@ test.each([
 ])('zhipuErrorHint: %s', (_what, address, answer, hint) => {
   if (hint) expect(zhipuErrorHint(address, answer)).toContain(hint)
   else expect(zhipuErrorHint(address, answer)).toBe('')
+})
+
+test.each([
+  ['{"error":{"message":"The model `gpt-9` does not exist or you do not have access to it."}}', '没有这个模型', false],
+  ['{"error":{"message":"Model Not Exist"}}', '没有这个模型', false],
+  ['{"error":{"message":"model \\"qwen9\\" not found, try pulling it first"}}', '没有这个模型', false],
+  ['{"error":{"code":"model_not_found","message":"分组 default 下模型 x 无可用渠道"}}', '没有这个模型', false],
+  ['rpc error: code = DeadlineExceeded desc = context deadline exceeded', '超时', false],
+  ["Invalid schema for function 'f': In context=('properties', 'a'), array schema missing items", '参数定义', false],
+  ["{'loc': 'body'} In context=('properties',): too long", '参数定义', false],
+  ['<html><title>404 Not Found</title></html>', '', false],
+  ['{"detail":"Not Found"}', '', false],
+  ['{"error":{"message":"Rate limit: 60 requests in a window of 60 s exceeded"}}', '', false],
+  ["This model's maximum context length is 8192 tokens.", '', true],
+  ['the request exceeds the available context', '', true],
+  ['输入文本长度超过限制', '', true],
+])('a refusal is explained by its own words: %s', (refusal, hint, isFull) => {
+  expect(refusalHint('https://api.openai.com/v1', refusal)).toEqual(hint ? expect.stringContaining(hint) : '')
+  expect(saysWindowIsFull(refusal)).toBe(isFull)
 })

@@ -276,6 +276,18 @@ export const failures: Phrases = [
   ['，两者不可混用', ''],
   ['模型名不在该密钥/套餐可用范围内。编码套餐可用模型：', 'This key cannot use the model. The coding plan has '],
   ['触发限流，请稍后重试或降低并发', 'Too many requests. Try again later.'],
+  [
+    '该接口没有这个模型，或当前密钥无权使用它。请在大模型设置中核对模型名（大小写、版本号须与服务商的一致）',
+    "This service does not have the model, or the key may not use it. Compare the model's name in the model settings with the provider's",
+  ],
+  [
+    '网关等待模型回答超时：模型繁忙，或本次内容较多。请稍后重试，或把任务拆成更小的步骤',
+    'The gateway gave up waiting for the model, which is busy or had much to read. Try again later, or split the task into smaller steps',
+  ],
+  [
+    '接口不接受某个工具的参数定义（报错原文里有它的名称）。请修改该工具的参数，或先不让 Agent 使用它',
+    "The service refuses the parameters of a tool, which the message names. Change the tool's parameters, or don't let the agent use it for now",
+  ],
 
   // Model connections and agents
   ['供应商、模型名称、配置名称不能为空', 'Provider, model and name are needed'],
