@@ -1,6 +1,7 @@
 /** Pictures and videos, from the dialog to an agent's task, in the real window. Its clock is moved. */
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import type { ServerResponse } from 'node:http'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { answered } from './support/answered'
@@ -26,7 +27,7 @@ test('each preset is filled in, tested, saved and tried on the bench, in English
     const isPicture = index === providers.length
     await page.selectOption('#vm-provider', provider)
     await page.fill('#vm-name', `<i>${provider}`)
-    await page.fill('#vm-model', 'm-1')
+    await page.fill('#vm-model', vendor.connection(provider).model)
     await page.fill('#vm-key', VENDOR_KEY)
     if (provider === 'kling') await page.fill('#vm-secret', VENDOR_SECRET)
     await page.fill('#vm-base', vendor.baseOf(provider))
@@ -63,7 +64,7 @@ test('each preset is filled in, tested, saved and tried on the bench, in English
   expect(application.log()).not.toMatch(/vendor-(key|secret)/)
 })
 
-test('an agent’s runs are tasks: continued, side by side, failed, stopped, given up, and ended by a reload or a quit', async () => {
+test('an agent’s runs are tasks: continued, side by side, failed, stopped', async () => {
   await using vendor = await startVendorServer()
   const application = await startApplication()
   const { page, documents } = application
@@ -131,40 +132,143 @@ test('an agent’s runs are tasks: continued, side by side, failed, stopped, giv
   for (const [outcome, text] of [
     ['failed', '❌ 生视频失败：<b>违规</b>'],
     ['canceled', '❌ 生视频失败：canceled'],
-    ['running', '已放弃查询。可凭任务号到服务商控制台取回结果：task-10'],
+    ['empty', '❌ 生视频失败：服务商已结束任务，但没有给出图片或视频'],
   ] as const) {
     vendor.outcome = outcome
     await send(outcome)
     await pollUntil(page, chat, text)
     await expect.poll(async () => (await tasks())[0]!.status).toBe('failed')
   }
-  expect(vendor.requests.filter(({ url }) => url.endsWith('/task-10'))).toHaveLength(150)
+})
+
+test('what is paid for arrives, and is paid for once', async () => {
+  await using vendor = await startVendorServer()
+  const application = await startApplication()
+  const { documents } = application
+  const saved = await application.request('videoModelSave', vendor.connection('ark'))
+  const modelConfigId = saved.ok ? saved.value.activeId! : ''
+  await application.request('agentSave', { name: '导演', modelKind: 'video', modelConfigId })
+  const root = join(documents, 'Oltrane输出文件')
+  const submissions = () => vendor.requests.filter(({ body }) => body).length
+  const opened = async () => {
+    const { page } = application
+    await page.clock.install()
+    await page.reload()
+    await page.selectOption('#tb-agent', { index: 1 })
+  }
+  const send = async (request: string, paid = 1) => {
+    const before = submissions()
+    await application.page.fill('#chat-input', request)
+    await application.page.press('#chat-input', 'Enter')
+    await expect.poll(submissions).toBe(before + paid)
+  }
+  const newest = async () => answered(await application.request('taskList'))[0]!
+  const ends = (status: string, hours = 0) =>
+    expect
+      .poll(() => application.page.clock.fastForward(hours ? '01:00:00' : 8000).then(newest), { interval: 5 })
+      .toMatchObject({ status })
+  const files = (request: string) => {
+    const folder = readdirSync(root).find(name => name.startsWith(request))!
+    return readdirSync(join(root, folder))
+  }
+  await opened()
+
+  // Each question fails in another way, and then the queue takes a day.
+  const hiccups = [
+    (response: ServerResponse) => response.writeHead(429).end('{"status": "failed"}'),
+    (response: ServerResponse) => response.writeHead(502).end('<html>'),
+    (response: ServerResponse) => response.destroy(),
+  ]
+  vendor.outcome = 'running'
+  vendor.instead = ({ body }, response) => !body && hiccups.shift()?.(response)
+  await send('排队')
+  await pollUntil(application.page, '#task-list', '暂时查询不到，稍后再查')
+  await pollUntil(application.page, '#task-list', '生视频生成中（running）…')
+  for (let hour = 0; hour < 24; hour++) await application.page.clock.fastForward('01:00:00')
   vendor.outcome = 'done'
+  await ends('done', 1)
+  expect(files('排队')).toEqual(['result.mp4'])
+
+  // The page goes while the vendor hasn't even answered the submission.
+  let answerLate = () => {}
+  vendor.instead = ({ body }, response) => {
+    if (!body) return false
+    answerLate = () => response.end('{"id": "task-1"}')
+    return true
+  }
+  await send('重载')
+  await opened()
+  answerLate()
+  await ends('done')
+  expect(files('重载')).toEqual(['result.mp4'])
+
+  vendor.instead = undefined
+  vendor.outcome = 'running'
+  await send('重启')
+  await pollUntil(application.page, '#task-list', '生视频生成中（running）…')
+  await application.kill()
+  await application.start()
+  vendor.outcome = 'done'
+  await opened()
+  await ends('done')
+  expect(files('重启')).toEqual(['result.mp4'])
+
+  // Stopped, the task goes on at its vendor. The next round fetches what it has made, and only the one after that pays.
+  vendor.outcome = 'running'
+  await send('停止')
+  await pollUntil(application.page, '#task-list', '生视频生成中（running）…')
+  await application.page.click('#task-list [data-do=stop]')
+  await ends('stopped')
+  vendor.outcome = 'done'
+  await application.page.click('.task [data-do=continue]')
+  await send('继续', 0)
+  await ends('done')
+  expect(files('停止')).toEqual(['result.mp4'])
+  await application.page.click('.task [data-do=continue]')
+  await send('再来一段')
+  await ends('done')
+  expect(files('停止')).toEqual(['result.mp4', 'result_2.mp4'])
+
+  // A file that can't be had now is fetched by the next round; of a task that is gone another is made.
   vendor.instead = ({ url }, response) => url.includes('/files/') && response.writeHead(410).end()
   await send('过期')
-  await pollUntil(page, chat, /✅ 生视频完成：http.*（下载失败：下载失败（HTTP 410）/)
-  await send('重载')
-  await page.reload()
-  await expect.poll(async () => (await tasks()).slice(0, 2).map(({ status }) => status)).toEqual(['failed', 'done'])
+  await pollUntil(application.page, '#chat-messages', /✅ 生视频完成：http.*（下载失败：下载失败（HTTP 410）/)
+  await expect.poll(newest).toMatchObject({ status: 'done' })
+  vendor.instead = ({ url, body }, response) =>
+    !body && !url.includes('/files/') && submissions() < 7 && response.writeHead(404).end('{}')
+  await application.page.click('.task [data-do=continue]')
+  await send('继续')
+  await ends('done')
+  expect(files('过期')).toEqual(['result.mp4'])
+})
 
-  // What is cut says where its result is, and leaves no half of it.
-  const outputs = async () => {
-    const details = (await tasks()).slice(0, 2).map(({ id }) => application.request('taskGet', id))
-    return (await Promise.all(details)).map(detail => answered(detail).steps[0]!.output)
-  }
-  await page.selectOption('#tb-agent', { index: 1 })
-  vendor.outcome = 'running'
-  await send('等待')
-  await expect.poll(async () => (await outputs())[0]).toMatch(/取回结果：task-\d+/)
+test('what the bench has paid for outlives its page, and the chat names only what was sent', async () => {
+  await using vendor = await startVendorServer()
+  const application = await startApplication()
+  const { page, documents } = application
+  const saved = await application.request('videoModelSave', vendor.connection('kling'))
+  await application.request('projectCreate', { baseDir: documents, name: 'p' })
+  await page.reload()
+  await page.click('[data-page=videomodels]')
+  await page.fill('#vm-prompt', '夜景')
+  await page.click('#vm-gen')
+  await expect.poll(async () => answered(await application.request('videoModelKeptResults'))).toHaveLength(1)
+  await page.reload()
+  await page.locator('.toast', { hasText: '之前试生成的结果已取回' }).waitFor()
+  expect(readdirSync(join(documents, 'p'))).toEqual(['result.mp4'])
+  await expect.poll(async () => answered(await application.request('videoModelKeptResults'))).toEqual([])
+
+  const modelConfigId = saved.ok ? saved.value.activeId! : ''
+  await application.request('agentSave', { name: '导演', modelKind: 'video', modelConfigId })
   await page.reload()
   await page.selectOption('#tb-agent', { index: 1 })
-  vendor.outcome = 'done'
-  vendor.instead = ({ url }, response) => url.includes('/files/') && (response.write('half') || true)
-  await send('退出')
-  const leftOver = () => readdirSync(dirname(fileOf('退出')))
-  await expect.poll(() => page.clock.fastForward(8000).then(leftOver)).toHaveLength(1)
-  await application.stop()
-  expect(leftOver()).toEqual([])
-  await application.start()
-  expect((await outputs()).join('\n')).toMatch(/^结果地址：http.*result\.mp4\n.*取回结果：task-\d+$/)
+  const files = ['1.png', '2.png', '3.mp4'].map(name => join(documents, name))
+  for (const file of files) writeFileSync(file, file)
+  await page.click('#tb-files')
+  await application.choose(...files)
+  await page.locator('#attachment-bar .chip').nth(2).waitFor()
+  await page.fill('#chat-input', '动起来')
+  await page.press('#chat-input', 'Enter')
+  await expect.poll(() => page.textContent('#chat-messages')).toMatch(/已使用 1 张参考图[\s\S]*其余 2 份素材，未发送/)
+  expect(await page.textContent('#chat-messages')).not.toContain('参考视频')
 })

@@ -1,13 +1,15 @@
 /**
- * Vendors of pictures and videos on this machine: all seven dialects, below `/<dialect>` but for Ark's fixed paths. It is
- * written from what the vendors ask, not from the platform's presets. A task is under way at its first poll and done at
- * its second, unless `outcome` says otherwise. `instead` answers any request in its own way.
+ * Vendors of pictures and videos on this machine: all seven dialects, below `/<dialect>` but for Ark's fixed paths. They
+ * follow the vendors' documents, not the platform's presets, and refuse what the vendors refuse (`vendor-refusals.ts`
+ * names the documents). A task is under way at its first poll and done at its second, unless `outcome` says otherwise:
+ * "empty" is an end without a result. `instead` answers any request in its own way.
  */
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { jwtVerify } from 'jose'
+import { refusalOf } from './vendor-refusals'
 
 export const VENDOR_KEY = 'vendor-key-123'
 export const VENDOR_SECRET = 'vendor-secret-456'
@@ -15,6 +17,16 @@ export const VENDOR_SECRET = 'vendor-secret-456'
 /** One grey point, behind which a file's own name stands. */
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg=='
 export const resultBytes = (id: string): Buffer => Buffer.concat([Buffer.from(PNG, 'base64'), Buffer.from(id)])
+
+/** One of each vendor that works from a text and from a picture. */
+const MODELS: Record<string, string> = {
+  ark: 'doubao-seedance-2-0-pro',
+  kling: 'kling-v1-6',
+  vidu: 'viduq1',
+  wan: 'wan2.5-t2v-preview',
+  runway: 'gen4.5',
+  veo: 'veo-3.1-generate-preview',
+}
 
 interface VendorRequest {
   method: string
@@ -24,7 +36,7 @@ interface VendorRequest {
   body: any
 }
 
-type State = 'running' | 'done' | 'failed' | 'canceled'
+type State = 'running' | 'done' | 'failed' | 'canceled' | 'empty'
 
 interface Dialect {
   isLetIn(headers: IncomingHttpHeaders): unknown
@@ -36,7 +48,8 @@ interface Dialect {
 }
 
 const bearer = ({ authorization }: IncomingHttpHeaders) => authorization === `Bearer ${VENDOR_KEY}`
-const word = (state: State, words: string) => words.split(' ')[['running', 'done', 'failed', 'canceled'].indexOf(state)]
+const word = (state: State, words: string) =>
+  words.split(' ')[['running', 'done', 'failed', 'canceled'].indexOf(state === 'empty' ? 'done' : state)]
 
 const DIALECTS: Record<string, Dialect> = {
   api: {
@@ -51,8 +64,12 @@ const DIALECTS: Record<string, Dialect> = {
     }),
   },
   kling: {
-    isLetIn: ({ authorization = '' }) =>
-      jwtVerify(authorization.slice(7), Buffer.from(VENDOR_SECRET), { issuer: VENDOR_KEY }).catch(() => false),
+    // With a single key, or with the older pair.
+    isLetIn: headers =>
+      bearer(headers) ||
+      jwtVerify(headers.authorization?.slice(7) ?? '', Buffer.from(VENDOR_SECRET), { issuer: VENDOR_KEY }).catch(
+        () => false,
+      ),
     create: /^\/kling\/v1\/videos\/(text|image)2video$/,
     created: task_id => ({ code: 0, data: { task_id } }),
     poll: /^\/kling\/v1\/videos\/(?:text2video\/(text.+)|image2video\/(image.+))/,
@@ -60,19 +77,19 @@ const DIALECTS: Record<string, Dialect> = {
       data: {
         task_status: word(state, 'processing succeed failed'),
         task_status_msg,
-        task_result: { videos: [{ url }] },
+        task_result: url && { videos: [{ id: 'v', url, duration: '5' }] },
       },
     }),
   },
   vidu: {
     isLetIn: ({ authorization }) => authorization === `Token ${VENDOR_KEY}`,
     create: /^\/vidu\/ent\/v2\/(text|img)2video$/,
-    created: id => ({ id }),
+    created: task_id => ({ task_id, state: 'created' }),
     poll: /^\/vidu\/ent\/v2\/tasks\/(.+)\/creations$/,
     told: (state, url, err_code) => ({
       state: word(state, 'processing success failed'),
       err_code,
-      creations: [{ url }],
+      creations: url ? [{ id: 'v', url, cover_url: url }] : [],
     }),
   },
   wan: {
@@ -91,7 +108,7 @@ const DIALECTS: Record<string, Dialect> = {
     poll: /^\/runway\/v1\/tasks\/(.+)/,
     told: (state, url, failure) => ({
       status: word(state, 'RUNNING SUCCEEDED FAILED CANCELLED'),
-      output: [url],
+      output: url && [url],
       failure,
     }),
   },
@@ -101,11 +118,16 @@ const DIALECTS: Record<string, Dialect> = {
     created: id => ({ name: `models/veo/operations/${id}` }),
     poll: /^\/veo\/v1beta\/models\/veo\/operations\/(.+)/,
     told: (state, uri, message) => ({
-      done: state !== 'running',
+      ...(state !== 'running' && { done: true }),
       error: message && { message },
-      response: {
-        generateVideoResponse: { generatedSamples: [{ video: { uri: uri?.replace('/files', '/veo/files') } }] },
-      },
+      ...(state === 'done' && {
+        response: {
+          generateVideoResponse: { generatedSamples: [{ video: { uri: uri?.replace('/files', '/veo/files') } }] },
+        },
+      }),
+      ...(state === 'empty' && {
+        response: { generateVideoResponse: { raiMediaFilteredCount: 1, raiMediaFilteredReasons: ['名人肖像'] } },
+      }),
     }),
   },
   custom: {
@@ -125,9 +147,18 @@ export async function startVendorServer() {
   const polls = new Map<string, number>()
   const fileOf = (id: string, ending = 'mp4') => `${vendor.address}/files/${id}/result.${ending}`
 
-  async function answer({ method, url, headers }: VendorRequest): Promise<[status: number, body: object]> {
+  async function answer({ method, url, headers, body }: VendorRequest): Promise<[status: number, body: object]> {
     const dialect = DIALECTS[url.split('/')[1]!]
-    if (dialect && !(await dialect.isLetIn(headers))) return [401, { error: { message: 'invalid api key' } }]
+    if (dialect && !(await dialect.isLetIn(headers))) {
+      // Google's answer to a wrong key.
+      return [
+        url.startsWith('/veo') ? 400 : 401,
+        { error: { message: 'API key not valid. Please pass a valid API key.' } },
+      ]
+    }
+    const refusal = method === 'POST' && refusalOf(url, body)
+    if (refusal)
+      return [400, { error: { code: 'InvalidParameter', message: `The parameter is not valid: ${refusal}` } }]
     const [, file] = /\/files\/([^/]+)\//.exec(url) ?? []
     if (file) return [200, resultBytes(file)]
     if (url === '/api/v3/images/generations') return [200, { data: [{ url: fileOf('picture', 'png') }] }]
@@ -139,6 +170,7 @@ export async function startVendorServer() {
       polls.set(id, 0)
       return [200, dialect.created(id)]
     }
+    if (url === '/veo/v1beta/models') return [200, { models: [] }]
     const id = dialect.poll.exec(url)?.slice(1).find(Boolean) ?? ''
     if (!polls.has(id)) return [404, { message: 'no such task' }]
     polls.set(id, polls.get(id)! + 1)
@@ -167,7 +199,7 @@ export async function startVendorServer() {
     connection: (provider: string) => ({
       name: provider,
       provider,
-      model: 'm-1',
+      model: MODELS[provider] ?? 'm-1',
       apiKey: VENDOR_KEY,
       secretKey: VENDOR_SECRET,
       baseURL: vendor.baseOf(provider),

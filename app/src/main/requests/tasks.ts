@@ -1,5 +1,5 @@
-import type { VideoTaskPatch, VideoTaskStart } from '../../shared/connections/media'
 import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
+import type { VideoTaskPatch, VideoTaskStart } from '../../shared/tasks/media'
 import type { Services } from '../services'
 import type { ProgressRequest } from '../tasks/progress'
 

@@ -27,8 +27,8 @@
  */
 
 import type { McpToolListing } from '../../shared/connections/external'
-import type { VideoTaskPatch, VideoTaskStart } from '../../shared/connections/media'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
+import type { VideoTaskPatch, VideoTaskStart } from '../../shared/tasks/media'
 import { GUEST_SCOPE } from '../../system/common'
 import { trimmed, tryEnsureDir } from '../../system/util'
 import { killActiveScripts } from '../model-loop/built-in/child-processes'

@@ -3,8 +3,9 @@
  * steps have no index, no session and no times.
  */
 import { basename } from 'node:path'
-import { mediaLabel, type VideoTaskPatch, type VideoTaskStart } from '../../shared/connections/media'
+import { mediaLabel } from '../../shared/connections/media'
 import type { Attachment, TaskEvent } from '../../shared/tasks'
+import type { VideoTaskPatch, VideoTaskStart } from '../../shared/tasks/media'
 import { asText, trimmed, uuid } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveStep, LiveTask } from './records'
@@ -30,7 +31,10 @@ export function continueMediaTask(task: LiveTask, params: VideoTaskStart): void 
   const round = (task.round || 1) + 1
   // An archived task has lost the requests of its earlier rounds, but not their number.
   const earlier = Array.from({ length: round - 1 }, (_, index) => task.roundMsgs[index] ?? '')
-  task.steps.push(mediaStep(params, round))
+  // What an ended round has paid for is the next one's to fetch.
+  const owing = task.steps.findLast(({ awaited, status }) => awaited && status !== 'running')
+  task.steps.push({ ...mediaStep(params, round), awaited: owing?.awaited })
+  delete owing?.awaited
   Object.assign(task, {
     round,
     roundMsgs: [...earlier, requestIn(params)],
@@ -65,6 +69,7 @@ function mediaStep(params: VideoTaskStart, round: number): LiveStep {
     agentName: asText(params.agentName) || label,
     modelLabel,
     kind: params.kind === 'image' ? 'image' : 'video',
+    modelConfigId: params.modelConfigId ?? null,
     round,
     status: 'running',
     tokens: { input: estimate, output: 0, total: estimate, estimated: true },
@@ -80,6 +85,8 @@ function mediaStep(params: VideoTaskStart, round: number): LiveStep {
 export function patchMediaTask(task: LiveTask, patch: VideoTaskPatch): News[] {
   const { stepIndex = Math.max(0, task.steps.length - 1), status, output, error, tokens, resultPath, progress } = patch
   const step: LiveStep | undefined = task.steps[stepIndex]
+  // Also when the user has stopped the step meanwhile: the next round fetches it.
+  if (step?.kind && patch.awaited !== undefined) step.awaited = patch.awaited ?? undefined
   const round = step?.round ?? task.round
   // A chat agent may have continued the task.
   if (task.mode !== 'video' || (step && (!step.kind || step.status === 'stopped'))) return []
@@ -91,6 +98,7 @@ export function patchMediaTask(task: LiveTask, patch: VideoTaskPatch): News[] {
     Object.assign(step, common)
     Object.assign(step.tokens, tokens)
     step.output = resultPath ? `已生成并下载到本地：${resultPath}` : asText(output ?? step.output)
+    if (resultPath) delete step.awaited
   }
   const files = task.artifactsByRound?.[round] ?? []
   if (resultPath && !files.some(({ path }) => path === resultPath)) {

@@ -17,6 +17,8 @@ const INTERRUPTED_WAITING =
 /** The task's steps must be in memory. */
 export function recoverInterrupted(task: LiveTask): void {
   const unfinished = task.steps.filter(({ status }) => status === 'running')
+  // Its vendor has gone on with it, and the page asks after it as before.
+  if (task.status === 'running' && unfinished.some(({ awaited }) => awaited)) return
   if (task.status === 'stopping') {
     task.status = 'stopped'
     task.error = STOPPED_BY_USER

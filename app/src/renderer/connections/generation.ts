@@ -1,56 +1,120 @@
-/** One generation, from its submission to its end, for the bench and for agents alike. */
-import type { VideoSubmitInput } from '../../shared/connections/media'
+/**
+ * One generation, from its submission to its file, for the bench and for agents alike. Once it is submitted it is paid
+ * for, so nothing but the vendor's word ends it: whatever else fails is tried again, with growing pauses.
+ */
+import { isWebAddress } from '../../shared/addresses'
+import {
+  ASK_AGAIN,
+  type AwaitedResult,
+  awaitedIn,
+  TASK_GONE,
+  type VideoSubmitInput,
+} from '../../shared/connections/media'
 import { API } from '../common'
 
-const POLL_MS = 8000
-const MAX_POLLS = 150
+const PAUSE_MS = 8000
+const LONGEST_PAUSE_MS = 120_000
+const DOWNLOADS = 4
+/** A new task may take a moment to be known everywhere at its vendor. */
+const DENIALS_OF_NEW = 3
 
 export type Ending =
-  /** The address may be empty. `isPicture`: whatever kind the connection says it is. */
-  | { kind: 'made'; address: string; isPicture: boolean }
-  /** A request has failed. */
+  | { kind: 'made'; path: string; name: string; address: string }
+  /** It is made, but can't be downloaded, for good if `isGone`. The address is empty where a browser can't open it. */
+  | { kind: 'not-fetched'; message: string; address: string; isGone: boolean }
+  /** A request was refused. */
   | { kind: 'error'; message: string }
-  /** The vendor says that the task has failed. */
+  /** The vendor says that nothing comes of the task, or that it has no such task any more. */
   | { kind: 'failed'; message: string }
-  | { kind: 'stopped'; taskId: string }
+  | { kind: 'stopped' }
 
-interface Watcher {
+export interface Watcher {
+  /** Where its file is to lie. */
+  folder: string
   signal?: AbortSignal
-  onSubmitted?(taskId: string): void
+  /** Nothing comes of what was owed, and the wish is about to be paid for anew. */
+  onLost?(): void
+  onSubmitted(awaited: AwaitedResult): void
   onStatus(status: string): void
+  onDownload?(): void
 }
 
-export async function generate(wish: VideoSubmitInput, { signal, onSubmitted, onStatus }: Watcher): Promise<Ending> {
+/** What an earlier run has paid for is asked after first: it may be there by now. */
+export async function generate(wish: VideoSubmitInput, watcher: Watcher, owed?: AwaitedResult): Promise<Ending> {
+  if (owed) {
+    const ending = await fetchResult(owed, watcher)
+    const isLost = ending.kind === 'failed' || (ending.kind === 'not-fetched' && ending.isGone)
+    if (!isLost || watcher.signal?.aborted) return ending
+    watcher.onLost?.()
+  }
   const submitted = await API.videoModelSubmit(wish)
   if (!submitted.ok) return { kind: 'error', message: submitted.error.message }
-  if (submitted.value.sync) return made(submitted.value, submitted.value.imageUrl !== '')
-  const { taskId } = submitted.value
-  onSubmitted?.(taskId)
-  for (let poll = 0; poll < MAX_POLLS; poll++) {
-    await pause(signal)
-    if (signal?.aborted) return { kind: 'stopped', taskId }
-    const answer = await API.videoModelQuery({ modelConfigId: wish.modelConfigId, taskId })
-    if (signal?.aborted) return { kind: 'stopped', taskId }
-    if (!answer.ok) return { kind: 'error', message: `${answer.error.message}\n${whereToFetch(taskId)}` }
-    const { status, error } = answer.value
-    if (status === 'succeeded') return made(answer.value, false)
-    if (status === 'failed' || status === 'canceled') return { kind: 'failed', message: error || status }
-    onStatus(status || '排队中')
-  }
-  return { kind: 'error', message: `等待 20 分钟仍未完成，已放弃查询。${whereToFetch(taskId)}` }
+  const awaited = awaitedIn(submitted.value)
+  watcher.onSubmitted(awaited)
+  return fetchResult(awaited, watcher, true)
 }
 
-/** The vendor goes on, and charges for it. */
-export const whereToFetch = (taskId: string): string => `可凭任务号到服务商控制台取回结果：${taskId}`
+export async function fetchResult(awaited: AwaitedResult, watcher: Watcher, isNew = false): Promise<Ending> {
+  const { folder, signal } = watcher
+  for (let attempt = 1; ; attempt++) {
+    // Asked anew each time: addresses expire, and the vendor gives fresh ones.
+    const found = 'address' in awaited ? awaited : await follow(awaited, watcher, isNew && attempt === 1)
+    if ('kind' in found) return found
+    if (signal?.aborted) return { kind: 'stopped' }
+    watcher.onDownload?.()
+    const { modelConfigId } = awaited
+    const answer = await API.videoModelDownload({ url: found.address, targetDir: folder, modelConfigId })
+    const address = isWebAddress(found.address) ? found.address : ''
+    if (answer.ok) return { kind: 'made', ...answer.value, address }
+    const { message, code } = answer.error
+    const isGone = code === TASK_GONE
+    if (attempt === DOWNLOADS || (isGone && (attempt > 1 || 'address' in awaited))) {
+      return { kind: 'not-fetched', message, address, isGone }
+    }
+    watcher.onStatus('下载失败，稍后再试')
+    await pause(PAUSE_MS * 2 ** attempt, signal)
+  }
+}
 
-const made = ({ imageUrl, videoUrl = '' }: { imageUrl: string; videoUrl?: string }, isPicture: boolean): Ending => ({
-  kind: 'made',
-  address: imageUrl || videoUrl,
-  isPicture,
-})
+/** Asks until the vendor has ended the task, however long its queue is. */
+async function follow(
+  { modelConfigId, taskId }: Extract<AwaitedResult, { taskId: string }>,
+  { signal, onStatus }: Watcher,
+  isNew: boolean,
+): Promise<{ address: string } | Exclude<Ending, { address: string }>> {
+  const since = Date.now()
+  let failures = 0
+  let denials = isNew ? DENIALS_OF_NEW : 1
+  if (isNew) await pause(PAUSE_MS, signal)
+  for (;;) {
+    if (signal?.aborted) return { kind: 'stopped' }
+    const answer = await API.videoModelQuery({ modelConfigId, taskId })
+    if (signal?.aborted) return { kind: 'stopped' }
+    if (answer.ok) {
+      const { status, error, imageUrl, videoUrl } = answer.value
+      if (status === 'succeeded') return { address: imageUrl || videoUrl }
+      if (status === 'failed' || status === 'canceled') return { kind: 'failed', message: error || status }
+      failures = 0
+      onStatus(status || '排队中')
+    } else {
+      const { code, message } = answer.error
+      if (code === TASK_GONE && --denials === 0) return { kind: 'failed', message }
+      if (code !== TASK_GONE && code !== ASK_AGAIN) return { kind: 'error', message }
+      failures++
+      onStatus('暂时查询不到，稍后再查')
+    }
+    await pause(Math.max(PAUSE_MS * 2 ** failures, (Date.now() - since) / 20), signal)
+  }
+}
 
-const pause = (signal?: AbortSignal): Promise<unknown> =>
+/** Whoever has paid can always have it. */
+export function whereToFetch(awaited: AwaitedResult): string {
+  if ('taskId' in awaited) return `可凭任务号到服务商控制台取回结果：${awaited.taskId}`
+  return isWebAddress(awaited.address) ? `结果地址：${awaited.address}` : '结果已保留，续接本任务即可取回。'
+}
+
+const pause = (ms: number, signal?: AbortSignal): Promise<unknown> =>
   new Promise(resolve => {
-    setTimeout(resolve, signal?.aborted ? 0 : POLL_MS)
+    setTimeout(resolve, signal?.aborted ? 0 : Math.min(ms, LONGEST_PAUSE_MS))
     signal?.addEventListener('abort', resolve, { once: true })
   })

@@ -1,8 +1,9 @@
 /** Brings the page to life, once its document is there. */
 
 import { $, state } from '../common'
+import { fetchKeptResults } from '../connections/bench-results'
 import { showNews } from '../distribution/news'
-import { endLostMediaRuns } from '../tasks/chat/media-run'
+import { resumeMediaRuns } from '../tasks/chat/media-run'
 import { showAwaitedConfirms } from '../tasks/step-confirm'
 import { onBadgeClick, paintClientBadge, refreshBackend } from './backend-badge'
 import { wireControls } from './controls'
@@ -20,7 +21,8 @@ export async function bootstrap(): Promise<void> {
   await refreshAll()
   // An event may have painted it before the edition was known.
   if (state.edition === 'client') paintClientBadge()
-  endLostMediaRuns()
+  resumeMediaRuns()
+  void fetchKeptResults()
   showAwaitedConfirms()
   performance.mark('usable')
 

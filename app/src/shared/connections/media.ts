@@ -1,5 +1,4 @@
 /** Connections to models that make pictures or videos, and what a generation goes through. */
-import type { TokenUsage } from '../tasks'
 
 export type MediaKind = 'image' | 'video'
 
@@ -31,6 +30,12 @@ export interface GenerationParams {
   extra?: unknown
 }
 
+/** How many reference pictures and videos a generation takes. */
+export interface ReferenceLimits {
+  images: number
+  videos: number
+}
+
 /** The page receives it with its keys masked. One without `provider` or `tpl` is of the first preset. */
 export interface VideoModelConfig {
   id: string
@@ -45,16 +50,20 @@ export interface VideoModelConfig {
   baseURL: string
   tpl?: AdapterTemplate
   params?: GenerationParams
+  /** For the page. */
+  takes?: ReferenceLimits
   createdAt?: number
   updatedAt?: number
 }
 
-export type VideoModelInput = Partial<Omit<VideoModelConfig, 'tpl'>> & { tpl?: Record<string, unknown> }
+export type VideoModelInput = Partial<Omit<VideoModelConfig, 'tpl' | 'takes'>> & { tpl?: Record<string, unknown> }
 
 export interface SuggestedModel {
   id: string
   label: string
   kind: MediaKind
+  /** Where the vendor's usual values don't suit it. */
+  params?: GenerationParams
 }
 
 export interface VendorPreset {
@@ -85,6 +94,10 @@ export interface VideoModelsView extends VideoModelList {
 
 export interface VideoSubmitInput extends Omit<GenerationParams, 'extra'> {
   modelConfigId?: string
+  /** For a generation that is no task: the service remembers what is paid for, and where it is to lie. */
+  keepFor?: string
+  /** Whoever submits the same order again, as the page does after a reload, gets its first answer: it is paid for once. */
+  order?: string
   prompt?: string
   /** References: paths of files, or addresses. */
   images?: string[]
@@ -92,7 +105,7 @@ export interface VideoSubmitInput extends Omit<GenerationParams, 'extra'> {
   imageUrl?: string
 }
 
-export type VideoSubmitResult = { model: string; provider: string } & (
+export type VideoSubmitResult = { model: string; provider: string; modelConfigId: string } & (
   | { sync: true; status: 'succeeded'; imageUrl: string; videoUrl?: string }
   | { sync: false; status: 'queued'; taskId: string; imageMode: boolean }
 )
@@ -107,27 +120,23 @@ export interface VideoQueryResult {
   provider: string
 }
 
-export interface VideoTaskStart {
-  message?: string
-  kind?: string
-  modelLabel?: string
-  agentName?: string
-  images?: string[]
-  videos?: string[]
-  continueTaskId?: string | null
+/** Codes of failed queries and downloads: the vendor may answer the next one, or has it no more. */
+export const ASK_AGAIN = 'ask-again'
+export const TASK_GONE = 'task-gone'
+
+/** What the vendor has been paid for, until its file is here: a task of its, or an answer that came at once. */
+export type AwaitedResult = { modelConfigId: string } & ({ taskId: string } | { address: string })
+
+/** One that belongs to no task, and the folder that it was ordered for. */
+export interface KeptResult {
+  awaited: AwaitedResult
+  folder: string
 }
 
-export interface VideoTaskPatch {
-  taskId: string
-  /** Without it, the task's last step. */
-  stepIndex?: number
-  status?: 'running' | 'done' | 'failed' | 'stopped'
-  output?: string
-  error?: string
-  tokens?: Partial<TokenUsage>
-  resultPath?: string
-  resultUrl?: string
-  progress?: string
+export const awaitedIn = (submitted: VideoSubmitResult): AwaitedResult => {
+  const { modelConfigId } = submitted
+  if (!submitted.sync) return { modelConfigId, taskId: submitted.taskId }
+  return { modelConfigId, address: submitted.imageUrl || submitted.videoUrl || '' }
 }
 
 export const mediaLabel = (kind: string | undefined): string => (kind === 'image' ? '🖼️ 生图' : '🎬 生视频')

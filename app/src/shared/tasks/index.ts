@@ -1,4 +1,5 @@
 /** Tasks, their steps, and the events by which the page follows them. */
+import type { AwaitedResult } from '../connections/media'
 
 export type TaskStatus = 'running' | 'stopping' | 'done' | 'failed' | 'stopped'
 export type TaskMode = 'single' | 'multi' | 'manual' | 'workflow' | 'video'
@@ -97,8 +98,9 @@ export interface TaskStep {
   startedAt: number
   endedAt: number | null
   localExec?: LocalExecMark
-  /** Only a step that makes a picture or a video has these three. It has neither index nor times. */
+  /** Only a step that makes a picture or a video has these four. It has neither index nor times. */
   kind?: 'image' | 'video'
+  awaited?: AwaitedResult
   id?: string
   name?: string
   outsideCalls?: OutsideCall[]

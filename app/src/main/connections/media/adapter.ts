@@ -3,7 +3,11 @@ import { createHmac } from 'node:crypto'
 import { isWebAddress } from '../../../shared/addresses'
 import type { AdapterTemplate, MediaKind, VideoModelConfig } from '../../../shared/connections/media'
 import { asText, trimmed } from '../../../system/util'
+import { ownTemplate } from './former-presets'
 import { presetOfConfig } from './presets'
+
+/** How every refusal begins that a template is to blame for. */
+export const WHERE_TO_MEND = '请到「高级：接口细节」'
 
 const RUNWAY_VERSION = '2024-11-06'
 
@@ -43,8 +47,9 @@ export const AUTH_MODES: readonly AuthMode[] = [
   {
     id: 'kling-jwt',
     label: 'AK/SK 签名 JWT（可灵 Kling）',
-    missing: '请填写可灵 AccessKey（AK）',
-    headers: (key, secretKey) => bearer(klingJwt(key, secretKey)),
+    missing: '请填写可灵 AccessKey（AK）或 API Key',
+    // A key without a secret is one of the single keys, which need no signature.
+    headers: (key, secretKey) => bearer(secretKey ? klingJwt(key, secretKey) : key),
   },
   {
     id: 'google-key',
@@ -56,7 +61,6 @@ export const AUTH_MODES: readonly AuthMode[] = [
 ]
 
 function klingJwt(accessKey: string, secretKey: string): string {
-  if (!secretKey) throw new Error('请填写可灵 SecretKey（SK）')
   const now = Math.floor(Date.now() / 1000)
   const signed = [
     { alg: 'HS256', typ: 'JWT' },
@@ -76,10 +80,10 @@ export function buildHeaders({ apiKey, secretKey }: Keys, { auth, extraHeaders }
   return Object.fromEntries([...Object.entries(usual), ...extra].map(([name, value]) => [name, asText(value)]))
 }
 
-export const resolveTpl = (config: Pick<VideoModelConfig, 'provider' | 'tpl'>): AdapterTemplate => ({
-  ...presetOfConfig(config).tpl,
-  ...config.tpl,
-})
+export function resolveTpl(config: Pick<VideoModelConfig, 'provider' | 'tpl'>): AdapterTemplate {
+  const { id, tpl } = presetOfConfig(config)
+  return { ...tpl, ...ownTemplate(id, config.tpl) }
+}
 
 /** Without its key a result is still asked for: the address alone may do. */
 export function downloadHeaders(config: VideoModelConfig): Record<string, string> {
@@ -90,6 +94,9 @@ export function downloadHeaders(config: VideoModelConfig): Record<string, string
     return {}
   }
 }
+
+/** Ark's own address is one of several on its host. */
+export const originOf = (baseURL: string): string => URL.parse(baseURL)?.origin ?? baseURL.split('/api/v3')[0]!
 
 export function pick(answer: unknown, path = ''): unknown {
   const step = (value: unknown, name: string) =>

@@ -6,12 +6,12 @@ import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isWebAddress } from '../../../shared/addresses'
+import { TASK_GONE } from '../../../shared/connections/media'
 import { freeFilePath } from '../../../system/free-names'
 import { isFileName } from '../../../system/paths'
 import { errorText, uuid } from '../../../system/util'
 import { takePlaceOf } from '../../../system/whole-files'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
-import type { UnfinishedFiles } from './unfinished-files'
 import { send } from './vendor-request'
 
 const ENDINGS: Record<string, string> = {
@@ -24,25 +24,39 @@ const ENDINGS: Record<string, string> = {
   'video/quicktime': '.mov',
 }
 
-/** Its temporary file stands in `underWay` for as long as it is there. */
-export async function download(
-  url: string,
-  targetDir: string,
-  headers: Record<string, string>,
-  underWay: UnfinishedFiles,
-) {
+/** The temporary files, each for as long as it is there. */
+interface UnderWay {
+  add(file: string): unknown
+  delete(file: string): unknown
+}
+
+export async function download(url: string, targetDir: string, headers: Record<string, string>, underWay: UnderWay) {
   if (!isWebAddress(url) || !URL.canParse(url)) throw new Error('下载地址无效（仅支持 http/https）')
+  const folder = await folderFor(targetDir)
+  const response = await follow(new URL(url), headers)
+  return { ...(await write(response, folder, nameFor(url, response.headers['content-type']), underWay)), url }
+}
+
+/** For a result that came without an address. */
+export async function writeResult(bytes: Buffer, type: string, targetDir: string, underWay: UnderWay) {
+  return write([bytes], await folderFor(targetDir), nameFor('', type), underWay)
+}
+
+async function folderFor(targetDir: string): Promise<string> {
   const folder = targetDir || join(homedir(), 'Downloads', 'quor-vane生成')
   await mkdir(folder, { recursive: true }).catch(error => {
     throw new Error(`保存目录无法创建：${errorText(error)}`)
   })
-  const response = await follow(new URL(url), headers)
+  return folder
+}
+
+async function write(content: IncomingMessage | Buffer[], folder: string, name: string, underWay: UnderWay) {
   const unfinished = join(folder, `.${uuid()}.part`)
   underWay.add(unfinished)
   try {
-    await pipeline(response, createWriteStream(unfinished))
-    const path = await giveName(unfinished, join(folder, nameFor(url, response.headers['content-type'])))
-    return { path, name: basename(path), url }
+    await pipeline(content, createWriteStream(unfinished))
+    const path = await giveName(unfinished, join(folder, name))
+    return { path, name: basename(path) }
   } finally {
     await rm(unfinished, { force: true })
     underWay.delete(unfinished)
@@ -57,14 +71,17 @@ async function follow(url: URL, headers: Record<string, string>, redirects = 0):
   } = response
   if (status === 200) return response
   response.destroy()
-  if (status < 300 || status > 399 || !location) throw new Error(`下载失败（HTTP ${status}）`)
+  if (status < 300 || status > 399 || !location) {
+    const error = new Error(`下载失败（HTTP ${status}）`)
+    throw [403, 404, 410].includes(status) ? Object.assign(error, { code: TASK_GONE }) : error
+  }
   if (redirects === MAX_REDIRECTS) throw new Error('重定向次数过多')
   const next = new URL(location, url)
   return follow(next, next.origin === url.origin ? headers : {}, redirects + 1)
 }
 
 function nameFor(url: string, contentType = ''): string {
-  const name = new URL(url).pathname.replace(/^.*\//, '').replace(/[\\:*?"<>|]/g, '_')
+  const name = (URL.parse(url)?.pathname ?? '').replace(/^.*\//, '').replace(/[\\:*?"<>|]/g, '_')
   // A number may have to go into it.
   if (isFileName(`${name}_000`) && isFileName(name) && /\.[a-z0-9]{2,5}$/i.test(name)) return name
   const ending = ENDINGS[contentType.split(';')[0]!.trim().toLowerCase()]

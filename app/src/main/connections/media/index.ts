@@ -4,40 +4,58 @@
  * time; whoever wants a result calls them in turn, and nothing of a run is kept here.
  */
 
-import type {
-  VideoModelConfig,
-  VideoModelInput,
-  VideoModelList,
-  VideoModelsView,
-  VideoSubmitInput,
+import { isDeepStrictEqual } from 'node:util'
+import {
+  type AwaitedResult,
+  awaitedIn,
+  type KeptResult,
+  type VideoModelConfig,
+  type VideoModelInput,
+  type VideoModelList,
+  type VideoModelsView,
+  type VideoSubmitInput,
+  type VideoSubmitResult,
 } from '../../../shared/connections/media'
 import { MASKED_KEY } from '../../../shared/connections/providers'
 import { listOf } from '../../../shared/json'
 import type { Common } from '../../../system/common'
 import { ScopedRecord } from '../../../system/scoped-record'
-import { put, trimmed } from '../../../system/util'
-import { AUTH_MODES, downloadHeaders } from './adapter'
-import { download } from './download'
-import { originOf, query, submit } from './generation'
+import { put, trimmed, uuid } from '../../../system/util'
+import { AUTH_MODES, downloadHeaders, originOf } from './adapter'
+import { download, writeResult } from './download'
+import { submit } from './generation'
+import { InlineResults } from './inline-results'
+import { referenceLimits, traitsOf } from './model-traits'
 import { PRESETS, presetOfConfig } from './presets'
-import { listRemoteModels, testConnection } from './probes'
+import { listRemoteModels, testConnection, wholeModelId } from './probes'
 import { toConfig } from './records'
+import { NO_SUCH_MODEL } from './refusals'
 import { ARK_MODELS } from './suggested-models'
+import { query } from './task-state'
 import { UnfinishedFiles } from './unfinished-files'
 
+interface StoredModels extends VideoModelList {
+  kept: KeptResult[]
+}
+
 export class VideoModelsService {
-  private readonly _stored: ScopedRecord<VideoModelList>
+  private readonly _stored: ScopedRecord<StoredModels>
   private readonly _unfinishedFiles: UnfinishedFiles
+  private readonly _inlineResults: InlineResults
+  /** By order: what was submitted since the start. */
+  private readonly _submissions = new Map<string, Promise<VideoSubmitResult>>()
 
   constructor(common: Common) {
     this._stored = new ScopedRecord(common, 'videomodels', {
-      open: ({ configs, activeId }: Partial<VideoModelList>) => ({
+      open: ({ configs, activeId, kept }: Partial<StoredModels>) => ({
         configs: listOf(configs),
         activeId: activeId ?? null,
+        kept: listOf(kept),
       }),
       stored: record => record,
     })
     this._unfinishedFiles = new UnfinishedFiles(common)
+    this._inlineResults = new InlineResults(common)
   }
 
   list(): VideoModelsView {
@@ -47,11 +65,14 @@ export class VideoModelsService {
         const { id: provider, label: providerLabel } = presetOfConfig(config)
         const apiKey = config.apiKey ? MASKED_KEY : ''
         const secretKey = config.secretKey ? MASKED_KEY : ''
-        return { ...config, provider, providerLabel, apiKey, secretKey }
+        return { ...config, provider, providerLabel, apiKey, secretKey, takes: referenceLimits(config) }
       }),
       activeId,
       presets: ARK_MODELS,
-      providers: PRESETS.map(({ testUrl, ...preset }) => preset),
+      providers: PRESETS.map(({ testUrl, ...preset }) => ({
+        ...preset,
+        models: preset.models.map(model => ({ ...model, params: traitsOf(preset.id, model.id).params })),
+      })),
       authModes: AUTH_MODES.map(({ id, label }) => ({ id, label })),
     })
   }
@@ -86,12 +107,27 @@ export class VideoModelsService {
     return listRemoteModels(input)
   }
 
-  async submit(input: VideoSubmitInput) {
-    return submit(this._chosen(input.modelConfigId), input)
+  async submit({ order = uuid(), keepFor, ...input }: VideoSubmitInput): Promise<VideoSubmitResult> {
+    const submission = this._submissions.get(order) ?? this._submit(this._chosen(input.modelConfigId), input)
+    this._submissions.set(order, submission)
+    const submitted = await submission
+    if (keepFor !== undefined) {
+      this._keep([...this.keptResults(), { awaited: awaitedIn(submitted), folder: keepFor }])
+    }
+    return submitted
+  }
+
+  /** Results that belong to no task and aren't here yet: whatever ended the page that waited for them, the next one does. */
+  keptResults(): KeptResult[] {
+    return this._record.kept.filter(({ awaited }) => this.get(awaited.modelConfigId))
+  }
+
+  forgetResult(awaited: AwaitedResult): void {
+    this._keep(this._record.kept.filter(kept => !isDeepStrictEqual(kept.awaited, awaited)))
   }
 
   async query({ modelConfigId, taskId }: { modelConfigId?: string; taskId?: string }) {
-    return query(this._chosen(modelConfigId), trimmed(taskId))
+    return this._withShortAddresses(await query(this._chosen(modelConfigId), trimmed(taskId)))
   }
 
   async downloadToLocal({
@@ -104,6 +140,12 @@ export class VideoModelsService {
     modelConfigId?: string
   }) {
     const address = trimmed(url)
+    const inline = this._inlineResults.read(address)
+    if (inline) {
+      const file = await writeResult(inline.bytes, inline.type, trimmed(targetDir), this._unfinishedFiles)
+      this._inlineResults.remove(address)
+      return { ...file, url: address }
+    }
     const config = this.get(modelConfigId || this._record.activeId)
     // An agent that names no connection works with the active one, whose key then goes to its own vendor only.
     const isItsResult = config && (modelConfigId || originOf(config.baseURL) === originOf(address))
@@ -120,6 +162,23 @@ export class VideoModelsService {
     return this._stored.takeOverFromGuest()
   }
 
+  private async _submit(config: VideoModelConfig, input: VideoSubmitInput): Promise<VideoSubmitResult> {
+    const submission = submit(config, input).catch(async error => {
+      const model = error.code === NO_SUCH_MODEL && (await wholeModelId(config))
+      if (!model) throw error
+      return submit({ ...config, model }, input)
+    })
+    return this._withShortAddresses(await submission)
+  }
+
+  private async _withShortAddresses<Answer extends object>(answer: Answer): Promise<Answer> {
+    const short = async (member: 'imageUrl' | 'videoUrl') => {
+      const address = (answer as Record<string, unknown>)[member]
+      return typeof address === 'string' && { [member]: await this._inlineResults.shortAddress(address) }
+    }
+    return { ...answer, ...(await short('imageUrl')), ...(await short('videoUrl')) }
+  }
+
   /** Only no id at all means the active one: nobody's prompt goes to a vendor that they haven't chosen. */
   private _chosen(id: string | undefined): VideoModelConfig {
     const config = this.get(id || this._record.activeId)
@@ -127,12 +186,16 @@ export class VideoModelsService {
     return config
   }
 
-  private get _record(): VideoModelList {
+  private get _record(): StoredModels {
     return this._stored.value
   }
 
-  private _change(record: VideoModelList): VideoModelsView {
-    this._stored.save(record)
+  private _change(changes: VideoModelList): VideoModelsView {
+    this._stored.save({ ...this._record, ...changes })
     return this.list()
+  }
+
+  private _keep(kept: KeptResult[]): void {
+    this._stored.save({ ...this._record, kept })
   }
 }

@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import { scratchDir } from '../../../../test/support/scratch'
 import { resultBytes, startVendorServer, VENDOR_KEY } from '../../../../test/support/vendor-server'
-import type { VideoModelInput } from '../../../shared/connections/media'
+import { ASK_AGAIN, TASK_GONE, type VideoModelInput } from '../../../shared/connections/media'
 import { VideoModelsService } from '.'
 
 const idle = vi.hoisted(() => ({ ms: 0 }))
@@ -41,13 +41,15 @@ test.each([
         { type: 'image_url', image_url: { url } },
         { type: 'text', text: prompt },
       ],
-      model: 'm-1',
+      duration: 5,
+      resolution: '720p',
+      ratio: 'adaptive',
     },
   ],
-  ['kling', { model_name: 'm-1', prompt, image: b64, duration: '5', mode: 'std' }],
-  ['vidu', { model: 'm-1', prompt, images: [url], duration: 5, resolution: '720p', aspect_ratio: '16:9' }],
-  ['wan', { model: 'm-1', input: { prompt, img_url: url }, parameters: { size: '1280*720', duration: 5 } }],
-  ['runway', { model: 'm-1', promptImage: url, promptText: prompt, ratio: '1280:720', duration: 5 }],
+  ['kling', { prompt, image: b64, duration: '5', mode: 'std' }],
+  ['vidu', { prompt, images: [url], duration: 5, resolution: '1080p' }],
+  ['wan', { input: { prompt, img_url: url }, parameters: { resolution: '720P', duration: 5 } }],
+  ['runway', { promptImage: url, promptText: prompt, ratio: '1280:720', duration: 5 }],
   [
     'veo',
     {
@@ -55,17 +57,35 @@ test.each([
       parameters: { aspectRatio: '16:9', durationSeconds: 6, sampleCount: 1 },
     },
   ],
-  ['custom', { model: 'm-1', prompt, image: url }],
+  ['custom', { prompt, image: url }],
 ])('%s gets prompt and picture whole, and its failure is one', async (provider, body) => {
-  await using vendor = await connected(provider)
+  await using vendor = await connected(provider, provider === 'wan' ? { model: 'wanx2.1-i2v-turbo' } : {})
   const picture = join(vendor.folder, '参考.JPG')
   writeFileSync(picture, bytes)
   const submitted = await vendor.service.submit({ prompt, images: [picture] })
-  expect(vendor.requests[0]!.body).toEqual(body)
+  expect(vendor.requests[0]!.body).toMatchObject(body)
   const ask = () => vendor.service.query({ taskId: submitted.sync ? '' : submitted.taskId })
   expect((await ask()).status).toBe('running')
   vendor.outcome = 'failed'
   expect(await ask()).toMatchObject({ status: 'failed', error: '<b>违规</b>' })
+})
+
+const SUGGESTED = new VideoModelsService(memoryCommon())
+  .list()
+  .providers.flatMap(({ id, models, params, tpl }) =>
+    models.map(({ id: model, label, kind }) => ({ provider: id, model, label, kind, params, tpl: { ...tpl } })),
+  )
+
+test.each(SUGGESTED)('$label ($model) takes what its label says, with its vendor’s defaults', async suggested => {
+  const { label, ...connection } = suggested
+  await using vendor = await connected(connection.provider, connection)
+  const picture = join(vendor.folder, '参考.png')
+  writeFileSync(picture, resultBytes('picture'))
+  const takes = [!/图生/.test(label) || /文生/.test(label), !/文生视频/.test(label)]
+  for (const images of [[], [picture]].filter((_, index) => takes[index])) {
+    expect(await vendor.service.submit({ prompt, images })).toMatchObject({ model: connection.model })
+  }
+  expect(takes).toContain(true)
 })
 
 test('keys never leave in a list, stay through an edit, and go to no other host; a refusal stores nothing', async () => {
@@ -79,7 +99,6 @@ test('keys never leave in a list, stay through an edit, and go to no other host;
   for (const [change, message] of [
     [{ baseURL: 'http://other.example' }, '请填写可灵 AccessKey（AK）'],
     [{ tpl: { queryUrl: 'http://other.example/{id}' } }, '请填写可灵 AccessKey（AK）'],
-    [{ id: '', apiKey: 'k', secretKey: '' }, '请填写可灵 SecretKey（SK）'],
     [{ tpl: { bodyImage: '{"p": "{{prompt}}"}' } }, '「图生」请求体模板不是合法 JSON：'],
     [{ tpl: { statusMap: '{' } }, '状态映射不是合法 JSON'],
     [{ provider: 'nobody' }, '未知的服务商：nobody'],
@@ -98,7 +117,10 @@ const json = (status: number, body: object) => (response: ServerResponse) =>
 
 test.each([
   [json(401, { message: `no ${VENDOR_KEY}` }), /^字节跳动 · 火山方舟 鉴权失败（HTTP 401）：no \*{6}\n/],
-  [json(404, { error: { message: 'not found' } }), /^模型「m-1」不存在或该账号无访问权限（HTTP 404）/],
+  [
+    json(404, { error: { message: 'not found' } }),
+    /^模型「doubao-seedance-2-0-pro」不存在或该账号无访问权限（HTTP 404）/,
+  ],
   [json(200, { id: 'x', error: { code: 'Quota' } }), /^提交失败（HTTP 200 \/ code Quota）：Quota/],
   [(response: ServerResponse) => response.end('<html>'), /^提交失败（HTTP 200）：<html>/],
   [(response: ServerResponse) => response.destroy(), /^提交请求发不出去：/],
@@ -108,6 +130,114 @@ test.each([
   vendor.instead = (_request, response) => reply(response)
   if (message.source.includes('请求超时')) idle.ms = 100
   await expect(vendor.service.submit({ prompt })).rejects.toThrow(message)
+})
+
+test.each([
+  // A connection that was saved before its vendor's preset was corrected.
+  ['vidu', { tpl: { taskIdPath: 'id' }, params: { duration: 5, size: '720p' } }, { duration: 5, resolution: '1080p' }],
+  ['ark', { tpl: { body: '{"model": {{model}}, "content": {{content}}}' } }, { resolution: '720p', ratio: '16:9' }],
+  // What the user has chosen, in any words.
+  [
+    'ark',
+    { params: { duration: '9', size: '480P', aspect: '9:16' } },
+    { duration: 9, resolution: '480p', ratio: '9:16' },
+  ],
+  ['wan', { params: { size: '1080P' } }, { parameters: { size: '1920*1080' } }],
+])('%s connection %j asks for %j', async (provider, saved, body) => {
+  await using vendor = await connected(provider, saved)
+  const submitted = await vendor.service.submit({ prompt })
+  expect(vendor.requests[0]!.body).toMatchObject(body)
+  expect(await vendor.service.query(submitted as { taskId: string })).toMatchObject({ status: 'running' })
+})
+
+test.each([
+  ['doubao-seedance-1-0-pro-250528', 3, 0, ['first_frame', 'last_frame']],
+  ['doubao-seedance-1-0-lite-i2v', 3, 0, ['reference_image', 'reference_image', 'reference_image']],
+  ['doubao-seedance-2-0-pro', 2, 1, ['reference_image', 'reference_image', 'reference_video']],
+])('%s is told what %i pictures and %i videos are for', async (model, pictures, videos, roles) => {
+  await using vendor = await connected('ark', { model })
+  const addresses = (count: number) => Array.from({ length: count }, (_, index) => `${vendor.address}/${index}`)
+  await vendor.service.submit({ prompt, images: addresses(pictures), videos: addresses(videos) })
+  const { content } = vendor.requests[0]!.body
+  expect(content.map(({ role }: { role?: string }) => role)).toEqual([...roles, undefined])
+})
+
+test('an Ark model that is known by its whole id only is found among those of the account', async () => {
+  await using vendor = await connected('ark', { model: 'doubao-seedream-4-0', kind: 'image' })
+  vendor.instead = ({ body }, response) =>
+    body?.model === 'doubao-seedream-4-0' && response.writeHead(404).end('{"error": {"message": "does not exist"}}')
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ model: 'doubao-seedream-4-0-250828', sync: true })
+})
+
+test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
+  '%s: a wrong key never tests as valid',
+  async provider => {
+    await using vendor = await startVendorServer()
+    const service = new VideoModelsService(memoryCommon())
+    const connection = vendor.connection(provider)
+    expect(await service.test(connection)).toMatchObject({ ok: true })
+    await expect(service.test({ ...connection, apiKey: 'wrong' })).rejects.toThrow('鉴权失败')
+    vendor.instead = (_request, response) => response.writeHead(502).end('<html>')
+    await expect(service.test({ ...connection, apiKey: 'wrong' })).rejects.toThrow('没能确认密钥')
+  },
+)
+
+test('a single key of Kling’s needs no secret', async () => {
+  await using vendor = await connected('kling', { secretKey: '' })
+  expect(await vendor.service.test({ ...vendor.connection('kling'), secretKey: '' })).toMatchObject({ ok: true })
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: false })
+})
+
+test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
+  '%s: an end without a result is a failure',
+  async provider => {
+    await using vendor = await connected(provider)
+    vendor.outcome = 'empty'
+    const submitted = (await vendor.service.submit({ prompt })) as { taskId: string }
+    await vendor.service.query(submitted)
+    const reason = provider === 'veo' ? '名人肖像' : '服务商已结束任务，但没有给出图片或视频'
+    expect(await vendor.service.query(submitted)).toMatchObject({ status: 'failed', error: reason })
+  },
+)
+
+test.each([
+  [json(429, { error: { status: 'failed' } }), ASK_AGAIN],
+  [json(502, { status: 'error' }), ASK_AGAIN],
+  [(response: ServerResponse) => response.destroy(), ASK_AGAIN],
+  [json(404, { error: { message: 'no such task' } }), TASK_GONE],
+  [json(200, { output: { task_status: 'UNKNOWN' } }), TASK_GONE],
+])('a failed question after a task says whether to ask again: %#', async (reply, code) => {
+  await using vendor = await connected('wan')
+  vendor.instead = (_request, response) => reply(response)
+  await expect(vendor.service.query({ taskId: 't' })).rejects.toMatchObject({ code })
+})
+
+const png = resultBytes('inline').toString('base64')
+test.each([
+  ['ark', { data: [{ b64_json: png }] }],
+  ['custom', { data: [{ b64_json: png }] }],
+  ['custom', { image_url: `data:image/png;base64,${png}` }],
+])('a picture that %s sends inline becomes a file', async (provider, answer) => {
+  const model = provider === 'ark' ? 'doubao-seedream-4-0' : 'gpt-image'
+  await using vendor = await connected(provider, { model, kind: 'image' })
+  vendor.instead = (_request, response) => json(200, answer)(response)
+  const { imageUrl = '' } = (await vendor.service.submit({ prompt })) as { imageUrl?: string }
+  expect(imageUrl.length).toBeLessThan(100)
+  const { path, name } = await vendor.service.downloadToLocal({ url: imageUrl, targetDir: vendor.folder })
+  expect([readFileSync(path), name]).toEqual([resultBytes('inline'), expect.stringMatching(/\.png$/)])
+  expect([...vendor.common.records.keys()].filter(key => key.startsWith('media-'))).toEqual([])
+})
+
+test('a reference’s address reaches a vendor that takes none as the picture itself', async () => {
+  await using vendor = await connected('veo')
+  await vendor.service.submit({ prompt, imageUrl: `${vendor.address}/files/web/photo.php` })
+  expect(vendor.requests.at(-1)!.body.instances[0].image).toEqual({
+    bytesBase64Encoded: resultBytes('web').toString('base64'),
+    mimeType: 'image/png',
+  })
+  await expect(vendor.service.submit({ prompt, imageUrl: `${vendor.address}/nothing` })).rejects.toThrow(
+    '参考图下载不了',
+  )
 })
 
 test('a reference that is missing or one byte too large is refused before any request', async () => {

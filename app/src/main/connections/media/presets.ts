@@ -2,6 +2,9 @@
 import type { AdapterTemplate, VendorPreset, VideoModelConfig } from '../../../shared/connections/media'
 import { SUGGESTED_MODELS } from './suggested-models'
 
+/** The state of a task that its vendor doesn't know, or doesn't keep any more. */
+export const GONE = 'gone'
+
 interface Preset extends VendorPreset {
   /** A request that costs nothing, and tells whether a key is taken. */
   testUrl: string
@@ -50,7 +53,7 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
     tpl: {
       auth: 'bearer',
       queryUrl: '{id}',
-      body: '{"model": {{model}}, "content": {{content}}}',
+      body: '{"model": {{model}}, "content": {{content}}, "resolution": {{size}}, "ratio": {{aspect}}, "duration": {{durationNum}}}',
       taskIdPath: 'id',
       statusPath: 'status',
       videoUrlPath: 'content.video_url',
@@ -87,9 +90,9 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
       errorPath: 'data.task_status_msg',
       statusMap: { submitted: 'queued', processing: 'running', succeed: 'succeeded', failed: 'failed' },
     },
-    credentialHint: '可灵开放平台 → 应用管理，复制 AccessKey（AK）与 SecretKey（SK）',
+    credentialHint: '可灵开放平台 → API Key 管理，复制 API Key；原有的 AccessKey（AK）与 SecretKey（SK）也可以用',
     notes: [
-      '可灵用 AK/SK 现场签名（JWT），有效期 30 分钟，不用手工换 token。',
+      '只有一个 API Key 时，SecretKey 留空即可；AK/SK 由软件现场签名（JWT），不用手工换 token。',
       'baseURL 默认就是官方域名，一般不用改；如果需要走代理，改成代理地址即可。',
       '图生视频需要传参考图（本地图片会自动转 base64 传上去）。',
     ],
@@ -108,8 +111,8 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
       queryUrl: '/ent/v2/tasks/{id}/creations',
       body: '{"model": {{model}}, "prompt": {{prompt}}, "duration": {{durationNum}}, "resolution": {{size}}, "aspect_ratio": {{aspect}}}',
       bodyImage:
-        '{"model": {{model}}, "prompt": {{prompt}}, "images": {{images}}, "duration": {{durationNum}}, "resolution": {{size}}, "aspect_ratio": {{aspect}}}',
-      taskIdPath: 'id',
+        '{"model": {{model}}, "prompt": {{prompt}}, "images": {{images}}, "duration": {{durationNum}}, "resolution": {{size}}}',
+      taskIdPath: 'task_id',
       statusPath: 'state',
       videoUrlPath: 'creations.0.url',
       errorPath: 'err_code',
@@ -125,7 +128,7 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
     credentialHint: 'Vidu 开放平台 → API 密钥，复制 API Key',
     notes: [
       'Vidu 用 Authorization: Token（不是 Bearer），已自动处理。',
-      'resolution 默认 720p，可选 1080p（贵一些），在高级设置里改「分辨率」。',
+      '每个模型只接受固定的时长与分辨率组合：选预设模型时会自动填好。',
     ],
   }),
   preset({
@@ -142,7 +145,7 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
       queryUrl: '/api/v1/tasks/{id}',
       body: '{"model": {{model}}, "input": {"prompt": {{prompt}}}, "parameters": {"size": {{size}}, "duration": {{durationNum}}}}',
       bodyImage:
-        '{"model": {{model}}, "input": {"prompt": {{prompt}}, "img_url": {{imageUrl}}}, "parameters": {"size": {{size}}, "duration": {{durationNum}}}}',
+        '{"model": {{model}}, "input": {"prompt": {{prompt}}, "img_url": {{imageUrl}}}, "parameters": {"resolution": {{size}}, "duration": {{durationNum}}}}',
       taskIdPath: 'output.task_id',
       statusPath: 'output.task_status',
       videoUrlPath: 'output.video_url',
@@ -153,13 +156,13 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
         SUCCEEDED: 'succeeded',
         FAILED: 'failed',
         CANCELED: 'canceled',
-        UNKNOWN: 'queued',
+        UNKNOWN: GONE,
       },
     },
     credentialHint: '阿里云百炼控制台 → API-KEY 页面，复制以 sk- 开头的密钥',
     notes: [
       '万相必须带 X-DashScope-Async: enable 头才是异步任务（已默认加好）。',
-      '分辨率参数格式是「宽*高」（如 1280*720），默认已填好。',
+      '分辨率写「宽*高」（如 1280*720）或 720P 都可以，默认已填好。',
       '文生视频用 t2v 模型、图生视频用 i2v 模型，别选错。',
     ],
   }),
@@ -194,7 +197,7 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
     credentialHint: 'Runway Developer Portal → API Keys（需要海外信用卡开通付费）',
     notes: [
       'Runway 会校验 X-Runway-Version 头（已自动带 2024-11-06）。',
-      'Gen-4 系列主要做图生视频（给它一张效果图，让它动起来），纯文生视频请确认账号权限。',
+      'Gen-4 Turbo 只做图生视频（给它一张效果图，让它动起来）；Gen-4.5 也可以只用文字。',
       '结果地址有时效，生成完请及时下载（软件会自动下载到项目目录）。',
     ],
   }),
@@ -216,14 +219,14 @@ export const PRESETS: readonly [Preset, ...Preset[]] = [
       taskIdPath: 'name',
       statusPath: 'done',
       videoUrlPath: 'response.generateVideoResponse.generatedSamples.0.video.uri',
-      errorPath: 'error.message',
+      errorPath: 'response.generateVideoResponse.raiMediaFilteredReasons.0',
       statusMap: { true: 'succeeded', false: 'running' },
     },
     credentialHint: 'Google AI Studio → Get API key（需付费层级，部分区域不支持）',
     notes: [
       'Veo 是长任务（operation），完成后拿到的是需要鉴权的视频地址，软件下载时会自动带密钥。',
       '需要 Google 账号已开通付费层级；部分地区/网络环境访问不到，请先确认网络。',
-      '只能生成 4~8 秒短片，时长参数超出范围会直接报错。',
+      '只能生成 4、6 或 8 秒短片，其他时长会直接报错。',
     ],
   }),
   preset({

@@ -1,10 +1,15 @@
 /** What a form can ask its vendor before anything is saved. Neither costs a generation. */
-import { type MediaKind, mediaLabel, type VideoModelInput } from '../../../shared/connections/media'
+import {
+  type MediaKind,
+  mediaLabel,
+  type VideoModelConfig,
+  type VideoModelInput,
+} from '../../../shared/connections/media'
 import { errorText, trimmed, truncate } from '../../../system/util'
-import { bearer, buildHeaders, detectKind, pick, resolveUrl, textAt } from './adapter'
-import { isRefusedKey, originOf } from './generation'
+import { bearer, buildHeaders, detectKind, originOf, pick, resolveUrl, textAt } from './adapter'
 import { presetOfConfig } from './presets'
 import { cleanTpl } from './records'
+import { isBusy, isRefusedKey } from './refusals'
 import { vendorRequest } from './vendor-request'
 
 export async function testConnection(input: VideoModelInput) {
@@ -14,7 +19,8 @@ export async function testConnection(input: VideoModelInput) {
   if (!keys.apiKey && !['none', 'kling-jwt'].includes(tpl.auth ?? '')) throw new Error('请填写 API-Key')
   const headers = buildHeaders(keys, tpl)
   const model = trimmed(input.model)
-  const probe = preset.id === 'ark' ? `cgt-test-conn-${Date.now()}` : tpl.testUrl || preset.testUrl
+  // At an address of its own a relay may answer anybody; after a task it must look at the key.
+  const probe = preset.id === 'ark' ? `cgt-test-conn-${Date.now()}` : tpl.testUrl || preset.testUrl || tpl.queryUrl
   const address = resolveUrl(input.baseURL || preset.baseURL, probe, { id: 'conn-test', model })
   const answer = await vendorRequest(keys, address, headers).catch(error => {
     throw new Error(`无法连接接口：${errorText(error)}\n\n请检查网络、接口地址是否正确（当前：${address}）`)
@@ -23,6 +29,12 @@ export async function testConnection(input: VideoModelInput) {
   if (isRefusedKey(answer)) {
     throw new Error(
       `鉴权失败（HTTP ${status}）：密钥无效或未授权。请核对 ${preset.vendor} 的密钥（当前探测地址：${address}）`,
+    )
+  }
+  // Neither has looked at the key.
+  if (isBusy(answer) || (tpl.auth !== 'none' && !answer.json)) {
+    throw new Error(
+      `接口有回应，但没能确认密钥是否有效（HTTP ${status}）：${truncate(answer.text, 200)}\n\n请稍后再试，并检查接口地址是否正确（当前：${address}）`,
     )
   }
   const kind = detectKind(model)
@@ -49,4 +61,19 @@ export async function listRemoteModels(input: VideoModelInput) {
   }
   if (models.size > 0) return { models: [...models.values()] }
   throw new Error('未在可用模型里找到 Seedream/Seedance（可能该 API-Key 尚未开通相关模型，或接口返回格式不同）')
+}
+
+/** Ark knows a model only by its whole id, which ends in a date that the usual name lacks. The newest one counts. */
+export async function wholeModelId({
+  model,
+  provider,
+  apiKey,
+  baseURL,
+}: VideoModelConfig): Promise<string | undefined> {
+  const { models } = await listRemoteModels({ provider, apiKey, baseURL }).catch(() => ({ models: [] }))
+  const dated = models.filter(({ id }) => id.startsWith(`${model}-`) && /^\d{6}$/.test(id.slice(model.length + 1)))
+  return dated
+    .map(({ id }) => id)
+    .sort()
+    .at(-1)
 }

@@ -10,8 +10,8 @@ import type {
 import { MASKED_KEY } from '../../../shared/connections/providers'
 import { asText, errorText, trimmed, truncate, uuid } from '../../../system/util'
 import { buildHeaders, detectKind, renderTokens, resolveTpl, resolveUrl } from './adapter'
-import { getPreset } from './presets'
-import { placeholderValues } from './request-body'
+import { placeholderValues } from './placeholders'
+import { getPreset, presetOfConfig } from './presets'
 
 const ADDRESS_KEYS = ['createUrl', 'createUrlImage', 'queryUrl', 'queryUrlImage', 'testUrl'] as const
 /** How each field of a template is taken from what was typed. */
@@ -39,7 +39,7 @@ const PARAM_KEYS = Object.keys(NO_PARAMS) as (keyof GenerationParams)[]
 export function toConfig(
   input: VideoModelInput,
   previous: VideoModelConfig | undefined,
-): Required<Omit<VideoModelConfig, 'providerLabel'>> {
+): Required<Omit<VideoModelConfig, 'providerLabel' | 'takes'>> {
   const name = trimmed(input.name)
   if (!name) throw new Error('请填写模型连接名称')
   const provider = trimmed(input.provider) || 'ark'
@@ -64,6 +64,8 @@ export function toConfig(
     return typed && typed !== MASKED_KEY ? typed : (isSamePlace && previous[member]) || ''
   }
   const keys = { apiKey: secret('apiKey'), secretKey: secret('secretKey') }
+  // A secret belongs to the key that it was issued with.
+  if (previous && keys.apiKey !== previous.apiKey && !trimmed(input.secretKey)) keys.secretKey = ''
   if (tpl.auth === 'kling-jwt') buildHeaders(keys, tpl)
   if (tpl.auth !== 'none' && !keys.apiKey) throw new Error(`请填写 ${preset.vendor} 的 API-Key`)
 
@@ -89,6 +91,13 @@ export const overlaid = (...layers: (GenerationParams | undefined)[]): Generatio
   Object.fromEntries(
     layers.flatMap(layer => PARAM_KEYS.map(key => [key, layer?.[key]])).filter(([, value]) => (value ?? '') !== ''),
   )
+
+/** A stored value that equals the preset's was filled in, not chosen: what the model needs goes before it. */
+export function chosenParams(config: Pick<VideoModelConfig, 'provider' | 'params'>): GenerationParams {
+  const { params } = presetOfConfig(config)
+  const isChosen = ([key, value]: [string, unknown]) => asText(value) !== asText(params[key as keyof GenerationParams])
+  return Object.fromEntries(Object.entries(config.params ?? {}).filter(isChosen))
+}
 
 function hostsOf(config: Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>): (string | undefined)[] {
   const tpl = resolveTpl(config)

@@ -6,7 +6,11 @@ import { pipeline } from 'node:stream/promises'
 import { trimmed } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
 import { REQUEST_IDLE_MS } from './limits'
-import type { Body } from './request-body'
+
+export interface Body {
+  length: number
+  pieces: AsyncIterable<string>
+}
 
 interface Exchange {
   headers: Record<string, string>

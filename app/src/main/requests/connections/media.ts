@@ -1,4 +1,4 @@
-import type { VideoModelInput, VideoSubmitInput } from '../../../shared/connections/media'
+import type { AwaitedResult, VideoModelInput, VideoSubmitInput } from '../../../shared/connections/media'
 import type { Services } from '../../services'
 
 export const mediaRequests = ({ videoModels }: Pick<Services, 'videoModels'>) => ({
@@ -12,4 +12,6 @@ export const mediaRequests = ({ videoModels }: Pick<Services, 'videoModels'>) =>
   videoModelQuery: (asked: { modelConfigId?: string; taskId?: string } = {}) => videoModels.query(asked),
   videoModelDownload: (wanted: { url?: string; targetDir?: string; modelConfigId?: string } = {}) =>
     videoModels.downloadToLocal(wanted),
+  videoModelKeptResults: () => videoModels.keptResults(),
+  videoModelForgetResult: (awaited: AwaitedResult) => videoModels.forgetResult(awaited),
 })

@@ -1,7 +1,8 @@
 /** The bench, on which a connection is tried. A run goes on when its dialog is closed, and still leaves its file. */
 import type { VideoModelConfig } from '../../../shared/connections/media'
-import { $, API, currentProjectDir, elementOf, html, pressed, say, setMarkup, toast, verbatim } from '../../common'
-import { type Ending, generate } from '../generation'
+import { $, API, currentProjectDir, html, type Markup, pressed, say, setMarkup, toast, verbatim } from '../../common'
+import { generateForBench } from '../bench-results'
+import type { Ending } from '../generation'
 
 const PICTURE_HINT = html`🖼️ 该模型是<b>生图</b>模型（文生图 / 图生图），生成后返回图片。`
 const VIDEO_HINT = html`🎬 该模型是<b>生视频</b>模型（文生视频 / 图生视频），生成后返回视频地址。`
@@ -38,51 +39,49 @@ async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Pro
   if (!prompt) return toast('请输入描述（提示词）', 'warn')
   status.textContent = '提交任务中…'
   status.classList.add('busy')
-  const ending = await generate(
+  const folder = currentProjectDir()
+  const ending = await generateForBench(
     { modelConfigId: config.id, prompt, imageUrl },
     {
-      onSubmitted: taskId => setMarkup(status, html`已提交，生成中（${verbatim(taskId)}）…`),
+      folder,
+      onSubmitted: awaited =>
+        'taskId' in awaited && setMarkup(status, html`已提交，生成中（${verbatim(awaited.taskId)}）…`),
       onStatus: state => setMarkup(status, html`生成中（${state}）…`),
+      onDownload: () => setMarkup(status, html`正在下载到本地…`),
     },
   )
-  await showEnding(ending, status, result, config)
+  if (ending.kind !== 'stopped') showEnding(ending, status, result)
   status.classList.remove('busy')
   result.scrollIntoView({ block: 'nearest' })
 }
 
-async function showEnding(ending: Ending, status: HTMLElement, result: HTMLElement, config: VideoModelConfig) {
-  if (ending.kind === 'stopped') return
-  status.textContent = { made: '✅ 生成完成', failed: '❌ 生成失败', error: '' }[ending.kind]
-  if (ending.kind !== 'made') return setMarkup(result, html`<p class="notice bad">❌ ${ending.message}</p>`)
-  if (!ending.address)
-    return setMarkup(result, html`<p class="hint">已完成，但未返回结果地址（请到服务商控制台查看）。</p>`)
-  await showResult(result, ending.address, ending.isPicture || config.kind === 'image', config.id)
+function showEnding(ending: Exclude<Ending, { kind: 'stopped' }>, status: HTMLElement, result: HTMLElement): void {
+  const isMade = ending.kind === 'made' || ending.kind === 'not-fetched'
+  status.textContent = isMade ? '✅ 生成完成' : ending.kind === 'failed' ? '❌ 生成失败' : ''
+  setMarkup(result, isMade ? resultOf(ending) : html`<p class="notice bad">❌ ${ending.message}</p>`)
 }
 
-async function showResult(result: HTMLElement, url: string, isPicture: boolean, modelConfigId: string): Promise<void> {
-  setMarkup(
-    result,
-    html`
-      <p class="hint path">${isPicture ? '图片地址：' : '地址：'}${verbatim(url)}</p>
-      <div class="row" data-id="${url}">
-        <button type="button" class="btn small main" data-do="browse">在浏览器打开</button>
-        <button type="button" class="btn small" data-do="copy">复制地址</button>
-      </div>`,
-  )
-  const answer = await API.videoModelDownload({ url, targetDir: currentProjectDir(), modelConfigId })
-  if (!answer.ok) return result.append(elementOf(html`<p class="hint bad">⚠️ 下载失败：${answer.error.message}</p>`))
-  const { path, name } = answer.value
-  // The file's ending is the vendor's choice, and could be a program's.
-  const folder = path.slice(0, -name.length - 1)
-  result.append(
-    elementOf(html`
-      <div class="row">
-        <span class="hint good path grow">📂 已下载到本地：${verbatim(path)}</span>
-        <button type="button" class="btn small" data-do="folder" data-id="${folder}">打开文件夹</button>
-      </div>`),
-  )
-  if (isPicture) result.prepend(elementOf(html`<img src="${fileAddress(path)}" alt="${say('生成图片')}">`))
+function resultOf(ending: Extract<Ending, { address: string }>): Markup {
+  const isPicture = ending.kind === 'made' && /\.(png|jpe?g|webp|gif|bmp)$/i.test(ending.name)
+  return html`
+      ${isPicture && html`<img src="${fileAddress(ending.path)}" alt="${say('生成图片')}">`}
+      ${ending.address && addressRow(ending.address, isPicture)}
+      ${ending.kind === 'made' ? fileRow(ending) : html`<p class="hint bad">⚠️ 下载失败：${ending.message}</p>`}`
 }
+
+const addressRow = (url: string, isPicture: boolean) => html`
+  <p class="hint path">${isPicture ? '图片地址：' : '地址：'}${verbatim(url)}</p>
+  <div class="row" data-id="${url}">
+    <button type="button" class="btn small main" data-do="browse">在浏览器打开</button>
+    <button type="button" class="btn small" data-do="copy">复制地址</button>
+  </div>`
+
+/** The file's ending is the vendor's choice, and could be a program's: its folder is opened. */
+const fileRow = ({ path, name }: { path: string; name: string }) => html`
+  <div class="row">
+    <span class="hint good path grow">📂 已下载到本地：${verbatim(path)}</span>
+    <button type="button" class="btn small" data-do="folder" data-id="${path.slice(0, -name.length - 1)}">打开文件夹</button>
+  </div>`
 
 function fileAddress(path: string): string {
   const encoded = path

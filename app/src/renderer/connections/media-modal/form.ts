@@ -1,5 +1,11 @@
 /** The form of a new connection, which a vendor's preset fills. */
-import type { AdapterTemplate, MediaKind, VendorPreset, VideoModelInput } from '../../../shared/connections/media'
+import type {
+  AdapterTemplate,
+  GenerationParams,
+  MediaKind,
+  VendorPreset,
+  VideoModelInput,
+} from '../../../shared/connections/media'
 import type { FormOf } from '../../../shared/form'
 import { $, API, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
 
@@ -25,6 +31,8 @@ const PARAMS = ['duration', 'size', 'aspect'] as const
 type Unasked = 'id' | 'vendor' | 'providerLabel' | 'createdAt' | 'updatedAt'
 
 export class ConnectionForm {
+  private _filledParams: GenerationParams = {}
+
   constructor(
     private readonly _form: HTMLFormElement,
     private readonly _providers: readonly VendorPreset[],
@@ -58,7 +66,7 @@ export class ConnectionForm {
     this._fill({ name: '', apiKey: '', secretKey: '', model: '', baseURL, kind: kindDefault })
     const needsSecret = credential === 'ak/sk'
     this._field('secretKey').closest('label')!.hidden = !needsSecret
-    this._field('apiKey').placeholder = needsSecret ? say('AccessKey（AK）') : 'API-Key'
+    this._field('apiKey').placeholder = needsSecret ? say('API Key，或 AccessKey（AK）') : 'API-Key'
     this._field('name').placeholder = say(`如：${vendor.split('（')[0]} 生视频`)
     $('#vm-fetch', this._form).hidden = id !== 'ark'
     const link = docs && html` · <button type="button" class="bare link-text" data-do="docs">官方文档</button>`
@@ -81,8 +89,19 @@ export class ConnectionForm {
     for (const name of Object.keys(TABLES)) {
       this._field(name).value = Object.keys(tpl[name] ?? {}).length > 0 ? JSON.stringify(tpl[name]) : ''
     }
-    for (const name of PARAMS) this._field(name).value = String(params[name] ?? '')
+    this._filledParams = {}
+    for (const name of PARAMS) this._field(name).value = ''
+    this._fillParams(params)
     this._field('downloadNeedsAuth').checked = tpl.downloadNeedsAuth === true
+  }
+
+  /** What the user has typed stays. */
+  private _fillParams(params: GenerationParams): void {
+    for (const name of PARAMS) {
+      const field = this._field(name)
+      if (field.value === String(this._filledParams[name] ?? '')) field.value = String(params[name] ?? '')
+    }
+    this._filledParams = params
   }
 
   private _chooseModel(): void {
@@ -90,6 +109,7 @@ export class ConnectionForm {
     if (!model) return
     const name = this._text('name') || say(model.label).split(/[（(]/)[0]!.trim()
     this._fill({ model: model.id, kind: model.kind, name })
+    this._fillParams({ ...this._preset.params, ...model.params })
   }
 
   private _takeModel(model: string): void {

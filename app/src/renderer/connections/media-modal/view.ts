@@ -62,7 +62,7 @@ const form = ({ providers, authModes }: VideoModelsView) => html`
     </div>
     <div class="pair">
       ${field('API-Key（编辑时留空=沿用已保存）', input('key', 'apiKey', '', 'password'))}
-      ${field('SecretKey（可灵 AK/SK 签名用）', input('secret', 'secretKey', 'SecretKey（SK）', 'password'))}
+      ${field('SecretKey（可灵 AK/SK 签名用）', input('secret', 'secretKey', 'SecretKey（SK；只有 API Key 时留空）', 'password'))}
     </div>
     ${field(
       '接口地址（baseURL）',

@@ -1,25 +1,42 @@
 /** Files that go with the next tasks, until the user takes them away. */
+import type { MediaKind, ReferenceLimits } from '../../../shared/connections/media'
 import { $, apiPickFiles, elementOf, fileName, html, say, state, toast, verbatim } from '../../common'
+import { limitsOf } from '../../connections/reference-limits'
 import { mediaAgent } from '../chat/choice'
 
-export const REFERENCE_ENDINGS = {
+const REFERENCE_ENDINGS: Record<MediaKind, string[]> = {
   image: ['png', 'jpg', 'jpeg', 'webp', 'bmp', 'gif'],
   video: ['mp4', 'mov', 'webm', 'avi', 'mkv', 'm4v'],
 }
 
+export const endsAs = (path: string, kind: MediaKind): boolean =>
+  REFERENCE_ENDINGS[kind].some(ending => path.toLowerCase().endsWith(`.${ending}`))
+
 export async function addFiles(): Promise<void> {
-  const isMedia = mediaAgent() !== undefined
-  const paths = isMedia
-    ? await apiPickFiles('添加参考素材（可多选图片/视频）：生图=多图融合、生视频=多图/多视频参考', [
-        { name: '图片/视频', extensions: Object.values(REFERENCE_ENDINGS).flat() },
-      ])
-    : await apiPickFiles('添加文件（随请求发送给大模型/知识库）')
+  const agent = mediaAgent()
+  const limits = agent && (await limitsOf(agent))
+  if (limits?.images === 0 && limits.videos === 0) return toast('该模型只接收文字，不能添加参考素材', 'warn')
+  const paths = agent ? await pickReferences(limits) : await apiPickFiles('添加文件（随请求发送给大模型/知识库）')
   if (paths.length === 0) return
   for (const path of paths) {
     if (!state.attachments.some(file => file.path === path)) state.attachments.push({ name: fileName(path), path })
   }
   renderAttachmentBar()
-  if (isMedia) toast('已添加参考素材：发送时会把全部图片/视频作为参考（支持多图生图、多视频生视频）', 'info', 5000)
+  if (agent) toast(aboutReferences(limits), 'info', 5000)
+}
+
+function pickReferences(limits: ReferenceLimits | undefined): Promise<string[]> {
+  const { image, video } = REFERENCE_ENDINGS
+  if (limits?.videos === 0) return apiPickFiles('添加参考图', [{ name: '图片', extensions: image }])
+  const title = '添加参考素材（可多选图片/视频）：生图=多图融合、生视频=多图/多视频参考'
+  return apiPickFiles(title, [{ name: '图片/视频', extensions: [...image, ...video] }])
+}
+
+function aboutReferences(limits: ReferenceLimits | undefined): string {
+  const counted = state.attachments.filter(({ path }) => endsAs(path, 'image')).length
+  if (limits && counted > limits.images) return `该模型每次只使用前 ${limits.images} 张参考图，其余不会发送`
+  if (limits?.videos === 0) return '已添加参考图：发送时会作为参考一起提交'
+  return '已添加参考素材：发送时会把全部图片/视频作为参考（支持多图生图、多视频生视频）'
 }
 
 export function renderAttachmentBar(): void {

@@ -1,23 +1,23 @@
 /**
- * The body of a generation's request. Reference files travel inside its JSON, and may be 80 MiB each: a short marker
+ * The reference files of a generation. They travel inside the JSON of its request, and may be 80 MiB each: a short marker
  * stands for each in the text, and the file is streamed into its place while the body is sent.
  */
 import { createReadStream } from 'node:fs'
-import { basename, extname } from 'node:path'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, extname, join } from 'node:path'
 import { isWebAddress } from '../../../shared/addresses'
-import type { GenerationParams, MediaKind } from '../../../shared/connections/media'
+import type { MediaKind } from '../../../shared/connections/media'
 import { statOf } from '../../../system/lenient-files'
-import { asText, trimmed, uuid } from '../../../system/util'
+import { errorText, uuid } from '../../../system/util'
+import { download } from './download'
+import { typeOf } from './inline-results'
 import { MAX_REFERENCE_BYTES } from './limits'
+import type { Body } from './vendor-request'
 
 const MEDIA_TYPES: Record<MediaKind, Record<string, string>> = {
   video: { '': 'video/mp4', '.mov': 'video/quicktime', '.webm': 'video/webm' },
   image: { '': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.webp': 'image/webp', '.bmp': 'image/bmp' },
-}
-
-export interface Body {
-  length: number
-  pieces: AsyncIterable<string>
 }
 
 interface ReferenceFile {
@@ -28,11 +28,25 @@ interface ReferenceFile {
 export class References {
   private readonly _marker = uuid()
   private readonly _files: ReferenceFile[] = []
+  /** Where fetched pictures lie. */
+  private _folder: string | undefined
 
   /** Each as an address that a vendor takes. */
   async add(references: readonly string[], kind: MediaKind): Promise<string[]> {
     const addresses: string[] = []
-    for (const reference of references) addresses.push(await this._mediaRef(reference, kind))
+    for (const reference of references) {
+      const isAddress = isWebAddress(reference) || /^data:/i.test(reference)
+      addresses.push(isAddress ? reference : await this._addFile(reference, mediaType(reference, kind)))
+    }
+    return addresses
+  }
+
+  /** For vendors that want the picture itself. */
+  async addFetched(pictures: readonly string[]): Promise<string[]> {
+    const addresses: string[] = []
+    for (const picture of pictures) {
+      addresses.push(...(isWebAddress(picture) ? [await this._fetch(picture)] : await this.add([picture], 'image')))
+    }
     return addresses
   }
 
@@ -50,16 +64,37 @@ export class References {
     return { length: lengths.reduce((sum, length) => sum + length), pieces: pieces() }
   }
 
-  private async _mediaRef(path: string, kind: MediaKind): Promise<string> {
-    if (isWebAddress(path) || /^data:/i.test(path)) return path
+  async [Symbol.asyncDispose](): Promise<void> {
+    if (this._folder) await rm(this._folder, { recursive: true, force: true })
+  }
+
+  private async _fetch(url: string): Promise<string> {
+    this._folder ??= await mkdtemp(join(tmpdir(), 'references-'))
+    const { path } = await download(url, this._folder, {}, new Set()).catch(error => {
+      throw new Error(`参考图下载不了：${errorText(error)}（${url}）`)
+    })
+    // Its name says little: many an address ends in .php, and servers send WebP under any.
+    const type = await typeOfFile(path)
+    if (!type?.startsWith('image/')) throw new Error(`参考图地址返回的不是图片：${url}`)
+    return this._addFile(path, type)
+  }
+
+  private async _addFile(path: string, type: string): Promise<string> {
     const status = await statOf(path)
     if (!status?.isFile()) throw new Error(`参考文件无效：${path}（请上传本地文件，或填写公网 http/https 地址）`)
     if (status.size > MAX_REFERENCE_BYTES) {
       throw new Error(`参考文件过大（${(status.size / 2 ** 20).toFixed(1)}MB，超过 80MB 上限）：${basename(path)}`)
     }
-    const type = MEDIA_TYPES[kind][extname(path).toLowerCase()] ?? MEDIA_TYPES[kind]['']
     return `data:${type};base64,${this._marker}#${this._files.push({ path, size: status.size }) - 1}#`
   }
+}
+
+const mediaType = (path: string, kind: MediaKind): string =>
+  MEDIA_TYPES[kind][extname(path).toLowerCase()] ?? MEDIA_TYPES[kind]['']!
+
+async function typeOfFile(path: string): Promise<string | undefined> {
+  for await (const head of createReadStream(path, { end: 15 })) return typeOf(head as Buffer)
+  return undefined
 }
 
 async function* base64Of({ path, size }: ReferenceFile): AsyncIterable<string> {
@@ -76,42 +111,4 @@ async function* base64Of({ path, size }: ReferenceFile): AsyncIterable<string> {
   // The length has been promised.
   if (read !== size) throw new Error(`参考文件在发送时被改动：${basename(path)}`)
   yield rest.toString('base64')
-}
-
-export interface Wish extends GenerationParams {
-  model: string
-  prompt: string
-  images: string[]
-  videos: string[]
-}
-
-/** What stands for each placeholder of a template, as JSON. */
-export function placeholderValues(wish: Wish): Record<string, string> {
-  const { model, prompt, images, videos, duration = 5, extra } = wish
-  const [imageUrl = ''] = images
-  const [, imageMime = 'image/png', imageBase64 = ''] = /^data:([^;,]*)[^,]*,(.*)$/is.exec(imageUrl) ?? []
-  const values = {
-    model,
-    prompt,
-    aspect: asText(wish.aspect) || '16:9',
-    size: asText(wish.size) || '1280*720',
-    durationNum: Number(duration) || 5,
-    durationStr: asText(duration),
-    n: Number(wish.n) || 1,
-    imageUrl,
-    imageB64: imageBase64 || imageUrl,
-    imageBase64,
-    imageMime,
-    images,
-    videos,
-    content: [
-      ...images.map(url => ({ type: 'image_url', image_url: { url } })),
-      ...videos.map(url => ({ type: 'video_url', video_url: { url } })),
-      { type: 'text', text: prompt },
-    ],
-  }
-  return {
-    ...Object.fromEntries(Object.entries(values).map(([name, value]) => [name, JSON.stringify(value)])),
-    extra: extra && typeof extra === 'object' ? JSON.stringify(extra) : trimmed(extra) || '{}',
-  }
 }

@@ -1,0 +1,59 @@
+/**
+ * Results that a vendor sends as base64 or as a data address. They are too long for any text, so they wait in the record
+ * store, under an address of their own, until they are downloaded like the others.
+ */
+import { createHash } from 'node:crypto'
+import type { Common } from '../../../system/common'
+
+const ADDRESS = 'result:'
+const SIGNATURES: [type: string, begins: RegExp][] = [
+  ['image/png', /^\x89PNG/],
+  ['image/jpeg', /^\xff\xd8\xff/],
+  ['image/webp', /^RIFF.{4}WEBP/s],
+  ['image/gif', /^GIF8/],
+  ['video/mp4', /^.{4}ftyp/s],
+  ['video/webm', /^\x1aE\xdf\xa3/],
+]
+
+/** What a file is, by its beginning. */
+export const typeOf = (head: Buffer): string | undefined =>
+  SIGNATURES.find(([, begins]) => begins.test(head.toString('latin1', 0, 16)))?.[0]
+
+interface InlineResult {
+  type: string
+  base64: string
+}
+
+function inlineResultIn(value: string): InlineResult | undefined {
+  const comma = value.indexOf(',')
+  const [, declared] = /^data:([^;,]*)[^,]*;base64$/i.exec(value.slice(0, Math.max(0, comma))) ?? []
+  const base64 = declared === undefined ? value : value.slice(comma + 1)
+  const type = typeOf(Buffer.from(base64.slice(0, 64), 'base64')) ?? declared
+  return type ? { type, base64 } : undefined
+}
+
+export class InlineResults {
+  constructor(private readonly _deps: Common) {}
+
+  /** Any other address stays as it is. */
+  async shortAddress(value: string): Promise<string> {
+    const result = inlineResultIn(value)
+    if (!result) return value
+    const address = ADDRESS + createHash('sha256').update(value).digest('hex').slice(0, 32)
+    await this._deps.storeWriteLater(this._deps.secretProtector(), recordOf(address), result)
+    return address
+  }
+
+  read(address: string): { type: string; bytes: Buffer } | undefined {
+    if (!/^result:[0-9a-f]{32}$/.test(address)) return undefined
+    const { secretProtector, storeRead } = this._deps
+    const stored = storeRead<InlineResult | null>(secretProtector(), recordOf(address), null)
+    return stored ? { type: stored.type, bytes: Buffer.from(stored.base64, 'base64') } : undefined
+  }
+
+  remove(address: string): void {
+    this._deps.storeRemove(recordOf(address))
+  }
+}
+
+const recordOf = (address: string) => `media-${address.replace(':', '-')}`

@@ -1,0 +1,58 @@
+/** How a task at a vendor stands. The caller holds its id, and asks until it has ended. */
+import { ASK_AGAIN, TASK_GONE, type VideoModelConfig, type VideoQueryResult } from '../../../shared/connections/media'
+import { asText, errorText, trimmed, truncate } from '../../../system/util'
+import { withoutKey } from '../chat-models/chat-request'
+import { buildHeaders, normalizeStatus, pick, resolveTpl, resolveUrl, textAt, WHERE_TO_MEND } from './adapter'
+import { GONE, presetOfConfig } from './presets'
+import { isBusy, isRefusedKey } from './refusals'
+import { type VendorAnswer, vendorRequest } from './vendor-request'
+
+const failure = (message: string, code: string) => Object.assign(new Error(message), { code })
+
+/** Asks once. The code of a failure says whether the next question may be answered. */
+export async function query(config: VideoModelConfig, taskId: string): Promise<VideoQueryResult> {
+  if (!taskId) throw new Error('缺少任务 ID')
+  const tpl = resolveTpl(config)
+  const headers = buildHeaders(config, tpl)
+  const addresses = new Set([tpl.queryUrl, tpl.queryUrlImage].map(trimmed).filter(Boolean))
+  if (addresses.size === 0) throw new Error(`该模型没有配置查任务地址，${WHERE_TO_MEND}填写`)
+  let answer: VendorAnswer | undefined
+  let hiccup = ''
+  // A task that was made from a picture may be known at the second address only.
+  for (const address of addresses) {
+    const url = resolveUrl(config.baseURL, address, { id: taskId, model: config.model })
+    const given = await vendorRequest(config, url, headers).catch(error => errorText(error))
+    if (typeof given === 'string') hiccup = given
+    else if (isBusy(given)) hiccup = `HTTP ${given.status} ${truncate(given.text, 300)}`
+    else answer = given
+    if (answer && asText(pick(answer.json, tpl.statusPath))) return stateIn(answer, config, taskId)
+  }
+  if (hiccup || !answer) throw failure(`查询任务失败：${hiccup}`, ASK_AGAIN)
+  if (isRefusedKey(answer)) throw new Error(`查询任务鉴权失败（HTTP ${answer.status}）：请核对密钥`)
+  if (answer.status < 400) return stateIn(answer, config, taskId)
+  const said = saidIn(answer, config) || answer.text
+  throw failure(
+    `查询任务失败（HTTP ${answer.status}）：${truncate(said, 300)}\n\n` +
+      `当前厂商：${presetOfConfig(config).label}。若提示任务不存在，请确认「查任务地址」与建任务的是同一类型（图生/文生）。`,
+    TASK_GONE,
+  )
+}
+
+const saidIn = ({ json }: VendorAnswer, config: VideoModelConfig): string =>
+  withoutKey(textAt(json, resolveTpl(config).errorPath, 'error.message', 'error.code', 'message'), config.apiKey)
+
+function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string): VideoQueryResult {
+  const { json } = answer
+  const { statusPath, statusMap, videoUrlPath, imageUrlPath } = resolveTpl(config)
+  // Who says yes or no leaves the no out.
+  const unsaid = Object.hasOwn(statusMap ?? {}, 'false') ? false : undefined
+  const told = normalizeStatus(pick(json, statusPath) ?? unsaid, statusMap)
+  const said = saidIn(answer, config)
+  if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
+  const [videoUrl, imageUrl] = [textAt(json, videoUrlPath), textAt(json, imageUrlPath)]
+  const isEmpty = told === 'succeeded' && !videoUrl && !imageUrl
+  const status = isEmpty ? 'failed' : told
+  const reason = isEmpty ? '服务商已结束任务，但没有给出图片或视频' : `任务失败（HTTP ${answer.status}）`
+  const error = said || (status === 'failed' ? reason : '')
+  return { taskId, status, videoUrl, imageUrl, error, provider: presetOfConfig(config).id }
+}
