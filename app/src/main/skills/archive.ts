@@ -9,6 +9,7 @@ import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import * as yauzl from 'yauzl'
 import { entriesIn } from '../../system/lenient-files'
+import { nameKey } from '../../system/paths'
 import { isInside } from '../../system/util'
 import { SKILL_FILE } from './folders'
 
@@ -110,13 +111,14 @@ async function resolveLinks(links: Link[]): Promise<void> {
 /** Of paths that are resolved already, and may be many. */
 const isWithin = (folder: string, path: string): boolean => (path + sep).startsWith(folder + sep)
 
-/** The folder nearest to the top that holds a skill. */
-export async function findSkillRoot(folder: string): Promise<string> {
+/** All folders that hold a skill, those nearest to the top first. */
+export async function findSkillFolders(folder: string): Promise<string[]> {
   const queue = [folder]
+  const found: string[] = []
   for (const next of queue) {
-    if (existsSync(join(next, SKILL_FILE))) return next
     const entries = await entriesIn(next)
+    if (entries.some(({ name }) => nameKey(name) === nameKey(SKILL_FILE))) found.push(next)
     queue.push(...entries.filter(entry => entry.isDirectory()).map(entry => join(next, entry.name)))
   }
-  throw new Error(`压缩包内未找到 ${SKILL_FILE}`)
+  return found
 }

@@ -29,7 +29,7 @@ import type {
 } from '../../shared/skills'
 import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
 import { freeName } from '../../system/free-names'
-import { isFolder } from '../../system/lenient-files'
+import { isFolder, statOf } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
 import { ensureDir, trimmed } from '../../system/util'
 import {
@@ -182,7 +182,7 @@ export class SkillsService {
   }
 
   async installFromDir(dir: string, overwrite = true): Promise<SkillView[]> {
-    if (!dir || !existsSync(dir)) throw new Error(`技能目录不存在：${dir}`)
+    if (!dir || !(await statOf(dir))) throw new Error(`技能目录不存在：${dir}`)
     return this._listAfter(await installSkill(this._install, dir, overwrite))
   }
 

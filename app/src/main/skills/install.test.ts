@@ -40,6 +40,21 @@ describe('a zip file', () => {
     expect(readdirSync(stage)).toEqual([])
   })
 
+  test('names the skills that it holds beside the installed one', async () => {
+    const { skills, warnings } = skillMachine()
+    const file = zipFile({
+      'repo-main/skills/report/SKILL.md': bytes(skillText('report')),
+      'repo-main/skills/report/templates/SKILL.md': bytes('---\nname: <name>\n---\n'),
+      'repo-main/more/skills/table/SKILL.md': bytes(skillText('table')),
+      'repo-main/.other-tool/skills/report/SKILL.md': bytes(skillText('report')),
+      'repo-main/more/skills/broken/SKILL.md': bytes('no front matter'),
+    })
+    const { results } = await skills.batchUpload({ files: [file] })
+    const notice = expect.stringMatching(/只安装了「report」，未安装：(table、broken|broken、table)。/)
+    expect(results).toEqual([{ name: 'report', ok: true, error: '', notice }])
+    expect(warnings).toEqual([{ name: 'report', message: notice }])
+  })
+
   const gbk = { 通知: [0xcd, 0xa8, 0xd6, 0xaa], 说明: [0xcb, 0xb5, 0xc3, 0xf7] }
   test.each<[string, number, number[], number[], string[]]>([
     // By itself, the first of the two names could be UTF-8.

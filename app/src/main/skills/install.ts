@@ -5,8 +5,7 @@ import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
 import type { Emit } from '../../system/common'
-import { samePath } from '../../system/paths'
-import { isInside } from '../../system/util'
+import { isBelow, samePath } from '../../system/paths'
 import { moveFolder, replaceSkill } from './folders'
 import type { FrontMatter } from './front-matter'
 import { checkHealth, mentionedScripts } from './health'
@@ -44,8 +43,9 @@ export async function installSkill(
     // Asked again: other requests were answered in the meantime.
     refuseClash(places, name, source, overwrite)
     const backup = putInPlace(context, staged, head)
-    tellPage(context, name, source, backup)
-    return { name, ok: true, error: '' }
+    const notice = source.others.length > 0 ? leftOut(name, source.others) : undefined
+    tellPage(context, name, source, { backup, notice })
+    return { name, ok: true, error: '', notice }
   } catch (error) {
     const { message, code } = error as NodeJS.ErrnoException
     // The file system's words speak of the source, not of the skill.
@@ -77,7 +77,7 @@ async function prepare(
   try {
     return await stageSkill(path, source, name, stage)
   } catch (error) {
-    if (source.kind !== 'folder' || !isInside(places.enabledDir(), source.folder)) throw error
+    if (source.kind !== 'folder' || !isBelow(places.enabledDir(), source.folder)) throw error
     throw new Error(
       `技能「${name}」位于技能目录内部且无法复制到临时目录：${(error as Error).message}。请先把该文件夹移动到桌面或其它普通位置，再重新上传。`,
     )
@@ -109,8 +109,9 @@ function tellPage(
   { places, emit }: InstallContext,
   name: string,
   { kind, text }: SkillSource,
-  backup: string | undefined,
+  { backup, notice }: { backup?: string; notice?: string },
 ): void {
+  if (notice) emit('skillWarning', { name, message: notice })
   const scripts = kind === 'file' ? mentionedScripts(text) : []
   if (scripts.length > 0) {
     const message = `技能「${name}」的说明中引用了脚本文件（${scripts.slice(0, 3).join('、')} 等），但本次仅上传了 SKILL.md，脚本未随技能复制到本机。执行该技能时模型将无法找到脚本，生成文件类技能建议上传整个技能文件夹（含 SKILL.md 与 scripts 等资源）。`
@@ -125,6 +126,9 @@ function tellPage(
     .catch((error: Error) => failedReport(name, error))
     .then(report => emit('skillReport', report))
 }
+
+const leftOut = (name: string, others: string[]): string =>
+  `压缩包内有多个技能，本次只安装了「${name}」，未安装：${others.join('、')}。如需安装，请先解压，再用「批量上传」选择它们的文件夹。`
 
 const failedReport = (name: string, error: Error): SkillHealthReport => ({
   name,

@@ -2,12 +2,13 @@
  * What a skill is installed from: a folder, a zip file with one in it, or a single Markdown file. Everything is made
  * ready in a folder aside, so that the installed skills are only touched once nothing can be missing any more.
  */
-import { existsSync } from 'node:fs'
 import { copyFile, cp, mkdtemp, readFile, readlink, realpath, rm, stat, symlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import { isSkillName } from '../../shared/skills'
-import { decodeText, ensureDir, isInside } from '../../system/util'
-import { extractZip, findSkillRoot } from './archive'
+import { statOf } from '../../system/lenient-files'
+import { isBelow } from '../../system/paths'
+import { decodeText, ensureDir } from '../../system/util'
+import { extractZip, findSkillFolders } from './archive'
 import { SKILL_FILE } from './folders'
 import { claimsOf, type FrontMatter, parseSkillFrontmatter } from './front-matter'
 
@@ -16,6 +17,8 @@ export interface SkillSource {
   /** The folder that holds the `SKILL.md` or the single file; for archives, where it was unpacked. */
   folder: string
   text: string
+  /** Names of what an archive holds beside it: only one skill is installed at a time. */
+  others: string[]
 }
 
 /** Temporary folders of one install. */
@@ -43,15 +46,18 @@ export async function openSource(path: string, stage: Stage): Promise<SkillSourc
   })
   if (status.isDirectory()) return openFolder(path, 'folder')
   if (!/\.(md|markdown|txt)$/i.test(path)) throw new Error('技能文件需为 Markdown（.md）格式')
-  return { kind: 'file', folder: dirname(path), text: decodeText(await readFile(path)) }
+  return { kind: 'file', folder: dirname(path), text: decodeText(await readFile(path)), others: [] }
 }
 
 async function openArchive(path: string, stage: Stage): Promise<SkillSource> {
-  if (!existsSync(path)) throw new Error(`压缩包不存在：${path}`)
+  if (!(await statOf(path))) throw new Error(`压缩包不存在：${path}`)
   try {
-    const folder = await stage.newFolder('unzip')
-    await extractZip(path, folder)
-    return await openFolder(await findSkillRoot(folder), 'archive')
+    const unpacked = await stage.newFolder('unzip')
+    await extractZip(path, unpacked)
+    const [folder, ...others] = await findSkillFolders(unpacked)
+    if (!folder) throw new Error(`压缩包内未找到 ${SKILL_FILE}`)
+    const source = await openFolder(folder, 'archive')
+    return { ...source, others: await namesOfOthers(source, others) }
   } catch (error) {
     throw new Error(
       `压缩包解压失败：${(error as Error).message}（请先把压缩包手动解压成文件夹，再选择里面的 SKILL.md 或整个技能文件夹上传）`,
@@ -59,13 +65,26 @@ async function openArchive(path: string, stage: Stage): Promise<SkillSource> {
   }
 }
 
+async function namesOfOthers({ folder, text }: SkillSource, others: string[]): Promise<string[]> {
+  const names = new Set<string>()
+  for (const other of others) {
+    const said = decodeText(await readFile(join(other, SKILL_FILE)))
+    // A skill may bring templates for others, which are none themselves.
+    if (parseSkillFrontmatter(said) || !isBelow(folder, other)) names.add(claimsOf(said).name || basename(other))
+  }
+  // Some repositories keep a copy for each of several tools.
+  names.delete(claimsOf(text).name ?? '')
+  return [...names]
+}
+
 async function openFolder(folder: string, kind: 'folder' | 'archive'): Promise<SkillSource> {
-  if (!existsSync(join(folder, SKILL_FILE))) {
+  const file = join(folder, SKILL_FILE)
+  if (!(await statOf(file))) {
     throw new Error(
       `所选目录「${basename(folder)}」内未找到 SKILL.md。请选择「直接包含 SKILL.md 的那一层文件夹」（打开后应能看到 SKILL.md 与 skills 等子目录），不要选它的上一级或下一级。`,
     )
   }
-  return { kind, folder, text: decodeText(await readFile(join(folder, SKILL_FILE))) }
+  return { kind, folder, text: decodeText(await readFile(file)), others: [] }
 }
 
 /** A folder that can be moved to where the skill will live. */
@@ -88,7 +107,7 @@ async function copyFolder(folder: string, copy: string): Promise<void> {
   const filter = async (from: string, to: string) => {
     const way = await readlink(from).catch(() => '')
     const target = resolve(dirname(from), way)
-    if (!way || isInside(folder, target)) return true
+    if (!way || isBelow(folder, target)) return true
     await symlink(target, to)
     return false
   }

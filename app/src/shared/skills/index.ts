@@ -35,6 +35,8 @@ export interface SkillInstallResult {
   name: string
   ok: boolean
   error: string
+  /** What was not installed although it came along. */
+  notice?: string
 }
 
 export interface SkillBatchResult {

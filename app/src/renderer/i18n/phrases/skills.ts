@@ -214,6 +214,12 @@ export const skills: Phrases = [
     '技能文件缺少合法的 YAML frontmatter（必须包含 name 与 description）。',
     'The skill has no valid front matter with a name and a description. ',
   ],
+  ['压缩包内有多个技能，本次只安装了「', 'The archive holds several skills. Only "'],
+  ['」，未安装：', '" was installed, not: '],
+  [
+    '。如需安装，请先解压，再用「批量上传」选择它们的文件夹。',
+    '. To install them too, unpack the archive and choose their folders with "Upload several".',
+  ],
   ['当前检测到的 name 是「', 'Its name is "'],
   [
     '」，不符合规则（name 只允许小写字母/数字/连字符，例如 blender-skills）',

@@ -89,7 +89,8 @@ const outcome = (batch: SkillBatchResult) => html`
   <div class="list">
     ${batch.results.length === 0 && html`<div class="empty">（无结果）</div>`}
     ${batch.results.map(
-      ({ name, ok, error }) =>
-        html`<div class="hint ${ok ? 'good' : 'bad'}">${ok ? '✅' : '❌'} ${verbatim(name)}${!ok && error && `：${error}`}</div>`,
+      ({ name, ok, error, notice }) => html`
+        <div class="hint ${ok ? 'good' : 'bad'}">${ok ? '✅' : '❌'} ${verbatim(name)}${!ok && error && `：${error}`}</div>
+        ${notice && html`<div class="hint warn">⚠️ ${notice}</div>`}`,
     )}
   </div>`
