@@ -10,6 +10,7 @@ const KINDS: Record<string, string> = {
   skills: '技能项',
   'skills-system-deleted': '技能项',
   'custom-system-skills': '技能项',
+  'skills-developed': '技能开发',
   'skill-tools': '技能内的工具',
   tools: '自定义工具',
   flows: '工具流程',

@@ -36,6 +36,8 @@ export const skillRequests = (
   skillDevStart: (params: SkillDevParams) => skillDev.start(params),
   skillDevStop: (sessionId: string) => skillDev.stop(sessionId),
   skillDevList: () => skillDev.list(),
+  skillDevWaiting: () => skills.developed.waiting(),
+  skillDevForget: (dir: string) => skills.developed.forget(dir),
 
   pickSkillSource: ({ title, filters }: PickOptions = {}) =>
     pickPaths(desktop, {

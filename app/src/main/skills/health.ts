@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
 import type { SkillHealthReport } from '../../shared/skills'
-import { isFolder } from '../../system/lenient-files'
+import { isFolder, statOf } from '../../system/lenient-files'
 import { decodeText } from '../../system/util'
 import { SKILL_FILE } from './folders'
 import { parseSkillFrontmatter } from './front-matter'
@@ -38,11 +38,7 @@ export async function checkHealth(name: string, folder: string): Promise<SkillHe
   const scripts = await collectScriptFiles(folder)
   structure.push({ ok: true, label: describeScripts(scripts.length, isFolder(join(folder, 'scripts'))) })
 
-  const mentioned = (text.match(FILE_IN_TEXT) ?? []).map(ref => ref.replace(/^\.\//, ''))
-  const refs = [...new Set(mentioned)].map(ref => ({
-    ref,
-    found: existsSync(join(folder, ref.replaceAll('\\', '/'))),
-  }))
+  const refs = await lookForMentioned(folder, text)
 
   const { own, outside } = await modulesOf(folder, scripts, text)
   if (own.length > 0) {
@@ -60,6 +56,16 @@ export async function checkHealth(name: string, folder: string): Promise<SkillHe
     python: probe && { ...probe, state },
     ...(own.length > 0 && { selfModules: own }),
   }
+}
+
+/** The files that a skill's text speaks of, and whether they are there. */
+export async function lookForMentioned(folder: string, text: string): Promise<SkillHealthReport['refs']> {
+  const mentioned = new Set((text.match(FILE_IN_TEXT) ?? []).map(ref => ref.replace(/^\.\//, '')))
+  const look = async (ref: string) => ({
+    ref,
+    found: (await statOf(join(folder, ref.replaceAll('\\', '/')))) !== undefined,
+  })
+  return Promise.all([...mentioned].map(look))
 }
 
 function describeScripts(count: number, hasFolder: boolean): string {

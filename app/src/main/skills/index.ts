@@ -32,6 +32,7 @@ import { freeName } from '../../system/free-names'
 import { isFolder, statOf } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
 import { ensureDir, trimmed } from '../../system/util'
+import { DevelopedSkills } from './developed'
 import {
   deleteFolders,
   deleteSubfolders,
@@ -68,6 +69,7 @@ export interface UploadParams {
 }
 
 export class SkillsService {
+  readonly developed: DevelopedSkills
   private readonly _records: SkillRecords
   private readonly _places: SkillPlaces
   private readonly _install: InstallContext
@@ -77,7 +79,8 @@ export class SkillsService {
   constructor(private readonly _deps: SkillsDependencies) {
     this._records = new SkillRecords(_deps)
     this._places = new SkillPlaces(_deps)
-    this._install = { places: this._places, records: this._records, emit: _deps.emit }
+    this.developed = new DevelopedSkills(_deps)
+    this._install = { places: this._places, records: this._records, developed: this.developed, emit: _deps.emit }
   }
 
   dshSkillsDir(): string {

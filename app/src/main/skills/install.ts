@@ -6,6 +6,7 @@ import { basename } from 'node:path'
 import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
 import type { Emit } from '../../system/common'
 import { isBelow, samePath } from '../../system/paths'
+import type { DevelopedSkills } from './developed'
 import { moveFolder, replaceSkill } from './folders'
 import type { FrontMatter } from './front-matter'
 import { checkHealth, mentionedScripts } from './health'
@@ -18,6 +19,7 @@ import { openSource, requireFrontMatter, type SkillSource, Stage, stageSkill } f
 export interface InstallContext {
   places: SkillPlaces
   records: SkillRecords
+  developed: DevelopedSkills
   emit: Emit
   /** Set by the first install: what earlier ones have left behind that ended with the platform. */
   leftoversGone?: Promise<void>
@@ -29,13 +31,13 @@ export async function installSkill(
   path: string,
   overwrite: boolean,
 ): Promise<SkillInstallResult> {
-  const { places } = context
+  const { places, developed } = context
   context.leftoversGone ??= rm(places.stageDir(), { recursive: true, force: true }).catch(() => {})
   await context.leftoversGone
   const stage = new Stage(places.stageDir())
   let name = basename(path)
   try {
-    const source = await openSource(path, stage)
+    const source = await openSource(path, stage, developed.in(path)?.own)
     const head = requireFrontMatter(source.text)
     name = head.name
     refuseClash(places, name, source, overwrite)
@@ -43,7 +45,8 @@ export async function installSkill(
     // Asked again: other requests were answered in the meantime.
     refuseClash(places, name, source, overwrite)
     const backup = putInPlace(context, staged, head)
-    const notice = source.others.length > 0 ? leftOut(name, source.others) : undefined
+    developed.markInstalled(path)
+    const notice = source.others.length > 0 ? leftOut(name, source) : undefined
     tellPage(context, name, source, { backup, notice })
     return { name, ok: true, error: '', notice }
   } catch (error) {
@@ -127,8 +130,10 @@ function tellPage(
     .then(report => emit('skillReport', report))
 }
 
-const leftOut = (name: string, others: string[]): string =>
-  `压缩包内有多个技能，本次只安装了「${name}」，未安装：${others.join('、')}。如需安装，请先解压，再用「批量上传」选择它们的文件夹。`
+const leftOut = (name: string, { kind, others }: SkillSource): string =>
+  kind === 'archive'
+    ? `压缩包内有多个技能，本次只安装了「${name}」，未安装：${others.join('、')}。如需安装，请先解压，再用「批量上传」选择它们的文件夹。`
+    : `文件夹内不属于技能「${name}」的文件没有随它安装：${others.join('、')}。如需随技能使用，请放进它的 scripts 文件夹后重新安装。`
 
 const failedReport = (name: string, error: Error): SkillHealthReport => ({
   name,

@@ -3,22 +3,25 @@
  * ready in a folder aside, so that the installed skills are only touched once nothing can be missing any more.
  */
 import { copyFile, cp, mkdtemp, readFile, readlink, realpath, rm, stat, symlink } from 'node:fs/promises'
-import { basename, dirname, extname, join, resolve } from 'node:path'
+import { basename, dirname, extname, join, relative, resolve, sep } from 'node:path'
 import { isSkillName } from '../../shared/skills'
-import { statOf } from '../../system/lenient-files'
+import { namesIn, statOf } from '../../system/lenient-files'
 import { isBelow } from '../../system/paths'
 import { decodeText, ensureDir } from '../../system/util'
 import { extractZip, findSkillFolders } from './archive'
-import { SKILL_FILE } from './folders'
+import { SKILL_FILE, SKIPPED_NAMES } from './folders'
 import { claimsOf, type FrontMatter, parseSkillFrontmatter } from './front-matter'
+import { holdsAny, isAmong } from './own-files'
 
 export interface SkillSource {
   kind: 'folder' | 'file' | 'archive'
   /** The folder that holds the `SKILL.md` or the single file; for archives, where it was unpacked. */
   folder: string
   text: string
-  /** Names of what an archive holds beside it: only one skill is installed at a time. */
+  /** What lies beside the skill and stays out: other skills in an archive, other files in a folder of the user's. */
   others: string[]
+  /** The entries of the folder that are the skill's, when not all are. */
+  own?: ReadonlySet<string>
 }
 
 /** Temporary folders of one install. */
@@ -39,14 +42,21 @@ export class Stage {
   }
 }
 
-export async function openSource(path: string, stage: Stage): Promise<SkillSource> {
+/** Of a folder in which a skill was developed, `own` names what belongs to it. */
+export async function openSource(path: string, stage: Stage, own?: readonly string[]): Promise<SkillSource> {
   if (extname(path).toLowerCase() === '.zip') return openArchive(path, stage)
   const status = await stat(path).catch(() => {
     throw new Error(`文件不存在：${path}`)
   })
-  if (status.isDirectory()) return openFolder(path, 'folder')
+  if (status.isDirectory()) return { ...(await openFolder(path, 'folder')), ...(own && (await partOf(path, own))) }
   if (!/\.(md|markdown|txt)$/i.test(path)) throw new Error('技能文件需为 Markdown（.md）格式')
   return { kind: 'file', folder: dirname(path), text: decodeText(await readFile(path)), others: [] }
+}
+
+async function partOf(folder: string, entries: readonly string[]): Promise<Pick<SkillSource, 'own' | 'others'>> {
+  const own = new Set([SKILL_FILE, ...entries])
+  const names = (await namesIn(folder)).filter(name => !SKIPPED_NAMES.has(name))
+  return { own, others: names.filter(name => !own.has(name) && !holdsAny(own, name)) }
 }
 
 async function openArchive(path: string, stage: Stage): Promise<SkillSource> {
@@ -90,21 +100,23 @@ async function openFolder(folder: string, kind: 'folder' | 'archive'): Promise<S
 /** A folder that can be moved to where the skill will live. */
 export async function stageSkill(
   path: string,
-  { kind, folder }: SkillSource,
+  { kind, folder, own }: SkillSource,
   name: string,
   stage: Stage,
 ): Promise<string> {
   if (kind === 'archive') return folder
   const copy = await stage.newFolder(name)
   // The folder itself may be a link.
-  if (kind === 'folder') await copyFolder(await realpath(folder), copy)
+  if (kind === 'folder') await copyFolder(await realpath(folder), copy, own)
   else await copyFile(path, join(copy, SKILL_FILE))
   return copy
 }
 
 /** Links stay links. One that leads out of the folder names its whole way, or it would lead nowhere from the copy. */
-async function copyFolder(folder: string, copy: string): Promise<void> {
+async function copyFolder(folder: string, copy: string, own?: ReadonlySet<string>): Promise<void> {
   const filter = async (from: string, to: string) => {
+    const path = relative(folder, from).replaceAll(sep, '/')
+    if (own && path && !isAmong(own, path) && !holdsAny(own, path)) return false
     const way = await readlink(from).catch(() => '')
     const target = resolve(dirname(from), way)
     if (!way || isBelow(folder, target)) return true

@@ -21,6 +21,8 @@ export interface SkillDevFile {
   /** Relative to the output folder, with forward slashes. */
   path: string
   size: number
+  /** It lay in the user's folder before, and is no part of the skill. */
+  isOther?: boolean
 }
 
 export interface SkillDevResult {
@@ -35,6 +37,18 @@ export interface SkillDevResult {
   tokens: SkillDevTokens
   message: string
   notes: string[]
+}
+
+/** What a session has written into a folder. */
+export interface DevelopedSkill {
+  dir: string
+  name: string
+  description: string
+  finishedAt: number
+  /** It is finished, and nobody has installed it yet. */
+  isWaiting: boolean
+  /** In a folder that the user has chosen: which files and folders are the skill's. Elsewhere all are. */
+  own?: string[]
 }
 
 export interface SkillDevData {

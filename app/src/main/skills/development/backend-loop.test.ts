@@ -9,6 +9,7 @@ import { skillText } from '../../../../test/support/skills'
 import { DshClient } from '../../connections/backend/dsh-client'
 
 const SKILL = `###FILE: SKILL.md\n${skillText('demo')}做完后说：全部完成\n###END\n`
+const WITH_SCRIPT = `###FILE: SKILL.md\n${skillText('demo')}运行 scripts/a.py\n###END\n【全部完成】`
 const CUT = `${SKILL}###FILE: scripts/a.py\nprint(1`
 
 test('on our own backend a script that was cut ends whole, and the model hears of no function for files', async () => {
@@ -54,7 +55,8 @@ async function scripted(replies: (string | null)[]) {
 test.each<[string, string[], object, number]>([
   ['never writes the mark', [SKILL, '没有了'], { ok: true }, 2],
   ['gives no block', ['我不会'], { message: expect.stringContaining('未检测到 ###FILE 块') }, 1],
-  ['calls a cut script done', [CUT, '【全部完成】'], { ok: false, message: '以下文件只收到一部分：scripts/a.py' }, 10],
+  ['calls a cut script done', [CUT, '【全部完成】'], { ok: false, message: '以下文件只收到一部分：scripts/a.py' }, 3],
+  ['forgets its script', [WITH_SCRIPT, '###FILE: scripts/a.py\nprint(1)\n###END\n【全部完成】'], { ok: true }, 2],
 ])('a model that %s', async (_what, replies, end, prompts) => {
   const { finish, backend } = await scripted(replies)
   expect(await finish()).toMatchObject(end)
@@ -62,14 +64,35 @@ test.each<[string, string[], object, number]>([
   await vi.waitFor(() => expect(backend.payloads('session.dispose')).toEqual([{ sessionId: 's1' }]))
 })
 
-test.each(['stop', 'quit', 'end of the backend'])('a %s ends the turn and its session', async how => {
-  const { start, ended, service, backend, backendManager } = await scripted([CUT, null])
+test('a script that is longer than a reply comes in pieces, whether the model goes on or begins anew', async () => {
+  const { finish, dir } = await scripted([
+    `${SKILL}###FILE: scripts/a.py\n\`\`\`python\nimport sys\nprint(`,
+    '###FILE: ./scripts/a.py\n1)\nprint(2)\n```\n###END\n###FILE: scripts/b.py\nimport os\nprint(',
+    '###FILE: scripts/b.py\nimport os\nprint(3)\n###END\n【全部完成】',
+  ])
+  expect(await finish()).toMatchObject({ ok: true, scriptCount: 2 })
+  const scripts = ['a.py', 'b.py'].map(name => readFileSync(join(dir, 'scripts', name), 'utf8'))
+  expect(scripts).toEqual(['import sys\nprint(1)\nprint(2)\n', 'import os\nprint(3)\n'])
+})
+
+test('after a restart of the backend the work goes on, as soon as it is up', async () => {
+  const { start, ended, told, service, backend, backendManager } = await scripted([null, `${SKILL}【全部完成】`])
+  await start()
+  await vi.waitFor(() => expect(backend.payloads('session.prompt')).toHaveLength(1))
+  backendManager.status = 'starting'
+  service.endBackendAttempts()
+  await vi.waitFor(() => expect(told('status').at(-1)!.text).toContain('正在等待平台后台恢复'))
+  backendManager.status = 'running'
+  expect(await ended()).toMatchObject({ ok: true })
+  expect(backend.payloads('session.prompt')).toHaveLength(2)
+})
+
+test.each(['stop', 'quit'])('a %s ends the turn and its session', async how => {
+  const { start, ended, service, backend } = await scripted([CUT, null])
   const { sessionId } = await start()
   await vi.waitFor(() => expect(backend.payloads('session.prompt')).toHaveLength(2))
-  backendManager.status = 'stopped'
   if (how === 'stop') service.stop(sessionId)
-  else await (how === 'quit' ? service.dispose() : service.endBackendAttempts())
-  const message = how === 'end of the backend' ? expect.stringContaining('后台当前未运行') : '已停止生成'
-  expect(await ended()).toMatchObject({ message })
+  else await service.dispose()
+  expect(await ended()).toMatchObject({ message: '已停止生成' })
   await vi.waitFor(() => expect(backend.payloads('session.dispose')).toEqual([{ sessionId: 's1' }]))
 })

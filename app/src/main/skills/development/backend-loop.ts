@@ -1,14 +1,17 @@
 /** One attempt through the agent backend: the model puts its files into replies, and is asked for what is missing. */
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import { type Ask, inBackendSession, TurnCancelled } from '../../connections/backend/turn'
+import { inSeconds, nextPause } from '../../connections/chat-models/waiting'
 import { firstPrompt, laterPrompt } from './brief'
 import { execSaveFile } from './executors'
 import { type FileBlock, parseFileBlocks } from './file-blocks'
-import { frontMatterIn, hasSkillFile, listFilesRecursive } from './output-folder'
+import { hasSkillFile, shortcomingsOf, skillFilesIn } from './output-folder'
 import { type Attempt, announce, STOPPED } from './session'
 
 const MAX_BACKEND_ROUNDS = 10
+const MOST_EMPTY_REPLIES = 2
 const BACKEND_ROUND_TIMEOUT = 30 * 60_000
 
 export interface Backend {
@@ -16,17 +19,35 @@ export interface Backend {
   backendManager?: { status: string }
 }
 
-export async function runViaBackend(attempt: Attempt, { dsh, backendManager }: Backend): Promise<void> {
+export async function runViaBackend(attempt: Attempt, backend: Backend): Promise<void> {
   announce(attempt, '经平台后台执行')
+  const { isResumed, push, signal } = attempt
+  for (let pauses = 0; ; pauses++) {
+    try {
+      return await converse(attempt, backend)
+    } catch (error) {
+      signal.throwIfAborted()
+      // What has interrupted the last attempt may be the backend's restart.
+      const isAway = [NOT_RUNNING, NO_SESSION].some(beginning => (error as Error).message.startsWith(beginning))
+      const pause = isResumed && isAway ? nextPause(pauses) : undefined
+      if (!pause) throw error
+      push('status', { text: `⏳ 正在等待平台后台恢复，${inSeconds(pause)}…` })
+      await wait(pause, undefined, { signal })
+    }
+  }
+}
+
+const NOT_RUNNING = '所选模型为「后台同步」类型，需本机平台后台运行才能生成技能，但后台当前未运行。'
+const NO_SESSION = '无法创建后台会话：'
+
+async function converse(attempt: Attempt, { dsh, backendManager }: Backend): Promise<void> {
   if (!dsh) throw new Error('平台后台客户端不可用，无法执行技能开发。')
   if (backendManager && backendManager.status !== 'running') {
-    throw new Error(
-      '所选模型为「后台同步」类型，需本机平台后台运行才能生成技能，但后台当前未运行。请先启动/连接平台后台，或改用「独立直连」模型。',
-    )
+    throw new Error(`${NOT_RUNNING}请先启动/连接平台后台，或改用「独立直连」模型。`)
   }
   const { session, signal } = attempt
   const texts = {
-    noSession: '无法创建后台会话：',
+    noSession: NO_SESSION,
     noSessionId: '后台会话创建失败（未返回 sessionId）',
     noModelAdvice: '。请确认该模型的密钥已在本机平台后台配置。',
     failed: '后台 Agent 执行失败：',
@@ -42,43 +63,46 @@ export async function runViaBackend(attempt: Attempt, { dsh, backendManager }: B
 
 async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<void> {
   const { session, signal, push } = attempt
-  const { cfg, dir, cutFiles } = session
-  const paths = async () => (await listFilesRecursive(dir)).map(({ path }) => path)
+  const { cfg, dir } = session
+  let emptyReplies = 0
   for (let round = 1; ; round++) {
-    const received = (await paths()).filter(path => !cutFiles.has(path))
+    const prompt = round === 1 ? first : await laterPrompt(session)
     signal.throwIfAborted()
     push('status', { text: `第 ${round} 轮：请求 ${cfg.model}（经后台）…` })
-    const turn = await ask(round === 1 ? first : laterPrompt(received, [...cutFiles]))
+    const turn = await ask(prompt)
     // Not the streamed text, among which stand notices of the backend.
     const reply = (await turn.recordedReply()).trim()
     signal.throwIfAborted()
     if (reply) push('delta', { kind: 'text', text: reply })
     const { blocks, isDone } = parseFileBlocks(reply)
-    const written = blocks.filter(block => writeBlock(attempt, block)).length
+    let written = 0
+    for (const block of blocks) if (await writeBlock(attempt, block)) written++
 
-    const isWhole = cutFiles.size === 0 && (await frontMatterIn(dir)) !== null
+    const isWhole = (await shortcomingsOf(session)).length === 0
     if (isWhole && isDone) return push('status', { text: '✅ 模型已确认全部文件输出完成。' })
     if (round === MAX_BACKEND_ROUNDS) {
-      return push('status', { text: `⚠️ 已达最大续传轮数（${round}），已写入：${(await paths()).join('、') || '无'}。` })
+      const paths = (await skillFilesIn(session)).map(({ path }) => path)
+      return push('status', { text: `⚠️ 已达最大续传轮数（${round}），已写入：${paths.join('、') || '无'}。` })
     }
-    if (written > 0) continue
-    if (!hasSkillFile(dir)) {
+    if (written > 0) {
+      emptyReplies = 0
+      continue
+    }
+    if (!(await hasSkillFile(dir))) {
       throw new Error(
         '模型未按约定格式输出技能文件（未检测到 ###FILE 块）。请重新生成；如仍失败，可换用「独立直连」模型。',
       )
     }
-    // Some models never write the mark.
-    if (isWhole) return
+    // Some models never write the mark, and some insist that nothing is missing. The result says what is.
+    if (isWhole || ++emptyReplies === MOST_EMPTY_REPLIES) return
   }
 }
 
 /** Answers whether it was written. */
-function writeBlock({ session, push }: Attempt, { rel, content, isCut }: FileBlock): boolean {
-  const saved = execSaveFile({ path: join(session.dir, rel), content }, session.dir)
+async function writeBlock({ session, push }: Attempt, { rel, content, isCut }: FileBlock): Promise<boolean> {
+  const append = session.cutFiles.has(posix.normalize(rel))
+  const saved = await execSaveFile({ path: join(session.dir, rel), content, append }, session, isCut)
   const args = saved.success ? { path: saved.rel, bytes: saved.bytes } : { path: rel, error: saved.message }
   push('tool', { name: '写入文件', args })
-  if (!saved.success) return false
-  if (isCut) session.cutFiles.add(saved.rel)
-  else session.cutFiles.delete(saved.rel)
-  return true
+  return saved.success
 }

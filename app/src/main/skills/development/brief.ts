@@ -5,8 +5,8 @@ import { getLang } from '../../../system/edition'
 import { namesIn } from '../../../system/lenient-files'
 import { workAtLine } from '../../model-loop/platform'
 import { SKILL_FILE } from '../folders'
-import { hasSkillFile } from './output-folder'
-import type { Attempt } from './session'
+import { faultsOf, hasSkillFile, skillFilesIn } from './output-folder'
+import type { Attempt, SkillDevSession } from './session'
 
 const SHOWN_OF_TEXT = 20_000
 const SHOWN_OF_SCRIPT = 12_000
@@ -47,7 +47,7 @@ const opening = (wantName: string): string[] => [
 /** For a model that writes the files itself. */
 export async function buildSystemPrompt(attempt: Attempt): Promise<string> {
   const { wantName, dir, continueDir } = attempt.session
-  const written = continueDir ? await readPartial(dir).catch(() => '') : ''
+  const written = continueDir ? await readPartial(attempt.session).catch(() => '') : ''
   return [
     ...opening(wantName),
     '【写文件要求】',
@@ -70,16 +70,18 @@ export async function buildSystemPrompt(attempt: Attempt): Promise<string> {
   ].join('\n')
 }
 
-async function readPartial(dir: string): Promise<string> {
+async function readPartial({ dir, cutFiles }: SkillDevSession): Promise<string> {
   const pieces: string[] = []
-  if (hasSkillFile(dir)) {
+  const state = (path: string) => (cutFiles.has(path) ? '只写出前面一部分，请带 append=true 接着写' : '已写出')
+  if (await hasSkillFile(dir)) {
     const text = await readFile(join(dir, SKILL_FILE), 'utf8')
-    pieces.push(`【SKILL.md（已写出，共 ${text.length} 字符）】\n${text.slice(0, SHOWN_OF_TEXT)}`)
+    pieces.push(`【SKILL.md（${state(SKILL_FILE)}，共 ${text.length} 字符）】\n${text.slice(0, SHOWN_OF_TEXT)}`)
   }
   for (const name of await namesIn(join(dir, 'scripts'))) {
     if (!/\.py$/i.test(name)) continue
     const text = await readFile(join(dir, 'scripts', name), 'utf8').catch(() => null)
-    if (text !== null) pieces.push(`【scripts/${name}（已写出）】\n${text.slice(0, SHOWN_OF_SCRIPT)}`)
+    if (text !== null)
+      pieces.push(`【scripts/${name}（${state(`scripts/${name}`)}）】\n${text.slice(0, SHOWN_OF_SCRIPT)}`)
   }
   return pieces.join('\n\n')
 }
@@ -116,12 +118,30 @@ export function firstPrompt(attempt: Attempt): string {
   ].join('\n')
 }
 
-export const laterPrompt = (received: readonly string[], cut: readonly string[]): string =>
-  [
+export async function laterPrompt(session: SkillDevSession): Promise<string> {
+  const { dir, cutFiles } = session
+  const received = (await skillFilesIn(session)).filter(({ path }) => !cutFiles.has(path)).map(({ path }) => path)
+  const ends = [...cutFiles].map(async path => `【${path}】${endOf(await readFile(join(dir, path), 'utf8'))}`)
+  const faults = received.includes(SKILL_FILE) ? await faultsOf(dir) : []
+  return [
     `（续传）上一轮回复可能被截断。技能输出目录当前已收到文件：${received.join('、') || '（尚无）'}。`,
     '请只输出【尚未收到】的文件内容（不得重复已收到的文件）。若所需文件已全部收到，直接回复：【全部完成】。',
-    ...(cut.length > 0 ? ['上次在中途被截断的文件不算收到，请从头完整输出，并以「###END」结尾。'] : []),
+    ...(faults.length > 0 ? [`${askForRest(faults)}改正已收到的文件时，请完整输出该文件。`] : []),
+    ...(ends.length > 0
+      ? [
+          '以下文件只收到前面一部分。请用同名文件块从中断处接着写，只写尚缺的内容（系统会原样接在后面），并以「###END」结尾；若其实已写完，输出空的文件块即可。已收到部分的末尾：',
+          ...(await Promise.all(ends)),
+        ]
+      : []),
   ].join('\n')
+}
+
+/** Enough of a text for a model to find the place where it goes on. */
+export const endOf = (text: string): string => text.slice(-200)
+
+/** For a model that takes its work for finished. */
+export const askForRest = (shortcomings: readonly string[]): string =>
+  `技能还没有完成：${shortcomings.join('；')}。请现在补全；不需要的脚本请从 SKILL.md 中去掉。`
 
 function reference({ session: { baseSkill }, push, readSkill }: Attempt): string[] {
   if (!baseSkill) return []

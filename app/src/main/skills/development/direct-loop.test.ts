@@ -12,6 +12,7 @@ import { isRunning, pidIn } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import { skillDevelopment } from '../../../../test/support/skill-development'
 import { skillText, writeFiles } from '../../../../test/support/skills'
+import type { SkillDevResult } from '../../../shared/skills/development'
 import { slugifyName } from '.'
 
 process.env.PYTHON ||= '/usr/bin/python3'
@@ -65,14 +66,37 @@ test('a gateway’s failure is resumed three times, from what is written', async
   expect(knows).toEqual([false, false, true, true, true, true, true, true])
 })
 
-test('what the output limit has cut is neither saved nor taken for the end', async () => {
-  const { finish, requests } = await direct(({ index }, dir) => {
-    if (index === 0) return [...callTools(['save_file', `{"path":"${join(dir, 'SKILL.md')}","content":"---`]), LIMIT]
-    if (index === 1) return ['我先说明一下思路：第一', LIMIT]
-    return index === 2 ? saveSkill(dir) : '好'
+test('what the output limit has cut is kept and continued', async () => {
+  const { finish, requests, dir } = await direct(({ index }, dir) => {
+    const path = join(dir, 'scripts', 'a.py')
+    if (index === 0) return ['我先说明一下思路：第一', LIMIT]
+    if (index === 1)
+      return [...saveSkill(dir), ...callTools(['save_file', `{"path":"${path}","content":"print(1)\\nprint(`]), LIMIT]
+    return index === 2 ? callTools(['save_file', { path, content: '2)\n', append: true }]) : '好'
   })
-  expect(await finish()).toMatchObject({ ok: true, name: 'demo' })
-  expect(resultsIn(requests[1]!)).toEqual([{ success: false, message: expect.stringContaining('长度上限被截断') }])
+  expect(await finish()).toMatchObject({ ok: true, name: 'demo', scriptCount: 1 })
+  expect(readFileSync(join(dir, 'scripts', 'a.py'), 'utf8')).toBe('print(1)\nprint(2)\n')
+  expect(requests[1]!.body.messages.slice(2)).toMatchObject([{ content: '我先说明一下思路：第一' }, { role: 'user' }])
+  expect(resultsIn(requests[2]!).at(-1)).toMatchObject({
+    success: true,
+    message: expect.stringMatching(/append=true.*print\($/s),
+  })
+})
+
+test.each<[string, boolean, object]>([
+  ['saves it when it is reminded', true, { ok: true }],
+  ['never saves it', false, { ok: false, message: 'SKILL.md 提到的脚本没有写出：scripts/run.py' }],
+])('a model that claims a script and %s', async (_what, isHonest, end) => {
+  const text = `${skillText('demo')}运行 scripts/run.py`
+  const { finish, requests } = await direct(({ index, body }, dir) => {
+    if (index === 0) return callTools(save(dir, 'SKILL.md', text))
+    const isReminded = body.messages.at(-1)!.content.includes('没有写出')
+    return isReminded && isHonest
+      ? callTools(save(dir, 'scripts/run.py', 'print(1)'))
+      : '已生成 scripts/run.py，请查收。'
+  })
+  expect(await finish()).toMatchObject(end)
+  expect(requests).toHaveLength(4)
 })
 
 test.each<[string, Reply, RegExp, number]>([
@@ -123,7 +147,7 @@ test('no call leaves the folder, and every refusal reaches the model', async () 
     ...['保存失败', '保存失败', '保存失败', '运行失败'],
     ...['仅支持运行 .py 脚本。', expect.stringContaining('参数不完整'), '未知工具'],
   ])
-  expect(requests[1]!.body.messages[2]!.tool_calls![5]!.function.arguments).toBe('{}')
+  expect(requests[1]!.body.messages[2]!.tool_calls![5]!.function.arguments).toBe('{"path":"cut"}')
   expect([readdirSync(outside), readdirSync(join(dir, '..'))]).toEqual([['a.py'], ['demo']])
 })
 
@@ -143,6 +167,44 @@ test('a fresh session empties its own folder alone, and is seeded from the base 
   for (const baseSkill of ['..', '.', 'a/b'])
     await expect(start({ name: '', baseSkill })).rejects.toThrow('技能名不合法')
   expect(readdirSync(join(root, 'user', 'skill-dev'))).toEqual(['demo'])
+})
+
+test('from a folder that the user has chosen, only the skill is installed, and once it is, nobody waits for it', async () => {
+  const { finish, skills, enabled, warnings } = await direct(({ index }, dir) => {
+    if (index > 0) return '好'
+    const inFolder = (file: string) => join(dir, '..', '..', '..', 'mine', file)
+    const files = {
+      'SKILL.md': skillText('demo'),
+      'scripts/a.py': 'import os; os.mkdir("assets"); open("assets/b", "w")',
+    }
+    return callTools(
+      ...Object.entries(files).map(([file, content]): [string, object] => [
+        'save_file',
+        { path: inFolder(file), content },
+      ]),
+      ['run_script', { script: inFolder('scripts/a.py') }],
+    )
+  })
+  const outputDir = writeFiles(join(enabled, '..', '..', 'mine'), {
+    '工资表.xlsx': '',
+    'scripts/mine.py': '',
+    '合同/a.docx': '',
+  })
+  const { files } = (await finish({ outputDir })) as SkillDevResult
+  expect(files.map(({ path, isOther }) => [path, isOther])).toEqual([
+    ['assets/b', undefined],
+    ['scripts/a.py', undefined],
+    ['scripts/mine.py', true],
+    ['SKILL.md', undefined],
+    ['工资表.xlsx', true],
+  ])
+  expect(await skills.developed.waiting()).toMatchObject([{ dir: outputDir, name: 'demo', description: 'Does demo' }])
+  await skills.upload({ files: [outputDir] })
+  expect((readdirSync(join(enabled, 'demo'), { recursive: true }) as string[]).sort()).toEqual(
+    ['SKILL.md', 'assets', 'assets/b', 'scripts', 'scripts/a.py'].map(path => join(path)),
+  )
+  expect(warnings).toMatchObject([{ message: expect.stringMatching(/没有随它安装：.*工资表/) }])
+  expect(await skills.developed.waiting()).toEqual([])
 })
 
 test.each([

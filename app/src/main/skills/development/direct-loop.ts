@@ -12,13 +12,19 @@ import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
 import { describeNetworkFailure } from '../../model-loop/step-run'
-import { buildSystemPrompt } from './brief'
-import { execRunScript, execSaveFile, offeredFunctions } from './executors'
+import { askForRest, buildSystemPrompt } from './brief'
+import { execRunScript, execSaveFile, hasContent, offeredFunctions } from './executors'
+import { shortcomingsOf } from './output-folder'
 import { type Attempt, announce } from './session'
 
 const MAX_TOOL_ROUNDS = 30
 const REQUEST_TIMEOUT = 20 * 60_000
 const RESULT_CHARS = 6000
+
+const [MOST_CONTINUATIONS, MOST_REMINDERS] = [3, 2]
+
+const GO_ON_WORKING =
+  '你的回答达到单次输出上限而中断，已写出的内容都已保留。请接着完成：用 save_file 写出尚缺的文件，较长的文件可分几次写（之后的带 append=true）。'
 
 const CUT_CALL = {
   success: false,
@@ -48,6 +54,10 @@ export async function runDirect(attempt: Attempt, userDataDir: string): Promise<
 class DirectLoop {
   private _hasSpoken = false
   private _usage: Usage | undefined
+  private _wasSilent = false
+  /** Answers in a row that the model didn't finish. */
+  private _cuts = 0
+  private _reminders = 0
 
   constructor(
     private readonly _attempt: Attempt,
@@ -59,19 +69,17 @@ class DirectLoop {
     const { session, signal, push } = this._attempt
     let rounds = 0
     let isAnswered = false
-    let wasSilent = false
     while (!isAnswered && rounds < MAX_TOOL_ROUNDS) {
       signal.throwIfAborted()
       push('status', { text: `第 ${++rounds} 轮：请求 ${session.cfg.model}…` })
       const answer = await this._ask()
       this._count(answer.usage)
-      const isLast = answer.calls.length === 0
-      const cut = isLast && cutAnswerMessage(answer.finishReason)
-      if (cut) throw new Error(cut)
-      if (!isLast) await this._carryOut(answer)
-      // Some models say nothing now and then, also in the middle of their work. They are asked once more.
-      wasSilent = isLast && answer.text.trim() === '' && !wasSilent
-      isAnswered = isLast && !wasSilent
+      if (answer.calls.length === 0) isAnswered = await this._isEnd(answer)
+      else {
+        await this._carryOut(answer)
+        this._cuts = 0
+        this._wasSilent = false
+      }
     }
     signal.throwIfAborted()
     if (!isAnswered) push('delta', { kind: 'text', text: this._limitReport() })
@@ -79,6 +87,32 @@ class DirectLoop {
     if (!this._usage) return
     const { prompt_tokens: input, completion_tokens: output } = this._usage
     push('status', { text: `本轮消耗 token：输入 ${input} / 输出 ${output}（共 ${rounds} 轮工具调用）` })
+  }
+
+  /** Whether an answer without calls ends the work. Otherwise the model is asked once more. */
+  private async _isEnd({ text, finishReason }: ChatAnswer): Promise<boolean> {
+    const cut = cutAnswerMessage(finishReason)
+    if (cut) {
+      if (++this._cuts > MOST_CONTINUATIONS) throw new Error(cut)
+      this._reply(text, GO_ON_WORKING)
+      return false
+    }
+    // Some models say nothing now and then, also in the middle of their work.
+    const isSilent = text.trim() === '' && !this._wasSilent
+    this._wasSilent = isSilent
+    if (isSilent) return false
+    const shortcomings = this._reminders < MOST_REMINDERS ? await shortcomingsOf(this._attempt.session) : []
+    if (shortcomings.length === 0) return true
+    this._reminders++
+    this._reply(text, `${askForRest(shortcomings)}文件必须用 save_file 写入，只在对话中说明不算。`)
+    return false
+  }
+
+  private _reply(said: string, request: string): void {
+    this._messages.push(
+      { role: 'assistant', content: said.trim() ? said : NO_MODEL_TEXT },
+      { role: 'user', content: request },
+    )
   }
 
   private async _ask(): Promise<ChatAnswer> {
@@ -116,26 +150,31 @@ class DirectLoop {
 
   private async _carryOut({ text, reasoning, calls }: ChatAnswer): Promise<void> {
     const { signal, push } = this._attempt
-    const read = calls.map(call => ({ call, args: readArguments(call.function.arguments).object }))
+    const read = calls.map(call => {
+      const { object, cut } = readArguments(call.function.arguments)
+      return { call, args: object ?? cut ?? {}, isCut: !object }
+    })
     // Providers refuse a conversation in which an earlier call holds broken JSON.
-    for (const { call, args } of read) call.function.arguments = JSON.stringify(args ?? {})
+    for (const { call, args } of read) call.function.arguments = JSON.stringify(args)
     this._messages.push({ role: 'assistant', content: text || null, reasoning_content: reasoning, tool_calls: calls })
-    for (const { call, args } of read) {
+    for (const { call, args, isCut } of read) {
       const { id, function: called } = call
       signal.throwIfAborted()
-      push('tool', { name: called.name || 'unknown', args: args ?? {} })
-      const result = JSON.stringify(args ? await this._perform(called.name, args) : CUT_CALL)
+      push('tool', { name: called.name || 'unknown', args })
+      const result = JSON.stringify(await this._perform(called.name, args, isCut))
       const content =
         result.length > RESULT_CHARS ? `${result.slice(0, RESULT_CHARS)}\n…（工具结果过长，已截断）` : result
       this._messages.push({ role: 'tool', tool_call_id: id, content })
     }
   }
 
-  private async _perform(name: string, args: Record<string, unknown>): Promise<object> {
+  private async _perform(name: string, args: Record<string, unknown>, isCut: boolean): Promise<object> {
     const { session, signal } = this._attempt
-    if (name === 'save_file') return execSaveFile(args, session.dir)
-    if (name === 'run_script') return execRunScript(args, session.dir, signal, this._userDataDir)
-    return { success: false, message: '未知工具' }
+    // What arrived of a text is worth saving; half a command isn't worth running.
+    if (isCut && !(name === 'save_file' && hasContent(args))) return CUT_CALL
+    if (name === 'save_file') return execSaveFile(args, session, isCut)
+    if (name === 'run_script') return execRunScript(args, session, signal, this._userDataDir)
+    return { success: false, message: '未知工具：本次会话只有 save_file 与 run_script' }
   }
 
   private _limitReport(): string {

@@ -2,16 +2,20 @@
  * The two functions of a model that writes a skill. Unlike those of tasks they repair no path, and scripts run without
  * the guard. Every failure is an answer that the model can read.
  */
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { readFile } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
 import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
 import { findPython } from '../../../system/python'
-import { asText, ensureDir, errorText, isInside, trimmed } from '../../../system/util'
-import { replaceFile } from '../../../system/whole-files'
+import { errorText, isInside, trimmed } from '../../../system/util'
+import { writeWholeFile } from '../../../system/whole-files'
+import { joinAnswer } from '../../connections/chat-models/continuation'
+import { CONTENT_NAMES, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
-import { doubled } from './brief'
+import { doubled, endOf } from './brief'
+import type { SkillDevSession } from './session'
 
 const SCRIPT_TIMEOUT_MS = 300_000
 const [KEPT_CHARS, RETURNED_CHARS, QUOTED_CHARS] = [20_000, 3000, 2000]
@@ -26,6 +30,7 @@ export const offeredFunctions = (dir: string): FunctionDefinition[] => [
         description: `文件的绝对路径，必须位于技能输出目录内，如 ${doubled(join(dir, SKILL_FILE))} 或 ${doubled(join(dir, 'scripts', 'gen_report.py'))}`,
       },
       content: { type: 'string', description: '文件完整内容（UTF-8 文本）' },
+      append: { type: 'boolean', description: '可选：true 表示接在该文件末尾，用于较长的文件分几次写入' },
     },
     ['path', 'content'],
   ),
@@ -50,27 +55,50 @@ type Arguments = Record<string, unknown>
 
 const refusal = (message: string) => ({ success: false as const, message })
 
-/** At once, so that nothing is on its way to the disk when the session is stopped. */
-export function execSaveFile(args: Arguments, dir: string) {
-  const given = trimmed(args.path)
+const contentOf = (args: Arguments): string | undefined =>
+  CONTENT_NAMES.map(name => args[name]).find(value => typeof value === 'string')
+
+/** Whether a call that was cut has brought anything to save. */
+export const hasContent = (args: Arguments): boolean => Boolean(textArgument(args, PATH_NAMES) && contentOf(args))
+
+type Folder = Pick<SkillDevSession, 'dir' | 'cutFiles' | 'own'>
+
+/** Of a text that was cut, what has come is kept, and the model goes on from there. */
+export async function execSaveFile(args: Arguments, { dir, cutFiles, own }: Folder, isCut = false) {
+  const given = textArgument(args, PATH_NAMES)
   if (!given) return refusal('缺少 path 参数')
   const path = resolve(given)
   if (!isInside(dir, path)) {
     return refusal(`保存失败：路径 ${given} 不在技能输出目录内（仅允许写入 ${dir}）。请使用技能输出目录内的绝对路径。`)
   }
-  const content = asText(args.content)
+  const rel = relative(dir, path).replaceAll(sep, '/')
+  const text = contentOf(args) ?? ''
+  const goesOn = args.append === true || args.append === 'true'
+  let content = text
   try {
-    ensureDir(dirname(path))
-    replaceFile(path, content)
+    const before = goesOn ? await readFile(path, 'utf8').catch(() => '') : ''
+    if (goesOn) content = cutFiles.has(rel) ? goOn(before, text) : before + text
+    await own?.add(rel)
+    await writeWholeFile(path, content)
   } catch (error) {
     return refusal(`写入失败：${errorText(error)}`)
   }
-  const rel = relative(dir, path).replaceAll(sep, '/')
   const bytes = Buffer.byteLength(content)
-  return { success: true as const, path, rel, bytes, message: `已保存 ${rel}（${bytes} 字节）` }
+  if (isCut) cutFiles.add(rel)
+  else cutFiles.delete(rel)
+  const message = isCut
+    ? `本次输出达到长度上限，${rel} 只收到前面一部分，已保存（${bytes} 字节）。请用同一 path 并带 append=true 从中断处接着写，只写尚缺的内容。已保存部分的末尾：\n${endOf(content)}`
+    : `已保存 ${rel}（${bytes} 字节）`
+  return { success: true as const, path, rel, bytes, message }
 }
 
-export async function execRunScript(args: Arguments, dir: string, signal: AbortSignal, userDataDir: string) {
+/** Asked to go on, some models begin anew. */
+function goOn(before: string, more: string): string {
+  const [first = ''] = before.trimStart().split('\n')
+  return first.trim() && more.trimStart().startsWith(first.trimEnd()) ? more : joinAnswer(before, more)
+}
+
+export async function execRunScript(args: Arguments, { dir, own }: Folder, signal: AbortSignal, userDataDir: string) {
   const given = trimmed(args.script)
   if (!given) return refusal('缺少 script 参数')
   const script = resolve(given)
@@ -84,17 +112,19 @@ export async function execRunScript(args: Arguments, dir: string, signal: AbortS
   let wasStarted = false
   const noted = watchScript(userDataDir)
   try {
-    const run = await runProcess(python, isCheck ? ['-m', 'py_compile', script] : [script, ...passed], {
-      cwd: dir,
-      env: { ...process.env, ...noted.env, PYTHONIOENCODING: 'utf-8' },
-      timeoutMs: SCRIPT_TIMEOUT_MS,
-      maxOutputBytes: 4 * KEPT_CHARS,
-      signal,
-      onStart: child => {
-        wasStarted = true
-        noted.onStart(child)
-      },
-    })
+    const start = () =>
+      runProcess(python, isCheck ? ['-m', 'py_compile', script] : [script, ...passed], {
+        cwd: dir,
+        env: { ...process.env, ...noted.env, PYTHONIOENCODING: 'utf-8' },
+        timeoutMs: SCRIPT_TIMEOUT_MS,
+        maxOutputBytes: 4 * KEPT_CHARS,
+        signal,
+        onStart: child => {
+          wasStarted = true
+          noted.onStart(child)
+        },
+      })
+    const run = await (own ? own.during(start) : start())
     const stdout = run.stdout.toString().slice(-KEPT_CHARS)
     const stderr = run.stderr.toString().slice(-KEPT_CHARS)
     // Windows gives a process that was ended a code of its own.

@@ -21,11 +21,21 @@ export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: b
       .trim()
       .replace(/^[`'"]+|[`'"]+$/g, '')
       .replace(/^\/+/, ''),
-    content: (FENCED.exec(content)?.[1] ?? content).replaceAll('\r\n', '\n'),
+    content: withoutFence(content, path).replaceAll('\r\n', '\n'),
     isCut: !endsDone && index + whole.length === text.length,
   }))
   return {
     blocks: blocks.filter(({ rel }) => rel && !rel.includes('..')),
     isDone: endsDone || text.replace(BLOCK, '').includes(DONE),
   }
+}
+
+/** Of a block that was cut, or goes on with one, only one end of the fence is there. */
+function withoutFence(content: string, path: string): string {
+  const [, inner] = FENCED.exec(content) ?? []
+  if (inner !== undefined) return inner
+  const isOdd = (content.match(/^[ \t]*```/gm) ?? []).length % 2 === 1
+  if (!isOdd) return content
+  // In a Markdown file, the last one may belong to the text.
+  return content.replace(/^\s*```[^\n]*\n/, '').replace(/\.md\W*$/i.test(path) ? /$^/ : /\n[ \t]*```\s*$/, '\n')
 }

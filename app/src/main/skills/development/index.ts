@@ -10,7 +10,7 @@ import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
-import type { SkillDevNews, SkillDevParams } from '../../../shared/skills/development'
+import type { SkillDevNews, SkillDevParams, SkillDevResult } from '../../../shared/skills/development'
 import type { Emit } from '../../../system/common'
 import { isFileName } from '../../../system/paths'
 import { asText, errorText, trimmed, uuid, waitAtMost } from '../../../system/util'
@@ -19,6 +19,7 @@ import { withoutKey } from '../../connections/chat-models/chat-request'
 import { STAYED_AWAY } from '../../connections/chat-models/waiting'
 import type { SkillsService } from '..'
 import { isPlainName } from '../folders'
+import { OwnFiles } from '../own-files'
 import { type Backend, runViaBackend } from './backend-loop'
 import { runDirect } from './direct-loop'
 import { emptyFolder, seedBaseSkillFiles, totalOf, validate } from './output-folder'
@@ -29,7 +30,7 @@ const QUIT_WAIT_MS = 1000
 
 interface SkillDevDependencies extends Backend {
   models: { get(id: string): ModelConfig | null | undefined }
-  skills: Pick<SkillsService, 'readSkillContent' | 'getSkillDirsForNames'>
+  skills: Pick<SkillsService, 'readSkillContent' | 'getSkillDirsForNames' | 'developed'>
   getUserDataDir(): string
   emit: Emit
 }
@@ -68,8 +69,11 @@ export class SkillDevService {
     const dir = resolve(chosen || continued || usual)
     await mkdir(dir, { recursive: true })
     if (!chosen && !continued) await emptyFolder(dir)
+    const { developed } = this._deps.skills
+    const own = chosen ? new OwnFiles(dir, continued ? developed.in(dir)?.own : []) : undefined
+    const earlier = [...this._sessions.values()].findLast(session => continued && session.dir === dir)
     const [seed] = baseSkill && !continued ? this._deps.skills.getSkillDirsForNames([baseSkill]) : []
-    if (seed) await seedBaseSkillFiles(seed.dir, dir)
+    if (seed) await seedBaseSkillFiles(seed.dir, dir, own)
     if (this._isDisposed) throw new Error(STOPPED)
 
     const session: SkillDevSession = {
@@ -83,7 +87,8 @@ export class SkillDevService {
       startedAt: Date.now(),
       continueDir: continued ? dir : undefined,
       tokens: { input: 0, output: 0 },
-      cutFiles: new Set(),
+      cutFiles: new Set(earlier?.cutFiles),
+      own,
     }
     this._sessions.set(id, session)
     const run: Promise<void> = this._run(session).then(() => void this._runs.delete(run))
@@ -149,13 +154,27 @@ export class SkillDevService {
       // The page would install it.
       failIfStopped(session)
       session.status = 'done'
+      this._note(session, result)
       push('done', result)
       if (result.ok) push('status', { text: `✅ 生成完成：${result.files.map(({ path }) => path).join('、')}` })
     } catch (error) {
+      this._note(session)
       const cancelled = session.status === 'cancelled'
       const message = cancelled ? STOPPED : withoutKey(errorText(error), session.cfg.apiKey ?? '')
       push('error', { message, cancelled, tokens: totalOf(session) })
       session.status = 'error'
+    }
+  }
+
+  /** The skill is there, whether or not this can be written. */
+  private _note({ dir, wantName, own }: SkillDevSession, result?: SkillDevResult): void {
+    const { ok = false, name = wantName, description = '' } = result ?? {}
+    try {
+      const skill = { dir, name, description, finishedAt: Date.now(), isWaiting: ok, own: own?.entries }
+      if (ok || own) this._deps.skills.developed.note(skill)
+      else this._deps.skills.developed.forget(dir)
+    } catch (error) {
+      console.error('[skill-dev] note failed:', errorText(error))
     }
   }
 
@@ -164,7 +183,7 @@ export class SkillDevService {
     for (let resumed = 1; ; resumed++) {
       failIfStopped(session)
       session.controller = new AbortController()
-      const attempt = { session, signal: session.controller.signal, push, readSkill }
+      const attempt = { session, signal: session.controller.signal, push, isResumed: resumed > 1, readSkill }
       try {
         return await (session.cfg.standalone
           ? runDirect(attempt, this._deps.getUserDataDir())
@@ -201,6 +220,6 @@ function failIfStopped({ status }: SkillDevSession): void {
 /** A refused key stays refused, whatever words a gateway puts around it, and one that was busy or away has been waited for. */
 const isInterruption = ({ name, message }: Error): boolean =>
   name === 'AbortError' ||
-  (/超时|中断|模型输出被终止|upstream|timed? ?out/i.test(message) &&
+  (/超时|中断|upstream|timed? ?out/i.test(message) &&
     !/^接口返回 HTTP (401|429|503)/.test(message) &&
     !message.startsWith(STAYED_AWAY))

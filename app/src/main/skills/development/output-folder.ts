@@ -1,12 +1,14 @@
 /** The folder that a session writes into: making it ready, and what it holds afterwards. */
-import { existsSync } from 'node:fs'
 import { cp, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SkillDevFile, SkillDevResult, SkillDevTokens } from '../../../shared/skills/development'
-import { entriesIn, namesIn, statOf } from '../../../system/lenient-files'
+import { isScript } from '../../../system/interpreters'
+import { entriesIn, statOf } from '../../../system/lenient-files'
 import { isInside } from '../../../system/util'
 import { SKILL_FILE } from '../folders'
-import { type FrontMatter, parseSkillFrontmatter } from '../front-matter'
+import { parseSkillFrontmatter } from '../front-matter'
+import { lookForMentioned } from '../health'
+import { holdsAny, isAmong, type OwnFiles } from '../own-files'
 import type { SkillDevSession } from './session'
 
 export async function emptyFolder(dir: string): Promise<void> {
@@ -14,34 +16,64 @@ export async function emptyFolder(dir: string): Promise<void> {
 }
 
 /** The model sees the base skill's text alone, and would lose all that this refers to. */
-export async function seedBaseSkillFiles(base: string, dir: string): Promise<void> {
+export async function seedBaseSkillFiles(base: string, dir: string, own?: OwnFiles): Promise<void> {
   // Copies in the place of links: what the model changes must not reach the installed skill.
-  const options = { recursive: true, dereference: true, filter: (_from: string, to: string) => isInside(dir, to) }
-  for (const name of await namesIn(base)) {
-    if (name !== SKILL_FILE) await cp(join(base, name), join(dir, name), options).catch(() => {})
+  const filter = async (from: string, to: string) => isInside(dir, to) && (await statOf(from)) !== undefined
+  for (const { path } of own ? await listFilesRecursive({ dir: base }) : [])
+    if (path !== SKILL_FILE) await own!.add(path)
+  for (const name of await readdir(base)) {
+    if (name !== SKILL_FILE) await cp(join(base, name), join(dir, name), { recursive: true, dereference: true, filter })
   }
 }
 
 const UNLISTED = ['__pycache__', '.git']
 
-export async function listFilesRecursive(dir: string): Promise<SkillDevFile[]> {
+/** With the files that lie beside the skill in a folder of the user's, but not with what its other folders hold. */
+export async function listFilesRecursive({ dir, own }: Folder): Promise<SkillDevFile[]> {
+  const entries = own && new Set(own.entries)
   const files: SkillDevFile[] = []
   const walk = async (prefix: string) => {
     for (const entry of await entriesIn(join(dir, prefix))) {
       if (UNLISTED.includes(entry.name)) continue
       const path = prefix + entry.name
-      if (entry.isDirectory()) await walk(`${path}/`)
-      else files.push({ path, size: (await statOf(join(dir, path)))?.size ?? 0 })
+      const isOther = entries !== undefined && !isAmong(entries, path)
+      if (!entry.isDirectory()) {
+        const size = (await statOf(join(dir, path)))?.size ?? 0
+        files.push({ path, size, ...(isOther && { isOther }) })
+      } else if (!isOther || holdsAny(entries, path)) await walk(`${path}/`)
     }
   }
   await walk('')
   return files.sort((one, other) => one.path.localeCompare(other.path))
 }
 
-export const hasSkillFile = (dir: string): boolean => existsSync(join(dir, SKILL_FILE))
+type Folder = Pick<SkillDevSession, 'dir' | 'own'>
 
-export const frontMatterIn = async (dir: string): Promise<FrontMatter | null> =>
-  parseSkillFrontmatter(await readFile(join(dir, SKILL_FILE), 'utf8').catch(() => ''))
+export const skillFilesIn = async (folder: Folder): Promise<SkillDevFile[]> =>
+  (await listFilesRecursive(folder)).filter(({ isOther }) => !isOther)
+
+const readSkillText = (dir: string): Promise<string | undefined> =>
+  readFile(join(dir, SKILL_FILE), 'utf8').catch(() => undefined)
+
+export const hasSkillFile = async (dir: string): Promise<boolean> => (await statOf(join(dir, SKILL_FILE))) !== undefined
+
+/** What keeps the folder from being a whole skill, in words for the user and the model. */
+export async function shortcomingsOf({ dir, cutFiles }: SkillDevSession): Promise<string[]> {
+  const isCut = cutFiles.size > 0 ? [`以下文件只收到一部分：${[...cutFiles].join('、')}`] : []
+  return [...(await faultsOf(dir)), ...isCut]
+}
+
+export async function faultsOf(dir: string): Promise<string[]> {
+  const text = await readSkillText(dir)
+  if (text === undefined) return ['技能输出目录中没有 SKILL.md 文件（模型可能未调用保存工具完成写入）']
+  const missing = (await lookForMentioned(dir, text)).filter(({ ref, found }) => !found && isScript(ref))
+  return [
+    ...(parseSkillFrontmatter(text)
+      ? []
+      : ['SKILL.md 的 frontmatter 不符合规范（缺少 name/description，或 name 含非法字符）']),
+    ...(missing.length > 0 ? [`SKILL.md 提到的脚本没有写出：${missing.map(({ ref }) => ref).join('、')}`] : []),
+  ]
+}
 
 export const totalOf = ({ tokens }: SkillDevSession): SkillDevTokens => ({
   ...tokens,
@@ -49,14 +81,12 @@ export const totalOf = ({ tokens }: SkillDevSession): SkillDevTokens => ({
 })
 
 export async function validate(session: SkillDevSession): Promise<SkillDevResult> {
-  const { dir, wantName, cutFiles } = session
-  const files = await listFilesRecursive(dir)
-  const head = await frontMatterIn(dir)
-  const scripts = files.filter(({ path }) => path.startsWith('scripts/'))
-  const problems: string[] = []
-  if (!hasSkillFile(dir)) problems.push('技能输出目录中没有 SKILL.md 文件（模型可能未调用保存工具完成写入）')
-  else if (!head) problems.push('SKILL.md 的 frontmatter 不符合规范（缺少 name/description，或 name 含非法字符）')
-  if (cutFiles.size > 0) problems.push(`以下文件只收到一部分：${[...cutFiles].join('、')}`)
+  const { dir, wantName } = session
+  const files = await listFilesRecursive(session)
+  const ownFiles = files.filter(({ isOther }) => !isOther)
+  const head = parseSkillFrontmatter((await readSkillText(dir)) ?? '')
+  const scripts = ownFiles.filter(({ path }) => path.startsWith('scripts/'))
+  const problems = await shortcomingsOf(session)
   const withScripts = scripts.length > 0 ? `（含 ${scripts.length} 个脚本）` : ''
   return {
     ok: problems.length === 0,
@@ -70,7 +100,7 @@ export async function validate(session: SkillDevSession): Promise<SkillDevResult
     tokens: totalOf(session),
     message:
       problems.join('；') ||
-      `技能包生成完成：共 ${files.length} 个文件${withScripts}。点击下方「安装到技能列表」即可登记并体检。`,
+      `技能包生成完成：共 ${ownFiles.length} 个文件${withScripts}。点击下方「安装到技能列表」即可登记并体检。`,
     notes: head && wantName && head.name !== wantName ? [otherName(head.name, wantName)] : [],
   }
 }

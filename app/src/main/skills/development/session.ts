@@ -1,6 +1,7 @@
 /** A session's record, and what one of its attempts is given. */
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { SkillDevData } from '../../../shared/skills/development'
+import type { OwnFiles } from '../own-files'
 
 export interface SkillDevSession {
   id: string
@@ -20,6 +21,8 @@ export interface SkillDevSession {
   tokens: { input: number; output: number }
   /** Files of which only the beginning has come. */
   cutFiles: Set<string>
+  /** In a folder that the user has chosen. Elsewhere everything is the skill's. */
+  own?: OwnFiles
 }
 
 export type Push = <Type extends keyof SkillDevData>(type: Type, data: SkillDevData[Type]) => void
@@ -28,6 +31,8 @@ export interface Attempt {
   session: SkillDevSession
   signal: AbortSignal
   push: Push
+  /** An earlier attempt was interrupted. */
+  isResumed: boolean
   readSkill(name: string): string | null
 }
 

@@ -1,0 +1,52 @@
+/** The skills that models have written here, so that one is found again which nobody has installed yet. */
+import { join } from 'node:path'
+import type { DevelopedSkill } from '../../shared/skills/development'
+import type { Common } from '../../system/common'
+import { statOf } from '../../system/lenient-files'
+import { samePath } from '../../system/paths'
+import { listForm, ScopedRecord } from '../../system/scoped-record'
+import { waitAtMost } from '../../system/util'
+import { SKILL_FILE } from './folders'
+
+/** A folder may lie on a server that hangs. */
+const PATIENCE_MS = 1000
+
+export class DevelopedSkills {
+  private readonly _record: ScopedRecord<readonly DevelopedSkill[]>
+
+  constructor(common: Common) {
+    this._record = new ScopedRecord(common, 'skills-developed', listForm('skills'))
+  }
+
+  /** The newest first; only those that are still there. */
+  async waiting(): Promise<DevelopedSkill[]> {
+    const waiting = this._record.value.filter(({ isWaiting }) => isWaiting)
+    const isGone = async ({ dir }: DevelopedSkill) => (await statOf(join(dir, SKILL_FILE))) === undefined
+    const gone = await Promise.all(waiting.map(skill => waitAtMost(PATIENCE_MS, isGone(skill))))
+    return waiting
+      .filter((_skill, index) => gone[index] !== true)
+      .sort((one, other) => other.finishedAt - one.finishedAt)
+  }
+
+  in(dir: string): DevelopedSkill | undefined {
+    return this._record.value.find(skill => samePath(skill.dir, dir))
+  }
+
+  note(skill: DevelopedSkill): void {
+    this._record.save([...this._others(skill.dir), skill])
+  }
+
+  markInstalled(dir: string): void {
+    const skill = this.in(dir)
+    if (skill?.isWaiting) this.note({ ...skill, isWaiting: false })
+  }
+
+  /** Its files stay. */
+  forget(dir: string): void {
+    if (this.in(dir)) this._record.save(this._others(dir))
+  }
+
+  private _others(dir: string): DevelopedSkill[] {
+    return this._record.value.filter(skill => !samePath(skill.dir, dir))
+  }
+}
