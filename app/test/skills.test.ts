@@ -162,7 +162,7 @@ test('a model writes and mends a skill, an agent uses it, and it is improved fro
   expect(readdirSync(join(userDataDir, 'skills-backup'))).toEqual([expect.stringMatching(/^adder-/)])
 })
 
-test('in English: an improvement under the name of another skill replaces nothing, and a refused start keeps its text', async () => {
+test('in English: an improvement under the name of another skill replaces nothing, a refused start keeps its text, and a restart its result', async () => {
   const replies: Reply[] = []
   await using world = await developer(replies, 'en')
   const { application, save, modelConfigId } = world
@@ -197,4 +197,17 @@ test('in English: an improvement under the name of another skill replaces nothin
   expect(await page.inputValue('#chat-input')).toBe('better')
   await page.click('[data-do=clear]')
   expect(await page.innerText('#panel-process')).toContain('The development is forgotten')
+
+  // What it has written can still be installed.
+  await application.kill()
+  await application.start()
+  const again = application.page
+  await again.click('[data-page=skills]')
+  await again.click('[data-do=develop]')
+  await again.locator('.waiting').getByText('other').waitFor()
+  expect(await chineseLeft(again)).toEqual([])
+  await again.click('.waiting [data-do=install]')
+  await again.click('.mask.above .main')
+  await again.locator('.skill').getByText('new').waitFor()
+  expect(answered(await application.request('skillDevWaiting'))).toEqual([])
 })

@@ -214,6 +214,12 @@ export const skills: Phrases = [
     '技能文件缺少合法的 YAML frontmatter（必须包含 name 与 description）。',
     'The skill has no valid front matter with a name and a description. ',
   ],
+  ['文件夹内不属于技能「', 'Files in the folder that are no part of the skill "'],
+  ['」的文件没有随它安装：', '" were not installed: '],
+  [
+    '。如需随技能使用，请放进它的 scripts 文件夹后重新安装。',
+    '. If the skill needs them, move them into its scripts folder and install it again.',
+  ],
   ['压缩包内有多个技能，本次只安装了「', 'The archive holds several skills. Only "'],
   ['」，未安装：', '" was installed, not: '],
   [

@@ -7,7 +7,8 @@ import { isNameClash } from '../skills-modal/upload'
 
 const INSTALLED = '✅ 技能已安装到技能列表'
 
-export async function installDevelopedSkill(dir: string): Promise<void> {
+/** From a dialog, the skills take its place. */
+export async function installDevelopedSkill(dir: string, from?: HTMLElement): Promise<void> {
   let answer = await API.skillUpload({ files: [dir] })
   if (answer.ok) toast(INSTALLED, 'success')
   else {
@@ -20,7 +21,7 @@ export async function installDevelopedSkill(dir: string): Promise<void> {
     toast('✅ 已覆盖安装（旧版本已自动备份）', 'success', 6000)
   }
   setSkills(answer.value)
-  returnToSkills()
+  returnToSkills(from)
 }
 
 /** Answers whether the base skill has been replaced. Under another name the result must replace none without a question. */

@@ -23,6 +23,7 @@ import { openModelsModal } from '../../connections/chat-models-modal'
 import { runningTaskIds } from '../../tasks/chat/running'
 import type { SkillDevState } from './record'
 import { beginSkillDevSession } from './session'
+import { showWaitingSkills } from './waiting'
 
 const DEFAULT_PLACE = '默认：软件的技能开发目录（自动创建技能子文件夹）'
 
@@ -35,10 +36,12 @@ export async function openSkillDevModal(previous?: SkillDevState | null): Promis
     const advice = '请先等待完成或在右侧任务卡片停止它们，再进行技能开发（技能开发需独占执行）'
     return toast(`已有 ${running} 个任务运行中：${advice}`, 'error', 6000)
   }
-  const models = await API.modelList()
+  const [models, waiting] = await Promise.all([API.modelList(), API.skillDevWaiting()])
   if (models.ok) state.models = models.value
   const title = titled('🧪 开发技能（AI 对话生成 / 改进上传的技能）')
-  bindSkillDevModal(openModal(modalShell(title, body(previous), foot), { lg: true }))
+  const mask = openModal(modalShell(title, body(previous), foot), { lg: true })
+  bindSkillDevModal(mask)
+  if (waiting.ok) showWaitingSkills($('.waiting', mask), waiting.value)
 }
 
 function bindSkillDevModal(mask: HTMLElement): void {
@@ -89,6 +92,7 @@ function body(previous?: SkillDevState | null): Markup {
       <p>① 选择大模型（已连接的模型都可以用，直连或经后台均可）→ ② 填写技能名称与要求 → ③ 点「🚀 发送」，AI 将写出含描述与触发词的 SKILL.md，必要时还有 Python 脚本，保存到所选位置。</p>
       <p>发送后本窗口即关闭：过程显示在对话区与任务列表的「🧪 技能开发」卡片下，完成后可查看文件清单并一键安装。</p>
     </div>
+    <section class="waiting section" hidden></section>
     ${previous && html`<p class="notice good">🔄 继续修改：已沿用上一轮的要求、模型与参考技能，确认或调整后点【🚀 发送】即可重新生成。</p>`}
     <form id="skill-request" class="stack" autocomplete="off">
       <label class="field">

@@ -139,5 +139,8 @@ const contents = ({ notes, dir, files }: SkillDevResult, label: string): Markup 
   <p class="hint">${label}${verbatim(dir)}</p>
   <div class="list scrolling notice" tabindex="0">
     ${files.length === 0 && '（目录为空）'}
-    ${files.map(({ path, size }) => html`<div>${verbatim(path)}（${size} B）</div>`)}
+    ${files.map(
+      ({ path, size, isOther }) =>
+        html`<div>${verbatim(path)}（${size} B）${isOther && html`<span class="faint">不属于该技能，不会安装</span>`}</div>`,
+    )}
   </div>`
