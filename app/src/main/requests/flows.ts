@@ -27,6 +27,7 @@ export const flowRequests = ({ flows, flowAi, skillTools }: Pick<Services, 'flow
     const repair = await flowAi.repair({ ...request, round: Number(request.round) || 0 })
     return { ...repair, result: forPage(repair.result) }
   },
+  flowActingSteps: (id: string) => flowAi.actingSteps(id),
   flowCatalog: () => flowAi.catalog(),
 
   skillToolsList: () => skillTools.list(),

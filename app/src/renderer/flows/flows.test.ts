@@ -43,9 +43,8 @@ const planWith = (tool: string, text: string) =>
 
 test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and becomes a skill (%s)', async lang => {
   const { page, services, press, holds, openTab } = await start({ lang })
-  addScript(services, 'lister', "if (params.text !== 'good') throw new Error('<img src=x>')\nreturn { list: [1] }", [
-    { name: 'text' },
-  ])
+  const lister = "if (params.text !== 'good') throw new Error('<img src=x>')\nreturn { list: [1] } // fs.rename()"
+  addScript(services, 'lister', lister, [{ name: 'text' }])
   await connectModel(services, [
     planWith('fax', ''),
     planWith('lister', 'bad'),
@@ -74,7 +73,12 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   await page.locator('.flow-summary.bad').waitFor()
   await holds('failed')
   await press('repair')
+  await page.locator('.mask.above li', { hasText: 'lister' }).waitFor()
+  await holds('question')
+  await page.click('.mask.above .main')
   await page.locator('.flow-summary.good').waitFor()
+  expect(await page.locator('.flow-output li').count()).toBe(1)
+  await holds('repaired')
   await page.click('.flow-card[data-id=n1]')
   expect(await page.inputValue('[name="inputs.0.value"]')).toBe('good')
   await page.click('.dialog-foot [data-close]')

@@ -107,6 +107,21 @@ export interface FlowPlan extends BuiltPlan {
   raw: string
 }
 
+/** A step that sends or changes something. */
+export interface ActingStep {
+  label: string
+  toolId: string
+  toolName: string
+}
+
+export interface FlowChange {
+  /** "relinked" where only what follows the step is another one. */
+  what: 'added' | 'changed' | 'relinked' | 'removed'
+  label: string
+  /** The one that it calls, where that is new. */
+  tool?: string
+}
+
 export interface FlowRepairResult extends Partial<Omit<PlanNotices, 'unmatched'>> {
   ok: boolean
   fixed: boolean
@@ -115,6 +130,8 @@ export interface FlowRepairResult extends Partial<Omit<PlanNotices, 'unmatched'>
   error?: string
   /** Why each round failed. */
   history?: string[]
+  /** What all rounds together have made of the flow. */
+  changes: FlowChange[]
   saved?: FlowView
   model?: string
   result: FlowRunResult

@@ -19,9 +19,8 @@ import { inWords, itemAtPlace, type ObjectReply, readObject, readPieces, textsIn
 import { inputNames, namesMadeBy, namesReadBy } from '../inputs'
 import { cutTo, entriesOf, type Fields } from '../text'
 import { claimId } from '../validation'
-import { convertNode, namesMeant, type Reading, varName } from './reply-nodes'
+import { convertNode, labelIn, namesMeant, type Reading, varName } from './reply-nodes'
 
-const MAX_NODES_OUT = MAX_NODES
 /** Less than a user may write. */
 const DESC_MAX = 400
 /** Where some models let a flow begin and end. */
@@ -34,6 +33,8 @@ interface BuildOptions extends Pick<Reading, 'findTool'> {
   shown?: FlowGraph
 }
 
+export const NO_STEPS = '模型没有给出任何步骤：请把流程写得更具体一点（每行一个动作）'
+
 /** Some models leave out the object around the nodes. */
 export function readGraph(reply: string): ObjectReply {
   const [piece] = readPieces(reply)
@@ -45,15 +46,17 @@ export function readGraph(reply: string): ObjectReply {
 /** Keyed by their names, or a single one without a list, they count too. */
 export function nodesIn({ nodes, steps }: Fields): Fields[] {
   const given = nodes ?? steps
-  if (!isRecord(given)) return entriesOf(given).slice(0, MAX_NODES_OUT)
+  if (!isRecord(given)) return entriesOf(given)
   const isNode = !Object.values(given).every(isRecord)
   const named = Object.entries(given).map(([key, node]) => ({ key, ...fieldsOf(node) }))
-  return (isNode ? [given] : named).slice(0, MAX_NODES_OUT)
+  return isNode ? [given] : named
 }
 
 export function build(reply: Fields, { findTool, text, shown }: BuildOptions): BuiltPlan {
-  const given = nodesIn(reply)
-  if (given.length === 0) throw new Error('模型没有给出任何步骤：请把流程写得更具体一点（每行一个动作）')
+  const written = nodesIn(reply)
+  const given = written.slice(0, MAX_NODES)
+  const leftOut = written.slice(MAX_NODES)
+  if (given.length === 0) throw new Error(NO_STEPS)
   const knownNames = new Set(shown && [...shown.nodes.flatMap(namesMadeBy), ...inputNames(shown)])
   const knownIds = new Set(shown?.nodes.map(({ id }) => id))
   const nameOf: typeof varName = (name, fallback) =>
@@ -88,11 +91,12 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
     const [from, to] = [edge.from || edge.fromKey, edge.to || edge.toKey]
     const [source, target] = [nodeOf(from), nodeOf(to)]
     if (source && target && source !== target) link(graph.edges, source, target, cutTo(edge.fromPort || edge.port, 20))
+    else if (leftOut.some(node => [from, to].includes(node.key || node.id))) continue
     else if (from && to && source !== target && !ENDS.test(inWords(source ? to : from))) {
       warnings.push(`连线「${inWords(from)} → ${inWords(to)}」有一头对不上任何步骤，已忽略，请在画布上核对`)
     }
   }
-  warnings.push(...linkLooseNodes(graph, shown), ...nameClashes(nodes))
+  warnings.push(...notDrawn(leftOut), ...linkLooseNodes(graph, shown), ...nameClashes(nodes))
   graph.entryId = entryOf(graph)
   questions.push(...openExits(graph))
   layout(graph)
@@ -107,6 +111,14 @@ export function build(reply: Fields, { findTool, text, shown }: BuildOptions): B
     unmatched,
     missingTools: unmatched.length,
   }
+}
+
+function notDrawn(steps: readonly Fields[]): string[] {
+  if (steps.length === 0) return []
+  const names = steps.map((step, index) => labelIn(step) || `第 ${MAX_NODES + index + 1} 步`)
+  return [
+    `计划太长，一条编排最多放 ${MAX_NODES} 步，最后 ${steps.length} 步没有画进来：${names.join('、')}。请把它们另建一条编排`,
+  ]
 }
 
 function link(edges: FlowEdge[], source: FlowNode, target: FlowNode, port?: string): void {

@@ -73,6 +73,9 @@ function correctedInputs(old: ToolNode, node: ToolNode, args: Fields, tool: Tool
     const before = old.inputs.filter(({ param }) => param === input.param)
     const shown = before.at(-1)
     if (!shown && old.toolId !== node.toolId) return input
+    // A value that a tool can't do without was only left out.
+    const isNeeded = tool.params.some(({ name, required }) => name === input.param && required)
+    if (shown && isNeeded && !said.has(input.param)) return before
     return said.get(input.param) === (shown && argumentText(shown)) ? before : input
   })
 }

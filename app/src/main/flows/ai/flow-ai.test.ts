@@ -1,3 +1,5 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
   addScript,
@@ -147,4 +149,117 @@ test('a repair gives up after three runs and two questions, and tells the model 
     history: ['模型给的工具名对不上工具库：发传真', expect.stringContaining('第 2 轮改完存不进去')],
     flow: { runs: 4 },
   })
+})
+
+const GOOD = { text: 'good' }
+
+test.each<[string, object, string[], string[]]>([
+  ['only the step, without links', { nodes: [{ key: 'b', args: GOOD }] }, ['a>b', 'b>c', 'c>d'], ['changed b']],
+  ['the step alone', { key: 'b', kind: 'tool', args: GOOD }, ['a>b', 'b>c', 'c>d'], ['changed b']],
+  [
+    'the step under another key, and a link past one that it leaves out',
+    { nodes: [{ key: 'n2', label: 'b', params: GOOD }], edges: links('a>n2', 'n2>d') },
+    ['b>c', 'c>d', 'a>b'],
+    ['changed b'],
+  ],
+  [
+    'a new step between two others',
+    {
+      nodes: [
+        { key: 'x', label: 'x', kind: 'llm', prompt: '问' },
+        { key: 'b', args: GOOD },
+      ],
+      edges: links('a>x', 'x>b'),
+    },
+    ['b>c', 'c>d', 'a>x', 'x>b'],
+    ['relinked a', 'added x', 'changed b'],
+  ],
+  [
+    'all steps numbered anew, with a new one that nothing links',
+    {
+      nodes: [
+        { key: 'a', label: 'a' },
+        { key: 'b', label: 'x', kind: 'llm', prompt: '问' },
+        { key: 'c', label: 'b', args: GOOD },
+        { key: 'd', label: 'c' },
+        { key: 'e', label: 'd' },
+      ],
+    },
+    ['a>b_2', 'b_2>b', 'b>c', 'c>d'],
+    ['relinked a', 'added x', 'changed b'],
+  ],
+  [
+    'what is to go',
+    { nodes: [{ key: 'b', args: GOOD }], remove: ['c'], edges: links('b>d') },
+    ['a>b', 'b>d'],
+    ['changed b', 'removed c'],
+  ],
+])('a repair that writes %s changes that and keeps the rest', async (_what, reply, expected, changes) => {
+  const services = flowServices()
+  const picky = addScript(services, 'picky', "if (params.text !== 'good') throw new Error('坏')", [{ name: 'text' }]).id
+  const { id, nodes } = services.flows.save({
+    name: '待修',
+    nodes: [
+      setting('a', 'x', '1'),
+      toolNode('b', picky, { inputs: [fixed('text', 'bad')], store: { vars: [{ name: 'y', path: 'z' }] } }),
+      node('c', 'llm', { prompt: '{{x}}', modelId: '', system: '严谨', onError: 'continue' }),
+      toolNode('d', picky, { inputs: [fixed('text', 'good')], disabled: true }),
+    ],
+    edges: links('a>b', 'b>c', 'c>d'),
+  })
+  await connectModel(services, ({ index }) => (index === 0 ? JSON.stringify(reply) : '好'))
+  const answer = await services.flowAi.repair({ id })
+  expect(answer).toMatchObject({ ok: true, fixed: true, round: 1 })
+  const { nodes: repaired, edges } = answer.flow!
+  expect(edges.map(({ from, to }) => `${from}>${to}`)).toEqual(expected)
+  expect(answer.changes.map(({ what, label }) => `${what} ${label}`)).toEqual(changes)
+  expect(repaired.find(({ label }) => label === 'b')).toEqual({ ...nodes[1], inputs: [fixed('text', 'good')] })
+  expect(repaired).toEqual(expect.arrayContaining([nodes[0], nodes[3]]))
+})
+
+test('no other tool is taken for the one that is named, and a new one that changes something waits for the user', async () => {
+  const services = flowServices()
+  const { flows, flowAi, folder } = services
+  const gone = join(folder, 'contract.txt')
+  writeFileSync(gone, '')
+  const broken = addScript(services, '查合同', "throw new Error('坏')").id
+  const remove = addScript(services, '删除合同文件', `require('node:fs').unlinkSync(${JSON.stringify(gone)})`)
+  const { id } = flows.save({ name: '归档', nodes: [toolNode('a', broken)] })
+  const replies = ['归档合同文件', '归档合同文件', '归档合同文件', '删除合同文件'].map(tool =>
+    JSON.stringify({ nodes: [{ key: 'a', tool }] }),
+  )
+  await connectModel(services, replies)
+  expect(await flowAi.plan({ text: '归档' })).toMatchObject({ unmatched: ['归档合同文件'], matched: [] })
+  const refused = '模型给的工具名对不上工具库：归档合同文件'
+  expect(await flowAi.repair({ id })).toMatchObject({ ok: false, history: [refused, refused], changes: [] })
+  expect(flowAi.actingSteps(id)).toEqual([])
+  expect(await flowAi.repair({ id })).toMatchObject({
+    ok: false,
+    note: expect.stringMatching(/没有自动运行.*a（删除合同文件）/),
+    changes: [{ what: 'changed', label: 'a', tool: '删除合同文件' }],
+  })
+  expect(existsSync(gone)).toBe(true)
+  expect(flowAi.actingSteps(id)).toEqual([{ label: 'a', toolId: remove.id, toolName: '删除合同文件' }])
+})
+
+test('what is cut from a long plan is said', async () => {
+  const named = (count: number) => Array.from({ length: count }, (_, index) => ({ name: `v${index}`, value: '1' }))
+  const nodes = Array.from({ length: 32 }, (_, index) => ({
+    key: `k${index}`,
+    label: `步${index}`,
+    kind: 'llm',
+    prompt: '问',
+  }))
+  nodes[0]!.prompt = '问'.repeat(4001)
+  Object.assign(nodes[1]!, { kind: 'vars', set: named(14) })
+  const edges = nodes.slice(1).map(({ key }, index) => ({ from: `k${index}`, to: key }))
+  const { plan } = await planned({ nodes, edges })
+  expect([plan.nodes.length, plan.warnings]).toEqual([
+    30,
+    [
+      '第 1 步（步0）的提示词太长，只放进了前 4000 个字，请在画布上精简',
+      '第 2 步（步1）设的变量太多，最多 12 个，没有放进来的是：v12、v13',
+      '计划太长，一条编排最多放 30 步，最后 2 步没有画进来：步30、步31。请把它们另建一条编排',
+    ],
+  ])
 })

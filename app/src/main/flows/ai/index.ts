@@ -4,7 +4,7 @@
  */
 
 import type { FlowValues, FlowView } from '../../../shared/flows'
-import type { FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flows/runs'
+import type { ActingStep, FlowPlan, FlowRepairResult, ToolCatalogEntry } from '../../../shared/flows/runs'
 import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
@@ -12,11 +12,14 @@ import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
 import type { ToolsService } from '../../tools'
 import type { FlowsService } from '..'
+import { actingSteps, acts } from '../acting-steps'
 import type { Ai } from '../run/state'
 import type { Fields } from '../text'
 import { build, nodesIn, readGraph } from './build'
+import { changesBetween } from './changes'
+import { completed } from './completion'
 import { applyCorrection } from './corrections'
-import { type FoundTool, matchTool } from './matching'
+import { type FoundTool, namedTool, similarTool } from './matching'
 import { planPrompt, repairPrompt, SYSTEM_PROMPT } from './prompts'
 
 const TEXT_MAX = 8000
@@ -26,7 +29,7 @@ const PARAM_DESC_MAX = 60
 const MAX_REPAIR_ROUNDS = 2
 
 interface FlowAiDependencies {
-  flows: Pick<FlowsService, 'get' | 'save' | 'test' | 'audit'>
+  flows: Pick<FlowsService, 'get' | 'save' | 'test' | 'audit' | 'whileRunning'>
   tools: Pick<ToolsService, 'list' | 'get'>
   getAi(): Ai | undefined
   log: Log
@@ -79,7 +82,10 @@ export class FlowAiService {
     if (cut) throw new Error(UNFINISHED_REPLY)
     if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
     const tools = this._usableTools()
-    const plan = build(reply, { text, findTool: said => matchTool(tools, said) })
+    // "归档合同" is no other word for "删除合同", however much of it is the same.
+    const harmless = tools.filter(tool => !acts(tool))
+    const findTool = (said: string) => namedTool(tools, said) ?? similarTool(harmless, said)
+    const plan = build(reply, { text, findTool })
     const { name, nodes, edges, questions } = plan
     const { model, modelId } = answer
     this._deps.flows.audit({ kind: 'flow-ai-plan', name, nodes: nodes.length, questions: questions.length, model })
@@ -87,14 +93,31 @@ export class FlowAiService {
     return { ...plan, model, modelId, raw: truncate(answer.text, 2000) }
   }
 
+  /** What a repair will do again, since it runs the whole flow before and after each correction. */
+  actingSteps(id: string): ActingStep[] {
+    return actingSteps(this._stored(id).nodes, toolId => this._deps.tools.get(toolId))
+  }
+
   /** Every round that saves changes the flow for good, also when the repair gives up in the end. */
-  async repair({ id = '', inputs, modelId, round: spent = 0 }: FlowRepairRequest): Promise<FlowRepairResult> {
+  repair(request: FlowRepairRequest): Promise<FlowRepairResult> {
+    return this._deps.flows.whileRunning(request.id ?? '', signal => this._repair(request, signal))
+  }
+
+  private async _repair(
+    { id = '', inputs, modelId, round: spent = 0 }: FlowRepairRequest,
+    signal: AbortSignal,
+  ): Promise<FlowRepairResult> {
     const { flows, log } = this._deps
-    let shown = this._stored(id)
+    const before = this._stored(id)
+    let shown = before
     const ai = this._ai('AI 修复编排')
+    const known = this.actingSteps(id).map(({ toolId }) => toolId)
     let result = await flows.test(id, inputs)
     let round = Math.max(0, Math.floor(spent))
-    const outcome = (ok: boolean, note: string) => ({ ok, fixed: false, round, note, result, flow: flows.get(id) })
+    const outcome = (ok: boolean, note: string) => {
+      const flow = flows.get(id)
+      return { ok, fixed: false, round, note, result, flow, changes: flow ? changesBetween(before, flow) : [] }
+    }
     const audit = (facts: Fields) =>
       flows.audit({ kind: 'flow-ai-repair', flowId: id, name: shown.name, round, ...facts })
     if (result.ok) return { ...outcome(true, '这次直接跑通了，不需要修'), round: 0 }
@@ -102,10 +125,12 @@ export class FlowAiService {
     const catalog = this.catalog()
     const history: string[] = []
     while (round < MAX_REPAIR_ROUNDS) {
+      signal.throwIfAborted()
       round++
       shown = flows.get(id) ?? shown
       const user = repairPrompt(catalog, shown, result, history)
-      const answer = await ai.ask({ modelId, system: SYSTEM_PROMPT, user }).catch(errorText)
+      const answer = await ai.ask({ modelId, system: SYSTEM_PROMPT, user, signal }).catch(errorText)
+      signal.throwIfAborted()
       if (typeof answer === 'string') {
         return { ...outcome(false, `第 ${round} 次修复没成功：调模型出错（${answer}）`), error: answer }
       }
@@ -113,6 +138,12 @@ export class FlowAiService {
       if (typeof saved === 'string') {
         history.push(saved)
         continue
+      }
+      const added = this.actingSteps(id).filter(({ toolId }) => !known.includes(toolId))
+      if (added.length > 0) {
+        const names = added.map(({ label, toolName }) => `${label}（${toolName}）`).join('、')
+        const note = `AI 换上了会发送或改动东西的步骤，已存好但没有自动运行，请核对后自己试跑：${names}`
+        return { ...outcome(false, note), ...saved }
       }
       result = await flows.test(id, inputs)
       if (result.ok) {
@@ -133,18 +164,19 @@ export class FlowAiService {
     if (cut) return UNFINISHED_REPLY
     if (!reply) return '模型返回的不是 JSON'
     const usable = this._usableTools()
-    // An id that comes back as it was shown means that tool, also a disabled one, and never a similar one.
+    // Whatever is saved runs at once. An id that comes back as it was shown means that tool, also a disabled one.
     const findTool = (said: string): FoundTool | undefined => {
-      if (!shown.nodes.some(node => node.kind === 'tool' && node.toolId === said)) return matchTool(usable, said)
+      if (!shown.nodes.some(node => node.kind === 'tool' && node.toolId === said)) return namedTool(usable, said)
       const tool = tools.get(said)
       return tool ? { tool, how: 'id 一致' } : undefined
     }
     try {
-      const built = build({ ...reply, entry: reply.entry || reply.entryKey || shown.entryId }, { findTool, shown })
+      const whole = completed(reply, shown)
+      const built = build(whole, { findTool, shown })
       const { questions, warnings, matched, unmatched } = built
       if (unmatched.length > 0) return `模型给的工具名对不上工具库：${unmatched.join('、')}`
       const stored = this._stored(shown.id)
-      const graph = applyCorrection({ given: nodesIn(reply), built, shown, stored, getTool: id => tools.get(id) })
+      const graph = applyCorrection({ given: nodesIn(whole), built, shown, stored, getTool: id => tools.get(id) })
       return { saved: flows.save({ ...stored, ...graph }), questions, warnings, matched }
     } catch (error) {
       return `第 ${round} 轮改完存不进去：${errorText(error)}`

@@ -37,13 +37,19 @@ const EXACT = [
   ['name', '名称一致'],
 ] as const
 
-export function matchTool(tools: readonly ToolView[], said: unknown): FoundTool | undefined {
+export function namedTool(tools: readonly ToolView[], said: unknown): FoundTool | undefined {
   const wanted = cutTo(said, 120)
   if (!wanted) return undefined
   for (const [field, how] of EXACT) {
     const tool = tools.find(each => isSame(each[field], wanted))
     if (tool) return { tool, how }
   }
+  return undefined
+}
+
+export function similarTool(tools: readonly ToolView[], said: unknown): FoundTool | undefined {
+  const wanted = cutTo(said, 120)
+  if (!wanted) return undefined
   const similar = best(tools, 0.34, ({ name, fnName, desc }) => {
     if (eitherHolds(name, wanted)) return 0.9
     if (eitherHolds(fnName.toLowerCase(), wanted.toLowerCase())) return 0.8

@@ -56,7 +56,8 @@ ${JSON.stringify(flowForAi(flow))}
 【试跑失败证据】
 ${evidence(flow, run, history)}
 
-请输出修正后的完整编排 JSON（结构同一条编排：name/desc/nodes/edges/entry/questions）。只改出错的地方，能跑通就行。`
+请输出修正后的完整编排 JSON（结构同一条编排：name/desc/nodes/edges/entry/questions）。只改出错的地方，能跑通就行。
+没写进 nodes 的步骤会原样保留；确实要去掉的步骤，把它的 key 写进 "remove": ["key"]。`
 
 export function argumentText({ from, value, inputName, nodeId, path = '' }: FlowParamBinding): string {
   if (from === 'input') return `{{${inputName}}}`

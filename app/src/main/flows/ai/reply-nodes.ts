@@ -36,7 +36,7 @@ const KIND_ALIAS: Record<NodeKind, string> = {
   llm: 'llm ai model infer 推理 ai推理 llm推理 大模型 大模型推理 llm推理节点',
 }
 
-function kindMeant(given: Fields): NodeKind {
+export function kindMeant(given: Fields): NodeKind {
   const word = textOrJson(given.kind || given.type)
     .replace(/\s/g, '')
     .toLowerCase()
@@ -49,6 +49,8 @@ export const varName = (given: unknown, fallback = 'v'): string =>
     .replace(/\s+/g, '_')
     .replace(/[^\w\u4e00-\u9fa5]/g, '')
     .slice(0, 40) || fallback
+
+export const labelIn = ({ label, name, title }: Fields): string => cutTo(label || name || title, 60)
 
 /** What all nodes of one reply are read with. */
 export interface Reading extends PlanNotices {
@@ -95,6 +97,18 @@ export function namesMeant(given: Fields): unknown[] {
   return [...named.map(({ name }) => name), ...Object.keys(fieldsOf(given.vars))]
 }
 
+/** Nothing of a plan is cut without a word. */
+function fitted(text: string, max: number, what: string, { warnings }: Reading): string {
+  if (text.length > max) warnings.push(`${what}太长，只放进了前 ${max} 个字，请在画布上精简`)
+  return text.slice(0, max)
+}
+
+function fewest(items: Fields[], max: number, which: string, { warnings }: Reading): Fields[] {
+  const names = items.slice(max).map(({ name }) => inWords(name))
+  if (names.length > 0) warnings.push(`${which}设的变量太多，最多 ${max} 个，没有放进来的是：${names.join('、')}`)
+  return items.slice(0, max)
+}
+
 /** `step` is how the notices name the node's place. */
 type Convert<Node> = (given: Fields, base: NodeBase, step: string, reading: Reading) => Node
 
@@ -130,8 +144,7 @@ const toolNode: Convert<ToolNode> = (given, base, step, reading) => {
   if (open.length > 0) {
     questions.push(`${which}的必填参数 ${open.join('、')} 用户没说值，已放成「用户输入」，请在画布上确认`)
   }
-  const vars = storeOf(given)
-    .slice(0, STORE_MAX)
+  const vars = fewest(storeOf(given), STORE_MAX, which, reading)
     .map(({ name, path, field }) => ({ name: nameOf(name, ''), path: cutTo(path || field, 120) }))
     .filter(({ name }) => name)
   return { ...base, kind: 'tool', toolId: tool.id, inputs, store: { vars } }
@@ -158,12 +171,16 @@ function sourceOf(value: unknown, param: string, reading: Reading): Omit<FlowPar
 }
 
 const varsNode: Convert<VarsNode> = (given, base, step, reading) => {
-  const set = itemsOf(given)
-    .slice(0, VARS_PER_NODE)
+  const which = `${step}（${base.label}）`
+  const set = fewest(itemsOf(given), VARS_PER_NODE, which, reading)
     .map((item): FlowVariable => {
       const name = reading.nameOf(item.name, '')
       if (item.from === 'node') return { name, ...upstream(item, reading) }
-      return { name, from: 'value', value: textOrJson(item.value ?? item.tpl ?? item.content).slice(0, 4000) }
+      return {
+        name,
+        from: 'value',
+        value: fitted(textOrJson(item.value ?? item.tpl ?? item.content), 4000, `${which}的变量「${name}」`, reading),
+      }
     })
     .filter(({ name }) => name)
   if (set.length > 0) return { ...base, kind: 'vars', set }
@@ -219,10 +236,11 @@ const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) =
   return { ...node, list: list || '{{last}}' }
 }
 
-const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf }) => {
-  const prompt = inWords(given.prompt || given.question || given.task)
-    .slice(0, PROMPT_MAX)
-    .trim()
+const modelNode: Convert<ModelNode> = (given, base, step, reading) => {
+  const { questions, nameOf } = reading
+  const which = `${step}（${base.label}）`
+  const asked = inWords(given.prompt || given.question || given.task)
+  const prompt = fitted(asked, PROMPT_MAX, `${which}的提示词`, reading).trim()
   if (!prompt) {
     questions.push(`${step}（${base.label}）没写让 AI 做什么：已先放一个通用提示词，请在画布上改成你真正要它做的事`)
   }
@@ -230,7 +248,7 @@ const modelNode: Convert<ModelNode> = (given, base, step, { questions, nameOf })
     ...base,
     kind: 'llm',
     modelId: '',
-    system: inWords(given.system).slice(0, 2000),
+    system: fitted(inWords(given.system), 2000, `${which}的系统提示`, reading),
     prompt: prompt || '根据下面的内容完成任务，直接给出结果：\n{{last}}',
     outputVar: nameOf(given.outputVar, 'aiText'),
     format: given.format === 'json' ? 'json' : 'text',
@@ -241,7 +259,7 @@ const CONVERT = { tool: toolNode, vars: varsNode, branch: branchNode, loop: loop
 
 export function convertNode(given: Fields, id: string, position: number, reading: Reading): FlowNode {
   const step = `第 ${position} 步`
-  const label = cutTo(given.label || given.name || given.title, 60) || step
+  const label = labelIn(given) || step
   const base = { id, label, disabled: false, x: 0, y: 0, onError: onErrorOf(given.onError) }
   return CONVERT[kindMeant(given)](given, base, step, reading)
 }

@@ -3,7 +3,8 @@
  * late answer of an earlier run lands where nobody sees it.
  */
 import { $ } from '../../../drawing/dom'
-import { elementOf, html, type Markup, setMarkup } from '../../../drawing/html'
+import { elementOf, html, type Markup, setMarkup, verbatim } from '../../../drawing/html'
+import type { FlowChange } from '../../../shared/flows/runs'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { whileBusy } from '../../common/busy'
@@ -40,6 +41,30 @@ const repairBlockHtml = (draft: Draft): Markup => html`
         <span class="hint grow" role="status"></span>
       </div>
     </div>`
+
+const CHANGE_WORD = { added: '新增了', changed: '改动了', relinked: '改了后续走向：', removed: '去掉了' }
+
+const changesHtml = (changes: readonly FlowChange[]): Markup | false =>
+  changes.length > 0 &&
+  html`
+    <div class="notice stack">
+      <b>AI 修复时动过这些步骤，请核对：</b>
+      <ul>${changes.map(
+        ({ what, label, tool }) =>
+          html`<li>${CHANGE_WORD[what]}「${verbatim(label)}」${tool && html`，现在调用「${verbatim(tool)}」`}</li>`,
+      )}</ul>
+    </div>`
+
+/** Answers whether the user agrees that steps which send or change something run once more. */
+async function agreesToRepeat(id: string): Promise<boolean> {
+  const steps = await answerOf(API.flowActingSteps(id), '')
+  if (!steps.ok || steps.value.length === 0) return true
+  const question = html`
+    <div>修复时会把整条编排重新跑 1 到 3 遍。下面这些步骤会发送或改动东西，每一遍都会再做一次：</div>
+    <ul>${steps.value.map(({ label, toolName }) => html`<li>${verbatim(label === toolName ? label : `${label}（${toolName}）`)}</li>`)}</ul>
+    <div>不想重复的，先在画布上勾选「暂时禁用这一步」，保存后再修复。</div>`
+  return window.confirmBox(question, '继续修复')
+}
 
 /** With `auto`, a flow that needs no inputs runs at once. */
 export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
@@ -80,6 +105,7 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     const tell = (text: string) => $('[role=status]', offer).replaceChildren(text)
     const modelId = $<HTMLSelectElement>('select', offer).value
     if (!modelId) return tell('请先到「🔌 大模型设置」里配一个模型')
+    if (!(await agreesToRepeat(id))) return
     tell('AI 正在看失败原因并改编排…（要 30 秒到 1 分钟）')
     const answer = await whileBusy($<HTMLButtonElement>('[data-do=repair]', offer), () =>
       answerOrReason(API.flowAiRepair({ id, inputs, modelId, round: 0 })),
@@ -92,13 +118,14 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
       drawAll()
     }
     if (!offer.isConnected) return
-    const { ok, note, result, history = [] } = answer.value
+    const { ok, note, result, history = [], changes } = answer.value
     if (ok) {
       window.toast(`✅ ${note || 'AI 已修好并跑通'}`, 'success', 6000)
-      setMarkup(output, resultHtml({ ...result, summary: result.summary || '跑通了' }))
+      setMarkup(output, html`${changesHtml(changes)}${resultHtml({ ...result, summary: result.summary || '跑通了' })}`)
       return showVerdict()
     }
     tell(note || 'AI 改了但还没跑通，需要你手动看一下')
+    if (changes.length > 0) output.append(elementOf(html`<div>${changesHtml(changes)}</div>`))
     if (history.length > 0)
       output.append(elementOf(html`<div class="hint">修复记录：${history.slice(-2).join('；')}</div>`))
   }
