@@ -16,6 +16,7 @@ const KINDS: Record<string, string> = {
   flows: '工具流程',
   kb: '知识库',
   tasks: '任务列表',
+  oldtasks: '较早的任务',
   taskdetail: '任务过程记录',
   teams: '多Agent团队',
   teamlog: '群聊天记录',

@@ -179,9 +179,8 @@ export class RunService {
 
   listTasks(): TaskSummary[] {
     const { confirmations } = this._context
-    return this._store.tasks
-      .map(task => ({ ...taskSummary(task), awaitedCheck: confirmations.checkOf(task.id) }))
-      .reverse()
+    const tasks = this._store.all.map(task => ({ ...taskSummary(task), awaitedCheck: confirmations.checkOf(task.id) }))
+    return tasks.reverse().sort((one, other) => other.createdAt - one.createdAt)
   }
 
   getTask(id: string): TaskDetail {
@@ -201,7 +200,7 @@ export class RunService {
   async resetTasks(): Promise<Answer> {
     const store = this._store
     await Promise.all(store.tasks.filter(isUnfinished).map(({ id }) => this.stopTask(id)))
-    store.remove([...store.tasks])
+    store.remove(store.all)
     return { ok: true }
   }
 
@@ -235,9 +234,9 @@ export class RunService {
   /** Takes over the guest's tasks when the current scope has none of its own. Answers whether it did. */
   mergeFromGuest(): boolean {
     const store = this._store
-    if (store.scope === GUEST_SCOPE || store.tasks.length > 0) return false
+    if (store.scope === GUEST_SCOPE || store.all.length > 0) return false
     const guest = this._storeOf(GUEST_SCOPE)
-    if (guest.tasks.length === 0) return false
+    if (guest.all.length === 0) return false
     store.adopt(guest)
     return true
   }

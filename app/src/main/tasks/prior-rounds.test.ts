@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { estimateTokens } from '../../system/util'
 import { buildPriorContext, earlierFilesText } from './prior-rounds'
 import type { LiveStep } from './records'
+import { noTokens } from './totals'
 
 const step = (round: number, agentName: string, output: string, ended: Partial<LiveStep> = {}) =>
   ({ round, agentName, output, status: 'done', error: '', ...ended }) as LiveStep
@@ -38,7 +39,10 @@ test('a request counts although its round came to no step, or its steps are no l
   const requests = { round: 3, roundMsgs: ['写标书', '补充工期', '继续'], message: '写标书' }
   const stopped = buildPriorContext({ ...requests, steps: [step(1, '甲', '大纲')] }, 9000)
   expect(stopped).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n（没有留下执行结果）$/)
-  const archived = buildPriorContext({ ...requests, steps: [], summary: '第二稿…' }, 9000)
+  const archived = buildPriorContext(
+    { ...requests, steps: [], archived: { round: 2, output: '第二稿…', tokens: noTokens() } },
+    9000,
+  )
   expect(archived).toContain('写标书')
   expect(archived).toMatch(/补充工期\n〔第 2 轮〕执行结果：\n第二稿…$/)
 })

@@ -22,7 +22,7 @@ interface Piece {
   text: string
 }
 
-type EarlierRounds = Pick<LiveTask, 'round' | 'steps' | 'roundMsgs' | 'message' | 'summary'>
+type EarlierRounds = Pick<LiveTask, 'round' | 'steps' | 'roundMsgs' | 'message' | 'archived'>
 
 /**
  * Empty for a new task. `room` is in tokens. What was done and which files there are comes before the results: a model
@@ -31,7 +31,7 @@ type EarlierRounds = Pick<LiveTask, 'round' | 'steps' | 'roundMsgs' | 'message' 
 export function priorRoundsText(task: LiveTask, files: readonly string[], room: number): string {
   if (task.round < 2) return ''
   const earlierSteps = task.steps.filter(({ round }) => (round ?? 1) < task.round)
-  const calls = outsideCallsText(earlierSteps, room / 4)
+  const calls = outsideCallsText([task, ...earlierSteps], room / 4)
   const listed = earlierFilesText(task, files, room / 4)
   const after = [calls && `${DONE_OUTSIDE}\n${calls}`, listed && `${FILES_HEADING}\n${listed}`].filter(Boolean)
   const left = room - estimateTokens(HEADING) - after.reduce((sum, text) => sum + estimateTokens(text), 0)
@@ -78,9 +78,9 @@ export function buildPriorContext(task: EarlierRounds, room: number): string {
 function piecesOf(task: EarlierRounds, round: number): Piece[] {
   const steps = task.steps.filter(step => (step.round ?? 1) === round)
   if (steps.length > 0) return steps.map(step => ({ round, text: describeStep(step) }))
-  // The round ended before its first step, or the task was archived, which leaves the beginning of its last result.
-  const summary = task.steps.length === 0 && round === task.round - 1 ? task.summary : ''
-  return requestOf(task, round) || summary ? [{ round, text: summary || NOTHING_LEFT }] : []
+  // The round ended before its first step, or the task was archived, which leaves its last result.
+  const result = task.archived?.round === round ? task.archived.output : ''
+  return requestOf(task, round) || result ? [{ round, text: result || NOTHING_LEFT }] : []
 }
 
 const roundHeading = (round: number, request: string): string =>

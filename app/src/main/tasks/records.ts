@@ -1,5 +1,5 @@
 /** Tasks and steps as the runner holds them: the shared records with the working members of a run. */
-import type { TaskRecord, TaskStep } from '../../shared/tasks'
+import type { OutsideCall, TaskRecord, TaskStep, TokenUsage } from '../../shared/tasks'
 
 export interface LiveStep extends TaskStep {
   /** Streamed text and reasoning that is merged and not yet sent on. */
@@ -34,6 +34,10 @@ export interface LiveTask extends TaskRecord {
   modelIds?: string[]
   stepsCount?: number
   summary?: string
+  /** Of a task whose steps are gone: what they have changed elsewhere. */
+  outsideCalls?: OutsideCall[] | undefined
+  /** Of one that was continued since: the last of the rounds whose steps are gone, and what all of them have cost. */
+  archived?: { round: number; output: string; tokens: TokenUsage } | undefined
   /** Of a task whose request a service has worded: what the user has said about recording, which may be nothing. */
   recordingWishes?: string
 }

@@ -16,7 +16,7 @@ export const newestFirst = (tasks: LiveTask[]): LiveTask[] =>
   tasks.toSorted((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0))
 
 /** The finished tasks whose steps need no longer be kept. */
-export function outsideRetention(finished: LiveTask[], settings: Partial<Settings>, now = Date.now()): LiveTask[] {
+function outsideRetention(finished: LiveTask[], settings: Partial<Settings>, now = Date.now()): LiveTask[] {
   const keepCount = countFrom(settings.taskDetailKeepCount, TASK_DETAIL_KEEP_COUNT)
   const keepSince = now - countFrom(settings.taskDetailKeepDays, TASK_DETAIL_KEEP_DAYS) * DAY_MS
   return newestFirst(finished)
@@ -24,14 +24,17 @@ export function outsideRetention(finished: LiveTask[], settings: Partial<Setting
     .filter(task => !task.endedAt || task.endedAt < keepSince)
 }
 
-/**
- * The finished tasks that are one too many. The place in the list says nothing: an old task may have been continued. Teams
- * make dozens in a round, so theirs count apart from the user's own.
- */
-export const beyondLimit = (finished: LiveTask[]): LiveTask[] =>
-  [finished.filter(({ teamId }) => !teamId), finished.filter(({ teamId }) => teamId)].flatMap(tasks =>
-    newestFirst(tasks).slice(MAX_FINISHED_TASKS),
-  )
+/** The finished tasks that are one too many. The place in the list says nothing: an old task may have been continued. */
+const beyondLimit = (finished: LiveTask[]): LiveTask[] => newestFirst(finished).slice(MAX_FINISHED_TASKS)
+
+/** Teams make dozens in a round, so theirs count apart from the user's own. */
+export const usersOldest = (finished: LiveTask[]): LiveTask[] => beyondLimit(finished.filter(({ teamId }) => !teamId))
+export const teamsOldest = (finished: LiveTask[]): LiveTask[] => beyondLimit(finished.filter(({ teamId }) => teamId))
+
+/** The finished tasks that lose their steps now. Of those that nobody has opened, only the ones that are too many. */
+export const losingSteps = (finished: LiveTask[], settings: Partial<Settings>): LiveTask[] => [
+  ...new Set([...outsideRetention(finished, settings).filter(({ _slim }) => !_slim), ...usersOldest(finished)]),
+]
 
 /** Cuts the events of finished steps to the last ones. Outputs, times and files stay. */
 export function trimFinishedSteps(steps: LiveStep[]): { trimmedSteps: number; trimmedEvents: number } {

@@ -139,6 +139,23 @@ test.each([
   })
 })
 
+test('an old task that has lost its steps goes on from its whole answer, and knows what it has sent', async () => {
+  await using server = await startModelServer(['一', '二'])
+  const common = memoryCommon()
+  const first = taskRunner({ ...server, common })
+  const { id, totalTokens } = await first.finish({ message: '写标书' })
+  const name = `taskdetail:${common.scope}:${id}`
+  const finalText = `${'长'.repeat(600)}末句`
+  const outsideCalls = [{ name: 'send_mail', arguments: '{"to":"甲"}', state: 'done' }]
+  common.storeWrite(common.secretProtector(), name, { steps: [], finalText, outsideCalls, roundMsgs: ['写标书'] })
+
+  const task = await taskRunner({ ...server, common }).finish({ message: '再改', continueTaskId: id })
+  const told = server.requests.at(-1)!.body.messages[0]!.content
+  expect(told).toContain(finalText)
+  expect(told).toMatch(/严禁重复执行[\s\S]*send_mail \{"to":"甲"\}/)
+  expect(task.totalTokens.output).toBeGreaterThan(totalTokens.output)
+})
+
 test('a chain whose later step can’t work isn’t begun, and a skill that is gone is a warning', () => {
   const chain = [...agents, { id: '无模型', name: '无模型', modelConfigId: 'gone', description: '', skillIds: [] }]
   const { run, events } = taskRunner({ agents: chain, deps: { backendManager: { status: 'running' } } })

@@ -85,6 +85,9 @@ export function continueTask(
     endedAt: null,
     error: '',
     terminated: false,
+    ...(task.steps.length === 0 && {
+      archived: { round: task.round, output: task.finalText || task.summary || '', tokens: task.totalTokens },
+    }),
     // Whatever the store still had of the earlier rounds: from now on memory holds the details.
     _slim: false,
   } satisfies Partial<LiveTask>)

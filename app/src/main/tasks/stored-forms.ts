@@ -1,25 +1,52 @@
 /** A task is stored in two pieces: its entry in the list, and its details. */
-import type { LiveTask } from './records'
+import { basename } from 'node:path'
+import type { LiveStep, LiveTask } from './records'
 import { shortened } from './task-views'
 
-export type Detail = Pick<LiveTask, 'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound'>
+export type Detail = Pick<
+  LiveTask,
+  'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound' | 'outsideCalls' | 'archived'
+>
 
 /** In older lists some tasks still have their details. */
 export type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
 
-export function detailOf({ steps, finalText, roundMsgs, artifactsByRound }: LiveTask): Detail {
-  return { steps: steps.map(({ abortController, ...step }) => step), finalText, roundMsgs, artifactsByRound }
+export function detailOf({ steps, finalText, roundMsgs, artifactsByRound, outsideCalls, archived }: Detail): Detail {
+  const stored = steps.map(({ abortController, ...step }: LiveStep) => step)
+  return { steps: stored, finalText, roundMsgs, artifactsByRound, outsideCalls, archived }
 }
 
-/** Without what the steps have done. The requests and the names of the files take little room. */
-export const archiveOf = (task: LiveTask): Detail => ({ ...detailOf(task), steps: [], finalText: '' })
+/** Without its steps. What was asked and answered stays, which files there are, and what must not be done again. */
+export function archiveOf(detail: Detail): Detail {
+  const { steps, finalText } = detail
+  if (steps.length === 0) return detail
+  return {
+    ...detailOf(detail),
+    steps: [],
+    finalText: finalText || (steps.findLast(({ output }) => output)?.output ?? ''),
+    artifactsByRound: withSavedFiles(detail),
+    outsideCalls: [detail, ...steps].flatMap(({ outsideCalls = [] }) => outsideCalls),
+    archived: undefined,
+  }
+}
+
+/** A round that was killed has recorded its files with its steps only. */
+function withSavedFiles({ steps, artifactsByRound }: Detail): Detail['artifactsByRound'] {
+  const files = { ...artifactsByRound }
+  for (const { round, savedFiles = [] } of steps) {
+    const known = new Set((files[round] ?? []).map(({ path }) => path))
+    const others = savedFiles.filter(path => !known.has(path)).map(path => ({ path, name: basename(path) }))
+    if (others.length > 0) files[round] = [...(files[round] ?? []), ...others]
+  }
+  return Object.keys(files).length > 0 ? files : artifactsByRound
+}
 
 /**
  * The list is written all the time and read at every start, so it stays small: of a long request it holds the beginning,
  * once the details are stored, where it is the first of all requests.
  */
 export function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
-  const { finalText, roundMsgs, artifactsByRound, _completedRound, ...entry } = task
+  const { finalText, roundMsgs, artifactsByRound, outsideCalls, archived, _completedRound, ...entry } = task
   if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
   if (isDetailStored && task.status === 'running' && _completedRound && _completedRound === task.round) {
     entry.status = 'done'
@@ -29,11 +56,13 @@ export function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
   return { ...entry, steps: [], stepsCount: task.steps.length, summary: shortened(finalText), _slim: true }
 }
 
-const withDefaults = ({ steps, finalText, roundMsgs, artifactsByRound }: Partial<Detail>): Detail => ({
+const withDefaults = ({ steps, finalText, roundMsgs, artifactsByRound, ...rest }: Partial<Detail>): Detail => ({
   steps: steps ?? [],
   finalText: finalText ?? '',
   roundMsgs: roundMsgs ?? [],
   artifactsByRound: artifactsByRound ?? null,
+  outsideCalls: rest.outsideCalls,
+  archived: rest.archived,
 })
 
 export const fromList = (entry: ListEntry, scope: string): LiveTask => ({

@@ -117,7 +117,37 @@ test('of more than a hundred finished tasks those that ended last stay; running 
   const kept = all.filter(({ teamId }) => !teamId).map(({ id }) => id)
   expect(kept).toHaveLength(101)
   expect(kept.slice(0, 3)).toEqual(['t0', 't1', 't3'])
-  expect(common.records.has('taskdetail:__guest__:t2')).toBe(false)
+  expect(common.records.has('taskdetail:__guest__:g0')).toBe(false)
+})
+
+test('the user’s task that leaves the list keeps its request, its answer, its files and what it has sent', () => {
+  const common = memoryCommon()
+  const answer = '长'.repeat(600)
+  const outsideCalls = [{ name: 'send', arguments: '{"to":"甲"}', state: 'done' as const }]
+  const steps = [step({ output: answer, outsideCalls, savedFiles: ['/a/甲.md'], events: [stepEvent('tool/call', {})] })]
+  const files = { artifactsByRound: { 1: [{ path: '/a/乙.md', name: '乙.md' }] } }
+  const old = taskOf('old', { endedAt: 1, finalText: answer, steps, round: 1, ...files })
+  const others = Array.from({ length: 100 }, (_, index) => taskOf(`t${index}`, { endedAt: 1000 + index }))
+  const store = storeOver(common)
+  add(store, old, ...others)
+  const aside = common.records.get('oldtasks:__guest__')
+  store.save(others[3]!)
+  expect(common.records.get('oldtasks:__guest__')).toBe(aside)
+
+  const reopened = storeOver(common)
+  expect([reopened.tasks.length, reopened.all.length]).toEqual([100, 101])
+  const task = reopened.find('old')!
+  reopened.loadDetail(task)
+  const artifactsByRound = { 1: [...files.artifactsByRound[1], { path: '/a/甲.md', name: '甲.md' }] }
+  expect(task).toMatchObject({ message: 'old', steps: [], finalText: answer, artifactsByRound, outsideCalls })
+
+  // It is continued, and deleted in the end.
+  Object.assign(task, { status: 'running', endedAt: null, steps, _slim: false })
+  reopened.save(task)
+  const again = storeOver(common)
+  expect([again.tasks.some(({ id }) => id === 'old'), again.all.length]).toEqual([true, 101])
+  again.remove([again.find('t0')!, again.find('old')!])
+  expect(storeOver(common).all).toHaveLength(99)
 })
 
 test('tasks that ended long ago lose their steps, but not their place in the list', () => {

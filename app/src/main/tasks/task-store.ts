@@ -9,9 +9,10 @@ import { type Common, type Emit, GUEST_SCOPE, type Log } from '../../system/comm
 import { refusedToSave } from '../../system/storage'
 import { errorText } from '../../system/util'
 import { SAVE_DEBOUNCE_MS } from './limits'
+import { OldTasks } from './old-tasks'
 import { isUnfinished, type LiveTask } from './records'
 import { endStepsLeftRunning, recoverInterrupted } from './recovery'
-import { beyondLimit, newestFirst, outsideRetention, trimFinishedSteps } from './retention'
+import { losingSteps, newestFirst, teamsOldest, trimFinishedSteps, usersOldest } from './retention'
 import { archiveOf, type Detail, detailOf, fromList, type ListEntry, listEntry, restore, unload } from './stored-forms'
 
 interface TaskStoreDependencies extends Common {
@@ -35,6 +36,8 @@ export class TaskStore {
   /** Tasks whose details in the store are out of date, each with the number of its latest change. */
   private readonly _changed = new Map<LiveTask, number>()
   private _changes = 0
+  /** Old tasks whose answers are in memory. */
+  private readonly _opened = new Set<LiveTask>()
   /** Whether the stored list is out of date. */
   private _listChanged = false
   private _next: { at: number; timer: NodeJS.Timeout } | undefined
@@ -42,18 +45,26 @@ export class TaskStore {
   /** When the user was last told that the disk refuses records. */
   private _refusalTold = 0
   private _closed = false
+  private readonly _old: OldTasks
 
   constructor(
     private readonly _deps: TaskStoreDependencies,
     readonly scope: string,
   ) {
+    this._old = new OldTasks(_deps, scope)
     this.tasks = this._readList()
     this._bringUpToDate(this.tasks)
     if (this._changed.size > 0) this.flush()
   }
 
   find(id: string): LiveTask | undefined {
-    return this.tasks.find(task => task.id === id)
+    return this.tasks.find(task => task.id === id) ?? this._old.list.find(task => task.id === id)
+  }
+
+  /** The old ones too, which have no steps. */
+  get all(): readonly LiveTask[] {
+    const ids = new Set(this.tasks.map(({ id }) => id))
+    return [...this._old.list.filter(({ id }) => !ids.has(id)), ...this.tasks]
   }
 
   /** Brings the details of a task into memory, as far as the store still has them. Fails when they can't be read now. */
@@ -62,6 +73,7 @@ export class TaskStore {
     this._unloadOlder()
     const detail = this._readDetail(task)
     if (detail) restore(task, detail)
+    this._opened.add(task)
     if (!isUnfinished(task)) endStepsLeftRunning(task)
   }
 
@@ -112,13 +124,14 @@ export class TaskStore {
     // Written first: when the disk refuses, nothing is gone.
     this._write(this._listKey, this._listWithout(tasks))
     this._listChanged = false
+    if (!this._closed) this._old.remove(tasks)
     this._forget(tasks)
   }
 
   /** Takes over all tasks of another scope, running ones included. */
   adopt(other: TaskStore): void {
     this._joinRefusedList()
-    const tasks = [...other.tasks]
+    const tasks = [...other.all]
     // Written first: when the disk refuses, they stay where they are.
     for (const task of tasks) {
       const detail = task._slim ? other._readDetail(task) : detailOf(task)
@@ -132,8 +145,18 @@ export class TaskStore {
   }
 
   private _markChanged(task: LiveTask): void {
+    if (!this.tasks.includes(task) && this._old.list.includes(task)) this._takeBack(task)
     this._changed.set(task, ++this._changes)
     this._listChanged = true
+  }
+
+  /** An old task that is continued. It is in the list on the disk before it leaves the old ones. */
+  private _takeBack(task: LiveTask): void {
+    this.tasks.unshift(task)
+    this._try(() => {
+      this._write(this._listKey, this._listWithout([]))
+      if (!this._closed) this._old.remove([task])
+    })
   }
 
   /** A save that is due earlier stands: while many tasks run, waiting until none of them changes could last for ever. */
@@ -246,34 +269,49 @@ export class TaskStore {
     this._listChanged = true
   }
 
-  /** Old tasks are archived with the list, and the oldest go. */
+  /** With the list, old tasks lose their steps. The user's oldest then leave it for a record of their own; of teams' they go. */
   private _writeList(): void {
-    for (const task of this._toArchive()) {
-      if (this._try(() => this._write(this._detailKey(task.id), archiveOf(task)))) unload(task)
-    }
+    const archived = losingSteps(this._finished, this._deps.getSettings()).filter(task =>
+      this._try(() => this._write(this._detailKey(task.id), archiveOf(this._detailFor(task)))),
+    )
+    for (const task of archived) unload(task)
     this._unloadOlder()
-    this.remove(beyondLimit(this._finished))
+    const old = usersOldest(this._finished).filter(task => archived.includes(task))
+    if (!this._closed && this._try(() => this._old.add(old))) this._leaveOut(old)
+    this.remove(teamsOldest(this._finished))
   }
 
   private async _writeListLater(): Promise<void> {
-    for (const task of this._toArchive()) {
+    const archived: LiveTask[] = []
+    for (const task of losingSteps(this._finished, this._deps.getSettings())) {
       // While the disk is waited for, the user may continue or delete any of them.
-      const isAtRest = () => this._finished.includes(task) && !this._changed.has(task) && !task._slim
-      if (!isAtRest()) continue
-      const isArchived = await this._tryLater(() => this._writeLater(this._detailKey(task.id), archiveOf(task)))
-      if (isArchived && isAtRest()) unload(task)
+      if (!this._isAtRest(task)) continue
+      const isArchived = await this._tryLater(async () =>
+        this._writeLater(this._detailKey(task.id), archiveOf(this._detailFor(task))),
+      )
+      if (!isArchived || !this._isAtRest(task)) continue
+      unload(task)
+      archived.push(task)
     }
     this._unloadOlder()
     this._joinRefusedList()
-    const oldest = beyondLimit(this._finished)
+    const old = usersOldest(this._finished).filter(task => archived.includes(task))
+    if (!this._closed && (await this._tryLater(() => this._old.addLater(old)))) {
+      this._leaveOut(old.filter(task => this._isAtRest(task)))
+    }
+    const oldest = teamsOldest(this._finished)
     const changes = this._changes
     await this._writeLater(this._listKey, this._listWithout(oldest))
     if (this._changes === changes) this._listChanged = false
     this._forget(oldest.filter(task => !this._isLive(task)))
   }
 
-  private _toArchive(): LiveTask[] {
-    return outsideRetention(this._finished, this._deps.getSettings()).filter(({ _slim }) => !_slim)
+  private _isAtRest(task: LiveTask): boolean {
+    return this._finished.includes(task) && !this._changed.has(task)
+  }
+
+  private _detailFor(task: LiveTask): Detail {
+    return { ...detailOf(task), ...(task._slim && this._readDetail(task)) }
   }
 
   private _listWithout(gone: readonly LiveTask[]): { tasks: ListEntry[] } {
@@ -281,8 +319,12 @@ export class TaskStore {
     return { tasks: remaining.map(task => listEntry(task, !this._changed.has(task))) }
   }
 
-  private _forget(gone: readonly LiveTask[]): void {
+  private _leaveOut(gone: readonly LiveTask[]): void {
     this.tasks.splice(0, Number.POSITIVE_INFINITY, ...this.tasks.filter(task => !gone.includes(task)))
+  }
+
+  private _forget(gone: readonly LiveTask[]): void {
+    this._leaveOut(gone)
     for (const task of gone) {
       this._changed.delete(task)
       if (!this._closed) this._deps.storeRemove(this._detailKey(task.id))
@@ -293,6 +335,8 @@ export class TaskStore {
   private _unloadOlder(): void {
     const older = newestFirst(this._finished).slice(FINISHED_IN_MEMORY)
     for (const task of older) if (!this._changed.has(task)) unload(task)
+    for (const task of this._opened) if (!this.tasks.includes(task)) unload(task)
+    this._opened.clear()
   }
 
   private get _finished(): LiveTask[] {

@@ -7,5 +7,8 @@ export const noTokens = (): TokenUsage => ({ input: 0, output: 0, total: 0, esti
 /** What a task shows of all its steps together: the last result and the tokens of every round. */
 export function sumUp(task: LiveTask): void {
   task.finalText = task.steps.at(-1)?.output ?? ''
-  task.totalTokens = task.steps.reduce((sum, { tokens }) => addCost(sum, tokens ?? NO_COST), NO_COST)
+  task.totalTokens = task.steps.reduce(
+    (sum, { tokens }) => addCost(sum, tokens ?? NO_COST),
+    task.archived?.tokens ?? NO_COST,
+  )
 }

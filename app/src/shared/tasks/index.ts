@@ -152,6 +152,8 @@ export interface TaskRecord {
 
 /** What `getTask` answers: the record with the files it made that still exist. */
 export interface TaskDetail extends TaskRecord {
+  /** The beginning of its last answer. Of tasks that older versions have stored it may be all that is left. */
+  summary?: string
   artifacts: { path: string; name: string }[]
 }
 

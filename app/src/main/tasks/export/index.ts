@@ -20,9 +20,11 @@ export class ExportService {
   async exportTask(taskId: string): Promise<{ ok: true; file: string }> {
     const task = this._deps.runService.getTask(taskId)
     const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
-    if (!step) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
+    // An old task has lost its steps.
+    const result = step?.output ?? (task.steps.length === 0 && task.status === 'done' ? task.finalText : '')
+    if (!result) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
     // The model's closing lines are such even when a warning of ours follows them.
-    const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(withoutNotes(step.output)))
+    const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(withoutNotes(result)))
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))
     await replaceFileLater(file, bytes)

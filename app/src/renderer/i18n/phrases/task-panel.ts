@@ -64,6 +64,10 @@ export const taskPanel: Phrases = [
 
   // Its steps
   ['无步骤数据', 'No steps'],
+  [
+    '较早的任务只保留要求、最终输出和成果文件，见「结果」页',
+    'Of earlier tasks only the request, the final answer and the files are kept. See the result.',
+  ],
   [' （初始执行） ──', ' (as sent) ──'],
   [' （续接修改） ──', ' (continued) ──'],
   ['步骤 ', 'Step '],

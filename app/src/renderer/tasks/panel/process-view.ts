@@ -20,7 +20,9 @@ export function renderProcessView(task: TaskDetail): void {
   drawForTask(
     $('#process-body'),
     task.id,
-    steps.length > 0 ? html`${steps}` : html`<div class="empty">无步骤数据</div>`,
+    steps.length > 0
+      ? html`${steps}`
+      : html`<div class="empty">${task.finalText ? '较早的任务只保留要求、最终输出和成果文件，见「结果」页' : '无步骤数据'}</div>`,
   )
 }
 

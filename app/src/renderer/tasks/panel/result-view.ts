@@ -49,8 +49,11 @@ export function renderResultView(task: TaskDetail): void {
   if (latest) body.scrollTop = latest.getBoundingClientRect().top - body.getBoundingClientRect().top - ROOM_ABOVE
 }
 
-function onlyResult({ status }: TaskDetail, steps: TaskStep[]): Markup {
-  const result = resultOfRound(steps) ?? { note: WITHOUT_STEPS[status] ?? '任务尚未完成' }
+function onlyResult({ status, finalText, summary }: TaskDetail, steps: TaskStep[]): Markup {
+  // Of an old task only the answer is left.
+  const answer = finalText || summary
+  const result =
+    resultOfRound(steps) ?? (answer ? { output: answer } : { note: WITHOUT_STEPS[status] ?? '任务尚未完成' })
   return resultText(result)
 }
 

@@ -5,6 +5,7 @@ import {
   API,
   callPage,
   html,
+  numbered,
   pressed,
   redraw,
   redrawList,
@@ -19,15 +20,20 @@ import { confirmDeletion, deleteTask, deleteTasks, isStopping, requestStop, togg
 import { isFinished, manageBar, taskCard } from './task-cards'
 
 const REDRAW_MS = 350
+/** Tasks of years would slow down every look at the list. */
+const SHOWN_AT_ONCE = 500
 
-const finishedTasks = (): TaskSummary[] => state.tasks.filter(isFinished)
+let shown = SHOWN_AT_ONCE
+
+const shownTasks = (): TaskSummary[] => state.tasks.filter((task, index) => index < shown || !isFinished(task))
+const finishedTasks = (): TaskSummary[] => shownTasks().filter(isFinished)
 const selectedIds = (): string[] => finishedTasks().flatMap(({ id }) => (state.taskSel[id] ? id : []))
 
 export function renderTaskList(): void {
   const finished = finishedTasks()
   if (finished.length === 0) manage(false)
   redraw($('#task-manage-bar'), manageBar(finished, state.taskManage, selectedIds().length))
-  const all = [...developmentCard(), ...cards()]
+  const all = [...developmentCard(), ...cards(), ...earlierButton()]
   redrawList($('#task-list'), all.length > 0 ? all : [['', html`<div class="empty">暂无任务</div>`]])
   showContinuation()
   callPage('updateContBar')
@@ -37,9 +43,16 @@ export function renderTaskList(): void {
 const developmentCard = () =>
   state.skdev ? [[SKDEV_CARD, skdevCard(state.skdev, state.processViewKind === 'skdev')] as const] : []
 
+function earlierButton() {
+  const hidden = state.tasks.length - shownTasks().length
+  const button = html`<button type="button" class="btn small" data-do="earlier">${numbered('task.earlier', hidden)}</button>`
+  return hidden > 0 ? [['earlier', button] as const] : []
+}
+
 function cards() {
-  const parallel = state.tasks.length - finishedTasks().length > 1
-  return state.tasks.map(task => {
+  const tasks = shownTasks()
+  const parallel = tasks.filter(task => !isFinished(task)).length > 1
+  return tasks.map(task => {
     const { id } = task
     const marks = {
       shown: state.processViewKind === 'task' && state.currentTaskId === id,
@@ -80,7 +93,7 @@ export async function refreshTaskList(): Promise<void> {
   }
 }
 
-/** The runner keeps a limited number of tasks, and what the page has seen of the others can't be opened any more. */
+/** What the page has seen of tasks that were deleted can't be opened any more. */
 function forgetOldTasks(): void {
   const listed = state.tasks.map(({ id }) => id)
   // The list may have been read before the latest task began.
@@ -94,6 +107,10 @@ function forgetOldTasks(): void {
 export function watchTaskList(): void {
   $('#task-list').addEventListener('click', event => {
     const { action, id } = pressed(event)
+    if (action === 'earlier') {
+      shown += SHOWN_AT_ONCE
+      return renderTaskList()
+    }
     // A press on a label comes back as one on its checkbox.
     const isLabel = !action && (event.target as Element).closest('label')
     if (id && !isLabel) void onCard(id, action)
