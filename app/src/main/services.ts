@@ -130,7 +130,16 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const models = new ModelsService({ ...common, dsh, getEdition })
   // Built further down, and asked for only when a flow needs a model.
   const getAi = () => toolAi
-  const flows = new FlowsService({ ...common, tools, skills, getAi, projects, getUserDataDir, log: tagged('[flows]') })
+  const flows = new FlowsService({
+    ...common,
+    tools,
+    skills,
+    getAi,
+    projects,
+    getUserDataDir,
+    emit,
+    log: tagged('[flows]'),
+  })
   const videoModels = new VideoModelsService(common)
   const skillTools = new SkillToolsService({ ...common, tools, skills, flows, log: tagged('[skill-tools]') })
   const tavrinExtract = new TavrinExtractService({ tavrin, models, dsh, log: tagged('[tavrin-extract]') })

@@ -5,6 +5,7 @@
 
 import type { BackendStatus } from './connections/backend'
 import type { PackageProgress } from './distribution'
+import type { LoopProgress } from './flows/runs'
 import type { Leftover } from './leftovers'
 import type { SkillHealthReport, SkillUploadWarning } from './skills'
 import type { SkillDevEvent } from './skills/development'
@@ -24,6 +25,7 @@ export interface PushedEvents {
   menuBuildPackage: Nothing
 
   buildProgress: PackageProgress
+  flowProgress: LoopProgress & { flowId: string }
   task: TaskEvent
   /** Pieces of an answer about a task's progress. */
   taskAnswer: AskEvent

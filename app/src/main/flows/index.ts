@@ -21,11 +21,11 @@ import {
   maxItemsOf,
   TOOL_GONE,
 } from '../../shared/flows'
-import type { FlowRunResult } from '../../shared/flows/runs'
+import type { FlowRunResult, LoopProgress } from '../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../shared/json'
 import type { ProjectRecord } from '../../shared/settings/projects'
 import type { ToolAuditEntry, ToolView } from '../../shared/tools'
-import type { Common, Log } from '../../system/common'
+import type { Common, Emit, Log } from '../../system/common'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, randomHex } from '../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../system/whole-files'
@@ -46,6 +46,7 @@ interface FlowsDependencies extends Common {
   getAi(): Ai | undefined
   projects: { current(): ProjectRecord | null }
   getUserDataDir(): string
+  emit: Emit
   log: Log
 }
 
@@ -148,10 +149,11 @@ export class FlowsService {
   async run(id: string, inputs?: FlowValues, context: RunContext = {}): Promise<FlowRunResult> {
     const flow = this.get(id)
     if (!flow) return { ok: false, error: '编排不存在或已删除' }
-    const { tools, getAi, log } = this._deps
+    const { tools, getAi, emit, log } = this._deps
     const folder = context.workDir || projectRootDir(this._deps)
+    const tell = (progress: LoopProgress) => emit('flowProgress', { flowId: id, ...progress })
     const result = await this.whileRunning(id, signal =>
-      runFlow(flow, fieldsOf(inputs), { ...context, signal }, { tools, ai: getAi, folder }),
+      runFlow(flow, fieldsOf(inputs), { ...context, signal }, { tools, ai: getAi, folder, tell }),
     )
     const { ok, ms, trace, soft, error } = result
     const counted = (each: FlowRecord) => ({ ...each, runs: (each.runs || 0) + 1, lastRunAt: Date.now(), lastOk: ok })

@@ -94,6 +94,27 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   await holds('bench')
 })
 
+test('a run over a long list says how much it will ask, can be stopped, and shows what it has', async () => {
+  const { page, services, press, holds, openTab } = await start({ lang: 'en', live: true })
+  let questions = 0
+  await connectModel(services, () => (++questions < 3 ? MARKUP : new Promise(() => {})))
+  const nodes = [
+    node('each', 'loop', { label: MARKUP, list: '{{list}}', collect: 'all' }),
+    node('ask', 'llm', { prompt: '{{item}}' }),
+  ]
+  services.flows.save({ name: MARKUP, nodes, edges: links('each>ask') })
+  await openTab()
+  await press('test')
+  await page.fill('.flow-input input', JSON.stringify(Array(300).fill('x')))
+  await press('run')
+  await expect.poll(() => page.innerText('.flow-output [role=status]')).toMatch(/: 300;.*at most: 300. Done: 2/)
+  await holds('under way')
+  await press('stop')
+  await page.locator('.flow-summary.bad').waitFor()
+  expect(await page.innerText('.flow-summary')).toMatch(/ended in round 3 \/ 300.*results so far \(2\)/)
+  expect(questions).toBe(3)
+})
+
 test('a new flow grows by the buttons, and two quick saves store it once', async () => {
   const { page, services, press, openTab, toast } = await start({})
   await openTab()

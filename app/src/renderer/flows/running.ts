@@ -1,11 +1,11 @@
 /** A test run, as the canvas and the test bench start it. */
-import { $$ } from '../../drawing/dom'
-import { html, type Markup, setMarkup } from '../../drawing/html'
-import type { FlowRunResult } from '../../shared/flows/runs'
+import { $, $$ } from '../../drawing/dom'
+import { html, type Markup, setMarkup, verbatim } from '../../drawing/html'
+import type { FlowRunResult, LoopProgress } from '../../shared/flows/runs'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
-import { whileReading } from '../common/busy'
-import { answerOrReason, textField } from './parts'
+import { whileBusy, whileReading } from '../common/busy'
+import { answerOrReason, button, textField } from './parts'
 import { resultHtml } from './trace'
 
 export async function inputNamesOf(flowId: string): Promise<string[]> {
@@ -24,11 +24,27 @@ export async function showRun(
   request: { id: string; inputs: Record<string, string> },
   { start, output, waiting }: { start: HTMLButtonElement; output: HTMLElement; waiting: string },
 ): Promise<FlowRunResult | undefined> {
-  setMarkup(output, html`<div class="hint busy">${waiting}</div>`)
+  setMarkup(
+    output,
+    html`
+      <div class="row">
+        <div class="hint busy grow">${waiting}<div role="status"></div></div>
+        ${button('stop', '■ 停止运行', 'small danger')}
+      </div>`,
+  )
+  const [news, stop] = [$('[role=status]', output), $<HTMLButtonElement>('[data-do=stop]', output)]
+  stop.addEventListener('click', () => whileBusy(stop, () => answerOrReason(API.flowStop(request.id))))
+  const endNews = API.on('flowProgress', progress => {
+    if (progress.flowId === request.id) setMarkup(news, progressText(progress))
+  })
   const answer = await whileReading(start, '执行中…', () => answerOrReason(API.flowTest(request)))
+  endNews()
   setMarkup(
     output,
     answer.ok ? resultHtml(answer.value) : html`<div class="hint bad">执行失败：${answer.message}</div>`,
   )
   return answer.ok ? answer.value : undefined
 }
+
+const progressText = ({ label, rounds, total, questions }: LoopProgress): Markup =>
+  html`循环「${verbatim(label)}」一共 ${total} 轮${questions > 0 && `，最多要问大模型 ${questions} 次`}。已做完：${rounds}`

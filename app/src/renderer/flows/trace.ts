@@ -45,7 +45,7 @@ function stepHtml(step: FlowTraceStep, index: number): Markup {
   return html`
     <div class="card flow-step ${ok === false && !skipped && 'bad'}">
       <div>${icon} ${stepName('第 # 步', index)} · ${name}${skipped ? '（已跳过）' : headEnd(step)}</div>
-      ${error && html`<div class="hint bad">${error}</div>`}
+      ${error && !fileError && html`<div class="hint bad">${error}</div>`}
       ${!skipped && bodyOf(step)}
       ${wroteFile && html`<div class="hint">已写入文件：${verbatim(wroteFile)}</div>`}
       ${fileError && html`<div class="hint bad">文件没写成：${fileError}</div>`}
@@ -62,7 +62,9 @@ function varsHtml({ vars = {}, varNames = Object.keys(vars) }: FlowRunResult): M
   return shown.length > 0 && html`<div class="hint">跑完后得到的变量：${joined(shown, '　')}</div>`
 }
 
+const isWhole = ({ soft = [], notes = [] }: FlowRunResult) => soft.length + notes.length === 0
+
 export const resultHtml = (result: FlowRunResult): Markup => html`
-  <b class="hint flow-summary ${result.ok ? 'good' : 'bad'}">${result.summary || result.error}</b>
+  <b class="hint flow-summary ${!result.ok ? 'bad' : isWhole(result) ? 'good' : 'warn'}">${result.summary || result.error}</b>
   ${traceHtml(result)}
   ${varsHtml(result)}`

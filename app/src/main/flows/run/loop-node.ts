@@ -8,6 +8,9 @@ import { fillTpl, lookupPath } from '../templates'
 import { listRounds } from './rounds'
 import { addStep, fail, keepValue, type Outcome, type RunState } from './state'
 
+/** Rounds without questions take no time. */
+const BETWEEN_NEWS_MS = 200
+
 export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: string) => Outcome): Outcome {
   const start = Date.now()
   const { data, typed } = run
@@ -26,12 +29,16 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
   const questions = total * bodyOf(run.flow, node).filter(({ kind, disabled }) => kind === 'llm' && !disabled).length
   const collected: unknown[] = []
   let rounds = 0
+  let toldAt = 0
   let isDone = false
   const facts = () => ({ mode, rounds, total, collect, collectedCount: collected.length })
   run.loop = node
   try {
     while (rounds < total && (mode !== 'while' || evalCond(node.cond, data))) {
-      run.tell?.({ label, rounds, total, questions })
+      if (questions > 0 || Date.now() - toldAt > BETWEEN_NEWS_MS) {
+        run.tell({ label, rounds, total, questions })
+        toldAt = Date.now()
+      }
       each?.begin()
       data.locals = { [node.itemVar]: items[rounds], [node.indexVar]: ++rounds }
       typed.locals = collection === fromUser ? data.locals : { [node.indexVar]: rounds }
@@ -55,7 +62,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
     typed.locals = outer.typedLocals
     if (collect) keepValue(run, collect, collected)
     run.results.set(node.id, collected)
-    if (!isDone) run.notes.push(`循环「${label}」停在第 ${rounds} 轮，共 ${total} 轮${keptIn(collect, collected)}`)
+    if (!isDone) run.notes.push(`循环「${label}」没有做完（停在 ${rounds} / ${total}）${keptIn(collect, collected)}`)
   }
 
   const leftOut = all.length - items.length
@@ -72,7 +79,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
 }
 
 const keptIn = (name: string, collected: readonly unknown[]): string =>
-  name && collected.length > 0 ? `；已收集的 ${collected.length} 条结果保留在变量「${name}」里` : ''
+  name && collected.length > 0 ? `，已收集的 ${collected.length} 条结果保留在变量「${name}」` : ''
 
 /** A model that was asked for a text may still answer with a list in a fence. */
 function fencedIn(text: string): unknown {

@@ -94,7 +94,7 @@ test('a list is finished however long it is, and what a limit leaves out is told
 
   const endless = await run({ mode: 'times', times: 60 })
   expect(endless).toMatchObject({ ok: false, vars: { all: Array(40).fill('好') } })
-  expect(endless.summary).toMatch(/问了 40 次模型.*已收集的 40 条结果保留在变量「all」里/)
+  expect(endless.summary).toMatch(/问了 40 次模型.*已收集的 40 条结果保留在变量「all」/)
   const refined = await run({ mode: 'while', maxIter: 3, cond: { left: '1' } })
   expect(refined.summary).toMatch(/做满了 3 轮的上限，条件仍然成立/)
 })

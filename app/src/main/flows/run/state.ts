@@ -23,7 +23,7 @@ export interface RunMeans {
   /** Where relative paths start. */
   folder: string
   /** Hears how far a loop has come. */
-  tell?(progress: LoopProgress): void
+  tell(progress: LoopProgress): void
 }
 
 export interface RunState extends RunMeans {

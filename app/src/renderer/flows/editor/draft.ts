@@ -137,6 +137,7 @@ export class Draft implements FlowGraph {
           itemVar: 'item',
           indexVar: 'index',
           collect: '',
+          maxItems: 0,
           maxIter: 20,
           onError,
         }

@@ -11,6 +11,7 @@ import {
   type LoopNode,
   MAX_LOOP,
   type ModelNode,
+  maxItemsOf,
   needsRight,
   OP_WORDS,
   OPS,
@@ -163,23 +164,26 @@ function loopFields(node: LoopNode): Markup {
   const modes = said(['for', '逐个处理一个集合（最常用）'], ['times', '重复固定次数'], ['while', '条件成立就一直循环'])
   const cond: Partial<FlowCondition> = node.cond ?? {}
   const ofMode = {
-    for: field('循环哪个集合', textField('list', node.list, '例如 {{chapters}}')),
+    for: html`
+      ${field('循环哪个集合', textField('list', node.list, '例如 {{chapters}}'))}
+      ${field('只处理前几项（0＝整份清单）', html`<input type="number" name="maxItems" value="${maxItemsOf(node)}" min="0">`)}`,
     times: field('重复几次', countField('times', node.times || 1)),
-    while: group(
-      '继续循环的条件',
-      html`${textField('cond.left', cond.left, '例如 {{more}}')}
-        <div class="flow-row">${operatorChoice(cond)}${textField('cond.right', cond.right, '比较值（可为空）')}</div>`,
-    ),
+    while: html`
+      ${group(
+        '继续循环的条件',
+        html`${textField('cond.left', cond.left, '例如 {{more}}')}
+          <div class="flow-row">${operatorChoice(cond)}${textField('cond.right', cond.right, '比较值（可为空）')}</div>`,
+      )}
+      ${field('最多循环几轮（防跑飞）', countField('maxIter', node.maxIter || 20))}`,
   }
   return html`
     ${field('怎么循环', choiceField('mode', node.mode, modes))}
-    <div>${ofMode[node.mode]}</div>
+    <div class="stack">${ofMode[node.mode]}</div>
     <div class="pair">
       ${field('每轮当前项', textField('itemVar', node.itemVar || 'item'))}
       ${field('序号', textField('indexVar', node.indexVar || 'index'))}
     </div>
     ${field('每轮结果收集到（变量名，可留空）', textField('collect', node.collect, '例如 verdicts'))}
-    ${field('最多循环几轮（防跑飞）', countField('maxIter', node.maxIter || 20))}
     ${onErrorField('有一轮失败时', node, '整条停下（推荐）', '跳过失败的那一轮')}
     ${hint('把要重复执行的节点连到它的「循环体」出口上，循环结束后的步骤连「结束」出口。')}`
 }
