@@ -68,8 +68,11 @@ function entriesOf(text: string): string[] | undefined {
   return entries.map(entry => entry.join('\n'))
 }
 
+/** Nobody asks for other keys, and most values are plain. With hundreds of skills, that makes the start quicker. */
+const NEEDS_YAML = /^\s*["']?(?:name|description)\b(?!: [\p{L}\p{N}](?:(?!: | #|:$)[^\n])*$)/u
+
 function pairOf(entry: string): [key: string, value: string] {
-  const [key, value] = yamlPair(entry) ?? plainPair(entry)
+  const [key, value] = (NEEDS_YAML.test(entry) && yamlPair(entry)) || plainPair(entry)
   return [key, oneLine(value)]
 }
 
