@@ -27,7 +27,8 @@ export function subscribeToEvents(): void {
   API.on('managerState', onManagerState)
   API.on('taskAnswer', onAskEvent)
   API.on('warning', ({ message }) => toast(message, 'warn', 12_000))
-  API.on('skillWarning', ({ message }) => message && toast(message, 'warn', 8000))
+  // It may name dozens of skills.
+  API.on('skillWarning', ({ message }) => message && toast(message, 'warn', Math.max(8000, message.length * 60)))
   API.on('skillReport', report => report && showSkillUploadReport(report))
   API.on('skillDevelopment', passToSession)
 

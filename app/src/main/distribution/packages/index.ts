@@ -6,8 +6,8 @@
  * own (`scripts/installer/`), 7-Zip's archiver, and an archive of the application folder that `scripts/application.mjs`
  * lays out. An installed copy carries those tools, so it can build an installer without a checkout.
  */
-import { existsSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { PackageCounts, PackageOrder, PackageProgress, PackageSelection } from '../../../shared/distribution'
 import type { Settings } from '../../../shared/settings'
@@ -23,6 +23,7 @@ import {
   MANIFEST_FILE,
   type PackageManifest,
   readManifest,
+  withSkillsHere,
   writePackage,
 } from './package-folder'
 import { type Registries, type ResolvedSelection, resolveSelection } from './selection'
@@ -58,18 +59,14 @@ export class PackageService {
     return { ok: true, dir, ...(await this._write(dir, name, order.selection)) }
   }
 
-  importSystemPackage(manifestPath?: string): { ok: true } & PackageCounts {
+  async importSystemPackage(manifestPath?: string): Promise<{ ok: true } & PackageCounts> {
     const file = trimmed(manifestPath)
     if (!file) throw new Error('请选择封装清单文件')
-    if (!existsSync(file)) throw new Error('封装清单文件不存在')
-    let manifest: PackageManifest | null
-    try {
-      manifest = readManifest(file)
-    } catch (cause) {
-      throw new Error('封装清单文件格式错误', { cause })
-    }
-    if (!manifest) throw new Error('不是有效的封装清单文件')
-    return { ok: true, ...this._install(file, manifest) }
+    const bytes = await readFile(file).catch(cause => {
+      throw new Error('封装清单文件不存在', { cause })
+    })
+    const manifest = checkManifest(bytes)
+    return { ok: true, ...(await withSkillsHere(file, manifest, copy => this._install(copy, manifest))) }
   }
 
   /** What the installer has brought along, once for each product: also a reset doesn't bring it back. Never fails. */
@@ -84,7 +81,7 @@ export class PackageService {
       // Imported again, it would bring back what the user has deleted since.
       if (storeIsRefused(IMPORT_MARKER) || products?.includes(product)) return
       const isOlderMark = imported && !products
-      const manifest = isOlderMark ? null : readManifest(file)
+      const manifest = isOlderMark ? null : readManifest(readFileSync(file))
       if (!manifest && !isOlderMark) return
       const counts = manifest && this._install(file, manifest)
       const mark: ImportMark = { imported: true, products: [...(products ?? []), product] }
@@ -135,6 +132,17 @@ export class PackageService {
   private async _write(folder: string, name: string, selection?: PackageSelection): Promise<PackageCounts> {
     return countsOf(await writePackage(folder, name, this.resolveSelection(selection), this._quitting.signal))
   }
+}
+
+function checkManifest(bytes: Uint8Array): PackageManifest {
+  let manifest: PackageManifest | null
+  try {
+    manifest = readManifest(bytes)
+  } catch (cause) {
+    throw new Error('封装清单文件格式错误', { cause })
+  }
+  if (!manifest) throw new Error('不是有效的封装清单文件')
+  return manifest
 }
 
 function checkOrder(order: PackageOrder): { outDir: string; name: string } {

@@ -1,13 +1,15 @@
 /** A package is a folder: its manifest, and `skills` with a folder for each. */
-import { existsSync, readFileSync } from 'node:fs'
-import { cp, mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { cp, mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
 import type { AgentRecord } from '../../../shared/agents'
 import type { PackageCounts } from '../../../shared/distribution'
 import { listOf } from '../../../shared/json'
 import type { ExportedTeam } from '../../../shared/teams'
+import { statOf } from '../../../system/lenient-files'
 import { writeJsonFile } from '../../../system/whole-files'
-import { isPartOfSkill, SKILL_FILE } from '../../skills/folders'
+import { isPartOfSkill, SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
 import { isPlainFolderName, type Registries, type ResolvedSelection } from './selection'
 
 const PACKAGE_TYPE = 'oltrane-platform-package'
@@ -61,9 +63,35 @@ export async function writePackage(
 }
 
 /** Nothing for JSON that is something else. Fails for what is no JSON in UTF-8: its names would arrive garbled. */
-export function readManifest(file: string): PackageManifest | null {
-  const manifest = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(readFileSync(file)))
+export function readManifest(bytes: Uint8Array): PackageManifest | null {
+  const manifest = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
   return manifest?.type === PACKAGE_TYPE ? manifest : null
+}
+
+const skillNamesIn = ({ systemSkills }: PackageManifest): string[] =>
+  [...new Set(listOf(systemSkills))].filter(isPlainFolderName)
+
+/**
+ * Copies a package's skills to this machine and hands on where its manifest would lie there. Installing holds up
+ * everything else, and the package may be on a server that is slow, or hangs.
+ */
+export async function withSkillsHere<Result>(
+  file: string,
+  manifest: PackageManifest,
+  install: (file: string) => Result,
+): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), 'quor-vane-package-'))
+  const filter = (path: string) => !SKIPPED_NAMES.has(basename(path))
+  try {
+    for (const name of skillNamesIn(manifest)) {
+      const skill = await realpath(join(dirname(file), 'skills', name)).catch(() => '')
+      if (!skill || !(await statOf(join(skill, SKILL_FILE)))) continue
+      await cp(skill, join(folder, 'skills', name), { recursive: true, verbatimSymlinks: true, filter })
+    }
+    return install(join(folder, basename(file)))
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {})
+  }
 }
 
 /** Skills first, since agents and teams need their new ids. Answers what was installed; the rest is passed over. */
@@ -73,8 +101,7 @@ export function installPackage(
   manifest: PackageManifest,
   hasOlderArrivals: boolean,
 ): PackageCounts {
-  const entries = [...new Set(listOf(manifest.systemSkills))]
-    .filter(isPlainFolderName)
+  const entries = skillNamesIn(manifest)
     .map(name => ({ name, dir: join(dirname(file), 'skills', name) }))
     .filter(({ dir }) => existsSync(join(dir, SKILL_FILE)))
   registries.skills.importSystemSkills(entries)

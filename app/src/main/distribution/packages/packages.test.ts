@@ -51,7 +51,7 @@ test('a team travels with its members and their skills, and a second import doub
 
   const there = machine()
   for (const _again of [1, 2])
-    expect(there.packageService.importSystemPackage(join(dir, '封装清单.json'))).toEqual(counts)
+    expect(await there.packageService.importSystemPackage(join(dir, '封装清单.json'))).toEqual(counts)
   const skillIds = [there.skills.list().find(({ name }) => name === 'report')!.id, 'gone']
   expect(there.agents.list()).toMatchObject([{ system: true, skillIds }])
   expect(there.teams.getSystemTeamsForExport()).toMatchObject([
@@ -76,7 +76,7 @@ test('what the colleague has made or chosen since outlives a newer package, what
   const { input } = staff(there, 1)
   const own = there.agents.save({ ...there.agents.list()[0]!, name: agent!.name, memoryRules: '自己的规则' })[0]!
   const ownTeam = there.teams.save({ ...input, name: '投标组', memory: ['自己的记忆'] })
-  there.packageService.importSystemPackage(await pack('一'))
+  await there.packageService.importSystemPackage(await pack('一'))
 
   const arrived = () => there.agents.list().find(({ system }) => system)!
   const team = () => there.teams.get(there.teams.list().find(({ system }) => system)!.id)
@@ -85,7 +85,7 @@ test('what the colleague has made or chosen since outlives a newer package, what
   there.teams.addMember(team().id, { agentId: own.id, duty: '校对', tasks: '校对' })
 
   from.agents.save({ ...agent!, memoryRules: '第二版规则' })
-  there.packageService.importSystemPackage(await pack('二'))
+  await there.packageService.importSystemPackage(await pack('二'))
   expect(there.agents.get(own.id)).toEqual(own)
   expect(there.teams.get(ownTeam.id)).toMatchObject({ name: '投标组', memory: ['自己的记忆'] })
   expect(there.agents.list()).toHaveLength(2)
@@ -102,13 +102,13 @@ test('what the colleague has made or chosen since outlives a newer package, what
   })
 
   // Its maker's own agents and teams stay too.
-  from.packageService.importSystemPackage(await pack('三'))
-  from.packageService.importSystemPackage(await pack('四'))
+  await from.packageService.importSystemPackage(await pack('三'))
+  await from.packageService.importSystemPackage(await pack('四'))
   expect(from.agents.get(agent!.id)).toMatchObject({ name: agent!.name, memoryRules: '第二版规则' })
   expect(from.teams.list().map(({ name }) => name)).toEqual(['投标组', '投标组_2'])
 })
 
-test('of a hostile manifest only the sound entries are installed, and counted', () => {
+test('of a hostile manifest only the sound entries are installed, and counted', async () => {
   const { packageService, folder, skills, teams } = machine()
   const systemSkills = ['../x', 'C:x', '..', 'missing', null, 7, 'good']
   const manifest = {
@@ -126,17 +126,17 @@ test('of a hostile manifest only the sound entries are installed, and counted', 
     'other.json': '[]',
     'broken.json': '{',
   })
-  const importing = (name: string) => () => packageService.importSystemPackage(join(folder, 'in', name))
-  expect(importing('m.json')()).toEqual({ ok: true, skills: 1, agents: 1, teams: 1 })
+  const importing = (name: string) => packageService.importSystemPackage(join(folder, 'in', name))
+  expect(await importing('m.json')).toEqual({ ok: true, skills: 1, agents: 1, teams: 1 })
   expect([readdirSync(join(folder, 'dsh')), readdirSync(skills.dshSkillsDir())]).toEqual([
     ['skills'],
     ['.owners.json', 'good'],
   ])
   expect(teams.get('7')).toMatchObject({ members: [], memory: ['记住'] })
-  expect(importing('other.json')).toThrow('不是有效的封装清单文件')
-  expect(importing('broken.json')).toThrow('封装清单文件格式错误')
+  await expect(importing('other.json')).rejects.toThrow('不是有效的封装清单文件')
+  await expect(importing('broken.json')).rejects.toThrow('封装清单文件格式错误')
   writeFileSync(join(folder, 'in/gbk.json'), `{"type":"${TYPE}","teams":[{"name":"\xd7\xe9"}]}`, 'latin1')
-  expect(importing('gbk.json')).toThrow('封装清单文件格式错误')
+  await expect(importing('gbk.json')).rejects.toThrow('封装清单文件格式错误')
 })
 
 test('the package that came along is imported once for each product, and a broken one is tried again', () => {
