@@ -13,7 +13,9 @@ if (!hasScreen && !args.includes('--headless')) {
 setUp()
 await build()
 
-const application = spawn(pinnedNode(), [join(ROOT, 'build/main/index.js'), ...args], { stdio: 'inherit' })
+// Each file that lies on a server which hangs keeps one of the runtime's few threads.
+const env = { ...process.env, UV_THREADPOOL_SIZE: '32' }
+const application = spawn(pinnedNode(), [join(ROOT, 'build/main/index.js'), ...args], { stdio: 'inherit', env })
 // A terminal's Ctrl+C reaches the application too, which then ends in its own order; we leave after it.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {})
 process.on('SIGTERM', () => application.kill('SIGTERM'))

@@ -24,6 +24,8 @@ int WINAPI wWinMain(HINSTANCE instance, HINSTANCE previous, wchar_t *arguments, 
   *wcsrchr(here, L'\\') = 0;
   _snwprintf(runtime, LONG_PATH - 1, L"%ls\\resources\\runtime\\node.exe", here);
   _snwprintf(text, ARRAYSIZE(text) - 1, L"\"%ls\" \"%ls\\resources\\app\\build\\main\\index.js\" %ls", runtime, here, arguments);
+  /* Each file that lies on a server which hangs keeps one of the runtime's few threads. */
+  SetEnvironmentVariableW(L"UV_THREADPOOL_SIZE", L"32");
   const wchar_t *directory = GetEnvironmentVariableW(L"USERPROFILE", home, LONG_PATH) ? home : here;
   if (CreateProcessW(runtime, text, NULL, NULL, FALSE, CREATE_NO_WINDOW, NULL, directory, &start, &child)) {
     if (WaitForSingleObject(child.hProcess, START_MS) == WAIT_TIMEOUT) return 0;

@@ -1,15 +1,19 @@
 /** What the file dialogs in the window ask of the disk. */
 import type { Dirent } from 'node:fs'
-import { access, mkdir, readdir, stat } from 'node:fs/promises'
+import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import nodePath, { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { statOf } from '../system/lenient-files'
 import { isFileName } from '../system/paths'
+import { existsInTime } from '../system/silent-disks'
+import { userFolder } from '../system/user-folders'
 import type { FolderEntry, FolderView, OverlayRequests, Place, TypedPath } from './overlay-protocol'
 
 /** More rows than this help nobody; a path can always be typed. */
 const MOST_ENTRIES = 5000
+/** A drive that takes longer is away. */
+const PLACE_PATIENCE_MS = 700
 const HIDDEN = /^(\.|\$|~\$|desktop\.ini$|thumbs\.db$)/i
 
 /** The folder that was chosen last, or the one of the last file. The next dialog begins there. */
@@ -26,13 +30,13 @@ export const fileRequests = {
     const home = homedir()
     const places: Place[] = [
       { name: 'recent', path: recentFolder },
-      { name: 'documents', path: join(home, 'Documents') },
-      { name: 'desktop', path: join(home, 'Desktop') },
-      { name: 'downloads', path: join(home, 'Downloads') },
+      { name: 'documents', path: userFolder('documents') },
+      { name: 'desktop', path: userFolder('desktop') },
+      { name: 'downloads', path: userFolder('downloads') },
       { name: 'home', path: home },
       ...drives().map((path): Place => ({ name: 'drive', path })),
     ]
-    const existing = await Promise.all(places.map(({ path }) => path !== '' && exists(path)))
+    const existing = await Promise.all(places.map(({ path }) => path !== '' && existsInTime(path, PLACE_PATIENCE_MS)))
     return places.filter((_place, index) => existing[index])
   },
 
@@ -82,12 +86,6 @@ function drives(): string[] {
   if (process.platform !== 'win32') return ['/']
   return [...'CDEFGHIJKLMNOPQRSTUVWXYZAB'].map(letter => `${letter}:\\`)
 }
-
-const exists = (path: string) =>
-  access(path).then(
-    () => true,
-    () => false,
-  )
 
 const isPlainFile = (entry: Dirent) => !entry.isDirectory() && !entry.isSymbolicLink()
 

@@ -9,8 +9,8 @@ test.each([
   [freeFilePath, '标书.v1.docx', '标书.v1_3.docx'],
   [freeFilePath, '说明', '说明_2'],
   [freeFolderPath, '标书.v1.docx', '标书.v1.docx_2'],
-])('%o: %s', (free, wanted, found) => {
+])('%o: %s', async (free, wanted, found) => {
   const folder = scratchDir()
   for (const name of ['标书.v1.docx', '标书.v1_2.docx', '说明']) writeFileSync(join(folder, name), '')
-  expect(free(join(folder, wanted))).toBe(join(folder, found))
+  expect(await free(join(folder, wanted))).toBe(join(folder, found))
 })

@@ -55,7 +55,8 @@ export function spawnSettings(
   const needsConsole = throughCmd || /(^|[\\/])(powershell|pwsh|cmd)(\.exe)?$/i.test(command)
   return {
     cwd,
-    env,
+    // On Windows, Python would read and print in the system's old encoding.
+    env: { PYTHONUTF8: '1', PYTHONIOENCODING: 'utf-8', ...(env ?? process.env) },
     shell: false,
     windowsHide: !showWindow,
     // Off Windows this gives the process a group, by which its whole tree can be ended.

@@ -1,10 +1,10 @@
 /** Files that services and plug-ins send. */
-import { createWriteStream, writeFileSync } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { freeFilePath } from './free-names'
+import { takeFreeFilePath } from './free-names'
 import { isFileName } from './paths'
 import { cutWhole, decodeText, localStamp, percentDecoded } from './util'
 
@@ -67,9 +67,7 @@ export async function saveReceived(
   await mkdir(place, { recursive: true })
   const harmless = cutWhole(name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_').trim(), 120)
   const stem = isFileName(harmless) ? harmless : `文件_${localStamp(new Date(), '_')}`
-  const path = freeFilePath(join(place, ENDING.test(stem) ? stem : stem + endingOf(type)))
-  // Taken at once, so that a file which arrives at the same moment gets another name.
-  writeFileSync(path, '', { flag: 'wx' })
+  const path = await takeFreeFilePath(join(place, ENDING.test(stem) ? stem : stem + endingOf(type)))
   const file = createWriteStream(path)
   try {
     await pipeline(content instanceof Uint8Array ? [content] : content, file)

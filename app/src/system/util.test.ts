@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
-import { clamp, escapeRegExp, estimateTokens, iconOf, isInside, readTextFileSafe, truncate } from './util'
+import { clamp, escapeRegExp, estimateTokens, iconOf, isInside, printedText, readTextFileSafe, truncate } from './util'
 
 test('isInside judges by where links really lead, whether or not the file exists yet', () => {
   const folder = scratchDir()
@@ -66,4 +66,12 @@ test('texts are cut and escaped', () => {
   expect(new RegExp(`^${escapeRegExp(text)}$`).test(text)).toBe(true)
   expect(clamp(2.5, 0, 10, 1)).toBe(3)
   expect(clamp(Number.POSITIVE_INFINITY, 0, 10, 1)).toBe(1)
+})
+
+test('what a batch file and the programs in it print may be in two encodings', () => {
+  const chinese = Buffer.from([0xce, 0xc4, 0xb5, 0xb5, 0x20, 0xd2, 0xbb]) // 文档 一
+  const single = Buffer.from([0xd2, 0xbb, 0x0d, 0x0a]) // 一
+  const mixed = Buffer.concat([chinese, Buffer.from('\r\n已完成\r\n'), single, Buffer.from('end')])
+  expect(printedText(mixed)).toBe('文档 一\r\n已完成\r\n一\r\nend')
+  expect(printedText(Buffer.from('已完成').subarray(0, 8), true)).toBe('已完')
 })

@@ -69,12 +69,34 @@ export function readBeginning(path: string, maxBytes: number): Buffer {
 export function decodeText(bytes: Uint8Array, isCutOff = false): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes, { stream: isCutOff })
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes, { stream: isCutOff })
+  const faultless = faultlessUtf8(bytes, isCutOff)
+  if (faultless !== undefined) return faultless
+  const asUtf8 = new TextDecoder('utf-8').decode(bytes, { stream: isCutOff })
+  return isOnlyBlemished(asUtf8) ? asUtf8 : new TextDecoder('gb18030').decode(bytes)
+}
+
+function faultlessUtf8(bytes: Uint8Array, isCutOff: boolean): string | undefined {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: isCutOff })
   } catch {
-    const asUtf8 = new TextDecoder('utf-8').decode(bytes, { stream: isCutOff })
-    return isOnlyBlemished(asUtf8) ? asUtf8 : new TextDecoder('gb18030').decode(bytes)
+    return undefined
   }
+}
+
+/** What programs have printed: a batch file's own lines and those of what it runs may be in two encodings. */
+export function printedText(bytes: Uint8Array, isCutOff = false): string {
+  const lines = () => Buffer.from(bytes).toString('latin1').split('\n')
+  return (
+    faultlessUtf8(bytes, isCutOff) ??
+    (bytes.includes(0) ? decodeText(bytes, isCutOff) : lines().map(lineText).join('\n'))
+  )
+}
+
+function lineText(line: string): string {
+  const bytes = Buffer.from(line, 'latin1')
+  const text = decodeText(bytes)
+  // Two letters of an alphabet that nobody here writes in are one Chinese character.
+  return /[\u0080-\u07ff]/.test(text) && !/[\u0800-\uffff]/.test(text) ? new TextDecoder('gb18030').decode(bytes) : text
 }
 
 /** A few bad bytes must not turn a whole text into noise. GBK that is read as UTF-8 has far more faults than characters. */

@@ -7,6 +7,7 @@ import type { Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
 import { lookForPython } from '../../system/python'
+import { lookForUserFolders } from '../../system/user-folders'
 import type { Services } from '../services'
 import { runStartupHousekeeping } from './housekeeping'
 
@@ -20,6 +21,7 @@ const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork(services: Services, log: Log): void {
   const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
+  void lookForUserFolders()
   void endOrphans(userDataDir)
   void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()

@@ -122,7 +122,7 @@ test('an answer to a step fails when it is about no task at all', () => {
 
 test('a reset clears what it is asked to', async () => {
   const { requests, services, userDataDir } = application()
-  requests.projectCreate({ baseDir: userDataDir, name: 'a' })
+  await requests.projectCreate({ baseDir: userDataDir, name: 'a' })
   expect(await requests.appReset({})).toEqual({ ok: true })
   expect(services.projects.list().projects).toHaveLength(1)
   await requests.appReset({ projects: true })

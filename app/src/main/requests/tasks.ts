@@ -13,7 +13,10 @@ function noTask(): never {
 }
 
 export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exportService'>) => ({
-  taskStart: (params: StartTaskParams = { message: '' }): TaskRecord => run.stored(run.startTask(params)),
+  async taskStart(params: StartTaskParams = { message: '' }): Promise<TaskRecord> {
+    await run.requireFolders(params)
+    return run.stored(run.startTask(params))
+  },
   taskVideoStart: (params: VideoTaskStart = {}) => run.stored(run.startVideoTask(params)),
   taskVideoUpdate: (patch: VideoTaskPatch = { taskId: '' }) => run.updateVideoTask(patch.taskId, patch),
   taskStop: (taskId: string) => run.stopTask(taskId),

@@ -65,10 +65,8 @@ export async function probePythonDeps(modules: string[]): Promise<PythonDepsProb
   const named = modules.map(mod => ({ mod, pip: PY_PACKAGE_HINTS.get(mod) ?? mod }))
   const failed = (error: string): PythonDepsProbe => ({ checked: true, pythonPath, version: '', missing: named, error })
 
-  const env = { ...process.env, PYTHONIOENCODING: 'utf-8' }
   let wasStarted = false
   const run = await runProcess(pythonPath, ['-c', PROBE, JSON.stringify(modules)], {
-    env,
     onStart: () => {
       wasStarted = true
     },

@@ -27,9 +27,11 @@
  */
 
 import type { McpToolListing } from '../../shared/connections/external'
+import { listOf } from '../../shared/json'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../shared/tasks/media'
 import { GUEST_SCOPE } from '../../system/common'
+import { requireAnswer } from '../../system/silent-disks'
 import { trimmed, tryEnsureDir } from '../../system/util'
 import { killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE } from '../model-loop/cancelled'
@@ -40,6 +42,7 @@ import type { RunDependencies } from './dependencies'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
+import { requireOutputFolder } from './output-folders'
 import { connectionOf, missingSkillsNote, needsBackend, refuseUnableSteps, resolvePlans } from './plans'
 import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
@@ -81,6 +84,13 @@ export class RunService {
   /** The current scope's tasks, oldest first. */
   get tasks(): readonly LiveTask[] {
     return this._store.tasks
+  }
+
+  /** Whether the disks answer that `startTask` looks at: it can't wait for them beside everything else. */
+  async requireFolders({ continueTaskId, outDir, attachments, mainFile }: StartTaskParams): Promise<void> {
+    const named = [this._store.find(continueTaskId ?? '')?.projectDir, outDir, mainFile?.path]
+    const paths = [...named, ...listOf(attachments).map(({ path }) => path)].filter(path => path !== undefined)
+    await Promise.all([requireOutputFolder(this._deps), requireAnswer(...paths)])
   }
 
   /** Answers the live record at once; the steps run on by themselves. */

@@ -114,7 +114,7 @@ export class KeptFiles {
     const folder = join(this._folder, KEPT_FOLDER)
     await mkdir(folder, { recursive: true })
     for (;;) {
-      const copy = freeFilePath(join(folder, basename(path)))
+      const copy = await freeFilePath(join(folder, basename(path)))
       try {
         await copyFile(path, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
         const { atime, mtime } = (await statOf(path)) ?? { atime: new Date(), mtime: new Date() }
@@ -130,7 +130,7 @@ export class KeptFiles {
   /** Answers where the unfinished version is. */
   private async _restore(file: KeptFile): Promise<string> {
     const ending = extname(file.path)
-    const unfinished = freeFilePath(join(dirname(file.path), `${basename(file.path, ending)}（未写完）${ending}`))
+    const unfinished = await freeFilePath(join(dirname(file.path), `${basename(file.path, ending)}（未写完）${ending}`))
     await rename(file.path, unfinished)
     await takePlaceOf(file.path, file.copy)
     this._kept.delete(pathKey(file.path))

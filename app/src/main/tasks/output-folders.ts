@@ -1,8 +1,9 @@
 /** Where tasks leave their files. */
 import { mkdirSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { freeFolderPath } from '../../system/free-names'
+import { requireAnswer } from '../../system/silent-disks'
+import { userFolder } from '../../system/user-folders'
 import { cutWhole, localStamp, tryEnsureDir } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveTask } from './records'
@@ -10,9 +11,14 @@ import type { LiveTask } from './records'
 type Projects = Pick<RunDependencies, 'projects'>
 
 /** Where output goes while no project is chosen. */
-const defaultOutDir = (): string => tryEnsureDir(join(homedir(), 'Documents', 'Oltrane输出文件'))
+const defaultOutDir = (): string => join(userFolder('documents'), 'Oltrane输出文件')
 
-export const projectRootDir = ({ projects }: Projects): string => projects.current()?.dir || defaultOutDir()
+export const projectRootDir = ({ projects }: Projects): string =>
+  projects.current()?.dir || tryEnsureDir(defaultOutDir())
+
+/** To be asked before a task begins: a server that hangs would hold up everybody, not only the task. */
+export const requireOutputFolder = ({ projects }: Projects): Promise<void> =>
+  requireAnswer(projects.current()?.dir || defaultOutDir())
 
 /** The folder that a round writes into; it may have been deleted since the last one. */
 export const taskWorkDir = (deps: Projects, task?: Pick<LiveTask, 'projectDir'>): string =>

@@ -6,6 +6,7 @@
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import { fileFingerprint } from '../documents/file-fingerprint'
 import { saysChangedByOthers } from '../guard/script-guard'
@@ -71,6 +72,7 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
   const { task, plans } = request
   await probeServices(context, task.id, plans)
   const attachments = await readAttachments(task.attachments, () => isOver(request))
+  await requireAnswer(task.projectDir)
   const outDir = taskWorkDir(context.deps, task)
   const before = await snapshotDir(outDir)
   const kept = new KeptFiles(outDir)

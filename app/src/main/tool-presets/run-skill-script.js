@@ -129,6 +129,17 @@ function endTree(pid) {
   for (const member of tree) attempt(() => process.kill(member, 'SIGKILL'))
 }
 
+/** A batch file prints in the encoding of its system, what it runs perhaps in UTF-8: each line is read for itself. */
+const textOf = bytes => bytes.toString('latin1').split('\n').map(lineText).join('\n')
+
+function lineText(line) {
+  const bytes = Buffer.from(line, 'latin1')
+  const text = bytes.toString()
+  const count = characters => text.match(characters)?.length ?? 0
+  // The last character of a long output may be cut.
+  return count(/\ufffd/g) * 4 > count(/[\u0800-\ufffc]/g) ? new TextDecoder('gb18030').decode(bytes) : text
+}
+
 function exec({ cmd, args }, cwd, timeoutMs) {
   return new Promise(resolve => {
     const throughShell = cmd === 'cmd'
@@ -145,9 +156,10 @@ function exec({ cmd, args }, cwd, timeoutMs) {
     } catch (error) {
       return resolve({ ...outcome, error: `启动进程失败：${error.message}` })
     }
+    const printed = { stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) }
     for (const name of ['stdout', 'stderr']) {
-      child[name]?.setEncoding('utf8').on('data', text => {
-        if (outcome[name].length < 2 * OUT_CAP) outcome[name] += text
+      child[name]?.on('data', chunk => {
+        if (printed[name].length < 4 * OUT_CAP) printed[name] = Buffer.concat([printed[name], chunk])
       })
     }
     let timer = setTimeout(() => {
@@ -159,7 +171,7 @@ function exec({ cmd, args }, cwd, timeoutMs) {
       // Something that the script has started may hold them for ever.
       child.stdout?.destroy()
       child.stderr?.destroy()
-      resolve({ ...outcome, ...ending })
+      resolve({ ...outcome, stdout: textOf(printed.stdout), stderr: textOf(printed.stderr), ...ending })
     }
     child.once('error', ({ code, message }) => {
       settle({ error: code === 'ENOENT' && isPython(cmd) ? PYTHON_MISSING : `进程启动失败：${message}` })

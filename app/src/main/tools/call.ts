@@ -1,7 +1,7 @@
 /** What the three ways to run a tool have in common. */
 import type { Readable } from 'node:stream'
-import { StringDecoder } from 'node:string_decoder'
 import type { ToolInvokeResult } from '../../shared/tools'
+import { printedText } from '../../system/util'
 
 export interface InvokeContext {
   workDir?: string
@@ -30,13 +30,13 @@ export const cut = (text: string): string =>
 
 export const secondsOf = (ms: number): number => Math.round(ms / 1000)
 
-/** Collects a stream's text until there is so much of it. What comes later is read and dropped. */
-export function beginningOf(stream: Readable, maxChars: number, onFull?: () => void): () => string {
-  const decoder = new StringDecoder('utf8')
-  let text = ''
+/** Collects what a program prints until there is so much of it. What comes later is read and dropped. */
+export function beginningOf(stream: Readable, maxChars: number): () => string {
+  const chunks: Buffer[] = []
+  let room = 3 * maxChars
   stream.on('data', (chunk: Buffer) => {
-    if (text.length < maxChars) text += decoder.write(chunk)
-    else onFull?.()
+    if (room > 0) chunks.push(chunk)
+    room -= chunk.length
   })
-  return () => text
+  return () => printedText(Buffer.concat(chunks), true)
 }

@@ -1,14 +1,14 @@
 /** Brings a result to the disk. It has cost money, so it replaces no file, and half of it never passes for the whole. */
-import { createWriteStream, writeFileSync } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
-import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isWebAddress } from '../../../shared/addresses'
 import { TASK_GONE } from '../../../shared/connections/media'
-import { freeFilePath } from '../../../system/free-names'
+import { takeFreeFilePath } from '../../../system/free-names'
 import { isFileName } from '../../../system/paths'
+import { userFolder } from '../../../system/user-folders'
 import { errorText, uuid } from '../../../system/util'
 import { takePlaceOf } from '../../../system/whole-files'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
@@ -43,7 +43,7 @@ export async function writeResult(bytes: Buffer, type: string, targetDir: string
 }
 
 async function folderFor(targetDir: string): Promise<string> {
-  const folder = targetDir || join(homedir(), 'Downloads', 'quor-vane生成')
+  const folder = targetDir || join(userFolder('downloads'), 'quor-vane生成')
   await mkdir(folder, { recursive: true }).catch(error => {
     throw new Error(`保存目录无法创建：${errorText(error)}`)
   })
@@ -88,10 +88,8 @@ function nameFor(url: string, contentType = ''): string {
   return `生成-${Date.now()}${ending ?? (/\.mp4(\?|$)/i.test(url) ? '.mp4' : '.png')}`
 }
 
-/** The name is taken in one go with the look for it, so that a download that ends at the same moment gets another. */
 async function giveName(unfinished: string, wanted: string): Promise<string> {
-  const path = freeFilePath(wanted)
-  writeFileSync(path, '', { flag: 'wx' })
+  const path = await takeFreeFilePath(wanted)
   try {
     await takePlaceOf(path, unfinished)
     return path

@@ -1,7 +1,7 @@
 /** The Word file that is being put together: the first one's parts, some of them changed, and those that others bring. */
 import { posix } from 'node:path'
 import { strToU8, Zip, ZipDeflate, type ZipInputFile } from 'fflate'
-import { freeFilePath } from '../../../system/free-names'
+import { freeFileName } from '../../../system/free-names'
 import { type Link, type OfficePackage, relationsPart } from '../office-file/package'
 import { attributeOf } from '../office-file/xml'
 import { PartText, usualAddresses } from './part-text'
@@ -163,7 +163,7 @@ export class NewPackage {
   }
 
   private _freeName(wanted: string): string {
-    return freeFilePath(wanted, name => this._taken.has(name.toLowerCase()))
+    return freeFileName(wanted, name => this._taken.has(name.toLowerCase()))
   }
 
   private _typesXml(): string {

@@ -1,9 +1,9 @@
 /** The bases as they are stored, and what is asked of a name or a folder. */
-import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { clampTopK, DEFAULT_TOPK, type KbClosedTo, type KbInput } from '../../../shared/knowledge/documents'
 import { getLang } from '../../../system/edition'
 import { statOf } from '../../../system/lenient-files'
+import { userFolder } from '../../../system/user-folders'
 import { randomHex, trimmed } from '../../../system/util'
 import { platformName } from '../../model-loop/platform'
 
@@ -26,7 +26,7 @@ export interface KbRecord {
 export type StoredKbRecord = { kbs?: Partial<KbConfig>[]; root?: string; vectorEnabled?: boolean; cacheDirs?: string[] }
 
 export const defaultRoot = (): string =>
-  join(homedir(), 'Documents', getLang() === 'en' ? 'Oltrane Knowledge Base' : `${platformName()}知识库`)
+  join(userFolder('documents'), getLang() === 'en' ? 'Oltrane Knowledge Base' : `${platformName()}知识库`)
 
 export const defaultConfig = (root: string): KbConfig =>
   configOf({ id: 'kb_default', name: '默认知识库', root, topK: DEFAULT_TOPK })

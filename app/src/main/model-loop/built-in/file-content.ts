@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs'
 import { appendFile, open, readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { batchFileBytes, isBatchFile } from '../../../system/batch-file'
 import { statOf } from '../../../system/lenient-files'
 import { decodeText, readBeginning } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
@@ -34,8 +35,9 @@ export async function writeAsNamed(path: string, { content, append, earlier }: W
     await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
     return markdown
   }
-  if (append && !isCsv(path)) await appendFile(path, (await breakBefore(path, content)) + content)
-  else await writeWholeFile(path, marked(path, append ? decodeText(await readFile(path)) + content : content))
+  const isEncoded = isCsv(path) || isBatchFile(path)
+  if (append && !isEncoded) await appendFile(path, (await breakBefore(path, content)) + content)
+  else await writeWholeFile(path, await encoded(path, append ? decodeText(await readFile(path)) + content : content))
   return undefined
 }
 
@@ -76,9 +78,10 @@ export function noteOn(path: string): string {
     : ''
 }
 
-/** Windows' own PowerShell takes a script without this mark for one in the system's old encoding. */
-function marked(path: string, content: string): string {
+/** Windows' own PowerShell takes a script without a mark for one in the system's old encoding. */
+async function encoded(path: string, content: string): Promise<string | Uint8Array> {
   if (isCsv(path)) return csvText(content)
+  if (isBatchFile(path)) return batchFileBytes(content)
   return /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? `\ufeff${content}` : content
 }
 

@@ -7,7 +7,8 @@ import { basename, extname, resolve } from 'node:path'
 import { interpreterOf, SCRIPT_EXTS } from '../../../system/interpreters'
 import { isFolder } from '../../../system/lenient-files'
 import { isLocalAbsolute } from '../../../system/paths'
-import { tryEnsureDir } from '../../../system/util'
+import { silenceOf } from '../../../system/silent-disks'
+import { decodeText, tryEnsureDir } from '../../../system/util'
 import { appendAuditLog, auditLogPath, evaluateScriptPolicy } from '../../guard/script-guard'
 import { checkScriptInvocation } from '../../guard/skill-gate'
 import { textArgument, textList, withOwnSeparators } from './arguments'
@@ -56,6 +57,8 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
   const written = withOwnSeparators(given)
   if (!isLocalAbsolute(written)) return { success: false, message: `script 必须是 Windows 绝对路径，收到：${given}` }
   const script = resolve(written)
+  const silence = await silenceOf([workDir, script])
+  if (silence) return refusal(script, silence)
 
   const argsList = textList(args.args)
   const cwd = workingFolder(args, workDir)
@@ -139,9 +142,7 @@ const skillRoots = ({ deps: { skills } }: ToolContext): string[] =>
 /** Empty when it can't be read; the watchdog still judges what it does. */
 function scriptText(script: string): string {
   try {
-    const bytes = readFileSync(script)
-    // PowerShell's own editor writes this encoding.
-    return bytes[0] === 0xff && bytes[1] === 0xfe ? bytes.toString('utf16le') : bytes.toString('utf8')
+    return decodeText(readFileSync(script))
   } catch {
     return ''
   }

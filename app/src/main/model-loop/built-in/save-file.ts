@@ -6,6 +6,7 @@ import { stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, pathKey, refuseSpecialNames } from '../../../system/paths'
+import { silenceOf } from '../../../system/silent-disks'
 import { isInside } from '../../../system/util'
 import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
@@ -61,6 +62,8 @@ export async function execSaveFile(
     return { success: false, message }
   }
   const target = resolve(file)
+  const silence = await silenceOf([outputDir])
+  if (silence) return { success: false, path: target, message: `保存失败：${silence}` }
   const streak = `save_file|${outputDir}`
   if (isInside(outputDir, target)) {
     resetPathFixStreak(context, streak)

@@ -7,7 +7,7 @@ import type { DocumentAct, GuardRecord } from '../../../shared/guard'
 import type { Command } from '../../../system/interpreters'
 import { watchScript } from '../../../system/orphans'
 import { type ProcessResult, runProcess } from '../../../system/processes'
-import { decodeText, errorText } from '../../../system/util'
+import { errorText, printedText } from '../../../system/util'
 import {
   appendAuditLog,
   auditLogPath,
@@ -81,7 +81,7 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
     const noted = watchScript(context.deps.getUserDataDir())
     outcome = await runProcess(command.program, command.args, {
       cwd,
-      env: { ...watch.env, ...noted.env, PYTHONIOENCODING: 'utf-8' },
+      env: { ...watch.env, ...noted.env },
       timeoutMs,
       maxOutputBytes: MAX_OUTPUT_BYTES,
       onStart(child) {
@@ -182,7 +182,7 @@ function answerOf(outcome: ProcessResult | { failure: string }, run: ScriptRun, 
 function endOfOutput(bytes: Buffer, { code }: ProcessResult): string {
   // Of a long output the beginning is gone, perhaps in the middle of a character.
   const start = bytes.length < MAX_OUTPUT_BYTES ? 0 : bytes.findIndex(byte => (byte & 0xc0) !== 0x80)
-  return decodeText(bytes.subarray(Math.max(start, 0)), code === null).slice(-MAX_OUTPUT_CHARS)
+  return printedText(bytes.subarray(Math.max(start, 0)), code === null).slice(-MAX_OUTPUT_CHARS)
 }
 
 export const inLines = (...texts: string[]): string => texts.filter(Boolean).join('\n')

@@ -1,7 +1,11 @@
+import { requireAnswer } from '../../../system/silent-disks'
 import type { Services } from '../../services'
 
 export const projectRequests = ({ projects }: Pick<Services, 'projects'>) => ({
   projectList: () => projects.list(),
-  projectCreate: (project: { baseDir: string; name: string }) => projects.create(project),
+  async projectCreate(project: { baseDir: string; name: string }) {
+    if (project?.baseDir) await requireAnswer(project.baseDir)
+    return projects.create(project)
+  },
   projectSwitch: (id: string) => projects.switchProject(id),
 })

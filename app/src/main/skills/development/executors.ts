@@ -7,7 +7,7 @@ import { join, relative, resolve, sep } from 'node:path'
 import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
 import { findPython } from '../../../system/python'
-import { errorText, isInside, trimmed } from '../../../system/util'
+import { errorText, isInside, printedText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { joinAnswer } from '../../connections/chat-models/continuation'
 import { CONTENT_NAMES, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
@@ -115,7 +115,7 @@ export async function execRunScript(args: Arguments, { dir, own }: Folder, signa
     const start = () =>
       runProcess(python, isCheck ? ['-m', 'py_compile', script] : [script, ...passed], {
         cwd: dir,
-        env: { ...process.env, ...noted.env, PYTHONIOENCODING: 'utf-8' },
+        env: { ...process.env, ...noted.env },
         timeoutMs: SCRIPT_TIMEOUT_MS,
         maxOutputBytes: 4 * KEPT_CHARS,
         signal,
@@ -125,8 +125,8 @@ export async function execRunScript(args: Arguments, { dir, own }: Folder, signa
         },
       })
     const run = await (own ? own.during(start) : start())
-    const stdout = run.stdout.toString().slice(-KEPT_CHARS)
-    const stderr = run.stderr.toString().slice(-KEPT_CHARS)
+    const stdout = printedText(run.stdout).slice(-KEPT_CHARS)
+    const stderr = printedText(run.stderr).slice(-KEPT_CHARS)
     // Windows gives a process that was ended a code of its own.
     const code = run.timedOut || run.aborted ? null : run.code
     const ending = code === 0 ? '脚本运行成功（退出码 0）' : `脚本退出码 ${code}`

@@ -93,7 +93,7 @@ async function backUp(path: string): Promise<string> {
   const bytes = await readFile(path)
   const backup = `${path}.标注前备份`
   // After a wrong file has been handed back, the earlier backup is all that is left of the document.
-  if ((await lstat(backup).catch(() => undefined))?.isFile()) await rename(backup, freeFilePath(backup))
+  if ((await lstat(backup).catch(() => undefined))?.isFile()) await rename(backup, await freeFilePath(backup))
   await writeWholeFile(backup, bytes)
   return backup
 }

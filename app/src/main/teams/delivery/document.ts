@@ -56,7 +56,7 @@ export async function writeDocument(
   }
   const replaces = !isFallback && previous !== undefined && (isWord ? isDocx(previous) : !document.previous?.isWord)
   const isHeld = replaces && (await isFileLocked(previous))
-  const path = replaces && !isHeld ? previous : freeFilePath(replaces ? previous : join(outDir, newName))
+  const path = replaces && !isHeld ? previous : await freeFilePath(replaces ? previous : join(outDir, newName))
   // First, since the new one may take its place.
   const earlier = replaces && !isHeld ? await copyTo(previous, earlierName(outDir, previous)) : undefined
   const isTextOnly = await write(context, round, path, document, isWord)
@@ -73,7 +73,7 @@ const earlierName = (folder: string, path: string): string =>
 async function copyTo(source: string, wanted: string): Promise<string> {
   if (samePath(source, wanted)) return source
   await mkdir(join(wanted, '..'), { recursive: true })
-  const target = freeFilePath(wanted)
+  const target = await freeFilePath(wanted)
   await copyFile(source, target, constants.COPYFILE_EXCL)
   return target
 }

@@ -3,6 +3,7 @@
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
+import { requireOutputFolder } from '../../tasks/output-folders'
 import type { TeamContext } from '../context'
 import { declines, isWholeGoal, newGoalIn, type Order, orderIn } from '../orders'
 import { type Goal, type TeamRound, titleOf } from '../round'
@@ -35,6 +36,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   if (order && (given.length === 0 || isBusy(context, id))) {
     return obey(context, workingTeam(context, id), order, { text: said, attachments: given, forceNew, sender })
   }
+  await requireOutputFolder(context.deps)
   const goal = await withTypedFiles(context, id, { text: newGoal ?? said, attachments: given, forceNew, sender })
 
   const team = workingTeam(context, id)
