@@ -45,8 +45,10 @@ async function scripted(replies: (string | null)[]) {
   })
   onTestFinished(backend.close)
   const backendManager = { status: 'running' }
+  const dsh = new DshClient(() => backend.port)
   return {
-    ...skillDevelopment({}, { dsh: new DshClient(() => backend.port), backendManager }),
+    ...skillDevelopment({}, { dsh, backendManager }),
+    dsh,
     backend,
     backendManager,
   }
@@ -75,16 +77,23 @@ test('a script that is longer than a reply comes in pieces, whether the model go
   expect(scripts).toEqual(['import sys\nprint(1)\nprint(2)\n', 'import os\nprint(3)\n'])
 })
 
-test('after a restart of the backend the work goes on, as soon as it is up', async () => {
-  const { start, ended, told, service, backend, backendManager } = await scripted([null, `${SKILL}【全部完成】`])
+test('after a restart of the backend the work goes on as soon as it is up, from what has come', async () => {
+  const rest = '###FILE: scripts/a.py\n2)\n###END\n【全部完成】'
+  const { start, ended, told, service, backend, backendManager, dsh, dir } = await scripted([null, rest])
   await start()
-  await vi.waitFor(() => expect(backend.payloads('session.prompt')).toHaveLength(1))
+  await vi.waitFor(() => expect([backend.payloads('session.prompt').length, backend.sockets()]).toEqual([1, 1]))
+  const text = `${SKILL}###FILE: scripts/a.py\nprint(`
+  const { promise: isHeard, resolve } = Promise.withResolvers<unknown>()
+  onTestFinished(dsh.subscribeMux(resolve))
+  backend.event('s1', 'assistant/chunk', { chunk: { type: 'text-delta', text } })
+  await isHeard
   backendManager.status = 'starting'
   service.endBackendAttempts()
   await vi.waitFor(() => expect(told('status').at(-1)!.text).toContain('正在等待平台后台恢复'))
   backendManager.status = 'running'
-  expect(await ended()).toMatchObject({ ok: true })
-  expect(backend.payloads('session.prompt')).toHaveLength(2)
+  expect(await ended()).toMatchObject({ ok: true, scriptCount: 1 })
+  expect(readFileSync(join(dir, 'scripts', 'a.py'), 'utf8')).toBe('print(2)\n')
+  expect(backend.payloads('session.prompt')[1].content[0].text).toContain('已收到文件：SKILL.md。')
 })
 
 test.each(['stop', 'quit'])('a %s ends the turn and its session', async how => {

@@ -2,6 +2,7 @@
 import { join, posix } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { BackendClient } from '../../connections/backend/dsh-client'
+import type { BackendEvent } from '../../connections/backend/session-history'
 import { type Ask, inBackendSession, TurnCancelled } from '../../connections/backend/turn'
 import { inSeconds, nextPause } from '../../connections/chat-models/waiting'
 import { firstPrompt, laterPrompt } from './brief'
@@ -53,9 +54,18 @@ async function converse(attempt: Attempt, { dsh, backendManager }: Backend): Pro
     failed: '后台 Agent 执行失败：',
     timedOut: '后台执行超时（30 分钟）',
   }
-  const prompt = firstPrompt(attempt)
-  const setup = { dsh, model: session.cfg, timeoutMs: BACKEND_ROUND_TIMEOUT, signal, texts }
-  await inBackendSession(setup, ask => runRounds(attempt, prompt, ask)).catch(error => {
+  const prompt = await firstPrompt(attempt)
+  let heard = ''
+  const onEvent = ({ type, data }: BackendEvent) => {
+    const { type: kind, text = '', isNotice } = (type === 'assistant/chunk' && data?.chunk) || {}
+    if (kind === 'text-delta' && !isNotice) heard += text
+    // From here on, the reply is taken from the record.
+    if (type === 'turn/end') heard = ''
+  }
+  const setup = { dsh, model: session.cfg, timeoutMs: BACKEND_ROUND_TIMEOUT, signal, texts, onEvent }
+  await inBackendSession(setup, ask => runRounds(attempt, prompt, ask)).catch(async error => {
+    // What came of an interrupted reply stays.
+    if (session.status === 'running') await writeBlocks(attempt, parseFileBlocks(heard).blocks)
     signal.throwIfAborted()
     throw error instanceof TurnCancelled ? new Error(STOPPED) : error
   })
@@ -75,8 +85,7 @@ async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<voi
     signal.throwIfAborted()
     if (reply) push('delta', { kind: 'text', text: reply })
     const { blocks, isDone } = parseFileBlocks(reply)
-    let written = 0
-    for (const block of blocks) if (await writeBlock(attempt, block)) written++
+    const written = await writeBlocks(attempt, blocks)
 
     const isWhole = (await shortcomingsOf(session)).length === 0
     if (isWhole && isDone) return push('status', { text: '✅ 模型已确认全部文件输出完成。' })
@@ -98,11 +107,15 @@ async function runRounds(attempt: Attempt, first: string, ask: Ask): Promise<voi
   }
 }
 
-/** Answers whether it was written. */
-async function writeBlock({ session, push }: Attempt, { rel, content, isCut }: FileBlock): Promise<boolean> {
-  const append = session.cutFiles.has(posix.normalize(rel))
-  const saved = await execSaveFile({ path: join(session.dir, rel), content, append }, session, isCut)
-  const args = saved.success ? { path: saved.rel, bytes: saved.bytes } : { path: rel, error: saved.message }
-  push('tool', { name: '写入文件', args })
-  return saved.success
+/** Answers how many were written. */
+async function writeBlocks({ session, push }: Attempt, blocks: FileBlock[]): Promise<number> {
+  let written = 0
+  for (const { rel, content, isCut } of blocks) {
+    const append = session.cutFiles.has(posix.normalize(rel))
+    const saved = await execSaveFile({ path: join(session.dir, rel), content, append }, session, isCut)
+    const args = saved.success ? { path: saved.rel, bytes: saved.bytes } : { path: rel, error: saved.message }
+    push('tool', { name: '写入文件', args })
+    if (saved.success) written++
+  }
+  return written
 }

@@ -46,8 +46,7 @@ const opening = (wantName: string): string[] => [
 
 /** For a model that writes the files itself. */
 export async function buildSystemPrompt(attempt: Attempt): Promise<string> {
-  const { wantName, dir, continueDir } = attempt.session
-  const written = continueDir ? await readPartial(attempt.session).catch(() => '') : ''
+  const { wantName, dir } = attempt.session
   return [
     ...opening(wantName),
     '【写文件要求】',
@@ -57,22 +56,27 @@ export async function buildSystemPrompt(attempt: Attempt): Promise<string> {
     '- 可用 run_script 对 Python 脚本的绝对路径执行 python -m py_compile 来检查语法。',
     `- 本地文件（Word、PPT、Excel、图片、PDF）由可独立运行的 Python 脚本生成，${LIBRARIES}。`,
     '',
-    ...(written
-      ? [
-          '【重要：这是「继续完成」任务】',
-          '上一次生成因超时或中断而未完成，以下是已写出的内容。请保留正确的部分，只补全缺失的部分，不要从头重做，也不要重复已写出的文件。',
-          written,
-          '',
-        ]
-      : []),
+    ...(await earlierWork(attempt.session)),
     '【最后】用简短文字向用户总结：技能名、目录结构（文件清单）、核心用法。不要输出大段 JSON。',
     ...reference(attempt),
   ].join('\n')
 }
 
+/** Empty for a session that begins anew, and where the last one has written nothing. */
+async function earlierWork(session: SkillDevSession): Promise<string[]> {
+  const written = session.continueDir ? await readPartial(session).catch(() => '') : ''
+  if (!written) return []
+  return [
+    '【重要：这是「继续完成」任务】',
+    '上一次生成因超时或中断而未完成，以下是已写出的内容。请保留正确的部分，只补全缺失的部分，不要从头重做，也不要重复已写出的文件。',
+    written,
+    '',
+  ]
+}
+
 async function readPartial({ dir, cutFiles }: SkillDevSession): Promise<string> {
   const pieces: string[] = []
-  const state = (path: string) => (cutFiles.has(path) ? '只写出前面一部分，请带 append=true 接着写' : '已写出')
+  const state = (path: string) => (cutFiles.has(path) ? '只写出前面一部分，请从中断处接着写' : '已写出')
   if (await hasSkillFile(dir)) {
     const text = await readFile(join(dir, SKILL_FILE), 'utf8')
     pieces.push(`【SKILL.md（${state(SKILL_FILE)}，共 ${text.length} 字符）】\n${text.slice(0, SHOWN_OF_TEXT)}`)
@@ -87,8 +91,9 @@ async function readPartial({ dir, cutFiles }: SkillDevSession): Promise<string> 
 }
 
 /** For a model that puts the files into its reply. */
-export function firstPrompt(attempt: Attempt): string {
+export async function firstPrompt(attempt: Attempt): Promise<string> {
   const { wantName, dir, requirement } = attempt.session
+  const earlier = await earlierWork(attempt.session)
   return [
     ...opening(wantName),
     '【文件输出协议（必须严格遵守）】',
@@ -114,7 +119,9 @@ export function firstPrompt(attempt: Attempt): string {
     '【用户需求】',
     requirement,
     '',
-    '请现在开始，按【文件输出协议】输出该技能的全部文件。',
+    ...(earlier.length > 0
+      ? [...earlier, await laterPrompt(attempt.session)]
+      : ['请现在开始，按【文件输出协议】输出该技能的全部文件。']),
   ].join('\n')
 }
 
