@@ -1,7 +1,7 @@
 /** The page's main script. Modules that need each other are joined here. */
 
 import { openAgentsModal } from './agents/agents-modal'
-import { closeModal, confirmBox, esc, html, modalShell, openModal, toast } from './common'
+import { closeModal, confirmBox, esc, forgetEdits, html, modalShell, noteEdit, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
 import { watchCloseButtons } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
@@ -31,8 +31,10 @@ const windowFunctions = {
   closeModal,
   confirmBox,
   esc,
+  forgetEdits,
   html,
   modalShell,
+  noteEdit,
   openModal,
   toast,
   openKbModal,

@@ -7,6 +7,7 @@ export { answerOf } from './answers'
 export { API } from './api'
 export { onSubmit, whileBusy, whileReading } from './busy'
 export { copyText } from './clipboard'
+export { forgetEdits, noteEdit } from './edits'
 export { reportUiError, safeRender } from './errors'
 export {
   bracketed,
@@ -19,7 +20,7 @@ export {
   shortened,
 } from './format'
 export { showText, showWriting, writing } from './growing-text'
-export { closeModal, confirmBox, modalShell, openModal, showAgain } from './modal'
+export { closeDialogs, closeModal, confirmBox, frontDialog, mayDiscard, modalShell, openModal } from './modal'
 export { openNamingDialog } from './naming-dialog'
 export { callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'

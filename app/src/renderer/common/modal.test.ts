@@ -13,9 +13,9 @@ const openDialog = (page: Page, title: string, noClose = false) =>
     },
     [title, noClose] as const,
   )
-const titles = (page: Page) => page.locator('.dialog h2').allInnerTexts()
+const titles = (page: Page) => page.locator('.dialog h2:visible').allInnerTexts()
 
-test('one dialog at a time; a press beside it closes it, one that begins inside does not', async () => {
+test('one dialog is seen at a time; a press beside it closes it, one that begins inside does not', async () => {
   const { page } = await openPage()
   await openDialog(page, '甲')
   await openDialog(page, '乙 <b>')
@@ -27,12 +27,35 @@ test('one dialog at a time; a press beside it closes it, one that begins inside 
   await page.mouse.up()
   expect(await titles(page)).toEqual(['乙 <b>'])
   await page.mouse.click(5, 5)
+  expect(await titles(page)).toEqual(['甲'])
+  await page.mouse.click(5, 5)
   expect(await titles(page)).toEqual([])
 
   await openDialog(page, '丙', true)
   await page.mouse.click(5, 5)
   expect(await titles(page)).toEqual(['丙'])
   await page.click('.dialog [data-close] >> text=关闭')
+  expect(await titles(page)).toEqual([])
+})
+
+test('what was typed outlasts other dialogs, and is given up only by who says so', async () => {
+  const { page, push } = await openPage()
+  await openDialog(page, '甲')
+  await page.fill('.dialog input', '半个')
+  await push('menuExportPackage', {})
+  await push('menuReset', { leftovers: [] })
+  for (const title of ['重新设置', '封装并另存', '甲']) {
+    expect(await titles(page)).toEqual([title])
+    await page.mouse.click(5, 5)
+  }
+  await page.click('.mask.above >> text=取消')
+  expect([await titles(page), await page.inputValue('.dialog input')]).toEqual([['甲'], '半个'])
+
+  // What was stored is nobody's loss.
+  await page.evaluate(() => window.forgetEdits(document.querySelector('.dialog')!))
+  await page.fill('.dialog input', '整个')
+  await page.click('.dialog [data-close] >> text=关闭')
+  await page.click('.mask.above .main')
   expect(await titles(page)).toEqual([])
 })
 

@@ -1,9 +1,13 @@
 /**
- * The page's one dialog. Opening another discards the one that is open, so code that waits for an answer keeps the
- * element that `openModal` gave it, and closes or changes that one alone.
+ * The page's dialogs. One is in front. The one that it was opened from, or that it has come before, waits behind it as
+ * it was left, and comes back when it closes. So nothing is lost when a menu or an event opens another.
+ *
+ * Whoever closes a dialog in which something was typed is asked first. Forms need nothing for that: `edits.ts` knows
+ * what has been changed in a dialog since it was opened or saved.
  */
 import { $ } from '../../drawing/dom'
 import { elementOf, html, type Markup } from '../../drawing/html'
+import { hasEdits, watchEdits } from './edits'
 
 interface ModalOptions {
   /** 720 px wide. */
@@ -12,49 +16,92 @@ interface ModalOptions {
   sm?: boolean
   /** A press beside the dialog doesn't close it. */
   noClose?: boolean
+  /** The dialog whose place it takes: the same one, drawn anew. */
+  instead?: HTMLElement
   onMount?: (mask: HTMLElement) => void
+  /** Another dialog has closed that was opened above this one, and may have changed what it shows. */
+  onReturn?: () => unknown
+  /** Asked when the user closes the dialog, after the question for unsaved changes. False keeps it open. */
+  mayClose?: () => boolean | Promise<boolean>
 }
 
-/** What had the focus before the first dialog opened. */
-let opener: Element | null = null
+interface OpenDialog extends Pick<ModalOptions, 'onReturn' | 'mayClose'> {
+  mask: HTMLElement
+  /** What had the focus before. */
+  opener: Element | null
+}
 
-export function openModal(dialog: Markup, { lg, sm, noClose, onMount }: ModalOptions = {}): HTMLElement {
-  const root = $('#modal-root')
-  const first = !root.hasChildNodes()
-  if (first) opener = document.activeElement
+/** The one in front is the first. */
+let dialogs: OpenDialog[] = []
+
+export const frontDialog = (): HTMLElement | undefined => dialogs[0]?.mask
+
+export function openModal(dialog: Markup, options: ModalOptions = {}): HTMLElement {
+  const { lg, sm, noClose, instead, onMount, onReturn, mayClose } = options
+  const replaced = dialogs.find(({ mask }) => mask === instead)
   const mask = elementOf(html`
-    <div class="mask ${first && 'first'}">
+    <div class="mask ${dialogs.length === 0 && 'first'}">
       <div class="dialog ${lg ? 'large' : sm ? 'small' : ''}" role="dialog" aria-modal="true"
         aria-labelledby="dialog-title" tabindex="-1">${dialog}</div>
     </div>`)
   if (!noClose) {
     mask.addEventListener('mousedown', event => {
-      if (event.target === mask) closeModal(mask)
+      if (event.target === mask) void leaveModal()
     })
   }
   __i18n.fillKeyedTexts(mask)
-  root.replaceChildren(mask)
+  watchEdits(mask)
+  const opened = { mask, onReturn, mayClose, opener: replaced ? replaced.opener : document.activeElement }
+  if (replaced) {
+    dialogs = dialogs.map(other => (other === replaced ? opened : other))
+    replaced.mask.replaceWith(mask)
+  } else {
+    dialogs.unshift(opened)
+    // What refers to an id finds the first, which is the one in front.
+    $('#modal-root').prepend(mask)
+  }
   keepFocusInFront()
   onMount?.(mask)
-  if (!mask.contains(document.activeElement)) $('.dialog', mask).focus()
+  if (mask === frontDialog() && !mask.contains(document.activeElement)) $('.dialog', mask).focus()
   return mask
 }
 
-/** Shows a dialog again that another one has replaced, as it was left. */
-export function showAgain(mask: HTMLElement): void {
-  $('#modal-root').replaceChildren(mask)
+/** Closes a dialog, without a question: the one in front, or the given one if it is still there. */
+export function closeModal(mask = frontDialog()): void {
+  const closed = dialogs.find(dialog => dialog.mask === mask)
+  if (!closed) return
+  const wasInFront = closed === dialogs[0]
+  dialogs = dialogs.filter(dialog => dialog !== closed)
+  closed.mask.remove()
   keepFocusInFront()
-  $('.dialog', mask).focus()
+  if (!wasInFront) return
+  if (closed.opener instanceof HTMLElement) closed.opener.focus()
+  const next = dialogs[0]
+  if (next && !next.mask.contains(document.activeElement)) $('.dialog', next.mask).focus()
+  next?.onReturn?.()
 }
 
-/** Closes the open dialog. Given the mask of one, it leaves a dialog that has replaced it alone. */
-export function closeModal(mask?: HTMLElement): void {
-  const root = $('#modal-root')
-  if (mask ? !root.contains(mask) : !root.hasChildNodes()) return
-  root.replaceChildren()
-  keepFocusInFront()
-  if (opener instanceof HTMLElement) opener.focus()
-  opener = null
+/** Clears the way to what lies below the dialogs. Those in which something was typed stay. */
+export function closeDialogs(): void {
+  // The one in front goes last, or each of the others would come back for a moment.
+  for (const { mask } of dialogs.toReversed()) if (!hasEdits(mask)) closeModal(mask)
+}
+
+/** Whether leaving the page would lose something. */
+export const isAnythingUnsaved = (): boolean => dialogs.some(({ mask }) => hasEdits(mask))
+
+/** Asks where something unsaved was typed: in a dialog that closes, or in a form that is filled with something else. */
+export async function mayDiscard(part: Element): Promise<boolean> {
+  return !hasEdits(part) || confirmBox('这里填写或修改的内容还没有保存，确定放弃？', '放弃')
+}
+
+/** The user closes the dialog in front. */
+async function leaveModal(): Promise<void> {
+  const left = dialogs[0]
+  if (!left) return
+  if (!(await mayDiscard(left.mask))) return
+  if (left.mayClose && !(await left.mayClose())) return
+  closeModal(left.mask)
 }
 
 export function modalShell(
@@ -72,17 +119,18 @@ export function modalShell(
     ${foot && html`<footer class="dialog-foot">${foot}</footer>`}`
 }
 
-/** The keyboard reaches the foremost of page, dialog and question alone. */
+/** The keyboard reaches the foremost of page, dialogs and question alone. */
 function keepFocusInFront(): void {
   const asking = $('.mask.above') !== null
   $('#modal-root').inert = asking
-  $('#page').inert = asking || $('#modal-root').hasChildNodes()
+  $('#page').inert = asking || dialogs.length > 0
+  for (const [index, { mask }] of dialogs.entries()) mask.inert = index > 0
 }
 
-/** Whatever is marked `data-close` closes the open dialog. */
+/** Whatever is marked `data-close` closes the dialog in front. */
 export function watchCloseButtons(): void {
   document.addEventListener('click', event => {
-    if (event.target instanceof Element && event.target.closest('[data-close]')) closeModal()
+    if (event.target instanceof Element && event.target.closest('[data-close]')) void leaveModal()
   })
 }
 

@@ -27,8 +27,6 @@ interface Naming<List> {
   save(change: { id: string; newName: string; newDescription: string }): Promise<IpcResult<List>>
   news: string
   onSaved(list: List): void
-  /** Opens the dialog that it came from, unless the user has gone elsewhere. */
-  goBack(): unknown
 }
 
 export function openNamingDialog<List>(naming: Naming<List>): HTMLElement {
@@ -67,9 +65,7 @@ export function openNamingDialog<List>(naming: Naming<List>): HTMLElement {
     if (!answer.ok) return toast(answer.error.message, 'error', 7000)
     naming.onSaved(answer.value)
     toast(naming.news, 'success')
-    if (!mask.isConnected) return
     closeModal(mask)
-    naming.goBack()
   })
   const first = choice ? chosen : name
   first.focus()

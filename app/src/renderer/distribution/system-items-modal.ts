@@ -43,7 +43,7 @@ const section = (title: string, action: string, rows: Row[], whenEmpty: string):
     </div>
   </section>`
 
-export async function openSystemManagementModal(): Promise<void> {
+export async function openSystemManagementModal(instead?: HTMLElement): Promise<void> {
   const [skills, agents] = await Promise.all([API.skillList(), API.agentList(), refreshTeams()])
   if (skills.ok) setSkills(skills.value)
   if (agents.ok) state.agents = agents.value
@@ -71,7 +71,13 @@ export async function openSystemManagementModal(): Promise<void> {
       '暂无系统多Agent团队',
     )}`
   const foot = html`<button type="button" class="btn grow" data-close>关闭</button>`
-  openModal(modalShell('⭐ 系统项管理', body, foot), { lg: true }).addEventListener('click', event => {
+  if (instead && !instead.isConnected) return
+  const mask = openModal(modalShell('⭐ 系统项管理', body, foot), {
+    lg: true,
+    instead,
+    onReturn: () => openSystemManagementModal(mask),
+  })
+  mask.addEventListener('click', event => {
     const { action, id = '' } = pressed(event)
     if (action === 'skill') openSysSkillEditModal(id)
     if (action === 'agent') openSysAgentEditModal(id)
@@ -79,7 +85,7 @@ export async function openSystemManagementModal(): Promise<void> {
   })
 }
 
-const EDITING = { button: '保存', news: '✅ 已保存', goBack: openSystemManagementModal }
+const EDITING = { button: '保存', news: '✅ 已保存' }
 
 function openSysSkillEditModal(name: string): unknown {
   const skill = state.skills.find(other => other.name === name)

@@ -1,6 +1,18 @@
 /** The list of flows in the tools dialog, and the box in which a model plans one from a description. */
 import type { FlowPlan } from '../../shared/flows/runs'
-import { $, API, answerOf, confirmBox, html, pressed, setMarkup, toast, whileBusy, whileReading } from '../common'
+import {
+  $,
+  API,
+  answerOf,
+  confirmBox,
+  forgetEdits,
+  html,
+  pressed,
+  setMarkup,
+  toast,
+  whileBusy,
+  whileReading,
+} from '../common'
 import { setSkills } from '../skills/skills-modal/list'
 import { flowRow, NO_FLOWS } from './flow-list'
 import { answerOrReason } from './parts'
@@ -89,6 +101,7 @@ async function plan(box: HTMLElement, send: HTMLButtonElement, renderFlows: () =
   if (!saved && !box.isConnected) return
   tell('')
   renderFlows()
+  forgetEdits(box)
   const open = questions.length + warnings.length
   toast(
     `✅ 已生成 ${nodes.length} 个节点、${edges.length} 条连线${open > 0 ? `：有 ${open} 处请你确认` : ''}`,

@@ -25,6 +25,7 @@ export async function openTest(id: string): Promise<void> {
   const waiting = '正在跑，请稍候…（有 AI 节点/接口慢的时候要几十秒）'
   const output = $('.flow-output', mask)
   start.addEventListener('click', async () => {
+    window.forgetEdits(mask)
     await showRun({ id, inputs: typedInputs(mask) }, { start, output, waiting })
     output.firstElementChild?.scrollIntoView({ block: 'nearest' })
   })

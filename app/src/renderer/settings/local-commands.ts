@@ -1,7 +1,7 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { FormOf } from '../../shared/form'
 import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
-import { $, API, apiPickFile, html, titled, toast } from '../common'
+import { $, API, apiPickFile, forgetEdits, html, mayDiscard, titled, toast } from '../common'
 import { ruleName, ruleNote } from './rule-texts'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
@@ -91,6 +91,7 @@ export function wireLocalCommands(mask: HTMLElement): void {
   const fillForm = (id: string, values: typeof EMPTY_FORM) => {
     edited = id
     for (const [name, value] of Object.entries(values)) field(name).value = String(value)
+    forgetEdits(section)
   }
 
   wireActions(section, view, {
@@ -118,7 +119,8 @@ export function wireLocalCommands(mask: HTMLElement): void {
       const success = edited ? '规则已更新' : '规则已保存（命中即 0 token 直接执行）'
       if (showChange(view, answer, success)) fillForm('', EMPTY_FORM)
     },
-    edit(rule) {
+    async edit(rule) {
+      if (!(await mayDiscard(section))) return
       const { id, name, pattern, script, argsTemplate, note } = rule
       fillForm(id, { name, pattern, script, args: argsTemplate.join('\n'), seconds: secondsOf(rule) || SECONDS, note })
       field('name').focus()

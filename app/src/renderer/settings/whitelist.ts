@@ -1,6 +1,6 @@
 /** The script whitelist: scripts whose deletions and moves are let through while they stay as they were confirmed. */
 import type { ScriptWhitelistView } from '../../shared/settings'
-import { $, API, apiPickFile, fileName, html, titled, toast } from '../common'
+import { $, API, apiPickFile, fileName, forgetEdits, html, titled, toast } from '../common'
 import { showAudit } from './audit'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
@@ -21,7 +21,7 @@ export const whitelistSection = () => html`
       <input id="whitelist-note" data-i18n-ph="settings.whitelist.note.ph">
     </label>
     <div class="list"><p class="empty">正在读取白名单…</p></div>
-    <label class="check"><input type="checkbox" data-audit><span>${titled('查看最近的拦截/放行留痕（审计日志）')}</span></label>
+    <label class="check" data-passing><input type="checkbox" data-audit><span>${titled('查看最近的拦截/放行留痕（审计日志）')}</span></label>
     <div class="notice audit" hidden></div>
   </section>`
 
@@ -74,6 +74,7 @@ export function wireWhitelist(mask: HTMLElement): void {
       if (!showChange(view, await API.scriptWhitelistAdd(entry), '已加入白名单（按当前脚本指纹放行）')) return
       path.value = ''
       note.value = ''
+      forgetEdits(section)
     },
     async toggle({ path, enabled }) {
       const answer = await API.scriptWhitelistToggle(path, !enabled)

@@ -1,12 +1,12 @@
 /** Any number of tasks may wait for the user after a step. Their dialogs come one after the other. */
 import type { StepFileCheck } from '../../shared/tasks'
-import { $, API, closeModal, html, state, toast } from '../common'
+import { API, closeModal, html, state, toast } from '../common'
 import { confirmDialog, taskLabel } from './step-confirm-dialog'
 
 /** Between two dialogs, so that the second is seen to be another one. */
 const PAUSE_MS = 120
 
-let shown: { mask: HTMLElement; watcher: MutationObserver } | undefined
+let shown: HTMLElement | undefined
 
 export function showStepConfirmModal(taskId: string, check: StepFileCheck): void {
   if (state.confirmPendingTask === null) open(taskId, check)
@@ -40,13 +40,7 @@ function open(taskId: string, check: StepFileCheck): void {
     close()
     void tell(taskId, action)
   })
-  // The menu may open another dialog in its place. When that one closes, the question is still open.
-  const root = $('#modal-root')
-  const watcher = new MutationObserver(() => {
-    if (!root.hasChildNodes()) shown = { mask: show(), watcher }
-  })
-  shown = { mask: show(), watcher }
-  watcher.observe(root, { childList: true })
+  shown = show()
 }
 
 async function tell(taskId: string, action: string): Promise<void> {
@@ -56,8 +50,7 @@ async function tell(taskId: string, action: string): Promise<void> {
 }
 
 function close(): void {
-  shown?.watcher.disconnect()
-  closeModal(shown?.mask)
+  if (shown) closeModal(shown)
   shown = undefined
   state.confirmPendingTask = null
   setTimeout(showNextQueuedConfirm, PAUSE_MS)

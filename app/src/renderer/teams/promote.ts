@@ -1,6 +1,6 @@
 /** The dialog that turns a team into a system team, which can be changed but not removed. */
 import type { TeamSummary } from '../../shared/teams'
-import { API, callPage, html, openNamingDialog, state, toast } from '../common'
+import { API, html, openNamingDialog, state, toast } from '../common'
 
 export const TEAM_NAMING = {
   labels: { name: '团队名称', description: '团队描述', unnamed: '请输入团队名称' },
@@ -26,6 +26,5 @@ export function openTeamPromoteModal(): void {
     items,
     button: '保存为系统多Agent团队',
     news: '✅ 已保存为系统多Agent团队',
-    goBack: () => callPage('openTeamsModal'),
   })
 }

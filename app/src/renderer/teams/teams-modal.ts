@@ -4,7 +4,7 @@ import type { IpcResult } from '../../shared/ipc-result'
 import type { Choices } from '../agents/agents-modal/choices'
 import {
   API,
-  closeModal,
+  closeDialogs,
   confirmBox,
   html,
   modalShell,
@@ -78,10 +78,16 @@ const body = () =>
     'built',
   )
 
-export async function openTeamsModal(): Promise<void> {
+/** With an open one it takes that one's place. */
+export async function openTeamsModal(instead?: HTMLElement): Promise<void> {
   const choices = await readLists()
+  if (instead && !instead.isConnected) return
   const foot = html`<button type="button" class="btn" data-close>关闭</button>`
-  const mask = openModal(modalShell('🫂 多Agent团队', body(), foot), { lg: true })
+  const mask = openModal(modalShell('🫂 多Agent团队', body(), foot), {
+    lg: true,
+    instead,
+    onReturn: () => openTeamsModal(mask),
+  })
   watchTabs(mask)
   mask.addEventListener('click', event => {
     const { action = '', id = '' } = pressed(event)
@@ -91,21 +97,21 @@ export async function openTeamsModal(): Promise<void> {
 
 function actions(mask: HTMLElement, choices: Choices, id: string): Record<string, () => unknown> {
   const leave = (open: () => unknown) => () => {
-    closeModal(mask)
+    closeDialogs()
     return open()
   }
   const change = async (request: (id: string) => Promise<IpcResult<unknown>>, news: string, question?: string) => {
     if (question && !(await confirmBox(question))) return false
     const answer = await request(id)
     toast(answer.ok ? news : answer.error.message, answer.ok ? 'success' : 'error')
-    if (answer.ok && mask.isConnected) void openTeamsModal()
+    if (answer.ok) void openTeamsModal(mask)
     return answer.ok
   }
   return {
-    preset: leave(openPresetTeamWizard),
+    preset: openPresetTeamWizard,
     custom: () => openTeamCreateModal(undefined, choices),
     manager: () => openManagerCreateModal(),
-    system: leave(openTeamPromoteModal),
+    system: openTeamPromoteModal,
 
     enter: leave(() => openTeamView(id)),
     edit: () => openTeamCreateModal(id, choices),

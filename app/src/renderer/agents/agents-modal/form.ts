@@ -5,8 +5,11 @@ import {
   $,
   API,
   apiPickFile,
+  forgetEdits,
   html,
   listed,
+  mayDiscard,
+  noteEdit,
   numbered,
   onSubmit,
   setMarkup,
@@ -71,7 +74,8 @@ export class AgentForm {
     this._showChosen()
   }
 
-  edit(agent: AgentRecord): void {
+  async edit(agent: AgentRecord): Promise<void> {
+    if (!(await mayDiscard(this._form))) return
     this._fill(agent)
     this._editedId = agent.id
     const editing = $('.editing', this._form)
@@ -108,6 +112,7 @@ export class AgentForm {
     const bound: Record<BindingField, string[]> = { skillIds, kbIds, tvKbIds, pluginIds: resourceIds, toolIds }
     for (const [field, ids] of Object.entries(bound)) this._bindings[field as BindingField].ids = ids
     this._memory.files = agent.memoryFiles ?? []
+    forgetEdits(this._form)
   }
 
   private _entered() {
@@ -147,6 +152,11 @@ export class AgentForm {
     if (!isAnyChosen && !agent.id) state.singleAgentId = answer.value.at(-1)?.id ?? ''
     toast('Agent 已保存', 'success')
     void refreshAgents()
+    // Where something was typed since, it stays.
+    if (this._form.isConnected && JSON.stringify(this._entered()) === JSON.stringify(agent)) {
+      this._reset()
+      this._model.value = undefined
+    }
     this._onSaved()
   }
 
@@ -154,6 +164,7 @@ export class AgentForm {
     const path = await apiPickFile('选择本地软件程序')
     if (!path) return
     this._fields.pluginPath.value = path
+    noteEdit(this._fields.pluginPath)
     this._showChosen()
   }
 

@@ -8,7 +8,6 @@ import type { AgentRecord } from '../../../shared/agents'
 import {
   $,
   API,
-  closeModal,
   confirmBox,
   html,
   modalShell,
@@ -49,25 +48,23 @@ export function openAgentsModal(): void {
 }
 
 class AgentsDialog {
-  private readonly _mask = openModal(modalShell('Agent 项', body()), { lg: true })
+  private readonly _mask = openModal(modalShell('Agent 项', body()), { lg: true, onReturn: () => this._drawLists() })
   private readonly _choices = new Choices()
   private readonly _form: AgentForm
   private readonly _designer: WorkflowDesigner
 
   constructor() {
     const mask = this._mask
-    this._form = new AgentForm(mask, this._choices, () => this._startAfresh())
+    this._form = new AgentForm(mask, this._choices, () => this._drawLists())
     this._designer = new WorkflowDesigner(mask, {
-      startAfresh: () => this._startAfresh(),
+      onChanged: () => this._drawLists(),
       showForms: () => this._show('create'),
     })
     watchTabs(mask, shown => this._show(shown as Tab))
     for (const panel of ['agents', 'system']) {
       panelOf(mask, panel).addEventListener('click', event => this._onRow(event))
     }
-    $('.promote', mask).addEventListener('click', () => {
-      if (!openAgentPromoteModal()) closeModal(mask)
-    })
+    $('.promote', mask).addEventListener('click', openAgentPromoteModal)
 
     this._show('create')
     this._choices.read(list => {
@@ -84,6 +81,7 @@ class AgentsDialog {
   }
 
   private _drawLists(): void {
+    this._designer.renderWfSteps()
     const created = state.agents.filter(({ system }) => !system).length
     const counts = { agents: created, workflows: state.workflows.length, system: state.agents.length - created }
     for (const [tab, count] of Object.entries(counts)) {
@@ -111,7 +109,7 @@ class AgentsDialog {
 
   private _edit(agent: AgentRecord): void {
     this._show('create')
-    this._form.edit(agent)
+    void this._form.edit(agent)
   }
 
   private async _remove({ id }: AgentRecord): Promise<void> {
@@ -119,12 +117,7 @@ class AgentsDialog {
     if (!answer.ok) return toast(answer.error.message, 'error')
     state.agents = answer.value
     void refreshAgents()
-    this._startAfresh()
-  }
-
-  /** With fresh lists and empty forms. Where another dialog has taken the place of this one, it stays. */
-  private _startAfresh(): void {
-    if (this._mask.isConnected) openAgentsModal()
+    this._drawLists()
   }
 }
 

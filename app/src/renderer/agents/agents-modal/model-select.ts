@@ -42,7 +42,7 @@ export class ModelSelect {
     return this._choices.isComplete(wanted.modelKind === 'chat' ? 'models' : 'videoModels') ? NO_MODEL : wanted
   }
 
-  set value(model: ChosenModel) {
+  set value(model: ChosenModel | undefined) {
     this._chosen = model
     this.draw()
   }

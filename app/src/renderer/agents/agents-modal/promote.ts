@@ -1,6 +1,6 @@
 /** The dialog that turns an agent into a system agent, which can be changed but not removed. */
 import type { AgentRecord } from '../../../shared/agents'
-import { API, callPage, html, openNamingDialog, state, toast } from '../../common'
+import { API, html, openNamingDialog, state, toast } from '../../common'
 import { refreshAgents } from './refresh'
 
 export const AGENT_NAMING = {
@@ -29,6 +29,5 @@ export function openAgentPromoteModal(): HTMLElement | undefined {
     items,
     button: '保存为系统Agent',
     news: '✅ 已保存为系统Agent',
-    goBack: () => callPage('openAgentsModal'),
   })
 }

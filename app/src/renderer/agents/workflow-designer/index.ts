@@ -7,7 +7,10 @@ import {
   apiPickFile,
   confirmBox,
   fileName,
+  forgetEdits,
   html,
+  mayDiscard,
+  noteEdit,
   onSubmit,
   pressed,
   redraw,
@@ -27,8 +30,8 @@ type Fields = Record<'name' | 'icon' | 'description' | 'memoryText' | 'memoryFil
 interface Dialog {
   /** Shows the tab that holds the designer. */
   showForms(): void
-  /** Fresh lists and empty forms. */
-  startAfresh(): void
+  /** The list has changed. */
+  onChanged(): void
 }
 
 const newStep = (): WorkflowStep => ({
@@ -67,6 +70,7 @@ export class WorkflowDesigner {
     $('[data-panel=workflows]', mask).addEventListener('click', event => this._onRow(event))
     $('.add-step', this._form).addEventListener('click', () => {
       this._steps.push(newStep())
+      noteEdit(this._box)
       this.renderWfSteps()
       $('[name=agentId]', this._box.lastElementChild!).focus()
     })
@@ -96,6 +100,7 @@ export class WorkflowDesigner {
     const [step] = this._steps.splice(index, 1)
     const move = MOVES[action]
     if (move) this._steps.splice(index + move, 0, step!)
+    noteEdit(this._box)
     this.renderWfSteps()
     const place = Math.min(index + (move ?? 0), this._steps.length - 1)
     // The next press moves the same step further, or removes the next one.
@@ -110,6 +115,7 @@ export class WorkflowDesigner {
     if (!path) return
     const name = fileName(path)
     this._setMemoryFile({ name, path })
+    noteEdit(this._fields.memoryFile)
     toast(html`已选择记忆文件：${verbatim(shortened(name))}`)
   }
 
@@ -131,6 +137,7 @@ export class WorkflowDesigner {
     editing.hidden = !workflow
     setMarkup(editing, html`正在编辑编排「${verbatim(shortened(name.value))}」；要新建请点「重置」`)
     this.renderWfSteps()
+    forgetEdits(this._form)
     name.focus({ preventScroll: true })
   }
 
@@ -152,7 +159,8 @@ export class WorkflowDesigner {
     state.workflows = answer.value
     toast(this._editedId ? '多Agent编排已更新' : '多Agent编排创建成功', 'success')
     void refreshWorkflows()
-    this._dialog.startAfresh()
+    this._fill()
+    this._dialog.onChanged()
   }
 
   private _problem(): string | undefined {
@@ -170,6 +178,7 @@ export class WorkflowDesigner {
     if (!workflow || !action) return
     if (action === 'remove') return this._remove(workflow)
     this._dialog.showForms()
+    if (!(await mayDiscard(this._form))) return
     this._fill(workflow)
     this._fields.name.scrollIntoView({ block: 'center', behavior: 'smooth' })
   }
@@ -181,7 +190,7 @@ export class WorkflowDesigner {
     state.workflows = answer.value
     toast('编排已删除', 'success')
     void refreshWorkflows()
-    this._dialog.startAfresh()
+    this._dialog.onChanged()
   }
 }
 

@@ -106,7 +106,7 @@ test('a memory file stays through an edit, is replaced by a new one and goes whe
   })
   const saved = async () => {
     await press(page, '创建多Agent')
-    await page.locator('.agent-form [name=name]:focus').waitFor()
+    await page.locator('.designer [name=name]:focus').waitFor()
     return services.workflows.get(services.workflows.list()[0]!.id)!.memoryFile
   }
   writeFileSync(join(folder, '记忆.md'), '新')

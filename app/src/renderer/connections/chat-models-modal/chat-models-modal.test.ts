@@ -134,6 +134,7 @@ test('a test that ends after its dialog was closed leaves the next dialog alone'
   await fillIn(page, { provider: 'p', model: 'm', baseURL: 'http://127.0.0.1:1/v1', apiKey: 'k' })
   await page.click('text=连接测试')
   await page.click('[data-close]')
+  await page.click('.mask.above .main')
   await page.click('[data-page=models]')
   await fillIn(page, { name: '新的' })
   answer({ ok: true, models: ['m'] })

@@ -8,6 +8,8 @@ import {
   API,
   bracketed,
   confirmBox,
+  forgetEdits,
+  mayDiscard,
   modalShell,
   modelOf,
   noteSent,
@@ -102,8 +104,10 @@ class ModelForm {
     if (!this._isByKeyboard) this._fields.apiKey.focus()
   }
 
-  private _edit(config: ModelConfig): void {
+  private async _edit(config: ModelConfig): Promise<void> {
+    if (!(await mayDiscard(this._form))) return
     this._fill(config)
+    forgetEdits(this._form)
     this._fields.preset.value = ''
     this._editedId = config.id
     if (config.apiKey) this._fields.apiKey.placeholder = __i18n.t('models.key.kept.ph')
@@ -113,6 +117,7 @@ class ModelForm {
   private _reset(): void {
     this._fill({ name: '', provider: '', model: '', baseURL: '', standalone: true, contextWindow: 0 })
     this._fields.preset.value = ''
+    forgetEdits(this._form)
     this._showResult('')
   }
 

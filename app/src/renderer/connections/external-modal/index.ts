@@ -39,9 +39,12 @@ export async function openExternalModal(): Promise<void> {
   draw()
 }
 
-function draw(): HTMLElement {
+function draw(instead?: HTMLElement): HTMLElement {
   const resources = state.external ?? { plugins: [], apps: [], httpServices: [] }
-  const mask = openModal(modalShell('其他接口', body(resources, state.edition === 'client')), { lg: true })
+  const mask = openModal(modalShell('其他接口', body(resources, state.edition === 'client')), {
+    lg: true,
+    instead,
+  })
   watchPlugins($('#external-plugins', mask))
   watchApps($('#external-apps', mask))
   watchServices($('#external-services', mask))
@@ -58,7 +61,7 @@ function showChange(section: HTMLElement, answer: IpcResult<ExternalResources>, 
   if (success) toast(success, 'success')
   if (!section.isConnected) return
   const { scrollTop } = section.parentElement!
-  $('.dialog-body', draw()).scrollTop = scrollTop
+  $('.dialog-body', draw(section.closest<HTMLElement>('.mask')!)).scrollTop = scrollTop
 }
 
 const control = (section: HTMLElement, name: string) => $<HTMLInputElement>(`[name=${name}]`, section)

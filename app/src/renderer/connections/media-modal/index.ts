@@ -14,7 +14,7 @@ export async function openVideoModelsModal(replaced?: HTMLElement): Promise<void
   const view = answer.value
   state.videoModels = view
   if (replaced && !replaced.isConnected) return
-  const mask = openModal(modalShell(titled(TITLE), body(view), FOOT), { lg: true })
+  const mask = openModal(modalShell(titled(TITLE), body(view), FOOT), { lg: true, instead: replaced })
   const redraw = () => void openVideoModelsModal(mask)
 
   new ConnectionForm($('form', mask), view.providers, redraw).applyProvider()

@@ -123,6 +123,7 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
       return false
     }
     draft.id = answer.value.id
+    window.forgetEdits(mask)
     window.toast('✅ 编排已保存', 'success')
     onSaved?.()
     return true

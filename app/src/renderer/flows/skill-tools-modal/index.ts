@@ -10,8 +10,10 @@ import {
   callPage,
   closeModal,
   confirmBox,
+  forgetEdits,
   html,
   modalShell,
+  noteEdit,
   openModal,
   pressed,
   redraw,
@@ -44,7 +46,7 @@ const body = (inventory?: SkillProgramInventory) => html`
   </section>`
 
 const foot = () =>
-  html`${button('clear', '清空节点', 'danger')}${button('cancel', '取消', 'push')}${button('save', '保存工具节点', 'main')}`
+  html`${button('clear', '清空节点', 'danger')}<button type="button" class="btn push" data-close>取消</button>${button('save', '保存工具节点', 'main')}`
 
 const toolsNote = (count: number) =>
   count > 0
@@ -60,6 +62,8 @@ async function usableTools(): Promise<ToolView[] | undefined> {
   const answer = await answerOf(API.toolList(), '')
   return answer.ok ? answer.value.filter(({ enabled, needsImpl }) => enabled && !needsImpl) : undefined
 }
+
+const CLOSE = html`<button type="button" class="btn main" data-close>知道了</button>`
 
 type Actions = Record<string, (id: string, button: HTMLButtonElement) => unknown>
 
@@ -78,6 +82,7 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
   const programs = inventory?.programs ?? []
   const mask = openModal(modalShell(html`技能「${verbatim(skillName)}」· 工具节点`, body(inventory), foot()), {
     lg: true,
+    onReturn: reloadTools,
   })
   const steps = $('.skill-steps', mask)
 
@@ -87,37 +92,44 @@ export async function openSkillToolsModal(skillName: string): Promise<void> {
     redraw(steps, stepsHtml(nodes, tools))
   }
 
-  async function reloadTools(): Promise<void> {
-    tools = (await usableTools()) ?? tools
+  function drawChanged(): void {
+    noteEdit(steps)
     draw()
   }
 
-  function leaveFor(dialog: 'openSkillsModal' | 'openToolsModal'): void {
-    if (!mask.isConnected) return
-    closeModal(mask)
-    callPage(dialog)
+  async function reloadTools(): Promise<void> {
+    tools = (await usableTools()) ?? tools
+    draw()
   }
 
   const actions: Actions = {
     convert: (rel, button) => whileBusy(button, () => convert(skillName, [rel], reloadTools)),
     'convert-all': (_, button) => convertAll(skillName, programs, button, reloadTools),
     ...scanActions(skillName, mask, reloadTools),
-    ...orderActions(nodes, draw),
+    ...orderActions(nodes, drawChanged),
     add: () => {
       if (nodes.length >= MAX_NODES) return toast(`一个技能最多 ${MAX_NODES} 个工具节点`, 'warn')
       if (tools.length === 0) return toast(noToolsText(programs.length), 'warn', 11_000)
       nodes.push(newStep())
-      draw()
+      drawChanged()
       steps.lastElementChild?.scrollIntoView({ block: 'nearest' })
     },
-    preview: async () => (await store(skillName, nodes, 8000)) && showInstruction(skillName, mask),
-    tools: () => leaveFor('openToolsModal'),
-    cancel: () => leaveFor('openSkillsModal'),
-    clear: () => clearNodes(skillName, mask),
+    preview: async () => {
+      if (!(await store(skillName, nodes, 8000))) return
+      forgetEdits(mask)
+      await showInstruction(skillName, mask)
+    },
+    tools: () => callPage('openToolsModal'),
+    clear: async () => {
+      if (!(await clearNodes(skillName))) return
+      nodes.length = 0
+      forgetEdits(mask)
+      draw()
+    },
     save: async (_, button) => {
       if (!(await whileReading(button, '保存中…', () => store(skillName, nodes, 9000)))) return
       toast(`✅ 技能「${skillName}」已保存 ${nodes.length} 个工具节点：执行时会按顺序真实调用`, 'success', 8000)
-      leaveFor('openSkillsModal')
+      closeModal(mask)
     },
   }
   mask.addEventListener('click', event => {
@@ -155,18 +167,18 @@ function scanActions(skillName: string, mask: HTMLElement, reloadTools: () => Pr
   }
 }
 
-function orderActions(nodes: ToolNode[], draw: () => void): Actions {
+function orderActions(nodes: ToolNode[], drawChanged: () => void): Actions {
   const indexOf = (id: string) => nodes.findIndex(node => node.id === id)
   const move = (index: number, by: number) => {
     if (nodes[index + by]) nodes.splice(index + by, 0, ...nodes.splice(index, 1))
-    draw()
+    drawChanged()
   }
   return {
     up: id => move(indexOf(id), -1),
     down: id => move(indexOf(id), 1),
     remove: id => {
       nodes.splice(indexOf(id), 1)
-      draw()
+      drawChanged()
     },
   }
 }
@@ -186,14 +198,13 @@ async function showInstruction(skillName: string, from: HTMLElement): Promise<vo
   const text = html`
     <div class="hint">下面这段会附加在技能说明后面（技能正文不改）。已顺手保存当前节点配置。</div>
     <div class="notice skill-instruction" translate="no">${answer.value.text}</div>`
-  const mask = openModal(modalShell('执行时会这样要求模型', text, button('back', '知道了', 'main')), { lg: true })
-  $('[data-do=back]', mask).addEventListener('click', () => openSkillToolsModal(skillName))
+  openModal(modalShell('执行时会这样要求模型', text, CLOSE), { lg: true })
 }
 
-async function clearNodes(skillName: string, from: HTMLElement): Promise<void> {
-  if (!(await confirmBox('清空这个技能的全部工具节点？（技能正文不动，只是不再额外调用这些工具）'))) return
+/** Answers whether they are gone. */
+async function clearNodes(skillName: string): Promise<boolean> {
+  if (!(await confirmBox('清空这个技能的全部工具节点？（技能正文不动，只是不再额外调用这些工具）'))) return false
   const answer = await answerOf(API.skillToolsClear(skillName), '清空失败')
-  if (!answer.ok) return toast(answer.message, 'error')
-  toast('已清空工具节点', 'success')
-  if (from.isConnected) await openSkillToolsModal(skillName)
+  toast(answer.ok ? '已清空工具节点' : answer.message, answer.ok ? 'success' : 'error')
+  return answer.ok
 }

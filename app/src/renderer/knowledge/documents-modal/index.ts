@@ -45,7 +45,7 @@ const body = () => html`
   </section>
   <section class="section">
     <div class="row">
-      <label class="check grow">
+      <label class="check grow" data-passing>
         <input type="checkbox" name="vectorEnabled" ${state.kb?.vectorEnabled !== false && 'checked'}>
         <span>${titled('启用向量语义检索（同义/换问法也能检索到）')}</span>
       </label>

@@ -5,7 +5,7 @@ import { $, API, html, say, setMarkup, shortened, state, titled, toast, verbatim
 const PARENT_CHARS_SHOWN = 160
 
 export const searchSection = () => html`
-  <section class="section kb-search">
+  <section class="section kb-search" data-passing>
     <h3 id="kb-search">${titled('检索测试（对全部已建索引知识库）')}</h3>
     <div class="field"><div class="with-button">
       <input aria-labelledby="kb-search" placeholder="${say('输入问题，测试知识库检索')}">

@@ -1,16 +1,17 @@
 /** The settings that all bases share: which model makes their vectors, and what is shared with other machines. */
 import { MAX_VECTOR_CHUNKS } from '../../../shared/knowledge/documents'
 import type { Settings } from '../../../shared/settings'
-import { $, $$, API, apiPickFolder, html, state, titled, toast, whileBusy } from '../../common'
+import { $, $$, API, apiPickFolder, forgetEdits, html, state, titled, toast, whileBusy } from '../../common'
 
 const entered = (section: HTMLElement, name: keyof Settings) =>
   $<HTMLInputElement>(`[name=${name}]`, section).value.trim()
 
 /** Answers the reason of a failure. */
-async function saveSettings(patch: Partial<Settings>): Promise<string | undefined> {
+async function saveSettings(section: HTMLElement, patch: Partial<Settings>): Promise<string | undefined> {
   const answer = await API.settingsSet(patch)
   if (!answer.ok) return answer.error.message
   state.settings = answer.value
+  forgetEdits(section)
   return undefined
 }
 
@@ -61,13 +62,13 @@ export function watchModel(section: HTMLElement): void {
   async function save(): Promise<void> {
     const { vectorBaseURL, vectorModel } = chosen()
     if (vectorMode === 'openai' && !(vectorBaseURL && vectorModel)) return say('请填写接口地址与向量模型名', 'bad')
-    const failure = await saveSettings(chosen())
+    const failure = await saveSettings(section, chosen())
     say(failure ?? '✅ 已保存。切换向量模型后需对知识库「重扫重建」重新编码。', failure ? 'bad' : 'good')
   }
 
   async function test(): Promise<void> {
     say('正在测试向量接口…', 'busy')
-    const failure = await saveSettings(chosen())
+    const failure = await saveSettings(section, chosen())
     if (failure) return say(failure, 'bad')
     const answer = await API.kbVectorTest()
     if (!answer.ok) return say(`连接失败：${answer.error.message}`, 'bad')
@@ -113,7 +114,7 @@ export function watchSharing(section: HTMLElement): void {
     if (folder) $<HTMLInputElement>('[name=kbCacheDir]', section).value = folder
   })
   $('.main', section).addEventListener('click', async () => {
-    const failure = await saveSettings({
+    const failure = await saveSettings(section, {
       kbCacheDir: entered(section, 'kbCacheDir'),
       kbRemoteSearchUrl: entered(section, 'kbRemoteSearchUrl'),
       kbMaxVectorChunks: Math.trunc(Number(entered(section, 'kbMaxVectorChunks'))) || MAX_VECTOR_CHUNKS,

@@ -14,7 +14,7 @@ export const kbChoice = () => html`
   <div class="field tv-choice">
     <label for="tv-kb">${titled('当前知识库（可建 1 个或多个；全部保存在本机，不依赖任何外部数据库服务）')}</label>
     <div class="with-button">
-      <select id="tv-kb" name="kb" translate="no"></select>
+      <select id="tv-kb" name="kb" data-passing translate="no"></select>
       ${button('new', '＋ 新建')}${button('rename', '重命名')}${button('remove', '删除', 'danger')}
     </div>
     <div class="hint clip tv-meta"></div>

@@ -23,14 +23,14 @@ export const choicesView = () => html`
   </section>
   <section class="section">
     ${heading('② 选模型 + 启用关系', '（模型只能从勾选的关系里取词，不会自造关系）')}
-    <div class="row">
+    <div class="row" data-passing>
       <select class="input grow" name="model" translate="no" aria-label="${say('模型')}"></select>
       <label class="row">每段最多
         <input class="input tv-number" name="most" type="number" value="30" min="5" max="80" title="${say('每段最多抽取条数')}">
       </label>
       ${button('all', '全选')}${button('none', '全不选')}
     </div>
-    <div class="row tv-relations"></div>
+    <div class="row tv-relations" data-passing></div>
   </section>
   <section class="section">
     ${heading('③ 也可以直接粘贴文字', '（扫描件、老 .doc、图片型 PDF 走这里最稳）')}

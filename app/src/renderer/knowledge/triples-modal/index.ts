@@ -93,8 +93,9 @@ function bringToLife(mask: HTMLElement, firstTab: Tab): void {
   watchTabs(mask, key => switchTab(key as Tab))
   onPress($('.dialog-foot', mask), {
     back() {
-      window.closeModal()
-      window.openKbModal()
+      window.closeModal(mask)
+      // It is there again where this one was opened from it.
+      if (!$('#modal-root .kb-list')) window.openKbModal()
     },
   })
   for (const key of ['kb', 'entity', 'triple'] as const) void panes[key].reload?.()

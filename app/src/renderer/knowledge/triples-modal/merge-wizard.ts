@@ -5,7 +5,7 @@ import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
-import { button, control, isInFront, onPress, pushModal, typeName } from './parts'
+import { button, control, isInFront, onPress, typeName } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, whileCurrent } from './state'
 
 const plain = (text: string): string => text.toLowerCase().replace(/\s/g, '')
@@ -56,11 +56,10 @@ export async function openMergeWizard(frame: Frame): Promise<void> {
     <div class="hint">把「重复/写错的那个实体」合并进「正确的实体」：原来指向重复实体的所有关系会自动改指到正确实体，重复实体变成一个别名，不会丢数据。</div>
     ${groups.length > 0 ? found : html`<div class="hint">没有自动发现疑似重复，可手动从下面选择。</div>`}
     ${choice('source', '重复的实体（会被合并掉）')}${choice('target', '合并到（保留这个）')}`
-  const foot = html`${button('cancel', '取消')}${button('merge', '开始合并', 'main')}`
-  const { mask, close } = pushModal(window.modalShell('🧩 合并重复实体', body, foot, { noClose: true }))
+  const foot = html`<button type="button" class="btn" data-close>取消</button>${button('merge', '开始合并', 'main')}`
+  const mask = window.openModal(window.modalShell('🧩 合并重复实体', body, foot, { noClose: true }))
   const [source, target] = [control('source', mask), control('target', mask)]
   onPress(mask, {
-    cancel: close,
     use(index) {
       const group = groups[Number(index)]!
       const kept = group.reduce((best, entity) => (entity.degree > best.degree ? entity : best))
@@ -71,7 +70,7 @@ export async function openMergeWizard(frame: Frame): Promise<void> {
       if (source.value === target.value) return complain('请选择两个不同的实体')
       const merged = await answerOf(API.tvEntityMerge(kb.id, source.value, target.value))
       if (!merged) return
-      close()
+      window.closeModal(mask)
       await frame.reloadAll()
       confirmDone(html`已合并：${verbatim(`${merged.src} → ${merged.dst}`)}（改指 ${merged.triplesRepointed} 条关系）`)
     },

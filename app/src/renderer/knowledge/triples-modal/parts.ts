@@ -95,29 +95,6 @@ export function openForm(
 /** Not once its dialog is closed, or lies below another: two quick presses would open that one twice. */
 export const isInFront = (element: HTMLElement): boolean => element.isConnected && !element.closest('[inert]')
 
-/** A dialog above the one that is open, which stays. */
-export function pushModal(dialog: Markup, { sm = false } = {}) {
-  const below = $('#modal-root').lastElementChild as HTMLElement | null
-  const focused = document.activeElement as HTMLElement | null
-  const mask = elementOf(html`
-    <div class="mask first"><div class="dialog ${sm && 'small'}" role="dialog" aria-modal="true" tabindex="-1">${dialog}</div></div>`)
-  const close = () => {
-    mask.remove()
-    below?.removeAttribute('inert')
-    focused?.focus()
-  }
-  mask.addEventListener('mousedown', event => {
-    if (event.target === mask) close()
-  })
-  __i18n.fillKeyedTexts(mask)
-  $('.dialog', mask).ariaLabel = say($('h2', mask).textContent)
-  $('h2', mask).removeAttribute('id')
-  below?.after(mask)
-  below?.setAttribute('inert', '')
-  $('.dialog', mask).focus()
-  return { mask, close }
-}
-
 export async function copy(text: string, done: string, refused = '复制失败'): Promise<void> {
   await navigator.clipboard.writeText(text).then(
     () => confirmDone(done),

@@ -4,7 +4,7 @@ import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { ReviewAction, ReviewItem } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { dictionary, isLitRelation } from './extraction-choices'
-import { arrow, button, emptyNote, field, heading, onPress, pushModal, suggestions, valuesOf } from './parts'
+import { arrow, button, emptyNote, field, heading, onPress, suggestions, valuesOf } from './parts'
 import { answerOf, complain, confirmDone, currentKb, type Frame, neededKb, UI, whileCurrent } from './state'
 
 export const reviewView = () => html`
@@ -76,7 +76,7 @@ export function reviewList(section: HTMLElement, frame: Frame) {
     const { kbRef } = UI
     const foot = html`<button class="btn main" form="tv-review-form">保存并标记通过</button>`
     const view = editView(items.find(item => item.id === id)!)
-    const { mask, close } = pushModal(window.modalShell('✎ 修改这条三元组', view, foot), { sm: true })
+    const mask = window.openModal(window.modalShell('✎ 修改这条三元组', view, foot), { sm: true })
     const form = $<HTMLFormElement>('form', mask)
     form.addEventListener('submit', async event => {
       event.preventDefault()
@@ -88,7 +88,7 @@ export function reviewList(section: HTMLElement, frame: Frame) {
       if (!result) return
       const [failure] = result.fails
       if (failure) return void Object.assign($('.notice', form), { textContent: failure.reason, hidden: false })
-      close()
+      window.closeModal(mask)
       confirmDone('已修改并通过')
       await reload()
     })

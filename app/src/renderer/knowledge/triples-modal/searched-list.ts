@@ -22,7 +22,7 @@ export function searchedList<Row extends { id: string }>(pane: HTMLElement, list
     pane,
     html`
       <div class="with-button">
-        <input class="input" name="search" placeholder="${say(listing.placeholder)}" aria-label="${say('检索')}">
+        <input class="input" name="search" data-passing placeholder="${say(listing.placeholder)}" aria-label="${say('检索')}">
         ${button('search', '检索')}${listing.buttons}
       </div>
       <div class="tv-form-place"></div>

@@ -49,6 +49,7 @@ export function transferPane(pane: HTMLElement, frame: Frame): Pane {
     )
     tell(html`${beginning} <b>${added} 条关系</b>，新建 <b>${entitiesAdded} 个实体</b>${skipped}${reasons}`)
     await frame.reloadAll()
+    window.forgetEdits(pane)
     confirmDone('导入完成')
   }
 

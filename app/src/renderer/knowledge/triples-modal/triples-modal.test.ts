@@ -8,7 +8,7 @@ const MARKUP = '<i>塔吊</i>'
 async function dialog(options?: Parameters<typeof openPage>[0]) {
   const window = await openPage(options)
   const { page } = window
-  const front = page.locator('#modal-root .mask').last()
+  const front = page.locator('#modal-root .mask').first()
   const seen = (selector: string) => front.locator(`${selector}:visible`)
   const press = (action: string, row?: string) =>
     (row ? seen('.card').filter({ hasText: row }).last() : front).locator(`[data-do=${action}]:visible`).last().click()
@@ -69,7 +69,7 @@ test('a user keeps a base by hand', async () => {
   await press('find')
   await expect.poll(() => seen('.notice').innerText()).toBe(`共 2 跳：\n张三 —负责→ ${MARKUP}\n张三 —负责→ 3号楼`)
   expect(await page.locator('#modal-root i').count()).toBe(0)
-  await press('close')
+  await page.click('.dialog-foot [data-close]')
   await tab('entity')
   await press('remove', '别名：张三丰')
   await page.click('.mask.above .main')
@@ -171,6 +171,7 @@ test('in English, text is extracted and reviewed, and a change of base takes not
   await submit({ value: '2m' })
   await expect.poll(() => seen('.notice.bad').innerText()).toBe("This triple doesn't exist")
   await page.mouse.click(5, 300)
+  await page.click('.mask.above .main')
   await press('start')
   await tab('triple')
   await press('edit', '1.5m')

@@ -1,7 +1,7 @@
 /** What a session has written becomes a skill as any uploaded folder does. */
 import type { SkillDevResult } from '../../../shared/skills/development'
-import { API, confirmBox, toast } from '../../common'
-import { returnToSkills } from '../skills-modal'
+import { API, closeModal, confirmBox, toast } from '../../common'
+import { showSkillsUnlessBusy } from '../skills-modal'
 import { setSkills } from '../skills-modal/list'
 import { isNameClash } from '../skills-modal/upload'
 
@@ -21,7 +21,8 @@ export async function installDevelopedSkill(dir: string, from?: HTMLElement): Pr
     toast('✅ 已覆盖安装（旧版本已自动备份）', 'success', 6000)
   }
   setSkills(answer.value)
-  returnToSkills(from)
+  if (from) closeModal(from)
+  showSkillsUnlessBusy()
 }
 
 /** Answers whether the base skill has been replaced. Under another name the result must replace none without a question. */

@@ -7,7 +7,6 @@ import {
   API,
   apiPickFolder,
   bracketed,
-  closeModal,
   html,
   type Markup,
   modalShell,
@@ -61,7 +60,6 @@ function bindSkillDevModal(mask: HTMLElement): void {
     event.preventDefault()
     if (!hasModels) {
       toast('当前没有可用的大模型：请先到大模型设置中新增/连接模型', 'warn', 6000)
-      closeModal(mask)
       return openModelsModal()
     }
     const modelId = field('model')

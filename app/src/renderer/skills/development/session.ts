@@ -1,6 +1,6 @@
 /** The life of the page's session: its start, its events, its end. */
 import type { SkillDevNews } from '../../../shared/skills/development'
-import { $, API, bracketed, closeModal, modelOf, noteSent, state, toast } from '../../common'
+import { $, API, bracketed, closeDialogs, closeModal, modelOf, noteSent, state, toast } from '../../common'
 import { activateTask, renderChatFor } from '../../tasks/chat'
 import { NO_TASK } from '../../tasks/chat/view'
 import { renderProcessEmpty, renderTaskList, switchPanelTab, switchSubTab } from '../../tasks/panel'
@@ -25,6 +25,7 @@ export async function beginSkillDevSession(choices: Choices): Promise<boolean> {
   const session = newSession(choices)
   state.skdev = session
   closeModal()
+  closeDialogs()
   showSkdevProcess()
   mirrorRequest(session)
 

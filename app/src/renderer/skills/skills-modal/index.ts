@@ -4,8 +4,8 @@ import {
   $,
   API,
   callPage,
-  closeModal,
   confirmBox,
+  frontDialog,
   html,
   type Markup,
   modalShell,
@@ -37,13 +37,13 @@ export async function refreshSkillsAndOpen(): Promise<void> {
 }
 
 export function openSkillsModal(): void {
-  if (!shownList()) openModal(modalShell('技能项', body()), { lg: true, onMount: watchButtons })
+  if (!shownList()) openModal(modalShell('技能项', body()), { lg: true, onMount: watchButtons, onReturn: drawSkills })
   drawSkills()
 }
 
-/** After a wait: in the place of the dialog that has waited, but of no other that was opened meanwhile. */
-export function returnToSkills(from?: HTMLElement): void {
-  if (from?.isConnected || shownList() || !$('#modal-root').hasChildNodes()) openSkillsModal()
+/** After a wait. Another dialog that was opened meanwhile stays in front. */
+export function showSkillsUnlessBusy(): void {
+  if (shownList() || !frontDialog()) openSkillsModal()
 }
 
 function watchButtons(mask: HTMLElement): void {
@@ -59,15 +59,12 @@ function watchButtons(mask: HTMLElement): void {
 
 const ACTIONS: Record<string, (button: HTMLButtonElement) => unknown> = {
   upload: button => whileBusy(button, uploadSkill),
-  batch: () => uploadBatch(returnToSkills),
+  batch: () => uploadBatch(),
   develop: () => callPage('openSkillDevModal'),
   tools: () => openToolsModal(),
   sync: button => whileBusy(button, sync),
   market: openSkillMarket,
-  promote() {
-    closeModal()
-    openSkillPromoteModal(openSkillsModal)
-  },
+  promote: openSkillPromoteModal,
 }
 
 const skillOf = (id: string) => state.skills.find(skill => skill.id === id)
@@ -81,7 +78,7 @@ const ROW_ACTIONS: Record<string, (id: string, control: HTMLInputElement) => unk
   },
   local(id) {
     const skill = skillOf(id)
-    if (skill) openSkillLocalCmdModal(skill, returnToSkills)
+    if (skill) openSkillLocalCmdModal(skill)
     else toast('技能不存在（列表可能已刷新，请重新打开技能项）', 'warn', 6000)
   },
   nodes: id => openSkillToolsModal(skillOf(id)?.name ?? ''),

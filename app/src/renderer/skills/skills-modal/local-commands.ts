@@ -1,13 +1,25 @@
 /** The local commands that a skill recommends. None of them runs until it is enabled here. */
 import type { LocalRuleCandidate } from '../../../shared/settings'
 import type { SkillView } from '../../../shared/skills'
-import { $$, API, html, modalShell, openModal, pressed, state, toast, verbatim, whileBusy } from '../../common'
+import {
+  $$,
+  API,
+  closeModal,
+  html,
+  modalShell,
+  openModal,
+  pressed,
+  state,
+  toast,
+  verbatim,
+  whileBusy,
+} from '../../common'
 import { ruleName, ruleNote } from '../../settings/rule-texts'
 import { isRuleEnabled } from './list'
 
 const DEFAULT_TIMEOUT_MS = 900_000
 
-export function openSkillLocalCmdModal(skill: SkillView, back: (from: HTMLElement) => void): void {
+export function openSkillLocalCmdModal(skill: SkillView): void {
   const { name, localRules } = skill
   if (localRules.length === 0) {
     toast('该技能没有自带的本地直呼推荐规则', 'warn', 5000)
@@ -26,7 +38,7 @@ export function openSkillLocalCmdModal(skill: SkillView, back: (from: HTMLElemen
     if (!answer.ok) return toast(answer.error.message || '启用失败', 'error', 8000)
     if (state.settings) state.settings.localCommands = answer.value
     toast(`已启用 ${rules.length} 条本地直呼规则：命中即直接执行本机脚本（0 token）`, 'success', 8000)
-    back(mask)
+    closeModal(mask)
   })
 }
 

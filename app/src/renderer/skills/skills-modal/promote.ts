@@ -10,7 +10,7 @@ export async function promoteSkill(promotion: Parameters<typeof API.skillPromote
   return answer
 }
 
-export function openSkillPromoteModal(goBack: () => void): void {
+export function openSkillPromoteModal(): void {
   const candidates = state.skills.filter(skill => skill.source === 'user' && !skill.protected)
   if (candidates.length === 0) {
     toast('暂无可设为系统技能的技能（请先上传或创建技能）', 'warn')
@@ -28,6 +28,5 @@ export function openSkillPromoteModal(goBack: () => void): void {
     save: ({ id, ...change }) => promoteSkill({ name: id, ...change }),
     news: '✅ 已保存为系统技能',
     onSaved: setSkills,
-    goBack,
   })
 }

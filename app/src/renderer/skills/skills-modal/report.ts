@@ -1,9 +1,20 @@
 /**
- * What an installed skill lacks. Reports come at any time, so one takes the place of the skills dialog alone, and waits
- * while any other dialog or a question is open.
+ * What an installed skill lacks. Reports come at any time, so one opens above the skills dialog alone, and waits while
+ * any other dialog or a question is open.
  */
 import type { SkillHealthReport } from '../../../shared/skills'
-import { $, html, listed, type Markup, modalShell, openModal, toast, verbatim } from '../../common'
+import {
+  $,
+  closeModal,
+  frontDialog,
+  html,
+  listed,
+  type Markup,
+  modalShell,
+  openModal,
+  toast,
+  verbatim,
+} from '../../common'
 import { openSkillsModal } from '.'
 import { shownList } from './list'
 
@@ -22,14 +33,18 @@ export function showSkillUploadReport(report: SkillHealthReport): void {
 }
 
 function showNext(): void {
-  if ($('.mask.above') || ($('#modal-root').hasChildNodes() && !shownList())) return
+  const front = frontDialog()
+  if ($('.mask.above') || (front && !front.contains(shownList()))) return
   const report = waiting.shift()!
   if (waiting.length === 0) dialogs.disconnect()
   const foot = html`
     <button type="button" class="btn back">返回技能列表</button>
     <button type="button" class="btn main" data-close>知道了</button>`
   const mask = openModal(modalShell(html`技能「${nameOf(report)}」上传体检报告`, findings(report), foot), { lg: true })
-  $('.back', mask).addEventListener('click', openSkillsModal)
+  $('.back', mask).addEventListener('click', () => {
+    closeModal(mask)
+    openSkillsModal()
+  })
 }
 
 const nameOf = ({ name }: SkillHealthReport) => (name ? verbatim(name) : html`<span>该技能</span>`)

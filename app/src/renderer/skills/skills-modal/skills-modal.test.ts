@@ -52,6 +52,5 @@ test('in English: a refused switch goes back, and recommended rules are enabled'
     await page.locator('.dialog form').waitFor()
     expect(await chineseLeft(page)).toEqual([])
     await page.click('[data-close]')
-    await page.click('[data-page=skills]')
   }
 })

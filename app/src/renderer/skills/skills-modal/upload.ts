@@ -49,7 +49,7 @@ async function offerOverwrite(files: string[], clash: string): Promise<void> {
   toast('已覆盖安装（旧版本已自动备份，可恢复）', 'success', 6000)
 }
 
-export async function uploadBatch(back: (from: HTMLElement) => void): Promise<void> {
+export async function uploadBatch(): Promise<void> {
   const title = '批量选择技能：可多选 .zip 压缩包、SKILL.md 文件或整个技能文件夹'
   const files = await chosenPaths(API.pickSkillSources({ title }))
   if (files.length === 0) return
@@ -64,11 +64,10 @@ export async function uploadBatch(back: (from: HTMLElement) => void): Promise<vo
       return toast(answer.error.message || '批量上传失败', 'error', 6000)
     }
     setSkills(answer.value.registry)
-    // Who has gone on to another dialog meanwhile keeps it.
-    if (!mask.isConnected && $('#modal-root').hasChildNodes()) return toast(counts(answer.value), 'info', 6000)
-    const done = html`<button type="button" class="btn main">完成</button>`
-    const result = openModal(modalShell('批量上传结果', outcome(answer.value), done))
-    $('.main', result).addEventListener('click', () => back(result))
+    // Who has closed it meanwhile does something else.
+    if (!mask.isConnected) return toast(counts(answer.value), 'info', 6000)
+    const done = html`<button type="button" class="btn main" data-close>完成</button>`
+    openModal(modalShell('批量上传结果', outcome(answer.value), done), { instead: mask })
   })
 }
 

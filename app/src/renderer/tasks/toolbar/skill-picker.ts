@@ -33,10 +33,7 @@ export function openSkillPicker(): void {
     ),
     { sm: true },
   )
-  $('.develop', mask).addEventListener('click', () => {
-    closeModal(mask)
-    callPage('openSkillDevModal')
-  })
+  $('.develop', mask).addEventListener('click', () => callPage('openSkillDevModal'))
   $('.main', mask).addEventListener('click', () => {
     state.manualSkillIds = $$<HTMLInputElement>('input:checked', mask).map(({ value }) => value)
     toast(`已勾选 ${state.manualSkillIds.length} 个技能`, 'info')

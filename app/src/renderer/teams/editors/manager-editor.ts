@@ -2,21 +2,7 @@
 import type { FormOf } from '../../../shared/form'
 import type { PmInput } from '../../../shared/teams'
 import type { ManagerDetail, ManagerInput } from '../../../shared/teams/managers'
-import {
-  $,
-  $$,
-  API,
-  callPage,
-  closeModal,
-  html,
-  modalShell,
-  openModal,
-  say,
-  state,
-  titled,
-  toast,
-  whileBusy,
-} from '../../common'
+import { $, $$, API, closeModal, html, modalShell, openModal, say, state, titled, toast, whileBusy } from '../../common'
 import { clippedName } from '../clipped-name'
 import { readLists } from '../lists'
 import { bridgeSection, channelOf, wireBridgeSection } from './bridge-form'
@@ -109,7 +95,6 @@ export async function openManagerCreateModal(managerId?: string): Promise<void> 
     if (!(await saveChannel({ targetType: 'manager', targetId: id }))) return
     toast(group ? '项目经理Agent管理群已更新' : '项目经理Agent管理群已创建', 'success')
     closeModal(mask)
-    callPage('openTeamsModal')
   }
   const button = $<HTMLButtonElement>('.save', mask)
   button.addEventListener('click', () => whileBusy(button, save))

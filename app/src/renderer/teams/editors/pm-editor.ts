@@ -2,7 +2,7 @@
 import type { FormOf } from '../../../shared/form'
 import type { PmEditorInput } from '../../../shared/teams'
 import type { Choices } from '../../agents/agents-modal/choices'
-import { $, API, callPage, closeModal, html, modalShell, openModal, toast, whileBusy } from '../../common'
+import { $, API, closeModal, html, modalShell, openModal, toast, whileBusy } from '../../common'
 import { clippedName } from '../clipped-name'
 import { bridgeSection, channelOf, wireBridgeSection } from './bridge-form'
 import { controlOf, field, modelSelect, resourceBoxes, skillBoxes, textBox, textInput, typedIn } from './fields'
@@ -68,7 +68,6 @@ export async function openPmEditorModal(teamId: string, choices: Choices): Promi
     if (!saved.ok) return toast(saved.error.message, 'error', 5000)
     toast('项目经理 Agent 已更新', 'success')
     closeModal(mask)
-    callPage('openTeamsModal')
   }
   const button = $<HTMLButtonElement>('.save', mask)
   button.addEventListener('click', () => whileBusy(button, save))

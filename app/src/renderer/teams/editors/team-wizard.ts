@@ -6,6 +6,7 @@ import type { Choices } from '../../agents/agents-modal/choices'
 import {
   $,
   API,
+  closeDialogs,
   closeModal,
   html,
   type Markup,
@@ -106,5 +107,6 @@ export async function enterSavedTeam(mask: HTMLElement, teamId: string, news: st
   toast(news, 'success')
   await refreshTeams()
   closeModal(mask)
+  closeDialogs()
   await openTeamView(teamId)
 }

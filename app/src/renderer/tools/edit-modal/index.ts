@@ -14,6 +14,7 @@ import {
   $$,
   API,
   answerOf,
+  closeModal,
   html,
   type Markup,
   modalShell,
@@ -21,7 +22,6 @@ import {
   pressed,
   say,
   setMarkup,
-  showAgain,
   state,
   toast,
   verbatim,
@@ -38,10 +38,9 @@ interface Edited {
   stored: ToolView | null
   code: string
   skeleton: string
-  backToList(): void
 }
 
-export async function openToolEditModal(id: string, backToList: () => void): Promise<void> {
+export async function openToolEditModal(id: string): Promise<void> {
   const found = id ? await answerOf(API.toolGet(id), '工具读取失败') : undefined
   if (found && !found.ok) return toast(found.message, 'error')
   const stored = found?.value ?? null
@@ -59,7 +58,6 @@ export async function openToolEditModal(id: string, backToList: () => void): Pro
     stored,
     code: code?.ok ? code.value : '',
     skeleton: skeleton.ok ? say(skeleton.value) : '',
-    backToList,
   })
 }
 
@@ -84,7 +82,7 @@ class ToolForm {
       syntax: () => checkSyntax(this._field('code').value),
       draft: button => this._draft(button),
       save: button => this._save(button),
-      test: () => openToolTestModal(id, { definition: this._definition(), back: () => showAgain(_mask) }),
+      test: () => openToolTestModal(id, { definition: this._definition(), mask: _mask }),
     }
     _mask.addEventListener('click', event => actions[pressed(event).action ?? '']?.(event.target as HTMLButtonElement))
   }
@@ -178,7 +176,7 @@ class ToolForm {
     if (!answer.ok) return toast(answer.message, 'error', 9000)
     const name = verbatim(answer.value.name)
     toast(html`✅ 已保存工具「${name}」，可点「🧪 测试」验证，再在 Agent 里勾选绑定`, 'success', 7000)
-    if (this._mask.isConnected) this._edited.backToList()
+    closeModal(this._mask)
   }
 
   private async _addressAnswers(button: HTMLButtonElement): Promise<boolean> {

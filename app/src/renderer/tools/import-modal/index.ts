@@ -8,6 +8,7 @@ import {
   $$,
   API,
   answerOf,
+  closeModal,
   html,
   modalShell,
   openModal,
@@ -22,21 +23,18 @@ import {
 import { fieldOf, lines, paramsText, problem } from '../parts'
 import { body, operations, pluginTools } from './view'
 
-export async function openToolImportModal(backToList: () => void): Promise<void> {
+export async function openToolImportModal(): Promise<void> {
   const answer = await answerOf(API.externalGet(), '')
   if (answer.ok) state.external = answer.value
   const resources = state.external ?? { plugins: [], apps: [], httpServices: [] }
-  new ImportDialog(openModal(modalShell('📥 导入外部工具', body(resources)), { lg: true }), backToList)
+  new ImportDialog(openModal(modalShell('📥 导入外部工具', body(resources)), { lg: true }))
 }
 
 class ImportDialog {
   private _listing: McpToolListing | undefined
   private _operations: OpenApiOperation[] = []
 
-  constructor(
-    private readonly _mask: HTMLElement,
-    private readonly _backToList: () => void,
-  ) {
+  constructor(private readonly _mask: HTMLElement) {
     watchTabs(_mask)
     const actions: Record<string, (button: HTMLButtonElement) => Promise<void>> = {
       read: button => this._read(button),
@@ -51,10 +49,6 @@ class ImportDialog {
 
   private _entered(name: string): string {
     return fieldOf(this._mask, name).value.trim()
-  }
-
-  private _finish(): void {
-    if (this._mask.isConnected) this._backToList()
   }
 
   private async _read(button: HTMLButtonElement): Promise<void> {
@@ -95,7 +89,7 @@ class ImportDialog {
     const count = ticked.length - failures.length
     const failed = failures.length > 0 ? `，${failures.length} 个没导入（${failures[0]}）` : ''
     toast(`已导入 ${count} 个工具${failed}`, count > 0 ? 'success' : 'error', 8000)
-    if (count > 0) this._finish()
+    if (count > 0) closeModal(this._mask)
   }
 
   private async _parse(): Promise<void> {
@@ -136,7 +130,7 @@ class ImportDialog {
     )
     if (!answer.ok) return toast(answer.message, 'error', 8000)
     toast(html`✅ 已导入接口工具「${verbatim(answer.value.name)}」，可点「🧪 测试」验证`, 'success', 7000)
-    this._finish()
+    closeModal(this._mask)
   }
 
   private async _importDefinition(button: HTMLButtonElement): Promise<void> {
@@ -146,6 +140,6 @@ class ImportDialog {
     if (!answer.ok) return toast(answer.message, 'error', 8000)
     const name = verbatim(answer.value.name)
     toast(html`✅ 已导入「${name}」（待补实现）：点「✏️ 编辑」补上业务函数或改成 HTTP 接口后启用`, 'success', 9000)
-    this._finish()
+    closeModal(this._mask)
   }
 }

@@ -5,6 +5,8 @@ import {
   $,
   API,
   answerOf,
+  closeModal,
+  forgetEdits,
   html,
   type Markup,
   modalShell,
@@ -24,16 +26,17 @@ import { body, foot, MAX_FIX, outcome, RUN, repairAccount } from './view'
 /** The dialog in which the tool is being changed: what stands there is tried, and isn't saved by that. */
 interface OpenForm {
   definition: ToolDefinition
-  back(): void
+  mask: HTMLElement
 }
 
-export async function openToolTestModal(id: string, form?: OpenForm): Promise<void> {
+export async function openToolTestModal(id: string, form?: OpenForm, instead?: HTMLElement): Promise<void> {
   const answer = await answerOf(API.toolGet(id), '工具不存在')
   if (!answer.ok || !answer.value) return toast(answer.ok ? '工具不存在' : answer.message, 'error')
   const { name = answer.value.name, params = answer.value.params } = form?.definition ?? {}
   const tool = { ...answer.value, name, params: params as ToolParam[] }
   const title = html`🧪 测试工具：${verbatim(tool.name)}`
-  new TestBench(openModal(modalShell(title, body(tool.params), foot(form !== undefined)), { lg: true }), tool, form)
+  const mask = openModal(modalShell(title, body(tool.params), foot(form !== undefined)), { lg: true, instead })
+  new TestBench(mask, tool, form)
 }
 
 interface Run {
@@ -58,7 +61,7 @@ class TestBench {
     _mask.addEventListener('click', async event => {
       const { action, id = '' } = pressed(event)
       if (action === 'folder' || action === 'file') await pickPath(event.target as HTMLElement, id)
-      if (action === 'back') return this._form?.back()
+      if (action === 'back') closeModal(_mask)
       if (action !== 'run') return
       const { values, bad } = valuesIn(_mask, _tool)
       if (bad === undefined) await this._run(values)
@@ -68,6 +71,7 @@ class TestBench {
 
   /** A run that follows a repair keeps the account of it above itself. */
   private async _run(params: ToolValues, account?: Markup): Promise<void> {
+    forgetEdits(this._mask)
     const output = this._output
     const fixRound = account ? this._fixRound : 0
     setMarkup(
@@ -111,6 +115,7 @@ class TestBench {
     if (!this._form) return undefined
     const saved = await answerOf(API.toolSave(this._form.definition), '保存失败')
     if (saved.ok) {
+      closeModal(this._form.mask)
       this._form = undefined
       $('[data-do=back]', this._mask).remove()
     }
@@ -147,7 +152,7 @@ class TestBench {
     if (!this._mask.isConnected) return toast(`✅ 第 ${round} 次修复完成并已自动保存`, 'success', 6000)
     if (JSON.stringify(repair.params) !== JSON.stringify(params)) {
       toast('AI 顺手调整了参数表，已重新打开测试台，请按新参数再填一次', 'success', 8000)
-      return openToolTestModal(id)
+      return openToolTestModal(id, undefined, this._mask)
     }
     toast(`🤖 AI 已修复工具并保存（第 ${round} 次），正在自动重测`, 'success', 6000)
     await this._run(run.params, repairAccount(repair, round))

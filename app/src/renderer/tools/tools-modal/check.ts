@@ -4,6 +4,7 @@ import {
   $,
   API,
   answerOf,
+  closeModal,
   confirmBox,
   html,
   modalShell,
@@ -55,7 +56,7 @@ const row = ({ ok, isDocPage, name, url, status, ms, error, hint }: ToolCheckRow
     <div class="card-text">${ok ? `HTTP ${status}｜${ms} 毫秒` : [error, hint].filter(Boolean).join('｜')}</div>
   </div>`
 
-export async function openCheckReport(button: HTMLButtonElement, backToList: () => void): Promise<void> {
+export async function openCheckReport(button: HTMLButtonElement): Promise<void> {
   const rows = await runCheck(button)
   if (!rows) return
   if (rows.length === 0) {
@@ -75,6 +76,6 @@ export async function openCheckReport(button: HTMLButtonElement, backToList: () 
   const mask = openModal(modalShell('🔎 接口连通性体检', body, foot), { lg: true })
   const clean = $<HTMLButtonElement>('[data-do=clean]', mask)
   clean.addEventListener('click', async () => {
-    if ((await whileBusy(clean, () => removeBroken(broken))) && mask.isConnected) backToList()
+    if (await whileBusy(clean, () => removeBroken(broken))) closeModal(mask)
   })
 }

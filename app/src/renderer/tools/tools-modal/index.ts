@@ -22,7 +22,7 @@ import { cleanUp, openCheckReport } from './check'
 import { body, NO_TOOLS, row } from './view'
 
 export function openToolsModal(): void {
-  const mask = openModal(modalShell('🔧 工具（Tool）管理', body()), { lg: true })
+  const mask = openModal(modalShell('🔧 工具（Tool）管理', body()), { lg: true, onReturn: () => reload() })
   const renderFlows = watchFlowsTab(panelOf(mask, 'flows'))
   watchTabs(mask, tab => tab === 'flows' && renderFlows())
   const panel = panelOf(mask, 'tools')
@@ -39,15 +39,15 @@ export function openToolsModal(): void {
   const switchOf = (id: string) => $<HTMLInputElement>(`[data-id="${CSS.escape(id)}"] .switch`, panel)
 
   const actions: Record<string, (id: string, button: HTMLButtonElement) => unknown> = {
-    new: () => openToolEditModal('', openToolsModal),
-    import: () => openToolImportModal(openToolsModal),
-    check: (_, button) => openCheckReport(button, openToolsModal),
+    new: () => openToolEditModal(''),
+    import: () => openToolImportModal(),
+    check: (_, button) => openCheckReport(button),
     clean: (_, button) => cleanUp(button, reload),
     reload,
     folder: openFolder,
     audit: () => openAudit(mask),
     test: id => openToolTestModal(id),
-    edit: id => openToolEditModal(id, openToolsModal),
+    edit: id => openToolEditModal(id),
     switch: id => toggle(id, switchOf(id)),
     remove: id => remove(tools.find(tool => tool.id === id)!, reload),
   }

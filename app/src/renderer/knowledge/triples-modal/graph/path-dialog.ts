@@ -3,7 +3,7 @@ import { $ } from '../../../../drawing/dom'
 import { html, setMarkup } from '../../../../drawing/html'
 import { API } from '../../../common/api'
 import { titled } from '../../../common/titled'
-import { button, control, isInFront, onPress, pushModal, relationLine } from '../parts'
+import { button, control, isInFront, onPress, relationLine } from '../parts'
 import { complain, keepingNames, neededKb, whileCurrent } from '../state'
 
 const hopCount = (count: number): string => __i18n.t('triples.hops').replace('{n}', String(count))
@@ -17,21 +17,20 @@ export async function openPathDialog(pane: HTMLElement): Promise<void> {
   )
   const body = html`
     <div class="hint">在知识库里找两个实体之间的最短关系链，用于「A 是怎么影响到 B 的」这类推理提问。</div>
-    <div class="pair">
+    <div class="pair" data-passing>
       <label class="field"><span>起点实体</span><select name="from" translate="no">${options}</select></label>
       <label class="field"><span>终点实体</span><select name="to" translate="no">${options}</select></label>
     </div>
-    <label class="field line"><span>最多几跳</span>
+    <label class="field line" data-passing><span>最多几跳</span>
       <select name="hops">${[2, 3, 4, 5, 6].map(hops => html`<option ${hops === 3 && 'selected'}>${hops}</option>`)}</select>
     </label>
     <div class="notice" role="status" hidden></div>`
-  const foot = html`${button('close', '关闭')}${button('find', '开始推理', 'main')}`
-  const { mask, close } = pushModal(
+  const foot = html`<button type="button" class="btn" data-close>关闭</button>${button('find', '开始推理', 'main')}`
+  const mask = window.openModal(
     window.modalShell(titled('🧭 路径推理（谁和谁有什么关系链）'), body, foot, { noClose: true }),
   )
   const output = $('.notice', mask)
   onPress(mask, {
-    close,
     async find() {
       const from = control('from', mask).value
       const to = control('to', mask).value
