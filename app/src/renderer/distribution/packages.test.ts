@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { chineseLeft } from '../../../test/support/chinese-left'
+import { leaveDialogs } from '../../../test/support/dialogs'
 import { startModelServer } from '../../../test/support/model-server'
 import { openPage } from '../../../test/support/page-window'
 import { skillText, writeFiles } from '../../../test/support/skills'
@@ -45,7 +46,8 @@ test('system items are made, edited, exported, reset while they work, and import
   await page.click('[data-do=system]')
   await expectTidy()
   await page.click('.dialog .main')
-  await page.click('.dialog-foot [data-close]')
+  await told('Saved as a system team')
+  await leaveDialogs(page)
   await page.getByRole('button', { name: 'System Items' }).click()
   await page.waitForSelector('[data-do=team]')
   await expectTidy()
@@ -58,6 +60,7 @@ test('system items are made, edited, exported, reset while they work, and import
   await page.waitForSelector('[data-id=renamed]')
   expect(await page.textContent('#tb-skdev-base')).toContain('renamed')
 
+  await leaveDialogs(page)
   picked = folder
   await push('menuBuildPackage', {})
   await page.click('.choose')
@@ -73,6 +76,7 @@ test('system items are made, edited, exported, reset while they work, and import
   await expectTidy()
   await page.click('.dialog .main')
   await told('skills: 1, agents: 1, teams: 1')
+  await leaveDialogs(page)
 
   await services.teams.submit(team.id, { text: 'goal', skipPreReview: true })
   services.run.startTask({ mode: 'manual', modelConfigId, message: 'task' })

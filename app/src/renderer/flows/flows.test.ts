@@ -53,11 +53,11 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
     MARKUP,
   ])
   const plan = async () => {
-    await openTab()
     await page.fill('.flow-planner textarea', 'review')
     await press('plan')
     await page.locator('.flow-run li').first().waitFor()
   }
+  await openTab()
   await plan()
   expect(await page.innerText('.flow-run')).toContain('fax')
   expect(services.flows.list()).toEqual([])
@@ -83,7 +83,6 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   expect(await page.inputValue('[name="inputs.0.value"]')).toBe('good')
   await page.click('.dialog-foot [data-close]')
 
-  await openTab()
   await press('export')
   await expect.poll(() => page.locator('.flow-list .tag').count()).toBe(8)
   await expect.poll(() => page.textContent('#tb-skdev-base')).toContain(services.flows.list()[0]!.skillName)
@@ -245,7 +244,7 @@ test.each(['zh', 'en'] as const)(
       'args=第1步结果的 data.price；cwd=文件路径「D:\\data」',
     )
     await holds('preview')
-    await press('back')
+    await page.click('.dialog .main[data-close]')
     await press('remove')
     await press('save')
     await page.locator('.toast.error').waitFor()

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { leaveDialogs } from '../../../test/support/dialogs'
 import { openPage } from '../../../test/support/page-window'
 
 test('a project is made, becomes the current one, and another can be chosen', async () => {
@@ -42,7 +43,7 @@ test('a late answer leaves the dialog alone that has taken the place of the one 
   await page.click('[data-page=project]')
   await page.fill('[name=name]', '甲')
   await page.click('text=创建项目文件夹')
-  await page.click('[data-close]')
+  await leaveDialogs(page)
   await page.click('[data-page=settings]')
   answer({ projects: [], currentProjectId: null })
   expect(await toast()).toBe('项目创建成功')

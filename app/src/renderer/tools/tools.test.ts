@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { chineseLeft } from '../../../test/support/chinese-left'
+import { leaveDialogs } from '../../../test/support/dialogs'
 import { serve } from '../../../test/support/external'
 import { startModelServer } from '../../../test/support/model-server'
 import { openPage } from '../../../test/support/page-window'
@@ -114,7 +115,7 @@ test('late answers leave the dialog that has come since alone', async () => {
   await press('check')
   await press('new')
   await press('save')
-  await page.click('.dialog-head [data-close]')
+  await leaveDialogs(page)
   await page.click('[data-page=project]')
   const title = await page.innerText('#dialog-title')
   late.resolve()
@@ -137,14 +138,14 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
   const look = async (awaited: string) => {
     await page.locator(awaited).first().waitFor()
     expect(await page.locator('.dialog img, .toast img').count()).toBe(0)
-    expect(await page.locator('.dialog-body').evaluate(body => body.scrollWidth - body.clientWidth)).toBe(0)
+    expect(
+      await page
+        .locator('.dialog-body')
+        .first()
+        .evaluate(body => body.scrollWidth - body.clientWidth),
+    ).toBe(0)
     if (lang === 'en') await expect.poll(() => chineseLeft(page)).toEqual([])
   }
-  const backToList = async () => {
-    await page.click('.dialog-head [data-close]')
-    await openTools(page)
-  }
-
   await press('test', ids[0])
   await page.locator('[data-value]').last().fill('[1')
   await press('run')
@@ -159,7 +160,7 @@ test.each(['zh', 'en'] as const)('all dialogs show data as text, and hold in a s
     arrayPath: [1, '1745678901234567891'],
   })
 
-  await backToList()
+  await page.click('.dialog-head [data-close]')
   await press('new')
   await look('[name=hint]')
   await page.fill('[name=hint]', '做一个工具')

@@ -63,6 +63,8 @@ export class AgentForm {
     $('.reset', this._form).addEventListener('click', () => this._reset())
     $('.pick-program', this._form).addEventListener('click', () => this._pickProgram())
     onSubmit(this._form, () => this._save())
+    // Its parts have told that they were drawn.
+    forgetEdits(this._form)
   }
 
   /** A list has arrived, or can't be had. */
