@@ -27,6 +27,8 @@ const FS_BINDING = new RegExp(
 const SHELL_DELETE_RE =
   /(?<![\w.$-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|move|mi|mv)(?![\w.-])(?:\s+([^\r\n;|]{0,200}))?/gi
 const RUNS_TEXT = /\/[ck]\b|\s-(?:c|command|argumentlist)\b|\b(?:iex|invoke-expression)\b/i
+/** PowerShell takes it before the source too. */
+const DESTINATION = /(?<!\S)-dest[a-z]{0,7}[\s:]{1,9}(?:"[^"]{0,260}"|'[^']{0,260}'|\S{1,260})/i
 /** What PowerShell hands on through a pipe is known only when it runs. */
 const AFTER_PIPE = /\|\s{0,50}$/
 const DOTNET_DELETE_RE = /\bIO\.(?:File|Directory)\]\s{0,9}::\s{0,9}(Delete|Move)\s{0,9}\(([^\r\n)]{0,200})/gi
@@ -44,7 +46,7 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
   if (extension === '.py') return [...pythonCalls(text, PY_DELETE_RE), ...pythonCalls(text, PY_MOVE_RE)]
   const finding = (op: string, args: string) => {
     const raw = args.trim()
-    return { op, raw, literal: firstLiteralPath(raw, path), line: 0 }
+    return { op, raw, literal: firstLiteralPath(raw.replace(DESTINATION, ' '), path), line: 0 }
   }
   if (extension === '.js' || extension === '.mjs') {
     return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => finding('fs.delete', args))

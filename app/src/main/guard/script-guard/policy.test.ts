@@ -58,6 +58,8 @@ test.each([
   ['a.ps1', 'ri $env:TEMP\\x', '· ri → $env:TEMP\\x（目标路径是变量'],
   ['a.ps1', 'Move-Item D:\\out\\a.txt E:\\shared\\', 'allow'],
   ['a.ps1', 'Move-Item E:\\photos\\a.png D:\\out', '· Move-Item → E:\\photos\\a.png'],
+  ['a.ps1', 'Move-Item -Destination D:\\out -Path E:\\photos\\a.png', '· Move-Item → E:\\photos\\a.png'],
+  ['a.ps1', "Move-Item -Destination 'E:\\my photos' D:\\out\\a.png", 'allow'],
   ['a.bat', 'del /q D:\\out\\a.txt', 'allow'],
   ['a.bat', 'del D:\\out\\..\\a.txt', '· del → D:\\out\\..\\a.txt'],
   ['a.bat', 'del D:\\out\\a.txt & del C:\\b.txt', '· del → C:\\b.txt'],
