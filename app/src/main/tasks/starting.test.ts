@@ -149,11 +149,13 @@ test('an old task that has lost its steps goes on from its whole answer, and kno
   const outsideCalls = [{ name: 'send_mail', arguments: '{"to":"甲"}', state: 'done' }]
   common.storeWrite(common.secretProtector(), name, { steps: [], finalText, outsideCalls, roundMsgs: ['写标书'] })
 
-  const task = await taskRunner({ ...server, common }).finish({ message: '再改', continueTaskId: id })
+  const { run, seen } = taskRunner({ ...server, common })
+  run.startTask({ mode: 'manual', message: '再改', continueTaskId: id })
+  await seen(id, 'taskEnd')
   const told = server.requests.at(-1)!.body.messages[0]!.content
   expect(told).toContain(finalText)
   expect(told).toMatch(/严禁重复执行[\s\S]*send_mail \{"to":"甲"\}/)
-  expect(task.totalTokens.output).toBeGreaterThan(totalTokens.output)
+  expect(run.getTask(id).totalTokens.output).toBeGreaterThan(totalTokens.output)
 })
 
 test('a chain whose later step can’t work isn’t begun, and a skill that is gone is a warning', () => {
