@@ -3,6 +3,7 @@
  * Each logs its own failure, and the start goes on.
  */
 
+import { watchSleep } from '../../system/awake-time'
 import type { Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
@@ -22,6 +23,7 @@ const BACKUPS_KEPT_DAYS = 30
 export function runStartupWork(services: Services, log: Log): void {
   const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
   void lookForUserFolders()
+  watchSleep()
   void endOrphans(userDataDir)
   void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()

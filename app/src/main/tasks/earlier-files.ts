@@ -3,6 +3,7 @@ import { extname } from 'node:path'
 import type { StepEvent } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { isBelow, pathKey, samePath } from '../../system/paths'
+import type { FoundFile } from './folder-walk'
 import type { FileToKeep } from './kept-files'
 import type { LiveStep, LiveTask } from './records'
 import type { Round } from './round'
@@ -41,6 +42,30 @@ export function earlierFiles(
     ...task.steps.flatMap(({ savedFiles }) => savedFiles ?? []).map(path => pathKey(path)),
   ])
   return found.filter(path => own.has(pathKey(path)))
+}
+
+/** A result of an earlier round that isn't where that has left it. */
+export interface MissingResult {
+  path: string
+  /** Where a file of the same size and time lies; empty when there is none. */
+  nowAt: string
+}
+
+export function missingResults(
+  { projectDir, artifactsByRound }: Pick<LiveTask, 'projectDir' | 'artifactsByRound'>,
+  before: FolderSnapshot,
+): MissingResult[] {
+  const recorded = new Map(
+    Object.values(artifactsByRound ?? {})
+      .flat()
+      .map(file => [pathKey(file.path), file]),
+  )
+  const strangers = [...before].filter(([key]) => !recorded.has(key)).map(([, file]) => file)
+  return [...recorded].flatMap(([key, { path, size, mtimeMs }]) => {
+    if (before.has(key) || !isBelow(projectDir, path) || !isResultFile(path)) return []
+    const isSame = (file: FoundFile) => file.size === size && Math.round(file.mtimeMs) === Math.round(mtimeMs ?? 0)
+    return { path, nowAt: strangers.find(isSame)?.path ?? '' }
+  })
 }
 
 export function filesToKeep({ task, outDir, before }: Pick<Round, 'task' | 'outDir' | 'before'>): FileToKeep[] {

@@ -42,8 +42,16 @@ import type { RunDependencies } from './dependencies'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
+import { movedProjectNote } from './moved-work'
 import { requireOutputFolder } from './output-folders'
-import { connectionOf, missingSkillsNote, needsBackend, refuseUnableSteps, resolvePlans } from './plans'
+import {
+  connectionOf,
+  missingAttachmentsNote,
+  missingSkillsNote,
+  needsBackend,
+  refuseUnableSteps,
+  resolvePlans,
+} from './plans'
 import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveTask } from './records'
@@ -87,8 +95,8 @@ export class RunService {
   }
 
   /** Whether the disks answer that `startTask` looks at: it can't wait for them beside everything else. */
-  async requireFolders({ continueTaskId, outDir, attachments, mainFile }: StartTaskParams): Promise<void> {
-    const named = [this._store.find(continueTaskId ?? '')?.projectDir, outDir, mainFile?.path]
+  async requireFolders({ continueTaskId, outDir, attachments, mainFile, movedTo }: StartTaskParams): Promise<void> {
+    const named = [this._store.find(continueTaskId ?? '')?.projectDir, outDir, mainFile?.path, movedTo]
     const paths = [...named, ...listOf(attachments).map(({ path }) => path)].filter(path => path !== undefined)
     await Promise.all([requireOutputFolder(this._deps), requireAnswer(...paths)])
   }
@@ -103,6 +111,11 @@ export class RunService {
       throw new Error('平台后台未运行，无法执行任务')
     }
     refuseUnableSteps(this._deps, plans)
+    const notes = [
+      missingSkillsNote(this._deps, plans),
+      missingAttachmentsNote(params),
+      params.outDir ? '' : movedProjectNote(this._deps),
+    ]
     const earlier = params.continueTaskId ? store.find(params.continueTaskId) : null
     const knownMainFile = earlier?.mainFile
     const task =
@@ -111,8 +124,7 @@ export class RunService {
     task.modelIds = plans.flatMap(plan => connectionOf(this._deps, plan)?.id ?? [])
     store.saveSoon(task)
     tryEnsureDir(task.projectDir)
-    const missing = missingSkillsNote(this._deps, plans)
-    if (missing) this._deps.emit('warning', { message: missing })
+    for (const message of notes) if (message) this._deps.emit('warning', { message })
     if (task.mainFile && !knownMainFile) this._emit(task, { mainFileInfo: { ...task.mainFile } })
     this._rounds.start({ task, number: task.round, params, options, plans })
     return task

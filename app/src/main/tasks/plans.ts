@@ -1,4 +1,5 @@
 /** Who does what: a request for a task, turned into the steps of one round. */
+import { existsSync } from 'node:fs'
 import type { AgentRecord } from '../../shared/agents'
 import type { WorkflowMemoryFile, WorkflowRecord, WorkflowStep } from '../../shared/agents/workflows'
 import type { StartTaskParams } from '../../shared/tasks'
@@ -93,6 +94,12 @@ export function refuseUnableSteps(deps: Pick<RunDependencies, 'models'>, plans: 
     if (!connection.baseURL) throw new Error(`${place}独立直连模型缺少接口地址（baseURL），请在大模型设置中填写`)
     if (!connection.apiKey) throw new Error(`${place}独立直连模型缺少 API 密钥，请在大模型设置中填写`)
   }
+}
+
+/** Of those that the user has just attached. The task works with the others. */
+export function missingAttachmentsNote({ attachments = [] }: StartTaskParams): string {
+  const names = attachments.filter(({ path }) => path && !existsSync(path)).map(({ name }) => name)
+  return names.length > 0 ? `找不到这些附件，本次任务会在没有它们的情况下执行：${names.join('、')}` : ''
 }
 
 /** Empty when all are there. Without one a step still works, but not as its user expects. */

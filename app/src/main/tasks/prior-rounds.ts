@@ -3,7 +3,7 @@ import { basename, dirname, extname, relative } from 'node:path'
 import { pathKey } from '../../system/paths'
 import { estimateTokens } from '../../system/util'
 import { truncateToBudget, withoutMiddle } from '../model-loop/budget'
-import { isResultFile } from './earlier-files'
+import { isResultFile, type MissingResult } from './earlier-files'
 import { outsideCallsText } from './outside-calls'
 import type { LiveStep, LiveTask } from './records'
 
@@ -28,12 +28,22 @@ type EarlierRounds = Pick<LiveTask, 'round' | 'steps' | 'roundMsgs' | 'message' 
  * Empty for a new task. `room` is in tokens. What was done and which files there are comes before the results: a model
  * that doesn't know it does everything once more.
  */
-export function priorRoundsText(task: LiveTask, files: readonly string[], room: number): string {
+export function priorRoundsText(
+  task: LiveTask,
+  files: readonly string[],
+  room: number,
+  missing: readonly MissingResult[] = [],
+): string {
   if (task.round < 2) return ''
   const earlierSteps = task.steps.filter(({ round }) => (round ?? 1) < task.round)
   const calls = outsideCallsText([task, ...earlierSteps], room / 4)
   const listed = earlierFilesText(task, files, room / 4)
-  const after = [calls && `${DONE_OUTSIDE}\n${calls}`, listed && `${FILES_HEADING}\n${listed}`].filter(Boolean)
+  const gone = missing.slice(0, MAX_LISTED_FILES).map(missingLine).join('\n')
+  const after = [
+    calls && `${DONE_OUTSIDE}\n${calls}`,
+    listed && `${FILES_HEADING}\n${listed}`,
+    gone && `${MISSING_HEADING}\n${gone}`,
+  ].filter(Boolean)
   const left = room - estimateTokens(HEADING) - after.reduce((sum, text) => sum + estimateTokens(text), 0)
   const summary = buildPriorContext(task, left)
   return summary || after.length > 0 ? [`${HEADING}\n${summary}`, ...after].join('\n\n') : ''
@@ -50,6 +60,11 @@ const DONE_OUTSIDE =
 const FILES_HEADING =
   '【此前各轮已生成的文件（都已存在，不要重新生成）：要修改其中某个文件时，打开原文件修改，并覆盖保存到【同路径同文件名】，不要另存副本；' +
   '任务要求的文件若不在此列，说明还没有做，照常新建】'
+
+const MISSING_HEADING =
+  '【此前生成、现在不在原处的文件（用户可能移动、改名或删除了）：已改名的在新文件上修改；本轮要修改而找不到的，不要凭空重写，如实说明找不到哪个文件，请用户告知它在哪里】'
+
+const missingLine = ({ path, nowAt }: MissingResult): string => `- ${path}${nowAt && ` → 现在是 ${nowAt}`}`
 
 /** The requests and results of the rounds before this one. When they are too long, the oldest results go first. */
 export function buildPriorContext(task: EarlierRounds, room: number): string {

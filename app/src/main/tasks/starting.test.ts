@@ -166,4 +166,6 @@ test('a chain whose later step can’t work isn’t begun, and a skill that is g
   expect(run.tasks).toEqual([])
   run.startTask({ mode: 'manual', message: '写', skillIds: ['没有的技能'] })
   expect(events[0]).toEqual({ message: expect.stringContaining('绑定的技能有的已不存在') })
+  run.startTask({ mode: 'manual', message: '写', attachments: [{ name: '图纸.pdf', path: '/没有/图纸.pdf' }] })
+  expect(events).toContainEqual({ message: expect.stringMatching(/^找不到这些附件.*图纸\.pdf$/) })
 })

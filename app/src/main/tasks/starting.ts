@@ -5,6 +5,7 @@ import { uuid } from '../../system/util'
 import { recordingWishesIn } from '../guard/skill-gate'
 import type { RunDependencies } from './dependencies'
 import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-document/choice'
+import { findWork, refuseProjectAway } from './moved-work'
 import { makeTaskFolder, projectRootDir } from './output-folders'
 import { isUnfinished, type LiveTask } from './records'
 import type { StartOptions } from './round'
@@ -20,6 +21,7 @@ export function createTask(
 ): LiveTask {
   const { message } = params
   const attachments = params.attachments ?? []
+  if (!params.outDir) refuseProjectAway(deps)
   const projectRoot = projectRootDir(deps)
   // Refused before there is a folder.
   wantedMainFile(params, projectRoot, true)
@@ -64,6 +66,8 @@ export function continueTask(
   { plainAttachments }: StartOptions = {},
 ): void {
   refuseUnusableMainFile(task.mainFile)
+  // A team's round has a folder of its own, and asks nobody.
+  if (!task.teamId) findWork(task, params)
   const projectDir = task.projectDir || projectRootDir(deps)
   const mainFile = task.mainFile ?? wantedMainFile(params, projectDir, false)
 

@@ -5,18 +5,19 @@
  * What a task has to hand on takes the room that there is. Only knowledge and skills adapt to it beforehand; the rest of
  * the window is shared by the request with its attachments and by what earlier rounds have left.
  */
+import { basename } from 'node:path'
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { FileFingerprint } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
 import { estimateTokens } from '../../system/util'
 import { getContextWindow, truncateToBudget } from '../model-loop/budget'
-import { cutAttachmentsNotice } from '../model-loop/resume'
+import { cutAttachmentsNotice, missingResultsNotice } from '../model-loop/resume'
 import { noticeEvent, stepEvent } from '../model-loop/step-events'
 import type { StepTexts } from '../model-loop/work'
 import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
 import type { RunContext } from './context'
-import { earlierFiles } from './earlier-files'
+import { earlierFiles, missingResults } from './earlier-files'
 import { buildInstruction } from './instruction'
 import { buildStepSceneText } from './instruction/scene-text'
 import { fileOutputRuleText, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
@@ -59,7 +60,9 @@ export async function composeTexts(
   const room = inputRoom(window, isActing)
   const attached = attachedTexts(context, round, isActing)
   const files = earlierFiles(task, before)
-  const wholePrior = priorRoundsText(task, files, Number.POSITIVE_INFINITY)
+  const missing = task.round > 1 ? missingResults(task, before) : []
+  const priorWithin = (room: number) => priorRoundsText(task, files, room, missing)
+  const wholePrior = priorWithin(Number.POSITIVE_INFINITY)
   const wanted = [estimateTokens(userPart(work, attached, Number.POSITIVE_INFINITY).text), estimateTokens(wholePrior)]
   const built = await buildInstruction(context, {
     agent,
@@ -92,9 +95,11 @@ export async function composeTexts(
   for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
     noteOnce(context, work, omission)
   }
+  const lost = missing.filter(({ nowAt }) => nowAt === '').map(({ path }) => basename(path))
+  if (lost.length > 0) showOnce(context, work, missingResultsNotice(lost))
   if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
 
-  const prior = forPrior < estimateTokens(wholePrior) ? priorRoundsText(task, files, forPrior) : wholePrior
+  const prior = forPrior < estimateTokens(wholePrior) ? priorWithin(forPrior) : wholePrior
   const rest = [...blocks, prior, isActing ? STABILITY_TEXT : ''].filter(text => text !== '').join('\n\n')
   // Its own blocks have no budget. Together with the others they must leave room for an answer.
   const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)

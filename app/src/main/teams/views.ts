@@ -1,5 +1,6 @@
 /** Teams as the page gets them. Only the detail, which the editors read, has the robot's address. */
 import { isActive, type TeamDetail, type TeamRecord, type TeamStateEvent, type TeamSummary } from '../../shared/teams'
+import { awakeBegin } from '../../system/awake-time'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
 import { memberName, memberTimeoutMs } from './round'
@@ -10,7 +11,10 @@ function roundViewOf({ rounds }: TeamContext, teamId: string): Pick<TeamDetail, 
   if (!round) return { running: false, round: null }
   const { id, status, startedAt, userText, _openQuestions: openQuestions } = round
   const interrupted = status === 'interrupted'
-  return { running: isActive(round), round: { id, status, startedAt, userText, interrupted, openQuestions } }
+  return {
+    running: isActive(round),
+    round: { id, status, startedAt: awakeBegin(startedAt), userText, interrupted, openQuestions },
+  }
 }
 
 export function emitState(context: TeamContext, teamId: string): void {
@@ -19,13 +23,19 @@ export function emitState(context: TeamContext, teamId: string): void {
   const round = context.rounds.get(teamId)
   if (team && round) {
     const { id, status, startedAt } = round
-    event.round = { id, status, startedAt, phase: status, openQuestions: [...round._openQuestions] }
+    event.round = {
+      id,
+      status,
+      startedAt: awakeBegin(startedAt),
+      phase: status,
+      openQuestions: [...round._openQuestions],
+    }
     event.members = round.assignments.map(({ memberId, status, revisionRound, startedAt = 0, skippedReason = '' }) => ({
       memberId,
       name: memberName(team, memberId),
       status,
       revisionRound,
-      startedAt,
+      startedAt: startedAt && awakeBegin(startedAt),
       timeoutMs: memberTimeoutMs(round, team.policy),
       skippedReason,
     }))

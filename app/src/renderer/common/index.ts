@@ -20,7 +20,16 @@ export {
   shortened,
 } from './format'
 export { showText, showWriting, writing } from './growing-text'
-export { closeDialogs, closeModal, confirmBox, frontDialog, mayDiscard, modalShell, openModal } from './modal'
+export {
+  choiceBox,
+  closeDialogs,
+  closeModal,
+  confirmBox,
+  frontDialog,
+  mayDiscard,
+  modalShell,
+  openModal,
+} from './modal'
 export { openNamingDialog } from './naming-dialog'
 export { callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'

@@ -134,8 +134,12 @@ export function watchCloseButtons(): void {
   })
 }
 
-/** Asks before something that can't be undone, above the open dialog. Enter agrees, Escape doesn't. */
-export function confirmBox(question: string | Markup, agree = '确定'): Promise<boolean> {
+/** Asks before something that can't be undone. Enter agrees, Escape doesn't. */
+export const confirmBox = async (question: string | Markup, agree = '确定'): Promise<boolean> =>
+  (await choiceBox(question, [agree])) === agree
+
+/** Asks above the open dialog. Enter means the last answer; Escape means none, and so does the button before them. */
+export function choiceBox(question: string | Markup, answers: readonly string[]): Promise<string | undefined> {
   const focused = document.activeElement
   const mask = elementOf(html`
     <div class="mask above first">
@@ -143,24 +147,24 @@ export function confirmBox(question: string | Markup, agree = '确定'): Promise
         <div class="dialog-body question" id="question">${question}</div>
         <footer class="dialog-foot">
           <button type="button" class="btn">取消</button>
-          <button type="button" class="btn main">${agree}</button>
+          ${answers.map((text, index) => html`<button type="button" class="btn ${index === answers.length - 1 && 'main'}" data-answer="${index}">${text}</button>`)}
         </footer>
       </div>
     </div>`)
   return new Promise(resolve => {
-    const answer = (agreed: boolean) => {
+    const answer = (chosen?: string) => {
       mask.remove()
       keepFocusInFront()
       if (focused instanceof HTMLElement) focused.focus()
-      resolve(agreed)
+      resolve(chosen === undefined ? undefined : answers[Number(chosen)])
     }
     mask.addEventListener('click', event => {
-      if (event.target instanceof Element && event.target.matches('.btn')) answer(event.target.matches('.main'))
+      if (event.target instanceof HTMLElement && event.target.matches('.btn')) answer(event.target.dataset.answer)
     })
     // A press beside the buttons would take the keyboard away from them.
     mask.addEventListener('mousedown', event => event.preventDefault())
     mask.addEventListener('keydown', event => {
-      if (event.key === 'Escape') answer(false)
+      if (event.key === 'Escape') answer()
     })
     document.body.append(mask)
     keepFocusInFront()

@@ -192,7 +192,15 @@ export interface StartTaskParams {
   mainFile?: { mode: 'generate' | 'existing'; name?: string; path?: string } | null
   continueTaskId?: string | null
   outDir?: string
+  /** Where the missing folder or document of a continued task is now. */
+  movedTo?: string
+  /** The user knows that it is missing, and goes on without it. */
+  beginsAnew?: boolean
 }
+
+/** The codes of the refusals to continue a task whose folder, or main document, isn't where it was. */
+export const MISSING_FOLDER = 'missing-folder'
+export const MISSING_DOCUMENT = 'missing-document'
 
 export interface FileFingerprint {
   exists: boolean

@@ -1,6 +1,7 @@
 /** Where a task stands at this moment, as a text for a model to explain. */
 import type { StepEvent } from '../../../shared/tasks'
 import { readToolResult } from '../../../shared/tasks/tool-results'
+import { awakeMs } from '../../../system/awake-time'
 import { streamedText, toolEventsOf } from '../events'
 import type { LiveStep, LiveTask } from '../records'
 import { extractArtifacts } from '../task-views'
@@ -26,7 +27,7 @@ export function buildProgressContext(task: LiveTask, awaitsConfirmation: boolean
   return lines(
     `[任务] ${task.message.slice(0, 800) || '（无描述）'}`,
     `[状态] ${statusText(task.status)}｜第 ${task.round || 1} 轮｜模式：${task.mode || 'single'}` +
-      `｜已耗时：${askFmtDur((task.endedAt ?? now) - begin)}${fact('错误', task.error, 300)}`,
+      `｜已耗时：${askFmtDur(awakeMs(begin, task.endedAt ?? now))}${fact('错误', task.error, 300)}`,
     `[进度] 步骤共 ${steps.length} 个，已完成 ${done} 个${current < 0 ? '' : `，当前第 ${current + 1} 步执行中`}`,
     projectDir && `[输出目录] ${projectDir}`,
     mainFile && `[主载体文件] ${mainFile.path}（每步完成后软件会校验是否真实改动并请用户确认）`,
@@ -49,17 +50,17 @@ function filesShown(files: string[]): string {
 function stepLine(step: LiveStep, index: number, taskBegin: number, now: number): string {
   const { status, endedAt } = step
   const begin = step.startedAt || taskBegin
-  const unfinished = status === 'running' ? `${askFmtDur(now - begin)}（进行中）` : '未开始'
+  const unfinished = status === 'running' ? `${askFmtDur(awakeMs(begin, now))}（进行中）` : '未开始'
   const written = step.output || streamedText(step) || step._partialText || ''
   return (
     `  第${index + 1}步「${(step.agentName || step.agentId || 'Agent').slice(0, 40)}」：${statusText(status)}` +
-    `｜耗时 ${endedAt ? askFmtDur(endedAt - begin) : unfinished}｜工具调用 ${toolEventsOf(step).length} 次` +
+    `｜耗时 ${endedAt ? askFmtDur(awakeMs(begin, endedAt)) : unfinished}｜工具调用 ${toolEventsOf(step).length} 次` +
     `｜已生成 ${written.length} 字${fact('错误', step.error, 200)}`
   )
 }
 
 function details(step: LiveStep, taskBegin: number, now: number): string {
-  const silence = now - (step.events.findLast(({ time }) => time)?.time || step.startedAt || taskBegin)
+  const silence = awakeMs(step.events.findLast(({ time }) => time)?.time || step.startedAt || taskBegin, now)
   const thoughts = step.events.map(({ data }) => (data?.chunk?.type === 'reasoning-delta' && data.chunk.text) || '')
   const reasoning = thoughts.join('') + (step._accReason ?? '')
   const text = streamedText(step) || step.output || step._partialText

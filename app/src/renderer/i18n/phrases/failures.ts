@@ -130,6 +130,25 @@ export const failures: Phrases = [
     'The model has no API address. Enter it in LLM Settings.',
   ],
   [
+    '找不到这些附件，本次任务会在没有它们的情况下执行：',
+    'These attachments can’t be found, so the task runs without them: ',
+  ],
+  ['任务的文件夹不在原处：', 'The folder of this task is not where it was: '],
+  ['主载体文件不在原处：', 'The main document is not where it was: '],
+  ['。可能在文件管理器里被移动、改名或删除了', '. Perhaps it was moved, renamed or deleted'],
+  [
+    '。它所在的磁盘或共享文件夹现在没有连接，请接好后重新发送',
+    '. Its drive or shared folder is not connected now. Connect it and send again',
+  ],
+  ['选择它现在的位置', 'Show where it is now'],
+  ['重新开始', 'Begin anew'],
+  ['所在的磁盘或共享文件夹现在没有连接：', 'is on a drive or shared folder that is not connected now: '],
+  ['。请接好后重新发送，或者先换一个项目', '. Connect it and send again, or choose another project'],
+  [
+    '的文件夹不在原处，可能被移动或改名了。本次任务的文件会放进重新建立的文件夹：',
+    'has lost its folder. Perhaps it was moved or renamed. The files of this task go into a new folder: ',
+  ],
+  [
     '绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
     "lacks skills that don't exist any more. The task runs without them",
   ],

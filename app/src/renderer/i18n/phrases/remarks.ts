@@ -49,6 +49,10 @@ const resuming: Forms = [
     '(Somebody else saved {1} while this step was at work, and nothing old was written over it. See whether this step’s content is in it. The version from before this step is kept here: {2})',
   ],
   [
+    '（此前的成果已不在任务文件夹里，可能被移动或删除了：{names}）',
+    '(Earlier results are no longer in the task’s folder. Perhaps they were moved or deleted: {1})',
+  ],
+  [
     '（附件太长，没有整篇直接交给模型，请核对结果是否覆盖了全文：{names}）',
     '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
   ],

@@ -6,7 +6,6 @@
 import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
 import {
   $,
-  API,
   callPage,
   currentProjectDir,
   html,
@@ -26,6 +25,7 @@ import { replayEvents } from './intake'
 import { taskLive } from './live-model'
 import { addChatSystem, chatLogOf, chatPush, endPending } from './log'
 import { sendVideoGenTask } from './media-run'
+import { startOrAsk } from './moved-work'
 import { anyTaskRunning, markTaskRunning } from './running'
 import { activateTask } from './shown-task'
 import { submitHint } from './submit-hint'
@@ -62,7 +62,7 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
   scrollChatBottom()
   showSubmitted(params.mode)
 
-  const answer = await API.taskStart(params)
+  const answer = await startOrAsk(params)
   if (!answer.ok) {
     const { message } = answer.error
     // Its own spinner alone: an earlier request may have continued the same task.
