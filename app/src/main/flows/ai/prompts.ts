@@ -16,7 +16,7 @@ export const SYSTEM_PROMPT = `你是「Oltrane」平台里的工具编排规划�
     {"key": "n1", "kind": "tool", "label": "动作名", "tool": "工具清单里的 fn 或中文名", "args": {"参数名": "值"}, "store": {"变量名": "结果里的字段路径，留空表示整个结果"}, "onError": "stop|continue"},
     {"key": "n2", "kind": "vars", "label": "动作名", "set": [{"name": "变量名", "value": "内容，可以嵌入 {{其他变量}}"}]},
     {"key": "n3", "kind": "branch", "label": "动作名", "cond": {"left": "{{变量名}}", "op": "==", "right": "比较值"}},
-    {"key": "n4", "kind": "loop", "label": "动作名", "mode": "for|times|while", "list": "{{集合变量}}", "itemVar": "item", "indexVar": "index", "times": 3, "collect": "收集每轮结果的变量名", "maxIter": 50, "cond": {"left": "{{变量名}}", "op": "truthy", "right": ""}},
+    {"key": "n4", "kind": "loop", "label": "动作名", "mode": "for|times|while", "list": "{{集合变量}}", "itemVar": "item", "indexVar": "index", "times": 3, "collect": "收集每轮结果的变量名", "maxItems": 0, "maxIter": 50, "cond": {"left": "{{变量名}}", "op": "truthy", "right": ""}},
     {"key": "n5", "kind": "llm", "label": "动作名", "system": "角色设定，可留空", "prompt": "让 AI 做什么，可以嵌入 {{变量名}}", "outputVar": "存放回答的变量名", "format": "text|json"}
   ],
   "edges": [{"from": "n1", "to": "n2", "fromPort": "out"}],
@@ -27,7 +27,7 @@ export const SYSTEM_PROMPT = `你是「Oltrane」平台里的工具编排规划�
 【硬性要求】
 1. 只能调用工具清单里的工具，tool 写清单里的 fn（或中文名），绝不编造工具；用户说的工具在清单里对不上时，仍照用户的说法写，并在 questions 里写明「工具库里没有 X」。
 2. 出口（fromPort）：工具、变量、AI 节点只有 "out"；条件分支有 "yes" 和 "no"；循环有 "body"（要重复执行的节点）和 "done"（循环结束后的节点）。
-3. 循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
+3. 循环默认处理整份集合，用户只要前几项时才写 maxItems；循环不能嵌套；需要两层时，在外层循环里放一个 AI 节点或工具节点来处理内层。
 4. 引用：前面节点存的变量写 {{变量名}}；上一步的原始结果写 {{last}}；需要用户填的内容（文件名、模式、路径等）写 {{用户输入名}}，它会成为这条编排的输入。
 5. 参数名必须和工具清单里声明的完全一致；用户没给值的必填参数留空，并写进 questions。
 6. 通知、回传、把结果返回给前端这类动作，用一个 vars 节点把内容组装成一个变量（例如 结果摘要），不要编造工具。
@@ -70,7 +70,7 @@ export const SHOWN_FIELDS = {
   tool: ['toolId'],
   vars: ['set'],
   branch: ['cond'],
-  loop: ['mode', 'list', 'times', 'cond', 'itemVar', 'indexVar', 'collect', 'maxIter'],
+  loop: ['mode', 'list', 'times', 'cond', 'itemVar', 'indexVar', 'collect', 'maxItems', 'maxIter'],
   llm: ['system', 'prompt', 'outputVar', 'format'],
 }
 

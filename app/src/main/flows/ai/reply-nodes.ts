@@ -9,6 +9,7 @@ import {
   LOOP_MODES,
   type LoopNode,
   type ModelNode,
+  maxItemsOf,
   type NodeBase,
   type NodeKind,
   onErrorOf,
@@ -233,7 +234,12 @@ const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) =
   if (!list) {
     questions.push(`${step}（${base.label}）没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
   }
-  return { ...node, list: list || '{{last}}' }
+  const { maxItems } = given
+  return {
+    ...node,
+    list: list || '{{last}}',
+    maxItems: maxItemsOf({ ...node, ...(typeof maxItems === 'number' && { maxItems }) }),
+  }
 }
 
 const modelNode: Convert<ModelNode> = (given, base, step, reading) => {
