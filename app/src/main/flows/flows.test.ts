@@ -263,11 +263,26 @@ test('whatever is passed over is told: missing inputs, failed calls, reported fa
   expect(summary).toMatch(/跑完：5 步，.*其中 4 步按设置跳过/)
 })
 
-test('of a huge run the page gets every step, and of each value at least what it shows', async () => {
+test('of a huge run the page gets of each value at least what it shows, and of thousands of steps those that matter', async () => {
+  const services = flowServices()
   const nodes = [node('l', 'loop', { mode: 'times', times: 200, collect: 'all' }), setting('a', 'x', '{{big}}')]
-  const sent = forPage(await flowServices().runOnce(nodes, links('l>a'), { big: '字'.repeat(100_000) }))
+  const sent = forPage(await services.runOnce(nodes, links('l>a'), { big: '字'.repeat(100_000) }))
   expect(JSON.stringify(sent).length).toBeLessThan(1_500_000)
   expect(sent.trace![199]!.wrote).toEqual({ x: expect.stringMatching(/^字{2990,}$/) })
+
+  const asking = node('ask', 'llm', { prompt: '{{item.question}}' })
+  const list = Array.from({ length: 2000 }, (_, index) => (index === 999 ? { name: '甲.docx' } : { isSkipped: 1 }))
+  const each = node('l', 'loop', { list: 'list', onError: 'continue' })
+  const long = await services.runOnce(
+    [each, node('b', 'branch', { cond: { left: '{{item.isSkipped}}' } }), asking],
+    links('l>b', 'b.no>ask'),
+    { list },
+  )
+  expect(long.summary).toMatch(/循环第 1000 轮里出错.*（甲\.docx）/)
+  const { trace, steps } = forPage(long)
+  expect(steps).toBe(2002)
+  expect(trace!.length).toBeLessThan(300)
+  expect(trace!.find(({ ok }) => !ok)).toMatchObject({ nodeId: 'ask', number: 1001 })
 })
 
 test('whoever removes a flow ends its run at once, also in a loop that passes over failures', async () => {

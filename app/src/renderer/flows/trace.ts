@@ -39,12 +39,12 @@ function bodyOf({ kind = 'tool', params, result, wrote = {}, condText = '', left
 }
 
 function stepHtml(step: FlowTraceStep, index: number): Markup {
-  const { kind = 'tool', label, ok, skipped, error, wroteFile, fileError } = step
+  const { kind = 'tool', label, number = index + 1, ok, skipped, error, wroteFile, fileError } = step
   const icon = skipped ? '⏭' : !ok ? '❌' : kind === 'node' ? '✅' : ICON[kind]
   const name = kind === 'node' ? verbatim(label) : html`${KIND_WORD[kind]}「${verbatim(label)}」`
   return html`
     <div class="card flow-step ${ok === false && !skipped && 'bad'}">
-      <div>${icon} ${stepName('第 # 步', index)} · ${name}${skipped ? '（已跳过）' : headEnd(step)}</div>
+      <div>${icon} ${stepName('第 # 步', number - 1)} · ${name}${skipped ? '（已跳过）' : headEnd(step)}</div>
       ${error && !fileError && html`<div class="hint bad">${error}</div>`}
       ${!skipped && bodyOf(step)}
       ${wroteFile && html`<div class="hint">已写入文件：${verbatim(wroteFile)}</div>`}
@@ -52,8 +52,13 @@ function stepHtml(step: FlowTraceStep, index: number): Markup {
     </div>`
 }
 
-export const traceHtml = ({ trace = [] }: FlowRunResult): Markup =>
-  trace.length > 0 ? html`<div class="list">${trace.map(stepHtml)}</div>` : html`<div class="hint">还没有执行记录</div>`
+export function traceHtml({ trace = [], steps = trace.length }: FlowRunResult): Markup {
+  if (trace.length === 0) return html`<div class="hint">还没有执行记录</div>`
+  const isPart = steps > trace.length
+  return html`
+    ${isPart && html`<div class="hint">一共 ${steps} 步，下面只列出没成功的、最前面的和最后面的</div>`}
+    <div class="list">${trace.map(stepHtml)}</div>`
+}
 
 function varsHtml({ vars = {}, varNames = Object.keys(vars) }: FlowRunResult): Markup | false {
   const shown = varNames.map(

@@ -4,6 +4,8 @@ import type { FlowGraph, FlowValues, FlowView, LoopNode, NodeKind } from '.'
 export interface FlowTraceStep {
   nodeId: string
   label: string
+  /** Its place in the run, where some before it are left out. */
+  number?: number
   /** "node" for one that was passed over in a flow without links. */
   kind: NodeKind | 'node'
   skipped?: true
@@ -53,6 +55,8 @@ export interface FlowRunResult {
   /** Only where a variable has no value: on its way to the page it drops out of `vars`. */
   varNames?: string[]
   trace?: FlowTraceStep[]
+  /** How many there are, for the page, which doesn't get all of a long run. */
+  steps?: number
   /** The failures that were passed over. */
   soft?: string[]
   /** What else the user must know, such as items that a limit has left out. */

@@ -1,6 +1,7 @@
 /** A loop: over the items of a list, a number of times, or while a condition holds. */
 import { type LoopNode, maxItemsOf } from '../../../shared/flows'
 import { bodyOf, nextId } from '../../../shared/flows/links'
+import { isRecord } from '../../../shared/json'
 import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
 import { evalCond } from '../conditions'
@@ -44,7 +45,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
       typed.locals = collection === fromUser ? data.locals : { [node.indexVar]: rounds }
       const failure = await walk(bodyId)
       if (failure) {
-        const error = `循环第 ${rounds} 轮里出错：${failure.error}`
+        const error = `循环第 ${rounds} 轮里出错：${failure.error}${nameOf(items[rounds - 1])}`
         const { isFinal } = failure
         if (node.onError !== 'continue' || isFinal) return { ...failed(error, facts()), isFinal }
         run.soft.push(error)
@@ -76,6 +77,13 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
   }
   addStep(run, node, { ok: true, ms: Date.now() - start, ...facts(), ...(leftOut > 0 && { leftOut }) })
   return rounds === 0 ? failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`) : undefined
+}
+
+/** By which people know an item, such as a file, among hundreds. */
+function nameOf(item: unknown): string {
+  const texts = isRecord(item) ? Object.values(item) : [item]
+  const name = texts.find(text => typeof text === 'string' && text.trim() !== '' && text.length <= 100)
+  return name === undefined ? '' : `（${name}）`
 }
 
 const keptIn = (name: string, collected: readonly unknown[]): string =>

@@ -294,6 +294,8 @@ export const flows: Phrases = [
     'Running… (with AI nodes or slow interfaces this may take a minute)',
   ],
   ['还没有执行记录', 'No steps were run'],
+  ['一共 ', 'Steps in all: '],
+  [' 步，下面只列出没成功的、最前面的和最后面的', '. Shown are those that failed, the first and the last'],
   [' · 调工具「', ' · Tool "'],
   [' · 变量组装「', ' · Variables "'],
   [' · 判断「', ' · Branch "'],
