@@ -7,10 +7,10 @@
  */
 
 import { parseArgs } from 'node:util'
-import { Agent, setGlobalDispatcher } from 'undici'
 import { makeSecret } from '../main/connections/backend/secret'
 import { DEFAULT_BACKEND_PORT } from '../shared/connections/backend'
 import { createSecretProtector } from '../shell/secret-protector'
+import { fetchThroughCompany } from '../system/company-network'
 import { backendHome, resolveUserDataDir } from '../system/folders'
 import { treesEnded } from '../system/processes'
 import { lookForPython } from '../system/python'
@@ -19,8 +19,7 @@ import { BackendServer } from './server'
 
 async function main(): Promise<void> {
   const { values } = parseArgs({ options: { port: { type: 'string' } }, allowPositionals: true })
-  // A model may think for longer than five minutes before it says anything.
-  setGlobalDispatcher(new Agent({ headersTimeout: 0, bodyTimeout: 0 }))
+  fetchThroughCompany()
 
   const userDataDir = resolveUserDataDir()
   const server = new BackendServer()

@@ -7,6 +7,7 @@ import { fieldsOf } from '../../shared/json'
 import type { Settings } from '../../shared/settings'
 import type { TaskEvent } from '../../shared/tasks'
 import type { Log } from '../../system/common'
+import { agentFor } from '../../system/company-network'
 import { errorText } from '../../system/util'
 import { answerCommand, newsOf, type RemoteRunner } from './remote-commands'
 
@@ -84,7 +85,8 @@ export class RemoteService {
     try {
       const base = cloudBase(this.serverUrl()).replace(/^https?/i, scheme => (scheme.length > 4 ? 'wss' : 'ws'))
       const token = encodeURIComponent(this._deps.getSettings().remoteToken)
-      this._listen(new WebSocket(`${base}/api/v1/ws/remote?token=${token}`))
+      const address = new URL(`${base}/api/v1/ws/remote?token=${token}`)
+      this._listen(new WebSocket(address, { agent: agentFor(address) }))
     } catch (error) {
       this._fail(error)
     }

@@ -6,6 +6,7 @@ import { text as readText } from 'node:stream/consumers'
 import { recordIn } from '../../shared/json'
 import type { NotifyInput, NotifySetting } from '../../shared/teams'
 import type { Log } from '../../system/common'
+import { agentFor } from '../../system/company-network'
 import { asText, errorText, trimmed, truncate, waitAtMost } from '../../system/util'
 import { FinalRefusal, type RobotLimits, RobotQueue } from './robot-queue'
 
@@ -89,7 +90,12 @@ export class NotifyService {
   private async _post(address: URL, body: string): Promise<{ status?: number; answer: string }> {
     const request = address.protocol === 'https:' ? (await import('node:https')).request : httpRequest
     const headers = { 'Content-Type': 'application/json', 'Content-Length': Buffer.byteLength(body) }
-    const sent = request(address, { method: 'POST', headers, timeout: this._silenceMs, agent: false })
+    const sent = request(address, {
+      method: 'POST',
+      headers,
+      timeout: this._silenceMs,
+      agent: agentFor(address) ?? false,
+    })
     let isSilent = false
     sent.on('timeout', () => {
       isSilent = true

@@ -4,6 +4,7 @@ import { request as requestHttps } from 'node:https'
 import { isWebAddress } from '../../shared/addresses'
 import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { answerText } from '../../system/answer-text'
+import { agentFor } from '../../system/company-network'
 import { exactJson } from '../../system/exact-json'
 import { afterSending, isLostBehind, neverSent } from '../../system/lost-answer'
 import { fileIn, saveReceived } from '../../system/received-files'
@@ -40,7 +41,13 @@ export async function callHttp(
   let request: ClientRequest | undefined
   try {
     const length = body.length > 0 && { 'Content-Length': Buffer.byteLength(body) }
-    const sent = clientFor(url)(url, { method, headers: { ...headers, ...length }, timeout, signal })
+    const sent = clientFor(url)(url, {
+      method,
+      headers: { ...headers, ...length },
+      timeout,
+      signal,
+      agent: agentFor(url),
+    })
     request = sent
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
       sent.on('response', resolve).on('error', reject)

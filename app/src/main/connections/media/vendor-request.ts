@@ -3,6 +3,7 @@ import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { text as readText } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { agentFor } from '../../../system/company-network'
 import { trimmed } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
 import { REQUEST_IDLE_MS } from './limits'
@@ -31,7 +32,7 @@ export function send(address: string, { headers, body, idleMs, whenIdle }: Excha
       headers: body ? { ...headers, 'Content-Length': body.length } : withoutType(headers),
       timeout: idleMs,
       // A kept connection that the vendor has closed between two polls would fail the run.
-      agent: false,
+      agent: agentFor(url) ?? false,
     })
     request.on('response', message => {
       response = message

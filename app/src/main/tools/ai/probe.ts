@@ -2,6 +2,7 @@
 import type { IncomingMessage } from 'node:http'
 import { isWebAddress } from '../../../shared/addresses'
 import { addressOf, type ToolCheckRow, type ToolRecord, type UrlProbeResult } from '../../../shared/tools'
+import { agentFor } from '../../../system/company-network'
 import { trimmed } from '../../../system/util'
 import { clientFor } from '../http-call'
 
@@ -42,7 +43,9 @@ async function headOf(address: string, signal: AbortSignal): Promise<Head> {
   let url = new URL(address)
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
-      clientFor(url)(url, { headers: HEADERS, signal }, resolve).on('error', reject).end()
+      clientFor(url)(url, { headers: HEADERS, signal, agent: agentFor(url) }, resolve)
+        .on('error', reject)
+        .end()
     })
     // The head says all that is asked, and the body may have no end.
     response.destroy()
