@@ -17,6 +17,11 @@ static const wchar_t *const UNPACK_FAILED =
 static const wchar_t *const SETUP_FAILED =
   L"安装未完成。如果该软件正在运行，请先关闭它再重试。\nSetup didn't finish. If the application is running, close it and try again.";
 
+static const wchar_t *const POLICY_FORBIDS =
+  L"安装未完成：公司策略只允许运行经过签名的 PowerShell 脚本（组策略“启用脚本执行”，ExecutionPolicy）。请联系管理员安装，或放行后再试。\nSetup didn't finish: company policy allows only signed PowerShell scripts (group policy \"Turn on Script Execution\", ExecutionPolicy). Please ask your administrator.";
+/* What setup.bat ends with in that case. */
+#define EXIT_POLICY 9
+
 static wchar_t self[LONG_PATH], folder[LONG_PATH], title[512] = L"Setup", script[256];
 static char *archiver;
 static DWORD archiverSize;
@@ -64,20 +69,20 @@ static BOOL writeArchiver(const wchar_t *path) {
   return isWritten;
 }
 
-/* Hidden, to its end, while the window goes on answering. */
-static BOOL run(const wchar_t *program, wchar_t *command, const wchar_t *directory) {
+/* Hidden, to its end, while the window goes on answering. Answers how it has ended. */
+static DWORD run(const wchar_t *program, wchar_t *command, const wchar_t *directory) {
   STARTUPINFOW start = {.cb = sizeof start};
   PROCESS_INFORMATION child;
   DWORD code = 1;
   MSG message;
-  if (!CreateProcessW(program, command, NULL, NULL, FALSE, CREATE_NO_WINDOW, NULL, directory, &start, &child)) return FALSE;
+  if (!CreateProcessW(program, command, NULL, NULL, FALSE, CREATE_NO_WINDOW, NULL, directory, &start, &child)) return 1;
   while (MsgWaitForMultipleObjects(1, &child.hProcess, FALSE, INFINITE, QS_ALLINPUT) == WAIT_OBJECT_0 + 1) {
     while (PeekMessageW(&message, NULL, 0, 0, PM_REMOVE)) DispatchMessageW(&message);
   }
   GetExitCodeProcess(child.hProcess, &code);
   CloseHandle(child.hThread);
   CloseHandle(child.hProcess);
-  return code == 0;
+  return code;
 }
 
 static HWND showWindow(void) {
@@ -101,11 +106,12 @@ static const wchar_t *unpackAndRun(void) {
   _snwprintf(files, LONG_PATH - 1, L"%ls\\files", folder);
   if (!writeArchiver(program)) return NO_ROOM;
   _snwprintf(command, ARRAYSIZE(command) - 1, L"7za x -t7z -y -ofiles \"%ls\"", self);
-  if (!run(program, command, folder)) return UNPACK_FAILED;
+  if (run(program, command, folder) != 0) return UNPACK_FAILED;
   GetSystemDirectoryW(program, MAX_PATH);
   wcscat(program, L"\\cmd.exe");
   _snwprintf(command, ARRAYSIZE(command) - 1, L"cmd /d /c .\\%ls", script);
-  return run(program, command, files) ? NULL : SETUP_FAILED;
+  DWORD code = run(program, command, files);
+  return code == 0 ? NULL : code == EXIT_POLICY ? POLICY_FORBIDS : SETUP_FAILED;
 }
 
 static const wchar_t *install(void) {

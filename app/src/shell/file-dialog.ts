@@ -70,7 +70,8 @@ export const fileRequests = {
   },
 
   async saveTarget(folder: string, name: string, extensions: string[]): Promise<{ path: string; exists: boolean }> {
-    const typed = absolute(name.trim(), folder)
+    // Windows copies paths in quotes.
+    const typed = absolute(name.trim().replace(/^"(.*)"$/, '$1'), folder)
     const fileName = checkedName(basename(typed))
     const ending = extensions[0] && !fits(fileName, extensions) ? `.${extensions[0]}` : ''
     const path = join(dirname(typed), fileName + ending)

@@ -8,7 +8,13 @@ const WINDOWS_PROGRAMS = [
   'Google\\Chrome\\Application\\chrome.exe',
   'Chromium\\Application\\chrome.exe',
 ]
-const COMMANDS = ['google-chrome-stable', 'google-chrome', 'chromium', 'chromium-browser', 'microsoft-edge-stable']
+export const BROWSER_COMMANDS = [
+  'google-chrome-stable',
+  'google-chrome',
+  'chromium',
+  'chromium-browser',
+  'microsoft-edge-stable',
+]
 const MAC_PROGRAMS = [
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
@@ -51,7 +57,7 @@ function places(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {
   if (platform === 'darwin') return MAC_PROGRAMS
   if (platform !== 'win32') {
     const folders = (env.PATH ?? '').split(posix.delimiter).filter(Boolean)
-    return COMMANDS.flatMap(command => folders.map(folder => posix.join(folder, command)))
+    return BROWSER_COMMANDS.flatMap(command => folders.map(folder => posix.join(folder, command)))
   }
   const roots = [env['ProgramFiles(x86)'], env.ProgramFiles, env.LOCALAPPDATA].filter(root => root !== undefined)
   return WINDOWS_PROGRAMS.flatMap(program => roots.map(root => win32.join(root, program)))

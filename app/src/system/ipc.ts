@@ -1,5 +1,6 @@
 /** The way from the page to the main process: every request ends in an answer, whatever its handler does. */
 import type { IpcResult } from '../shared/ipc-result'
+import { errorText } from './util'
 
 // biome-ignore lint/suspicious/noExplicitAny: each handler knows what the page sends it
 type Handler = (...args: any[]) => unknown
@@ -18,7 +19,7 @@ export const wrap =
 function describe(error: unknown): { message: string; code: string } {
   if (!(error instanceof Error)) return { message: String(error), code: 'error' }
   const { code } = error as NodeJS.ErrnoException
-  return { message: error.message || String(error), code: code ? String(code) : 'error' }
+  return { message: errorText(error), code: code ? String(code) : 'error' }
 }
 
 interface RequestLayer {

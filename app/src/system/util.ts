@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { closeSync, fstatSync, lstatSync, mkdirSync, openSync, readlinkSync, readSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { fileTrouble } from './file-trouble'
 import { isBelow } from './paths'
 
 const DEFAULT_READ_LIMIT = 4 * 1024 * 1024
@@ -177,6 +178,8 @@ export function errorText(error: unknown): string {
   // Of "localhost:11434/v1" the host is taken for a scheme.
   const isNoAddress = reason?.code === 'ERR_INVALID_URL' || reason?.message === 'unknown scheme'
   if (isNoAddress) return '地址无效，请检查它是否以 http:// 或 https:// 开头'
+  const trouble = /\bE[A-Z]{3,}\b/.test(error.message) && fileTrouble(error)
+  if (trouble) return trouble
   return (error.message === 'fetch failed' && (reason?.message || reason?.code)) || error.message || error.name
 }
 

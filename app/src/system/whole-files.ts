@@ -2,6 +2,7 @@
 import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { fileTrouble } from './file-trouble'
 import { sleep, uuid } from './util'
 
 /** What stands behind a file's name until it is whole. */
@@ -90,7 +91,7 @@ export async function replaceFileLater(
     await writeFile(temporary, content, { flush: true, mode })
     await takePlaceOf(file, temporary, isWanted)
   } catch (error) {
-    throw forTheUser(error as NodeJS.ErrnoException)
+    throw forTheUser(error as NodeJS.ErrnoException, file)
   } finally {
     await rm(temporary, { force: true }).catch(() => {})
   }
@@ -102,15 +103,17 @@ export async function takePlaceOf(file: string, temporary: string, isWanted = ()
 }
 
 /** Whoever saves passes the message on to the page. */
-export function forTheUser(error: NodeJS.ErrnoException): Error {
+export function forTheUser(error: NodeJS.ErrnoException, file?: string): Error {
   const reasons: Record<string, string> = {
     ENOSPC: '磁盘空间不足',
     EDQUOT: '磁盘空间不足',
     EACCES: '没有写入权限',
+    EBUSY: '文件被其他程序占用',
     EPERM: '文件被其他程序占用，或没有写入权限',
     EROFS: '磁盘为只读',
   }
-  const reason = reasons[error.code ?? '']
+  const held = file && ['EBUSY', 'EPERM', 'EACCES'].includes(error.code ?? '') && fileTrouble(error, file)
+  const reason = held || reasons[error.code ?? '']
   return reason ? Object.assign(new Error(`未能保存：${reason}`, { cause: error }), { code: error.code }) : error
 }
 

@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path'
 import type { ProjectList, ProjectRecord } from '../../shared/settings/projects'
 import type { Common } from '../../system/common'
 import { isFolder } from '../../system/lenient-files'
-import { isFileName } from '../../system/paths'
+import { isFileName, isLocalAbsolute } from '../../system/paths'
 import { type ScopedRecord, sharedRecord } from '../../system/scoped-record'
 import { ensureDir, uuid } from '../../system/util'
 
@@ -34,6 +34,11 @@ export class ProjectsService {
     const folderName = name.trim()
     if (!isFileName(folderName)) throw new Error('项目名称包含非法字符')
     const parent = resolve(baseDir)
+    if (!isLocalAbsolute(parent)) {
+      throw new Error(
+        `项目不能直接建在网络共享中：脚本等程序无法在那里工作。请先把共享映射为盘符（此电脑 → 映射网络驱动器），再选择该盘中的文件夹：${parent}`,
+      )
+    }
     if (!isFolder(parent)) throw new Error(`文件夹不存在：${parent}`)
     const project: ProjectRecord = {
       id: uuid(),

@@ -6,6 +6,7 @@ import { basename } from 'node:path'
 import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
 import type { Emit } from '../../system/common'
 import { isBelow, samePath } from '../../system/paths'
+import { errorText } from '../../system/util'
 import type { DevelopedSkills } from './developed'
 import { moveFolder, replaceSkill } from './folders'
 import type { FrontMatter } from './front-matter'
@@ -82,7 +83,7 @@ async function prepare(
   } catch (error) {
     if (source.kind !== 'folder' || !isBelow(places.enabledDir(), source.folder)) throw error
     throw new Error(
-      `技能「${name}」位于技能目录内部且无法复制到临时目录：${(error as Error).message}。请先把该文件夹移动到桌面或其它普通位置，再重新上传。`,
+      `技能「${name}」位于技能目录内部且无法复制到临时目录：${errorText(error)}。请先把该文件夹移动到桌面或其它普通位置，再重新上传。`,
     )
   }
 }

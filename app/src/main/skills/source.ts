@@ -7,7 +7,7 @@ import { basename, dirname, extname, join, relative, resolve, sep } from 'node:p
 import { isSkillName } from '../../shared/skills'
 import { namesIn, statOf } from '../../system/lenient-files'
 import { isBelow } from '../../system/paths'
-import { decodeText, ensureDir } from '../../system/util'
+import { decodeText, ensureDir, errorText } from '../../system/util'
 import { extractZip, findSkillFolders } from './archive'
 import { SKILL_FILE, SKIPPED_NAMES } from './folders'
 import { claimsOf, type FrontMatter, parseSkillFrontmatter } from './front-matter'
@@ -70,7 +70,7 @@ async function openArchive(path: string, stage: Stage): Promise<SkillSource> {
     return { ...source, others: await namesOfOthers(source, others) }
   } catch (error) {
     throw new Error(
-      `压缩包解压失败：${(error as Error).message}（请先把压缩包手动解压成文件夹，再选择里面的 SKILL.md 或整个技能文件夹上传）`,
+      `压缩包解压失败：${errorText(error)}（请先把压缩包手动解压成文件夹，再选择里面的 SKILL.md 或整个技能文件夹上传）`,
     )
   }
 }

@@ -98,7 +98,7 @@ test('reads a Word file, and says so when it is none', async () => {
   expect(await readAttachment(file('a.docx', document))).toBe('甲方：12\n34\n\n材料\t数量\n钢筋\t12\n\n第一章\n\n')
   const broken = file('b.docx', 'text')
   expect(await readAttachment(broken)).toMatch(/^（附件读取失败：.+，已附带文件路径，请让模型\/Agent 直接处理该文件：/)
-  expect(await readAttachment(`${broken}.gone`)).toContain('ENOENT')
+  expect(await readAttachment(`${broken}.gone`)).toContain('找不到')
 })
 
 function pdf(text: string): string {

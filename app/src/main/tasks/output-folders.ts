@@ -1,7 +1,9 @@
 /** Where tasks leave their files. */
 import { mkdirSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { freeFolderPath } from '../../system/free-names'
+import { isLocalAbsolute } from '../../system/paths'
 import { requireAnswer } from '../../system/silent-disks'
 import { userFolder } from '../../system/user-folders'
 import { cutWhole, localStamp, tryEnsureDir } from '../../system/util'
@@ -10,8 +12,11 @@ import type { LiveTask } from './records'
 
 type Projects = Pick<RunDependencies, 'projects'>
 
-/** Where output goes while no project is chosen. */
-const defaultOutDir = (): string => join(userFolder('documents'), 'Oltrane输出文件')
+/** Where output goes while no project is chosen. Scripts don't work on a network share without a drive letter. */
+function defaultOutDir(): string {
+  const documents = userFolder('documents')
+  return join(isLocalAbsolute(documents) ? documents : join(homedir(), 'Documents'), 'Oltrane输出文件')
+}
 
 export const projectRootDir = ({ projects }: Projects): string =>
   projects.current()?.dir || tryEnsureDir(defaultOutDir())

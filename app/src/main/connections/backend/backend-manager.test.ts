@@ -148,7 +148,7 @@ test.each<[string, string, Partial<Settings>, RegExp]>([
     'a missing command',
     '',
     { dshCommand: '/nowhere/dsh' },
-    /^平台后台启动失败：.*ENOENT（请确认已部署平台后台与 Node.js）$/,
+    /^平台后台启动失败：找不到程序「.*（请确认已部署平台后台与 Node.js）$/,
   ],
   ['a program that ends at once', 'process.exit(3)', {}, /^平台后台启动超时（60s）/],
   ['a program that never answers', 'setInterval(() => {}, 1000)', {}, /^平台后台启动超时（60s）/],

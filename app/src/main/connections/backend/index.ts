@@ -17,7 +17,7 @@ import { builtFile } from '../../../system/folders'
 import { endProcess, startProcess } from '../../../system/processes'
 import { ensureDir, errorText, sleep } from '../../../system/util'
 import { type Launch, resolveLaunch, thisMachine, USUAL_COMMAND } from './launch'
-import { type Health, healthOf, isFree, speaksAsBackend } from './probe'
+import { type Health, healthOf, isFree, isReserved, speaksAsBackend } from './probe'
 import { type Admission, admissionTo } from './secret'
 
 const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
@@ -134,7 +134,9 @@ export class BackendManager {
   /** Uses a backend that somebody else has started, or gives up on a port that isn't free. */
   private async _settleForOther(): Promise<BackendStatus | undefined> {
     if (await this._answers()) return this._becomeRunning()
-    return (await isFree(this._port)) ? undefined : this._become('error', this._portTaken())
+    if (!(await isFree(this._port))) return this._become('error', this._portTaken())
+    const reserved = `端口 ${this._port} 被系统保留，平台后台无法使用。请在系统设置中更换后台端口。`
+    return (await isReserved(this._port)) ? this._become('error', reserved) : undefined
   }
 
   private async _startChild(): Promise<BackendStatus> {
@@ -198,8 +200,9 @@ export class BackendManager {
     this._become('error', `平台后台进程已退出（code=${code}）`)
   }
 
-  private _onError(child: ChildProcess, { message }: Error): void {
+  private _onError(child: ChildProcess, error: Error): void {
     if (this._child !== child) return
+    const message = errorText(error)
     this._log(`process error: ${message}`)
     this._spawnError = message
     // One that never ran can't answer any more.

@@ -1,5 +1,5 @@
 /** Who answers on the agent backend's port: a backend, somebody else, or nobody. */
-import { connect } from 'node:net'
+import { connect, createServer } from 'node:net'
 import { errorText } from '../../../system/util'
 import { DshClient, DshError } from './dsh-client'
 import type { Admission } from './secret'
@@ -49,3 +49,11 @@ export const isFree = (port: number): Promise<boolean> =>
     socket.once('error', ({ code }: NodeJS.ErrnoException) => settle(code === 'ECONNREFUSED'))
     // Settings can hold a number that is no port.
   }).catch(() => false)
+
+/** Whether the system keeps the port for itself. Windows does so with whole ranges, and nobody answers there. */
+export const isReserved = (port: number): Promise<boolean> =>
+  new Promise(resolve => {
+    const server = createServer()
+    server.once('error', ({ code }: NodeJS.ErrnoException) => resolve(code === 'EACCES'))
+    server.listen(port, '127.0.0.1', () => server.close(() => resolve(false)))
+  })

@@ -91,7 +91,7 @@ test('a service is started once, and its removal ends it behind its launcher', a
 })
 
 test.each([
-  ['no-such-command', false, '启动命令执行失败：spawn no-such-command ENOENT'],
+  ['no-such-command', false, '启动命令执行失败：找不到程序「no-such-command」'],
   [`"${process.execPath}" -v`, true, '已执行启动命令，但 20 秒内服务未就绪'],
 ])('a service that %s does not bring up', async (startCommand, started, message) => {
   const external = externalService({ serviceWaitMs: 0 })

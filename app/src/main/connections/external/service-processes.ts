@@ -4,7 +4,7 @@ import http from 'node:http'
 import https from 'node:https'
 import type { HttpService, HttpStartResult } from '../../../shared/connections/external'
 import { killTree, startProcess } from '../../../system/processes'
-import { sleep } from '../../../system/util'
+import { errorText, sleep } from '../../../system/util'
 import { maskAddress } from './masking'
 
 const WAIT_MS = 20_000
@@ -28,8 +28,8 @@ export class ServiceProcesses {
     if (!command) throw new Error('启动命令为空')
 
     let startError = ''
-    const child = startProcess(command, args, { detached: true }).on('error', ({ message }) => {
-      startError = message
+    const child = startProcess(command, args, { detached: true }).on('error', error => {
+      startError = errorText(error)
     })
     this._processes.set(id, child)
     if (await this._comesUp(baseUrl)) {

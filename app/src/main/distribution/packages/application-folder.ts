@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { builtFile, installedDir, resolveAppPath } from '../../../system/folders'
 import { entriesIn } from '../../../system/lenient-files'
 import { runProcess } from '../../../system/processes'
+import { errorText } from '../../../system/util'
 
 export const APP_EXE_NAME = process.platform === 'win32' ? 'Oltrane.exe' : 'oltrane'
 
@@ -58,7 +59,7 @@ export async function copyPatiently(from: string, to: string, signal: AbortSigna
       return await copyFile(from, to)
     } catch (cause) {
       if (tries === COPY_TRIES) {
-        const reason = (cause as Error).message || '未知错误'
+        const reason = errorText(cause) || '未知错误'
         throw new Error(`复制程序文件失败：${from}（${reason}）。该文件可能被占用，请关闭正在运行的软件后重试。`, {
           cause,
         })

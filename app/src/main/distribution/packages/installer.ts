@@ -6,7 +6,8 @@ import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PackageCounts, PackageProgress } from '../../../shared/distribution'
 import type { Settings } from '../../../shared/settings'
-import { trimmed } from '../../../system/util'
+import { errorText, trimmed } from '../../../system/util'
+import { forTheUser } from '../../../system/whole-files'
 import { APP_EXE_NAME, applicationFolder, copyPatiently, listApplication, runTool } from './application-folder'
 import { readmeContent, setupBatContent, setupPs1Content, setupShContent, sfxConfig } from './setup-scripts'
 
@@ -50,10 +51,18 @@ export async function buildInstaller(build: Build) {
     await rename(unfinished, file)
     onProgress({ phase: 'done', message: '封装完成', percent: 100 })
     return { ok: true as const, file, size: (await stat(file)).size, name, ...counts }
+  } catch (error) {
+    throw isDiskFull(error) ? forTheUser({ name: '', message: '', code: 'ENOSPC' }) : error
   } finally {
     await Promise.allSettled([work, unfinished].map(path => rm(path, { recursive: true, force: true, maxRetries: 3 })))
   }
 }
+
+/** The archiver only says so in its own words. */
+const isDiskFull = (error: unknown): boolean =>
+  /ENOSPC|EDQUOT|no space left|not enough space|磁盘空间不足/i.test(
+    `${(error as NodeJS.ErrnoException).code} ${errorText(error)}`,
+  )
 
 async function copyApplication(source: string, staging: string, { onProgress, signal }: Build): Promise<void> {
   const { folders, files } = await listApplication(source)

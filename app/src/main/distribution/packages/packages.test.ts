@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { bareServices } from '../../../../test/support/bare-services'
@@ -9,7 +9,7 @@ import { skillText, writeFiles } from '../../../../test/support/skills'
 import { smallApplication } from '../../../../test/support/small-application'
 import { staff } from '../../../../test/support/teams'
 import type { PackageProgress } from '../../../shared/distribution'
-import { setupPs1Content } from './setup-scripts'
+import { setupPs1Content, setupShContent } from './setup-scripts'
 
 const TYPE = 'oltrane-platform-package'
 
@@ -217,11 +217,30 @@ describe.runIf(process.platform === 'linux')('an installer of a small applicatio
     expect(leftBehind()).toEqual([`${name}.exe`])
   })
 
+  test.each([
+    ['a browser', ['chromium'], ''],
+    ['no browser to open it in', [], '没有找到用来显示界面的浏览器'],
+  ])('on a Chinese desktop with %s', (_what, browsers, said) => {
+    const folder = scratchDir()
+    const bin = writeFiles(join(folder, 'bin'), Object.fromEntries(browsers.map(name => [name, ''])))
+    for (const name of browsers) chmodSync(join(bin, name), 0o755)
+    for (const name of ['dirname', 'mkdir', 'chmod', 'cp', 'sed', 'nohup'])
+      symlinkSync(`/usr/bin/${name}`, join(bin, name))
+    writeFiles(join(folder, '.config'), { 'user-dirs.dirs': 'XDG_DESKTOP_DIR="$HOME/桌面"\n' })
+    const script = join(
+      writeFiles(join(folder, 'files'), { oltrane: '', 'setup.sh': setupShContent('甲', 'oltrane') }),
+      'setup.sh',
+    )
+    const { status, stdout } = spawnSync('/bin/sh', [script], { env: { HOME: folder, PATH: bin }, encoding: 'utf8' })
+    expect({ status, stdout }).toEqual({ status: 0, stdout: said ? expect.stringContaining(said) : '' })
+    expect(readdirSync(join(folder, '桌面'))).toEqual(['甲.desktop'])
+  })
+
   test('a file that can’t be copied and a failing archiver leave nothing', async () => {
     const { build, application, leftBehind } = await builder('echo "No space left" >&2; exit 2')
-    await expect(build()).rejects.toThrow('No space left')
+    await expect(build()).rejects.toThrow('未能保存：磁盘空间不足')
     symlinkSync('nowhere', join(application, 'link'))
-    await expect(build()).rejects.toThrow(`复制程序文件失败：${join(application, 'link')}（ENOENT`)
+    await expect(build()).rejects.toThrow(`复制程序文件失败：${join(application, 'link')}（找不到`)
     expect(leftBehind()).toEqual([])
   })
 

@@ -1,5 +1,6 @@
 /** The texts that an installer carries beside the application. A name is data in each of them, whatever it holds. */
 import type { PackageCounts } from '../../../shared/distribution'
+import { BROWSER_COMMANDS } from '../../../shell/find-browser'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 const forWindows = (lines: string[]): string => lines.map(line => `${line}\r\n`).join('')
@@ -7,8 +8,18 @@ const forWindows = (lines: string[]): string => lines.map(line => `${line}\r\n`)
 export const sfxConfig = (name: string): string =>
   forWindows([';!@Install@!UTF-8!', `Title="${name} 安装程序"`, 'ExecuteFile="setup.bat"', ';!@InstallEnd@!'])
 
+/** The self-extractor tells by this that company policy lets no unsigned script run; see `module.c`. */
+const EXIT_POLICY = 9
+
+/** Only a policy of the company is left when everything else is bypassed, and it doesn't hold for what isn't a file. */
+const ASK_POLICY = `if ((Get-ExecutionPolicy) -ne 'Bypass') { exit ${EXIT_POLICY} }; exit 1`
+
 export const setupBatContent = (): string =>
-  forWindows(['@echo off', 'powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0setup.ps1"'])
+  forWindows([
+    '@echo off',
+    'powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0setup.ps1"',
+    `if errorlevel 1 powershell -NoProfile -ExecutionPolicy Bypass -Command "${ASK_POLICY}"`,
+  ])
 
 /** PowerShell ends a literal at the typographic single quotes too. */
 const forPowerShell = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
@@ -57,7 +68,10 @@ export const setupShContent = (name: string, exe: string): string => String.raw`
 name=${forShell(name)}
 destination=${'$'}{XDG_DATA_HOME:-$HOME/.local/share}/Programs/$name
 program=$destination/${forShell(exe)}
-cd "$(dirname "$0")" && mkdir -p "$destination" "$HOME/Desktop" || exit 1
+config=${'$'}{XDG_CONFIG_HOME:-$HOME/.config}/user-dirs.dirs
+[ ! -r "$config" ] || . "$config"
+desktop=${'$'}{XDG_DESKTOP_DIR:-$HOME/Desktop}
+cd "$(dirname "$0")" && mkdir -p "$destination" "$desktop" || exit 1
 chmod -R u+w "$destination"
 failed=0
 for entry in * .[!.]*; do
@@ -66,8 +80,15 @@ for entry in * .[!.]*; do
 done
 [ $failed = 0 ] || exit 1
 command=$(printf %s "$program" | sed 's/["$${'`'}]/\\\\&/g; s/%/%%/g')
-printf '[Desktop Entry]\nType=Application\nName=%s\nExec="%s"\nPath=%s\n' "$name" "$command" "$destination" >"$HOME/Desktop/$name.desktop"
-chmod +x "$HOME/Desktop/$name.desktop"
+printf '[Desktop Entry]\nType=Application\nName=%s\nExec="%s"\nPath=%s\n' "$name" "$command" "$destination" >"$desktop/$name.desktop"
+chmod +x "$desktop/$name.desktop"
+browser=$OLTRANE_BROWSER
+for command in ${BROWSER_COMMANDS.join(' ')}; do browser=${'$'}{browser:-$(command -v $command)}; done
+if [ -z "$browser" ]; then
+  echo '已安装，但没有找到用来显示界面的浏览器：请安装 Google Chrome、Chromium 或 Microsoft Edge，再从桌面快捷方式打开。'
+  echo 'Installed, but no browser was found to show the window. Please install Google Chrome, Chromium or Microsoft Edge, and open it from the desktop.'
+  exit 0
+fi
 nohup "$program" "$@" </dev/null >/dev/null 2>&1 &
 `
 

@@ -1,6 +1,7 @@
 /** The way through a flow: along its links, or down its list where it has none. */
 import { type BranchNode, entryOf, type FlowNode, type Port, type ToolNode, type VarsNode } from '../../../shared/flows'
 import { nextId, nodeOf } from '../../../shared/flows/links'
+import { errorText } from '../../../system/util'
 import { condText, evalCond } from '../conditions'
 import { fillTpl, pickPath } from '../templates'
 import { execLoop } from './loop-node'
@@ -98,7 +99,7 @@ function execVars(run: RunState, node: VarsNode): Port | Failure {
       keepValue(run, name, wrote[name], isFromUser)
     }
   } catch (error) {
-    return fail(run, node, (error as Error).message)
+    return fail(run, node, errorText(error))
   }
   run.data.last = wrote
   run.typed.last = isAllTyped ? wrote : undefined

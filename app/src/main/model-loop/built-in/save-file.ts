@@ -7,7 +7,7 @@ import { dirname, join, relative, resolve } from 'node:path'
 import { statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { silenceOf } from '../../../system/silent-disks'
-import { isInside } from '../../../system/util'
+import { errorText, isInside } from '../../../system/util'
 import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
@@ -121,7 +121,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
   } catch (error) {
     if (error instanceof Refusal) return { success: false, path, message: error.message }
     const message =
-      `保存失败：${(error as Error).message}（路径：${path}。）提示：路径中含空格、中文、括号都不会导致保存失败，` +
+      `保存失败：${errorText(error)}（路径：${path}。）提示：路径中含空格、中文、括号都不会导致保存失败，` +
       '不要为此改写路径；若提示路径无效，请检查盘符是否存在、目录是否被占用或权限不足。'
     return { success: false, path, message }
   }

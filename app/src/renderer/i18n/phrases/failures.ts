@@ -17,6 +17,18 @@ export const failures: Phrases = [
     ' 已被其他程序占用，平台后台无法启动。请关闭占用该端口的程序，或在系统设置中更换后台端口。',
     ' is used by another program, so the backend cannot start. Close that program, or choose another port in Settings.',
   ],
+  [
+    ' 被系统保留，平台后台无法使用。请在系统设置中更换后台端口。',
+    ' is reserved by the system, so the backend cannot use it. Please choose another port in Settings.',
+  ],
+  [
+    '项目不能直接建在网络共享中：脚本等程序无法在那里工作。请先把共享映射为盘符（此电脑 → 映射网络驱动器），再选择该盘中的文件夹：',
+    'A project cannot lie directly on a network share, where scripts and other programs do not work. Please map the share to a drive letter first (This PC → Map network drive), and choose a folder on that drive: ',
+  ],
+  [
+    '文件所在的磁盘或服务器没有应答，请检查网络后重试：',
+    'The disk or server that holds the file does not answer. Please check the network and try again: ',
+  ],
   ['后台连接中断', 'The backend does not answer any more'],
   ['后台返回 HTTP ', 'The backend answered HTTP '],
   [
@@ -40,6 +52,18 @@ export const failures: Phrases = [
   // Saving anything
   ['未能保存：', 'Not saved: '],
   ['磁盘空间不足', 'the disk is full'],
+  [
+    '正被其他程序占用（如 Word、WPS、Excel 或杀毒软件）',
+    ' is held by another program (such as Word, WPS, Excel or a virus scanner)',
+  ],
+  ['，或者没有访问权限。', ', or you have no permission. '],
+  ['请先在那里关闭它，再试一次', 'Please close it there first, and try again'],
+  [
+    '：它可能已被移动、改名或删除，或者所在的磁盘没有连接',
+    ': it may have been moved, renamed or deleted, or its disk is not connected',
+  ],
+  ['找不到程序', 'The program was not found: '],
+  ['，请确认它已经安装，并且路径没有写错', '. Please make sure that it is installed and that the path is right'],
   ['没有写入权限', 'this file may not be written'],
   ['文件被其他程序占用，或', 'another program holds the file, or '],
   [

@@ -85,7 +85,7 @@ test.each([
 })
 
 test.each([
-  [{ command: 'no-such-command' }, 'MCP 进程错误：spawn no-such-command ENOENT'],
+  [{ command: 'no-such-command' }, 'MCP 进程错误：找不到程序「no-such-command」'],
   [{ command: 'a\0b' }, '启动 MCP 服务失败：'],
   [{}, 'MCP stdio 服务未填写启动命令'],
   [{ transport: 'streamable-http' as const }, 'MCP HTTP 服务未填写 URL'],

@@ -40,9 +40,9 @@ export class StdioChannel implements Channel {
   ) {
     const child = startServer(settings)
     this._child = child
-    child.on('error', ({ message }) => {
+    child.on('error', error => {
       this.isOpen = false
-      this._giveUp(`MCP 进程错误：${message}`)
+      this._giveUp(`MCP 进程错误：${errorText(error)}`)
     })
     child.once('exit', (code, signal) => this._onExit(code ?? signal))
     // A broken pipe: the end of the process says more about it.
