@@ -85,8 +85,9 @@ export class RemoteService {
     try {
       const base = cloudBase(this.serverUrl()).replace(/^https?/i, scheme => (scheme.length > 4 ? 'wss' : 'ws'))
       const token = encodeURIComponent(this._deps.getSettings().remoteToken)
-      const address = new URL(`${base}/api/v1/ws/remote?token=${token}`)
-      this._listen(new WebSocket(address, { agent: agentFor(address) }))
+      const address = `${base}/api/v1/ws/remote?token=${token}`
+      const url = URL.parse(address)
+      this._listen(new WebSocket(address, { agent: url ? agentFor(url) : undefined }))
     } catch (error) {
       this._fail(error)
     }

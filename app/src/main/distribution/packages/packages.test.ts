@@ -222,7 +222,10 @@ describe.runIf(process.platform === 'linux')('an installer of a small applicatio
     ['no browser to open it in', [], '没有找到用来显示界面的浏览器'],
   ])('on a Chinese desktop with %s', (_what, browsers, said) => {
     const folder = scratchDir()
-    const bin = writeFiles(join(folder, 'bin'), Object.fromEntries(browsers.map(name => [name, ''])))
+    const bin = writeFiles(join(folder, 'bin'), {
+      '.keep': '',
+      ...Object.fromEntries(browsers.map(name => [name, ''])),
+    })
     for (const name of browsers) chmodSync(join(bin, name), 0o755)
     for (const name of ['dirname', 'mkdir', 'chmod', 'cp', 'sed', 'nohup'])
       symlinkSync(`/usr/bin/${name}`, join(bin, name))
