@@ -50,7 +50,7 @@ function seedream({ model, prompt, size, image, ...rest }: Body): Rules {
     ['the model does not exist', !/^doubao-seedream-/.test(model)],
     ['unknown parameter', unknownIn(rest, 'response_format watermark output_format').length > 0],
     ['prompt is missing', !prompt],
-    ['size is not valid', !among(size, /5-0-lite/.test(model) ? '2K 3K 4K' : '1K 2K')],
+    ['size is not valid', !/^\d+x\d+$/.test(size) && !among(size, /5-0-lite/.test(model) ? '2K 3K 4K' : '1K 2K')],
     ['image is not valid', !pictures.every(isAddress) || pictures.length > (/5-0-pro/.test(model) ? 10 : 14)],
   ]
 }

@@ -62,8 +62,7 @@ export async function fetchResult(awaited: AwaitedResult, watcher: Watcher, isNe
     if ('kind' in found) return found
     if (signal?.aborted) return { kind: 'stopped' }
     watcher.onDownload?.()
-    const { modelConfigId } = awaited
-    const answer = await API.videoModelDownload({ url: found.address, targetDir: folder, modelConfigId })
+    const answer = await API.videoModelDownload({ ...awaited, url: found.address, targetDir: folder })
     const address = isWebAddress(found.address) ? found.address : ''
     if (answer.ok) return { kind: 'made', ...answer.value, address }
     const { message, code } = answer.error

@@ -85,9 +85,12 @@ export function resolveTpl(config: Pick<VideoModelConfig, 'provider' | 'tpl'>): 
   return { ...tpl, ...ownTemplate(id, config.tpl) }
 }
 
+const GOOGLE = 'https://generativelanguage.googleapis.com'
+
 /** Without its key a result is still asked for: the address alone may do. */
-export function downloadHeaders(config: VideoModelConfig): Record<string, string> {
+export function downloadHeaders(config: VideoModelConfig, address: string): Record<string, string> {
   const tpl = resolveTpl(config)
+  if (tpl.auth === 'google-key' && ![GOOGLE, originOf(config.baseURL)].includes(originOf(address))) return {}
   try {
     return tpl.downloadNeedsAuth ? buildHeaders(config, tpl) : {}
   } catch {

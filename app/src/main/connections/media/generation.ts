@@ -20,7 +20,7 @@ import { chosenParams, overlaid } from './records'
 import { References } from './references'
 import { submitError } from './refusals'
 import { vendorRequest } from './vendor-request'
-import { inWordsOf } from './vendor-words'
+import { inWordsOf, pictureSize } from './vendor-words'
 
 const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.map(trimmed).filter(Boolean) : [])
 
@@ -44,15 +44,17 @@ async function wishOf(config: VideoModelConfig, input: VideoSubmitInput, referen
   const pictures = given.slice(0, limits.images || given.length)
   const images = needsBytes(config) ? await references.addFetched(pictures) : await references.add(pictures, 'image')
   const videos = await references.add(textsIn(input.videos).slice(0, limits.videos), 'video')
+  const chosen = overlaid(chosenParams(config), input)
   const wish = {
-    ...overlaid(params, traits.params, chosenParams(config), input),
+    ...overlaid(params, traits.params, chosen),
     model,
     prompt: trimmed(input.prompt),
     images,
     videos,
     frames: videos.length === 0 && (images.length === 1 || (images.length === 2 && !traits.videos)),
   }
-  return isArkPicture(config) ? wish : inWordsOf(id, wish)
+  // Unless the user has chosen one, the model chooses the shape of a picture.
+  return isArkPicture(config) ? { ...wish, aspect: chosen.aspect } : inWordsOf(id, wish)
 }
 
 /** Whether its vendor takes a picture only as such, and not by its address. */
@@ -71,7 +73,7 @@ async function submitArkPicture(
   const body = references.bodyOf({
     model,
     prompt,
-    size: trimmed(wish.size) || '2K',
+    size: pictureSize(wish) || '2K',
     response_format: 'url',
     watermark: false,
     image: images.length > 1 ? images : images[0],

@@ -1,10 +1,9 @@
 /**
  * Connections to models that make pictures and videos. Every vendor works alike (create a task, ask after it, fetch the
  * result), so each is a template (`presets.ts`, read by `adapter.ts`). `generation.ts` and `download.ts` do one step at a
- * time; whoever wants a result calls them in turn, and nothing of a run is kept here.
+ * time, and whoever wants a result calls them in turn. Of a run nothing is kept here but what the bench has paid for.
  */
 
-import { isDeepStrictEqual } from 'node:util'
 import {
   type AwaitedResult,
   awaitedIn,
@@ -24,7 +23,8 @@ import { put, trimmed, uuid } from '../../../system/util'
 import { AUTH_MODES, downloadHeaders, originOf } from './adapter'
 import { download, writeResult } from './download'
 import { submit } from './generation'
-import { InlineResults } from './inline-results'
+import { InlineResults, isInlineResult } from './inline-results'
+import { KeptResults } from './kept-results'
 import { referenceLimits, traitsOf } from './model-traits'
 import { PRESETS, presetOfConfig } from './presets'
 import { listRemoteModels, testConnection, wholeModelId } from './probes'
@@ -34,28 +34,40 @@ import { ARK_MODELS } from './suggested-models'
 import { query } from './task-state'
 import { UnfinishedFiles } from './unfinished-files'
 
-interface StoredModels extends VideoModelList {
-  kept: KeptResult[]
+export interface WantedFile {
+  url?: string
+  targetDir?: string
+  modelConfigId?: string
+  /** Whose result it is. */
+  taskId?: string
+}
+
+export interface LocalFile {
+  path: string
+  name: string
+  url: string
 }
 
 export class VideoModelsService {
-  private readonly _stored: ScopedRecord<StoredModels>
+  private readonly _stored: ScopedRecord<VideoModelList>
   private readonly _unfinishedFiles: UnfinishedFiles
   private readonly _inlineResults: InlineResults
+  private readonly _keptResults: KeptResults
+  private readonly _downloads = new Map<string, Promise<LocalFile>>()
   /** By order: what was submitted since the start. */
   private readonly _submissions = new Map<string, Promise<VideoSubmitResult>>()
 
   constructor(common: Common) {
     this._stored = new ScopedRecord(common, 'videomodels', {
-      open: ({ configs, activeId, kept }: Partial<StoredModels>) => ({
+      open: ({ configs, activeId }: Partial<VideoModelList>) => ({
         configs: listOf(configs),
         activeId: activeId ?? null,
-        kept: listOf(kept),
       }),
       stored: record => record,
     })
     this._unfinishedFiles = new UnfinishedFiles(common)
     this._inlineResults = new InlineResults(common)
+    this._keptResults = new KeptResults(common)
   }
 
   list(): VideoModelsView {
@@ -111,45 +123,40 @@ export class VideoModelsService {
     const submission = this._submissions.get(order) ?? this._submit(this._chosen(input.modelConfigId), input)
     this._submissions.set(order, submission)
     const submitted = await submission
-    if (keepFor !== undefined) {
-      this._keep([...this.keptResults(), { awaited: awaitedIn(submitted), folder: keepFor }])
-    }
+    if (keepFor !== undefined) this._keptResults.add({ awaited: awaitedIn(submitted), folder: keepFor })
     return submitted
   }
 
-  /** Results that belong to no task and aren't here yet: whatever ended the page that waited for them, the next one does. */
-  keptResults(): KeptResult[] {
-    return this._record.kept.filter(({ awaited }) => this.get(awaited.modelConfigId))
+  /** For a new page, which has lost the answers to what is being submitted. Without its connection a result can't be had. */
+  async keptResults(): Promise<KeptResult[]> {
+    await Promise.allSettled(this._submissions.values())
+    return this._keptResults.list.filter(({ awaited }) => this.get(awaited.modelConfigId))
   }
 
   forgetResult(awaited: AwaitedResult): void {
-    this._keep(this._record.kept.filter(kept => !isDeepStrictEqual(kept.awaited, awaited)))
+    this._keptResults.forget(awaited)
   }
 
   async query({ modelConfigId, taskId }: { modelConfigId?: string; taskId?: string }) {
     return this._withShortAddresses(await query(this._chosen(modelConfigId), trimmed(taskId)))
   }
 
-  async downloadToLocal({
-    url,
-    targetDir,
-    modelConfigId,
-  }: {
-    url?: string
-    targetDir?: string
-    modelConfigId?: string
-  }) {
-    const address = trimmed(url)
-    const inline = this._inlineResults.read(address)
-    if (inline) {
-      const file = await writeResult(inline.bytes, inline.type, trimmed(targetDir), this._unfinishedFiles)
-      this._inlineResults.remove(address)
-      return { ...file, url: address }
+  /** A new page joins the download that the one before it has begun, and may not have told of. */
+  async downloadToLocal(wanted: WantedFile): Promise<LocalFile> {
+    const { modelConfigId, taskId, targetDir } = wanted
+    const address = trimmed(wanted.url)
+    const result =
+      taskId || isInlineResult(address) ? JSON.stringify([modelConfigId, taskId || address, targetDir]) : uuid()
+    const download = this._downloads.get(result) ?? this._download(address, wanted)
+    this._downloads.set(result, download)
+    try {
+      const file = await download
+      if (isInlineResult(address)) this._inlineResults.remove(address)
+      return file
+    } catch (error) {
+      this._downloads.delete(result)
+      throw error
     }
-    const config = this.get(modelConfigId || this._record.activeId)
-    // An agent that names no connection works with the active one, whose key then goes to its own vendor only.
-    const isItsResult = config && (modelConfigId || originOf(config.baseURL) === originOf(address))
-    return download(address, trimmed(targetDir), isItsResult ? downloadHeaders(config) : {}, this._unfinishedFiles)
   }
 
   /** A quit or a kill cuts every download, and none may leave its half in the user's folder. Never fails. */
@@ -160,6 +167,23 @@ export class VideoModelsService {
   /** Moves the guest's connections into a scope that has none. Answers whether it did. */
   mergeFromGuest(): boolean {
     return this._stored.takeOverFromGuest()
+  }
+
+  private async _download(address: string, { targetDir, modelConfigId }: WantedFile): Promise<LocalFile> {
+    const inline = this._inlineResults.read(address)
+    if (inline) {
+      const file = await writeResult(inline.bytes, inline.type, trimmed(targetDir), this._unfinishedFiles)
+      return { ...file, url: address }
+    }
+    const config = this.get(modelConfigId || this._record.activeId)
+    // An agent that names no connection works with the active one, whose key then goes to its own vendor only.
+    const isItsResult = config && (modelConfigId || originOf(config.baseURL) === originOf(address))
+    return download(
+      address,
+      trimmed(targetDir),
+      isItsResult ? downloadHeaders(config, address) : {},
+      this._unfinishedFiles,
+    )
   }
 
   private async _submit(config: VideoModelConfig, input: VideoSubmitInput): Promise<VideoSubmitResult> {
@@ -186,16 +210,12 @@ export class VideoModelsService {
     return config
   }
 
-  private get _record(): StoredModels {
+  private get _record(): VideoModelList {
     return this._stored.value
   }
 
-  private _change(changes: VideoModelList): VideoModelsView {
-    this._stored.save({ ...this._record, ...changes })
+  private _change(record: VideoModelList): VideoModelsView {
+    this._stored.save(record)
     return this.list()
-  }
-
-  private _keep(kept: KeptResult[]): void {
-    this._stored.save({ ...this._record, kept })
   }
 }

@@ -19,6 +19,8 @@ const SIGNATURES: [type: string, begins: RegExp][] = [
 export const typeOf = (head: Buffer): string | undefined =>
   SIGNATURES.find(([, begins]) => begins.test(head.toString('latin1', 0, 16)))?.[0]
 
+export const isInlineResult = (address: string): boolean => /^result:[0-9a-f]{32}$/.test(address)
+
 interface InlineResult {
   type: string
   base64: string
@@ -45,7 +47,7 @@ export class InlineResults {
   }
 
   read(address: string): { type: string; bytes: Buffer } | undefined {
-    if (!/^result:[0-9a-f]{32}$/.test(address)) return undefined
+    if (!isInlineResult(address)) return undefined
     const { secretProtector, storeRead } = this._deps
     const stored = storeRead<InlineResult | null>(secretProtector(), recordOf(address), null)
     return stored ? { type: stored.type, bytes: Buffer.from(stored.base64, 'base64') } : undefined

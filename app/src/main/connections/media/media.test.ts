@@ -143,6 +143,7 @@ test.each([
     { duration: 9, resolution: '480p', ratio: '9:16' },
   ],
   ['wan', { params: { size: '1080P' } }, { parameters: { size: '1920*1080' } }],
+  ['runway', { params: { aspect: '9:16' } }, { ratio: '720:1280' }],
 ])('%s connection %j asks for %j', async (provider, saved, body) => {
   await using vendor = await connected(provider, saved)
   const submitted = await vendor.service.submit({ prompt })
@@ -160,6 +161,16 @@ test.each([
   await vendor.service.submit({ prompt, images: addresses(pictures), videos: addresses(videos) })
   const { content } = vendor.requests[0]!.body
   expect(content.map(({ role }: { role?: string }) => role)).toEqual([...roles, undefined])
+})
+
+test.each([
+  [{}, '2K'],
+  [{ aspect: '9:16' }, '1536x2720'],
+  [{ aspect: '1:1', size: '4K' }, '4096x4096'],
+])('a picture of Ark’s with %j is %s large', async (params, size) => {
+  await using vendor = await connected('ark', { model: 'doubao-seedream-5-0-lite', kind: 'image', params })
+  await vendor.service.submit({ prompt })
+  expect(vendor.requests[0]!.body.size).toBe(size)
 })
 
 test('an Ark model that is known by its whole id only is found among those of the account', async () => {

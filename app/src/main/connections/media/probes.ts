@@ -31,8 +31,8 @@ export async function testConnection(input: VideoModelInput) {
       `鉴权失败（HTTP ${status}）：密钥无效或未授权。请核对 ${preset.vendor} 的密钥（当前探测地址：${address}）`,
     )
   }
-  // Neither has looked at the key.
-  if (isBusy(answer) || (tpl.auth !== 'none' && !answer.json)) {
+  // Neither a busy vendor nor somebody's web page has looked at the key.
+  if (isBusy(answer) || (tpl.auth !== 'none' && status < 400 && !answer.json)) {
     throw new Error(
       `接口有回应，但没能确认密钥是否有效（HTTP ${status}）：${truncate(answer.text, 200)}\n\n请稍后再试，并检查接口地址是否正确（当前：${address}）`,
     )

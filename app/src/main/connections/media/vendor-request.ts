@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises'
 import { agentFor } from '../../../system/company-network'
 import { trimmed } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
-import { REQUEST_IDLE_MS } from './limits'
+import { REQUEST_IDLE_MS, SUBMISSION_PATIENCE } from './limits'
 
 export interface Body {
   length: number
@@ -61,7 +61,8 @@ export async function vendorRequest(
   headers: Exchange['headers'],
   body?: Body,
 ): Promise<VendorAnswer> {
-  const response = await send(address, { headers, body, idleMs: REQUEST_IDLE_MS, whenIdle: '请求超时' })
+  const idleMs = REQUEST_IDLE_MS * (body ? SUBMISSION_PATIENCE : 1)
+  const response = await send(address, { headers, body, idleMs, whenIdle: '请求超时' })
   const status = response.statusCode ?? 0
   const whole = await readText(response)
   const text = withoutKey(whole, trimmed(apiKey))

@@ -25,11 +25,22 @@ const WORDS: Record<string, (wish: Wish) => Partial<Wish>> = {
     size: /^2k$/i.test(size) ? '720p' : lines(size, 'p'),
     aspect: frames ? 'adaptive' : aspect,
   }),
+  runway: ({ aspect = '' }) => ({ aspect: { '16:9': '1280:720', '9:16': '720:1280' }[aspect] ?? aspect }),
   vidu: ({ size }) => ({ size: lines(size, 'p') }),
   wan: ({ size = '', images }) => {
     if (images.length > 0) return { size: lines(size, 'P') }
     return { size: /p$/i.test(size) ? TIERS[tierOf(size) ?? 720] : size.replace(/[x×]/i, '*') }
   },
+}
+
+/** Ark's picture models know no aspect, but a size in pixels: as many as the word for it stands for. */
+export function pictureSize({ size = '', aspect = '' }: Wish): string {
+  const [, thousands] = /^([1-4])k$/i.exec(size) ?? []
+  const [, width, height] = /^(\d+):(\d+)$/.exec(aspect) ?? []
+  if (!thousands || !Number(width) || !Number(height)) return size
+  const edge = Number(thousands) * 1024
+  const sideOf = (ratio: number) => 16 * Math.floor((edge * Math.sqrt(ratio)) / 16)
+  return `${sideOf(Number(width) / Number(height))}x${sideOf(Number(height) / Number(width))}`
 }
 
 export const inWordsOf = (provider: string, wish: Wish): Wish => ({ ...wish, ...WORDS[provider]?.(wish) })

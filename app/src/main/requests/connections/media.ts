@@ -1,4 +1,5 @@
 import type { AwaitedResult, VideoModelInput, VideoSubmitInput } from '../../../shared/connections/media'
+import type { WantedFile } from '../../connections/media'
 import type { Services } from '../../services'
 
 export const mediaRequests = ({ videoModels }: Pick<Services, 'videoModels'>) => ({
@@ -10,8 +11,7 @@ export const mediaRequests = ({ videoModels }: Pick<Services, 'videoModels'>) =>
   videoModelListRemote: (input: VideoModelInput = {}) => videoModels.listRemoteModels(input),
   videoModelSubmit: (input: VideoSubmitInput = {}) => videoModels.submit(input),
   videoModelQuery: (asked: { modelConfigId?: string; taskId?: string } = {}) => videoModels.query(asked),
-  videoModelDownload: (wanted: { url?: string; targetDir?: string; modelConfigId?: string } = {}) =>
-    videoModels.downloadToLocal(wanted),
+  videoModelDownload: (wanted: WantedFile = {}) => videoModels.downloadToLocal(wanted),
   videoModelKeptResults: () => videoModels.keptResults(),
   videoModelForgetResult: (awaited: AwaitedResult) => videoModels.forgetResult(awaited),
 })

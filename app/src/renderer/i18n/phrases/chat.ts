@@ -212,8 +212,8 @@ export const chat: Phrases = [
   ['添加参考图', 'Add a picture to work from'],
   ['该模型只接收文字，不能添加参考素材', 'This model works from a text alone'],
   ['已添加参考图：发送时会作为参考一起提交', 'Added: it goes with the next request'],
-  ['该模型每次只使用前 ', 'This model uses only the first '],
-  [' 张参考图，其余不会发送', ' of them; the others are not sent'],
+  ['该模型每次最多使用 ', 'Pictures that this model takes at once: '],
+  [' 张参考图，其余不会发送', '. The others are not sent'],
   ['添加文件（随请求发送给大模型/知识库）', 'Add files for the model'],
   [
     '已添加参考素材：发送时会把全部图片/视频作为参考（支持多图生图、多视频生视频）',

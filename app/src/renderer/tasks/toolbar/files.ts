@@ -34,7 +34,7 @@ function pickReferences(limits: ReferenceLimits | undefined): Promise<string[]> 
 
 function aboutReferences(limits: ReferenceLimits | undefined): string {
   const counted = state.attachments.filter(({ path }) => endsAs(path, 'image')).length
-  if (limits && counted > limits.images) return `该模型每次只使用前 ${limits.images} 张参考图，其余不会发送`
+  if (limits && counted > limits.images) return `该模型每次最多使用 ${limits.images} 张参考图，其余不会发送`
   if (limits?.videos === 0) return '已添加参考图：发送时会作为参考一起提交'
   return '已添加参考素材：发送时会把全部图片/视频作为参考（支持多图生图、多视频生视频）'
 }
