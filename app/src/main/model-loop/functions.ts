@@ -39,7 +39,7 @@ export function stepFunctions(context: ToolContext, place: Workplace, offer: Off
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
   const watched = others.map(fn => watching(document, fn))
   return {
-    offered: [...(files ? confined : []), ...watched],
+    offered: [...(files ? confined.filter(fn => !scriptPolicy || fn.writesFiles) : []), ...watched],
     callable: byName([...confined, ...watched]),
   }
 }

@@ -19,7 +19,7 @@ const onlyThePreset = (preset: string): string =>
   '编写或执行其它脚本（自动化启动 Word、用 pip 安装依赖、把图片复制到新目录等）会拖慢电脑或影响系统稳定，已被拦截。' +
   '请改为执行上述预置脚本；若预置脚本报错，请直接以该报错原文作为最终输出结束本步。'
 
-/** The same functions as the model knows them, but confined to the prepared script. */
+/** The same functions, but confined to the prepared script. Saving isn't offered, and refused where a model tries it. */
 export const imageInsertFunctions = (functions: readonly StepFunction[], preset: string): StepFunction[] =>
   functions.map(fn =>
     fn.definition.function.name === 'run_script'

@@ -46,6 +46,13 @@ test('a missing file is reported, with files of its name that do exist', async (
   expect(output).toContain('任务使用了技能')
 })
 
+test('a document that can’t be read now isn’t called a text', async () => {
+  // Its bytes can't be had, as when Word holds a file.
+  const path = join(scratchDir(), '报告.docx')
+  mkdirSync(path)
+  expect(await verifyClaimedFiles(`已保存：${path}`)).toBe(`已保存：${path}`)
+})
+
 test('a text that calls itself a Word document is reported', async () => {
   const path = join(scratchDir(), '报告.docx')
   writeFileSync(path, '# 标题')

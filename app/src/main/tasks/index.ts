@@ -49,6 +49,7 @@ import {
   missingAttachmentsNote,
   missingSkillsNote,
   needsBackend,
+  refuseMissingModels,
   refuseUnableSteps,
   resolvePlans,
 } from './plans'
@@ -107,6 +108,7 @@ export class RunService {
     const params = { ...wanted, message: trimmed(wanted.message) }
     if (!params.message) throw new Error('请输入任务内容')
     const plans = resolvePlans(this._deps, params)
+    refuseMissingModels(this._deps, plans, options.managerName)
     if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error('平台后台未运行，无法执行任务')
     }

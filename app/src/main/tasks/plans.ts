@@ -82,14 +82,38 @@ export const connectionOf = ({ models }: Pick<RunDependencies, 'models'>, { mode
 export const needsBackend = (deps: Pick<RunDependencies, 'models'>, plan: StepPlan): boolean =>
   !connectionOf(deps, plan)?.standalone
 
+/**
+ * Whose model isn't there, and the dialog in which another is chosen. It was deleted, or never came along from another
+ * computer; starting the backend wouldn't help.
+ */
+export function missingModelText({ agentId, agentName, memory }: StepPlan, managerName = ''): string {
+  const [whose, where] = managerName
+    ? [`项目经理「${managerName}」：`, '在【多Agent团队】中编辑本群的项目经理，为它重新选择模型']
+    : agentId
+      ? [`「${agentName}」：`, '在【Agent项】中编辑这个 Agent，为它重新选择模型']
+      : memory
+        ? [`「${agentName}」：`, '编辑这个多Agent编排，为该步骤重新选择模型']
+        : ['', '重新选择模型']
+  return `${whose}所选模型不存在（已被删除，或来自其它电脑）。请${where}；还没有连接大模型的，先在【大模型设置】中添加`
+}
+
+/** Says it before anything else is looked at: a step whose model is unknown seems to need the backend. */
+export function refuseMissingModels(
+  deps: Pick<RunDependencies, 'models'>,
+  plans: readonly StepPlan[],
+  managerName: string | undefined,
+): void {
+  const lacking = plans.find(plan => plan.modelConfigId && !connectionOf(deps, plan))
+  if (lacking && (lacking.agentId || lacking.memory || managerName))
+    throw new Error(missingModelText(lacking, managerName))
+}
+
 /** A later step that can't work would fail when the earlier ones have been paid for. */
 export function refuseUnableSteps(deps: Pick<RunDependencies, 'models'>, plans: readonly StepPlan[]): void {
   for (const plan of plans) {
     const connection = connectionOf(deps, plan)
     const place = plans.length > 1 ? `「${plan.agentName}」：` : ''
-    if (plan.modelConfigId && !connection) {
-      throw new Error(`${place}所选模型不存在或已被删除，请在大模型设置中重新选择模型`)
-    }
+    if (plan.modelConfigId && !connection) throw new Error(missingModelText(plan))
     if (!connection?.standalone) continue
     if (!connection.baseURL) throw new Error(`${place}独立直连模型缺少接口地址（baseURL），请在大模型设置中填写`)
     if (!connection.apiKey) throw new Error(`${place}独立直连模型缺少 API 密钥，请在大模型设置中填写`)

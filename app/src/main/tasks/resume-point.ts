@@ -2,7 +2,7 @@
 import type { StepPlan } from './plans'
 import type { LiveStep } from './records'
 import type { Round } from './round'
-import { isRealDocx } from './word-files'
+import { isWordFileThere } from './word-files'
 
 interface ResumePoint {
   position: number
@@ -20,7 +20,7 @@ export function resumePoint({ task, number, plans, params }: Chain): ResumePoint
   const positions = last.map(({ position }, index) => position ?? index)
   // Another chain has nothing to go on with, nor has one whose document is still to be made.
   if (!last.every((step, index) => isOf(step, plans[positions[index]!]))) return start
-  if (task.mainFile?.mode === 'generate' && !isRealDocx(task.mainFile.path)) return start
+  if (task.mainFile?.mode === 'generate' && !isWordFileThere(task.mainFile.path)) return start
 
   const position = positions.at(-1)! + (final.status === 'done' && !final.isRejected ? 1 : 0)
   const before = task.steps.findLast(

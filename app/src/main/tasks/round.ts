@@ -18,6 +18,8 @@ export interface StartOptions {
   userWords?: string
   /** A request that is too long for the window loses its middle, because its end says how to answer. */
   cutMiddle?: boolean
+  /** The project manager or manager of a group whose call this is. */
+  managerName?: string | undefined
   /** Stored with the task. */
   team?: Pick<TaskRecord, 'teamId' | 'teamRoundId' | 'teamMemberId' | 'teamRole' | 'teamTitle'>
 }

@@ -158,6 +158,23 @@ test('an old task that has lost its steps goes on from its whole answer, and kno
   expect(run.getTask(id).totalTokens.output).toBeGreaterThan(totalTokens.output)
 })
 
+test.each([
+  ['an agent', { mode: 'single', agentIds: ['无模型'] }, {}, /^「无模型」：所选模型不存在.*【Agent项】/],
+  [
+    'a project manager',
+    { mode: 'manual', modelConfigId: 'gone' },
+    { managerName: '老王' },
+    /^项目经理「老王」：.*【多Agent团队】/,
+  ],
+])(
+  'the model of %s that never came along is named with its dialog, also where no backend runs',
+  (_who, params, options, message) => {
+    const lacking = { id: '无模型', name: '无模型', modelConfigId: 'gone', description: '', skillIds: [] }
+    const { run } = taskRunner({ agents: [lacking] })
+    expect(() => run.startTask({ message: '写', ...params }, options)).toThrow(message)
+  },
+)
+
 test('a chain whose later step can’t work isn’t begun, and a skill that is gone is a warning', () => {
   const chain = [...agents, { id: '无模型', name: '无模型', modelConfigId: 'gone', description: '', skillIds: [] }]
   const { run, events } = taskRunner({ agents: chain, deps: { backendManager: { status: 'running' } } })

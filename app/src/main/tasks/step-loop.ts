@@ -24,7 +24,7 @@ import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
-import { connectionOf, type StepPlan } from './plans'
+import { connectionOf, missingModelText, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
 import { foreignNote, withNotes } from './result-notes'
 import { resumePoint } from './resume-point'
@@ -108,9 +108,7 @@ async function runStep(runner: Runner, round: Round, { position, plan, input, be
   const { agents, emit } = context.deps
   const agent = plan.agentId ? agents.get(plan.agentId) : null
   const connection = connectionOf(context.deps, plan)
-  if (plan.modelConfigId && !connection) {
-    throw new Error('所选模型不存在或已被删除，请在大模型设置中重新选择模型')
-  }
+  if (plan.modelConfigId && !connection) throw new Error(missingModelText(plan, round.options.managerName))
   const step = newStep(round, position, plan, agent, connection, input)
   task.steps.push(step)
   saveSoon(task)

@@ -29,7 +29,7 @@ import type { Round } from './round'
 import { searchedBases } from './searched-bases'
 import { hasTools, type StepTools } from './step-tools'
 import { CUT_NOTE, composeUserPart, fairShares } from './user-part'
-import { isDocx, isRealDocx } from './word-files'
+import { isDocx, isWordFileThere } from './word-files'
 
 export interface ModelStep {
   round: Round
@@ -74,6 +74,7 @@ export async function composeTexts(
     memory: plan.memory,
     mainFile: mainFileFor(round, position),
     outDir,
+    isConfined: duty.scriptPolicy !== null,
   })
   step.kbHits = built.kbHits
   const { kbHits, kbNotes, kbUsed } = built
@@ -140,7 +141,7 @@ async function stepBlocks({ round, step, position }: ModelStep, isActing: boolea
   const { task, plans, outDir } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   return [
-    isActing ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}` : '',
+    isActing && !duty.scriptPolicy ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}` : '',
     task.mode === 'workflow' && plans.length > 1
       ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',
@@ -154,6 +155,6 @@ function mainFileFor({ task, number }: Round, position: number) {
   if (!task.mainFile) return null
   const { mode, path } = task.mainFile
   const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))
-  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || isRealDocx(path) !== true)
+  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || !isWordFileThere(path))
   return { path, isAttached, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
 }

@@ -18,8 +18,8 @@ export const isDocumentAct = (record: GuardRecord | DocumentAct): record is Docu
 
 /** Told to a model in whose place nothing was written. */
 export const changedByOthersText = (path: string): string =>
-  `⚠️ 「${basename(path)}」${CHANGED_BY_OTHERS}，因此没有写入它。请先用脚本重新读取它现在的内容，` +
-  `在其基础上合并你的修改后再保存，不要用之前的旧内容整份覆盖；也可以另存为新文件，并如实告诉用户。文件：${path}`
+  `⚠️ 「${basename(path)}」${CHANGED_BY_OTHERS}，因此没有写入它。请以它现在的内容为准：` +
+  `会先打开该文件再修改的脚本，核对无误后可直接重新执行；整份重写的，先读取它，再把你的修改合并进去，不要用旧内容覆盖。文件：${path}`
 
 /** Whether a call's result tells of such a change. */
 export const saysChangedByOthers = (result: string): boolean => result.includes(CHANGED_BY_OTHERS)

@@ -28,7 +28,7 @@ import {
   programPathBlock,
 } from './resource-blocks'
 import { skillsBlock } from './skills-block'
-import { backendBlocks, directToolsBlock } from './tool-blocks'
+import { backendBlocks, directToolsBlock, ONLY_RUN_SCRIPT } from './tool-blocks'
 import { tripleKnowledgeBlock } from './triple-knowledge-block'
 
 /** With less than this left, in tokens, no skill would be of use. */
@@ -49,6 +49,8 @@ export interface InstructionRequest {
   memory: WorkflowMemory | null
   mainFile: MainDocument | null
   outDir: string
+  /** Whether the step may run one prepared script and nothing else. */
+  isConfined?: boolean
 }
 
 interface StepInstruction {
@@ -64,14 +66,16 @@ interface StepInstruction {
 
 export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
   const { deps, httpProbeCache } = context
-  const { modelConfig, tools, kbEnabled, mainFile, outDir } = request
+  const { modelConfig, tools, kbEnabled, mainFile, outDir, isConfined } = request
   const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
   const canAct = !direct || hasTools(tools)
   const lang = getLang()
   const bases = request.kbIds.length > 0 ? deps.kb.rootsFor(request.kbIds) : []
   const roots = bases.map(({ root }) => root)
-  const clean = (text: string) => neutralizeLegacyKbPaths(text, roots)
+  const pictureRole = pictureRoleOf(deps.skills, request.agent?.name ?? '', skillIds)
+  const isSearched = kbEnabled && bases.length > 0 && !pictureRole
+  const clean = (text: string) => neutralizeLegacyKbPaths(text, roots, isSearched)
   const agent = request.agent && { ...request.agent, description: clean(request.agent.description) }
 
   // Providers keep the beginning that one request shares with the last: what a task's steps have in common comes first.
@@ -81,24 +85,25 @@ export async function buildInstruction(context: RunContext, request: Instruction
   const remaining = () => Math.max(0, request.budget - estimateTokens(text()))
 
   stable.push(roleLine(agent, lang), identityBlock(lang))
-  if (direct) stable.push(directToolsBlock(tools, outDir, deps.tools))
+  if (direct) stable.push(isConfined ? ONLY_RUN_SCRIPT : directToolsBlock(tools, outDir, deps.tools))
   const libraries = tvKbIds.length > 0 ? deps.tavrin.boundKbs(tvKbIds) : undefined
   if (libraries) stable.push(tripleKnowledgeBlock(libraries, deps.tavrin))
 
   varying.push(
     workflowMemoryBlock(request.memory, clean),
     agentMemoryBlock(agent),
-    mainFile ? await mainDocumentBlock(context.wordMarks, mainFile, outDir, remaining(), canAct) : '',
+    mainFile
+      ? await mainDocumentBlock(context.wordMarks, { ...mainFile, isConfined }, outDir, remaining(), canAct)
+      : '',
   )
 
-  const pictureRole = pictureRoleOf(deps.skills, agent?.name ?? '', skillIds)
   let found: KbAnswer | undefined
   let kbNotes: string[] = []
   if (pictureRole) varying.push(PICTURE_INPUTS)
   else if (kbEnabled) {
     const missing = request.kbIds.length - bases.length
     kbNotes = missing > 0 ? [missingBasesNote(missing, request.agent)] : []
-    if (bases.length > 0) {
+    if (isSearched) {
       const { notes, ...answer } = await deps.kb.search(request.input, request.kbIds)
       kbNotes.push(...notes)
       found = { ...answer, notes: kbNotes }

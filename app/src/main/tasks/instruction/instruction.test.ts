@@ -156,14 +156,20 @@ test.each([
   expect(result).toMatchObject({ ...expected, kbHits: [] })
 })
 
-test('folders of the older tool are marked as expired, except those that the user has selected', async () => {
-  const text =
-    '资料在 D:\\Tessivar\\工艺库\\a.docx。另见 d:/资料/tessivar/工艺/b，技能在 D:\\Tessivar\\skills\\x\\run.py'
-  const { instruction } = await build({ memory: { text, file: null }, kbIds: ['k'] }, kbDeps())
-  expect(instruction).toContain(
-    '资料在 \u26A0\uFE0F（历史资料库路径，已失效：本机知识库目录以软件「设置 → 本地知识库」为准，请改用下方检索结果）。另见 d:/资料/tessivar/工艺/b，技能在 D:\\Tessivar\\skills\\x\\run.py',
-  )
-})
+test.each([
+  [true, '请改用下方检索结果'],
+  [false, '不要读取或引用'],
+])(
+  'folders of the older tool are marked as expired, except those that the user has selected (searched: %s)',
+  async (kbEnabled, advice) => {
+    const text =
+      '资料在 D:\\Tessivar\\工艺库\\a.docx。另见 d:/资料/tessivar/工艺/b，技能在 D:\\Tessivar\\skills\\x\\run.py'
+    const { instruction } = await build({ memory: { text, file: null }, kbEnabled, kbIds: ['k'] }, kbDeps())
+    expect(instruction).toContain(
+      `资料在 \u26A0\uFE0F（历史资料库路径，已失效：本机知识库目录以软件「设置 → 本地知识库」为准，${advice}）。另见 d:/资料/tessivar/工艺/b，技能在 D:\\Tessivar\\skills\\x\\run.py`,
+    )
+  },
+)
 
 test('at most three skills come along, each with the scripts and paths of this machine', async () => {
   const former = 'C:\\Users\\me\\.tessivar\\skills'

@@ -4,8 +4,7 @@
  */
 
 const DRIVE_PATH = /[A-Za-z]:[\\/][^\s"'`)\]<>|,，。；;：:]*/g
-const EXPIRED_MARK =
-  '\u26A0\uFE0F（历史资料库路径，已失效：本机知识库目录以软件「设置 → 本地知识库」为准，请改用下方检索结果）'
+const EXPIRED = '\u26A0\uFE0F（历史资料库路径，已失效：本机知识库目录以软件「设置 → 本地知识库」为准'
 
 const comparable = (folder: string): string =>
   folder
@@ -14,13 +13,14 @@ const comparable = (folder: string): string =>
     .toLowerCase()
 
 /** Marks such folders as expired, except those that the user has selected. Skill folders stay as they are. */
-export function neutralizeLegacyKbPaths(text: string, kbRoots: readonly string[]): string {
+export function neutralizeLegacyKbPaths(text: string, kbRoots: readonly string[], isSearched: boolean): string {
+  const mark = `${EXPIRED}，${isSearched ? '请改用下方检索结果' : '不要读取或引用'}）`
   const roots = kbRoots.map(comparable).filter(Boolean)
   return text.replace(DRIVE_PATH, match => {
     const path = match.replace(/[.。，、；;,]+$/, '')
     const key = path.replaceAll('/', '\\').toLowerCase()
     const isLegacy = /\\tessivar\\/.test(key) && !/\\tessivar\\skills\\/.test(key)
     if (!isLegacy || roots.some(root => key === root || key.startsWith(`${root}\\`))) return match
-    return EXPIRED_MARK + match.slice(path.length)
+    return mark + match.slice(path.length)
   })
 }

@@ -12,11 +12,13 @@ const MOST_CHARS = 30_000
 export interface MainDocument extends Pick<MainDocumentRef, 'path' | 'mode'> {
   /** It came along with the request. Nobody has said that it is to be changed. */
   isAttached?: boolean
+  /** The step may change it with one prepared script only. */
+  isConfined?: boolean
 }
 
 export async function mainDocumentBlock(
   wordMarks: WordMarks,
-  { path, mode, isAttached }: MainDocument,
+  { path, mode, isAttached, isConfined }: MainDocument,
   outDir: string,
   /** In tokens. */
   budget: number,
@@ -25,7 +27,7 @@ export async function mainDocumentBlock(
   const isDraft = mode === 'generate' && isDocx(path)
   const name = basename(path)
   const opening =
-    mode === 'existing' && (isAttached || !canAct)
+    mode === 'existing' && (isAttached || isConfined || !canAct)
       ? [`【主载体文件】本任务附有文档「${name}」。`]
       : [
           `【主载体文件（重要，必须严格遵循）】本多Agent任务以「${name}」为主载体文件，所有步骤必须围绕它按序修改。`,
@@ -39,15 +41,17 @@ export async function mainDocumentBlock(
     // A Chinese character takes up to one token, and the other blocks need room too.
     await mainFilePreview(wordMarks, path, Math.min(MOST_CHARS, Math.floor(budget / 2))),
     '执行要求：',
-    ...(canAct
-      ? [
-          ...demands,
-          // The task's folder, wherever the document lies: nothing can be saved elsewhere.
-          `【文件创建位置（重要）】所有新建/生成的文件必须保存在项目目录（本任务输出文件所在目录：${outDir}）内，` +
-            '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。' +
-            (isBelow(outDir, path) ? '' : OUTSIDE),
-        ]
-      : [READ_ONLY]),
+    ...(isConfined
+      ? [ONLY_PREPARED]
+      : canAct
+        ? [
+            ...demands,
+            // The task's folder, wherever the document lies: nothing can be saved elsewhere.
+            `【文件创建位置（重要）】所有新建/生成的文件必须保存在项目目录（本任务输出文件所在目录：${outDir}）内，` +
+              '禁止保存到项目目录之外的路径（如桌面、D 盘根目录、临时目录等）；若确需引用外部文件，只读取不写入。' +
+              (isBelow(outDir, path) ? '' : OUTSIDE),
+          ]
+        : [READ_ONLY]),
   ].join('\n')
 }
 
@@ -95,6 +99,9 @@ const draftDemands = (path: string): string[] => [
 ]
 
 const READ_ONLY = '本步没有文件工具，不能改动该文档：请依据以上内容，把本步的成果作为回答正文完整写出。'
+
+const ONLY_PREPARED =
+  '正文和【用户手工标注】（加粗、蓝色等标出的待处理位置）都必须原样保留；本步只通过下文指明的脚本写入该文件，不用其它方式改动它。'
 
 const attachedDemands = (path: string): string[] => [
   '1) 先看用户要的是什么。提问、比较、审查、核对、总结、翻译、摘录、据此另写一份等，都不是要求改写这个文档：' +

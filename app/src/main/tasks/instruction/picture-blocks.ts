@@ -29,7 +29,7 @@ const collecting = (folder: string): string =>
   ].join('\n')
 
 const INSERTING =
-  '【本步执行依据（图片插入步骤）】输入依据＝主载体 Word 文档（上方「当前内容（摘要）」含全文与【用户手工标注】清单）+ 项目目录真实图片（图片清单见下方/本步任务说明）。' +
+  '【本步执行依据（图片插入步骤）】输入依据＝主载体 Word 文档（上方「当前内容（摘要）」含全文与【用户手工标注】清单）+ 项目目录中真实存在的图片。' +
   '严禁依据本地知识库文字自行排版插图或改写正文；插图必须落在主载体标注位置（见下方【本步图片插入作业流程】）。'
 
 interface Insertion {
@@ -54,7 +54,12 @@ export function insertionBlock(insertion: Insertion): string {
           '只插入用户明确要求的图片（例如检索某个词、用户只要最匹配的 2 张，就只插这 2 张）；严禁把图库或目录里的其它图片一并插入。',
         ]
       : []),
-    '【复制而非剪切】图片只能复制到图片目录；严禁移动、改名或删除图库图片和源图（shutil.move、os.rename、os.remove、os.unlink 等）。',
+    // What is there already needn't be copied.
+    ...(foundIn
+      ? []
+      : [
+          '【复制而非剪切】图片只能复制到图片目录；严禁移动、改名或删除图库图片和源图（shutil.move、os.rename、os.remove、os.unlink 等）。',
+        ]),
     whichPictures(insertion),
     '软件已把插图脚本准备就绪（无需你自己编写脚本）。请用 run_script 工具执行（script 与 args 两个参数）：',
     `script（脚本绝对路径）=${JSON.stringify(script)}`,
@@ -70,8 +75,7 @@ export function insertionBlock(insertion: Insertion): string {
 
 /** Everything else is refused, though other blocks ask for it. */
 const ONLY_THIS_SCRIPT =
-  '本步只用这一个脚本：不要调用 save_file，也不要编写或运行其它脚本。是否写入以脚本返回的 JSON 为准，' +
-  '上文要求的“先读取完整内容”和“写入后读取确认”在本步都不需要。'
+  '本步只用这一个脚本：不要调用 save_file，也不要编写或运行其它脚本。是否写入以脚本返回的 JSON 为准，不需要另外读取确认。'
 
 function whichPictures({ pictureFolder, foundIn, mapping }: Insertion): string {
   if (mapping) return '软件已生成“标注文字 → 图片文件名”的对照文件（见下方）：只按该对照插入，对照之外的图片一律不插。'

@@ -29,3 +29,13 @@ export function renderLocalArgs(
   )
   return isComplete ? args : undefined
 }
+
+/** Slashes also stand inside of paths, and in "和/或". */
+const PATH_BEGINNING = /(?<![A-Za-z])[A-Za-z]:[\\/](?!\/)|(?<=^|[\s"'“‘（(、，,；;：])\/(?=[^\s/])/g
+
+/** A script that was made for one file would do the first of several, and the task would be called done. */
+export function takesAllPaths({ input, indices = [] as unknown as RegExpIndicesArray }: RegExpExecArray): boolean {
+  const captured = new Set(indices.slice(1).map(place => place?.[0]))
+  const paths = Array.from(input.matchAll(PATH_BEGINNING), ({ index }) => index)
+  return !paths.some(at => captured.has(at)) || paths.every(at => captured.has(at))
+}

@@ -2,7 +2,7 @@
 import { createContext, Script } from 'node:vm'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { LocalCommand } from '../../../shared/settings'
-import { type LocalPlaces, renderLocalArgs } from './arguments'
+import { type LocalPlaces, renderLocalArgs, takesAllPaths } from './arguments'
 
 export interface MatchQuestion {
   rules: Pick<LocalCommand, 'pattern' | 'argsTemplate'>[]
@@ -16,7 +16,7 @@ export type MatchAnswer = { position: number; args: string[] } | null
 const LONGEST_MATCH_MS = 1000
 
 const { rules, text, places }: MatchQuestion = workerData
-const search = new Script("new RegExp(pattern, 'i').exec(text)")
+const search = new Script("new RegExp(pattern, 'di').exec(text)")
 const scope = createContext({ text, pattern: '' })
 
 function matchOf(pattern: string): RegExpExecArray | null {
@@ -31,7 +31,7 @@ function matchOf(pattern: string): RegExpExecArray | null {
 function firstFit(): MatchAnswer {
   for (const [position, { pattern, argsTemplate }] of rules.entries()) {
     const match = matchOf(pattern)
-    const args = match && renderLocalArgs(argsTemplate, match, places)
+    const args = match && takesAllPaths(match) && renderLocalArgs(argsTemplate, match, places)
     if (args) return { position, args }
   }
   return null

@@ -1,11 +1,12 @@
 import { existsSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startModelServer } from '../../../../test/support/model-server'
 import { isRunning, pidIn } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import { taskRunner } from '../../../../test/support/task-runner'
 import { type RuleInput, sanitizeRules } from '../../settings/local-commands'
+import { presetRules } from '../../skills/local-command-presets'
 import { parseLastJsonObject } from './verdict'
 
 const ECHO = 'console.log(JSON.stringify(process.argv.slice(2)))'
@@ -74,6 +75,17 @@ test('rules that can’t be used are passed over, and without a later one the mo
   const { id } = run.startTask({ mode: 'manual', message: 'a!' }, { skipLocalCommands: true })
   await seen(id, 'taskEnd')
   expect(run.getTask(id).finalText).toBe('模型的回答')
+})
+
+test.each([
+  ['提取 /资料/甲.pdf 的文字', true],
+  ['提取 /资料/甲.pdf、/资料/乙.pdf 的文字', false],
+  ['提取 /资料/甲.pdf 和放在另一个文件夹里的 /其它资料/乙.pdf 的文字', false],
+  ['请看 https://a.cn/b 后提取 /资料/甲和/或乙.pdf 的文字', true],
+])('a ready-made rule for one file takes "%s": %s', async (message, isTaken) => {
+  const rule = presetRules(posix).find(({ name }) => name.startsWith('PDF 提取文字'))!
+  const { finish } = await withRules({ ...rule, code: ECHO })
+  expect((await finish({ message })).localExec !== undefined).toBe(isTaken)
 })
 
 test('exit code 1 fails the task and names the files, unless the script says that all is well', async () => {

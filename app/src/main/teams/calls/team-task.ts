@@ -41,39 +41,27 @@ export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask
 }
 
 function handToRunner(context: TeamContext, { params, userWords, localCommandText, by, purpose }: TeamTask) {
-  try {
-    return context.deps.run.startTask(params, {
-      plainAttachments: true,
-      skipLocalCommands: localCommandText === undefined,
-      localCommandText,
-      userWords,
-      cutMiddle: true,
-      team: {
-        teamId: by.teamId,
-        teamRoundId: by.round?.id,
-        teamMemberId: by.memberId,
-        teamRole: by.role,
-        teamTitle: titleOf(context, by, purpose),
-      },
-    })
-  } catch (error) {
-    throw new Error(errorText(error) + missingModelHint(context, params))
-  }
+  return context.deps.run.startTask(params, {
+    plainAttachments: true,
+    skipLocalCommands: localCommandText === undefined,
+    localCommandText,
+    userWords,
+    cutMiddle: true,
+    managerName: by.role === 'pm' ? (findTeam(context, by.teamId)?.pm.name ?? '管理群') : undefined,
+    team: {
+      teamId: by.teamId,
+      teamRoundId: by.round?.id,
+      teamMemberId: by.memberId,
+      teamRole: by.role,
+      teamTitle: titleOf(context, by, purpose),
+    },
+  })
 }
 
 function titleOf(context: TeamContext, { teamId, memberId }: TeamTask['by'], purpose: string): string {
   const team = findTeam(context, teamId)
   const who = team ? `「${team.name}」${memberId ? memberName(team, memberId) : team.pm.name}` : '管理群'
   return truncate(`${who}：${purpose}`, 200)
-}
-
-/** Of a model that it doesn't know, the runner only says that the backend is off. Teams from a package have such models. */
-function missingModelHint({ deps }: TeamContext, { agentIds = [], modelConfigId }: StartTaskParams): string {
-  const agent = deps.agents.get(agentIds[0] ?? '')
-  const wanted = agent?.modelConfigId ?? modelConfigId
-  if (!wanted || deps.models.get(wanted)) return ''
-  const where = agent ? `【Agent 项】里为「${agent.name}」` : '「多Agent团队」里为本群'
-  return `｜原因：所选模型在本机不存在（已删除，或来自其它电脑），启动后台不能解决。请先在【大模型设置】连接模型，再到${where}重新选择模型`
 }
 
 function waitTask({ waiters }: TeamContext, taskId: string, timeoutMs: number): Promise<TaskEnd> {

@@ -27,14 +27,6 @@ export const reasons: Forms = [
     "None of the plan's assignments names a member of this team. The project manager's answer: {1}",
   ],
   ['管理者拆解结果无法解析。原始输出：{rest}', "The manager's answer can't be read: {1}"],
-  [
-    '{why}｜原因：所选模型在本机不存在（已删除，或来自其它电脑），启动后台不能解决。请先在【大模型设置】连接模型，再到【Agent 项】里为「{name}」重新选择模型',
-    `{1} | The chosen model isn't on this computer (it was deleted, or comes from another one), and starting the backend won't help. Connect a model under "LLM Settings", then choose it for "{2}" under "Agents"`,
-  ],
-  [
-    '{why}｜原因：所选模型在本机不存在（已删除，或来自其它电脑），启动后台不能解决。请先在【大模型设置】连接模型，再到「多Agent团队」里为本群重新选择模型',
-    `{1} | The chosen model isn't on this computer (it was deleted, or comes from another one), and starting the backend won't help. Connect a model under "LLM Settings", then choose it for this team under "Multi-Agent Team"`,
-  ],
   ['纯文字合并失败：{why}', 'The texts could not be joined: {1}'],
   ['该多Agent群不存在', "The team doesn't exist"],
   ['已切换用户', 'The user has changed'],
