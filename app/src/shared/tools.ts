@@ -1,7 +1,7 @@
 /** The user's own tools: functions that agents and flows can call. */
 
 import type { ModelConfig, ModelList } from './connections/chat-models'
-import { isRecord } from './json'
+import { isRecord, parseJson } from './json'
 
 export const RUNTIMES = ['node', 'http', 'mcp'] as const
 export const PARAM_TYPES = ['string', 'number', 'boolean', 'object', 'array'] as const
@@ -230,8 +230,9 @@ export const modelForTools = ({ configs, activeId }: ModelList): ModelConfig | u
 
 export const exportsRun = (code: string): boolean => code.includes('module.exports') && /\brun\b/.test(code)
 
-/** The reason, where a tool has run and its result says that it has failed. Empty otherwise. */
-export function reportedFailure(result: unknown): string {
+/** The reason, where a tool has run and its result says that it has failed. Empty otherwise. Plug-ins answer texts. */
+export function reportedFailure(answer: unknown): string {
+  const result = typeof answer === 'string' && /^\s*\{/.test(answer) ? parseJson(answer) : answer
   if (!isRecord(result) || !(result.ok === false || result.success === false || result.status === 'error')) return ''
   const reason = result.error || result.message || result.msg || '工具自己返回了失败（没有写原因）'
   return typeof reason === 'string' ? reason : JSON.stringify(reason)

@@ -9,7 +9,7 @@ import { isEmptyWord, isYes } from './verdicts'
 
 /** A tool's answer that reports a failure is a no, whatever else stands in it. */
 export const truthy = (value: unknown): boolean =>
-  typeof value === 'string' ? isYes(value) : hasValue(value) && !reportedFailure(value)
+  !reportedFailure(value) && (typeof value === 'string' ? isYes(value) : hasValue(value))
 
 function hasValue(value: unknown): boolean {
   if (typeof value === 'string') return !isEmptyWord(value)

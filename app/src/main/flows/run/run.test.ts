@@ -37,6 +37,14 @@ test('nothing is done after a tool has reported its failure, unless the flow loo
   }
   expect(await ends([], [])).toMatchObject({ ok: false, failedAt: 'backup', error: '磁盘已满' })
   expect(await ends([], links('backup>remove'))).toMatchObject({ ok: false, failedAt: 'backup' })
+  const worded = addScript(services, 'worded', `return '{"ok":false,"message":"没有权限"}'`)
+  expect((await services.runOnce([toolNode('w', worded.id)])).error).toBe('没有权限')
+  const script = addScript(
+    services,
+    'script',
+    "return { ok: false, error: '退出码 1', stderr: 'at 1\\n没有这一列\\n' }",
+  )
+  expect((await services.runOnce([toolNode('s', script.id)])).error).toBe('退出码 1：没有这一列')
   // What the answer doesn't have tells nothing about it, and neither does a look that comes too late.
   const byNothing = branchOn('b', '{{last.count}}', '<', '5')
   expect(await ends([byNothing], links('backup>b', 'b>remove'))).toMatchObject({ ok: false })

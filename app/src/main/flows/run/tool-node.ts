@@ -2,13 +2,14 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
-import { textOrJson } from '../../../shared/json'
+import type { FlowTraceStep } from '../../../shared/flows/runs'
+import { fieldsOf, textOrJson } from '../../../shared/json'
 import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, ownField, pickPath } from '../templates'
 import { noteFiles, ownFilesIn, storeFile } from './file-store'
-import { addStep, type Failure, fail, keepValue, type RunState } from './state'
+import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
 
 export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
@@ -39,28 +40,46 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   if (tool.runtime !== 'http') await noteFiles(run, ownFiles)
   const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
   run.results.set(node.id, result)
-  if (!success) return fail(run, node, withReason(error || '执行失败', body), facts)
+  return success
+    ? takeAnswer(run, node, facts, received)
+    : fail(run, node, withReason(error || '执行失败', body), facts)
+}
 
+type CallFacts = Pick<FlowTraceStep, 'toolId' | 'toolName' | 'ms' | 'params' | 'result'>
+
+async function takeAnswer(run: RunState, node: ToolNode, facts: CallFacts, received: string | undefined): Outcome {
+  const { result } = facts
   run.data.last = result
   run.typed.last = undefined
   for (const { name, path } of node.store.vars) keepValue(run, name, pickPath(result, path))
   const reported = reportedFailure(result)
-  if (reported && !isTested(run, node, result)) return fail(run, node, reported, facts)
-  let wroteFile: string | undefined
+  if (reported && !isTested(run, node, result)) {
+    return fail(run, node, withReason(reported, lastPrintedIn(result)), facts)
+  }
+  const step: Partial<FlowTraceStep> = { ok: true, ...facts }
   try {
-    if (node.store.file) wroteFile = await storeFile(run, node.store.file, result, received)
+    if (node.store.file) step.wroteFile = await storeFile(run, node.store.file, result, received)
   } catch (problem) {
     const fileError = errorText(problem)
     return fail(run, node, fileError, { ...facts, fileError })
   }
-  if (reported) run.notes.push(`「${node.label}」返回了失败，已按编排里的判断往下走：${reported}`)
-  addStep(run, node, { ok: true, ...facts, ...(reported && { error: reported }), ...(wroteFile && { wroteFile }) })
+  if (reported) {
+    step.error = reported
+    run.notes.push(`「${node.label}」返回了失败，已按编排里的判断往下走：${reported}`)
+  }
+  addStep(run, node, step)
   return undefined
 }
 
+/** A script that breaks off says why in the last line of its errors. */
+const lastPrintedIn = (result: unknown): string => textOrJson(fieldsOf(result).stderr).trim().split('\n').at(-1)!
+
 /** What a service says about its refusal helps more than the number that it has. */
-const withReason = (error: string, body = ''): string =>
-  body.trim() ? `${error}：${body.trim().slice(0, 300)}` : error
+const withReason = (error: string, body = ''): string => {
+  const words = body.trim()
+  const isPage = words.startsWith('<')
+  return words && !isPage ? `${error}：${words.slice(0, 300)}` : error
+}
 
 function boundValue(run: RunState, { from, param, value, inputName, nodeId = '', path }: FlowParamBinding): unknown {
   if (from === 'input') return ownField(run.data.inputs, inputName || param) ?? ownField(run.data.inputs, param)
