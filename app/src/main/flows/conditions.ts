@@ -36,6 +36,10 @@ function contains(whole: unknown, part: unknown): boolean {
   return isRecord(whole) ? Object.hasOwn(whole, wanted) : plainText(whole).trim().includes(wanted.trim())
 }
 
+/** Asked for one word, models set it in bold or quotes, and end it with a full stop. */
+const withoutMarks = (value: unknown): unknown =>
+  typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=.)[\s*"”」』。]+$/g, '') : value
+
 export function evalCond(condition: unknown, context: TemplateContext): boolean {
   const given = fieldsOf(condition)
   const op = operatorOf(given.op)
@@ -44,7 +48,7 @@ export function evalCond(condition: unknown, context: TemplateContext): boolean 
   if (op === 'notEmpty' || op === 'isEmpty') return hasValue(left) === (op === 'notEmpty')
   const right = fillTpl(given.right, context)
   if (op === 'contains' || op === 'notContains') return contains(left, right) === (op === 'contains')
-  const { a, b } = compare(left, right)
+  const { a, b } = compare(withoutMarks(left), withoutMarks(right))
   return { '==': a === b, '!=': a !== b, '>': a > b, '>=': a >= b, '<': a < b, '<=': a <= b }[op]
 }
 

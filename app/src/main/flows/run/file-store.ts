@@ -23,12 +23,21 @@ export async function storeFile(
   const isFile = received !== undefined && !file.contentPath
   try {
     const content = isFile ? await readFile(received) : fileText(path, picked === undefined ? result : picked)
+    const isLost = run.loop?.mode === 'for' && run.written.has(pathKey(path)) && !(await goesOnWith(path, content))
     await writeWholeFile(path, content)
     run.written.set(pathKey(path), { path, digest: digestOf(content) })
+    const note = `「${path}」写了不止一次，只留下了最后一次的内容`
+    if (isLost && !run.notes.includes(note)) run.notes.push(note)
   } catch (error) {
     throw new Error(`没能写入「${path}」：${errorText(error)}`)
   }
   return path
+}
+
+/** Two people of the same name would be left with one letter. A list that grows from round to round loses nothing. */
+async function goesOnWith(path: string, content: string | Uint8Array): Promise<boolean> {
+  const earlier = await readFile(path, 'utf8').catch(() => '')
+  return content.toString().includes(earlier.replace(/[\s\]}]+$/, ''))
 }
 
 function fileText(path: string, content: unknown): string {
@@ -44,7 +53,9 @@ function placeOf(run: RunState, template: string): string {
   const typed = withOwnSeparators(typedBeginning(run, template))
   const start = resolve(run.folder, typed.slice(0, typed.search(/[^\\/]*$/)))
   if (typed !== filled && !isBelow(start, path)) {
-    throw new Error(`工具或模型给的内容让文件离开了「${start}」，没有写入：${filled}`)
+    throw new Error(
+      `工具或模型给的内容让文件离开了「${start}」，没有写入：${filled}。要写到别处，请让路径以自己填的文件夹开头`,
+    )
   }
   refuseSpecialNames(isBelow(run.folder, path) ? relative(run.folder, path) : basename(path))
   return path

@@ -1,4 +1,10 @@
-/** Runs a flow for real. `walk.ts` finds the way; the nodes that call a tool or a model have a file each. */
+/**
+ * Runs a flow for real. `walk.ts` finds the way, and loops and the nodes that call a tool or a model have a file each.
+ *
+ * What the run answers must be true: a step that has failed counts as failed (`tested-answers.ts` says when the flow may
+ * go on all the same), no item gets another one's results (`rounds.ts`), and a file that was stored is still the same
+ * when it is used (`file-store.ts`). What is no failure and must be known stands in the notes.
+ */
 
 import type { FlowRecord, FlowValues } from '../../../shared/flows'
 import type { FlowRunResult } from '../../../shared/flows/runs'

@@ -131,6 +131,21 @@ test('a path leads out of the folder only where the user has typed it so', async
   expect(await written('{{typed}}/b.txt', { dir: folder })).toBe(join(folder, 'typed', 'b.txt'))
 })
 
+test('two items that write the same file are told, and a list that grows in one is not', async () => {
+  const services = flowServices()
+  const written = async (text: string, path: string) => {
+    const writing = { inputs: [fixed('text', text)], store: { file: { path, contentPath: 'text' } } }
+    const nodes = [
+      node('l', 'loop', { list: 'in' }),
+      setting('a', 'all', '{{all}}{{item}}\n'),
+      toolNode('w', services.echo.id, writing),
+    ]
+    return (await services.runOnce(nodes, links('l>a', 'a>w'), { in: ['李伟', '王芳', '李伟'] })).notes
+  }
+  expect(await written('{{index}}', '{{item}}.txt')).toEqual([expect.stringContaining('李伟.txt」写了不止一次')])
+  expect(await written('{{all}}', '名单.txt')).toEqual([])
+})
+
 test('a step whose file can’t be written has failed, and last month’s isn’t sent', async () => {
   const services = flowServices()
   mkdirSync(join(services.out, '月报.csv'))

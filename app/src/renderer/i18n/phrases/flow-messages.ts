@@ -57,6 +57,11 @@ export const flowMessages: Phrases = [
   ['」失败：', '" failed: '],
   ['」用的工具已被删除', '" uses a tool that was deleted'],
   ['」缺少必填输入：', '" lacks required inputs: '],
+  [
+    '。要写到别处，请让路径以自己填的文件夹开头',
+    '. To write elsewhere, begin the path with a folder that you name yourself',
+  ],
+  ['」写了不止一次，只留下了最后一次的内容', '" was written more than once, and only its last content is left'],
   ['文件路径是空的（可能是变量没取到值）', 'The path of the file is empty (perhaps a variable has no value)'],
   ['没能写入「', 'Nothing could be written to "'],
   ['工具或模型给的内容让文件离开了「', 'What a tool or a model answered leads out of "'],
