@@ -18,9 +18,11 @@ static const wchar_t *const SETUP_FAILED =
   L"安装未完成。如果该软件正在运行，请先关闭它再重试。\nSetup didn't finish. If the application is running, close it and try again.";
 
 static const wchar_t *const POLICY_FORBIDS =
-  L"安装未完成：公司策略只允许运行经过签名的 PowerShell 脚本（组策略“启用脚本执行”，ExecutionPolicy）。请联系管理员安装，或放行后再试。\nSetup didn't finish: company policy allows only signed PowerShell scripts (group policy \"Turn on Script Execution\", ExecutionPolicy). Please ask your administrator.";
-/* What setup.bat ends with in that case. */
-#define EXIT_POLICY 9
+  L"安装未完成：公司策略不允许运行未签名的 PowerShell 脚本（组策略“启用脚本执行”，ExecutionPolicy）。请联系管理员安装，或放行后再试。\nSetup didn't finish: company policy keeps unsigned PowerShell scripts from running (group policy \"Turn on Script Execution\", ExecutionPolicy). Please ask your administrator.";
+/* What PowerShell ends with in that case; see setup-scripts.ts. */
+#define EXIT_POLICY 1
+#define EXIT_NO_SPACE 3
+static const wchar_t *const NO_SPACE = L"安装未完成：磁盘空间不足。\nSetup didn't finish: the disk is full.";
 
 static wchar_t self[LONG_PATH], folder[LONG_PATH], title[512] = L"Setup", script[256];
 static char *archiver;
@@ -111,7 +113,7 @@ static const wchar_t *unpackAndRun(void) {
   wcscat(program, L"\\cmd.exe");
   _snwprintf(command, ARRAYSIZE(command) - 1, L"cmd /d /c .\\%ls", script);
   DWORD code = run(program, command, files);
-  return code == 0 ? NULL : code == EXIT_POLICY ? POLICY_FORBIDS : SETUP_FAILED;
+  return code == 0 ? NULL : code == EXIT_POLICY ? POLICY_FORBIDS : code == EXIT_NO_SPACE ? NO_SPACE : SETUP_FAILED;
 }
 
 static const wchar_t *install(void) {

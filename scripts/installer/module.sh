@@ -15,6 +15,10 @@ chmod +x "$folder/7za"
 behind | tail -c +$((ARCHIVER_LENGTH + 1)) | head -n 2 | sed -n 's/^Title="\(.*\)".*/\1/p'
 LC_ALL=C.UTF-8 "$folder/7za" x -t7z -y -o"$folder/files" "$self" >/dev/null 2>&1 ||
   fail '解压失败：安装包已损坏，或磁盘空间不足。Unpacking failed: the installer is damaged, or the disk is full.'
-sh "$folder/files/setup.sh" "$@" ||
-  fail "安装未完成。如果该软件正在运行，请先关闭它再重试。Setup didn't finish. If the application is running, close it and try again."
+sh "$folder/files/setup.sh" "$@"
+case $? in
+  0) ;;
+  3) fail "安装未完成：磁盘空间不足。Setup didn't finish: the disk is full." ;;
+  *) fail "安装未完成。如果该软件正在运行，请先关闭它再重试。Setup didn't finish. If the application is running, close it and try again." ;;
+esac
 exit 0

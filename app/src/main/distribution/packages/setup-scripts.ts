@@ -8,18 +8,8 @@ const forWindows = (lines: string[]): string => lines.map(line => `${line}\r\n`)
 export const sfxConfig = (name: string): string =>
   forWindows([';!@Install@!UTF-8!', `Title="${name} 安装程序"`, 'ExecuteFile="setup.bat"', ';!@InstallEnd@!'])
 
-/** The self-extractor tells by this that company policy lets no unsigned script run; see `module.c`. */
-const EXIT_POLICY = 9
-
-/** Only a policy of the company is left when everything else is bypassed, and it doesn't hold for what isn't a file. */
-const ASK_POLICY = `if ((Get-ExecutionPolicy) -ne 'Bypass') { exit ${EXIT_POLICY} }; exit 1`
-
 export const setupBatContent = (): string =>
-  forWindows([
-    '@echo off',
-    'powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0setup.ps1"',
-    `if errorlevel 1 powershell -NoProfile -ExecutionPolicy Bypass -Command "${ASK_POLICY}"`,
-  ])
+  forWindows(['@echo off', 'powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0setup.ps1"'])
 
 /** PowerShell ends a literal at the typographic single quotes too. */
 const forPowerShell = (text: string): string => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
@@ -27,17 +17,22 @@ const forPowerShell = (text: string): string => `'${text.replace(/['‘’‚‛
 /**
  * For version 5.1. Paths go to .NET, which never reads them as patterns, but refuses to copy over a file that is hidden
  * or read-only. A call that fails outside `try` only skips its statement, even a whole loop.
+ *
+ * PowerShell ends with 1 when company policy keeps it from running the script, and so does the script when policy lets it
+ * do next to nothing. Its own failures end with 2, and with 3 on a
+ * full disk, by which `module.c` tells them apart.
  */
 export const setupPs1Content = (name: string, exe: string): string =>
   BYTE_ORDER_MARK +
   forWindows([
+    "if ($ExecutionContext.SessionState.LanguageMode -ne 'FullLanguage') { exit 1 }",
     "$ErrorActionPreference = 'Continue'",
     '$source = $PSScriptRoot',
     `$name = ${forPowerShell(name)}`,
     `$exe = ${forPowerShell(exe)}`,
     "$destination = [IO.Path]::Combine($env:LOCALAPPDATA, 'Programs', $name)",
     '$failed = $false',
-    "try { $files = [IO.Directory]::GetFiles($source, '*', [IO.SearchOption]::AllDirectories) } catch { exit 1 }",
+    "try { $files = [IO.Directory]::GetFiles($source, '*', [IO.SearchOption]::AllDirectories) } catch { exit 2 }",
     'foreach ($file in $files) {',
     '  $relative = $file.Substring($source.Length + 1)',
     "  if (@('setup.bat', 'setup.ps1', 'setup.sh') -contains $relative) { continue }",
@@ -46,9 +41,12 @@ export const setupPs1Content = (name: string, exe: string): string =>
     '    [void][IO.Directory]::CreateDirectory([IO.Path]::GetDirectoryName($target))',
     '    if ([IO.File]::Exists($target)) { [IO.File]::SetAttributes($target, [IO.FileAttributes]::Normal) }',
     '    [IO.File]::Copy($file, $target, $true)',
-    '  } catch { $failed = $true }',
+    '  } catch {',
+    '    $failed = $true',
+    '    if (@(39, 112) -contains ($_.Exception.GetBaseException().HResult -band 0xffff)) { exit 3 }',
+    '  }',
     '}',
-    'if ($failed) { exit 1 }',
+    'if ($failed) { exit 2 }',
     '$program = [IO.Path]::Combine($destination, $exe)',
     "$link = [IO.Path]::Combine([Environment]::GetFolderPath('Desktop'), $name + '.lnk')",
     '$shortcut = (New-Object -ComObject WScript.Shell).CreateShortcut($link)',
@@ -59,7 +57,7 @@ export const setupPs1Content = (name: string, exe: string): string =>
     '$start = New-Object Diagnostics.ProcessStartInfo',
     '$start.FileName = $program',
     '$start.WorkingDirectory = $destination',
-    'try { [void][Diagnostics.Process]::Start($start) } catch { exit 1 }',
+    'try { [void][Diagnostics.Process]::Start($start) } catch { exit 2 }',
   ])
 
 const forShell = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`
@@ -76,7 +74,8 @@ chmod -R u+w "$destination"
 failed=0
 for entry in * .[!.]*; do
   case $entry in setup.bat | setup.ps1 | setup.sh) continue ;; esac
-  [ ! -e "$entry" ] || cp -R -- "$entry" "$destination/" || failed=1
+  [ ! -e "$entry" ] || said=$(LC_ALL=C cp -R -- "$entry" "$destination/" 2>&1) || failed=1
+  case $said in *'No space left'* | *'quota exceeded'*) exit 3 ;; esac
 done
 [ $failed = 0 ] || exit 1
 command=$(printf %s "$program" | sed 's/["$${'`'}]/\\\\&/g; s/%/%%/g')
