@@ -8,6 +8,7 @@
  * Whatever draws a flow (the canvas, the planner, a repair) goes through the same validation. A model sees it in a
  * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`).
  */
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   countKinds,
@@ -29,6 +30,7 @@ import type { Common, Emit, Log } from '../../system/common'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { ensureDir, errorText, put, randomHex } from '../../system/util'
 import { writeJsonFile, writeWholeFile } from '../../system/whole-files'
+import type { SkillsService } from '../skills'
 import { projectRootDir } from '../tasks/output-folders'
 import type { ToolsService } from '../tools'
 import type { NewAuditEntry } from '../tools/audit'
@@ -36,13 +38,17 @@ import { inputNames } from './inputs'
 import { runFlow } from './run'
 import type { Ai, RunContext } from './run/state'
 import { skillTextOf, slugAscii } from './skill-text'
+import { type Renamed, withParams } from './tool-params'
 import { type ValidFlow, validate } from './validation'
+
+const skillNamesOf = ({ skillName, formerSkills = [] }: FlowRecord): string[] =>
+  [skillName, ...formerSkills].filter(Boolean)
 
 const STOPPED = '已停止运行，后面的步骤没有执行'
 
 interface FlowsDependencies extends Common {
   tools: Pick<ToolsService, 'get' | 'resolveBound' | 'invoke' | 'audit' | 'auditTail'>
-  skills: { installFromDir(dir: string, overwrite: boolean): Promise<unknown> }
+  skills: Pick<SkillsService, 'installFromDir' | 'getSkillDirsForNames'>
   getAi(): Ai | undefined
   projects: { current(): ProjectRecord | null }
   getUserDataDir(): string
@@ -179,20 +185,21 @@ export class FlowsService {
   }
 
   async exportSkill(id: string, options: { skillName?: string } = {}) {
-    const { tools, skills, getUserDataDir, log } = this._deps
+    const { tools, skills, log } = this._deps
     const flow = this.existing(id)
     const ending = id.toLowerCase().replace(/[^a-z0-9]/g, '')
     const skillName = `${slugAscii(textOrJson(options.skillName) || flow.name)}-${ending.slice(-4)}`
-    const dir = ensureDir(join(getUserDataDir(), 'flow-skills', skillName))
+    const dir = ensureDir(this._exportFolder(skillName))
     const md = skillTextOf(flow, skillName, toolId => tools.get(toolId)?.fnName)
-    await writeWholeFile(join(dir, 'SKILL.md'), md)
-    await writeJsonFile(join(dir, 'flow.json'), flow).catch(error => log(`写 flow.json 失败：${errorText(error)}`))
+    await this._writeSkill(dir, md, flow)
+    const { formerSkills, updatedAt } = flow
+    const others = this.skillsOf(id).filter(name => name !== skillName)
     // Noted first: a skill that no flow knows would have none of its tools.
-    this._update(id, { skillName, updatedAt: Date.now() })
+    this._update(id, { skillName, formerSkills: others, updatedAt: Date.now() })
     try {
       await skills.installFromDir(dir, true)
     } catch (error) {
-      this._update(id, { skillName: flow.skillName, updatedAt: flow.updatedAt })
+      this._update(id, { skillName: flow.skillName, formerSkills, updatedAt })
       throw error
     }
     this.audit({ kind: 'flow-export-skill', flowId: id, name: flow.name, skill: skillName })
@@ -200,15 +207,52 @@ export class FlowsService {
     return { ok: true, skillName, dir, steps: flow.nodes.length, md }
   }
 
-  followSkillRename(from: string, to: string): void {
+  /** The skills that it was exported as, the latest first. */
+  skillsOf(id: string): string[] {
+    const flow = this._find(id)
+    return flow ? skillNamesOf(flow) : []
+  }
+
+  /**
+   * Agents go on with the skills of a flow that has changed, so these follow it. What somebody has edited since its
+   * export stays; the answer names it.
+   */
+  async updateSkills(id: string): Promise<string[]> {
+    const { tools, skills } = this._deps
+    const edited: string[] = []
+    for (const { name, dir } of skills.getSkillDirsForNames(this.skillsOf(id))) {
+      const flow = this.get(id)
+      if (!flow) break
+      const exported = this._exportFolder(name)
+      const md = skillTextOf(flow, name, toolId => tools.get(toolId)?.fnName)
+      const [installed, last] = await Promise.all(
+        [dir, exported].map(folder => readFile(join(folder, 'SKILL.md'), 'utf8').catch(() => '')),
+      )
+      if (installed === md) continue
+      if (installed !== last) edited.push(name)
+      else for (const folder of [dir, exported]) await this._writeSkill(folder, md, flow)
+    }
+    return edited
+  }
+
+  followParams(toolId: string, renamed: Renamed): void {
+    this._flows.save(this._flows.value.map(flow => ({ ...flow, nodes: withParams(flow.nodes, toolId, renamed) })))
+  }
+
+  /** Without a new name, the skill is gone. */
+  followSkillRename(from: string, to?: string): void {
     const flows = this._flows.value
-    if (!flows.some(({ skillName }) => skillName === from)) return
-    this._flows.save(flows.map(flow => (flow.skillName === from ? { ...flow, skillName: to } : flow)))
+    if (!flows.some(flow => skillNamesOf(flow).includes(from))) return
+    const renamed = (flow: FlowRecord): FlowRecord => {
+      const [skillName = '', ...formerSkills] = skillNamesOf(flow).flatMap(name => (name === from ? (to ?? []) : name))
+      return { ...flow, skillName, formerSkills }
+    }
+    this._flows.save(flows.map(flow => (skillNamesOf(flow).includes(from) ? renamed(flow) : flow)))
   }
 
   /** What a model needs in order to follow the skill that a flow was exported as. */
   toolsOfSkill(skillName: string): ToolView[] {
-    const nodes = this._flows.value.flatMap(flow => (flow.skillName === skillName ? flow.nodes : []))
+    const nodes = this._flows.value.flatMap(flow => (skillNamesOf(flow).includes(skillName) ? flow.nodes : []))
     return this._deps.tools.resolveBound(
       nodes.flatMap(node => (node.kind === 'tool' && !node.disabled ? node.toolId : [])),
     )
@@ -234,6 +278,16 @@ export class FlowsService {
   auditTail(count?: number): ToolAuditEntry[] {
     const lines = this._deps.tools.auditTail(Math.max(50, 3 * (Number(count) || 100)))
     return lines.filter(({ kind }) => textOrJson(kind).startsWith('flow'))
+  }
+
+  private _exportFolder(skillName: string): string {
+    return join(this._deps.getUserDataDir(), 'flow-skills', skillName)
+  }
+
+  private async _writeSkill(folder: string, md: string, flow: FlowView): Promise<void> {
+    await writeWholeFile(join(folder, 'SKILL.md'), md)
+    const failed = (error: unknown) => this._deps.log(`写 flow.json 失败：${errorText(error)}`)
+    await writeJsonFile(join(folder, 'flow.json'), flow).catch(failed)
   }
 
   private _find(id: string | undefined): FlowRecord | undefined {

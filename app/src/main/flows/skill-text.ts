@@ -6,8 +6,10 @@ import {
   type FlowRecord,
   type LoopNode,
   PORTS,
+  type Port,
   type ToolNode,
 } from '../../shared/flows'
+import { bodyOf, exitPassingOver, nextId, reachedFrom } from '../../shared/flows/links'
 import { textOrJson } from '../../shared/json'
 import { headOf } from '../skills/front-matter'
 import { condText } from './conditions'
@@ -94,9 +96,36 @@ function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): st
   }
 }
 
+/** Where a run goes on from each step, as far as that isn't the next line. */
+function roadsOf(flow: FlowRecord, order: readonly FlowNode[]): string[] {
+  const place = (id: string | undefined) => order.findIndex(node => node.id === id) + 1
+  const reached = reachedFrom(flow, entryOf(flow))
+  return order.map((node, index) => {
+    if (!reached.has(node.id)) return '；没有连线通到这一步，不要执行'
+    const loop = order.find(each => each.kind === 'loop' && bodyOf(flow, each).includes(node))
+    const after = (port: Port) => {
+      const next = nextId(flow, node, port)
+      if (next && next !== loop?.id) return `接着到第 ${place(next)} 步`
+      return loop ? `这一轮做完，回到第 ${place(loop.id)} 步` : '到此结束'
+    }
+    if (node.kind === 'branch' && !node.disabled) return `；「是」${after('yes')}；「否」${after('no')}`
+    if (node.kind === 'loop' && !node.disabled) {
+      const body = bodyOf(flow, node).map(({ id }) => place(id))
+      const steps = body.toSorted((one, other) => one - other).join('、')
+      const first = place(nextId(flow, node, 'body'))
+      return `；${steps && `循环体是第 ${steps} 步，每轮从第 ${first} 步开始；`}全部轮次做完后${after('done')}`
+    }
+    const exit = exitPassingOver(node)
+    const next = nextId(flow, node, exit)
+    const goesDown = next ? place(next) === index + 2 : !loop && index === order.length - 1
+    return goesDown ? '' : `；${after(exit)}`
+  })
+}
+
 export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: FunctionNameOf): string {
   const order = orderNodes(flow)
   const inputs = inputNames(flow)
+  const roads = flow.edges.length > 0 ? roadsOf(flow, order) : []
   return [
     ...headOf({ name: skillName, description: (flow.desc || flow.name).slice(0, 300) }),
     '',
@@ -110,7 +139,8 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
     '',
     '## 执行顺序',
     ...order.map(
-      (node, index) => `${index + 1}. ${stepLine(node, order, nameOf)}${node.disabled ? '（已禁用，跳过这一步）' : ''}`,
+      (node, index) =>
+        `${index + 1}. ${stepLine(node, order, nameOf)}${roads[index] ?? ''}${node.disabled ? '（已禁用，跳过这一步）' : ''}`,
     ),
     '',
     '## 规则',
@@ -118,6 +148,7 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
     '2. 工具调用失败就停下来，把工具返回的错误原文告诉用户，不要自己编一个结果继续往下走。',
     '3. 工具返回里如果有文件路径，向用户报告真实路径，不要改写。',
     '4. 全部步骤跑完后，用一句话汇总每一步的关键结果（数字/路径/状态），不要贴原始 JSON 全文。',
+    ...(roads.some(Boolean) ? ['5. 步骤里写了接着到第几步的，就到那一步，中间的不做；没写的做下一步。'] : []),
     '',
   ].join('\n')
 }

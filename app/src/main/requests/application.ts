@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { editionLabel, getEdition, getLang } from '../../system/edition'
 import { errorText } from '../../system/util'
 import { emptyLeftovers } from '../application/leftovers'
+import { usesOfFlow, usesOfSkill, usesOfTool } from '../application/uses'
 import type { Services } from '../services'
 
 /** What a reset clears beside the things that it always does. */
@@ -44,6 +45,10 @@ export const applicationRequests = (services: Services) => ({
     if (tasks) await services.run.resetTasks()
     return { ok: true }
   },
+
+  usesOfTool: (id: string) => usesOfTool(services, id),
+  usesOfFlow: (id: string) => usesOfFlow(services, id),
+  usesOfSkill: (id: string) => usesOfSkill(services, id),
 
   uiLog: ({ level = 'info', msg = '', stack = '' }: Partial<PageError> = {}) => {
     const message = `[${new Date().toISOString()}] ${level} ${String(msg).slice(0, 2000)}`

@@ -11,7 +11,10 @@ export interface RunRequest {
 export const flowRequests = ({ flows, flowAi, skillTools }: Pick<Services, 'flows' | 'flowAi' | 'skillTools'>) => ({
   flowList: () => flows.list(),
   flowGet: (id: string) => flows.get(id),
-  flowSave: (definition: FlowDefinition = {}) => flows.save(definition),
+  flowSave: async (definition: FlowDefinition = {}) => {
+    const flow = flows.save(definition)
+    return { ...flow, editedSkills: await flows.updateSkills(flow.id) }
+  },
   flowRemove: (id: string) => flows.remove(id),
   flowRun: ({ id = '', inputs }: RunRequest = {}) => flows.run(id, inputs, { source: 'ui' }),
   flowsRunning: () => flows.running(),
@@ -25,7 +28,8 @@ export const flowRequests = ({ flows, flowAi, skillTools }: Pick<Services, 'flow
   flowPlan: (request: PlanRequest = {}) => flowAi.plan(request),
   flowAiRepair: async (request: FlowRepairRequest = {}) => {
     const repair = await flowAi.repair({ ...request, round: Number(request.round) || 0 })
-    return { ...repair, result: forPage(repair.result) }
+    const editedSkills = repair.flow ? await flows.updateSkills(repair.flow.id) : []
+    return { ...repair, result: forPage(repair.result), editedSkills }
   },
   flowActingSteps: (id: string) => flowAi.actingSteps(id),
   flowCatalog: () => flowAi.catalog(),

@@ -22,7 +22,12 @@ export const skillRequests = (
   skillUpload: (upload: UploadParams) => skills.upload(upload),
   skillBatchUpload: (upload: UploadParams) => skills.batchUpload(upload),
   skillToggle: (id: string) => skills.toggle(id),
-  skillRemove: (id: string) => skills.remove(id),
+  skillRemove: (id: string) => {
+    const name = skills.list().find(skill => skill.id === id)?.name
+    const left = skills.remove(id)
+    if (name) flows.followSkillRename(name)
+    return left
+  },
   /** Tools, flows and local commands know a skill by its name. Left behind, they would stop working without a word. */
   skillPromoteSystem: (promotion: PromotionParams = {}) =>
     skills.promoteToSystemSkill(promotion, (from, to) => {

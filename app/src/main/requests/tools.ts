@@ -1,16 +1,47 @@
 import { existsSync } from 'node:fs'
-import type { ToolDefinition, ToolValues } from '../../shared/tools'
+import type { ToolDefinition, ToolParam, ToolValues } from '../../shared/tools'
 import { isFileName } from '../../system/paths'
+import { fillsLost, renamedParams } from '../flows/tool-params'
 import type { Services } from '../services'
 import type { DraftRequest, RepairRequest } from '../tools/ai'
 import type { McpImport, OpenApiImport } from '../tools/imports'
 import type { Desktop } from './desktop'
 
-export const toolRequests = ({ tools, toolAi }: Pick<Services, 'tools' | 'toolAi'>, desktop: Desktop) => ({
+type Callers = Pick<Services, 'flows' | 'skillTools'>
+
+/** The steps that call a tool follow it when its parameters change. Answers whose steps can't. */
+async function followParams({ flows, skillTools }: Callers, id: string, before: ToolParam[], after: ToolParam[]) {
+  const renamed = renamedParams(before, after)
+  if (renamed.size > 0) {
+    flows.followParams(id, renamed)
+    skillTools.followParams(id, renamed)
+    for (const flow of flows.list()) await flows.updateSkills(flow.id)
+  }
+  const lost = before.flatMap(({ name }) => (renamed.has(name) || after.some(param => param.name === name) ? [] : name))
+  return [
+    ...flows
+      .list()
+      .filter(({ nodes }) => fillsLost(nodes, id, lost))
+      .map(({ name }) => name),
+    ...skillTools
+      .list()
+      .filter(({ nodes }) => fillsLost(nodes, id, lost))
+      .map(({ skillName }) => skillName),
+  ]
+}
+
+export const toolRequests = (
+  { tools, toolAi, ...callers }: Callers & Pick<Services, 'tools' | 'toolAi'>,
+  desktop: Desktop,
+) => ({
   toolList: () => tools.list(),
   toolGet: (id: string) => tools.get(id),
   toolCode: (id: string) => tools.readCode(id),
-  toolSave: (definition: ToolDefinition = {}) => tools.install(definition, { id: definition.id }),
+  toolSave: async (definition: ToolDefinition = {}) => {
+    const before = tools.get(definition.id ?? '')?.params ?? []
+    const tool = tools.install(definition, { id: definition.id })
+    return { ...tool, lostBy: await followParams(callers, tool.id, before, tool.params) }
+  },
   toolRemove: (id: string) => tools.remove(id),
   toolToggle: ({ id = '', enabled }: { id?: string; enabled?: boolean } = {}) => tools.setEnabled(id, Boolean(enabled)),
   toolTest: ({ id = '', params, definition }: { id?: string; params?: ToolValues; definition?: ToolDefinition } = {}) =>
@@ -32,7 +63,11 @@ export const toolRequests = ({ tools, toolAi }: Pick<Services, 'tools' | 'toolAi
   toolImportJson: (text: string) => tools.importFromJson(text),
 
   toolAiDraft: (request: DraftRequest = {}) => toolAi.draft(request),
-  toolAiRepair: (request: RepairRequest = {}) => toolAi.repairStored(request),
+  toolAiRepair: async (request: RepairRequest = {}) => {
+    const before = tools.get(request.id ?? '')?.params ?? []
+    const repair = await toolAi.repairStored(request)
+    return { ...repair, lostBy: await followParams(callers, repair.id, before, repair.params) }
+  },
   toolProbe: (url: string, method?: string, hasValues?: boolean) => toolAi.probe(url, method, hasValues),
   toolCheckUrls: () => toolAi.checkTools(tools.list()),
 })

@@ -4,7 +4,7 @@ import {
   $,
   API,
   answerOf,
-  confirmBox,
+  confirmRemoval,
   forgetEdits,
   html,
   pressed,
@@ -48,7 +48,9 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
       await Promise.all([renderFlows(), reloadSkills()])
     },
     remove: async id => {
-      if (!(await confirmBox('删除这条编排？（不影响里面用到的工具本身）'))) return
+      const question = '删除这条编排？（不影响里面用到的工具本身）'
+      const consequence = '技能会留下，但不能再调用这条编排里的工具。'
+      if (!(await confirmRemoval(question, API.usesOfFlow(id), consequence))) return
       const answer = await answerOf(API.flowRemove(id), '删除失败')
       if (!answer.ok) return toast(answer.message, 'error')
       toast('已删除', 'success')

@@ -182,6 +182,8 @@ export interface FlowRecord extends FlowGraph {
   lastOk?: boolean
   /** The skill that it was last exported as. */
   skillName: string
+  /** Skills that it was exported as under names of its own that it no longer has. */
+  formerSkills?: string[]
 }
 
 /** A flow as the service hands it out. */

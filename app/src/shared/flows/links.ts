@@ -17,6 +17,9 @@ export function nextId({ edges }: Pick<Graph, 'edges'>, { id }: Pick<FlowNode, '
 export const nodeOf = ({ nodes }: Pick<Graph, 'nodes'>, nodeId: string | undefined): FlowNode | undefined =>
   nodes.find(({ id }) => id === nodeId)
 
+/** By which exit a run goes on from a node that it passes over. */
+export const exitPassingOver = ({ kind }: FlowNode): Port => (kind === 'loop' ? 'done' : PORTS[kind][0])
+
 /** The node itself and all that a run can come to from there, the nearest first, without passing another one. */
 export function reachedFrom(graph: Graph, startId: string | undefined, stopId?: string): Set<string> {
   const reached = new Set<string>()

@@ -3,7 +3,7 @@
  * follows a reported failure, and the run goes on; otherwise nothing may be built on it.
  */
 import { type FlowNode, type FlowValues, PORTS, type ToolNode } from '../../../shared/flows'
-import { nextId, nodeOf } from '../../../shared/flows/links'
+import { exitPassingOver, nextId, nodeOf } from '../../../shared/flows/links'
 import { headOf, namesIn, ownField, pickPath } from '../templates'
 import { noValues, type RunState } from './state'
 
@@ -18,7 +18,7 @@ export function isTested({ flow, loop }: RunState, tool: ToolNode, answer: unkno
     if (!node || passed.includes(node)) return false
     const goesOn = (now: FlowValues, ports = PORTS[node.kind]) =>
       ports.every(port => isTestedFrom(nextId(flow, node, port), now, [...passed, node]))
-    if (node.disabled) return goesOn(known, [node.kind === 'loop' ? 'done' : PORTS[node.kind][0]])
+    if (node.disabled) return goesOn(known, [exitPassingOver(node)])
     switch (node.kind) {
       case 'tool':
         return false

@@ -1,6 +1,6 @@
 /** The way through a flow: along its links, or down its list where it has none. */
 import { type BranchNode, entryOf, type FlowNode, type Port, type ToolNode, type VarsNode } from '../../../shared/flows'
-import { nextId, nodeOf } from '../../../shared/flows/links'
+import { exitPassingOver, nextId, nodeOf } from '../../../shared/flows/links'
 import { errorText } from '../../../system/util'
 import { condText, evalCond } from '../conditions'
 import { fillTpl, pickPath } from '../templates'
@@ -65,7 +65,7 @@ async function walk(run: RunState, startId: string, stopId?: string): Outcome {
 async function visit(run: RunState, node: FlowNode): Promise<Port | Failure> {
   if (node.disabled) {
     addStep(run, node, { skipped: true })
-    return node.kind === 'branch' ? 'yes' : node.kind === 'loop' ? 'done' : 'out'
+    return exitPassingOver(node)
   }
   if (node.kind === 'branch') return execBranch(run, node)
   if (node.kind === 'vars') return execVars(run, node)

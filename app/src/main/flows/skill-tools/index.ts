@@ -11,6 +11,7 @@ import {
   type SkillToolView,
 } from '../../../shared/flows/skill-tools'
 import { textOrJson } from '../../../shared/json'
+import type { ToolView } from '../../../shared/tools'
 import type { Common, Log } from '../../../system/common'
 import { listForm, ScopedRecord } from '../../../system/scoped-record'
 import { put, trimmed } from '../../../system/util'
@@ -18,9 +19,10 @@ import type { SkillsService } from '../../skills'
 import type { ToolsService } from '../../tools'
 import type { FlowsService } from '..'
 import { entriesOf } from '../text'
+import { type Renamed, withParams } from '../tool-params'
 import { instructionFor } from './instruction'
 import { scanText } from './scan'
-import { createToolsForScripts, moveScriptTools } from './script-tools'
+import { createToolsForScripts, moveScriptTools, scriptToolsOf } from './script-tools'
 
 interface SkillToolsDependencies extends Common {
   tools: Pick<ToolsService, 'get' | 'list' | 'install' | 'readCode'>
@@ -81,6 +83,17 @@ export class SkillToolsService {
     if (!moved) return
     const others = this._configs.value.filter(({ skillName }) => skillName !== from && skillName !== to)
     this._configs.save([...others, { ...moved, skillName: to }])
+  }
+
+  followParams(toolId: string, renamed: Renamed): void {
+    this._configs.save(
+      this._configs.value.map(config => ({ ...config, nodes: withParams(config.nodes, toolId, renamed) })),
+    )
+  }
+
+  /** The tools that run one of the skill's scripts. */
+  toolsOfScripts(name: string): ToolView[] {
+    return scriptToolsOf(this._deps.tools, name)
   }
 
   describe(name: string): string {

@@ -1,7 +1,7 @@
 /** Tools made of a skill's scripts: the code that runs any script of any skill, fixed to one of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult, withoutExtension } from '../../../shared/flows/skill-tools'
 import { parseJson } from '../../../shared/json'
-import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition } from '../../../shared/tools'
+import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition, type ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { asText, errorText } from '../../../system/util'
 import type { ToolsService } from '../../tools'
@@ -63,12 +63,22 @@ function freeName(wanted: string, taken: ReadonlySet<string>): string {
   return name
 }
 
+/** The script of the skill that a tool always runs. */
+function scriptFixedIn(code: string, skillName: string): string | undefined {
+  const rel = asText(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
+  return code.includes(fixingLine(skillName, rel)) ? rel : undefined
+}
+
+export const scriptToolsOf = (tools: ScriptTools, skillName: string): ToolView[] =>
+  tools
+    .list()
+    .filter(({ id, source }) => source === 'skill-script' && scriptFixedIn(tools.readCode(id), skillName) !== undefined)
+
 /** Ids and function names stay, so that whoever is bound to these tools keeps them. So does what the user has edited. */
 export function moveScriptTools(tools: ScriptTools, from: string, to: string, log: Log): void {
-  for (const tool of tools.list().filter(({ source }) => source === 'skill-script')) {
+  for (const tool of scriptToolsOf(tools, from)) {
     const code = tools.readCode(tool.id)
-    const rel = asText(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
-    if (!code.includes(fixingLine(from, rel))) continue
+    const rel = scriptFixedIn(code, from)!
     const taken = new Set(tools.list().flatMap(({ id, name }) => (id === tool.id ? [] : name)))
     const moved = {
       ...tool,

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { addScript, connectModel, fixed, flowServices, toolNode } from '../../../../test/support/flows'
+import { addScript, connectModel, fixed, flowServices, links, node, toolNode } from '../../../../test/support/flows'
 import { callTools } from '../../../../test/support/model-server'
 import { skillText, writeFiles } from '../../../../test/support/skills'
 import { isToolWorthy } from '../../../shared/flows/skill-tools'
@@ -69,6 +69,39 @@ test('an exported flow is a skill whose tools a task can call', async () => {
   const { functions, called } = await taskWith(services, skillName, [echo.fnName])
   expect(functions).not.toContain(off.fnName)
   expect(called).toEqual(['echo'])
+})
+
+test('an exported flow says which step follows which', async () => {
+  const { flows, echo } = flowServices()
+  const ask = { prompt: '评审 {{item}}' }
+  const { id } = flows.save({
+    name: '评审',
+    nodes: [
+      toolNode('list', echo.id),
+      node('each', 'loop', { list: '{{last}}', collect: 'all' }),
+      node('judge', 'llm', ask),
+      node('bad', 'branch', { cond: { left: '{{aiText}}', op: 'falsy' } }),
+      toolNode('note', echo.id),
+      toolNode('sum', echo.id),
+      toolNode('loose', echo.id),
+      node('enough', 'branch', { cond: { left: '{{all}}' }, disabled: true }),
+      toolNode('end', echo.id),
+    ],
+    edges: links('list>each', 'each>judge', 'judge>bad', 'bad>note', 'each.done>sum', 'sum>enough', 'enough>end'),
+  })
+  const { md } = await flows.exportSkill(id)
+  const steps = md.split('\n').filter(line => /^\d\. (?:调|循|判)/.test(line))
+  expect(steps.map(line => line.split('；').slice(1).join('；') || line)).toEqual([
+    expect.stringMatching(/^1\. .*无参数$/),
+    '循环体是第 3、4、5 步，每轮从第 3 步开始；全部轮次做完后接着到第 6 步',
+    expect.stringMatching(/^3\. .*aiText）$/),
+    '「是」接着到第 5 步；「否」这一轮做完，回到第 2 步',
+    '这一轮做完，回到第 2 步',
+    expect.stringMatching(/^6\. .*无参数$/),
+    expect.stringMatching(/^7\. .*（已禁用，跳过这一步）$/),
+    '到此结束',
+    '没有连线通到这一步，不要执行',
+  ])
 })
 
 test('scripts of one name become a tool each, which runs that script alone', async () => {

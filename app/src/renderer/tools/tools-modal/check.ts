@@ -26,9 +26,15 @@ async function runCheck(button: HTMLButtonElement): Promise<ToolCheckRow[] | und
 
 /** Answers whether the user has agreed. */
 async function removeBroken(rows: readonly ToolCheckRow[]): Promise<boolean> {
+  const uses = await Promise.all(rows.map(({ id }) => answerOf(API.usesOfTool(id), '')))
+  const lines = rows.map(({ name, url }, index) => {
+    const used = uses[index]!
+    const users = used.ok ? used.value.map(user => user.name).join('、') : ''
+    return `・${name}（${url}）${users && `——正在用它的：${users}`}`
+  })
   const question = [
     `要清掉这 ${rows.length} 个用不了的工具吗？`,
-    rows.map(({ name, url }) => `・${name}（${url}）`).join('\n'),
+    lines.join('\n'),
     '原因：地址打不开或是网页文档，留着只会在调用时报错。\n删除 = 移入工具目录的 trash 子目录，需要时可人工找回。',
   ]
   if (!(await confirmBox(question.join('\n\n')))) return false
