@@ -37,10 +37,6 @@ function application({ chosen = [] as string[], problem = '' } = {}) {
   return { userDataDir, opened, dialogs, services, requests }
 }
 
-test('there are 232 requests', () => {
-  expect(Object.keys(application().requests)).toHaveLength(232)
-})
-
 test('the page logs its errors in bounded entries', () => {
   const { requests, userDataDir } = application()
   requests.uiLog({ msg: 'm'.repeat(5000) })

@@ -48,7 +48,9 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
       await Promise.all([renderFlows(), reloadSkills()])
     },
     remove: async id => {
-      const question = '删除这条编排？（不影响里面用到的工具本身）'
+      const running = await answerOf(API.flowsRunning(), '')
+      const isRunning = running.ok && running.value.includes(id)
+      const question = `${isRunning ? '这条编排正在运行，删除会把它停下来。' : ''}删除这条编排？（不影响里面用到的工具本身）`
       const consequence = '技能会留下，但不能再调用这条编排里的工具。'
       if (!(await confirmRemoval(question, API.usesOfFlow(id), consequence))) return
       const answer = await answerOf(API.flowRemove(id), '删除失败')

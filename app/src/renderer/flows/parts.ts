@@ -1,6 +1,6 @@
 /** What the dialogs about flows have in common. Two page scripts bundle it, so it knows neither `state` nor the slot. */
 import { $ } from '../../drawing/dom'
-import { html, type Markup } from '../../drawing/html'
+import { html, type Markup, verbatim } from '../../drawing/html'
 import { type FlowGraph, KINDS, type NodeKind } from '../../shared/flows'
 import type { IpcResult } from '../../shared/ipc-result'
 import { textOrJson } from '../../shared/json'
@@ -22,6 +22,13 @@ export const answerOrReason = <Value>(request: Promise<IpcResult<Value>>): Promi
     request.catch(error => ({ ok: false, error: { message: String(error?.message ?? error), code: 'error' } })),
     '未知错误',
   )
+
+/** An exported skill follows its flow, unless somebody has edited it. */
+export function tellEdited(skills: readonly string[]): void {
+  if (skills.length === 0) return
+  const names = verbatim(skills.join('、'))
+  window.toast(html`技能「${names}」已被改过，没有跟着这次保存更新。需要时请重新「封装成技能」`, 'warn', 9000)
+}
 
 export function kindsText(counts: Record<NodeKind, number>, modelWord: string): string {
   const words = { tool: '个工具', vars: '个变量', branch: '个分支', loop: '个循环', llm: modelWord }

@@ -1,7 +1,7 @@
 /** What the dialogs about tools have in common. */
 import type { ModelList } from '../../shared/connections/chat-models'
 import { modelForTools, type ToolParam } from '../../shared/tools'
-import { API, answerOf, bracketed, html, listed, type Markup, say, state, verbatim } from '../common'
+import { API, answerOf, bracketed, html, listed, type Markup, say, state, toast, verbatim } from '../common'
 
 export const fieldOf = (root: HTMLElement, name: string) => root.querySelector<HTMLInputElement>(`[name="${name}"]`)!
 
@@ -14,6 +14,12 @@ export const problem = (message: string): Markup => html`<div class="hint bad">$
 export const paramsText = (params: readonly (Pick<ToolParam, 'name' | 'required'> & { type?: string })[]): Markup => {
   const items = params.map(({ name, required, type }) => name + (required ? '*' : '') + (type ? bracketed(type) : ''))
   return items.length > 0 ? html`参数：${verbatim(listed(items))}` : html`参数：无`
+}
+
+/** A changed tool may lack a parameter that steps of flows and skills still fill. */
+export function tellLost(lostBy: readonly string[]): void {
+  if (lostBy.length === 0) return
+  toast(html`这些编排和技能里的步骤用了已经去掉的参数，请核对：${verbatim(lostBy.join('、'))}`, 'warn', 12_000)
 }
 
 /** Nothing when they can't be read. */

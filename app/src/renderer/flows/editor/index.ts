@@ -18,7 +18,7 @@ import type { FormOf } from '../../../shared/form'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
-import { button, type EditorOptions, ICON, kindsText, unlessMovedOn } from '../parts'
+import { button, type EditorOptions, ICON, kindsText, tellEdited, unlessMovedOn } from '../parts'
 import { Canvas } from './canvas'
 import { Draft } from './draft'
 import { watchPanel } from './panel'
@@ -125,6 +125,7 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
     draft.id = answer.value.id
     window.forgetEdits(mask)
     window.toast('✅ 编排已保存', 'success')
+    tellEdited(answer.value.editedSkills)
     onSaved?.()
     return true
   }

@@ -8,7 +8,7 @@ import type { FlowChange } from '../../../shared/flows/runs'
 import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { whileBusy } from '../../common/busy'
-import { answerOrReason, button, type Choice, choiceField, said } from '../parts'
+import { answerOrReason, button, type Choice, choiceField, said, tellEdited } from '../parts'
 import { inputFields, inputNamesOf, showRun, typedInputs } from '../running'
 import { resultHtml } from '../trace'
 import type { Draft } from './draft'
@@ -111,6 +111,7 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
       answerOrReason(API.flowAiRepair({ id, inputs, modelId, round: 0 })),
     )
     if (!answer.ok) return tell(`修复没成功：${answer.message}`)
+    tellEdited(answer.value.editedSkills)
     const stored = await answerOf(API.flowGet(id), '')
     // Also after another run has taken the area: the next save would undo a repair that the canvas doesn't show.
     if (stored.ok && stored.value && area.isConnected) {

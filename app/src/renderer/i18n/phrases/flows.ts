@@ -50,6 +50,7 @@ export const flows: Phrases = [
     '这些编排和技能里的步骤用了已经去掉的参数，请核对：',
     'Steps of these flows and skills used parameters that are gone; please check them: ',
   ],
+  ['这条编排正在运行，删除会把它停下来。', 'This flow is running, and ends when it is deleted. '],
   ['现在用着它的：', 'In use by:'],
   ['多Agent编排「', 'Workflow "'],
   ['团队「', 'Team "'],

@@ -27,7 +27,7 @@ import {
   verbatim,
   whileReading,
 } from '../../common'
-import { fieldOf, freshModels, lines } from '../parts'
+import { fieldOf, freshModels, lines, tellLost } from '../parts'
 import { openToolTestModal } from '../test-bench'
 import { newParam, ParamTable } from './param-table'
 import { body, draftMessage, foot } from './view'
@@ -176,10 +176,7 @@ class ToolForm {
     if (!answer.ok) return toast(answer.message, 'error', 9000)
     const name = verbatim(answer.value.name)
     toast(html`✅ 已保存工具「${name}」，可点「🧪 测试」验证，再在 Agent 里勾选绑定`, 'success', 7000)
-    const { lostBy } = answer.value
-    if (lostBy.length > 0) {
-      toast(html`这些编排和技能里的步骤用了已经去掉的参数，请核对：${verbatim(lostBy.join('、'))}`, 'warn', 12_000)
-    }
+    tellLost(answer.value.lostBy)
     closeModal(this._mask)
   }
 

@@ -18,7 +18,7 @@ import {
   whileBusy,
   whileReading,
 } from '../../common'
-import { fieldOf, freshModels, lines, modelOptions, problem } from '../parts'
+import { fieldOf, freshModels, lines, modelOptions, problem, tellLost } from '../parts'
 import { pickPath, valuesIn } from './inputs'
 import { verdictOf } from './verdict'
 import { body, foot, MAX_FIX, outcome, RUN, repairAccount } from './view'
@@ -141,6 +141,7 @@ class TestBench {
     })
     if (!answer.ok) return tell(problem(`❌ ${answer.message}`), '可以再点一次，或换个模型试试。')
     const repair = answer.value
+    tellLost(repair.lostBy)
     if (!repair.changed) {
       return tell(
         html`🤖 模型看了一遍，认为代码不用改：${verbatim(__i18n.translateRemarks(repair.why))}`,
