@@ -40,10 +40,16 @@ test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout
   const focused = () => page.evaluate(() => (document.activeElement as HTMLInputElement).name)
   await open()
   await page.click('.dialog-foot [data-close]')
+  await page.locator('.dialog').waitFor({ state: 'detached' })
   // The test driver adds listeners of its own when it first works among the page's scripts.
   await page.locator('body').evaluate(() => {})
   const before = await listeners()
-  for (let count = 0; count < 20; count++) await open()
+  for (let count = 0; count < 20; count++) {
+    await open()
+    await page.click('.dialog-foot [data-close]')
+    await page.locator('.dialog').waitFor({ state: 'detached' })
+  }
+  await open()
   await page.locator('.flow-canvas').evaluate(canvas => canvas.scrollTo(400, 300))
 
   await card('b', '.flow-card-head').hover()

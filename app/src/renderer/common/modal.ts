@@ -81,10 +81,10 @@ export function closeModal(mask = frontDialog()): void {
   next?.onReturn?.()
 }
 
-/** Clears the way to what lies below the dialogs. Those in which something was typed stay. */
+/** Clears the way to what lies below the dialogs. Those in which something was typed stay, or may be under way. */
 export function closeDialogs(): void {
   // The one in front goes last, or each of the others would come back for a moment.
-  for (const { mask } of dialogs.toReversed()) if (!hasEdits(mask)) closeModal(mask)
+  for (const { mask, mayClose } of dialogs.toReversed()) if (!hasEdits(mask) && !mayClose) closeModal(mask)
 }
 
 /** Whether leaving the page would lose something. */

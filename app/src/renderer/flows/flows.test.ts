@@ -63,6 +63,7 @@ test.each(['zh', 'en'] as const)('a sentence is planned, fails, is repaired and 
   expect(services.flows.list()).toEqual([])
   await holds('unmatched')
   await page.click('.dialog-foot [data-close]')
+  await page.click('.mask.above .main')
 
   await plan()
   for (const key of ['n5', 'n4', 'n3', 'n2', 'n1']) {
@@ -157,6 +158,48 @@ test('the flow that the empty canvas suggests links itself, and its summary foll
       { from: loop, fromPort: 'done', to: sum },
     ],
   ])
+})
+
+test('what was drawn or moved, and a run under way, are not left without a question', async () => {
+  const { page, services, press } = await start({})
+  const { flows } = services
+  const wait = addScript(services, 'wait', 'return new Promise(() => setTimeout(() => {}, 1e9))').id
+  const { id } = flows.save({ name: '久', nodes: [toolNode('a', wait), setting('b', 'x', '')] })
+  const open = () => page.evaluate(`openFlowEditModal('${id}')`)
+  const close = () => page.click('.dialog-foot [data-close]')
+  const question = page.locator('.mask.above')
+  const dialogs = page.locator('#modal-root > .mask')
+
+  await open()
+  await page.click('.flow-card[data-id=b]')
+  await close()
+  await expect.poll(() => dialogs.count()).toBe(0)
+
+  await open()
+  await page.click('.flow-card[data-id=b]')
+  await page.fill('[name=label]', '新名')
+  await page.click('.flow-card[data-id=a] .flow-card-head')
+  await close()
+  expect(await question.innerText()).toContain('没有保存')
+  await question.locator('.btn').first().click()
+  await press('save')
+  await expect.poll(() => flows.existing(id).nodes[1]!.label).toBe('新名')
+  const head = (await page.locator('.flow-card[data-id=a] .flow-card-head').boundingBox())!
+  await page.mouse.move(head.x + 60, head.y + 9)
+  await page.mouse.down()
+  await page.mouse.move(head.x + 90, head.y + 40)
+  await page.mouse.up()
+  await close()
+  expect(await question.innerText()).toContain('没有保存')
+  await question.locator('.btn').first().click()
+
+  await press('go')
+  await expect.poll(() => flows.running()).toEqual([id])
+  await close()
+  expect(await question.innerText()).toContain('还在运行')
+  await question.locator('.main').click()
+  await expect.poll(() => [flows.running(), flows.existing(id).lastOk]).toEqual([[], false])
+  await expect.poll(() => dialogs.count()).toBe(0)
 })
 
 test('texts of several lines keep their line breaks, and stay with their row when another goes', async () => {

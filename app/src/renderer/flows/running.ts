@@ -19,6 +19,16 @@ export const inputFields = (names: readonly string[], placeholder: string): Mark
 export const typedInputs = (root: HTMLElement): Record<string, string> =>
   Object.fromEntries($$<HTMLInputElement>('.flow-input input', root).map(({ name, value }) => [name, value]))
 
+/** For a dialog that closes: no run goes on where nobody sees it. */
+export async function mayLeaveRun(id: string): Promise<boolean> {
+  const running = await answerOf(API.flowsRunning(), '')
+  if (!running.ok || !running.value.includes(id)) return true
+  const question = '这条编排还在运行。关闭会把它停下来，已经做完的步骤不会撤销。'
+  if (!(await window.confirmBox(question, '停止并关闭'))) return false
+  await answerOf(API.flowStop(id), '')
+  return true
+}
+
 /** Nothing when it couldn't be started. */
 export async function showRun(
   request: { id: string; inputs: Record<string, string> },

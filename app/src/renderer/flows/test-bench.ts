@@ -4,7 +4,7 @@ import { html, verbatim } from '../../drawing/html'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
 import { button, kindsText, unlessMovedOn } from './parts'
-import { inputFields, inputNamesOf, showRun, typedInputs } from './running'
+import { inputFields, inputNamesOf, mayLeaveRun, showRun, typedInputs } from './running'
 
 export async function openTest(id: string): Promise<void> {
   const loaded = await unlessMovedOn(Promise.all([answerOf(API.flowGet(id), '编排读取失败'), inputNamesOf(id)]))
@@ -20,7 +20,9 @@ export async function openTest(id: string): Promise<void> {
     ${inputFields(names, '填这个输入的值')}
     <div class="stack flow-output"></div>`
   const foot = html`${button('run', '▶ 开始执行', 'main grow')}<button type="button" class="btn" data-close>关闭</button>`
-  const mask = window.openModal(window.modalShell(html`🧪 测试编排：${verbatim(name)}`, body, foot))
+  const mask = window.openModal(window.modalShell(html`🧪 测试编排：${verbatim(name)}`, body, foot), {
+    mayClose: () => mayLeaveRun(id),
+  })
   const start = $<HTMLButtonElement>('[data-do=run]', mask)
   const waiting = '正在跑，请稍候…（有 AI 节点/接口慢的时候要几十秒）'
   const output = $('.flow-output', mask)

@@ -114,12 +114,13 @@ export class Canvas {
   private _drag(node: FlowNode, press: MouseEvent): void {
     const start = this._onStage(press)
     const offset = { x: start.x - node.x, y: start.y - node.y }
-    this._follow(({ x, y }) => {
+    const move = ({ x, y }: Point) => {
       node.x = Math.max(0, Math.round(x - offset.x))
       node.y = Math.max(0, Math.round(y - offset.y))
       this._cardOf(node.id)?.setAttribute('style', `left: ${node.x}px; top: ${node.y}px`)
       this._moveEdgesOf(node)
-    })
+    }
+    this._follow(move, () => this._drawAll())
   }
 
   private _link({ id: from }: FlowNode, port: Port, press: MouseEvent): void {

@@ -39,6 +39,8 @@ export class Draft implements FlowGraph {
   /** Only kept. */
   note = ''
   selected: FlowNode | FlowEdge | undefined
+  /** The graph as it was last stored. */
+  saved = this.graph
 
   /** The id is empty until a new flow is first saved. The tools are the usable ones. */
   constructor(
@@ -64,6 +66,10 @@ export class Draft implements FlowGraph {
     this.entryId = entryOf({ nodes, edges: this.edges, entryId })
     this.note = note
     this.selected = undefined
+  }
+
+  get graph(): string {
+    return JSON.stringify([this.nodes, this.edges, this.entryId])
   }
 
   get selectedNode(): FlowNode | undefined {

@@ -19,6 +19,7 @@ import { answerOf } from '../../common/answers'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
 import { button, type EditorOptions, ICON, kindsText, tellEdited, unlessMovedOn } from '../parts'
+import { mayLeaveRun } from '../running'
 import { Canvas } from './canvas'
 import { Draft } from './draft'
 import { watchPanel } from './panel'
@@ -70,9 +71,12 @@ export async function openEdit(flowId: string, onSaved?: () => unknown, options:
   const draft = new Draft(flowId, usable, models.ok ? models.value : undefined)
   const flow = stored ?? options.draft
   if (flow) draft.load(flow)
+  if (stored) draft.saved = draft.graph
   const title = stored ? html`🧩 编排画布：${verbatim(stored.name)}` : '🧩 新建工具编排（画布）'
   watchEditor(
-    window.openModal(window.modalShell(title, body(flow ?? {}, options.notice ?? []), foot())),
+    window.openModal(window.modalShell(title, body(flow ?? {}, options.notice ?? []), foot()), {
+      mayClose: () => mayLeaveRun(draft.id),
+    }),
     draft,
     onSaved,
   )
@@ -88,6 +92,13 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
     $('.flow-counts', mask).textContent = `${nodes.length} 个节点（${kinds}）· ${edges.length} 条连线`
     canvas.renderCanvas()
     renderSide($('.flow-side', mask), draft)
+    noteChanges()
+  }
+
+  /** A field of the panel is gone as soon as another card is chosen, and what was typed there is not. */
+  function noteChanges(): void {
+    if (draft.graph === draft.saved) window.forgetEdits($('.flow-main', mask))
+    else window.noteEdit($('.flow-stage', mask))
   }
 
   function addNode(kind: NodeKind): void {
@@ -117,13 +128,16 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
       entryId,
       note,
     }
+    const sent = draft.graph
     const answer = await answerOf(API.flowSave(definition), '保存失败')
     if (!answer.ok) {
       window.toast(answer.message, 'error', 9000)
       return false
     }
     draft.id = answer.value.id
+    draft.saved = sent
     window.forgetEdits(mask)
+    noteChanges()
     window.toast('✅ 编排已保存', 'success')
     tellEdited(answer.value.editedSkills)
     onSaved?.()

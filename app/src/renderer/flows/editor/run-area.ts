@@ -33,7 +33,7 @@ function modelOptions({ models }: Draft): Markup {
 }
 
 const repairBlockHtml = (draft: Draft): Markup => html`
-    <div class="flow-repair">
+    <div class="flow-repair" data-passing>
       <div class="hint"><b>跑不通？</b>可以让 AI 看失败原因、自己把编排改对再重跑（改完会直接存成这份编排，最多试 2 轮）：</div>
       <div class="row">
         ${modelOptions(draft)}
@@ -66,6 +66,12 @@ async function agreesToRepeat(id: string): Promise<boolean> {
   return window.confirmBox(question, '继续修复')
 }
 
+const givesUpChanges = () =>
+  window.confirmBox(
+    'AI 改过的编排已经存好，而画布上还有你没保存的改动。换成 AI 改过的，放弃这些改动？',
+    '换成 AI 改过的',
+  )
+
 /** With `auto`, a flow that needs no inputs runs at once. */
 export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () => void, auto: boolean): Promise<void> {
   const { id } = draft
@@ -85,6 +91,7 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
 
   async function doRun(): Promise<void> {
     const inputs = typedInputs(area)
+    window.forgetEdits(area)
     const waiting = '正在真执行，请稍候…（有 AI 节点时可能要几十秒）'
     const result = await showRun({ id, inputs }, { start, output, waiting })
     if (result?.ok) output.append(elementOf(AFTER_SUCCESS))
@@ -114,8 +121,9 @@ export async function openRunPanel(area: HTMLElement, draft: Draft, drawAll: () 
     tellEdited(answer.value.editedSkills)
     const stored = await answerOf(API.flowGet(id), '')
     // Also after another run has taken the area: the next save would undo a repair that the canvas doesn't show.
-    if (stored.ok && stored.value && area.isConnected) {
+    if (stored.ok && stored.value && area.isConnected && (draft.graph === draft.saved || (await givesUpChanges()))) {
       draft.load(stored.value)
+      draft.saved = draft.graph
       drawAll()
     }
     if (!offer.isConnected) return

@@ -51,6 +51,16 @@ export const flows: Phrases = [
     'Steps of these flows and skills used parameters that are gone; please check them: ',
   ],
   ['这条编排正在运行，删除会把它停下来。', 'This flow is running, and ends when it is deleted. '],
+  [
+    '这条编排还在运行。关闭会把它停下来，已经做完的步骤不会撤销。',
+    'This flow is still running. Closing ends it; what is done stays done.',
+  ],
+  ['停止并关闭', 'Stop and close'],
+  [
+    'AI 改过的编排已经存好，而画布上还有你没保存的改动。换成 AI 改过的，放弃这些改动？',
+    "The repaired flow is saved, but the canvas has changes of yours that aren't. Show the repaired flow and give them up?",
+  ],
+  ['换成 AI 改过的', 'Show the repaired flow'],
   ['现在用着它的：', 'In use by:'],
   ['多Agent编排「', 'Workflow "'],
   ['团队「', 'Team "'],
