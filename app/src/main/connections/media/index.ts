@@ -8,6 +8,7 @@ import {
   type AwaitedResult,
   awaitedIn,
   type KeptResult,
+  TASK_GONE,
   type VideoModelConfig,
   type VideoModelInput,
   type VideoModelList,
@@ -206,7 +207,8 @@ export class VideoModelsService {
   /** Only no id at all means the active one: nobody's prompt goes to a vendor that they haven't chosen. */
   private _chosen(id: string | undefined): VideoModelConfig {
     const config = this.get(id || this._record.activeId)
-    if (!config) throw new Error('请先选择/连接一个视频模型')
+    // Without its connection nobody can ask after a task either.
+    if (!config) throw Object.assign(new Error('请先选择/连接一个视频模型'), { code: TASK_GONE })
     return config
   }
 

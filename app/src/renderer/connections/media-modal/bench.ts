@@ -57,7 +57,7 @@ async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Pro
 
 function showEnding(ending: Exclude<Ending, { kind: 'stopped' }>, status: HTMLElement, result: HTMLElement): void {
   const isMade = ending.kind === 'made' || ending.kind === 'not-fetched'
-  status.textContent = isMade ? '✅ 生成完成' : ending.kind === 'failed' ? '❌ 生成失败' : ''
+  status.textContent = isMade ? '✅ 生成完成' : ending.kind === 'error' ? '' : '❌ 生成失败'
   setMarkup(result, isMade ? resultOf(ending) : html`<p class="notice bad">❌ ${ending.message}</p>`)
 }
 

@@ -121,8 +121,8 @@ export const media: Phrases = [
   ['下载失败，稍后再试', 'the download failed, trying again soon'],
   ['正在取回已提交的结果…', 'Fetching what was submitted…'],
   [
-    '🔎 上一轮已提交并计费：先向服务商取回它的结果，取不到才会重新提交',
-    '🔎 The last round is paid for: its result is fetched first, and only if there is none is anything submitted anew',
+    '🔎 先向服务商查询上一轮提交的任务：有结果就直接取回，没有才重新提交',
+    '🔎 The vendor is asked for what the last round has ordered. Only if there is nothing is it ordered anew',
   ],
   [
     '（这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接）',
@@ -154,6 +154,7 @@ export const media: Phrases = [
   ['任务已提交，生成中…', ' submitted, under way…'],
   ['提交生成任务…', 'Submitting…'],
   ['正在下载到本地…', 'Downloading…'],
+  ['完成，但未能保存到本地：', ' done, but it could not be saved: '],
   ['完成，已下载到本地：', ' done and downloaded: '],
   ['生图完成：', 'Picture done: '],
   ['生视频完成：', 'Video done: '],

@@ -1,23 +1,20 @@
 /**
- * A request to an agent that makes pictures or videos. The page drives the run itself, in the chat that was on screen;
- * the runner is told how it goes, so that it is a task like any other. It keeps what the vendor has been paid for, until
- * the file is here: the page after a reload, the next start and the next round go on from there.
+ * The run of an agent that makes pictures or videos. The page drives it, and tells the runner how it goes, so that it is a
+ * task like any other. The runner keeps what the vendor has been paid for, until the file is here: the page after a
+ * reload, the next start and the next round go on from there.
  */
-import type { AgentRecord } from '../../../shared/agents'
-import type { AwaitedResult, ReferenceLimits } from '../../../shared/connections/media'
+import type { AwaitedResult } from '../../../shared/connections/media'
 import type { TaskStep } from '../../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../../shared/tasks/media'
-import { $, API, currentProjectDir, html, type Markup, noteSent, state, toast, verbatim } from '../../common'
+import { API, currentProjectDir, html, type Markup, state, verbatim } from '../../common'
 import { type Ending, fetchResult, generate, type Watcher, whereToFetch } from '../../connections/generation'
-import { limitsOf } from '../../connections/reference-limits'
 import { refreshTaskList } from '../panel'
 import type { NoticeEntry } from '../records'
-import { endsAs, renderAttachmentBar } from '../toolbar/files'
 import { replayEvents } from './intake'
 import { taskLive } from './live-model'
-import { addChatSystem, chatPush } from './log'
+import { chatPush } from './log'
 import { markTaskRunning } from './running'
-import { chatKey, scheduleChatFlush, scrollChatBottom } from './view'
+import { scheduleChatFlush } from './view'
 
 type Patch = Omit<VideoTaskPatch, 'taskId' | 'stepIndex'>
 type Show = (text: string) => void
@@ -34,57 +31,10 @@ interface Registered {
   release(): void
 }
 
-const kindTextOf = (kind: string | undefined) => (kind === 'image' ? '生图' : '生视频')
-
-export async function sendVideoGenTask(
-  agent: AgentRecord,
-  message: string,
-  { continueTaskId }: Pick<VideoTaskStart, 'continueTaskId'>,
-): Promise<void> {
-  const key = chatKey()
-  const { attachments } = state
-  const attached = attachments.map(({ path, name }) => path || name)
-  $<HTMLTextAreaElement>('#chat-input').value = ''
-  noteSent()
-  state.attachments = []
-  renderAttachmentBar()
-  const limits = await limitsOf(agent)
-  if (limits?.images === 0 && attached.some(path => endsAs(path, 'image'))) {
-    // Its picture matters to the user: without it the result would be paid for in vain.
-    $<HTMLTextAreaElement>('#chat-input').value ||= message
-    state.attachments = [...attachments, ...state.attachments]
-    renderAttachmentBar()
-    return toast('未提交：该模型只接收文字。请移除参考图，或换用能图生视频的模型', 'error', 8000)
-  }
-  const { images, videos, unsent } = await referencesOf(attached, limits, continueTaskId)
-
-  const kindText = kindTextOf(agent.modelKind)
-  const meta = `${kindText} Agent`
-  if (images.length > 0) chatPush(key, { kind: 'system', text: `🖼️ 已使用 ${images.length} 张参考图`, meta })
-  if (videos.length > 0) chatPush(key, { kind: 'system', text: `🎬 已使用 ${videos.length} 段参考视频`, meta })
-  if (unsent > 0) chatPush(key, { kind: 'system', text: `ℹ️ 该模型不接收其余 ${unsent} 份素材，未发送`, meta })
-  chatPush(key, { kind: 'user', text: message, meta: __i18n.t('chat.me') })
-  const line = showLine(key, `⏳ ${kindText}任务已提交，生成中…`, html`${meta} · ${verbatim(agent.name)}`)
-  scrollChatBottom()
-
-  const { modelConfigId } = agent
-  const names = { modelLabel: agent.name, agentName: agent.name }
-  const run = await register({
-    message,
-    kind: agent.modelKind,
-    modelConfigId,
-    ...names,
-    images,
-    videos,
-    continueTaskId,
-  })
-  if (run.owed) addChatSystem(key, '🔎 上一轮已提交并计费：先向服务商取回它的结果，取不到才会重新提交')
-  const wish = { modelConfigId, prompt: message, images, videos, order: run.order }
-  await carryOut(run, kindText, line, watcher => generate(wish, watcher, run.owed))
-}
+export const kindTextOf = (kind: string | undefined) => (kind === 'image' ? '生图' : '生视频')
 
 /** The run's one line in the chat, whose text is replaced as it goes on. */
-function showLine(key: string, text: string, meta: Markup) {
+export function showLine(key: string, text: string, meta: Markup) {
   const line = chatPush<NoticeEntry>(key, { kind: 'system', text, working: true, meta })
   return {
     show(text: string) {
@@ -98,23 +48,8 @@ function showLine(key: string, text: string, meta: Markup) {
   }
 }
 
-/** Those that the model takes, and how many others there were. */
-async function referencesOf(
-  attached: string[],
-  limits: ReferenceLimits | undefined,
-  continueTaskId: VideoTaskStart['continueTaskId'],
-) {
-  const earlier = continueTaskId ? await API.taskGet(continueTaskId) : undefined
-  const paths = [...new Set([...attached, ...(earlier?.ok ? earlier.value.attachments.map(({ path }) => path) : [])])]
-  const pictures = paths.filter(path => endsAs(path, 'image'))
-  const films = paths.filter(path => endsAs(path, 'video'))
-  const images = pictures.slice(0, limits?.images)
-  const videos = films.slice(0, limits?.videos)
-  return { images, videos, unsent: pictures.length + films.length - images.length - videos.length }
-}
-
 /** A run that can't be registered goes on all the same. */
-async function register(start: VideoTaskStart): Promise<Registered> {
+export async function register(start: VideoTaskStart): Promise<Registered> {
   const answer = await API.taskVideoStart(start)
   if (!answer.ok) {
     return { folder: currentProjectDir(), signal: new AbortController().signal, patch() {}, release() {} }
@@ -140,7 +75,7 @@ function attach(taskId: string, stepIndex: number, projectDir: string): Register
 
 type Work = (watcher: Watcher) => Promise<Ending>
 
-async function carryOut(run: Registered, kindText: string, line: ReturnType<typeof showLine>, work: Work) {
+export async function carryOut(run: Registered, kindText: string, line: ReturnType<typeof showLine>, work: Work) {
   try {
     await follow(run, kindText, line.show, work)
   } catch (error) {
@@ -186,12 +121,16 @@ async function follow({ folder, signal, owed, patch }: Registered, kindText: str
       const message = [ending.message, where].filter(Boolean).join('\n')
       return end(`❌ ${message}`, { status: 'failed', error: message, output: message })
     }
+    // The result stays awaited: it may be there all the same, at an address or a path that the user has yet to mend.
     case 'failed': {
       const output = `${kindText}失败：${ending.message}`
       return end(`❌ ${output}`, { status: 'failed', error: ending.message, output })
     }
     case 'not-fetched': {
-      const text = `✅ ${kindText}完成：${ending.address}（下载失败：${ending.message}，可到服务商控制台下载）`
+      const { address, message } = ending
+      const text = address
+        ? `✅ ${kindText}完成：${address}（下载失败：${message}，可到服务商控制台下载）`
+        : `✅ ${kindText}完成，但未能保存到本地：${message}\n${where}`
       return end(text, { status: 'done' })
     }
     case 'made': {
