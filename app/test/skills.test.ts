@@ -208,6 +208,8 @@ test('in English: an improvement under the name of another skill replaces nothin
   expect(await chineseLeft(again)).toEqual([])
   await again.click('.waiting [data-do=install]')
   await again.click('.mask.above .main')
+  await again.locator('.waiting').waitFor({ state: 'hidden' })
+  await again.click('[data-close]')
   await again.locator('.skill').getByText('new').waitFor()
   expect(answered(await application.request('skillDevWaiting'))).toEqual([])
 })

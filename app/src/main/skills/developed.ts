@@ -2,13 +2,11 @@
 import { join } from 'node:path'
 import type { DevelopedSkill } from '../../shared/skills/development'
 import type { Common } from '../../system/common'
-import { statOf } from '../../system/lenient-files'
 import { samePath } from '../../system/paths'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
-import { waitAtMost } from '../../system/util'
+import { existsInTime } from '../../system/silent-disks'
 import { SKILL_FILE } from './folders'
 
-/** A folder may lie on a server that hangs. */
 const PATIENCE_MS = 1000
 
 export class DevelopedSkills {
@@ -21,10 +19,10 @@ export class DevelopedSkills {
   /** The newest first; only those that are still there. */
   async waiting(): Promise<DevelopedSkill[]> {
     const waiting = this._record.value.filter(({ isWaiting }) => isWaiting)
-    const isGone = async ({ dir }: DevelopedSkill) => (await statOf(join(dir, SKILL_FILE))) === undefined
-    const gone = await Promise.all(waiting.map(skill => waitAtMost(PATIENCE_MS, isGone(skill))))
+    // A folder may lie on a server that hangs.
+    const there = await Promise.all(waiting.map(({ dir }) => existsInTime(join(dir, SKILL_FILE), PATIENCE_MS)))
     return waiting
-      .filter((_skill, index) => gone[index] !== true)
+      .filter((_skill, index) => there[index] !== false)
       .sort((one, other) => other.finishedAt - one.finishedAt)
   }
 

@@ -5,12 +5,11 @@
  * `places.ts` says where skills lie, `registry.ts` follows the folders, `records.ts` and `owners.ts` keep what those
  * can't say. The user's skills come in by `source.ts` and `install.ts` and are then looked over by `health.ts`; shipped
  * and packaged ones by `supply.ts`. `promotion.ts` makes a system skill of one. In `development/` a model
- * writes one.
+ * writes one, and `developed.ts` remembers it until somebody installs it.
  *
  * Every `list` compares the folders, reads only the texts that have changed, and writes only when something is new.
  * While a folder can't be listed, the registry stands: a network drive that is away for a moment must not cost agents
- * their skills. For the same reason a skill keeps its id as long as its folder is there, also while another program
- * replaces the files in it.
+ * their skills. For the same reason a skill whose folder is gone is remembered, and has its old id when that comes back.
  *
  * Whatever replaces a skill (an install, an update, a package) goes through `replaceSkill`: the new folder is complete
  * before the old one moves to the backups, and any failure puts the old one back.

@@ -7,6 +7,7 @@ import { basename, dirname, extname, join, relative, resolve, sep } from 'node:p
 import { isSkillName } from '../../shared/skills'
 import { namesIn, statOf } from '../../system/lenient-files'
 import { isBelow } from '../../system/paths'
+import { requireAnswer } from '../../system/silent-disks'
 import { decodeText, ensureDir, errorText } from '../../system/util'
 import { extractZip, findSkillFolders } from './archive'
 import { SKILL_FILE, SKIPPED_NAMES } from './folders'
@@ -44,6 +45,7 @@ export class Stage {
 
 /** Of a folder in which a skill was developed, `own` names what belongs to it. */
 export async function openSource(path: string, stage: Stage, own?: readonly string[]): Promise<SkillSource> {
+  await requireAnswer(path)
   if (extname(path).toLowerCase() === '.zip') return openArchive(path, stage)
   const status = await stat(path).catch(() => {
     throw new Error(`文件不存在：${path}`)

@@ -29,6 +29,12 @@ export function textArgument(args: ToolArguments, names: readonly string[]): str
   return ''
 }
 
+/** What a file is to hold. Of JSON, some models send the value itself. */
+export function contentArgument(args: ToolArguments): string | undefined {
+  const value = CONTENT_NAMES.map(name => args[name]).find(content => content !== undefined && content !== null)
+  return typeof value === 'object' ? JSON.stringify(value, null, 2) : value?.toString()
+}
+
 /** A list of texts; anything else counts as none. */
 export const textList = (value: unknown): string[] =>
   Array.isArray(value) ? value.map(item => (typeof item === 'object' ? JSON.stringify(item) : String(item))) : []

@@ -8,7 +8,7 @@ import { statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, pathKey, refuseSpecialNames } from '../../../system/paths'
 import { silenceOf } from '../../../system/silent-disks'
 import { errorText, isInside } from '../../../system/util'
-import { CONTENT_NAMES, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
+import { contentArgument, PATH_NAMES, textArgument, withOwnSeparators } from './arguments'
 import { fixPathsInContent } from './content-paths'
 import type { ToolArguments, ToolContext } from './context'
 import { noteOn, Refusal, writeAsNamed } from './file-content'
@@ -45,7 +45,7 @@ export async function execSaveFile(
   files: StepFiles = new Map(),
 ): Promise<SaveFileResult> {
   const given = textArgument(args, PATH_NAMES)
-  const content = contentOf(args)
+  const content = contentArgument(args)
   const salvaged = args.__salvaged === true
   if (!given) return { success: false, message: missingPath(workDir, salvaged) }
   if (content === undefined) return { success: false, message: NO_CONTENT }
@@ -80,11 +80,6 @@ export async function execSaveFile(
     }
   }
   return { success: false, path: target, message: outsideFolder(target, outputDir) }
-}
-
-function contentOf(args: ToolArguments): string | undefined {
-  const value = CONTENT_NAMES.map(name => args[name]).find(content => content !== undefined && content !== null)
-  return typeof value === 'object' ? JSON.stringify(value, null, 2) : value?.toString()
 }
 
 /** A bare name or a relative path belongs into the output folder. */

@@ -7,10 +7,11 @@ import { join, relative, resolve, sep } from 'node:path'
 import { watchScript } from '../../../system/orphans'
 import { runProcess } from '../../../system/processes'
 import { findPython } from '../../../system/python'
+import { silenceOf } from '../../../system/silent-disks'
 import { errorText, isInside, printedText, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { joinAnswer } from '../../connections/chat-models/continuation'
-import { CONTENT_NAMES, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
+import { contentArgument, PATH_NAMES, textArgument } from '../../model-loop/built-in/arguments'
 import { define } from '../../model-loop/functions'
 import type { FunctionDefinition } from '../../model-loop/work'
 import { SKILL_FILE } from '../folders'
@@ -55,11 +56,8 @@ type Arguments = Record<string, unknown>
 
 const refusal = (message: string) => ({ success: false as const, message })
 
-const contentOf = (args: Arguments): string | undefined =>
-  CONTENT_NAMES.map(name => args[name]).find(value => typeof value === 'string')
-
 /** Whether a call that was cut has brought anything to save. */
-export const hasContent = (args: Arguments): boolean => Boolean(textArgument(args, PATH_NAMES) && contentOf(args))
+export const hasContent = (args: Arguments): boolean => Boolean(textArgument(args, PATH_NAMES) && contentArgument(args))
 
 type Folder = Pick<SkillDevSession, 'dir' | 'cutFiles' | 'own'>
 
@@ -68,11 +66,13 @@ export async function execSaveFile(args: Arguments, { dir, cutFiles, own }: Fold
   const given = textArgument(args, PATH_NAMES)
   if (!given) return refusal('缺少 path 参数')
   const path = resolve(given)
+  const silence = await silenceOf([dir])
+  if (silence) return refusal(`保存失败：${silence}`)
   if (!isInside(dir, path)) {
     return refusal(`保存失败：路径 ${given} 不在技能输出目录内（仅允许写入 ${dir}）。请使用技能输出目录内的绝对路径。`)
   }
   const rel = relative(dir, path).replaceAll(sep, '/')
-  const text = contentOf(args) ?? ''
+  const text = contentArgument(args) ?? ''
   const goesOn = args.append === true || args.append === 'true'
   let content = text
   try {
@@ -94,8 +94,8 @@ export async function execSaveFile(args: Arguments, { dir, cutFiles, own }: Fold
 
 /** Asked to go on, some models begin anew. */
 function goOn(before: string, more: string): string {
-  const [first = ''] = before.trimStart().split('\n')
-  return first.trim() && more.trimStart().startsWith(first.trimEnd()) ? more : joinAnswer(before, more)
+  const beginning = before.trimStart().slice(0, 20).trimEnd()
+  return beginning && more.trimStart().startsWith(beginning) ? more : joinAnswer(before, more)
 }
 
 export async function execRunScript(args: Arguments, { dir, own }: Folder, signal: AbortSignal, userDataDir: string) {

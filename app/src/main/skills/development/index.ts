@@ -1,6 +1,7 @@
 /**
  * Skill development: a model writes a new skill into a folder, or a better version of an installed one. A session makes
- * up to four attempts, each by `direct-loop.ts` or `backend-loop.ts`, and ends with what `output-folder.ts` finds.
+ * up to four attempts, each by `direct-loop.ts` or `backend-loop.ts`, and ends with what `output-folder.ts` finds. What is
+ * missing then, the model is asked for before.
  *
  * A model that develops a skill writes into a folder of the session's, never into an installed skill; the page installs
  * the result as it uploads any folder. It has a small loop of its own, whose scripts run outside the guard. Through the
@@ -70,11 +71,14 @@ export class SkillDevService {
     await mkdir(dir, { recursive: true })
     if (!chosen && !continued) await emptyFolder(dir)
     const { developed } = this._deps.skills
-    const own = chosen ? new OwnFiles(dir, continued ? developed.in(dir)?.own : []) : undefined
+    const before = continued ? developed.in(dir) : undefined
+    // In a folder of the platform's, everything is the skill's.
+    const own = (continued ? before?.own : chosen) ? new OwnFiles(dir, before?.own) : undefined
     const earlier = [...this._sessions.values()].findLast(session => continued && session.dir === dir)
     const [seed] = baseSkill && !continued ? this._deps.skills.getSkillDirsForNames([baseSkill]) : []
     if (seed) await seedBaseSkillFiles(seed.dir, dir, own)
     if (this._isDisposed) throw new Error(STOPPED)
+    if (!continued) attempt(() => developed.forget(dir))
 
     const session: SkillDevSession = {
       id,
@@ -156,7 +160,10 @@ export class SkillDevService {
       session.status = 'done'
       this._note(session, result)
       push('done', result)
-      if (result.ok) push('status', { text: `✅ 生成完成：${result.files.map(({ path }) => path).join('、')}` })
+      if (result.ok)
+        push('status', {
+          text: `✅ 生成完成：${result.files.flatMap(({ path, isOther }) => (isOther ? [] : path)).join('、')}`,
+        })
     } catch (error) {
       this._note(session)
       const cancelled = session.status === 'cancelled'
@@ -166,16 +173,16 @@ export class SkillDevService {
     }
   }
 
-  /** The skill is there, whether or not this can be written. */
-  private _note({ dir, wantName, own }: SkillDevSession, result?: SkillDevResult): void {
-    const { ok = false, name = wantName, description = '' } = result ?? {}
-    try {
-      const skill = { dir, name, description, finishedAt: Date.now(), isWaiting: ok, own: own?.entries }
-      if (ok || own) this._deps.skills.developed.note(skill)
-      else this._deps.skills.developed.forget(dir)
-    } catch (error) {
-      console.error('[skill-dev] note failed:', errorText(error))
-    }
+  /** A finished skill that a session was to go on with stays one when that fails, unless a file was left half written. */
+  private _note({ dir, wantName, cutFiles, own }: SkillDevSession, result?: SkillDevResult): void {
+    attempt(() => {
+      const { developed } = this._deps.skills
+      const before = developed.in(dir)
+      const { name = wantName, description = '' } = result ?? before ?? {}
+      const isWaiting = result ? result.ok : before?.isWaiting === true && cutFiles.size === 0
+      if (!isWaiting && !own) return developed.forget(dir)
+      developed.note({ dir, name, description, finishedAt: Date.now(), isWaiting, own: own?.entries })
+    })
   }
 
   private async _generate(session: SkillDevSession, push: Push): Promise<void> {
@@ -183,11 +190,11 @@ export class SkillDevService {
     for (let resumed = 1; ; resumed++) {
       failIfStopped(session)
       session.controller = new AbortController()
-      const attempt = { session, signal: session.controller.signal, push, isResumed: resumed > 1, readSkill }
+      const given = { session, signal: session.controller.signal, push, isResumed: resumed > 1, readSkill }
       try {
         return await (session.cfg.standalone
-          ? runDirect(attempt, this._deps.getUserDataDir())
-          : runViaBackend(attempt, this._deps))
+          ? runDirect(given, this._deps.getUserDataDir())
+          : runViaBackend(given, this._deps))
       } catch (error) {
         failIfStopped(session)
         if (resumed > MAX_AUTO_RESUME || !isInterruption(error as Error)) throw error
@@ -213,6 +220,15 @@ export class SkillDevService {
   }
 }
 
+/** The skill is there, whether or not its record can be written. */
+function attempt(change: () => void): void {
+  try {
+    change()
+  } catch (error) {
+    console.error('[skill-dev] note failed:', errorText(error))
+  }
+}
+
 function failIfStopped({ status }: SkillDevSession): void {
   if (status === 'cancelled') throw new Error(STOPPED)
 }
@@ -220,6 +236,8 @@ function failIfStopped({ status }: SkillDevSession): void {
 /** A refused key stays refused, whatever words a gateway puts around it, and one that was busy or away has been waited for. */
 const isInterruption = ({ name, message }: Error): boolean =>
   name === 'AbortError' ||
-  (/超时|中断|upstream|timed? ?out/i.test(message) &&
+  (/超时|中断|模型输出被终止|upstream|timed? ?out/i.test(message) &&
     !/^接口返回 HTTP (401|429|503)/.test(message) &&
-    !message.startsWith(STAYED_AWAY))
+    !message.startsWith(STAYED_AWAY) &&
+    // The model has been asked to go on, again and again.
+    !message.startsWith('模型输出被终止'))

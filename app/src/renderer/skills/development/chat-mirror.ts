@@ -4,7 +4,7 @@ import { html, numbered, say, state, verbatim } from '../../common'
 import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../tasks/chat/log'
 import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../tasks/chat/view'
 import type { SpokenEntry } from '../../tasks/records'
-import { lineMarkup, type SkillDevState, skdevToolText } from './record'
+import { countFiles, lineMarkup, type SkillDevState, skdevToolText } from './record'
 
 let spoken: { assistant?: SpokenEntry; reason?: SpokenEntry } = {}
 
@@ -86,9 +86,9 @@ function endMessage({ status, result, errorMsg }: SkillDevState): string {
   if (status === 'stopped') return '⏹ 技能开发已停止（右侧「执行结果」可重新提交）。'
   if (!result) return `❌ 技能开发失败：${errorMsg}（右侧「执行结果」可重新提交）。`
   return result.ok
-    ? `✅ 技能包生成完成：共 ${result.files.length} 个文件。右侧「过程/结果 → 执行结果」可查看清单并一键【安装到技能列表】。`
+    ? `✅ 技能包生成完成：共 ${countFiles(result)} 个文件。右侧「过程/结果 → 执行结果」可查看清单并一键【安装到技能列表】。`
     : `⚠️ 技能包生成完成但未通过校验：${result.message}（详见右侧「执行结果」，可人工修正后上传安装，或修改要求重新生成）。`
 }
 
 const replaced = ({ baseName, result }: SkillDevState): string =>
-  `✅ 技能更新完成：已自动覆盖安装原技能「${baseName}」（共 ${result!.files.length} 个文件），可直接到「技能项」测试；如需查看文件清单可看右侧「执行结果」。`
+  `✅ 技能更新完成：已自动覆盖安装原技能「${baseName}」（共 ${countFiles(result!)} 个文件），可直接到「技能项」测试；如需查看文件清单可看右侧「执行结果」。`

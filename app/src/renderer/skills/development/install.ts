@@ -1,14 +1,13 @@
 /** What a session has written becomes a skill as any uploaded folder does. */
 import type { SkillDevResult } from '../../../shared/skills/development'
-import { API, closeModal, confirmBox, toast } from '../../common'
+import { API, confirmBox, toast } from '../../common'
 import { showSkillsUnlessBusy } from '../skills-modal'
 import { setSkills } from '../skills-modal/list'
 import { isNameClash } from '../skills-modal/upload'
 
 const INSTALLED = '✅ 技能已安装到技能列表'
 
-/** From a dialog, the skills take its place. */
-export async function installDevelopedSkill(dir: string, from?: HTMLElement): Promise<void> {
+export async function installDevelopedSkill(dir: string): Promise<void> {
   let answer = await API.skillUpload({ files: [dir] })
   if (answer.ok) toast(INSTALLED, 'success')
   else {
@@ -21,7 +20,6 @@ export async function installDevelopedSkill(dir: string, from?: HTMLElement): Pr
     toast('✅ 已覆盖安装（旧版本已自动备份）', 'success', 6000)
   }
   setSkills(answer.value)
-  if (from) closeModal(from)
   showSkillsUnlessBusy()
 }
 

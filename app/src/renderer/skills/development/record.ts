@@ -37,6 +37,9 @@ export interface SkillDevState {
   stopping?: boolean
 }
 
+/** Others may lie in the same folder. */
+export const countFiles = ({ files }: SkillDevResult): number => files.filter(({ isOther }) => !isOther).length
+
 export function skdevTitle({ mode, baseName, result, name }: SkillDevState): Markup {
   if (mode === 'improve') return html`改进「${verbatim(baseName)}」`
   return result?.name || name ? verbatim(result?.name || name) : html`<span>新技能</span>`

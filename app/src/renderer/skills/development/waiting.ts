@@ -15,15 +15,13 @@ export function showWaitingSkills(section: HTMLElement, skills: DevelopedSkill[]
   section.addEventListener('click', async event => {
     const { action, id: dir } = pressed(event)
     if (!action || !dir) return
-    const button = event.target as HTMLButtonElement
-    if (action === 'install') await whileBusy(button, () => installDevelopedSkill(dir, section))
-    else if (action === 'open') await API.openPath(dir)
-    else {
-      const answer = await API.skillDevForget(dir)
-      if (!answer.ok) return toast(answer.error.message, 'error')
-      skills = skills.filter(skill => skill.dir !== dir)
-      draw()
-    }
+    if (action === 'open') return API.openPath(dir)
+    if (action === 'install') await whileBusy(event.target as HTMLButtonElement, () => installDevelopedSkill(dir))
+    else await API.skillDevForget(dir)
+    const left = await API.skillDevWaiting()
+    if (!left.ok) return toast(left.error.message, 'error')
+    skills = left.value
+    draw()
   })
 }
 
