@@ -36,12 +36,16 @@ export const cutAttachmentsNotice = (names: readonly string[]): string =>
 export const missingResultsNotice = (names: readonly string[]): string =>
   `（此前的成果已不在任务文件夹里，可能被移动或删除了：${names.slice(0, 5).join('、')}${names.length > 5 ? '…' : ''}）\n\n`
 
+/** For a request that wants a file of a model that can make none. */
+export const TEXT_ONLY_NOTICE =
+  '（本步没有技能和工具，只能用文字回答，不会生成文件。需要文件时，请给 Agent 勾选技能或工具后再执行，或在任务完成后导出为 docx）\n\n'
+
 /** What the model itself has written of a streamed text. */
 export const withoutNotices = (streamed: string): string =>
   streamed
     // With the line breaks that were put around them, and no others.
     .replace(/\n?（(?:接口提示上下文超限|上下文已接近该模型窗口上限)：[^\n]*\n?/g, '')
-    .replace(/^（(?:附件太长，没有整篇直接交给模型|此前的成果已不在任务文件夹里)，[^\n]*\n*/gm, '')
+    .replace(/^（(?:附件太长，没有整篇直接交给模型|此前的成果已不在任务文件夹里|本步没有技能和工具)，[^\n]*\n*/gm, '')
     .replace(/\n{0,2}【软件自动续接(?:[\s\S]{0,600}?如需中止：)?[^\n]*\n?/g, '')
     .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
 

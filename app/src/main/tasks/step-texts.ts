@@ -12,7 +12,7 @@ import type { FileFingerprint } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
 import { estimateTokens } from '../../system/util'
 import { getContextWindow, truncateToBudget } from '../model-loop/budget'
-import { cutAttachmentsNotice, missingResultsNotice } from '../model-loop/resume'
+import { cutAttachmentsNotice, missingResultsNotice, TEXT_ONLY_NOTICE } from '../model-loop/resume'
 import { noticeEvent, stepEvent } from '../model-loop/step-events'
 import type { StepTexts } from '../model-loop/work'
 import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
@@ -28,6 +28,7 @@ import type { LiveStep } from './records'
 import type { Round } from './round'
 import { searchedBases } from './searched-bases'
 import { hasTools, type StepTools } from './step-tools'
+import { wantsFile } from './text-only'
 import { CUT_NOTE, composeUserPart, fairShares } from './user-part'
 import { isDocx, isWordFileThere } from './word-files'
 
@@ -98,6 +99,7 @@ export async function composeTexts(
   }
   const lost = missing.filter(({ nowAt }) => nowAt === '').map(({ path }) => basename(path))
   if (lost.length > 0) showOnce(context, work, missingResultsNotice(lost))
+  if (!isActing && wantsFile(task)) showOnce(context, work, TEXT_ONLY_NOTICE)
   if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
 
   const prior = forPrior < estimateTokens(wholePrior) ? priorWithin(forPrior) : wholePrior

@@ -6,7 +6,7 @@ import { elementOf, html, type Markup } from '../../drawing/html'
 import { redraw } from './redraw'
 import { type Fences, typeset } from './typesetting'
 
-const BLOCK_CHARS = 2000
+const BLOCK_CHARS = 1000
 /** Enough to find the place again from which a text goes on. */
 const SAMPLE_CHARS = 200
 

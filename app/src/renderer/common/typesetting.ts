@@ -25,19 +25,31 @@ interface Line {
 export function typeset(text: string, fences: Fences = []): { markup: Markup; fences: Fences } {
   const parts = text.split(/(\r?\n)/)
   const pieces: Markup[] = []
+  // Ordinary lines that follow each other stand in one element: a browser takes its time for each.
+  let ordinary: Markup[] = []
+  const add = (...special: Markup[]) => {
+    if (ordinary.length > 0) pieces.push(html`<span>${ordinary}</span>`)
+    ordinary = []
+    pieces.push(...special)
+  }
   for (let place = 0; place < parts.length; place += 2) {
     const line = { text: parts[place]!, end: parts[place + 1] ?? '' }
     const behind = behindFence(line.text, fences)
     const isCode = isInCode(fences)
     if (behind || isCode) {
-      pieces.push(html`<span class="set-code">${behind ? sign(line.text) : line.text}</span>${line.end}`)
+      add(html`<span class="set-code">${behind ? sign(line.text) : line.text}</span>${line.end}`)
       fences = behind ?? fences
     } else if (isRow(line.text)) {
       const rows = rowsFrom(parts, place)
-      pieces.push(tableOf(rows), html`${rows.at(-1)!.end}`)
+      add(tableOf(rows), html`${rows.at(-1)!.end}`)
       place += 2 * (rows.length - 1)
-    } else pieces.push(html`${lineOf(line)}${line.end}`)
+    } else {
+      const special = specialLine(line)
+      if (special) add(html`${special}${line.end}`)
+      else ordinary.push(html`${wordsOf(line.text, line.end === '')}${line.end}`)
+    }
   }
+  add()
   return { markup: html`${pieces}`, fences }
 }
 
@@ -61,9 +73,9 @@ const RULE = /^\s*([-*_])(?:[ \t]*\1){2,}\s*$/
 /** What stands before the words of an item, or of a line that goes on with one. */
 const ITEM = /^([ \t]*)(?:[-*+•]|\d{1,3}[.)])[ \t]+|^( {2,}|\t\s*)(?=\S)/
 
-function lineOf({ text, end }: Line): Markup {
+function specialLine({ text, end }: Line): Markup | undefined {
   const isOpen = end === ''
-  if (!text.trim()) return html`<span class="${isOpen ? '' : 'set-blank'}">${text}</span>`
+  if (!text.trim()) return isOpen ? undefined : html`<span class="set-blank">${text}</span>`
   if (RULE.test(text)) return sign(text)
   const heading = HEADING.exec(text)
   if (heading) {
@@ -74,7 +86,7 @@ function lineOf({ text, end }: Line): Markup {
   const quote = QUOTE.exec(text)?.[0]
   if (quote) return html`<span class="set-quote">${sign(quote)}${wordsOf(text.slice(quote.length), isOpen)}</span>`
   const item = ITEM.exec(text)
-  if (!item) return html`<span>${wordsOf(text, isOpen)}</span>`
+  if (!item) return undefined
   const [start, before = item[2]!] = item
   const depth = before.replaceAll('\t', '    ').length
   return html`<span class="set-item" style="--depth: ${depth}"><span>${start}</span>${wordsOf(text.slice(start.length), isOpen)}</span>`
@@ -87,6 +99,7 @@ const CLOSED = new RegExp(String.raw`${MARKED}(\1)`, 'g')
 const OPEN = new RegExp(String.raw`${MARKED}(\1|$)`, 'g')
 
 function wordsOf(text: string, isOpen: boolean): Markup {
+  if (!/[*`]/.test(text)) return html`${text}`
   const pieces: Markup[] = []
   let place = 0
   for (const { 0: whole, 1: mark = '', 2: words = '', 3: close = '', index } of text.matchAll(isOpen ? OPEN : CLOSED)) {
@@ -138,7 +151,7 @@ function cellsOf(row: string): string[] {
 
 function cellWords(cell: string, isOpen: boolean): Markup {
   const [, start, words, close] = /^(\s*\|\s*)(.*?)(\s*\|?\s*)$/s.exec(cell)!
-  return html`${sign(start!)}${wordsOf(words!, isOpen)}${sign(close!)}`
+  return html`${sign(start!)}${wordsOf(words!, isOpen)}${close!.includes('|') ? sign(close!) : close}`
 }
 
 /** In ems, near enough. */

@@ -14,7 +14,7 @@ import { openSkillDevModal } from '../skills/development/modal'
 import { renderSkdevProcessBody, renderSkdevResultBody } from '../skills/development/panel'
 import { refreshSkillsAndOpen } from '../skills/skills-modal'
 import { askSubmit, focusQuestion, openAskPanel, renderAskPanel, stopAnswer } from '../tasks/ask-panel'
-import { clearChat, newTaskIntent, sendTask, stopTask } from '../tasks/chat'
+import { clearChat, newTaskIntent, sendTask, stopTask, updateContBar } from '../tasks/chat'
 import { openExportModal } from '../tasks/export-modal'
 import { copyProcessText, switchPanelTab, switchSubTab } from '../tasks/panel'
 import { addFiles, applyModeUI, openKbSelectModal, openMainFilePicker, openSkillPicker } from '../tasks/toolbar'
@@ -57,6 +57,7 @@ export function wireControls(): void {
   wireRightPanel()
   for (const [selector, action] of Object.entries(BUTTONS)) onClick(selector, action)
   onEnter('#chat-input', sendTask)
+  $('#chat-input').addEventListener('input', updateContBar)
 }
 
 const onClick = (selector: string, action: () => unknown) => $(selector).addEventListener('click', () => action())

@@ -28,6 +28,8 @@ export interface NoticeEntry {
   meta?: string | Markup
   /** It tells of work that is going on. */
   working?: boolean
+  /** It tells how its task ends. */
+  isEnding?: boolean
   /** What it waited for is there, or won't come. */
   over?: boolean
 }

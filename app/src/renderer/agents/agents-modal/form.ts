@@ -9,6 +9,7 @@ import {
   html,
   listed,
   mayDiscard,
+  modelOf,
   noteEdit,
   numbered,
   onSubmit,
@@ -179,6 +180,11 @@ export class AgentForm {
     this._showIn('knowledge', [kbIds, tvKbIds])
     this._showIn('access', [pluginIds, toolIds], program === NO_PROGRAM ? [] : [program])
     this._showIn('memory', [], [rules, ...this._memory.files.map(({ name }) => name)])
+    // The agent backend gives its models tools of its own.
+    const { modelConfigId, modelKind } = this._model.value
+    const isRouted = modelKind !== 'chat' || !modelOf(modelConfigId)?.standalone
+    const isAble = [skillIds, tvKbIds, pluginIds, toolIds].some(({ ids }) => ids.length > 0)
+    $('.text-only', this._form).hidden = isRouted || isAble
   }
 
   private _showIn(group: string, bindings: BindingList[], others: string[] = []): void {

@@ -113,6 +113,10 @@ export const agents: Phrases = [
   ['正在编辑 Agent「', 'Editing the agent "'],
   ['正在编辑编排「', 'Editing the workflow "'],
   ['」；要新建请点「重置」', '". To make a new one, press "Reset".'],
+  [
+    '这个 Agent 没有技能和工具，只能用文字回答，不会生成或修改文件。需要文件时，请在上面勾选技能、软件或工具。',
+    'This agent has no skills or tools, so it can only answer in text and neither makes nor changes files. For files, give it a skill, a program or a tool above.',
+  ],
   ['跨设备迁移', 'Move agents to another computer'],
   [
     '在「🤖 已建Agent」里点「导出」生成 .agent.json 迁移包；在另一台电脑上把它拷贝到「平台后台数据目录/agent-imports」文件夹（没有就新建），软件下次启动时会自动导入，随后即可在列表中看到该 Agent。',

@@ -53,6 +53,10 @@ const resuming: Forms = [
     '(Earlier results are no longer in the task’s folder. Perhaps they were moved or deleted: {1})',
   ],
   [
+    '（本步没有技能和工具，只能用文字回答，不会生成文件。需要文件时，请给 Agent 勾选技能或工具后再执行，或在任务完成后导出为 docx）',
+    '(This step has no skills or tools, so it can only answer in text and makes no file. For a file, give the agent a skill or a tool and run it again, or export the finished task as docx)',
+  ],
+  [
     '（附件太长，没有整篇直接交给模型，请核对结果是否覆盖了全文：{names}）',
     '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
   ],

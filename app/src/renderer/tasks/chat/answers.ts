@@ -1,11 +1,12 @@
 /** A step in the chat: what it answers, what its model thinks, and what it does. */
 import type { StepEvent, TaskEvent } from '../../../shared/tasks'
-import { bracketed, displayModelLabel, doerOf, html, type Markup, numbered, verbatim } from '../../common'
+import { bracketed, displayModelLabel, doerOf, html, type Markup, numbered, speak, state, verbatim } from '../../common'
 import { chunkOf } from '../chunks'
 import { renderEventLine } from '../panel'
 import type { ChatEntry, LiveStep, SpokenEntry } from '../records'
+import { shownText } from './entry'
 import { taskLive } from './live-model'
-import { appendEntryText, chatLogOf, chatProcLine, chatPush, cutEntryText } from './log'
+import { appendEntryText, chatLogOf, chatProcLine, chatPush, cutEntryText, endingOf } from './log'
 import { CHAT_REASON_MAX } from './text-limits'
 import { scheduleChatFlush } from './view'
 
@@ -33,9 +34,15 @@ export function addStepEvent(id: string, stepIndex: number, event: StepEvent): v
   if (type === 'text-delta') addText(id, stepIndex, text)
   else if (type === 'reasoning-delta') addReasoning(id, stepIndex, text)
   else {
-    const line = renderEventLine(event)
+    const line = renderEventLine(withoutReason(event))
     if (line) chatProcLine(id, line)
   }
+}
+
+/** Why a turn has failed stands in the answer, once its step gives up. */
+function withoutReason(event: StepEvent): StepEvent {
+  const kind = event.type === 'turn/end' && event.data?.reason?.kind
+  return kind ? { ...event, data: { reason: { kind } } } : event
 }
 
 function addText(id: string, stepIndex: number, text: string): void {
@@ -72,10 +79,14 @@ export function closeAnswer(id: string, stepIndex: number, end: NonNullable<Task
   const { status, error = '' } = end
   const output = (end.output ?? '').trimStart()
   if (status === 'failed') answer.ending = { text: `【执行失败】${error}`, failed: true }
-  else if (status === 'stopped') answer.ending = { text: '【已停止】' }
-  else if (output.length > answer.text.length) answer.text = output
+  else if (status === 'stopped') {
+    // The task's own line says so.
+    if (!endingOf(id)) answer.ending = { text: '【已停止】' }
+    else if (!answer.text) chatLogOf(id).splice(chatLogOf(id).indexOf(answer), 1)
+  } else if (output.length > answer.text.length) answer.text = output
   else if (!answer.text) answer.ending = { text: '（无输出）' }
   cutEntryText(answer)
   answer.streaming = false
   scheduleChatFlush(id)
+  if (id === state.currentTaskId) speak(html`${verbatim(shownText(answer))}\n${answer.ending?.text}`)
 }

@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
-import { detailOf, summaryOf } from '../../../../test/support/tasks'
+import { detailOf, stepOf, summaryOf } from '../../../../test/support/tasks'
 import type { TaskEvent, TaskSummary } from '../../../shared/tasks'
 
 const MODELS = { configs: [{ id: 'm', name: '主力', model: 'glm', standalone: true }], activeId: 'm' }
@@ -315,7 +315,7 @@ test('markup and control characters show as text, wherever they come from', asyn
     { taskId: 'a', taskEnd: { status: 'failed', error } },
   ])
   await expect.poll(() => chat.innerText()).toContain('任务失败 ❌')
-  expect((await chat.textContent())!.split('<img src=x onerror=').length - 1).toBeGreaterThanOrEqual(12)
+  expect((await chat.textContent())!.split('<img src=x onerror=').length - 1).toBeGreaterThanOrEqual(11)
   expect(await page.locator('img, #chat-messages script').count()).toBe(0)
   expect(await page.title()).toBe('Oltrane')
   expect(await chat.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
@@ -358,9 +358,8 @@ test('a stop whose end is never told frees the page; once continued, the task is
   await stop.waitFor()
   await page.waitForTimeout(1700)
   expect(await stop.innerText()).toBe('停止')
-  expect(await chat.innerText()).toMatch(
-    /正在停止任务…（乙）[\s\S]*正在停止任务…\n[\s\S]*任务已停止 ⏹[\s\S]*续接修改 · 第 2 轮[\s\S]*丙/,
-  )
+  expect(await chat.innerText()).toMatch(/乙[\s\S]*任务已停止 ⏹[\s\S]*续接修改 · 第 2 轮[\s\S]*丙/)
+  expect((await chat.innerText()).match(/停止/g)).toHaveLength(1)
 })
 
 test('what the runner refuses costs neither the files nor the task to be continued', async () => {
@@ -405,4 +404,69 @@ test("asked about, a running task that this window has not begun isn't called en
   expect(await page.innerText('#ask-target')).toBe('（问的是：任务 team · 运行中）')
   await pushAll(page, [{ taskId: 'team', taskEnd: { status: 'done', error: '' } }])
   expect(await page.innerText('#ask-target')).toBe('（问的是：任务 team · 已结束）')
+})
+
+test('a failure is told once in the window, and its end, like that of an answer, is spoken once', async () => {
+  const error = '接口返回 HTTP 500：服务器忙（提示：请稍后重试）'
+  const tasks: TaskSummary[] = []
+  const taskGet = (id: string) => {
+    const { status } = tasks.find(task => task.id === id)!
+    const isFailed = status === 'failed'
+    return detailOf(id, {
+      status,
+      error: isFailed ? error : '',
+      steps: [stepOf({ status: isFailed ? 'failed' : 'done', error: isFailed ? error : '' })],
+    })
+  }
+  const { page, send, chat } = await openChat({ tasks, answers: { taskGet } })
+  const spoken = await page.evaluateHandle(() => {
+    const heard: string[] = []
+    const listener = new MutationObserver(changes => {
+      for (const { addedNodes } of changes) heard.push(...[...addedNodes].map(words => words.textContent!.trim()))
+    })
+    listener.observe(document.querySelector('#spoken')!, { childList: true })
+    return heard
+  })
+  await send('甲')
+  await page.locator('#btn-stop').waitFor()
+  tasks[0]!.status = 'failed'
+  await pushAll(page, [
+    begin('a'),
+    { taskId: 'a', stepIndex: 0, event: { type: 'turn/end', data: { reason: { kind: 'error', error } }, time: 0 } },
+    { taskId: 'a', stepIndex: 0, stepEnd: { status: 'failed', error } },
+    { taskId: 'a', taskEnd: { status: 'failed', error } },
+  ])
+  await page.locator('#process-head', { hasText: '失败' }).waitFor()
+  await chat.getByText('任务失败 ❌').waitFor()
+  expect((await page.innerText('#page')).split('服务器忙').length - 1).toBe(1)
+
+  await send('乙')
+  await page.locator('#btn-stop').waitFor()
+  tasks[0]!.status = 'done'
+  await pushAll(page, [begin('b'), ...count(0, 50).map(number => piece('b', number)), ...finish('b')])
+  await page.locator('#process-head', { hasText: '已完成' }).waitFor()
+  const all = [`【执行失败】${error}`, '任务失败 ❌', count(0, 50).join('').trim(), '任务完成 ✅']
+  expect(await spoken.jsonValue()).toEqual(all)
+  await page.click('[data-tab=tasks]')
+  await page.click('.task[data-id=a] .task-open')
+  await page.locator('#process-head', { hasText: '失败' }).waitFor()
+  expect(await spoken.jsonValue()).toEqual(all)
+})
+
+test('who writes below a finished task is told that it begins anew, and can go on with it instead', async () => {
+  const { page, asked } = await openChat({ tasks: [summaryOf('old', { message: '旧任务' })] })
+  const bar = page.locator('#cont-bar')
+  await page.click('.task[data-id=old] .task-open')
+  await page.locator('#process-head', { hasText: '已完成' }).waitFor()
+  expect(await bar.isVisible()).toBe(false)
+  const lineHeight = await page.locator('#chat-input').evaluate(input => input.clientHeight)
+  await page.fill('#chat-input', '改短\n一点')
+  expect(await bar.innerText()).toMatch(/新建任务，不接着「旧任务」/)
+  expect(await page.locator('#chat-input').evaluate(input => input.clientHeight)).toBeGreaterThan(lineHeight)
+  await bar.getByRole('button').click()
+  expect(await bar.innerText()).toMatch(/「旧任务」第 2 轮/)
+  await page.press('#chat-input', 'Enter')
+  await expect
+    .poll(() => asked.find(({ name }) => name === 'taskStart')?.args)
+    .toMatchObject([{ continueTaskId: 'old' }])
 })

@@ -1,7 +1,7 @@
-/** The finished task that the next message continues, named in a line above the input. */
+/** Whether the next message continues a finished task or begins a new one, said in a line above the input. */
 import type { TaskSummary } from '../../../shared/tasks'
 import { $, html, redraw, say, shortened, state, verbatim } from '../../common'
-import { cancelContinuation, isFinished, renderTaskList, roundsOf } from '../panel'
+import { cancelContinuation, isFinished, renderTaskList, roundsOf, toggleContinuation } from '../panel'
 
 /** Nothing once the task is gone or runs again. */
 export function getOpenTask(): TaskSummary | null {
@@ -11,25 +11,34 @@ export function getOpenTask(): TaskSummary | null {
   return null
 }
 
+/** Who writes below a finished task may mean to go on with it. */
+function taskAbove(): TaskSummary | undefined {
+  const isWriting = state.mode !== 'skdev' && $<HTMLTextAreaElement>('#chat-input').value.trim() !== ''
+  return isWriting ? state.tasks.find(task => task.id === state.currentTaskId && isFinished(task)) : undefined
+}
+
 export function updateContBar(): void {
   const task = getOpenTask()
+  const above = task ? undefined : taskAbove()
   const bar = $('#cont-bar')
-  bar.hidden = !task
-  if (!task) {
-    bar.replaceChildren()
-    return
-  }
-  redraw(
-    bar,
-    html`
-      <span class="clip">🔄 下一次输入将作为「${verbatim(shortened(task.message, 34))}」第 ${roundsOf(task) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
-      <button type="button" class="btn small" title="${say('取消续接后，下一次发送将新建一个任务执行并显示在任务列表')}">✖ 取消续接</button>`,
-  )
-  $('button', bar).onclick = () => {
-    cancelContinuation()
+  bar.hidden = !task && !above
+  redraw(bar, task ? continuing(task) : above ? beginning(above) : html``)
+  const button = $('button', bar)
+  if (!button) return
+  button.onclick = () => {
+    if (above) toggleContinuation(above.id)
+    else cancelContinuation()
     renderTaskList()
   }
 }
+
+const beginning = (above: TaskSummary) => html`
+  <span class="clip">➕ 发送后将新建任务，不接着「${verbatim(shortened(above.message, 34))}」做</span>
+  <button type="button" class="btn small" data-do="go-on">🔄 接着这个任务做</button>`
+
+const continuing = (task: TaskSummary) => html`
+      <span class="clip">🔄 下一次输入将作为「${verbatim(shortened(task.message, 34))}」第 ${roundsOf(task) + 1} 轮续接修改：右侧不新建任务条目，过程/结果在上轮基础上累计显示</span>
+      <button type="button" class="btn small" title="${say('取消续接后，下一次发送将新建一个任务执行并显示在任务列表')}">✖ 取消续接</button>`
 
 /** Answers whether there was one. */
 export function clearOpenTask(): boolean {

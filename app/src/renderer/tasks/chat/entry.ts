@@ -36,7 +36,8 @@ export function renderChatEntry(entry: ChatEntry): PaintedEntry {
   }
 }
 
-const shownText = ({ kind, text }: SpokenEntry): string => (kind === 'user' ? text : __i18n.translateRemarks(text))
+export const shownText = ({ kind, text }: SpokenEntry): string =>
+  kind === 'user' ? text : __i18n.translateRemarks(text)
 
 function paintMessage(entry: SpokenEntry): PaintedEntry {
   const element = elementOf(html`

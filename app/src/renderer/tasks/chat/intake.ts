@@ -4,13 +4,14 @@
  */
 
 import type { TaskEvent, TaskStatus } from '../../../shared/tasks'
-import { $, html, shortened, state, toast, verbatim } from '../../common'
+import { $, html, shortened, speak, state, toast, verbatim } from '../../common'
 import { chunkOf, withPiece } from '../chunks'
+import { saysInChat } from '../in-chat'
 import { loadTaskDetail, refreshTaskList, renderLiveProcess, scheduleTaskListRender, switchPanelTab } from '../panel'
 import { dropStepConfirms, showStepConfirmModal } from '../step-confirm'
 import { addHits, addStepEvent, closeAnswer, openAnswer } from './answers'
 import { applyLiveEvent, taskLive } from './live-model'
-import { addChatSystem, chatLogOf, endPending } from './log'
+import { addChatSystem, chatLogOf, endPending, tellEnding } from './log'
 import { aboutFileCheck, aboutHits, aboutMainFile } from './notices'
 import { inParagraphs } from './paragraphs'
 import { markTaskEnded, requestOf } from './running'
@@ -49,7 +50,7 @@ export function onTaskEvent(given: TaskEvent): void {
   }
   if (taskStopping) {
     endPending(id)
-    addChatSystem(id, '正在停止任务…')
+    tellEnding(id, '正在停止任务…', true)
     dropStepConfirms(id)
     markTaskEnded(id, 'stopped')
   }
@@ -100,13 +101,15 @@ function endTask(id: string, { status, error }: NonNullable<TaskEvent['taskEnd']
   dropStepConfirms(id)
   endPending(id)
   for (const entry of chatLogOf(id)) if ('streaming' in entry) entry.streaming = false
-  const news = ENDS[status] ?? `任务失败 ❌ ${error}`
-  addChatSystem(id, news)
+  const reason = saysInChat(id, error) ? '' : error
+  const news = ENDS[status] ?? `任务失败 ❌ ${reason}`.trim()
+  tellEnding(id, news)
   if (state.currentTaskId === id) {
+    if (isFirstEnd) speak(news)
     // At once: a second end would overtake the first one's answer.
     if (isFirstEnd) switchPanelTab('process')
     void loadTaskDetail(id)
-  } else if (!isBehindGroupChat(id)) tellEnd(id, status, news)
+  } else if (!isBehindGroupChat(id)) tellEnd(id, status, ENDS[status] ?? `任务失败 ❌ ${error}`)
   void refreshTaskList()
 }
 

@@ -26,6 +26,28 @@ export function chatPush<Entry extends ChatEntry>(key: string, entry: Entry, bef
 
 export const addChatSystem = (key: string, text: string | Markup) => chatPush(key, { kind: 'system', text })
 
+/**
+ * How a round ends is one line at the end of its chat, also when it is told in steps: that it is being stopped, and then
+ * that it has.
+ */
+export function tellEnding(key: string, text: string | Markup, working = false): void {
+  dropEnding(key)
+  chatPush(key, { kind: 'system', text, working, isEnding: true })
+}
+
+export function dropEnding(key: string): void {
+  const log = chatLogOf(key)
+  const told = endingOf(key)
+  if (told) log.splice(log.indexOf(told), 1)
+  scheduleChatFlush(key)
+}
+
+/** The line about the latest round's end, if there is one by now. */
+export function endingOf(key: string): ChatEntry | undefined {
+  const latest = chatLogOf(key).findLast(entry => ['user', 'assistant'].includes(entry.kind) || 'isEnding' in entry)
+  return latest?.kind === 'system' ? latest : undefined
+}
+
 /** Lines that follow each other stand in one block. */
 export function chatProcLine(key: string, line: Markup): void {
   const last = chatLogOf(key).at(-1)

@@ -3,19 +3,8 @@
  * answer: the request stands in a draft chat at once, and the next one can be sent.
  */
 
-import type { StartTaskParams, TaskSummary } from '../../../shared/tasks'
-import {
-  $,
-  callPage,
-  currentProjectDir,
-  html,
-  noteSent,
-  shortened,
-  state,
-  toast,
-  verbatim,
-  wasJustSent,
-} from '../../common'
+import type { StartTaskParams, TaskRecord, TaskSummary } from '../../../shared/tasks'
+import { $, callPage, html, noteSent, shortened, state, toast, verbatim, wasJustSent } from '../../common'
 import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
 import type { NoticeEntry } from '../records'
 import { chosenParams, mediaAgent } from './choice'
@@ -52,7 +41,6 @@ export async function sendTask(): Promise<void> {
 }
 
 async function start(params: StartTaskParams, target: TaskSummary | null): Promise<void> {
-  warnOfClashes(params.mainFile)
   const key = target?.id ?? newDraftKey()
   const pending = writeDraft(key, params, target)
   if (!target && state.running) {
@@ -73,7 +61,8 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
     return toast(`任务提交失败：${message}`, 'error', 6000)
   }
   const { id } = answer.value
-  adoptDraft(key, id)
+  adoptDraft(key, answer.value)
+  warnOfClashes(answer.value)
   clearOpenTask()
   activateTask(id)
   showSubmitted(params.mode)
@@ -103,7 +92,7 @@ function writeDraft(key: string, params: StartTaskParams, target: TaskSummary | 
 }
 
 /** The draft's chat becomes the task's, which may hold events already when the task list was faster than the answer. */
-function adoptDraft(key: string, id: string): void {
+function adoptDraft(key: string, { id, projectDir, mainFile }: TaskRecord): void {
   if (key !== id) {
     const log = chatLogOf(key)
     log.push(...(state.chatLog[id] ?? []))
@@ -111,7 +100,8 @@ function adoptDraft(key: string, id: string): void {
     delete state.chatLog[key]
   }
   const live = taskLive(id)
-  live.projectDir ||= currentProjectDir()
+  live.projectDir = projectDir
+  live.mainFilePath ||= mainFile?.path ?? ''
   if (live.ended) endPending(id)
   else markTaskRunning(id)
 }

@@ -10,7 +10,7 @@ export { loadTaskDetail } from './detail'
 export { renderEventLine } from './event-line'
 export { renderLiveProcess, renderProcessFromModel } from './live-view'
 export { renderProcessEmpty, switchPanelTab, switchSubTab } from './tabs'
-export { cancelContinuation } from './task-actions'
+export { cancelContinuation, toggleContinuation } from './task-actions'
 export { isFinished, roundsOf } from './task-cards'
 export { refreshTaskList, renderTaskList, scheduleTaskListRender } from './task-list'
 

@@ -15,7 +15,9 @@ export function renderProcessView(task: TaskDetail): void {
     const isNew = roundOf(step) !== round
     const separator = isNew && roundSeparator(roundOf(step), round === 0)
     round = roundOf(step)
-    return html`${separator}${stepCard(step, index)}`
+    // The panel's head or the chat says why the task has failed.
+    const error = strOf(step.error) === task.error ? '' : strOf(step.error)
+    return html`${separator}${stepCard({ ...step, error }, index)}`
   })
   drawForTask(
     $('#process-body'),
@@ -40,7 +42,7 @@ function stepCard(step: TaskStep, index: number): Markup {
       <header class="step-head">${stepHead(title, strOf(step.modelLabel), tokText(step))}</header>
       ${knowledge(step)}
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
-      ${step.error && passage('错误', told(strOf(step.error), 'bad'))}
+      ${step.error && passage('错误', told(step.error, 'bad'))}
       ${passage('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
       ${passage('输出', said(__i18n.translateRemarks(strOf(step.output).slice(0, OUTPUT_SHOWN))))}
       ${passage(

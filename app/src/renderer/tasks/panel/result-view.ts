@@ -1,6 +1,7 @@
 /** The result of a stored task: what each round has answered, the files that it left, and their export. */
 import type { TaskDetail, TaskStatus, TaskStep } from '../../../shared/tasks'
 import { $, API, html, type Markup, numbered, shortened, toast, verbatim, whileBusy, writing } from '../../common'
+import { isAnsweredInChat } from '../in-chat'
 import { strOf } from './figures'
 import { continuationMark, drawForTask, fact, said, statusBadge } from './parts'
 import { roundOf } from './process-view'
@@ -41,7 +42,7 @@ export function renderResultView(task: TaskDetail): void {
       ${task.projectDir && folder(task.projectDir)}
       ${rounds > 1 && fact('续接轮次', `${numbered('task.rounds', rounds)} · 第 1 轮为初始执行，后续轮次为逐次续接修改，结果累计如下`)}
       <h4>最终输出</h4>
-      ${result}
+      <div class="${isAnsweredInChat(task.id) ? 'results beside-chat' : 'results'}">${result}</div>
       ${task.artifacts?.length > 0 && files(task)}
       ${exportButton(task)}`,
   )

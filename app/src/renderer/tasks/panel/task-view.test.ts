@@ -53,7 +53,7 @@ test('a failed task opens on its steps and says why, failed tool calls included'
   const { page } = await openTasks([detailOf('a', { status: 'failed', error: '密钥无效', steps })])
   await page.click('[data-id=a]')
   await expect.poll(() => page.innerText('#process-head')).toContain('密钥无效')
-  expect(await page.innerText('#process-body .said.bad')).toBe('密钥无效')
+  expect((await page.innerText('#panel-process')).match(/密钥无效/g)).toHaveLength(1)
   expect(await page.innerText('#process-body .event.error')).toContain(refused.message)
 })
 

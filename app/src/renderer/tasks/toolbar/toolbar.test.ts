@@ -222,35 +222,21 @@ test('an empty model list is read once more, and the request goes out once howev
 })
 
 test.each([
-  ['the same folder written otherwise', '/data/Out', '/data/out//', '标书.docx', '汇总.docx', ['同一个输出目录']],
-  ['a document of the same name', '/data/a', '/data/b', '标书.docx', '标书.docx', ['主载体文件「标书.docx」']],
-  ['both', '/data/a', '/data/a', '标书.docx', '标书.docx', ['主载体文件「标书.docx」', '同一个输出目录']],
-  ['neither', '/data/a', '/data/b', '标书.docx', '汇总.docx', []],
-])("two tasks that may get in each other's way: %s", async (_what, dir, otherDir, name, otherName, warnings) => {
-  const projects = [
-    { id: 'p', name: 'p', dir, baseDir: '', createdAt: 0 },
-    { id: 'q', name: 'q', dir: otherDir, baseDir: '', createdAt: 0 },
-  ]
-  const { page, push, send, started } = await openToolbar({
-    projectList: () => ({ projects, currentProjectId: 'p' }),
-    projectSwitch: (id: string) => ({ projects, currentProjectId: id }),
-  })
-  const useMainFile = async (file: string) => {
-    await page.click('#tb-mainfile')
-    await page.fill('[name=name]', file)
-    await page.click('.dialog .main')
+  ['one folder, written otherwise', ['/data/Out', '/data/out//'], ['', ''], ['同一个输出目录']],
+  ['one document', ['/data/a', '/data/b'], ['/标书.docx', '/标书.docx'], ['主载体文件「标书.docx」']],
+  ['folders of their own, and documents of one name', ['/a', '/b'], ['/a/标书.docx', '/b/标书.docx'], []],
+])('two tasks are said to get in their way only when they do: %s', async (_what, folders, documents, warnings) => {
+  let started = 0
+  const taskStart = () => {
+    const [projectDir, path] = [folders[started], documents[started]]
+    return { id: `t${++started}`, projectDir, mainFile: path ? { mode: 'existing', name: '标书.docx', path } : null }
   }
-  await page.click('[data-mode=multi]')
-  await page.selectOption('#tb-agent-multi', '1')
-  await useMainFile(name)
-  await send()
-  await page.locator('#btn-stop').waitFor()
-  await push('task', { taskId: 't1', mainFileInfo: { mode: 'generate', name, path: `${dir}/${name}` } })
-  await page.click('[data-page=project]')
-  await page.click('.projects [data-id=q]')
-  await useMainFile(otherName)
-  await send()
-  await expect.poll(() => started.length).toBe(2)
+  const { page, send } = await openToolbar({ taskStart })
+  await page.click('[data-mode=manual]')
+  for (const running of [1, 2]) {
+    await send()
+    await page.locator('#run-chip', { hasText: `${running} 个` }).waitFor()
+  }
   expect(await page.locator('.toast.warn').allInnerTexts()).toEqual(warnings.map(text => expect.stringContaining(text)))
 })
 

@@ -8,7 +8,7 @@ export const composerHtml = (
   <div class="group-composer">
     ${above}
     <div class="ask-box">
-      <textarea class="group-input" placeholder="${say(placeholder)}"></textarea>
+      <textarea class="group-input" rows="1" placeholder="${say(placeholder)}"></textarea>
       <div class="row">${tools}<button type="button" class="btn main push group-send">${__i18n.t('send')}</button></div>
     </div>
   </div>`
