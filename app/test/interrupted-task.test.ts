@@ -33,7 +33,9 @@ test.each(['kill', 'stop'] as const)(
     const read = async () => answered(await application.request('taskGet', id))
     expect(await read()).toMatchObject({
       status: 'failed',
-      error: expect.stringContaining('上次运行在步骤执行过程中被异常中断'),
+      error: expect.stringContaining(
+        end === 'kill' ? '上次运行在步骤执行过程中被异常中断' : '退出软件时该任务正在执行',
+      ),
       steps: [{ status: 'failed', output: '第一章 总则' }],
     })
     await application.request('taskStart', { mode: 'manual', message: '继续', continueTaskId: id })

@@ -3,7 +3,7 @@ import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { claimInstance, createSecretProtector, openExternal, openPath } from '../shell'
-import type { AppWindow, EmptyWindow, WindowOptions } from '../shell/contract'
+import type { AppWindow, EmptyWindow, MessageBox, WindowOptions } from '../shell/contract'
 import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
@@ -15,6 +15,7 @@ import { listLeftovers } from './application/leftovers'
 import { beginWindow, createWindow } from './application/main-window'
 import { quitSteps, runQuitSteps } from './application/quit'
 import { questionsAtStart, settleRecords, tellClosedRecords } from './application/records-at-start'
+import { mayEnd } from './application/running-work'
 import { enterScope } from './application/scope'
 import { showStartFailure } from './application/start-failure'
 import { askAlone } from './application/start-window'
@@ -42,6 +43,7 @@ let emptyWindow: Promise<EmptyWindow> | undefined
 let services: Services | undefined
 let backendStart: NodeJS.Timeout | undefined
 let quitting = false
+let leaving = false
 /** What the start is doing, for the line about its failure. */
 let step = 'start'
 
@@ -87,6 +89,7 @@ async function start(): Promise<void> {
   mainWindow = new LastingWindow({
     open: options => openApplicationWindow({ ...options, ...built.requests }),
     ask: box => askAlone(userDataDir, box),
+    onClosed: leave,
     quit,
     log,
   })
@@ -101,7 +104,7 @@ async function openApplicationWindow(
 ): Promise<AppWindow> {
   const page = join(__dirname, '../renderer/index.html')
   const window = await createWindow({ page, userDataDir, log, ...options })
-  setupAppMenu({ window, emit, log, leftovers: async () => (services ? listLeftovers(services) : []), quit })
+  setupAppMenu({ window, emit, log, leftovers: async () => (services ? listLeftovers(services) : []) })
   log('[main] window created')
   return window
 }
@@ -111,10 +114,26 @@ function initServices() {
   const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
   const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   runStartupWork(services, log)
-  const requests = registerIpc(createRequests(services, { getWin: () => mainWindow?.current, openExternal, openPath }))
+  const requests = registerIpc(
+    createRequests(services, { getWin: () => mainWindow?.current, openExternal, openPath, leave }),
+  )
   scheduleKnowledgeBases(services, log)
   const failedImports = enterScope(services, log)
   return { services, requests, failedImports, autoStart: wantsBackend(services, log) }
+}
+
+/** The user wants to end the application, or has closed its window already. */
+async function leave(): Promise<void> {
+  if (quitting || leaving) return
+  leaving = true
+  const window = mainWindow?.current
+  // Nobody would see the small window of one that was never shown.
+  const canAsk = window || !process.argv.includes('--headless')
+  const ask = (box: MessageBox) => (window ? window.messageBox(box) : askAlone(userDataDir, box))
+  const ends = !services || !canAsk || (await mayEnd(services, ask, log))
+  leaving = false
+  if (ends) return quit()
+  if (!window) await mainWindow?.show()
 }
 
 async function quit(): Promise<void> {

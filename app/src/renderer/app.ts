@@ -3,7 +3,7 @@
 import { openAgentsModal } from './agents/agents-modal'
 import { closeModal, confirmBox, esc, forgetEdits, html, modalShell, noteEdit, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
-import { watchCloseButtons } from './common/modal'
+import { watchCloseButtons, watchLeaving } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
 import { loadModels } from './connections/chat-models-modal'
@@ -79,6 +79,7 @@ offerPageFunctions({
 
 watchForErrors()
 watchCloseButtons()
+watchLeaving()
 watchTyping()
 watchChat()
 watchTaskPanel()

@@ -23,6 +23,8 @@ export interface PushedEvents {
   menuExportPackage: Nothing
   menuImportPackage: Nothing
   menuBuildPackage: Nothing
+  /** And to end, which the page may have a reason against. */
+  menuQuit: Nothing
 
   buildProgress: PackageProgress
   flowProgress: LoopProgress & { flowId: string }

@@ -56,7 +56,6 @@ export type MenuRole =
   | 'zoomOut'
   | 'fullScreen'
   | 'minimize'
-  | 'close'
 
 /** A menu without items is a plain label at the right end of the bar. */
 export interface Menu {

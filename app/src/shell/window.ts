@@ -83,8 +83,10 @@ class ShellWindow implements AppWindow {
       this._isClosing = false
       _options.onLoaded()
     })
-    page.on('Page.javascriptDialogOpening', () => {
+    page.on<{ hasBrowserHandler: boolean }>('Page.javascriptDialogOpening', ({ hasBrowserHandler }) => {
       this._pageAsks = true
+      // A browser without a screen shows nothing, and would wait for ever.
+      if (!hasBrowserHandler) page.tell('Page.handleJavaScriptDialog', { accept: true })
     })
     page.on('Page.javascriptDialogClosed', () => {
       this._pageAsks = false
@@ -165,8 +167,6 @@ class ShellWindow implements AppWindow {
       await this._browser.page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
     } else if (role === 'reload') {
       await this.reload()
-    } else if (role === 'close') {
-      await this.close()
     } else {
       await this._frame.run(role)
     }

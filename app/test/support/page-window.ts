@@ -76,7 +76,12 @@ export async function openPage(options: Options = {}): Promise<PageWindow> {
     if (isListening) push(event, payload).catch(() => {})
   })
   options.prepare?.(services)
-  const desktop = { getWin: () => undefined, openExternal: async () => {}, openPath: async () => '' }
+  const desktop = {
+    getWin: () => undefined,
+    leave: async () => {},
+    openExternal: async () => {},
+    openPath: async () => '',
+  }
   const noBackend = () => {
     throw new Error('没有后台')
   }

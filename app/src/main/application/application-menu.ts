@@ -9,7 +9,6 @@ interface MenuActions {
   log: Log
   /** What earlier deletions have left on the disk. */
   leftovers(): Promise<Leftover[]>
-  quit(): void
 }
 
 /** The window stays usable without its menu. */
@@ -21,7 +20,7 @@ export function setupAppMenu(actions: MenuActions): void {
   }
 }
 
-const applicationMenu = ({ window, emit, log, leftovers, quit }: MenuActions): Menu[] => [
+const applicationMenu = ({ window, emit, log, leftovers }: MenuActions): Menu[] => [
   {
     label: 'File',
     items: [
@@ -32,7 +31,7 @@ const applicationMenu = ({ window, emit, log, leftovers, quit }: MenuActions): M
       { separator: true },
       { label: '重新设置', run: async () => emit('menuReset', { leftovers: await leftovers() }) },
       { separator: true },
-      { label: '退出', run: quit },
+      { label: '退出', run: () => emit('menuQuit', {}) },
     ],
   },
   {
@@ -64,7 +63,7 @@ const applicationMenu = ({ window, emit, log, leftovers, quit }: MenuActions): M
     label: 'Window',
     items: [
       { label: '最小化', role: 'minimize' },
-      { label: '关闭', role: 'close' },
+      { label: '关闭', run: () => emit('menuQuit', {}) },
     ],
   },
   { label: 'Help', items: [{ label: '产品介绍', run: () => void showProductIntro(window, log) }] },

@@ -1,6 +1,6 @@
 /**
  * The application's window over all of its life. The browser that shows it may crash: it is opened again, and all work
- * goes on meanwhile. Only a window that somebody closes ends the application.
+ * goes on meanwhile. Only a window that somebody closes ends the application, after a question where it works.
  */
 import type { AppWindow, EmptyWindow, MessageBox, WindowOptions } from '../../shell/contract'
 import type { Log } from '../../system/common'
@@ -22,6 +22,8 @@ interface LastingWindowOptions {
   open(options: Pick<WindowOptions, 'empty' | 'onClosed'>): Promise<AppWindow>
   /** Asks in a window of its own. Answers nothing when that one crashes too. */
   ask(box: MessageBox): Promise<number | undefined>
+  /** Somebody has closed the window. */
+  onClosed(): void
   quit(): void
   log: Log
 }
@@ -57,11 +59,11 @@ export class LastingWindow {
   }
 
   private _onClosed(how: string, hasCrashed: boolean): void {
-    const { log, quit } = this._options
+    const { log, onClosed } = this._options
     log(`[main] window ${hasCrashed ? 'crashed' : 'closed'} (${how})`)
     const wasOpen = this._window !== undefined
     this._window = undefined
-    if (!hasCrashed) quit()
+    if (!hasCrashed) onClosed()
     // Whoever is still opening it hears of that by itself.
     else if (wasOpen)
       this._recover().catch(error => log(`[main] the window can't be opened again: ${errorText(error)}`))

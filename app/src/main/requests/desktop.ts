@@ -9,6 +9,8 @@ export interface Desktop {
   getWin(): AppWindow | undefined
   openExternal: OpenExternal
   openPath: OpenPath
+  /** Ends the application, unless it works and the user changes their mind. */
+  leave(): Promise<void>
 }
 
 export interface PickOptions {
@@ -36,6 +38,7 @@ const FILTERS: DialogFilter[] = [
 ]
 
 export const desktopRequests = (desktop: Desktop) => ({
+  appLeave: () => desktop.leave(),
   pickFolder: ({ title, filters }: PickOptions = {}) =>
     pickPath(desktop, { title: title || '选择文件夹', choose: 'folder', filters }),
   pickFile: ({ title, filters }: PickOptions = {}) =>

@@ -28,6 +28,7 @@ function application({ chosen = [] as string[], problem = '' } = {}) {
   }
   const requests = createRequests(services, {
     getWin: () => window as AppWindow,
+    leave: async () => {},
     openExternal: async address => void opened.push(address),
     openPath: async path => {
       opened.push(path)

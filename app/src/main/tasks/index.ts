@@ -275,6 +275,13 @@ export class RunService {
     for (const store of this._stores.values()) store.flush()
   }
 
+  /** The last save. The next start tells of the tasks that end with the application. */
+  saveAtQuit(): void {
+    for (const { tasks } of this._stores.values())
+      for (const task of tasks) if (isUnfinished(task)) task.endedByQuit = true
+    this.flushSave()
+  }
+
   /** Tries once more, and answers whether all is on the disk. */
   savesAll(): boolean {
     this.flushSave()

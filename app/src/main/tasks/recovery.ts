@@ -14,6 +14,8 @@ const INTERRUPTED_WAITING =
   '上次运行在“等待您确认”等阶段被异常中断（软件被关闭或系统重启，确认弹窗无法保留）。' +
   '软件已自动将该任务标记为失败；可重新发起任务，或删除该任务重新开始。'
 
+const ENDED_BY_QUIT = '退出软件时该任务正在执行，已随软件一起结束；已完成的内容都保留着，点击「🔄 续接修改」可接着做。'
+
 /** The task's steps must be in memory. */
 export function recoverInterrupted(task: LiveTask): void {
   const unfinished = task.steps.filter(({ status }) => status === 'running')
@@ -24,10 +26,12 @@ export function recoverInterrupted(task: LiveTask): void {
     task.error = STOPPED_BY_USER
     for (const step of unfinished) endUnfinished(step, 'stopped', CANCELLED_MESSAGE)
   } else {
+    const interrupted = unfinished.length > 0 ? INTERRUPTED_STEP : INTERRUPTED_WAITING
     task.status = 'failed'
-    task.error = unfinished.length > 0 ? INTERRUPTED_STEP : INTERRUPTED_WAITING
-    for (const step of unfinished) endUnfinished(step, 'failed', INTERRUPTED_STEP)
+    task.error = task.endedByQuit ? ENDED_BY_QUIT : interrupted
+    for (const step of unfinished) endUnfinished(step, 'failed', task.error)
   }
+  delete task.endedByQuit
   task.endedAt ??= Date.now()
   sumUp(task)
 }

@@ -31,6 +31,8 @@ interface OpenDialog extends Pick<ModalOptions, 'onReturn' | 'mayClose'> {
   opener: Element | null
 }
 
+const UNSAVED = '这里填写或修改的内容还没有保存，确定放弃？'
+
 /** The one in front is the first. */
 let dialogs: OpenDialog[] = []
 
@@ -87,12 +89,21 @@ export function closeDialogs(): void {
   for (const { mask, mayClose } of dialogs.toReversed()) if (!hasEdits(mask) && !mayClose) closeModal(mask)
 }
 
-/** Whether leaving the page would lose something. */
-export const isAnythingUnsaved = (): boolean => dialogs.some(({ mask }) => hasEdits(mask))
+const isAnythingUnsaved = (): boolean => dialogs.some(({ mask }) => hasEdits(mask))
+
+/** Asks in the browser's own words, because no others can be shown while the page is closed or loaded anew. */
+export function watchLeaving(): void {
+  addEventListener('beforeunload', event => {
+    if (isAnythingUnsaved()) event.preventDefault()
+  })
+}
+
+/** Asks before the application ends. */
+export const mayLeavePage = async (): Promise<boolean> => !isAnythingUnsaved() || confirmBox(UNSAVED, '放弃')
 
 /** Asks where something unsaved was typed: in a dialog that closes, or in a form that is filled with something else. */
 export async function mayDiscard(part: Element): Promise<boolean> {
-  return !hasEdits(part) || confirmBox('这里填写或修改的内容还没有保存，确定放弃？', '放弃')
+  return !hasEdits(part) || confirmBox(UNSAVED, '放弃')
 }
 
 /** The user closes the dialog in front. */

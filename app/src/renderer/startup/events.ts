@@ -2,6 +2,7 @@
 
 import type { SkillDevEvent } from '../../shared/skills/development'
 import { API, state, toast } from '../common'
+import { mayLeavePage } from '../common/modal'
 import { openBuildPackageModal, openExportPackageModal, openImportPackageModal } from '../distribution/package-modals'
 import { openResetModal } from '../distribution/reset-modal'
 import { onSkdevEvent } from '../skills/development/session'
@@ -18,6 +19,7 @@ export function subscribeToEvents(): void {
   API.on('menuExportPackage', openExportPackageModal)
   API.on('menuImportPackage', openImportPackageModal)
   API.on('menuBuildPackage', openBuildPackageModal)
+  API.on('menuQuit', async () => (await mayLeavePage()) && API.appLeave())
   API.on('buildProgress', progress => state._packageProgressCb?.(progress))
   API.on('task', onTaskEvent)
   API.on('teamMessage', onTeamMessage)

@@ -249,6 +249,10 @@ export const failures: Phrases = [
     '(Too long for the model: shorten the request or its files, put long documents into a knowledge base, or take a model with a larger context window.)',
   ],
   [
+    '退出软件时该任务正在执行，已随软件一起结束；已完成的内容都保留着，点击「🔄 续接修改」可接着做。',
+    'This task was running when you quit the application, and ended with it. What was done by then is kept: press "🔄 Continue" to go on.',
+  ],
+  [
     '上次运行在步骤执行过程中被异常中断（软件或系统未正常结束，可能因电脑卡顿、强制关闭或重启）。软件已自动将该任务标记为失败，避免一直停留在“执行中”；点击「🔄 续接修改」可从该步骤继续（若为图片插入步骤，软件会重新检测主载体文件是否被占用）。',
     'The application or the computer ended while this step was running. Press "🔄 Continue" to go on from it.',
   ],

@@ -70,4 +70,7 @@ export const frame: Phrases = [
   ['路径为空', 'The path is empty'],
   ['无法打开：', 'Cannot open: '],
   ['仅支持打开 http/https 链接', 'Only http and https addresses can be opened'],
+
+  ['这里填写或修改的内容还没有保存，确定放弃？', 'What you have entered here is not saved. Give it up?'],
+  ['放弃', 'Give it up'],
 ]
