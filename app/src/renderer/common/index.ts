@@ -7,7 +7,7 @@ export { answerOf } from './answers'
 export { API } from './api'
 export { onSubmit, whileBusy, whileReading } from './busy'
 export { copyText } from './clipboard'
-export { forgetEdits, noteEdit } from './edits'
+export { forgetEdits, hasEdits, noteEdit } from './edits'
 export { reportUiError, safeRender } from './errors'
 export {
   bracketed,

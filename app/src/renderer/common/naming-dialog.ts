@@ -42,7 +42,7 @@ export function openNamingDialog<List>(naming: Naming<List>): HTMLElement {
       <label class="field"><span>${titled(labels.name)}</span><input name="name"></label>
       <label class="field"><span>${labels.description}</span><textarea name="description" rows="3"></textarea></label>
     </form>`
-  const foot = html`<button type="submit" form="naming" class="btn main grow">${button}</button>`
+  const foot = html`<button type="submit" form="naming" class="btn main">${button}</button>`
   const mask = openModal(modalShell(title, body, foot), { sm: true })
 
   const form = $<HTMLFormElement>('form', mask)

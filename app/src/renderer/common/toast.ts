@@ -1,4 +1,4 @@
-/** Short messages at the top of the window, the latest at the bottom. */
+/** Short messages at the top of the window, the shortest first: so most of them find room side by side. */
 import { html, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 const shown = new Map<HTMLElement, Markup>()
@@ -11,6 +11,7 @@ export function toast(message: string | Markup, type: ToastType = 'info', durati
   element.role = type === 'error' ? 'alert' : 'status'
   const text = html`${message}`
   setMarkup(element, text)
+  element.style.order = String(element.textContent.length)
   // Said again, it needs no more room than once.
   for (const [earlier, itsText] of shown) if (sameMarkup(itsText, text)) remove(earlier)
   shown.set(element, text)

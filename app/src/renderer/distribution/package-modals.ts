@@ -53,7 +53,7 @@ interface Dialog {
 }
 
 function openDialog({ title, body, button, noClose, choose, onPress }: Dialog): void {
-  const foot = html`<button type="button" class="btn main grow">${button}</button>`
+  const foot = html`<button type="button" class="btn main">${button}</button>`
   const mask = openModal(modalShell(title, body, foot), { sm: true, noClose })
   const path = $<HTMLInputElement>('#package-path', mask)
   const main = $<HTMLButtonElement>('.main', mask)

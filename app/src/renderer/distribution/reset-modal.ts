@@ -35,7 +35,7 @@ export function openResetModal({ leftovers = [] }: { leftovers?: Leftover[] } = 
       <p>把电脑交给别人之前，请在各自的界面里删除它们。</p>
     </div>
     ${leftovers.length > 0 && leftoversOf(leftovers)}`
-  const foot = html`<button type="button" class="btn main grow">确定重新设置</button>`
+  const foot = html`<button type="button" class="btn main">确定重新设置</button>`
   const mask = openModal(modalShell('重新设置', body, foot), { sm: true })
   if (leftovers.length > 0) watchLeftovers($('.leftovers', mask))
   const button = $<HTMLButtonElement>('.main', mask)

@@ -70,7 +70,7 @@ export async function openSystemManagementModal(instead?: HTMLElement): Promise<
       state.teams.filter(({ system }) => system),
       '暂无系统多Agent团队',
     )}`
-  const foot = html`<button type="button" class="btn grow" data-close>关闭</button>`
+  const foot = html`<button type="button" class="btn" data-close>关闭</button>`
   if (instead && !instead.isConnected) return
   const mask = openModal(modalShell('⭐ 系统项管理', body, foot), {
     lg: true,

@@ -78,8 +78,8 @@ export const KEYS: Record<string, readonly [chinese: string, english: string]> =
   ],
   'welcome.title': ['欢迎使用Oltrane', 'Welcome to Oltrane'],
   'welcome.sub': [
-    '面向多场景 Agent 开发与技能开放的架构开发平台：不同企业可基于本平台开发并落地符合自身业务场景的具体 Agent 与技能。<br/>在下方输入任务，选择 Agent / 模型 / 技能后点击【发送】；可配合本地知识库与多 Agent 编排完成具体工作。',
-    'Type a task below, pick an Agent / Model / Skill, then click Send.<br/>Combine the local knowledge base and multi-agent workflow for bidding work.',
+    '先点左侧【大模型设置】连接一个模型，再在下方输入任务，点击【发送】。<br/>之后可以在左侧添加本地知识库、技能和 Agent，让任务做得更专业。',
+    'First open Model Settings on the left and connect a model. Then type a task below and click Send.<br/>Later you can add knowledge bases, skills and agents on the left.',
   ],
 
   'tb.mainfile': ['主载体文件：未设置', 'Main file: not set'],

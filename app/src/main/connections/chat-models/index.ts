@@ -16,6 +16,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'
 import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../../shared/connections/providers'
 import type { Common } from '../../../system/common'
+import { freeName } from '../../../system/free-names'
 import { type ScopedRecord, sharedRecord } from '../../../system/scoped-record'
 import { errorText, put, trimmed, uuid } from '../../../system/util'
 import { type BackendClient, DshError } from '../backend/dsh-client'
@@ -91,15 +92,17 @@ export class ModelsService {
         '当前为客户版软件：仅支持「独立直连」大模型（接口地址与密钥直接保存在本机，由软件直连调用），不支持「后台同步」。',
       )
     }
-    const stored = input.id
-      ? this._find(input.id)
-      : this._record.configs.find(config => isModel(connection)(config) && Boolean(config.standalone) === standalone)
+    const stored = input.id ? this._find(input.id) : this._record.configs.find(isSameAccount(connection))
     const id = input.id || stored?.id || uuid()
+    const isTaken = (other: string) =>
+      this._record.configs.some(config => config.name === other && isModel(connection)(config))
     const { activeId } = this._record
     const isActive = activeId === null || activeId === id
     const saved: ModelConfig & Required<Omit<ModelConfig, 'unsent'>> = {
       id,
       ...connection,
+      // Two accounts of one model are told apart by their names alone.
+      name: stored || !standalone ? name : freeName(name, isTaken, ' '),
       apiKey: keyFor(connection, stored),
       contextWindow: contextWindowOf(input, stored),
       // Made standalone, a connection of the backend's becomes the user's own.
@@ -112,6 +115,24 @@ export class ModelsService {
     // The user may have chosen another one while the backend answered.
     this._save({ configs: put(this._record.configs, saved, this._find(id)), activeId: this._record.activeId ?? id })
     return this.list()
+  }
+
+  /**
+   * The connection whose key stands against the typed one: a standalone one for the same model at the same address, or
+   * one of the backend's, which has a single key for each provider.
+   */
+  otherKeyOf(input: ModelInput): Pick<ModelConfig, 'id' | 'name'> | null {
+    const connection = connectionOf(input)
+    const { apiKey, provider, standalone } = connection
+    if (!apiKey || input.id) return null
+    const other = this._visible().find(config =>
+      standalone
+        ? isSameEndpoint(connection)(config) && config.apiKey && config.apiKey !== apiKey
+        : !config.standalone &&
+          config.provider === provider &&
+          (config.apiKey ? config.apiKey !== apiKey : config.keyConfigured),
+    )
+    return other ? { id: other.id, name: other.name } : null
   }
 
   async remove(id: string): Promise<ModelList> {
@@ -279,6 +300,21 @@ function connectionOf({ name, provider, model, apiKey, baseURL, api, standalone 
     standalone: standalone === true,
   }
 }
+
+const plainAddress = (address: string): string => {
+  const url = URL.parse(address.trim())
+  return (url ? url.origin + url.pathname : address.trim()).replace(/\/+$/, '')
+}
+
+const isSameEndpoint = (connection: Connection) => (config: ModelConfig) =>
+  isModel(connection)(config) &&
+  Boolean(config.standalone) === connection.standalone &&
+  (!connection.standalone || plainAddress(config.baseURL) === plainAddress(connection.baseURL))
+
+/** Whether a new input means this connection. Another address or key is another account; the backend knows one only. */
+const isSameAccount = (connection: Connection) => (config: ModelConfig) =>
+  isSameEndpoint(connection)(config) &&
+  (!connection.standalone || !connection.apiKey || !config.apiKey || config.apiKey === connection.apiKey)
 
 /** The typed key, or the stored one as long as it still goes to the provider that it was given for. */
 function keyFor({ apiKey, baseURL, provider, standalone }: Connection, stored: ModelConfig | undefined): string {

@@ -42,6 +42,31 @@ test('provider, model and kind tell whether a new input is the same connection',
   expect(models.list().configs).toHaveLength(2)
 })
 
+test('another address or key is another account, whose key replaces none', async () => {
+  const models = service()
+  await models.save(standalone)
+  expect(models.otherKeyOf({ ...standalone, baseURL: 'http://A.example/v1/', apiKey: 'key-2' })?.name).toBe('甲')
+  expect(models.otherKeyOf(standalone)).toBeNull()
+  await models.save({ ...standalone, baseURL: 'http://A.example/v1/' })
+  await models.save({ ...standalone, apiKey: 'key-2' })
+  await models.save({ ...standalone, baseURL: 'http://b.example/v1', apiKey: 'key-3' })
+  const { configs, activeId } = models.list()
+  expect(configs.map(({ id, name }) => [name, models.get(id)?.apiKey])).toEqual([
+    ['甲', 'key-1'],
+    ['甲 2', 'key-2'],
+    ['甲 3', 'key-3'],
+  ])
+  expect(activeId).toBe(configs[0]!.id)
+})
+
+test('a second key for a provider of the backend is known before it replaces the first', async () => {
+  const models = service()
+  await models.save(standalone)
+  await models.save({ ...routed, apiKey: 'key-1' })
+  expect(models.otherKeyOf({ ...routed, model: 'other', apiKey: 'key-2' })?.name).toBe('乙')
+  expect(models.otherKeyOf({ ...routed, model: 'other', apiKey: 'key-1' })).toBeNull()
+})
+
 test.each([
   ['left empty', { apiKey: '' }, 'key-1'],
   ['sent back masked', { apiKey: '******' }, 'key-1'],

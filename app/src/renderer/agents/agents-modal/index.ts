@@ -34,12 +34,13 @@ type Tab = 'create' | 'agents' | 'workflows' | 'system'
 
 const counted = (title: string) => html`<span>${title}</span> <span class="count"></span>`
 const LIST = html`<div class="list"></div>`
+const WORKFLOWS = html`<section class="section"><h3>已建编排</h3>${LIST}</section>`
 
 const body = () =>
   tabs([
-    { id: 'create', label: '➕ 创建Agent', panel: html`${agentForm()}${designerFields()}` },
+    { id: 'create', label: '➕ 创建Agent', panel: agentForm() },
     { id: 'agents', label: counted('🤖 已建Agent'), panel: LIST },
-    { id: 'workflows', label: counted('🔀 多Agent编排'), panel: LIST },
+    { id: 'workflows', label: counted('🔀 多Agent编排'), panel: html`${designerFields()}${WORKFLOWS}` },
     { id: 'system', label: counted('⭐ 系统Agent'), panel: LIST },
   ])
 
@@ -56,10 +57,7 @@ class AgentsDialog {
   constructor() {
     const mask = this._mask
     this._form = new AgentForm(mask, this._choices, () => this._drawLists())
-    this._designer = new WorkflowDesigner(mask, {
-      onChanged: () => this._drawLists(),
-      showForms: () => this._show('create'),
-    })
+    this._designer = new WorkflowDesigner(mask, () => this._drawLists())
     watchTabs(mask, shown => this._show(shown as Tab))
     for (const panel of ['agents', 'system']) {
       panelOf(mask, panel).addEventListener('click', event => this._onRow(event))
@@ -77,7 +75,8 @@ class AgentsDialog {
   private _show(shown: Tab): void {
     showTab(this._mask, shown)
     this._drawLists()
-    if (shown === 'create') $('[name=name]', this._mask).focus()
+    const form = $('form', panelOf(this._mask, shown))
+    if (form) $('[name=name]', form).focus()
   }
 
   private _drawLists(): void {
@@ -94,7 +93,7 @@ class AgentsDialog {
       system: systemAgents,
     })) {
       const panel = panelOf(this._mask, tab)
-      if (!panel.hidden) redraw($('.list', panel), rows(this._choices))
+      if (!panel.hidden) redraw($('.list:not(.steps)', panel), rows(this._choices))
     }
   }
 

@@ -27,13 +27,6 @@ export { designerFields, workflowRows } from './view'
 
 type Fields = Record<'name' | 'icon' | 'description' | 'memoryText' | 'memoryFile', HTMLInputElement>
 
-interface Dialog {
-  /** Shows the tab that holds the designer. */
-  showForms(): void
-  /** The list has changed. */
-  onChanged(): void
-}
-
 const newStep = (): WorkflowStep => ({
   type: 'agent',
   agentId: '',
@@ -58,7 +51,7 @@ export class WorkflowDesigner {
 
   constructor(
     mask: HTMLElement,
-    private readonly _dialog: Dialog,
+    private readonly _onChanged: () => void,
   ) {
     this._form = $<HTMLFormElement>('.designer', mask)
     this._fields = this._form.elements as unknown as Fields
@@ -160,7 +153,7 @@ export class WorkflowDesigner {
     toast(this._editedId ? '多Agent编排已更新' : '多Agent编排创建成功', 'success')
     void refreshWorkflows()
     this._fill()
-    this._dialog.onChanged()
+    this._onChanged()
   }
 
   private _problem(): string | undefined {
@@ -177,7 +170,6 @@ export class WorkflowDesigner {
     const workflow = state.workflows.find(workflow => workflow.id === id)
     if (!workflow || !action) return
     if (action === 'remove') return this._remove(workflow)
-    this._dialog.showForms()
     if (!(await mayDiscard(this._form))) return
     this._fill(workflow)
     this._fields.name.scrollIntoView({ block: 'center', behavior: 'smooth' })
@@ -190,7 +182,7 @@ export class WorkflowDesigner {
     state.workflows = answer.value
     toast('编排已删除', 'success')
     void refreshWorkflows()
-    this._dialog.onChanged()
+    this._onChanged()
   }
 }
 

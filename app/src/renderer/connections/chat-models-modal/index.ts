@@ -7,8 +7,11 @@ import {
   $,
   API,
   bracketed,
+  choiceBox,
   confirmBox,
   forgetEdits,
+  hasEdits,
+  html,
   mayDiscard,
   modalShell,
   modelOf,
@@ -20,6 +23,7 @@ import {
   say,
   state,
   toast,
+  verbatim,
   wasJustSent,
   whileBusy,
 } from '../../common'
@@ -160,7 +164,8 @@ class ModelForm {
       const reason = tested.ok ? !tested.value.ok && tested.value.error : tested.error.message
       return this._showResult(`连接失败：${reason || '未知错误'}`, 'bad')
     }
-    const saved = await API.modelSave({ ...input, name: name || provider + bracketed(model) })
+    const saved = await this._store({ ...input, name: name || provider + bracketed(model) })
+    if (!saved) return this._showResult('连接成功，没有保存', 'good')
     if (saved.ok) return this._startAfresh(saved.value, '✅ 测试成功，模型已自动保存，可在手动模式/Agent 中选用', input)
     this._showResult(`连接成功！但自动保存失败：${saved.error.message}（可手动点击保存配置）`, 'good')
   }
@@ -171,10 +176,31 @@ class ModelForm {
       return wasJustSent() ? undefined : toast('请填写配置名称、供应商、模型名称', 'error')
     }
     if (input.standalone && !input.baseURL) return toast('独立直连模型请填写接口地址（baseURL）', 'error')
-    const answer = await API.modelSave(input)
+    const answer = await this._store(input)
+    if (!answer) return
     if (!answer.ok) return toast(answer.error.message, 'error')
     const isActive = input.id && input.id === answer.value.activeId
     this._startAfresh(answer.value, `配置已保存${isActive ? '并激活' : ''}`, input)
+  }
+
+  /** Nothing when the user would rather leave the key that is there. */
+  private async _store(input: ModelInput): Promise<IpcResult<ModelList> | undefined> {
+    const answer = await API.modelOtherKey(input)
+    const other = answer.ok ? answer.value : null
+    if (!other) return API.modelSave(input)
+    const name = verbatim(other.name)
+    if (!input.standalone) {
+      const question = html`平台后台为每个供应商只保存一个密钥，「${name}」正在使用它。用新的密钥替换？`
+      return (await confirmBox(question, '替换密钥')) ? API.modelSave(input) : undefined
+    }
+    const question = html`「${name}」已连接同一地址的同一模型，但密钥不同。要更新它的密钥，还是另存为第二个连接？`
+    const choice = await choiceBox(question, ['更新密钥', '另存为新连接'])
+    if (choice === undefined) return undefined
+    return API.modelSave(
+      choice === 0
+        ? { ...input, id: other.id, name: other.name, contextWindow: input.contextWindow || undefined }
+        : input,
+    )
   }
 
   private async _onRow(event: Event): Promise<void> {
@@ -187,13 +213,13 @@ class ModelForm {
   }
 
   private async _change(ask: () => Promise<IpcResult<ModelList>>, success = ''): Promise<void> {
-    const input = this._entered()
     const asked = ask()
     // The choice is stored at once; telling the backend may take a minute.
     void refreshModels()
     const answer = await asked
     if (answer.ok) {
-      this._startAfresh(answer.value, success, input)
+      this._show(answer.value, success)
+      if (!hasEdits(this._form)) this._reset()
     } else {
       toast(answer.error.message, 'error')
       // Part of it may have been done.
@@ -201,14 +227,19 @@ class ModelForm {
     }
   }
 
-  /** Empties the form, unless somebody has gone on typing since the input was taken from it. */
+  /** Empties the form, unless somebody has gone on typing since the input was taken from it, and shows what it has made. */
   private _startAfresh(models: ModelList, success: string, input: ModelInput): void {
+    this._show(models, success)
+    if (JSON.stringify(this._entered()) !== JSON.stringify(input)) return
+    this._reset()
+    noteSent()
+    const [newest] = models.configs.toSorted((a, b) => b.updatedAt - a.updatedAt)
+    $(`#saved-models [data-id="${newest?.id}"]`)?.scrollIntoView({ block: 'center', behavior: 'smooth' })
+  }
+
+  private _show(models: ModelList, success: string): void {
     if (success) toast(success, 'success')
     show(models)
-    if (JSON.stringify(this._entered()) === JSON.stringify(input)) {
-      this._reset()
-      noteSent()
-    }
     void syncModels()
   }
 

@@ -226,4 +226,5 @@ export const agents: Phrases = [
   ['记忆', 'Memory'],
   ['确定删除该多Agent编排？', 'Delete this workflow?'],
   ['编排已删除', 'Workflow deleted'],
+  ['已建编排', 'Your workflows'],
 ]

@@ -116,4 +116,15 @@ export const chatModels: Phrases = [
   ['；Kimi → ', '; Kimi → '],
   ['（提示：', '(Hint: '],
   [' 不可路由（provider: ', " can't be reached through the backend (provider: "],
+
+  ['平台后台为每个供应商只保存一个密钥，「', 'The backend keeps one key for each provider, and "'],
+  ['」正在使用它。用新的密钥替换？', '" uses it. Replace it with the new one?'],
+  ['替换密钥', 'Replace the key'],
+  [
+    '」已连接同一地址的同一模型，但密钥不同。要更新它的密钥，还是另存为第二个连接？',
+    '" connects the same model at the same address with another key. Renew its key, or save a second connection?',
+  ],
+  ['更新密钥', 'Renew the key'],
+  ['另存为新连接', 'Save a second one'],
+  ['连接成功，没有保存', 'Connected, and not saved'],
 ]

@@ -64,13 +64,16 @@ export function scrollChatBottom(): void {
   scrollToEnd($('#chat-messages'))
 }
 
+const WELCOME = html`
+  <h1 data-i18n="welcome.title">欢迎使用Oltrane</h1>
+  <p data-i18n="welcome.sub">先点左侧【大模型设置】连接一个模型，再在下方输入任务，点击【发送】。<br>之后可以在左侧添加本地知识库、技能和 Agent，让任务做得更专业。</p>`
+
 /** A task's chat is kept by the window that has seen it. */
 function emptyTip(key: string | null): HTMLElement {
   const element = elementOf(html`
     <div class="welcome">
       <span class="welcome-logo">💼</span>
-      ${key === null ? html`<h1 data-i18n="welcome.title">欢迎使用Oltrane</h1>` : html`<p>${tipAbout(key)}</p>`}
-      <p data-i18n="welcome.sub">在下方输入任务，选择 Agent / 模型 / 技能后点击【发送】。<br>可同时执行多个任务：发送不会被锁定，各任务进度互不影响。</p>
+      ${key === null ? WELCOME : html`<p>${tipAbout(key)}</p>`}
     </div>`)
   if (state.lang === 'en') __i18n.fillKeyedTexts(element)
   return element

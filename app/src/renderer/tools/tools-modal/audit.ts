@@ -17,6 +17,6 @@ export async function openAudit(from: HTMLElement): Promise<void> {
   const body = html`
     <div class="hint">只记录在本机（不会上传云端），用于排查“工具到底有没有被调用、报了什么错”。</div>
     ${answer.value.length > 0 ? html`<div class="notice stack">${answer.value.map(line)}</div>` : html`<div class="empty">（暂无记录）</div>`}`
-  const foot = html`<button type="button" class="btn main grow" data-close>关闭</button>`
+  const foot = html`<button type="button" class="btn main" data-close>关闭</button>`
   openModal(modalShell('📜 工具调用留痕', body, foot), { lg: true })
 }
