@@ -6,6 +6,7 @@ import { errorText } from '../../system/util'
 import { emptyLeftovers } from '../application/leftovers'
 import { usesOfFlow, usesOfSkill, usesOfTool } from '../application/uses'
 import type { Services } from '../services'
+import { whoUses } from './who-uses'
 
 /** What a reset clears beside the things that it always does. */
 export interface ResetScope {
@@ -23,6 +24,7 @@ export interface PageError {
 }
 
 export const applicationRequests = (services: Services) => ({
+  whoUses: (id: string) => whoUses(services, id),
   editionGet: () => {
     const edition = getEdition()
     const lang = getLang()

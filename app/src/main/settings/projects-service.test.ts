@@ -37,6 +37,17 @@ test.each(['  ', 'a/b', 'a\\b', 'a?', '..', '.', 'CON', 'a\nb'])(
   },
 )
 
+test('a folder that is a project already becomes the current one, and is listed once', () => {
+  const baseDir = scratchDir()
+  const projects = new ProjectsService(memoryCommon())
+  const [first] = projects.create({ baseDir, name: '甲' }).projects
+  projects.create({ baseDir, name: '乙' })
+  expect(projects.create({ baseDir: `${baseDir}/`, name: '甲' })).toMatchObject({
+    projects: [first, { name: '乙' }],
+    currentProjectId: first!.id,
+  })
+})
+
 test('without a folder or a name there is no project', () => {
   const projects = new ProjectsService(memoryCommon())
   expect(() => projects.create()).toThrow('请选择文件夹并填写项目名称')

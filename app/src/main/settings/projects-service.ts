@@ -6,7 +6,7 @@ import { join, resolve } from 'node:path'
 import type { ProjectList, ProjectRecord } from '../../shared/settings/projects'
 import type { Common } from '../../system/common'
 import { isFolder } from '../../system/lenient-files'
-import { isFileName, isLocalAbsolute } from '../../system/paths'
+import { isFileName, isLocalAbsolute, samePath } from '../../system/paths'
 import { type ScopedRecord, sharedRecord } from '../../system/scoped-record'
 import { ensureDir, uuid } from '../../system/util'
 
@@ -40,10 +40,16 @@ export class ProjectsService {
       )
     }
     if (!isFolder(parent)) throw new Error(`文件夹不存在：${parent}`)
+    const dir = join(parent, folderName)
+    const listed = this._list.projects.find(project => samePath(project.dir, dir))
+    if (listed) {
+      ensureDir(dir)
+      return this.switchProject(listed.id)
+    }
     const project: ProjectRecord = {
       id: uuid(),
       name: folderName,
-      dir: ensureDir(join(parent, folderName)),
+      dir: ensureDir(dir),
       baseDir: parent,
       createdAt: Date.now(),
     }

@@ -13,6 +13,7 @@ import {
   hasEdits,
   html,
   mayDiscard,
+  mayRemove,
   modalShell,
   modelOf,
   noteSent,
@@ -65,6 +66,8 @@ export function openModelsModal(): void {
   new ModelForm(mask, isClient)
   void syncModels()
 }
+
+const RENEW = '更新密钥'
 
 type Fields = Record<
   'name' | 'kind' | 'preset' | 'provider' | 'model' | 'baseURL' | 'apiKey' | 'contextWindow',
@@ -194,10 +197,10 @@ class ModelForm {
       return (await confirmBox(question, '替换密钥')) ? API.modelSave(input) : undefined
     }
     const question = html`「${name}」已连接同一地址的同一模型，但密钥不同。要更新它的密钥，还是另存为第二个连接？`
-    const choice = await choiceBox(question, ['更新密钥', '另存为新连接'])
+    const choice = await choiceBox(question, [RENEW, '另存为新连接'])
     if (choice === undefined) return undefined
     return API.modelSave(
-      choice === 0
+      choice === RENEW
         ? { ...input, id: other.id, name: other.name, contextWindow: input.contextWindow || undefined }
         : input,
     )
@@ -209,7 +212,7 @@ class ModelForm {
     if (!config) return
     if (action === 'edit') return this._edit(config)
     if (!action) return this._change(() => API.modelSetActive(config.id), '已切换激活模型')
-    if (await confirmBox('确定删除该模型配置？')) await this._change(() => API.modelRemove(config.id))
+    if (await mayRemove('确定删除该模型配置？', config.id)) await this._change(() => API.modelRemove(config.id))
   }
 
   private async _change(ask: () => Promise<IpcResult<ModelList>>, success = ''): Promise<void> {

@@ -1,5 +1,5 @@
 /** The dialog of picture and video models: the stored connections, a form for a new one, and a bench to try them. */
-import { $, API, confirmBox, html, modalShell, openModal, pressed, state, titled, toast } from '../../common'
+import { $, API, html, mayRemove, modalShell, openModal, pressed, state, titled, toast } from '../../common'
 import { wireBench } from './bench'
 import { ConnectionForm } from './form'
 import { body } from './view'
@@ -21,7 +21,7 @@ export async function openVideoModelsModal(replaced?: HTMLElement): Promise<void
   wireBench(mask, view.configs)
   $('#vm-list', mask).addEventListener('click', async event => {
     const { action, id } = pressed(event)
-    if (action !== 'remove' || !id || !(await confirmBox('确定删除该模型连接？'))) return
+    if (action !== 'remove' || !id || !(await mayRemove('确定删除该模型连接？', id))) return
     const removed = await API.videoModelRemove(id)
     if (!removed.ok) return toast(removed.error.message, 'error')
     toast('已删除', 'success')
