@@ -12,7 +12,7 @@ test('projects are folders; one of them is current, also after a restart', () =>
   expect(projects.current()).toBeNull()
 
   const first = projects.create({ baseDir, name: ' 一号 ' }).projects[0]!
-  const { projects: both, currentProjectId } = projects.create({ baseDir, name: '一号' })
+  const { projects: both, currentProjectId } = projects.create({ baseDir, name: '二号' })
   const second = both[1]!
   expect(first).toMatchObject({ name: '一号', dir: join(baseDir, '一号'), baseDir })
   expect(existsSync(first.dir)).toBe(true)

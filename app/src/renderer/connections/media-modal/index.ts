@@ -5,7 +5,6 @@ import { ConnectionForm } from './form'
 import { body } from './view'
 
 const TITLE = '🎬 图像/视频模型（7 家厂商：火山方舟 / 可灵 / Vidu / 通义万相 / Runway / Veo / 自定义中转）'
-const FOOT = html`<button type="button" class="btn" data-close>关闭</button>`
 
 /** Given the dialog that it is to replace, it leaves alone whatever has replaced that one meanwhile. */
 export async function openVideoModelsModal(replaced?: HTMLElement): Promise<void> {
@@ -14,7 +13,7 @@ export async function openVideoModelsModal(replaced?: HTMLElement): Promise<void
   const view = answer.value
   state.videoModels = view
   if (replaced && !replaced.isConnected) return
-  const mask = openModal(modalShell(titled(TITLE), body(view), FOOT), { lg: true, instead: replaced })
+  const mask = openModal(modalShell(titled(TITLE), body(view)), { lg: true, instead: replaced })
   const redraw = () => void openVideoModelsModal(mask)
 
   new ConnectionForm($('form', mask), view.providers, redraw).applyProvider()

@@ -66,7 +66,7 @@ export function scrollChatBottom(): void {
 
 const WELCOME = html`
   <h1 data-i18n="welcome.title">欢迎使用Oltrane</h1>
-  <p data-i18n="welcome.sub">先点左侧【大模型设置】连接一个模型，再在下方输入任务，点击【发送】。<br>之后可以在左侧添加本地知识库、技能和 Agent，让任务做得更专业。</p>`
+  <p data-i18n="welcome.sub">先点左侧【大模型设置】连接一个模型，再在下方选【手动】、输入任务，点击【发送】。<br>想让它按固定的职责、技能和知识库做事，可在左侧【Agent项】创建 Agent。</p>`
 
 /** A task's chat is kept by the window that has seen it. */
 function emptyTip(key: string | null): HTMLElement {
