@@ -1,5 +1,5 @@
 /** The dialog of picture and video models: the stored connections, a form for a new one, and a bench to try them. */
-import { $, API, html, mayRemove, modalShell, openModal, pressed, state, titled, toast } from '../../common'
+import { $, API, mayRemove, modalShell, openModal, pressed, state, titled, toast } from '../../common'
 import { wireBench } from './bench'
 import { ConnectionForm } from './form'
 import { body } from './view'
