@@ -155,7 +155,7 @@ export function choiceBox(question: string | Markup, answers: readonly string[])
   const mask = elementOf(html`
     <div class="mask above first">
       <div class="dialog small" role="alertdialog" aria-modal="true" aria-labelledby="question">
-        <div class="dialog-body question" id="question">${question}</div>
+        <div class="dialog-body"><div class="question" id="question">${question}</div></div>
         <footer class="dialog-foot">
           <button type="button" class="btn">取消</button>
           ${answers.map((text, index) => html`<button type="button" class="btn ${index === answers.length - 1 && 'main'}" data-answer="${index}">${text}</button>`)}
