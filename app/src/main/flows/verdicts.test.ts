@@ -24,6 +24,13 @@ test.each([
   '不，报告缺少附件',
   '不及格',
   '暂不同意',
+  '不具备投标资格',
+  '不建议录用',
+  '没有风险。',
+  '暂无',
+  '很遗憾，该报告不合格',
+  'I would say no.',
+  '不需要，都在附件里',
   '不符合要求',
   '不需要修改',
   '该报告缺少签字，不合格。',
@@ -45,6 +52,9 @@ test.each([
   '合格，但建议补充附件',
   '符合要求。',
   '没有问题。',
+  '不需要修改，合格',
+  '上海无线电厂',
+  '未名湖',
   '没有不合格项',
   '无误',
   '无锡分公司',
@@ -59,3 +69,10 @@ test.each([
   'report.docx',
   'ok',
 ])('%s is yes', answer => expect(isYes(answer)).toBe(true))
+
+test('a long text of words that could all end a verdict is no hard work', () => {
+  const start = performance.now()
+  isYes(`不符合${'要求通过标准'.repeat(20_000)}x`)
+  isYes(`不符合${'要求通过标准'.repeat(9)}x`)
+  expect(performance.now() - start).toBeLessThan(1000)
+})

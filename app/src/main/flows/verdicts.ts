@@ -13,21 +13,30 @@ const GOOD =
   '(?:合格|及格|过关|合规|合法|合理|通过|符合|达标|达到|满足|成立|正确|准确|可以|可行|同意|批准|认可|允许|推荐|建议|录用|适合|匹配|' +
   '一致|支持|完整|完成|齐全|有效|存在|包含|包括|涉及|属于|相关|具备|需要?|必要|足够|确定|明确|清楚|签字|盖章|签署|是|对|行|好|能|够|会)'
 const NOT = '(?:[并尚暂均都还仍也]|完全)?(?:不太|不够|不能|不予|不|未能|未|没能|没有?|无法|并非)'
-const OBJECT = '(?:上述|该|本|相关|录用|验收|合同|招标)?(?:条件|要求|标准|规定|规范|约定|资格)'
-const END = `(?:${OBJECT}|审[核批查]|检[查验]|考核|修改|处理|补充|了|的|过)*$`
+const OBJECT = '[\\u4e00-\\u9fff]{0,8}(?:条件|要求|标准|规定|规范|约定|资格)'
+const END = `(?:${OBJECT}|${GOOD}|审[核批查]|检[查验]|考核|修改|处理|补充|了|的|过)*$`
 
 const YES = new RegExp(`^${GOOD}${END}|^(?:yes|y|ok|okay|true|pass|passed|approved|correct|没有?问题|无问题|无误)$`)
 const NO = new RegExp(
-  `^${NOT}${GOOD}${END}|^(?:没有?|无|无效|无[需须法关].{0,8}|错误?|拒绝|驳回|淘汰|nope|n|not(?! only).{0,60}|` +
+  `^${NOT}${GOOD}${END}|^(?:没有?|暂?无|非|否定|未发现|未见|无效|无[需须法关].{0,8}|错误?|拒绝|驳回|淘汰|nope|n|not(?! only).{0,60}|` +
     'fail|failed|rejected|incorrect|wrong|invalid|unqualified|unacceptable)$',
 )
+
+/** The answer to whether there are any. "没有问题" is none: it says that all is well. */
+const NONE =
+  /^(?:暂|目前|均)?(?:没有|无|未发现|未见|不存在)(?:任何|明显|重大|相关|其他)*(?:风险|违规|异常|冲突|重复|遗漏|缺失|变化|差异|结果|记录|数据)$/
+
+/** Nothing to be done may be good or bad news, so the rest of the answer counts first. */
+const NOT_NEEDED = /^(?:不需要?|无需|无须|不必)/
 
 /** The same where the sentence says what it is about. */
 const ENDS_IN_NO = new RegExp(`${NOT}${GOOD}${END}|(?:拒绝|驳回|失败)$`)
 const DENIES_A_NO = new RegExp(`(?:没有?|未发现|未见|不存在|不是|无)[^不未]{0,6}[不未]${GOOD}`)
 const ENGLISH_NO =
-  /\b(?:(?:is|are|was|were|do|does|did|has|have|can|could|should|would|will)(?: not|n['’]t)|cannot|fails|failed)\b/
+  /\b(?:no|not)\W*$|\b(?:(?:is|are|was|were|do|does|did|has|have|can|could|should|would|will)(?: not|n['’]t)|cannot|fails|failed)\b/
 const CONCLUSION = /结论|答案|回答|判断|判定|结果|意见|因此|所以|综上|conclusion|answer|verdict|result/
+
+const MOST_CHARS_OF_A_VERDICT = 60
 
 const SIGNS = /[。！!？?；;，,：:（）()\n—–]|\.(?!\d)| - |(?<=\p{Script=Han})\s+/u
 
@@ -47,18 +56,20 @@ export function isYes(answer: string): boolean {
   const verdicts = clauses.map(verdictOf)
   const isLabelled = /^[^。！!；;，,\n]{1,20}[？?：:]/.test(text)
   const beginning = verdicts[0] ?? (isLabelled ? verdicts[1] : undefined)
+  if (beginning === false && NOT_NEEDED.test(clauses[0]!)) return verdicts.includes(true)
   if (beginning !== undefined) return beginning
 
   const concluding = clauses.findLastIndex(clause => CONCLUSION.test(clause))
   const end = concluding < 0 ? undefined : verdicts.slice(concluding).find(verdict => verdict !== undefined)
   if (end !== undefined) return end
   if (text.length > MOST_CHARS_OF_A_SENTENCE || text.includes('\n')) return true
-  const last = clauses.at(-1) ?? ''
+  const last = clauses.at(-1)?.slice(-MOST_CHARS_OF_A_VERDICT) ?? ''
   return !ENGLISH_NO.test(text) && (DENIES_A_NO.test(last) || !ENDS_IN_NO.test(last))
 }
 
 /** Nothing for words that are neither. */
 function verdictOf(clause: string): boolean | undefined {
+  if (clause.length > MOST_CHARS_OF_A_VERDICT) return undefined
   if (YES.test(clause)) return true
-  return isEmptyWord(clause) || NO.test(clause) ? false : undefined
+  return isEmptyWord(clause) || NO.test(clause) || NONE.test(clause) ? false : undefined
 }
