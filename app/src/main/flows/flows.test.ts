@@ -302,6 +302,12 @@ test('whoever removes a flow ends its run at once, also in a loop that passes ov
   await expect.poll(() => existsSync(begun)).toBe(true)
   expect(flows.running()).toEqual([id])
   flows.remove(id)
-  expect(await run).toMatchObject({ ok: false, error: expect.stringContaining('已停止运行') })
+  const { ok, error, soft, notes } = await run
+  expect([ok, error, soft, notes]).toEqual([
+    false,
+    expect.stringContaining('已停止运行'),
+    [],
+    ['循环「l」没有做完（停在 1 / 9）'],
+  ])
   expect([readFileSync(begun, 'utf8'), flows.running()]).toEqual(['x', []])
 })

@@ -70,9 +70,9 @@ test.each([
   'ok',
 ])('%s is yes', answer => expect(isYes(answer)).toBe(true))
 
-test('a long text of words that could all end a verdict is no hard work', () => {
+test('a text of words that could all end a verdict is no hard work', () => {
   const start = performance.now()
+  for (const words of ['要求通过标准', '通过', '不需要', '符合要求的']) isYes(`不符合${words.repeat(50).slice(0, 56)}x`)
   isYes(`不符合${'要求通过标准'.repeat(20_000)}x`)
-  isYes(`不符合${'要求通过标准'.repeat(9)}x`)
-  expect(performance.now() - start).toBeLessThan(1000)
+  expect(performance.now() - start).toBeLessThan(500)
 })

@@ -13,8 +13,10 @@ const GOOD =
   '(?:合格|及格|过关|合规|合法|合理|通过|符合|达标|达到|满足|成立|正确|准确|可以|可行|同意|批准|认可|允许|推荐|建议|录用|适合|匹配|' +
   '一致|支持|完整|完成|齐全|有效|存在|包含|包括|涉及|属于|相关|具备|需要?|必要|足够|确定|明确|清楚|签字|盖章|签署|是|对|行|好|能|够|会)'
 const NOT = '(?:[并尚暂均都还仍也]|完全)?(?:不太|不够|不能|不予|不|未能|未|没能|没有?|无法|并非)'
-const OBJECT = '[\\u4e00-\\u9fff]{0,8}(?:条件|要求|标准|规定|规范|约定|资格)'
-const END = `(?:${OBJECT}|${GOOD}|审[核批查]|检[查验]|考核|修改|处理|补充|了|的|过)*$`
+// What may be anything stands at most once: repeated, it would be tried in every way.
+const END =
+  `(?:${GOOD}|审[核批查]|检[查验]|考核|修改|处理|补充)*` +
+  '(?:[\\u4e00-\\u9fff]{0,8}(?:条件|要求|标准|规定|规范|约定|资格))?[了的过]?$'
 
 const YES = new RegExp(`^${GOOD}${END}|^(?:yes|y|ok|okay|true|pass|passed|approved|correct|没有?问题|无问题|无误)$`)
 const NO = new RegExp(

@@ -112,6 +112,7 @@ test('a run over a long list says how much it will ask, can be stopped, and show
   await press('stop')
   await page.locator('.flow-summary.bad').waitFor()
   expect(await page.innerText('.flow-summary')).toMatch(/ended in round 3 \/ 300.*results so far \(2\)/)
+  await holds('stopped')
   expect(questions).toBe(3)
 })
 

@@ -7,7 +7,7 @@ import { readValue } from '../../../system/model-replies'
 import { evalCond } from '../conditions'
 import { fillTpl, lookupPath } from '../templates'
 import { listRounds } from './rounds'
-import { addStep, fail, keepValue, type Outcome, type RunState } from './state'
+import { addStep, fail, goOnAfter, keepValue, type Outcome, type RunState } from './state'
 
 /** Rounds without questions take no time. */
 const BETWEEN_NEWS_MS = 200
@@ -48,7 +48,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
         const error = `循环第 ${rounds} 轮里出错：${failure.error}${nameOf(items[rounds - 1])}`
         const { isFinal } = failure
         if (node.onError !== 'continue' || isFinal) return { ...failed(error, facts()), isFinal }
-        run.soft.push(error)
+        goOnAfter(run, error)
       } else if (data.last !== undefined) collected.push(data.last)
     }
     isDone = true

@@ -85,5 +85,11 @@ export function fail(run: RunState, node: FlowNode, error: string, facts?: StepF
   return { nodeId: node.id, label: node.label, error }
 }
 
+/** What fails because the run is being stopped isn't passed over: it ends the run. */
+export function goOnAfter({ ctx, soft }: RunState, error: string): void {
+  ctx.signal?.throwIfAborted()
+  soft.push(error)
+}
+
 export const passOver = (run: RunState, { label }: FlowNode, error: string): void =>
-  void run.soft.push(`节点「${label}」失败：${error}`)
+  goOnAfter(run, `节点「${label}」失败：${error}`)

@@ -10,6 +10,7 @@ import {
   addStep,
   type Failure,
   fail,
+  goOnAfter,
   isTyped,
   keepValue,
   noValues,
@@ -38,7 +39,7 @@ async function runLinear(run: RunState, nodes: ToolNode[]): Outcome {
     const failure = await execTool(run, node)
     if (!failure) continue
     if (node.onError !== 'continue') return failure
-    if (failure.isRefusal) run.soft.push(failure.error)
+    if (failure.isRefusal) goOnAfter(run, failure.error)
     else passOver(run, node, failure.error)
   }
   return undefined
