@@ -6,11 +6,31 @@ import { Agent as PlainAgent } from 'node:http'
 import { Agent as SecureAgent } from 'node:https'
 import { BlockList, isIP } from 'node:net'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
-import { Agent, Dispatcher, ProxyAgent, setGlobalDispatcher } from 'undici'
+import type { Dispatcher } from 'undici'
 
-/** For everything that uses `fetch`. */
+/** What every `fetch` goes through, in Node's own copy of the library too. */
+const FETCH_DISPATCHER = Symbol.for('undici.globalDispatcher.1')
+
+/** For everything that uses `fetch`. The library is loaded at the first request, since that would hold up the start. */
 export function fetchThroughCompany(): void {
-  setGlobalDispatcher(new CompanyDispatcher())
+  const ways = new Map<string | undefined, Promise<Dispatcher>>()
+  const dispatch = (options: Dispatcher.DispatchOptions, handler: Dispatcher.DispatchHandlers): boolean => {
+    const origin = new URL(String(options.origin))
+    if (origin.protocol === 'https:') trustSystem(origin.hostname)
+    const proxy = proxyFor(origin)
+    const way = ways.get(proxy) ?? wayThrough(proxy)
+    ways.set(proxy, way)
+    way.then(dispatcher => dispatcher.dispatch(options, handler)).catch(error => handler.onError?.(error))
+    return true
+  }
+  Object.defineProperty(globalThis, FETCH_DISPATCHER, { value: { dispatch }, writable: true, configurable: true })
+}
+
+async function wayThrough(proxy: string | undefined): Promise<Dispatcher> {
+  const { Agent, ProxyAgent } = await import('undici')
+  // A model may think for longer than five minutes before it says anything; those who ask set their own limits.
+  const patient = { headersTimeout: 0, bodyTimeout: 0 }
+  return proxy ? new ProxyAgent({ uri: proxy, ...patient }) : new Agent(patient)
 }
 
 /** For requests beside `fetch`; nothing when there is no proxy on the way. */
@@ -20,27 +40,6 @@ export function agentFor(address: URL): PlainAgent | undefined {
   if (!proxy) return undefined
   const options = { proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } }
   return address.protocol === 'http:' ? new PlainAgent(options) : new SecureAgent(options)
-}
-
-/** A model may think for longer than five minutes before it says anything; those who ask set their own limits. */
-const PATIENT = { headersTimeout: 0, bodyTimeout: 0 }
-
-class CompanyDispatcher extends Dispatcher {
-  private readonly _direct = new Agent(PATIENT)
-  private readonly _proxies = new Map<string, ProxyAgent>()
-
-  override dispatch(options: Dispatcher.DispatchOptions, handler: Dispatcher.DispatchHandlers): boolean {
-    const origin = new URL(String(options.origin))
-    if (origin.protocol === 'https:') trustSystem(origin.hostname)
-    return this._wayTo(proxyFor(origin)).dispatch(options, handler)
-  }
-
-  private _wayTo(proxy: string | undefined): Dispatcher {
-    if (!proxy) return this._direct
-    const known = this._proxies.get(proxy) ?? new ProxyAgent({ uri: proxy, ...PATIENT })
-    this._proxies.set(proxy, known)
-    return known
-  }
 }
 
 const isLoopback = (host: string): boolean => /^(localhost|.*\.localhost|127(\.\d+){3}|\[?::1\]?)$/i.test(host)

@@ -231,7 +231,8 @@ export class BackendManager {
 
   /** Whether a backend does, and not just any program. */
   private async _answers(): Promise<boolean> {
-    if (!(await this.health()).ok) return false
+    // Where nobody listens, the start needn't load what asks.
+    if ((await isFree(this._port)) || !(await this.health()).ok) return false
     const admission = await this.admission(this._port).catch(() => undefined)
     return admission !== undefined && speaksAsBackend(this._port, admission)
   }
