@@ -34,7 +34,11 @@ test.each([
   ['1 个 AI 节点', '1 AI node'],
   ['第 2 个节点没选工具', 'Node 2 has no tool'],
   ['1 tools, #2 step', '1 tools, #2 step'],
-])('English counts and numbers as English does: %s', (text, english) => {
+  [
+    '技能「a」为覆盖安装：原有旧版本已备份到 D:\\备份\\a（如需还原，把该目录拷回技能目录即可），本次上传的新版本已生效。',
+    'Skill "a" was overwritten. Its old version is in D:\\备份\\a (copy it back to the skills folder to restore it).',
+  ],
+])('English counts and numbers as English does, and paths stay: %s', (text, english) => {
   setLang('en')
   expect(translateText(text)).toBe(english)
 })

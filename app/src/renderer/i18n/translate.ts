@@ -61,7 +61,8 @@ export function translateText(text: string): string {
     .join('')
 }
 
-const PATH = /((?<=^|[\s：「"（])(?:[a-z]:[\\/]|\\\\|\/)(?=[^\s/])(?:(?!（请|（而非| 等）|）[。；])[^\n，；。」"])*)/i
+const PATH =
+  /((?<=^|[\s：「"（])(?:[a-z]:[\\/]|\\\\|\/)(?=[^\s/])(?:(?!（请|（而非|（如需还原| 等）|）[。；])[^\n，；。」"])*)/i
 
 /** Short words stand inside longer ones as well, which may be anything: 共 is no total in 公共. */
 const SHORT = /^[\u4e00-\u9fff]{1,4}$/
