@@ -3,10 +3,12 @@
  *
  * `FlowsService` keeps the flows of each scope. A definition passes `validation.ts` and `nodes.ts`; `run/` executes a
  * flow with `templates.ts` and `conditions.ts`; `skill-text.ts` words it as a skill. In `ai/` a model plans and repairs
- * flows, and `skill-tools/` gives skills a row of tool nodes and makes tools of their scripts.
+ * flows, and `skill-tools/` gives skills a row of tool nodes and makes tools of their scripts. `acting-steps.ts` knows
+ * what nobody should repeat unasked; `tool-params.ts` brings steps along when a tool's parameters get other names.
  *
  * Whatever draws a flow (the canvas, the planner, a repair) goes through the same validation. A model sees it in a
- * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`).
+ * simpler form than is stored, so of a repair only what differs from what it was shown is taken (`ai/corrections.ts`),
+ * and what it leaves out stays (`ai/completion.ts`).
  */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'

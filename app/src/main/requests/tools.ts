@@ -42,7 +42,11 @@ export const toolRequests = (
     const tool = tools.install(definition, { id: definition.id })
     return { ...tool, lostBy: await followParams(callers, tool.id, before, tool.params) }
   },
-  toolRemove: (id: string) => tools.remove(id),
+  toolRemove: async (id: string) => {
+    const removed = tools.remove(id)
+    for (const flow of callers.flows.list()) await callers.flows.updateSkills(flow.id)
+    return removed
+  },
   toolToggle: ({ id = '', enabled }: { id?: string; enabled?: boolean } = {}) => tools.setEnabled(id, Boolean(enabled)),
   toolTest: ({ id = '', params, definition }: { id?: string; params?: ToolValues; definition?: ToolDefinition } = {}) =>
     tools.test(id, params ?? {}, definition),

@@ -16,7 +16,7 @@ const WORDS: Record<Use['by'], string> = {
 
 const usesList = (uses: readonly Use[], consequence: string): Markup => html`
   <div>现在用着它的：</div>
-  <ul>${uses.map(({ by, name }) => html`<li>${WORDS[by]}「${verbatim(name)}」</li>`)}</ul>
+  <ul>${uses.map(({ by, name }) => html`<li>· ${WORDS[by]}「${verbatim(name)}」</li>`)}</ul>
   <div>${consequence}</div>`
 
 /** The question as it is, where nobody uses what is to be deleted. */

@@ -61,7 +61,7 @@ async function agreesToRepeat(id: string): Promise<boolean> {
   if (!steps.ok || steps.value.length === 0) return true
   const question = html`
     <div>修复时会把整条编排重新跑 1 到 3 遍。下面这些步骤会发送或改动东西，每一遍都会再做一次：</div>
-    <ul>${steps.value.map(({ label, toolName }) => html`<li>${verbatim(label === toolName ? label : `${label}（${toolName}）`)}</li>`)}</ul>
+    <ul>${steps.value.map(({ label, toolName }) => html`<li>· ${verbatim(label === toolName ? label : `${label}（${toolName}）`)}</li>`)}</ul>
     <div>不想重复的，先在画布上勾选「暂时禁用这一步」，保存后再修复。</div>`
   return window.confirmBox(question, '继续修复')
 }
