@@ -121,6 +121,10 @@ test.each([
     json(404, { error: { message: 'not found' } }),
     /^模型「doubao-seedance-2-0-pro」不存在或该账号无访问权限（HTTP 404）/,
   ],
+  [
+    json(400, { error: { code: 'InvalidParameter', message: 'The parameter `ratio` specified is not valid' } }),
+    /^提交失败（HTTP 400 \/ code InvalidParameter）/,
+  ],
   [json(200, { id: 'x', error: { code: 'Quota' } }), /^提交失败（HTTP 200 \/ code Quota）：Quota/],
   [(response: ServerResponse) => response.end('<html>'), /^提交失败（HTTP 200）：<html>/],
   [(response: ServerResponse) => response.destroy(), /^提交请求发不出去：/],

@@ -125,8 +125,8 @@ export const media: Phrases = [
     '🔎 The vendor is asked for what the last round has ordered. Only if there is nothing is it ordered anew',
   ],
   [
-    '（这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接）',
-    ' (This is what the last round had ordered; nothing new was submitted. Continue once more for a new one.)',
+    '这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接。',
+    'This is what the last round had ordered; nothing new was submitted. Continue once more for a new one.',
   ],
   ['结果已保留，续接本任务即可取回。', 'The result is kept; continue this task to fetch it.'],
   ['之前试生成的结果已取回：', 'What was tried before has arrived: '],

@@ -136,7 +136,7 @@ async function follow({ folder, signal, owed, patch }: Registered, kindText: str
     case 'made': {
       const { path, address } = ending
       const isOwed = owed !== undefined && awaited === owed
-      const news = isOwed ? '（这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接）' : ''
+      const news = isOwed ? '\n这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接。' : ''
       end(`✅ ${kindText}完成，已下载到本地：${path}${news}`, { status: 'done', resultPath: path, resultUrl: address })
     }
   }
