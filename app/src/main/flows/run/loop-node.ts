@@ -58,7 +58,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
   } finally {
     // Also when the run is being stopped: what it has brought so far is shown.
     each?.end()
-    Object.assign(run, { loop: outer.loop })
+    run.loop = outer.loop
     data.locals = outer.locals
     typed.locals = outer.typedLocals
     if (collect) keepValue(run, collect, collected)

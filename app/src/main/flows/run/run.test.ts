@@ -58,6 +58,18 @@ test('nothing is done after a tool has reported its failure, unless the flow loo
   }
 })
 
+test('a loop that asks until a tool has succeeded does so', async () => {
+  const services = flowServices()
+  const file = JSON.stringify(join(services.folder, 'asked'))
+  const body = `const fs = require('fs'); fs.appendFileSync(${file}, 'x'); return { ok: fs.readFileSync(${file}).length > 2, error: '还没好' }`
+  const nodes = [
+    node('l', 'loop', { mode: 'while', cond: { left: '{{last.ok}}', op: 'falsy' } }),
+    toolNode('ask', addScript(services, 'ask', body).id),
+  ]
+  const { ok, trace } = await services.runOnce(nodes, links('l>ask'))
+  expect([ok, trace!.at(-1)!.rounds]).toEqual([true, 3])
+})
+
 test('each round over a list begins without the last one’s results, and keeps what the flow builds up', async () => {
   const services = flowServices()
   await connectModel(services, ({ body }) => `评语${body.messages[1]!.content}`)
