@@ -1,4 +1,4 @@
-/** Short messages at the top of the window, the shortest first: so most of them find room side by side. */
+/** Short messages at the top of the window, the shortest first. */
 import { html, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 const shown = new Map<HTMLElement, Markup>()
