@@ -33,7 +33,8 @@ export async function silenceOf(paths: readonly string[]): Promise<string | unde
   return silent && `文件所在的磁盘或服务器没有应答，请检查网络后重试：${silent}`
 }
 
-export async function requireAnswer(...paths: string[]): Promise<void> {
-  const silence = await silenceOf(paths)
+/** Whoever asks for the path complains when there is none. */
+export async function requireAnswer(...paths: (string | undefined)[]): Promise<void> {
+  const silence = await silenceOf(paths.filter(path => path !== undefined))
   if (silence) throw new Error(silence)
 }

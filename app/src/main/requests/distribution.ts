@@ -1,4 +1,5 @@
 import type { PackageOrder } from '../../shared/distribution'
+import { requireAnswer } from '../../system/silent-disks'
 import { officialSite } from '../distribution/app-update'
 import type { CheckOptions } from '../distribution/news'
 import type { Services } from '../services'
@@ -14,11 +15,18 @@ export const distributionRequests = ({
   appUpdateCheck: (options: CheckOptions = {}) => appUpdate.check(options),
   noticeCheck: (options: CheckOptions = {}) => notice.check(options),
 
-  appExportPackage: (order: PackageOrder = {}) => packageService.exportSystemPackage(order),
-  appImportPackage: ({ manifestPath }: { manifestPath?: string } = {}) =>
-    packageService.importSystemPackage(manifestPath),
-  appBuildPackage: (order: PackageOrder = {}) =>
-    packageService.buildPackage(order, progress => emit('buildProgress', progress)),
+  async appExportPackage(order: PackageOrder = {}) {
+    await requireAnswer(order.outDir)
+    return packageService.exportSystemPackage(order)
+  },
+  async appImportPackage({ manifestPath }: { manifestPath?: string } = {}) {
+    await requireAnswer(manifestPath)
+    return packageService.importSystemPackage(manifestPath)
+  },
+  async appBuildPackage(order: PackageOrder = {}) {
+    await requireAnswer(order.outDir)
+    return packageService.buildPackage(order, progress => emit('buildProgress', progress))
+  },
 
   remoteStatus: () => remote.getStatus(),
   remoteStart: () => {

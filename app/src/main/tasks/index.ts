@@ -98,7 +98,7 @@ export class RunService {
   /** Whether the disks answer that `startTask` looks at: it can't wait for them beside everything else. */
   async requireFolders({ continueTaskId, outDir, attachments, mainFile, movedTo }: StartTaskParams): Promise<void> {
     const named = [this._store.find(continueTaskId ?? '')?.projectDir, outDir, mainFile?.path, movedTo]
-    const paths = [...named, ...listOf(attachments).map(({ path }) => path)].filter(path => path !== undefined)
+    const paths = [...named, ...listOf(attachments).map(({ path }) => path)]
     await Promise.all([requireOutputFolder(this._deps), requireAnswer(...paths)])
   }
 

@@ -4,7 +4,7 @@ import type { Services } from '../../services'
 export const projectRequests = ({ projects }: Pick<Services, 'projects'>) => ({
   projectList: () => projects.list(),
   async projectCreate(project: { baseDir: string; name: string }) {
-    if (project?.baseDir) await requireAnswer(project.baseDir)
+    await requireAnswer(project?.baseDir)
     return projects.create(project)
   },
   projectSwitch: (id: string) => projects.switchProject(id),
