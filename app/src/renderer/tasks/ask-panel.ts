@@ -14,6 +14,7 @@ import {
   setMarkup,
   shortened,
   showText,
+  showWriting,
   state,
   toast,
   verbatim,
@@ -97,7 +98,7 @@ export function flushAskAnswer(taskId: string | null): void {
     $('details', area).hidden = !record.reasoning
     $('.count', area).textContent = String(record.reasoning.length)
     showText(reasoning, record.reasoning)
-    showText($('.ask-text', area), record.a)
+    showWriting($('.ask-text', area), record.a)
   })
 }
 

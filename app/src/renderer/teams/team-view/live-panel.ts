@@ -2,7 +2,7 @@
 import type { TeamLiveEvent } from '../../../shared/teams'
 import { beforeNextPaint, doerOf, html, numbered, redraw, scrollToEnd, state, verbatim } from '../../common'
 import { clippedName } from '../clipped-name'
-import { clipStr, md2html } from '../group-chat'
+import { clipStr } from '../group-chat'
 import { partOfView } from './parts'
 
 const TEXT_TAIL = 6000
@@ -30,8 +30,8 @@ function paint(): void {
         <b>👁 实时过程 · ${role === 'pm' ? '👑 项目经理' : '👥'} ${clippedName(memberName)} <span class="how">${how}</span></b>
         <span class="side-note clip">${numbered('team.step', stepIndex + 1)}${stepLabel && html`：${verbatim(doerOf(stepLabel))}`}</span>
       </header>
-      ${reasoning && html`<div class="thoughts">🧠 思考过程：<span translate="no">${md2html(clipStr(reasoning, REASONING_TAIL))}</span></div>`}
-      ${text ? html`<p translate="no">${md2html(__i18n.translateRemarks(clipStr(text, TEXT_TAIL)))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,
+      ${reasoning && html`<div class="thoughts">🧠 思考过程：<span class="said" translate="no">${clipStr(reasoning, REASONING_TAIL)}</span></div>`}
+      ${text ? html`<p class="said" translate="no">${__i18n.translateRemarks(clipStr(text, TEXT_TAIL))}</p>` : html`<p>（思考中，等待输出…）</p>`}`,
   )
   showLiveEnd()
 }
