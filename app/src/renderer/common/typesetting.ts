@@ -160,7 +160,10 @@ const lengthOf = (cell: string): number => {
   return Math.ceil(wide + (cell.length - wide) * 0.6) + 2
 }
 
-/** A column is as wide as its longest cell where there is room. Long ones share what the others leave. */
+/**
+ * A column is as wide as its longest cell where there is room. Long ones share what the others leave, and none gets too
+ * narrow to be read.
+ */
 function widthsOf(lengths: readonly number[]): string {
   const all = lengths.reduce((sum, length) => sum + length, 0)
   const shares = lengths.map(Math.sqrt)
@@ -168,7 +171,7 @@ function widthsOf(lengths: readonly number[]): string {
   return lengths
     .map((length, column) => {
       const share = ((shares[column]! / allShares) * 100).toFixed(2)
-      return `--column-${column}: min(${length}em, max(${share}%, 100% - ${all - length}em))`
+      return `--column-${column}: min(${length}em, max(${share}%, 100% - ${all - length}em, 4em))`
     })
     .join('; ')
 }
