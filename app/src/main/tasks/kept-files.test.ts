@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
@@ -37,6 +37,23 @@ test('the original of a file that the user gave stays, and the result names it; 
 
   const question = await finish({ message: '比较两份合同', skillIds: ['写作'], attachments })
   expect([question.finalText, readdirSync(question.projectDir)]).toEqual(['两份一致', []])
+})
+
+test('what a script was kept from deleting, moving or renaming is named in the result', async () => {
+  const desk = scratchDir()
+  const paths = ['甲（1）.jpg', '乙、丙.jpg'].map(name => join(desk, name)) as [string, string]
+  for (const path of paths) writeFileSync(path, '')
+  // The system's temporary folder, in which the tests' folders lie, is every script's own.
+  vi.stubEnv('TMPDIR', join(desk, 'tmp'))
+  mkdirSync(join(desk, 'tmp'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const script = python(`import os, shutil
+os.remove(${JSON.stringify(paths[0])})
+try: shutil.move(${JSON.stringify(paths[1])}, '丁.jpg')
+except OSError: print('改名完成')`)
+  await using server = await startModelServer(rounds(callTools(['run_script', { script }])))
+  const { finalText } = await taskRunner(server).finish({ message: '整理照片', skillIds: ['写作'] })
+  expect(finalText).toBe(`已完成\n\n（说明：有 2 处删除、移动或改名没有执行，这些文件仍在原处：${paths.join('、')}）`)
 })
 
 const LONG = '第一章的内容。\n'.repeat(500)

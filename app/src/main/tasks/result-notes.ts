@@ -4,7 +4,7 @@
  */
 
 const NOTE =
-  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过)，.+）$/gm
+  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过|有 \d+ 处删除、移动或改名没有执行)，.+）$/gm
 
 export const originalsNote = (paths: string): string => `（说明：本步改动了用户给的文件，改动前的原件在：${paths}）`
 
@@ -19,6 +19,9 @@ export const shorterNote = (paths: string): string => `（说明：有文件比�
 
 export const restoredNote = (path: string, unfinished: string): string =>
   `（说明：${path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${unfinished}）`
+
+export const untouchedNote = (count: number, paths: string): string =>
+  `（说明：有 ${count} 处删除、移动或改名没有执行，这些文件仍在原处：${paths}）`
 
 export const withNotes = (output: string, ...notes: string[]): string =>
   [output, ...notes].filter(text => text !== '').join('\n\n')

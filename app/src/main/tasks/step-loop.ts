@@ -18,6 +18,7 @@ import type { BackendSteps } from './backend-steps'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { toolEventsOf } from './events'
+import { guardedFilesNote } from './guarded-files'
 import { probeServices } from './http-probe'
 import { KeptFiles } from './kept-files'
 import { runLocalCommand } from './local-commands'
@@ -139,6 +140,7 @@ async function settleFiles({ log }: RunContext, { kept, task }: Round, step: Liv
   if (foreign) step.output = withNotes(step.output, foreignNote(foreign, kept.copyOf(foreign)))
   const note = await kept.settle(step, foreign).catch(error => log(`[run] 改动前备份整理失败：${errorText(error)}`))
   if (note) step.output = withNotes(step.output, note)
+  step.output = withNotes(step.output, await guardedFilesNote(step))
 }
 
 function newStep(

@@ -57,6 +57,10 @@ const resuming: Forms = [
     '(This step has no skills or tools, so it can only answer in text and makes no file. For a file, give the agent a skill or a tool and run it again, or export the finished task as docx)',
   ],
   [
+    '（说明：有 {n} 处删除、移动或改名没有执行，这些文件仍在原处：{names}）',
+    '({1} deletions, moves or renamings were not carried out. These files are still in their place: {2})',
+  ],
+  [
     '（附件太长，没有整篇直接交给模型，请核对结果是否覆盖了全文：{names}）',
     '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
   ],
