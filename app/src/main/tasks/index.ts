@@ -9,7 +9,7 @@
  *
  * Each step's texts share its model's window (`step-texts.ts`): what earlier rounds have done (`prior-rounds.ts`), and
  * the attachments. `kept-files.ts` keeps what a step may write over, `outside-calls.ts` what can't be undone, and
- * `resume-point.ts` says where a chain that failed goes on.
+ * `resume-point.ts` says where a chain that failed goes on. `moved-work.ts` misses what isn't where a task has left it.
  *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
  * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's
@@ -21,9 +21,9 @@
  * that collect or insert pictures are judged by the disk, not by their words.
  *
  * `TaskStore` holds one scope's tasks: a small list, and a record with the details of each, read when somebody opens
- * it. Only what changed is written, beside the event loop (`storeWriteLater`); what a user saves is written before it
- * is answered. A step that ends early keeps as its output what it had streamed, because most of its events go soon
- * after.
+ * it. The user's tasks that are too many lose their steps and go into a list of their own (`old-tasks.ts`). Only what
+ * changed is written, beside the event loop (`storeWriteLater`); what a user saves is written before it is answered. A
+ * step that ends early keeps as its output what it had streamed, because most of its events go soon after.
  */
 
 import type { McpToolListing } from '../../shared/connections/external'

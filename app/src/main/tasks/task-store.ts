@@ -124,7 +124,7 @@ export class TaskStore {
     // Written first: when the disk refuses, nothing is gone.
     this._write(this._listKey, this._listWithout(tasks))
     this._listChanged = false
-    if (!this._closed) this._old.remove(tasks)
+    if (tasks.length > 0 && !this._closed) this._old.remove(tasks)
     this._forget(tasks)
   }
 
@@ -269,7 +269,7 @@ export class TaskStore {
     this._listChanged = true
   }
 
-  /** With the list, old tasks lose their steps. The user's oldest then leave it for a record of their own; of teams' they go. */
+  /** Old tasks lose their steps with this. The user's oldest leave the list for a record of their own, those of teams go. */
   private _writeList(): void {
     const archived = losingSteps(this._finished, this._deps.getSettings()).filter(task =>
       this._try(() => this._write(this._detailKey(task.id), archiveOf(this._detailFor(task)))),

@@ -3,7 +3,8 @@
  *
  * `save-file.ts`, `run-script.ts` (which judges a script, and has `script-run.ts` run it), `http-call.ts` and
  * `local-app.ts` are the tools. `arguments.ts`, `salvage-arguments.ts` and `path-repair.ts` make sense of what a model
- * has sent them, and `child-processes.ts` ends what they have started.
+ * has sent them, and `child-processes.ts` ends what they have started. `watched-document.ts` spares what others have saved
+ * meanwhile.
  */
 export { createToolContext, type ToolArguments, type ToolContext } from './context'
 export { fuzzyExistingPath } from './path-repair'

@@ -8,6 +8,7 @@
  */
 import type { DocumentAct } from '../../../shared/guard'
 import type { FileFingerprint } from '../../../shared/tasks'
+import { statOf } from '../../../system/lenient-files'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import { changedByOthersText } from '../../guard/script-guard'
 
@@ -37,7 +38,7 @@ export class WatchedDocument {
     call: () => Promise<Result>,
     replaces = false,
   ): Promise<Result | { success: false; message: string }> {
-    const before = await fileFingerprint(this.path)
+    const before = await this._lookAfter(this._seen)
     if (before.hash !== (replaces ? this._seen.hash : this._told)) {
       this._told = before.hash
       return { success: false, message: `本次调用没有执行。${changedByOthersText(this.path)}` }
@@ -47,13 +48,20 @@ export class WatchedDocument {
     const result = await call()
     const acts = this._acts
     this._acts = undefined
-    const now = await fileFingerprint(this.path)
+    const now = await this._lookAfter(before)
     const last = acts?.at(-1)
     const isWritten = acts ? last?.kind === 'written' : now.hash !== before.hash
     const isRead = last?.kind === 'read' && last.detail === JSON.stringify(versionOf(now))
     if (isWritten || isRead) this._seen = now
     if (isWritten || isRead || last?.kind === 'kept') this._told = now.hash
     return result
+  }
+
+  /** Reads the file only when it has another size or time than before. */
+  private async _lookAfter(before: FileFingerprint): Promise<FileFingerprint> {
+    const state = await statOf(this.path)
+    const isSame = before.exists && state?.size === before.size && state.mtimeMs === before.mtime
+    return isSame ? before : fileFingerprint(this.path)
   }
 
   /** For the watchdog. */
