@@ -5,7 +5,7 @@ import { HOW_TO_STOP, STAYED_AWAY } from '../connections/chat-models/waiting'
 
 /** A server that answers 503 has been waited for by the time that it fails a step. */
 const NEVER_RESUMED =
-  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「|（HTTP 503）/i
+  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型在本机不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「|（HTTP 503）/i
 
 const RESUMED =
   /请求超时|已按超时停止|持续输出 \d+ 分钟|模型输出被终止|finish_reason=|模型会话被后台终止|模型接口无响应|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed|premature close|network_error|terminated|aborted|中断/i

@@ -88,13 +88,13 @@ export const needsBackend = (deps: Pick<RunDependencies, 'models'>, plan: StepPl
  */
 export function missingModelText({ agentId, agentName, memory }: StepPlan, managerName = ''): string {
   const [whose, where] = managerName
-    ? [`项目经理「${managerName}」：`, '在【多Agent团队】中编辑本群的项目经理，为它重新选择模型']
+    ? [`项目经理「${managerName}」：`, '在「多Agent团队」中为本群的项目经理重新选择模型']
     : agentId
-      ? [`「${agentName}」：`, '在【Agent项】中编辑这个 Agent，为它重新选择模型']
+      ? [`「${agentName}」：`, `在【Agent项】中为「${agentName}」重新选择模型`]
       : memory
         ? [`「${agentName}」：`, '编辑这个多Agent编排，为该步骤重新选择模型']
         : ['', '重新选择模型']
-  return `${whose}所选模型不存在（已被删除，或来自其它电脑）。请${where}；还没有连接大模型的，先在【大模型设置】中添加`
+  return `${whose}所选模型在本机不存在（已被删除，或来自其它电脑）。请${where}；还没有连接大模型的，先在【大模型设置】中添加`
 }
 
 /** Says it before anything else is looked at: a step whose model is unknown seems to need the backend. */

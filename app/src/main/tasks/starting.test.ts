@@ -159,12 +159,12 @@ test('an old task that has lost its steps goes on from its whole answer, and kno
 })
 
 test.each([
-  ['an agent', { mode: 'single', agentIds: ['无模型'] }, {}, /^「无模型」：所选模型不存在.*【Agent项】/],
+  ['an agent', { mode: 'single', agentIds: ['无模型'] }, {}, /^「无模型」：所选模型在本机不存在.*【Agent项】/],
   [
     'a project manager',
     { mode: 'manual', modelConfigId: 'gone' },
     { managerName: '老王' },
-    /^项目经理「老王」：.*【多Agent团队】/,
+    /^项目经理「老王」：.*「多Agent团队」/,
   ],
 ])(
   'the model of %s that never came along is named with its dialog, also where no backend runs',
@@ -179,7 +179,7 @@ test('a chain whose later step can’t work isn’t begun, and a skill that is g
   const chain = [...agents, { id: '无模型', name: '无模型', modelConfigId: 'gone', description: '', skillIds: [] }]
   const { run, events } = taskRunner({ agents: chain, deps: { backendManager: { status: 'running' } } })
   const agentIds = [agents[0]!.id!, '无模型']
-  expect(() => run.startTask({ mode: 'multi', agentIds, message: '写' })).toThrow('「无模型」：所选模型不存在')
+  expect(() => run.startTask({ mode: 'multi', agentIds, message: '写' })).toThrow('「无模型」：所选模型在本机不存在')
   expect(run.tasks).toEqual([])
   run.startTask({ mode: 'manual', message: '写', skillIds: ['没有的技能'] })
   expect(events[0]).toEqual({ message: expect.stringContaining('绑定的技能有的已不存在') })

@@ -98,21 +98,22 @@ export const failures: Phrases = [
     '", the agent of a step does not exist any more. Please edit the workflow.',
   ],
   [
-    '所选模型不存在（已被删除，或来自其它电脑）。请在【Agent项】中编辑这个 Agent，为它重新选择模型',
-    "The chosen model isn't on this computer. Edit this agent under Agents and choose another model",
+    '所选模型在本机不存在（已被删除，或来自其它电脑）。请在【Agent项】中为「',
+    'The chosen model isn’t on this computer. Under Agents, choose another one for “',
   ],
   [
-    '所选模型不存在（已被删除，或来自其它电脑）。请在【多Agent团队】中编辑本群的项目经理，为它重新选择模型',
+    '所选模型在本机不存在（已被删除，或来自其它电脑）。请在「多Agent团队」中为本群的项目经理重新选择模型',
     "The chosen model isn't on this computer. Edit this team's project manager under Multi-Agent Team and choose another model",
   ],
   [
-    '所选模型不存在（已被删除，或来自其它电脑）。请编辑这个多Agent编排，为该步骤重新选择模型',
+    '所选模型在本机不存在（已被删除，或来自其它电脑）。请编辑这个多Agent编排，为该步骤重新选择模型',
     "The chosen model isn't on this computer. Edit this workflow and choose another model for the step",
   ],
   [
-    '所选模型不存在（已被删除，或来自其它电脑）。请重新选择模型',
+    '所选模型在本机不存在（已被删除，或来自其它电脑）。请重新选择模型',
     "The chosen model isn't on this computer. Choose another one",
   ],
+  ['」重新选择模型', '”'],
   ['；还没有连接大模型的，先在【大模型设置】中添加', '. If none is connected yet, add one under LLM Settings first'],
   ['主载体文件名不能为空', 'The main file needs a name'],
   [
