@@ -1,6 +1,6 @@
 /**
  * Vendors of pictures and videos on this machine: all seven dialects, below `/<dialect>` but for Ark's fixed paths. They
- * follow the vendors' documents, not the platform's presets, and refuse what the vendors refuse (`vendor-refusals.ts`
+ * follow the vendors' documents, not the platform's presets, and refuse what the vendors refuse (`media-refusals.ts`
  * names the documents). A task is under way at its first poll and done at its second, unless `outcome` says otherwise:
  * "empty" is an end without a result. `instead` answers any request in its own way.
  */
@@ -9,7 +9,7 @@ import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'nod
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { jwtVerify } from 'jose'
-import { refusalOf } from './vendor-refusals'
+import { refusalOf } from './media-refusals'
 
 export const VENDOR_KEY = 'vendor-key-123'
 export const VENDOR_SECRET = 'vendor-secret-456'

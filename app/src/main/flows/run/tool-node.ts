@@ -6,6 +6,7 @@ import type { FlowTraceStep } from '../../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../../shared/json'
 import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
 import { errorText } from '../../../system/util'
+import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, ownField, pickPath } from '../templates'
 import { noteFiles, ownFilesIn, storeFile } from './file-store'
@@ -42,7 +43,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   run.results.set(node.id, result)
   return success
     ? takeAnswer(run, node, facts, received)
-    : fail(run, node, withReason(error || '执行失败', body), facts)
+    : fail(run, node, withReason(facts, error || '执行失败', body), facts)
 }
 
 type CallFacts = Pick<FlowTraceStep, 'toolId' | 'toolName' | 'ms' | 'params' | 'result'>
@@ -54,7 +55,7 @@ async function takeAnswer(run: RunState, node: ToolNode, facts: CallFacts, recei
   for (const { name, path } of node.store.vars) keepValue(run, name, pickPath(result, path))
   const reported = reportedFailure(result)
   if (reported && !isTested(run, node, result)) {
-    return fail(run, node, withReason(reported, lastPrintedIn(result)), facts)
+    return fail(run, node, withReason(facts, reported, lastPrintedIn(result)), facts)
   }
   const step: Partial<FlowTraceStep> = { ok: true, ...facts }
   try {
@@ -74,11 +75,12 @@ async function takeAnswer(run: RunState, node: ToolNode, facts: CallFacts, recei
 /** A script that breaks off says why in the last line of its errors. */
 const lastPrintedIn = (result: unknown): string => textOrJson(fieldsOf(result).stderr).trim().split('\n').at(-1)!
 
-/** What a service says about its refusal helps more than the number that it has. */
-const withReason = (error: string, body = ''): string => {
+/** What a service says about its refusal helps more than the number that it has. It may repeat a key that it was sent. */
+const withReason = ({ params }: CallFacts, error: string, body = ''): string => {
   const words = body.trim()
   const isPage = words.startsWith('<')
-  return words && !isPage ? `${error}：${words.slice(0, 300)}` : error
+  const reason = words && !isPage ? `${error}：${words}` : error
+  return keyMask({ others: Object.entries(params ?? {}) })(reason).slice(0, error.length + 300)
 }
 
 function boundValue(run: RunState, { from, param, value, inputName, nodeId = '', path }: FlowParamBinding): unknown {
