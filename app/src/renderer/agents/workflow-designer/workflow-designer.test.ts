@@ -35,6 +35,7 @@ test('the runner asks the models in the order that the designer shows, also afte
   }
 
   await page.click('[data-page=agents]')
+  await page.click('[data-shows=workflows]')
   await page.fill('.designer [name=name]', '解析后编制')
   await page.fill('.designer [name=memoryText]', '预算三百万')
   await press(page, '＋ 添加步骤')
@@ -76,6 +77,7 @@ test('the runner asks the models in the order that the designer shows, also afte
 test('what is missing is said before anything is sent, and a step keeps what was chosen for its other type', async () => {
   const { page, services, asked } = await openPage({ prepare: withAgents() })
   await page.click('[data-page=agents]')
+  await page.click('[data-shows=workflows]')
   const refused = async (message: string) => {
     await press(page, '创建多Agent')
     await toastWith(page, message)
@@ -130,6 +132,7 @@ test('a list that arrives late leaves whoever fills in a step alone', async () =
   const tools = Promise.withResolvers<unknown>()
   const { page } = await openPage({ prepare: withAgents(), answers: { toolList: () => tools.promise } })
   await page.click('[data-page=agents]')
+  await page.click('[data-shows=workflows]')
   await press(page, '＋ 添加步骤')
   await step(page, 1).locator('[name=type]').selectOption('manual')
   const name = step(page, 1).locator('[name=stepName]')
