@@ -2,6 +2,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { startApplication } from './support/application'
+import { leaveDialogs } from './support/dialogs'
 import { scriptedPlugin } from './support/external'
 import { callTools, startModelServer } from './support/model-server'
 import { isRunning, pidIn } from './support/processes'
@@ -58,7 +59,6 @@ test('tools are made and imported by the page, called by an agent, and ended', a
   await press('保存工具')
   expect(await bench('price', '水泥')).toEqual(['{"price":"水泥 4200","workDir":""}', '日志一行', '警告一行\n'])
 
-  await openTools(page)
   await press('📥 导入外部工具')
   await press('读取工具清单')
   await page.locator('.plugin-tools input').first().waitFor()
@@ -67,7 +67,6 @@ test('tools are made and imported by the page, called by an agent, and ended', a
   })
   await press('导入选中')
   expect(await bench('echo', '嗨')).toEqual(['"own:嗨"'])
-  await openTools(page)
   await press('📥 导入外部工具')
   await press('读取工具清单')
   await page.locator('.plugin-tools input').first().waitFor()
@@ -79,7 +78,7 @@ test('tools are made and imported by the page, called by an agent, and ended', a
   await page
     .locator('.toast.error', { hasText: '已导入 0 个工具，1 个没导入（pid：该工具（pid）已经导入过了' })
     .waitFor()
-  await page.click('.dialog-head [data-close]')
+  await leaveDialogs(page)
 
   await page.click('[data-page=agents]')
   await page.fill('.dialog [name=name]', '助手')

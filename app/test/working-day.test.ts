@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { answered } from './support/answered'
 import { startApplication } from './support/application'
+import { leaveDialogs } from './support/dialogs'
 import { scriptedPlugin } from './support/external'
 import { callTools, type ModelRequest, type Reply, startModelServer } from './support/model-server'
 import { PATIENCE_MS } from './support/patience.mts'
@@ -37,7 +38,7 @@ function deskOf(application: RunningApplication) {
   const { page } = application
   const press = (name: string) => page.getByRole('button', { name }).first().click()
   const told = (text: string) => page.locator('.toast', { hasText: text }).last().waitFor()
-  const close = () => page.click('.dialog-head [data-close]')
+  const close = () => leaveDialogs(page)
   const fill = async (values: Record<string, string>, within = '.dialog') => {
     for (const [name, value] of Object.entries(values))
       await page.locator(`${within} [name=${name}]`).last().fill(value)

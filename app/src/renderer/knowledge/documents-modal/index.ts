@@ -96,7 +96,10 @@ function liveList(mask: HTMLElement) {
 
 export function openKbModal(): void {
   const foot = html`<button type="button" class="btn danger" data-do="reset">恢复软件默认目录</button>`
-  const mask = openModal(modalShell('本地知识库（多知识库）', body(), foot), { lg: true })
+  const mask = openModal(modalShell('本地知识库（多知识库）', body(), foot), {
+    lg: true,
+    onReturn: () => reload({ looks: true }),
+  })
   const { rebuilding, renderList, reload, startVecPoll, change } = liveList(mask)
 
   function renderCreateForm(id?: string): void {
