@@ -12,8 +12,10 @@ export interface RemoteRunner {
 /** As it came from outside: any member may be of any kind. */
 type Data = Record<string, unknown>
 
-const COMMANDS: Record<string, (run: RemoteRunner, data: Data) => object> = {
-  'task:submit': (run, data) => ({ ok: true, taskId: run.startTask(startParams(data)).id }),
+type Start = (params: StartTaskParams) => string
+
+const COMMANDS: Record<string, (run: RemoteRunner, data: Data, start: Start) => object> = {
+  'task:submit': (_run, data, start) => ({ ok: true, taskId: start(startParams(data)) }),
   'task:status'(run, { taskId }) {
     const task = knownSummary(run, textIn(taskId))
     return { ok: task !== null, task }
@@ -27,12 +29,12 @@ const COMMANDS: Record<string, (run: RemoteRunner, data: Data) => object> = {
   'task:list': run => ({ ok: true, tasks: run.tasks.map(summaryOf) }),
 }
 
-/** Nothing for what is no command. */
-export function answerCommand(run: RemoteRunner, type: unknown, data: Data): object | undefined {
+/** Nothing for what is no command. `start` answers the task's id. */
+export function answerCommand(run: RemoteRunner, type: unknown, data: Data, start: Start): object | undefined {
   const command = typeof type === 'string' && Object.hasOwn(COMMANDS, type) && COMMANDS[type]
   if (!command) return undefined
   try {
-    return command(run, data)
+    return command(run, data, start)
   } catch (error) {
     return { ok: false, error: errorText(error) || '提交任务失败' }
   }

@@ -30,6 +30,16 @@ function linked(cloudServerUrl: string, baseURL?: string) {
   return { remote, run, logged }
 }
 
+function stopClock() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+/** The test runner's own ways to wait would move a clock that stands. */
+async function until(isSo: () => boolean) {
+  while (!isSo()) await nextTurn()
+}
+
 test('the phone starts a task in each mode and hears its steps and its end, cut short, but no streamed piece', async () => {
   await using cloud = await startCloudServer()
   const files = Array.from({ length: 12 }, (_, n): [string, object] => [
@@ -99,14 +109,9 @@ test('commands are answered in order, whatever comes between them, and a stop en
 test('a relay that is down is tried after growing pauses, and there is never more than one socket', async () => {
   await using cloud = await startCloudServer()
   cloud.refuses = true
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
+  stopClock()
   const { remote } = linked(cloud.address)
   const status = () => remote.getStatus().status
-  // The test runner's own ways to wait would move the clock.
-  const until = async (isSo: () => boolean) => {
-    while (!isSo()) await nextTurn()
-  }
   const triesAfter = async (seconds: number) => {
     await until(() => status() === 'error')
     vi.advanceTimersByTime(1000 * seconds - 1)
@@ -128,13 +133,45 @@ test('a relay that is down is tried after growing pauses, and there is never mor
     if (time % 3 === 0) await until(() => status() === 'online')
   }
   await until(() => status() === 'online' && cloud.sockets.size === 1)
-  vi.advanceTimersByTime(600_000)
+  const [socket] = cloud.sockets
+  let pings = 0
+  socket!.on('ping', () => pings++)
+  for (let check = 1; check <= 9; check++) {
+    vi.advanceTimersByTime(15_000)
+    await until(() => pings === check)
+  }
   expect(status()).toBe('online')
-  const closed = once([...cloud.sockets][0]!, 'close')
+  // Nobody says a word any more, as behind a router that has forgotten the line.
+  socket!.pause()
+  vi.advanceTimersByTime(60_000)
+  expect(remote.getStatus()).toMatchObject({ status: 'connecting', error: '连接已中断：云端服务没有回应' })
+  await until(() => status() === 'online')
+
+  const closed = once([...cloud.sockets].at(-1)!, 'close')
   remote.stop()
   expect((await closed)[0]).toBe(1000)
   vi.advanceTimersByTime(600_000)
   expect(status()).toBe('off')
+})
+
+test('a task that the relay repeats is started once, also on the next line', async () => {
+  await using cloud = await startCloudServer()
+  await using models = await startModelServer(() => '好')
+  const { remote, run } = linked(cloud.address, models.baseURL)
+  const submitted = async (...commands: object[]) => {
+    await expect.poll(() => remote.getStatus().status).toBe('online')
+    cloud.frames.length = 0
+    for (const command of commands) cloud.send({ type: 'task:submit', ...command })
+    await expect.poll(() => cloud.dataOf('client:reply')).toHaveLength(commands.length)
+    return cloud.dataOf('client:reply').map(({ taskId }) => run.tasks.findIndex(({ id }) => id === taskId))
+  }
+  const first = { reply_id: 7, data: { text: '写日报' } }
+  expect(await submitted(first, first, { ...first, reply_id: 8 })).toEqual([0, 0, 1])
+  cloud.cut()
+  await expect.poll(() => remote.getStatus().status).toBe('error')
+  remote.start()
+  const unnamed = { data: first.data }
+  expect(await submitted(first, { ...first, data: { text: '写周报' } }, unnamed, unnamed)).toEqual([0, 2, 3, 4])
 })
 
 test('a malformed address doesn’t give the credential away', () => {

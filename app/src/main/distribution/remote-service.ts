@@ -5,7 +5,7 @@ import { MASKED_KEY } from '../../shared/connections/providers'
 import { cloudBase, type RemoteStatus } from '../../shared/distribution'
 import { fieldsOf } from '../../shared/json'
 import type { Settings } from '../../shared/settings'
-import type { TaskEvent } from '../../shared/tasks'
+import type { StartTaskParams, TaskEvent } from '../../shared/tasks'
 import type { Log } from '../../system/common'
 import { agentFor } from '../../system/company-network'
 import { errorText } from '../../system/util'
@@ -15,6 +15,9 @@ const RECONNECT_MIN_MS = 5000
 const RECONNECT_MAX_MS = 30_000
 const LONGEST_ATTEMPT_MS = 30_000
 const NORMAL_CLOSURE = 1000
+/** A line that died silently is noticed within three of these. */
+const LINE_CHECK_MS = 15_000
+const REPEATS_WITHIN_CHECKS = 40
 
 interface RemoteDependencies {
   run: RemoteRunner
@@ -30,14 +33,23 @@ interface RemoteMessage {
   data: object
 }
 
+interface StartedTask {
+  command: string
+  taskId: string
+  /** Line checks since then. Nothing grows old while the line is down: the relay repeats itself once it is back. */
+  age: number
+}
+
 export class RemoteService {
   private _status: RemoteStatus['status'] = 'off'
   private _lastError: string | null = null
   /** What happens to any other socket changes nothing. */
   private _socket: WebSocket | undefined
-  /** Ends the attempt that is under way, or begins the next one. */
+  /** Ends the attempt that is under way, looks after the open line, or begins the next attempt. */
   private _timer: NodeJS.Timeout | undefined
   private _pause = RECONNECT_MIN_MS
+  private _unansweredChecks = 0
+  private _started: StartedTask[] = []
 
   constructor(private readonly _deps: RemoteDependencies) {}
 
@@ -100,6 +112,7 @@ export class RemoteService {
       socket.on(event, given => socket === this._socket && listener(given))
     on('open', () => this._greet())
     on('message', frame => this._receive(String(frame)))
+    for (const sign of ['message', 'ping', 'pong']) on(sign, () => (this._unansweredChecks = 0))
     on('error', error => this._fail(error))
     on('close', () => this._fail())
   }
@@ -113,15 +126,34 @@ export class RemoteService {
       this._lastError = null
       this._pause = RECONNECT_MIN_MS
       this.send({ type: 'client:hello', data })
+      this._unansweredChecks = 0
+      this._timer = setInterval(() => this._checkLine(), LINE_CHECK_MS)
     } catch (error) {
       this._fail(error)
     }
   }
 
+  /** One check may go unanswered: the pong of a busy moment can still wait to be read. */
+  private _checkLine(): void {
+    this._started = this._started.filter(task => ++task.age < REPEATS_WITHIN_CHECKS)
+    if (this._unansweredChecks++ < 2) this._socket?.ping()
+    else this._fail(new Error('连接已中断：云端服务没有回应'))
+  }
+
+  /** A relay that got no answer sends its command again. Phones may count their commands anew each time they open. */
+  private _startOnce(replyId: unknown, params: StartTaskParams): string {
+    const command = JSON.stringify([replyId, params])
+    const known = this._started.find(task => task.command === command)
+    if (known) return known.taskId
+    const taskId = this._deps.run.startTask(params).id
+    if (replyId != null) this._started.push({ command, taskId, age: 0 })
+    return taskId
+  }
+
   private _receive(frame: string): void {
     try {
       const { type, data, reply_id } = fieldsOf(JSON.parse(frame))
-      const answer = answerCommand(this._deps.run, type, fieldsOf(data))
+      const answer = answerCommand(this._deps.run, type, fieldsOf(data), params => this._startOnce(reply_id, params))
       if (answer) this.send({ type: 'client:reply', reply_id, data: answer })
       else if (type === 'server:ping') this.send({ type: 'client:pong', data: { ts: Date.now() } })
     } catch (error) {

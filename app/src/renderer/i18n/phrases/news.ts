@@ -22,4 +22,5 @@ export const news: Phrases = [
   ['云服务地址', 'Address of the cloud service'],
   ['远程控制凭证', 'Credential for remote control'],
   ['连接超时', 'The connection timed out'],
+  ['连接已中断：云端服务没有回应', 'The connection is lost: the cloud service doesn’t answer'],
 ]
