@@ -11,7 +11,7 @@ import { NOTICES_FILE, noticesFor } from './notices.mjs'
 const SOURCE = fileURLToPath(new URL('../app/src', import.meta.url))
 const TARGET = fileURLToPath(new URL('../build', import.meta.url))
 
-const PAGE_SCRIPTS = ['i18n', 'app', 'tavrin-ui', 'flow-editor']
+const PAGE_SCRIPTS = ['i18n', 'i18n/english', 'app', 'tavrin-ui', 'flow-editor']
 
 export async function build() {
   // Loaded here, because this file is read before the packages are installed.

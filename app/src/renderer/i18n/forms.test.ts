@@ -7,6 +7,7 @@ import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
 import { roundMessages } from './phrases/round-messages'
 import { teamCalls } from './phrases/team-calls'
+import './english'
 import { setLang } from './translate'
 
 afterEach(() => setLang('zh'))

@@ -6,30 +6,26 @@
 import { MANAGER_CHAT, type TeamMessage } from '../../shared/teams'
 import { withGrammar } from './grammar'
 import type { Form, Forms } from './phrase'
-import { managerMessages } from './phrases/manager-messages'
-import { reasons } from './phrases/reasons'
-import { remarks } from './phrases/remarks'
-import { roundEndings } from './phrases/round-endings'
-import { roundMessages } from './phrases/round-messages'
-import { teamCalls } from './phrases/team-calls'
-import { getLang, translateText } from './translate'
+import { english, translateText } from './translate'
 
 /** Only the forms that a message of its kind can have are looked for. */
 export function translateMessage({ teamId, kind, text }: Pick<TeamMessage, 'teamId' | 'kind' | 'text'>): string {
-  if (getLang() !== 'en') return text
+  const known = english()
+  if (!known) return text
+  const { managerMessages, roundEndings, roundMessages, remarks } = known
   const own = teamId.startsWith(MANAGER_CHAT) ? managerMessages : roundEndings
   const forms = [own, roundMessages].flatMap(byKind => (Object.hasOwn(byKind, kind) ? byKind[kind]! : []))
   return byForms(text, kind === 'task' ? forms : [...forms, ...remarks])
 }
 
 /** What a model has written, with the platform's remarks in it. */
-export const translateRemarks = (text: string): string => (getLang() === 'en' ? byForms(text, remarks) : text)
+export const translateRemarks = (text: string): string => byForms(text, english()?.remarks)
 
 /** What the task list calls the work of a team. The purposes of its manager's calls are the platform's. */
-export const translateTeamCall = (title: string): string => (getLang() === 'en' ? byForms(title, teamCalls) : title)
+export const translateTeamCall = (title: string): string => byForms(title, english()?.teamCalls)
 
 function ownWords(text: string): string {
-  const known = byForms(text, reasons)
+  const known = byForms(text, english()?.reasons)
   return known === text ? translateText(text) : known
 }
 
@@ -73,7 +69,7 @@ function matcherOf(form: Form): Matcher {
   return matchers.get(form)!
 }
 
-function byForms(text: string, forms: Forms): string {
+function byForms(text: string, forms: Forms = []): string {
   const possible = forms.map(matcherOf).filter(({ mark }) => text.includes(mark))
   if (possible.length === 0) return text
   const lines: string[] = []

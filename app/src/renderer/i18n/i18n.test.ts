@@ -4,6 +4,7 @@ import { chineseLeft } from '../../../test/support/chinese-left'
 import { openPage } from '../../../test/support/page-window'
 import { PRESET_RULES } from '../../main/skills/local-command-presets'
 import { PHRASES } from './phrases'
+import './english'
 import { setLang, t, translateText } from './translate'
 
 const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
@@ -60,6 +61,19 @@ test('in English the window and its dialogs are English', async () => {
     await expect.poll(() => chineseLeft(page)).toEqual([])
     await page.click('[data-close]')
   }
+})
+
+test('a team’s work is named in English where tasks are listed', async () => {
+  const task = {
+    id: 'k',
+    status: 'done',
+    mode: 'single',
+    message: '拆解',
+    teamId: 't',
+    teamTitle: '「标书组」经理：任务预审',
+  }
+  const { page } = await openPage({ lang: 'en', answers: { taskList: () => [task] } })
+  await expect.poll(() => page.innerText('#task-list')).toContain('"标书组" 经理: pre-review')
 })
 
 test('what the user wrote in Chinese is stored as it was, also after it was shown in English', async () => {

@@ -8,8 +8,6 @@
 import { withGrammar } from './grammar'
 import { KEYS } from './keys'
 import type { Phrase } from './phrase'
-import { PHRASES } from './phrases'
-import { WORDS } from './words'
 
 export type Lang = 'zh' | 'en'
 
@@ -48,12 +46,26 @@ export function fillKeyedTexts(root: ParentNode): void {
   }
 }
 
-/** Longest first, so that no phrase is cut by a shorter one inside it; of equal phrases the first one counts. */
-const phrases: Phrase[] = PHRASES.toSorted(([one], [other]) => other.length - one.length)
+/** What English mode knows, which stands in a script of its own. Nothing in Chinese mode. */
+export const english = (): typeof globalThis.ENGLISH => (lang === 'en' ? globalThis.ENGLISH : undefined)
+
+export async function loadEnglish(): Promise<void> {
+  if (globalThis.ENGLISH) return
+  const script = document.createElement('script')
+  const ended = new Promise(resolve => {
+    script.onload = resolve
+    script.onerror = resolve
+  })
+  script.src = 'i18n/english.js'
+  document.head.append(script)
+  await ended
+}
 
 export function translateText(text: string): string {
-  if (lang !== 'en' || !text) return text
-  if (Object.hasOwn(WORDS, text)) return WORDS[text]!
+  const known = english()
+  if (!known || !text) return text
+  const { phrases, words } = known
+  if (Object.hasOwn(words, text)) return words[text]!
   // A message may name a file, which keeps its name.
   return text
     .split(PATH)

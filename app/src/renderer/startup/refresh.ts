@@ -46,7 +46,8 @@ async function applyEdition(): Promise<void> {
   state.edition = edition === 'client' ? 'client' : 'full'
   state.lang = lang === 'en' ? 'en' : 'zh'
   $('#version-label').textContent = label
-  const { applyI18n, setLang, startAutoTranslate, t } = __i18n
+  const { applyI18n, loadEnglish, setLang, startAutoTranslate, t } = __i18n
+  if (state.lang === 'en') await loadEnglish()
   setLang(state.lang)
   applyI18n()
   startAutoTranslate()
