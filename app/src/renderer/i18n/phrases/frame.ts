@@ -74,7 +74,6 @@ export const frame: Phrases = [
   ['这里填写或修改的内容还没有保存，确定放弃？', 'What you have entered here is not saved. Give it up?'],
   ['放弃', 'Give it up'],
   ['正在使用它的有：', 'In use by:'],
-  ['多Agent编排：', 'Workflows: '],
   ['多Agent团队：', 'Teams: '],
   ['管理群：', 'Management groups: '],
   ['工具编排：', 'Flows: '],
