@@ -108,6 +108,7 @@ test('a working day', { timeout: 8 * PATIENCE_MS }, async () => {
   await press('读取工具清单')
   await page.waitForSelector('.plugin-tools input')
   await press('导入选中')
+  await page.locator('#dialog-title', { hasText: '导入外部工具' }).waitFor({ state: 'detached' })
   await page.waitForSelector('.tool-list .card')
   await close()
 
