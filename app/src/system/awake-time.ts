@@ -6,13 +6,15 @@ const SLEEP_MS = 30_000
 
 const sleeps: { from: number; to: number }[] = []
 
-/** From now on sleeps are noticed. Answers a function that ends this. */
-export function watchSleep(): () => void {
+/** From now on sleeps are noticed, and `wakes` is called after each. Answers a function that ends this. */
+export function watchSleep(wakes?: () => void): () => void {
   let lookedAt = Date.now()
   const timer = setInterval(() => {
     const now = Date.now()
-    if (now - lookedAt > LOOK_MS + SLEEP_MS) sleeps.push({ from: lookedAt + LOOK_MS, to: now })
+    const hasSlept = now - lookedAt > LOOK_MS + SLEEP_MS
+    if (hasSlept) sleeps.push({ from: lookedAt + LOOK_MS, to: now })
     lookedAt = now
+    if (hasSlept) wakes?.()
   }, LOOK_MS).unref()
   return () => clearInterval(timer)
 }

@@ -51,12 +51,12 @@ const USUAL: Record<string, Answer> = {
   review: json({ verdict: 'delivered', summary: '可以交' }),
 }
 
-/** Who has no answer here gets the usual one, or that of `other`. Without that, a member writes its chapter into a file. */
+/** Who has no answer here gets the usual one, or that of `other`; what comes after a tool's result, that of `afterTool`. Without that, a member writes its chapter into a file. */
 export async function startTeamModels(answers: Record<string, Answer> = {}, habits: readonly Habit[] = []) {
   const asked: Asked[] = []
   const script = (request: ModelRequest) => {
     const { messages = [] } = request.body
-    if (messages.at(-1)?.role === 'tool') return ['已保存']
+    if (messages.at(-1)?.role === 'tool') return (answers.afterTool ?? ['已保存']) as Reply
     const text = String(messages.find(({ role }) => role === 'user')?.content)
     const [, worker, checked] = /【你的角色】(.+)|的主业务Agent「(.+?)」。项目经理给你/.exec(text) ?? []
     const who = PURPOSES.find(([, mark]) => text.includes(mark))?.[0] ?? worker ?? `${checked}?`

@@ -21,9 +21,9 @@ const PYTHON_DELAY_MS = 1500
 const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork(services: Services, log: Log): void {
-  const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
+  const { userDataDir, packageService, skills, store, tavrin, teams, videoModels } = services
   void lookForUserFolders()
-  watchSleep()
+  watchSleep(() => teams.showWorking())
   void endOrphans(userDataDir)
   void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()

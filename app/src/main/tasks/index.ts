@@ -44,6 +44,7 @@ import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
 import { movedProjectNote } from './moved-work'
 import { requireOutputFolder } from './output-folders'
+import { outsideCallsText } from './outside-calls'
 import {
   connectionOf,
   missingAttachmentsNote,
@@ -211,6 +212,16 @@ export class RunService {
     const task = this._find(id)
     this._store.loadDetail(task)
     return taskDetail(task)
+  }
+
+  /** What tasks have done that can't be undone, for whoever goes on with their work. `room` is in tokens. */
+  outsideCalls(isMeant: (task: LiveTask) => boolean, room: number): string {
+    const tasks = this._store.all.filter(isMeant)
+    for (const task of tasks) this._store.loadDetail(task)
+    return outsideCallsText(
+      tasks.flatMap(task => [task, ...task.steps]),
+      room,
+    )
   }
 
   deleteTask(id: string): Answer {

@@ -32,6 +32,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
   if (canAct(work, tools)) await round.kept.keep(filesToKeep(round))
+  else step.isTextOnly = true
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
 

@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
-import { MISSING_DOCUMENT, MISSING_FOLDER, type StartTaskParams } from '../../shared/tasks'
+import { MISSING_DOCUMENT, MISSING_FOLDER, type MovedWork } from '../../shared/tasks'
 import { isDriveAway } from '../../system/drives'
 import { isFolder } from '../../system/lenient-files'
 import { isBelow, samePath } from '../../system/paths'
@@ -12,10 +12,8 @@ import type { RunDependencies } from './dependencies'
 import type { LiveTask } from './records'
 import { isDocx } from './word-files'
 
-type Answer = Pick<StartTaskParams, 'movedTo' | 'beginsAnew'>
-
 /** Finds the folder and the main document, or fails with what the user must be asked. */
-export function findWork(task: LiveTask, answer: Answer): void {
+export function findWork(task: LiveTask, answer: MovedWork): void {
   const { projectDir } = task
   if (answer.beginsAnew) {
     forgetMissingDocument(task)
@@ -45,7 +43,7 @@ function forgetMissingDocument(task: LiveTask): void {
 }
 
 /** All that lay in the folder is found where it is now. */
-function relocate(task: LiveTask, from: string, to: string): void {
+export function relocate(task: LiveTask, from: string, to: string): void {
   const moved = (path: string) => (isBelow(from, path) ? join(to, relative(from, path)) : path)
   const withMovedPath = <File extends { path: string }>(file: File): File => ({ ...file, path: moved(file.path) })
   const { mainFile, artifactsByRound } = task
@@ -60,11 +58,12 @@ function relocate(task: LiveTask, from: string, to: string): void {
   for (const step of task.steps) if (step.savedFiles) step.savedFiles = step.savedFiles.map(moved)
 }
 
-function missing(code: string, what: string, path: string): Error {
+/** Asks the user, in whatever way they are connected. */
+export function missing(code: string, what: string, path: string, otherwise = ''): Error {
   const why = isDriveAway(path)
     ? '它所在的磁盘或共享文件夹现在没有连接，请接好后重新发送'
     : '可能在文件管理器里被移动、改名或删除了'
-  return Object.assign(new Error(`${what}不在原处：${path}。${why}`), { code })
+  return Object.assign(new Error(`${what}不在原处：${path}。${why}${otherwise}`), { code })
 }
 
 /** A new task's folder would be made somewhere else, or nowhere. */

@@ -55,7 +55,11 @@ function workflowStepPlan({ agents }: Registries, { name }: WorkflowRecord, step
   return agentPlan(agent)
 }
 
-const agentPlan = (agent: AgentRecord): StepPlan => ({ ...bindings(agent), agentId: agent.id, agentName: agent.name })
+export const agentPlan = (agent: AgentRecord): StepPlan => ({
+  ...bindings(agent),
+  agentId: agent.id,
+  agentName: agent.name,
+})
 
 const manualPlan = ({ pluginIds, ...params }: StartTaskParams): StepPlan => ({
   ...bindings({ ...params, pluginIds: pluginIds ?? (params.pluginId ? [params.pluginId] : []) }),
@@ -75,8 +79,10 @@ const bindings = (source: Partial<Omit<StepPlan, 'memory' | 'agentId'>>): Omit<S
 })
 
 /** The connection of a step. Null without one: the agent backend then answers with its own default model. */
-export const connectionOf = ({ models }: Pick<RunDependencies, 'models'>, { modelConfigId }: StepPlan) =>
-  modelConfigId ? models.get(modelConfigId) : models.getActive()
+export const connectionOf = (
+  { models }: Pick<RunDependencies, 'models'>,
+  { modelConfigId }: Pick<StepPlan, 'modelConfigId'>,
+) => (modelConfigId ? models.get(modelConfigId) : models.getActive())
 
 /** Whether a step can only run on the agent backend. */
 export const needsBackend = (deps: Pick<RunDependencies, 'models'>, plan: StepPlan): boolean =>
@@ -86,7 +92,10 @@ export const needsBackend = (deps: Pick<RunDependencies, 'models'>, plan: StepPl
  * Whose model isn't there, and the dialog in which another is chosen. It was deleted, or never came along from another
  * computer; starting the backend wouldn't help.
  */
-export function missingModelText({ agentId, agentName, memory }: StepPlan, managerName = ''): string {
+export function missingModelText(
+  { agentId, agentName, memory }: Pick<StepPlan, 'agentId' | 'agentName' | 'memory'>,
+  managerName = '',
+): string {
   const [whose, where] = managerName
     ? [`项目经理「${managerName}」：`, '在「多Agent团队」中为本群的项目经理重新选择模型']
     : agentId
@@ -111,13 +120,23 @@ export function refuseMissingModels(
 /** A later step that can't work would fail when the earlier ones have been paid for. */
 export function refuseUnableSteps(deps: Pick<RunDependencies, 'models'>, plans: readonly StepPlan[]): void {
   for (const plan of plans) {
-    const connection = connectionOf(deps, plan)
-    const place = plans.length > 1 ? `「${plan.agentName}」：` : ''
-    if (plan.modelConfigId && !connection) throw new Error(missingModelText(plan))
-    if (!connection?.standalone) continue
-    if (!connection.baseURL) throw new Error(`${place}独立直连模型缺少接口地址（baseURL），请在大模型设置中填写`)
-    if (!connection.apiKey) throw new Error(`${place}独立直连模型缺少 API 密钥，请在大模型设置中填写`)
+    const reason = whyUnable(deps, plan, plans.length > 1 ? `「${plan.agentName}」：` : '')
+    if (reason) throw new Error(reason)
   }
+}
+
+/** Why a step's model can't answer, whatever it is asked. Empty where nothing is known against it. */
+export function whyUnable(
+  deps: Pick<RunDependencies, 'models'>,
+  plan: Pick<StepPlan, 'modelConfigId' | 'agentId' | 'agentName' | 'memory'>,
+  place: string,
+  managerName?: string,
+): string {
+  const connection = connectionOf(deps, plan)
+  if (plan.modelConfigId && !connection) return missingModelText(plan, managerName)
+  if (!connection?.standalone) return ''
+  if (!connection.baseURL) return `${place}独立直连模型缺少接口地址（baseURL），请在大模型设置中填写`
+  return connection.apiKey ? '' : `${place}独立直连模型缺少 API 密钥，请在大模型设置中填写`
 }
 
 /** Of those that the user has just attached. The task works with the others. */

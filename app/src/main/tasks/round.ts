@@ -1,5 +1,5 @@
 /** What a round is started with, and whether it may still go on. */
-import type { StartTaskParams, TaskRecord } from '../../shared/tasks'
+import type { Attachment, StartTaskParams, TaskRecord } from '../../shared/tasks'
 import type { AttachmentText } from './attachments'
 import type { KeptFiles } from './kept-files'
 import type { StepPlan } from './plans'
@@ -18,6 +18,8 @@ export interface StartOptions {
   userWords?: string
   /** A request that is too long for the window loses its middle, because its end says how to answer. */
   cutMiddle?: boolean
+  /** Files that the request names by their paths. A model without tools can't open them, and gets their texts. */
+  namedFiles?: readonly Attachment[]
   /** The project manager or manager of a group whose call this is. */
   managerName?: string | undefined
   /** Stored with the task. */

@@ -1,11 +1,12 @@
 /** A task at its beginning: a new record, or another round on an existing one. */
 import { resolve } from 'node:path'
 import type { StartTaskParams, TaskMode } from '../../shared/tasks'
+import { samePath } from '../../system/paths'
 import { uuid } from '../../system/util'
 import { recordingWishesIn } from '../guard/skill-gate'
 import type { RunDependencies } from './dependencies'
 import { attachedMainFile, refuseUnusableMainFile, wantedMainFile } from './main-document/choice'
-import { findWork, refuseProjectAway } from './moved-work'
+import { findWork, refuseProjectAway, relocate } from './moved-work'
 import { makeTaskFolder, projectRootDir } from './output-folders'
 import { isUnfinished, type LiveTask } from './records'
 import type { StartOptions } from './round'
@@ -66,8 +67,9 @@ export function continueTask(
   { plainAttachments }: StartOptions = {},
 ): void {
   refuseUnusableMainFile(task.mainFile)
-  // A team's round has a folder of its own, and asks nobody.
+  // A team's round has a folder of its own, and has asked for it by now.
   if (!task.teamId) findWork(task, params)
+  else if (params.outDir && !samePath(params.outDir, task.projectDir)) relocate(task, task.projectDir, params.outDir)
   const projectDir = task.projectDir || projectRootDir(deps)
   const mainFile = task.mainFile ?? wantedMainFile(params, projectDir, false)
 

@@ -16,6 +16,7 @@ import { cutAttachmentsNotice, missingResultsNotice, TEXT_ONLY_NOTICE } from '..
 import { noticeEvent, stepEvent } from '../model-loop/step-events'
 import type { StepTexts } from '../model-loop/work'
 import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
+import { readAttachments } from './attachments'
 import type { RunContext } from './context'
 import { earlierFiles, missingResults } from './earlier-files'
 import { buildInstruction } from './instruction'
@@ -25,7 +26,7 @@ import type { ImageDuty } from './pictures'
 import type { StepPlan } from './plans'
 import { priorRoundsText } from './prior-rounds'
 import type { LiveStep } from './records'
-import type { Round } from './round'
+import { isOver, type Round } from './round'
 import { searchedBases } from './searched-bases'
 import { hasTools, type StepTools } from './step-tools'
 import { wantsFile } from './text-only'
@@ -59,7 +60,8 @@ export async function composeTexts(
   const window = await getContextWindow(context, connection)
   const isActing = canAct(work, tools)
   const room = inputRoom(window, isActing)
-  const attached = attachedTexts(context, round, isActing)
+  const attachments = isActing ? round.attachments : [...round.attachments, ...(await namedTexts(round))]
+  const attached = attachedTexts(context, { task, attachments }, isActing)
   const files = earlierFiles(task, before)
   const missing = task.round > 1 ? missingResults(task, before) : []
   const priorWithin = (room: number) => priorRoundsText(task, files, room, missing)
@@ -94,7 +96,7 @@ export async function composeTexts(
   const { text: fullUser, isCut, cut } = userPart(work, attached, forUser)
   if (isActing) await storeWhole(cut)
   // The user must know what the model hasn't seen, because its answer may not say so.
-  for (const omission of [...round.attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
+  for (const omission of [...attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
     noteOnce(context, work, omission)
   }
   const lost = missing.filter(({ nowAt }) => nowAt === '').map(({ path }) => basename(path))
@@ -108,6 +110,8 @@ export async function composeTexts(
   const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)
   return { instruction: `${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim(), fullUser }
 }
+
+const namedTexts = (round: Round) => readAttachments(round.options.namedFiles ?? [], () => isOver(round))
 
 const sum = (sizes: readonly number[]): number => sizes.reduce((all, size) => all + size, 0)
 

@@ -8,8 +8,8 @@ import type { NotifyService } from './notify'
 
 export interface TeamDependencies extends Common {
   agents: { get(id: string): AgentRecord | null }
-  models: { get(id: string): ModelConfig | null }
-  run: Pick<RunService, 'startTask' | 'stopTask' | 'getTask' | 'deleteTask'>
+  models: { get(id: string): ModelConfig | null; getActive(): ModelConfig | null }
+  run: Pick<RunService, 'startTask' | 'stopTask' | 'getTask' | 'deleteTask' | 'outsideCalls'>
   backendManager: { readonly status: string }
   projects: RunDependencies['projects']
   skills: { dshSkillsDir(): string }

@@ -16,9 +16,9 @@
  *
  * All of them stand on the files beside this one: `round.ts` is the record of a goal on its way, `round-home.ts` its
  * place in the team's record and `round-chat.ts` its voice. `orders.ts` knows which words of the user are an order, for
- * teams and groups, window and phone. `records.ts` checks and builds teams, `team-store.ts` keeps the document,
- * `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts` hands their messages to the page and to
- * group robots (`notify.ts`), each of which has its `robot-queue.ts`.
+ * teams and groups, window and phone, and `able-members.ts` who can work now. `records.ts` checks and builds teams,
+ * `team-store.ts` keeps the document, `chat-logs.ts` the chats that pass through `team-bus.ts`, and `forwarding.ts`
+ * hands their messages to the page and to group robots (`notify.ts`), each of which has its `robot-queue.ts`.
  *
  * Everybody in a chat only publishes messages; the round decides who acts next. A round is stored wherever it gets
  * further, and stands still from the moment the application quits, so that the runner's end doesn't pass for its own. A
@@ -39,6 +39,7 @@ import type {
   TeamRecord,
   TeamSummary,
 } from '../../shared/teams'
+import { isActive } from '../../shared/teams'
 import { asText, errorText, trimmed } from '../../system/util'
 import { readMemoryFile, readRulesFile } from './attachments'
 import { onTaskEvent } from './calls/task-events'
@@ -59,6 +60,7 @@ import { createManagerState } from './manager-state'
 import { normalizeNotify } from './notify'
 import { checkNewMember, checkPm, checkTeam, memoryFromLines, newTeam } from './records'
 import { createRoundState, type Decision } from './round'
+import { showState } from './round-chat'
 import { recoverRounds, tellInterrupted } from './rounds/checkpoint'
 import { confirmPlan } from './rounds/decisions'
 import { abortMember, freezeRounds, leaveScope, stopMember, stopRound, stopRoundInternal } from './rounds/stopping'
@@ -215,6 +217,11 @@ export class TeamsService {
 
   submit(teamId: string, message: Submission) {
     return submit(this.context, teamId, message)
+  }
+
+  /** For the page, which counts the time by itself and knows of no sleep. */
+  showWorking(): void {
+    for (const round of this.context.rounds.values()) if (isActive(round)) showState(this.context, round)
   }
 
   confirmPlan(teamId: string, decision: Partial<Decision>) {

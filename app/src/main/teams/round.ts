@@ -1,6 +1,6 @@
 /** One goal on its way through a team, and what the rounds of all teams share while the application runs. */
 
-import type { Attachment, TokenUsage } from '../../shared/tasks'
+import type { Attachment, MovedWork, TokenUsage } from '../../shared/tasks'
 import type {
   AssignmentStatus,
   RoundStatus,
@@ -11,6 +11,7 @@ import type {
   TeamRecord,
 } from '../../shared/teams'
 import type { BridgeType } from '../../shared/teams/chat-bridge'
+import { awakeMs } from '../../system/awake-time'
 import { randomHex, truncate } from '../../system/util'
 
 type Tokens = Omit<TokenUsage, 'estimated'>
@@ -45,6 +46,10 @@ export interface TeamAssignment extends PlannedAssignment {
   taskId: string | null
   resultText: string
   artifacts: TeamFile[]
+  /** One of them that holds what it has answered. */
+  answerFile?: string
+  /** There are so many more, of which only the newest are listed. */
+  unlistedFiles: number
   tokens: Tokens | null
   /** Its task was stopped to be done again with this. */
   pendingCorrection: string
@@ -104,6 +109,9 @@ export interface RoundCheckpoint {
   _finalFile: string | null
   /** The members' time-out for a long goal; 0 where the policy's holds. */
   _taskTimeoutMs: number
+  /** How long it had worked before it was last interrupted, and when it went on; 0 for one that never was. */
+  _workedMs: number
+  _resumedAt: number
   /** What the user has asked for too late for this round. The next begins with it. */
   _afterwards: string[]
   /** The management group that has given it its goal. */
@@ -157,7 +165,7 @@ export interface Sender {
   via: BridgeType
 }
 
-export interface Goal {
+export interface Goal extends MovedWork {
   text: string
   attachments: Attachment[]
   forceNew: boolean
@@ -234,6 +242,8 @@ export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCh
     _pmFirstFeedback: '',
     _finalFile: null,
     _taskTimeoutMs: 0,
+    _workedMs: 0,
+    _resumedAt: 0,
     _afterwards: [],
     _groupId: '',
     ...known,
@@ -252,6 +262,7 @@ export const newAssignment = (planned: PlannedAssignment): TeamAssignment => ({
   taskId: null,
   resultText: '',
   artifacts: [],
+  unlistedFiles: 0,
   tokens: null,
   pendingCorrection: '',
   aborted: false,
@@ -271,6 +282,10 @@ export function memberName(team: TeamRecord, memberId: string): string {
 
 export const memberTimeoutMs = (round: TeamRound, policy: TeamPolicy): number =>
   round._taskTimeoutMs || policy.taskTimeoutMs || 1_800_000
+
+/** Nobody works while the machine sleeps, or the application is closed. */
+export const workedMs = ({ startedAt, _workedMs, _resumedAt }: RoundCheckpoint): number =>
+  _workedMs + awakeMs(_resumedAt || startedAt)
 
 /** A goal in few words, without what has been added to it. */
 export const titleOf = ({ userText }: { userText: string }): string => truncate(userText.split('\n', 1)[0], 60)

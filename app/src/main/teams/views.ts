@@ -3,17 +3,20 @@ import { isActive, type TeamDetail, type TeamRecord, type TeamStateEvent, type T
 import { awakeBegin } from '../../system/awake-time'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
-import { memberName, memberTimeoutMs } from './round'
+import { memberName, memberTimeoutMs, type TeamRound, workedMs } from './round'
 import { findTeam } from './team-store'
+
+/** For the page, which counts from there on. */
+const beginOf = (round: TeamRound): number => Date.now() - workedMs(round)
 
 function roundViewOf({ rounds }: TeamContext, teamId: string): Pick<TeamDetail, 'running' | 'round'> {
   const round = rounds.get(teamId)
   if (!round) return { running: false, round: null }
-  const { id, status, startedAt, userText, _openQuestions: openQuestions } = round
+  const { id, status, userText, _openQuestions: openQuestions } = round
   const interrupted = status === 'interrupted'
   return {
     running: isActive(round),
-    round: { id, status, startedAt: awakeBegin(startedAt), userText, interrupted, openQuestions },
+    round: { id, status, startedAt: beginOf(round), userText, interrupted, openQuestions },
   }
 }
 
@@ -22,11 +25,11 @@ export function emitState(context: TeamContext, teamId: string): void {
   const event: TeamStateEvent = { teamId, status: team?.status ?? null, round: null, members: [] }
   const round = context.rounds.get(teamId)
   if (team && round) {
-    const { id, status, startedAt } = round
+    const { id, status } = round
     event.round = {
       id,
       status,
-      startedAt: awakeBegin(startedAt),
+      startedAt: beginOf(round),
       phase: status,
       openQuestions: [...round._openQuestions],
     }

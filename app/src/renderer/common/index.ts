@@ -30,6 +30,7 @@ export {
   modalShell,
   openModal,
 } from './modal'
+export { startOrAsk } from './moved-work'
 export { openNamingDialog } from './naming-dialog'
 export { callPage } from './page-functions'
 export { beforeNextPaint, followEnd, scrollToEnd } from './painting'

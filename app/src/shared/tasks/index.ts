@@ -103,6 +103,8 @@ export interface TaskStep {
   awaited?: AwaitedResult
   id?: string
   name?: string
+  /** Its model had no tools, and could only answer. */
+  isTextOnly?: true
   outsideCalls?: OutsideCall[]
   /** What it has saved by itself. Scripts may have made more. */
   savedFiles?: string[]
@@ -176,7 +178,15 @@ export interface TaskSummary {
   awaitedCheck?: StepFileCheck
 }
 
-export interface StartTaskParams {
+/** What the user answers when earlier work isn't where it was. */
+export interface MovedWork {
+  /** Where the missing folder or document is now. */
+  movedTo?: string
+  /** The user knows that it is missing, and goes on without it. */
+  beginsAnew?: boolean
+}
+
+export interface StartTaskParams extends MovedWork {
   mode?: string
   agentIds?: string[]
   workflowId?: string
@@ -192,10 +202,6 @@ export interface StartTaskParams {
   mainFile?: { mode: 'generate' | 'existing'; name?: string; path?: string } | null
   continueTaskId?: string | null
   outDir?: string
-  /** Where the missing folder or document of a continued task is now. */
-  movedTo?: string
-  /** The user knows that it is missing, and goes on without it. */
-  beginsAnew?: boolean
 }
 
 /** The codes of the refusals to continue a task whose folder, or main document, isn't where it was. */

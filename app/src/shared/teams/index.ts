@@ -86,6 +86,8 @@ export interface TeamHistoryEntry {
   finalFile: string | null
   /** The round's folder, in the project that it belongs to. Older entries have none. */
   outDir?: string
+  /** The rounds whose work it has gone on with, the newest first. */
+  follows?: string[]
   at: number
 }
 

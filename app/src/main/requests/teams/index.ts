@@ -23,8 +23,8 @@ export const teamRequests = ({ teams, notify, chatBridge }: Pick<Services, 'team
   teamRestore: (id: string) => teams.restore(id),
   teamPolicy: ({ teamId = '', policy }: ForTeam<{ policy: PolicyInput }> = {}) => teams.setPolicy(teamId, policy),
   teamHistory: ({ teamId = '', limit }: ForTeam<{ limit?: number }> = {}) => teams.history(teamId, limit),
-  teamSubmit: ({ teamId = '', text, attachments, forceNew }: ForTeam<Goal> = {}) =>
-    teams.submit(teamId, { text, attachments, forceNew }),
+  teamSubmit: ({ teamId = '', text, attachments, forceNew, movedTo, beginsAnew }: ForTeam<Goal> = {}) =>
+    teams.submit(teamId, { text, attachments, forceNew, movedTo, beginsAnew }),
   teamConfirmPlan: (input: ForTeam<Decision> = {}) => teams.confirmPlan(input.teamId ?? '', input),
   teamStopRound: (id: string) => teams.stopRound(id),
   teamStopMember: ({ teamId = '', memberId = '', reason }: ForTeam<{ memberId: string; reason?: string }> = {}) =>

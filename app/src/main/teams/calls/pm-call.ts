@@ -1,5 +1,6 @@
 /** One request to a team's project manager. Calls and tokens are counted, not limited. */
 import type { Attachment } from '../../../shared/tasks'
+import { ableTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { pmPrompt } from '../prompts/pm-frame'
 import { addTokens, type TaskEnd, type TeamFile, type TeamRound, userWordsOf } from '../round'
@@ -18,6 +19,8 @@ interface PmCall {
 interface PmReply {
   text: string
   files: TeamFile[]
+  /** It had no tools to write files with. */
+  isTextOnly: boolean
 }
 
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或该步输入过大，可拆小任务、换更快的模型，或检查后台是否正常'
@@ -35,7 +38,7 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
       skillIds,
       pluginId,
       pluginIds,
-      message: pmPrompt(team, body, json),
+      message: pmPrompt(ableTeam(context, team), body, json),
       outDir: round.outDir,
       attachments,
     },
@@ -51,7 +54,8 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
   // A call that came to nothing has cost something all the same.
   if (task) addTokens(round.pmTokens, task.totalTokens)
   if (end.status !== 'done' || !task) throw failure(purpose, end)
-  return { text: replyOf(task), files: task.artifacts }
+  const isTextOnly = task.steps.at(-1)?.isTextOnly === true
+  return { text: replyOf(task), files: task.artifacts, isTextOnly }
 }
 
 const failure = (purpose: string, { status, error }: TaskEnd): Error =>

@@ -1,5 +1,5 @@
 /** The one way in which a team has a model work: as a task of the runner, which is waited for and then read. */
-import type { StartTaskParams, TaskDetail } from '../../../shared/tasks'
+import type { Attachment, StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { errorText, truncate } from '../../../system/util'
 import { withoutClosingNote } from '../../model-loop/resume'
@@ -11,6 +11,8 @@ import { findTeam } from '../team-store'
 
 interface TeamTask {
   params: StartTaskParams
+  /** Those that the request names by their paths. */
+  namedFiles?: readonly Attachment[]
   timeoutMs: number
   /** What the user has said. The request holds much else, which must neither ask for a recording nor forbid one. */
   userWords: string
@@ -40,22 +42,30 @@ export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask
   return { id, ended: waitTask(context, id, task.timeoutMs) }
 }
 
-function handToRunner(context: TeamContext, { params, userWords, localCommandText, by, purpose }: TeamTask) {
-  return context.deps.run.startTask(params, {
-    plainAttachments: true,
-    skipLocalCommands: localCommandText === undefined,
-    localCommandText,
-    userWords,
-    cutMiddle: true,
-    managerName: by.role === 'pm' ? (findTeam(context, by.teamId)?.pm.name ?? '管理群') : undefined,
-    team: {
-      teamId: by.teamId,
-      teamRoundId: by.round?.id,
-      teamMemberId: by.memberId,
-      teamRole: by.role,
-      teamTitle: titleOf(context, by, purpose),
+function handToRunner(
+  context: TeamContext,
+  { params, namedFiles, userWords, localCommandText, by, purpose }: TeamTask,
+) {
+  // Only members search knowledge bases. Others needn't read that there are none.
+  return context.deps.run.startTask(
+    { kbEnabled: false, ...params },
+    {
+      plainAttachments: true,
+      namedFiles,
+      skipLocalCommands: localCommandText === undefined,
+      localCommandText,
+      userWords,
+      cutMiddle: true,
+      managerName: by.role === 'pm' ? (findTeam(context, by.teamId)?.pm.name ?? '管理群') : undefined,
+      team: {
+        teamId: by.teamId,
+        teamRoundId: by.round?.id,
+        teamMemberId: by.memberId,
+        teamRole: by.role,
+        teamTitle: titleOf(context, by, purpose),
+      },
     },
-  })
+  )
 }
 
 function titleOf(context: TeamContext, { teamId, memberId }: TeamTask['by'], purpose: string): string {

@@ -66,7 +66,9 @@ function deliveryOf(
 ): FinalDelivery {
   const paths = [path, ...round.assignments.flatMap(({ artifacts }) => artifacts.map(file => file.path)), earlier]
   const files = uniqueFiles(paths.flatMap(each => (each ? fileOf(each) : [])))
-  return { ok, finalFile: path ?? null, files, text: text + remarksSection(work) + filesSection(files) }
+  const unlisted = round.assignments.reduce((sum, { unlistedFiles }) => sum + (unlistedFiles || 0), 0)
+  const sections = remarksSection(work) + filesSection(files, unlisted, round.outDir)
+  return { ok, finalFile: path ?? null, files, text: text + sections }
 }
 
 async function join(
@@ -166,11 +168,13 @@ async function merge(
 const resultsOf = (context: TeamContext, round: TeamRound, chapters: readonly Chapter[]): MemberResult[] =>
   round.assignments
     .filter(({ status }) => status === 'done')
-    .map(assignment => {
+    .flatMap(assignment => {
       const name = memberName(teamOf(context, round), assignment.memberId)
       const paths = assignment.artifacts.map(({ path }) => path)
       const own = chapters.filter(({ path, author }) => (path ? paths.includes(path) : author === name))
       const texts = own.map(({ path, text }) => (path ? `【文件《${basename(path)}》全文】\n${text}` : text))
+      // A contract is for the members. Its author may have written a chapter too.
+      if (assignment.contract && texts.length === 0) return []
       return { name, assignment, text: texts.join('\n') || assignment.resultText.trim() }
     })
 

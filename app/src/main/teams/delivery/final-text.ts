@@ -63,5 +63,13 @@ export const remarksSection = ({ remarks, others }: Pick<TeamWork, 'remarks' | '
   remarks.map(({ author, text }) => `\n\n🔎 ${author} 的审核意见：\n${truncate(text.trim(), 1500)}`).join('') +
   (others.length > 0 ? `\n\n以下文件未并入整体文档，请单独查看：${others.map(({ name }) => name).join('、')}` : '')
 
-export const filesSection = (files: readonly TeamFile[]): string =>
-  files.length > 0 ? `\n\n📎 本轮产出文件：\n${files.map(({ path }) => `· ${path}`).join('\n')}` : ''
+const LISTED_FILES = 40
+
+/** Of hundreds of files, the folder tells more than a list. */
+export function filesSection(files: readonly TeamFile[], unlisted: number, folder: string): string {
+  if (files.length === 0) return ''
+  const listed = files.slice(0, LISTED_FILES).map(({ path }) => `\n· ${path}`)
+  const count = files.length + unlisted
+  const rest = count > listed.length ? `\n共 ${count} 个文件，以上只列出 ${listed.length} 个，全部在：${folder}` : ''
+  return `\n\n📎 本轮产出文件：${listed.join('')}${rest}`
+}

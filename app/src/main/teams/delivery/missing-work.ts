@@ -10,10 +10,10 @@ const FILE_NAME =
 const CLAIM =
   /已经?(?:全部)?(?:完成|生成|保存|写|编|做|交付|提交)|(?:写|做|编|弄)(?:好|完)了|请查收|\b(?:done|saved|finished|completed)\b/i
 /** A chapter that a member without tools writes as its answer is longer than any report about one. */
-const REPORT_CHARS = 400
+export const REPORT_CHARS = 400
 
 /** Names what an assignment lacks. Empty when its work is there. */
-export async function missingWork(
+async function missingWork(
   { outDir, attachments }: Pick<TeamRound, 'outDir' | 'attachments'>,
   { resultText, artifacts, deliverables }: TeamAssignment,
 ): Promise<string> {
@@ -29,6 +29,10 @@ export async function missingWork(
   }
   return answer.length > REPORT_CHARS ? '' : [...new Set(claimed)].join('、')
 }
+
+/** Who was asked once may leave it at a report, as long as that names no file that isn't there. */
+export const stillMissing = async (round: TeamRound, assignment: TeamAssignment): Promise<string> =>
+  (await missingWork(round, assignment)) || (assignment._isAskedAgain ? '' : promisedOnly(assignment))
 
 /** What an assignment was to deliver, where it has only said that it is done. */
 export const promisedOnly = ({ resultText, artifacts, deliverables }: TeamAssignment): string =>

@@ -72,9 +72,10 @@ export const mergeRequest = ({ teamName, goal, wantsWord, results, unfinished }:
     `返回 JSON 形如：${JSON.stringify({
       mergedDoc: '完整的最终文档（Markdown，不要代码围栏）',
       ...VERDICT_SHAPE,
+      summary: '交付总结；最终文件由软件写入并注明路径，这里不写路径',
       ...LESSONS_SHAPE,
     })}`,
-    `要求：mergedDoc 必须完整，不得遗漏任何章节的正文；${HONEST_VERDICT}；质量问题必须在 mergedDoc 里改正。`,
+    `要求：mergedDoc 必须完整，不得遗漏任何章节的正文（本步就是要写出全文，不受上面「省 token」规则的限制）；${HONEST_VERDICT}；质量问题必须在 mergedDoc 里改正。`,
   )
 
 interface Review {

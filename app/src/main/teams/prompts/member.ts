@@ -1,6 +1,7 @@
-/** What a member is told. Files of others are named by their paths, never quoted. */
+/** What a member is told. Files of others are named by their paths; whoever has no tools gets their texts beside this. */
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
+import { DONE_OUTSIDE } from '../../tasks/prior-rounds'
 import { memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
 import { labelled, lines } from './lines'
 
@@ -29,9 +30,8 @@ export const misunderstandingWarning = ({ forbidden }: TeamAssignment): string =
 export const contractRevisionLine = (feedback: string): string =>
   `【修改要求】上一版契约未通过用户审核，请在上一版的基础上按以下意见修改完善，不要推倒重来：${feedback}`
 
-/** The answer is taken for the chapter then. A contract must be a file. */
 const WITHOUT_TOOLS =
-  '唯一的例外：若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件并入最终成果，不要声称已保存。'
+  '唯一的例外：若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件保存为文件，不要声称已保存；上面列出的文件，其正文附在本要求之后。'
 
 export const missingWorkLine = (missing: string): string =>
   `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在用工具把完整内容真正写成文件，不要只回复文件名。${WITHOUT_TOOLS}`
@@ -53,7 +53,25 @@ interface MemberWork {
   assignment: TeamAssignment
   /** The files of those that it builds on. */
   dependencyFiles: readonly string[]
+  /** Whether knowledge bases are searched for it. */
+  hasKnowledge: boolean
+  /** What it has done for the same goal in other tasks, and must not do again. */
+  doneOutside: string
 }
+
+/** Those that its request names by their paths, beside the user's own. */
+type NamingWork = Pick<MemberWork, 'round' | 'assignment' | 'dependencyFiles'>
+export const namedFilesOf = ({ round, assignment, dependencyFiles }: NamingWork): string[] => [
+  ...new Set(
+    [
+      assignment.contract ? null : round._contractFile,
+      round._prevFinalFile,
+      round._pmFirstFile,
+      ...dependencyFiles,
+      ...(assignment.revisionRound > 0 ? (assignment.prevArtifacts ?? []) : []),
+    ].flatMap(path => path || []),
+  ),
+]
 
 /** What binds most stands first. */
 export function memberRequest(work: MemberWork): string {
@@ -89,13 +107,14 @@ export function memberRequest(work: MemberWork): string {
         round.attachments.map(({ path }) => path).join('；'),
       ),
     ),
+    labelled(`${DONE_OUTSIDE}\n`, work.doneOutside),
     assignPrompt(work),
   ]
     .filter(Boolean)
     .join('\n\n')
 }
 
-function assignPrompt({ team, round, member, assignment, dependencyFiles }: MemberWork): string {
+function assignPrompt({ team, round, member, assignment, dependencyFiles, hasKnowledge }: MemberWork): string {
   return lines(
     `【多Agent群团队】${team.name}`,
     `【本群项目经理】${team.pm.name}`,
@@ -105,8 +124,8 @@ function assignPrompt({ team, round, member, assignment, dependencyFiles }: Memb
     '',
     `【本轮派发给你的任务】${assignment.task}`,
     labelled(
-      '【前置成果文件（重要·必须直接读取并整合/插入，禁止重新生成）】以下文件是前面成员已完成的成品，你必须读取并原样插入你的交付物' +
-        '（例如：目录放在正文之前、图表放入对应章节、封面放在最前），不得重新生成、忽略或替换：',
+      '【前置成果文件（重要·必须直接读取，禁止重新生成）】以下文件是前面成员已完成的成品，你必须先读取：任务是整合、排版或续写的，原样插入你的交付物' +
+        '（例如：目录放在正文之前、图表放入对应章节、封面放在最前）；任务是审核或引用的，以其内容为准。不得重新生成、忽略或替换：',
       dependencyFiles.join('；'),
     ),
     deliverablesLine(assignment),
@@ -117,7 +136,7 @@ function assignPrompt({ team, round, member, assignment, dependencyFiles }: Memb
     '',
     WORKING_RULES,
     assignment.revisionRound > 0 && redoLines(assignment),
-    team.policy.kbEnabled && '【知识库】已启用本地知识库检索：契约和用户资料没有写明的内容，请优先引用库内资料。',
+    hasKnowledge && '【知识库】已启用本地知识库检索：契约和用户资料没有写明的内容，请优先引用库内资料。',
   )
 }
 
@@ -126,12 +145,16 @@ const writeFilesLine = (folder: string, { contract }: TeamAssignment): string =>
   '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。' +
   (contract
     ? '文件名里的「锁定」是契约文件的固定命名，不表示内容已经定稿：现在就按这个名字写盘（内容仍待审核），禁止另起「初稿/草稿」之类的文件名。'
-    : WITHOUT_TOOLS)
+    : '') +
+  WITHOUT_TOOLS
 
 const redoLines = ({ _revisionNote, prevResultText, prevArtifacts = [] }: TeamAssignment): string =>
   lines(
     '【修改要求】本次是对上一版成果的返工：严格在上一版的基础上修改，保持其风格、结构和格式，不得推倒重来。',
     labelled('【具体修改意见（必须逐条落实）】', _revisionNote),
-    labelled('【上一版文字成果（在其基础上修改）】\n', truncate(prevResultText, 3000)),
+    labelled(
+      '【上一版文字成果（过长时只列开头，全文见上一版产出文件或此前各轮的执行结果）】\n',
+      truncate(prevResultText, 3000),
+    ),
     labelled('【上一版产出文件（在其基础上修改，不要另起炉灶）】', prevArtifacts.join('；')),
   )

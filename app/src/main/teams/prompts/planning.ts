@@ -1,9 +1,18 @@
 /** What is asked before any member works: the pre-review, the kind of a follow-up, the plan, and what comes first. */
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
-import { truncate } from '../../../system/util'
+import { cutWhole, truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
 import { labelled, lines } from './lines'
 import { recentMemory } from './pm-frame'
+
+const REVIEWED_CHARS = 30_000
+const QUOTED_CHARS = 6000
+
+/** Whoever reads half a text takes the rest for missing. */
+const beginningOf = (text: string, chars: number): string =>
+  text.length > chars
+    ? `${cutWhole(text, chars)}\n…（以上只是开头，全文共 ${text.length} 字；其余部分没有列出，不要当作缺失）`
+    : text
 
 export const preReviewRequest = (team: TeamRecord, goal: string): string =>
   lines(
@@ -22,7 +31,7 @@ export const followUpRequest = (message: string, previous: TeamHistoryEntry, pre
     `【用户本轮要求】${message}`,
     `【上一轮已完成的用户需求】${previous.userText ?? ''}`,
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
-    labelled('【上一轮成果正文（供回答过程问题）】\n', previousText) ?? '',
+    labelled('【上一轮成果正文（供回答过程问题）】\n', beginningOf(previousText, QUOTED_CHARS)) ?? '',
     '请先判断用户本轮的消息属于下面哪一类。',
     '· new = 用户要的是另一件事，与上一轮的成果明显无关（例如：另一个项目或工地的文件、另一种文件）；会另写新文件，上一轮的文件保持不变。',
     '· question = 用户只是询问上一轮任务的过程或结果（例如：为什么这样做、某件事做对了没有、结果对不对）；直接回答即可，不要再拆解或派发。',
@@ -112,11 +121,11 @@ export const planRetryRequest = (firstRequest: string, reply: string, unassigned
 
 export const pmFirstRequest = (team: TeamRecord, round: RoundCheckpoint, task: string, deliverable: string): string =>
   lines(
-    `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，把成果写成文件（如 docx 或 md）保存后交用户审核；此步不派发任何主业务Agent。`,
+    `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，把成果写成文件（如 docx 或 md）保存后交用户审核；此步不派发任何主业务Agent，由你亲自完成。`,
     `【要独立完成的事】${task}`,
     `【用户总体目标】${round.userText}`,
     `【产出文件名】${deliverable || '前置成果'}`,
-    `请把文件保存到本轮输出目录（${round.outDir}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。`,
+    `请把文件保存到本轮输出目录（${round.outDir}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件保存为文件。`,
   )
 
 export const contractReviewRequest = (
@@ -128,7 +137,7 @@ export const contractReviewRequest = (
     `你是多Agent群团队「${team.name}」的项目经理。主业务Agent「${contract.author}」已产出锁定契约文件，请复核它是否覆盖了用户的要求与特效需求，再交用户审核。`,
     `【用户总体要求】${goal}`,
     `【契约文件】${contract.path}`,
-    `【契约正文】\n${contract.text || '（无法读取正文，按文件名判断）'}`,
+    `【契约正文】\n${beginningOf(contract.text, REVIEWED_CHARS) || '（无法读取正文，按文件名判断）'}`,
     '返回 JSON：{"ok": true 或 false, "summary": "给用户的简短结论：契约覆盖了哪些要点、有无遗漏", "problem": "ok 为 false 时写明缺失项，否则留空", ' +
       '"openQuestions": ["契约里需要用户决定的事项，每条一个清楚的问题（例如：两版口播文案用哪一版）；没有则为 []"]}',
   )

@@ -4,7 +4,7 @@ import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { removeLeftovers } from '../delivery/leftovers'
 import { tellPhone } from '../forwarding'
-import { isCurrent, newRound, type RoundCheckpoint, type TeamRound, titleOf } from '../round'
+import { isCurrent, newRound, type RoundCheckpoint, type TeamRound, titleOf, workedMs } from '../round'
 import { systemSays } from '../round-chat'
 import { isAtHome } from '../round-home'
 import { hasRow, writeOwedRows } from './rows'
@@ -30,9 +30,8 @@ function write(context: TeamContext, round: TeamRound, checkpoint: RoundCheckpoi
 
 function serializeRound(round: TeamRound): RoundCheckpoint {
   const { scope, _team, _checks, _judged, _confirm, _interruptNoticeSent, _recorded, ...kept } = round
-  // Tasks end with the process.
-  const assignments = kept.assignments.map(({ _correctionPrefix, ...assignment }) => ({ ...assignment, taskId: null }))
-  return { ...kept, assignments }
+  const assignments = kept.assignments.map(({ _correctionPrefix, ...assignment }) => assignment)
+  return { ...kept, assignments, _workedMs: workedMs(round) }
 }
 
 /** What the last run has left unfinished waits for the user to resume it or give it up. */
@@ -51,6 +50,7 @@ export function recoverRounds(context: TeamContext): void {
       void removeLeftovers(stored.outDir)
       const known = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
       const round = newRound(team, scope, { ...known, teamId: team.id, status: 'interrupted', stopped: false })
+      for (const assignment of round.assignments) if (assignment.status === 'running') assignment.status = 'pending'
       context.rounds.set(team.id, round)
       log(`群「${team.name}」恢复中断轮 ${round.id}（原状态 ${stored.status}）`)
       // Whoever is on the road doesn't see the chat in which it will stand.

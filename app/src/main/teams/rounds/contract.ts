@@ -21,8 +21,6 @@ import { reportFailure } from './member-task'
 import { openQuestionsOf } from './plan-reply'
 import { memberAck } from './understanding'
 
-const REVIEWED_CHARS = 6000
-
 interface Contract {
   memberId: string
   deliverable: string
@@ -157,7 +155,7 @@ const notWrittenText = (contract: string, member: string, files: readonly TeamFi
 
 /** The manager's verdict decides nothing. The user does, with its summary and its questions before them. */
 async function reviewAndAsk(context: TeamContext, round: TeamRound, author: string, path: string) {
-  const text = (await readArtifactText(path, { anyEnding: true })).slice(0, REVIEWED_CHARS)
+  const text = await readArtifactText(path, { anyEnding: true })
   const body = contractReviewRequest(teamOf(context, round), round.userText, { author, path, text })
   const { object, cut } = readObject((await pmTask(context, round, { purpose: '契约复核', body })).text, 'last')
   const review = object ?? cut ?? {}

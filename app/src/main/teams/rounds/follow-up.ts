@@ -2,6 +2,7 @@
  * Whether a goal is new or goes on with the last. What goes on is a question about the finished round, a rule for the
  * future, or a change to its result.
  */
+import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { TeamHistoryEntry } from '../../../shared/teams'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
@@ -16,8 +17,6 @@ import type { TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
 import { appendMemory } from '../round-home'
 import { awaitPlanConfirm } from './decisions'
-
-const QUOTED_CHARS = 6000
 
 /** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
 interface FollowUpClass {
@@ -57,7 +56,7 @@ export function previousRound(
   if (!newest || isPlainlyNew(goal) || !(isOver || (newest.status === 'stopped' && goesOn(goal)))) return null
   // Only a question or a rule gets done without members, and neither touches the deliverable.
   const delivering = history.find(entry => entry.finalFile || entry.status !== 'done' || entry.memberCount > 0)
-  return { ...newest, finalFile: delivering?.finalFile ?? null }
+  return { ...newest, id: (delivering ?? newest).id, finalFile: delivering?.finalFile ?? null }
 }
 
 const isOf = (projectDir: string, { outDir, finalFile }: TeamHistoryEntry): boolean =>
@@ -83,16 +82,24 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   } else if (kind.type === 'memory') await confirmMemory(context, round, kind.memoryRule || said)
   // What the user has said since the question is still to be done.
   if (kind.type === 'modify' || round.userText !== said) {
+    const { finalFile } = previous
+    if (finalFile && !existsSync(finalFile)) {
+      systemSays(context, round, missingText(finalFile))
+      round.prevHistory = { ...previous, finalFile: null }
+    }
     round._modifyNote = kind.instruction || round.userText
-    round._prevFinalFile = previous.finalFile ?? ''
+    round._prevFinalFile = round.prevHistory?.finalFile ?? ''
     return false
   }
   round.status = 'done'
   return true
 }
 
+const missingText = (path: string): string =>
+  `⚠️ 上一轮的交付文件不在原处：${path}。可能在文件管理器里被移动、改名或删除了。本轮会重新编写；要在它的基础上修改，请发送「停止」，把文件放回原处后再发送要求。`
+
 async function pmClassify(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<FollowUpClass> {
-  const result = (await readArtifactText(previous.finalFile ?? '')).slice(0, QUOTED_CHARS)
+  const result = await readArtifactText(previous.finalFile ?? '')
   const body = followUpRequest(round.userText, previous, result)
   const { text } = await pmTask(context, round, { purpose: '需求分类', body })
   const { object, cut } = readObject(text, 'last')

@@ -1,6 +1,7 @@
 /** A round from its start, or from where it was interrupted, to its end. */
 import type { TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
+import { nameUnable } from '../able-members'
 import type { TeamContext } from '../context'
 import { roundStats } from '../delivery/statistics'
 import { detMergeFinal } from '../delivery/word-merge'
@@ -58,6 +59,7 @@ function announce(context: TeamContext, round: TeamRound, { maxParallel }: TeamP
     `本轮启动｜并发 ${maxParallel} 个主业务Agent｜本群模型调用：项目经理 1 次拆解 + 若干次巡检/复核/汇总；` +
       '主业务 Agent 执行按其自身配置计费（命中「本地直呼」的步骤仍为 0 token）。',
   )
+  nameUnable(context, round)
   pmSays(context, round, 'ack', receiptOf(round), { zeroToken: true })
 }
 
@@ -84,10 +86,8 @@ async function roundFail(context: TeamContext, round: TeamRound, reason: string,
 /** The round is active again when this returns. */
 export function resumeInterrupted(context: TeamContext, round: TeamRound): Promise<void> {
   round._openQuestions = []
-  for (const assignment of round.assignments) {
-    if (assignment.status === 'running') assignment.status = 'pending'
-    assignment.aborted = false
-  }
+  round._resumedAt = Date.now()
+  for (const assignment of round.assignments) assignment.aborted = false
   const receipt = '收到「继续执行」。我已识别上次中断的任务，将按之前锁定的契约从中断处继续（已完成的部分不重做）。'
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
   return runRound(context, round, { isResumed: true })

@@ -2,7 +2,6 @@
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
-import { missingWork, promisedOnly } from '../delivery/missing-work'
 import { missingWorkLine } from '../prompts/member'
 import { memberName, memberOf, memberTimeoutMs, type TaskEnd, type TeamAssignment, type TeamRound } from '../round'
 import { memberSays, pmTells, showState, systemSays } from '../round-chat'
@@ -60,9 +59,8 @@ export async function runWithRedos(
     if (!assignment.pendingCorrection || round.stopped || assignment.aborted || end.status === 'timeout') {
       assignment.pendingCorrection = ''
       if (end.status !== 'done' || round.stopped || assignment.contract || assignment.aborted) return end
-      const lacking = await missingWork(round, assignment)
-      const missing = lacking || promisedOnly(assignment)
-      if (!missing || (assignment._isAskedAgain && !lacking)) return end
+      const { missing } = end
+      if (!missing) return end
       if (assignment._isAskedAgain) {
         assignment.status = 'failed'
         reportFailure(context, round, assignment, `要求补交后仍没有交出：${missing}`)

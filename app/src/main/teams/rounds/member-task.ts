@@ -1,12 +1,15 @@
 /** One run of a member's agent. A redo continues the same task, so its steps, files and tokens add up. */
+import type { TaskRecord } from '../../../shared/tasks'
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { notesIn } from '../../tasks/result-notes'
 import { ownWords, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { deliveredFiles } from '../delivery/file-names'
+import { deliveredFiles, fileOf } from '../delivery/file-names'
+import { stillMissing } from '../delivery/missing-work'
+import { isWork, writeAnswer } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
-import { memberRequest } from '../prompts/member'
+import { memberRequest, namedFilesOf } from '../prompts/member'
 import {
   memberName,
   memberTimeoutMs,
@@ -19,9 +22,16 @@ import {
 } from '../round'
 import { memberSays, showState, systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
+import { saveRound } from './checkpoint'
+import { roundsOnGoal } from './rows'
 import { predecessorsOf } from './scheduler'
 
 const NAMED_FILES = 8
+
+interface MemberEnd extends TaskEnd {
+  /** What it has called done and not delivered. */
+  missing: string
+}
 
 /** Sets the assignment's status, and reports a result or a failure. A task that runs out of time is stopped. */
 export async function runMemberTask(
@@ -30,20 +40,20 @@ export async function runMemberTask(
   member: TeamMember,
   assignment: TeamAssignment,
   policy: TeamPolicy,
-): Promise<TaskEnd> {
+): Promise<MemberEnd> {
   if (round.stopped || assignment.aborted) {
     assignment.status = 'stopped'
-    return { status: 'stopped', error: '' }
+    return { status: 'stopped', error: '', missing: '' }
   }
   Object.assign(assignment, { status: 'running', startedAt: Date.now(), attempts: assignment.attempts + 1 })
   showState(context, round)
   const { id, ended } = startMemberTask(context, round, member, assignment, policy)
   const end = await ended
-  if (end.status === 'done') await reportResult(context, round, assignment, id)
+  if (end.status === 'done') return { ...end, missing: await takeResult(context, round, assignment, id) }
   if (end.status === 'failed') reportFailure(context, round, assignment, end.error || '未知错误')
   if (end.status === 'timeout') void stopTeamTask(context, id)
   assignment.status = end.status === 'timeout' ? 'failed' : end.status
-  return end
+  return { ...end, missing: '' }
 }
 
 function startMemberTask(
@@ -55,18 +65,29 @@ function startMemberTask(
 ) {
   const team = teamOf(context, round)
   const predecessors = predecessorsOf(round.assignments, assignment).flat()
-  const dependencyFiles = [...new Set(predecessors.flatMap(({ artifacts }) => artifacts.map(({ path }) => path)))]
+  const basics = [round._contractFile, round._pmFirstFile]
+  const dependencyFiles = [
+    ...new Set(predecessors.flatMap(({ artifacts }) => artifacts.map(({ path }) => path))),
+  ].filter(path => !basics.includes(path))
+  const kbIds = context.deps.agents.get(member.agentId)?.kbIds
+  const kbEnabled = team.policy.kbEnabled === true
+  const hasKnowledge = kbEnabled && (kbIds?.length ?? 0) > 0
+  // Tasks may have been deleted since. One that goes on knows what it has done.
+  const earlier = assignment.taskId && safeGetTask(context, assignment.taskId) ? assignment.taskId : null
+  const doneOutside = earlier ? '' : doneBefore(context, round, member)
+  const work = { team, round, member, assignment, dependencyFiles, hasKnowledge, doneOutside }
   const started = startTeamTask(context, {
     params: {
       mode: 'single',
       agentIds: [member.agentId],
-      message: memberRequest({ team, round, member, assignment, dependencyFiles }),
-      kbEnabled: team.policy.kbEnabled === true,
-      kbIds: context.deps.agents.get(member.agentId)?.kbIds,
+      message: memberRequest(work),
+      kbEnabled,
+      kbIds,
       outDir: round.outDir,
       attachments: [...round.attachments],
-      continueTaskId: assignment.taskId,
+      continueTaskId: earlier,
     },
+    namedFiles: namedFilesOf(work).map(fileOf),
     timeoutMs: memberTimeoutMs(round, policy),
     userWords: userWordsOf(round),
     localCommandText: assignment.task,
@@ -76,8 +97,20 @@ function startMemberTask(
   })
   assignment.taskId = started.id
   if (!round.memberTasks.includes(started.id)) round.memberTasks.push(started.id)
+  // A kill must not forget which task knows of the letters that are sent from now on.
+  saveRound(context, round)
   registerAgentUse(context, round, member, started.id)
   return started
+}
+
+const DONE_TOKENS = 2000
+
+/** What the member has done for the same goal in other tasks. */
+function doneBefore({ deps }: TeamContext, round: TeamRound, { id }: TeamMember): string {
+  const rounds = roundsOnGoal(round)
+  const isMeant = ({ teamRoundId, teamMemberId }: Pick<TaskRecord, 'teamRoundId' | 'teamMemberId'>) =>
+    teamMemberId === id && rounds.includes(teamRoundId ?? '')
+  return deps.run.outsideCalls(isMeant, DONE_TOKENS)
 }
 
 /** An agent may work in several teams at once. The team that comes later is told, and nothing else follows. */
@@ -95,31 +128,62 @@ function registerAgentUse(context: TeamContext, round: TeamRound, { id, agentId 
   systemSays(context, round, notice, { conflict: true, agentId })
 }
 
-async function reportResult(context: TeamContext, round: TeamRound, assignment: TeamAssignment, taskId: string) {
+/** What was told as done must outlast a kill, so it is checked and stored first. Answers what is missing. */
+async function takeResult(
+  context: TeamContext,
+  round: TeamRound,
+  assignment: TeamAssignment,
+  taskId: string,
+): Promise<string> {
   const task = safeGetTask(context, taskId)
   const { input, output, total } = task?.totalTokens ?? noTokens()
   const tokens = { input, output, total }
   const said = task?.finalText || task?.steps.at(-1)?.output || ''
   const resultText = ownWords(said)
-  const files = await deliveredFiles(round, assignment, task?.artifacts ?? [])
+  const isTextOnly = task?.steps.at(-1)?.isTextOnly === true
+  const files = await filesOf(round, assignment, task?.artifacts ?? [], {
+    answer: isWork(resultText, isTextOnly) && (isTextOnly || !assignment.contract) ? resultText : '',
+    author: memberName(teamOf(context, round), assignment.memberId),
+  })
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
-  Object.assign(assignment, { resultText, artifacts: files, tokens })
+  Object.assign(assignment, { resultText, artifacts: files, unlistedFiles: task?.unlistedFiles ?? 0, tokens })
+  const missing = assignment.contract ? '' : await stillMissing(round, assignment)
+  assignment.status = 'done'
+  if (!missing && !assignment.pendingCorrection) saveRound(context, round)
   const meta = { taskId, files, tokens, zeroToken, generated: 'model' } as const
   memberSays(
     context,
     round,
     assignment,
     'deliver',
-    lines(deliverText(resultText, files, zeroToken), notesIn(said) || null),
+    lines(deliverText(resultText, files, assignment.unlistedFiles, zeroToken), notesIn(said) || null),
     meta,
   )
+  return missing
 }
 
-function deliverText(result: string, files: readonly TeamFile[], zeroToken: boolean): string {
+/** A contract must be written as a file by whoever can. */
+async function filesOf(
+  round: TeamRound,
+  assignment: TeamAssignment,
+  made: readonly TeamFile[],
+  { answer, author }: { answer: string; author: string },
+): Promise<TeamFile[]> {
+  const files = await deliveredFiles(round, assignment, made)
+  const { answerFile, deliverables } = assignment
+  const others = files.filter(({ path }) => path !== answerFile || made.some(file => file.path === path))
+  if (others.length > 0 || !answer) return files
+  const file = await writeAnswer(round.outDir, answer, deliverables[0], `${author}.md`, answerFile)
+  assignment.answerFile = file.path
+  return [file]
+}
+
+function deliverText(result: string, files: readonly TeamFile[], unlisted: number, zeroToken: boolean): string {
   const names = files.slice(0, NAMED_FILES).map(({ name }) => name)
+  const count = files.length + unlisted
   return lines(
     `成果汇报${zeroToken ? '（本地直呼 · 0 token）' : ''}：${truncate(result.trim(), 600) || '（无文字说明，见产出文件）'}`,
-    labelled('📎 产出文件：', names.join('、') + (files.length > NAMED_FILES ? ' 等' : '')),
+    labelled('📎 产出文件：', names.join('、') + (count > names.length ? ` 等，共 ${count} 个文件` : '')),
   )
 }
 

@@ -2,7 +2,9 @@
 
 import { isActive, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
+import { movedProjectNote, refuseProjectAway } from '../../tasks/moved-work'
 import { makeTaskFolder, projectRootDir } from '../../tasks/output-folders'
+import { requireAbleMembers, requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { orderIn } from '../orders'
 import { type Goal, isCurrent, newRound, type TeamRound } from '../round'
@@ -11,6 +13,7 @@ import { requireTeam } from '../team-store'
 import { addToGoal, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { previousRound } from './follow-up'
 import { resumeInterrupted, runRound } from './lifecycle'
+import { findDeliverable, findRound } from './moved-work'
 import { historyEntryOf } from './rows'
 
 /** Asked again after every wait: the team may be gone by then. */
@@ -18,11 +21,6 @@ export function workingTeam(context: TeamContext, teamId: string): TeamRecord {
   const team = requireTeam(context, teamId)
   if (team.status === 'dissolved') throw new Error('该群已解散，请先重新启用后再派发任务')
   return team
-}
-
-export function requireAgents({ deps }: TeamContext, { members }: TeamRecord): void {
-  const missing = members.filter(({ agentId }) => !deps.agents.get(agentId)).map(({ agentName }) => agentName)
-  if (missing.length > 0) throw new Error(`有主业务 Agent 已失效（${missing.join('、')}），请先编辑本群重新选择 Agent`)
 }
 
 /** With the row of a round that is over and still tidying up. */
@@ -41,17 +39,20 @@ export function open(
   const { text, attachments, forceNew } = goal
   const { deps, rounds, taskOwner, liveBuf } = context
   const team = workingTeam(context, teamId)
-  requireAgents(context, team)
+  requireAbleTeam(context, team)
   // Another message may have opened a round during the pre-review.
   const current = rounds.get(teamId)
   if (current && isActive(current)) return sayToRound(context, current, goal, onTaken)
 
+  refuseProjectAway(deps)
+  const projectNote = movedProjectNote(deps)
   const projectDir = projectRootDir(deps)
+  const previous = previousRound(historyOf(context, teamId), text, projectDir)
   const round = newRound(team, context.scope, {
     userText: text,
     attachments,
     forceNew,
-    prevHistory: forceNew ? null : previousRound(historyOf(context, teamId), text, projectDir),
+    prevHistory: forceNew ? null : findDeliverable(context, teamId, previous, goal),
     outDir: makeTaskFolder(projectDir, text.split('\n【用户补充要求】', 1).join()),
   })
   rounds.set(teamId, round)
@@ -63,6 +64,7 @@ export function open(
   }
   if (!isSaid) userSays(context, round, goal)
   onTaken?.(round.id)
+  if (projectNote) systemSays(context, round, `⚠️ ${projectNote}`)
   void runRound(context, round).then(() => goOn(context, round))
   return { roundId: round.id, status: round.status }
 }
@@ -83,7 +85,11 @@ export function openHeld(
 
 /** With whatever else the user says, and what was said before it was clear that the round goes on. */
 export function resume(context: TeamContext, team: TeamRecord, round: TeamRound, said: Goal): SubmitAnswer {
-  requireBackend(context, team, round)
+  const working = stillWorking(team, round)
+  requireAbleTeam(context, team)
+  if (round.assignments.length > 0) requireAbleMembers(context, working)
+  requireBackend(context, team, working)
+  findRound(round, said)
   userSays(context, round, said)
   const held = context.heldGoals.get(team.id)
   context.heldGoals.delete(team.id)
@@ -92,18 +98,23 @@ export function resume(context: TeamContext, team: TeamRecord, round: TeamRound,
   return { roundId: round.id, status: 'resuming', resume: true }
 }
 
-/**
- * A round is resumed just after a start, when the backend may not be up yet. Every routed task would be refused, and
- * the failed round would take its contract and its finished work with it.
- */
-function requireBackend({ deps }: TeamContext, { pm, members }: TeamRecord, { assignments }: TeamRound): void {
-  if (deps.backendManager.status === 'running') return
+function stillWorking({ members }: TeamRecord, { assignments }: TeamRound): TeamRecord['members'] {
   const isDone = (id: string) => {
     const own = assignments.filter(({ memberId }) => memberId === id)
     return assignments.length > 0 && own.every(({ status }) => status === 'done')
   }
-  const working = members.filter(({ id }) => !isDone(id)).map(({ agentId }) => deps.agents.get(agentId))
-  const models = [pm, ...working].flatMap(each => deps.models.get(each?.modelConfigId ?? '') ?? [])
+  return members.filter(({ id }) => !isDone(id))
+}
+
+/**
+ * A round is resumed just after a start, when the backend may not be up yet. Every routed task would be refused, and
+ * the failed round would take its contract and its finished work with it.
+ */
+function requireBackend({ deps }: TeamContext, { pm }: TeamRecord, working: TeamRecord['members']): void {
+  if (deps.backendManager.status === 'running') return
+  const models = [pm, ...working.map(({ agentId }) => deps.agents.get(agentId))].flatMap(
+    each => deps.models.get(each?.modelConfigId ?? '') ?? [],
+  )
   if (models.some(({ standalone }) => !standalone)) {
     throw new Error('平台后台未运行，暂时无法继续。中断的任务仍保留，请等后台启动后再继续')
   }

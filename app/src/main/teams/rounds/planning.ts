@@ -2,6 +2,7 @@
 import type { TeamPolicy } from '../../../shared/teams'
 import { readObject } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
+import { ableTeam } from '../able-members'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { planRequest, planRetryRequest } from '../prompts/planning'
@@ -58,8 +59,9 @@ async function pmDecompose(context: TeamContext, round: TeamRound, answered: rea
     return { text, reply: readObject(text, 'last').object }
   }
   const request = planRequest(round)
+  const team = () => ableTeam(context, teamOf(context, round))
   const first = await ask('任务拆解', request)
-  const unassigned = isPlan(first.reply) ? unassignedIn(teamOf(context, round), first.reply) : []
+  const unassigned = isPlan(first.reply) ? unassignedIn(team(), first.reply) : []
   const isUsable = isPlan(first.reply) && unassigned.length === 0
   const second = isUsable ? first : await ask('任务拆解重试', planRetryRequest(request, first.text, unassigned))
   const { text, reply } = isPlan(second.reply) ? second : first
@@ -70,7 +72,7 @@ async function pmDecompose(context: TeamContext, round: TeamRound, answered: rea
         `建议在「多Agent团队」里给项目经理换一个更稳的模型，或把任务描述拆小一点）。${quoted}`,
     )
   }
-  const plan = readPlan(teamOf(context, round), reply, answered)
+  const plan = readPlan(team(), reply, answered)
   if (plan.assignments.length === 0) throw new Error(`项目经理拆解出的子任务没有一条能对应到本群主业务Agent。${quoted}`)
   return plan
 }

@@ -3,6 +3,7 @@ import { truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
 import { ownFiles } from '../delivery/file-names'
+import { isWork, writeAnswer } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
 import { pmFirstRequest } from '../prompts/planning'
 import type { TeamRound } from '../round'
@@ -18,13 +19,16 @@ export async function pmRunFirst(
 ): Promise<boolean> {
   setStatus(context, round, 'running')
   pmSays(context, round, 'progress', `🔨 我先独立完成前置任务：${task}（此步不派发主业务Agent，预计需几分钟，请稍候）`)
-  const { text, files } = await pmTask(context, round, {
+  const { text, files, isTextOnly } = await pmTask(context, round, {
     purpose: '前置独立产出',
     body: pmFirstRequest(teamOf(context, round), round, task, deliverable),
     attachments: round.attachments,
     json: false,
   })
-  round._pmFirstFile = ownFiles(round, [deliverable], files)[0]?.path ?? null
+  const file =
+    ownFiles(round, [deliverable], files)[0] ??
+    (isWork(text, isTextOnly) ? await writeAnswer(round.outDir, text, deliverable, '前置成果.md') : undefined)
+  round._pmFirstFile = file?.path ?? null
   const report = lines(
     '📋 前置成果已完成，请审核确认后再进入编制阶段：',
     truncate(text, 1500),

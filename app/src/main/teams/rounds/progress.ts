@@ -1,11 +1,10 @@
 /** How far a team is, in words and without asking a model. */
 
 import { isActive, type RoundStatus, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
-import { awakeMs } from '../../../system/awake-time'
 import { truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
-import { memberName, type TeamRound, titleOf } from '../round'
+import { memberName, type TeamRound, titleOf, workedMs } from '../round'
 import { teamOf } from '../round-home'
 
 const STAGES: Partial<Record<RoundStatus, string>> = {
@@ -19,7 +18,7 @@ const ENDS: Partial<Record<RoundStatus, string>> = { done: '已完成', failed: 
 export function progressOf(context: TeamContext, team: TeamRecord, last: TeamHistoryEntry | undefined): string {
   const round = context.rounds.get(team.id)
   if (round && isActive(round)) {
-    const seconds = Math.round(awakeMs(round.startedAt) / 1000)
+    const seconds = Math.round(workedMs(round) / 1000)
     const elapsed = `${seconds >= 60 ? `${Math.floor(seconds / 60)}分` : ''}${seconds % 60}秒`
     const status = lines('当前进展（实时，未调模型）：', roundStatusText(context, round), STAGES[round.status])
     return `${status}\n已用 ${elapsed}。`

@@ -230,16 +230,17 @@ test('what the user has said, and how a round has ended, is stored before any ti
   expect(stored()).toMatch(/总体任务完成.*本轮结束/)
 })
 
-test('a model that this machine doesn’t have is named as the cause, with where to choose another', async () => {
-  const team = await teamAtWork({ plan: planOf('甲') })
+test('who can’t work is named and gets no work; without its project manager a team doesn’t start', async () => {
+  const team = await teamAtWork({ plan: ({ text }) => planOf(text.includes('：甲｜') ? '甲 乙' : '乙') })
   const { teams, agents } = team.services()
   const { pm, members } = team.get()
   agents.save({ ...agents.get(members[0]!.agentId)!, modelConfigId: 'elsewhere' })
-  await team.run(GOAL)
-  expect(team.chat()).toMatch(/@甲 执行过程中发生异常：.*所选模型在本机不存在.*为「甲」重新选择模型/)
+  expect(await team.run(GOAL)).toMatchObject({ status: 'done', memberCount: 1 })
+  expect(team.chat()).toMatch(/「甲」现在不能工作，本轮不给它派任务。「甲」：所选模型不存在.*为它重新选择模型/)
+  const asked = team.asked.length
   changeTeam(teams.context, team.id, { pm: { ...pm, modelConfigId: 'elsewhere' } })
-  await team.run(GOAL)
-  expect(team.chat()).toMatch(/本轮编排失败：.*所选模型在本机不存在.*「多Agent团队」/)
+  await expect(team.say(GOAL)).rejects.toThrow(/项目经理「经理」：所选模型不存在/)
+  expect(team.asked).toHaveLength(asked)
 })
 
 test('an interrupted round is given up by any other message, and a deleted team’s round writes nothing', async () => {

@@ -18,6 +18,18 @@ interface OwedRow {
   entry: TeamHistoryEntry
 }
 
+const MAX_FOLLOWED = 10
+
+/** The rounds before this one that have worked on the same, by their rows. */
+const followedBy = ({ prevHistory }: Pick<RoundCheckpoint, 'prevHistory'>): string[] =>
+  prevHistory ? [prevHistory.id, ...(prevHistory.follows ?? [])].slice(0, MAX_FOLLOWED) : []
+
+/** All rounds that have worked on the goal, with this one. */
+export const roundsOnGoal = (round: RoundCheckpoint): string[] => [
+  round.id,
+  ...followedBy(round).map(id => id.replace(/^h_/, 'r_')),
+]
+
 /** It follows from the round's, so that no round gets two rows. */
 const rowId = ({ id }: RoundCheckpoint): string => id.replace(/^r_/, 'h_')
 
@@ -33,6 +45,7 @@ export const historyEntryOf = (round: TeamRound): TeamHistoryEntry => ({
   tokens: round.totalTokens || round.pmTokens.total,
   finalFile: round._finalFile,
   outDir: round.outDir,
+  ...(round.prevHistory && { follows: followedBy(round) }),
   at: Date.now(),
 })
 

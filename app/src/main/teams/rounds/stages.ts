@@ -49,11 +49,15 @@ export function endStopped(context: TeamContext, round: TeamRound, notice: strin
   systemSays(context, round, notice)
 }
 
-/** What was done before an interruption stays done, also a contract that the plan had no assignment for. */
+/**
+ * What was done before an interruption stays done, also a contract that the plan had no assignment for. What was begun
+ * goes on in its task, which knows how far it has come, and with what the user has wished for meanwhile.
+ */
 function assignmentsFor(plan: TeamPlan, earlier: readonly TeamAssignment[]): TeamAssignment[] {
-  const done = earlier.filter(({ status }) => status === 'done')
-  const planned = plan.assignments.map(entry => done.find(({ id }) => id === entry.id) ?? newAssignment(entry))
-  return [...done.filter(assignment => !planned.includes(assignment)), ...planned]
+  const planned = plan.assignments.map(entry => earlier.find(({ id }) => id === entry.id) ?? newAssignment(entry))
+  const assignments = [...earlier.filter(assignment => !planned.includes(assignment)), ...planned]
+  for (const assignment of assignments) if (assignment.status !== 'done') assignment.status = 'pending'
+  return assignments
 }
 
 function assign(context: TeamContext, round: TeamRound, assignment: TeamAssignment): void {

@@ -4,6 +4,7 @@ import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
 import { requireOutputFolder } from '../../tasks/output-folders'
+import { requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { declines, isWholeGoal, newGoalIn, type Order, orderIn } from '../orders'
 import { type Goal, type TeamRound, titleOf } from '../round'
@@ -11,7 +12,7 @@ import { pmAnswers, userSays } from '../round-chat'
 import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { isForInterrupted } from './interrupted'
 import { obey } from './obeying'
-import { historyOf, open, openHeld, requireAgents, resume, workingTeam } from './opening'
+import { historyOf, open, openHeld, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
 import { collectLocalFiles, withCaution } from './typed-paths'
@@ -26,18 +27,31 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   const { id } = workingTeam(context, teamId)
   const said = trimmed(message.text)
   if (!said) throw new Error('请输入要派发给项目经理的任务内容')
-  const { onTaken, sender } = message
+  const { onTaken, sender, movedTo, beginsAnew } = message
   const given = listOf(message.attachments)
+  const known = { movedTo, beginsAnew }
   // What a management group hands on is a goal, whatever its words.
   const newGoal = onTaken ? undefined : newGoalIn(said)
   const order = onTaken || newGoal ? undefined : orderFor(context, id, said)
   const forceNew = Boolean(message.forceNew) || newGoal !== undefined
   // "开始执行" with a file has its goal in the file.
   if (order && (given.length === 0 || isBusy(context, id))) {
-    return obey(context, workingTeam(context, id), order, { text: said, attachments: given, forceNew, sender })
+    return obey(context, workingTeam(context, id), order, {
+      text: said,
+      attachments: given,
+      forceNew,
+      sender,
+      ...known,
+    })
   }
   await requireOutputFolder(context.deps)
-  const goal = await withTypedFiles(context, id, { text: newGoal ?? said, attachments: given, forceNew, sender })
+  const goal = await withTypedFiles(context, id, {
+    text: newGoal ?? said,
+    attachments: given,
+    forceNew,
+    sender,
+    ...known,
+  })
 
   const team = workingTeam(context, id)
   const current = context.rounds.get(id)
@@ -58,7 +72,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   }
   context.heldGoals.delete(id)
   // Before anybody is told that all is well.
-  requireAgents(context, team)
+  requireAbleTeam(context, team)
   if (!message.skipPreReview && (forceNew || historyOf(context, id).length === 0)) {
     const feedback = await reviewGoal(context, team, goal)
     workingTeam(context, id)

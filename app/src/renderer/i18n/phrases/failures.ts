@@ -172,6 +172,14 @@ export const failures: Phrases = [
     'These attachments can’t be found, so the task runs without them: ',
   ],
   ['任务的文件夹不在原处：', 'The folder of this task is not where it was: '],
+  ['上次任务的文件夹不在原处：', 'The folder of the interrupted task is not where it was: '],
+  ['上次任务的成果不在原处：', 'A result of the interrupted task is not where it was: '],
+  ['上一轮的交付文件不在原处：', "The last round's final file is not where it was: "],
+  ['。要做全新的任务，请以「新建任务：」开头发送', '. For a fresh task, begin with "New task:"'],
+  [
+    '。中断的任务仍保留，处理好后请再发送「继续执行」',
+    '. The interrupted task is kept. Once this is settled, send "resume"',
+  ],
   ['主载体文件不在原处：', 'The main document is not where it was: '],
   ['。可能在文件管理器里被移动、改名或删除了', '. Perhaps it was moved, renamed or deleted'],
   [

@@ -43,6 +43,7 @@ export const roundEndings: MessageForms = {
     ['建议后续：', 'Next steps:'],
     ['💡 本次优化建议（执行时间 / 减少算力）：', '💡 How to save time and tokens:'],
     ['📎 本轮产出文件：', '📎 Files of this round:'],
+    ['共 {n} 个文件，以上只列出 {n} 个，全部在：{rest}', '{1} files in all, of which {2} are listed. All are in {3}'],
     ['上一轮的交付文件保持不变：{name}', "The last round's final file stays as it is: {1}"],
     ['最终交付文件未能写入：{word}', 'The final file could not be written: {1}'],
     ['【兜底合并】没有可合并的 docx 成果（{why}）', 'Fallback merge: there are no Word files to merge ({1})'],
@@ -107,6 +108,18 @@ export const roundEndings: MessageForms = {
       "@{1} had not finished after {2} minutes and was stopped. (To allow more time, edit the team and raise the members' time limit. For videos, batch conversions and long documents, take 90 minutes or more.)",
     ],
     ['@{name} 执行过程中发生异常：{why}', '@{1} ran into an error: {2}'],
+    [
+      '⚠️ 「{name}」现在不能工作，本轮不给它派任务。{why}',
+      '⚠️ "{1}" can\'t work now and gets no work in this round. {2}',
+    ],
+    [
+      '⚠️ 项目「{name}」的文件夹不在原处，可能被移动或改名了。本次任务的文件会放进重新建立的文件夹：{rest}',
+      '⚠️ The folder of the project "{1}" is not where it was. Perhaps it was moved or renamed. The files of this task go into a new folder: {2}',
+    ],
+    [
+      '⚠️ 上一轮的交付文件不在原处：{rest}。可能在文件管理器里被移动、改名或删除了。本轮会重新编写；要在它的基础上修改，请发送「停止」，把文件放回原处后再发送要求。',
+      '⚠️ The last round\'s final file is not where it was: {1}. Perhaps it was moved, renamed or deleted. This round writes it anew. To change the old one, send "stop", put the file back and ask again.',
+    ],
 
     [
       '📄 检测到「排版/整合」成员已产出正式最终文档，直接采用其成果为最终交付；项目经理只做复核、不重复合并。',

@@ -147,6 +147,8 @@ export const roundMessages: MessageForms = {
   deliver: [
     ['成果汇报：{output}', 'Result: {1}'],
     ['成果汇报（本地直呼 · 0 token）：{output}', 'Result (local command · 0 tokens): {1}'],
+    ['📎 产出文件：{names} 等，共 {n} 个文件', '📎 Files: {1} and others, {2} in all'],
+    // In older chats.
     ['📎 产出文件：{names} 等', '📎 Files: {1} and more'],
     ['📎 产出文件：{names}', '📎 Files: {1}'],
   ],

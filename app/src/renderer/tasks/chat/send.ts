@@ -4,7 +4,19 @@
  */
 
 import type { StartTaskParams, TaskRecord, TaskSummary } from '../../../shared/tasks'
-import { $, callPage, html, noteSent, shortened, state, toast, verbatim, wasJustSent } from '../../common'
+import {
+  $,
+  API,
+  callPage,
+  html,
+  noteSent,
+  shortened,
+  startOrAsk,
+  state,
+  toast,
+  verbatim,
+  wasJustSent,
+} from '../../common'
 import { refreshTaskList, renderProcessEmpty, roundsOf, switchSubTab } from '../panel'
 import type { NoticeEntry } from '../records'
 import { chosenParams, mediaAgent } from './choice'
@@ -14,7 +26,6 @@ import { replayEvents } from './intake'
 import { taskLive } from './live-model'
 import { addChatSystem, chatLogOf, chatPush, endPending } from './log'
 import { sendVideoGenTask } from './media-send'
-import { startOrAsk } from './moved-work'
 import { anyTaskRunning, markTaskRunning } from './running'
 import { activateTask } from './shown-task'
 import { submitHint } from './submit-hint'
@@ -50,7 +61,8 @@ async function start(params: StartTaskParams, target: TaskSummary | null): Promi
   scrollChatBottom()
   showSubmitted(params.mode)
 
-  const answer = await startOrAsk(params)
+  const word = [{ name: 'Word', extensions: ['docx'] }]
+  const answer = await startOrAsk(known => API.taskStart({ ...params, ...known }), word)
   if (!answer.ok) {
     const { message } = answer.error
     // Its own spinner alone: an earlier request may have continued the same task.

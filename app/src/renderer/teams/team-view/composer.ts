@@ -9,6 +9,7 @@ import {
   pressed,
   redraw,
   say,
+  startOrAsk,
   state,
   toast,
   verbatim,
@@ -54,7 +55,8 @@ export function watchTeamComposer(chat: HTMLElement, teamId: string): void {
 
 async function sendTeamMessage(chat: HTMLElement, teamId: string, text: string): Promise<boolean> {
   const attachments = state.teamAttachments
-  const answer = await API.teamSubmit({ teamId, text, attachments, forceNew: state.teamForceNew })
+  const goal = { teamId, text, attachments, forceNew: state.teamForceNew }
+  const answer = await startOrAsk(known => API.teamSubmit({ ...goal, ...known }))
   if (!answer.ok) toast(answer.error.message, 'error', 5000)
   else if (chat.isConnected) {
     setAttachments(

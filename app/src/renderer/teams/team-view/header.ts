@@ -86,6 +86,6 @@ export function renderTeamStatus(round: Round | null, members: TeamStateEvent['m
     bar,
     html`<b>${teamPhaseLabel(round.status)}</b>
       ${busy.length > 0 && html`<span class="clip">正在执行：${verbatim(listed(busy))}</span>`}
-      ${!hasEnded(round) && html`<time class="push">${__i18n.t('team.elapsed')} ${durationText(seconds)}</time>`}`,
+      ${isActive(round) && html`<time class="push">${__i18n.t('team.elapsed')} ${durationText(seconds)}</time>`}`,
   )
 }

@@ -1,0 +1,34 @@
+/** Who has no tools can only answer. What it has written becomes a file, on which others build and which the user keeps. */
+import { extname, join } from 'node:path'
+import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import { freeFilePath } from '../../../system/free-names'
+import { writeWholeFile } from '../../../system/whole-files'
+import { isDocx } from '../../tasks/word-files'
+import type { TeamFile } from '../round'
+import { cleanContractFileName, fileOf, stemOf } from './file-names'
+import { isOnlyReport, REPORT_CHARS } from './missing-work'
+import { renderDocxBuffer } from './texts'
+
+/** Whether an answer is the work itself, and no report about it. */
+export function isWork(answer: string, isTextOnly: boolean): boolean {
+  const text = answer.trim()
+  if (!text || text === NO_MODEL_TEXT) return false
+  return isTextOnly ? !isOnlyReport(text) : text.length > REPORT_CHARS
+}
+
+/** Under the name that was promised, or in the place of an earlier answer. */
+export async function writeAnswer(
+  folder: string,
+  answer: string,
+  promised: string | undefined,
+  fallback: string,
+  earlier?: string,
+): Promise<TeamFile> {
+  const path = earlier ?? (await freeFilePath(join(folder, nameFor(cleanContractFileName(promised, fallback)))))
+  await writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(answer) : `${answer.trim()}\n`)
+  return fileOf(path)
+}
+
+/** A text can't pass for a workbook or a picture. */
+const nameFor = (name: string): string =>
+  isDocx(name) || /\.(?:md|markdown|txt)$/i.test(extname(name)) ? name : `${stemOf(name)}.md`
