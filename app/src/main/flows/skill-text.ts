@@ -5,6 +5,7 @@ import {
   type FlowParamBinding,
   type FlowRecord,
   type LoopNode,
+  maxItemsOf,
   PORTS,
   type Port,
   type ToolNode,
@@ -47,8 +48,10 @@ export const upstreamText = (
   { nodeId, path }: { nodeId?: string; path?: string },
 ): string => `第${order.findIndex(({ id }) => id === nodeId) + 1}步结果的 ${path || '整个结果'}`
 
+const takenFrom = (path: string): string => path && `（取 ${path}）`
+
 export const storedText = ({ name, path }: { name: string; path: string }): string =>
-  `存为变量 ${name}${path ? `（取 ${path}）` : ''}`
+  `存为变量 ${name}${takenFrom(path)}`
 
 function sourceText(input: FlowParamBinding, order: FlowNode[]): string {
   const texts = {
@@ -66,13 +69,25 @@ function toolLine({ label, toolId, inputs, store }: ToolNode, order: FlowNode[],
   return [
     `调用工具「${label}」（函数名 ${nameOf(toolId) || '未知'}）：${params ? `参数 ${params}` : '无参数'}`,
     ...store.vars.map(storedText),
-    ...(store.file ? [`结果写入文件 ${store.file.path}`] : []),
+    ...(store.file ? [`结果写入文件 ${store.file.path}${takenFrom(store.file.contentPath)}`] : []),
   ].join('；')
 }
 
 function loopLine({ mode, list, times, cond, collect }: LoopNode): string {
   const what = { for: `逐个处理 ${list}`, times: `重复 ${times} 次`, while: `只要「${condText(cond)}」就继续` }[mode]
   return `循环（${what}${collect ? `，结果收集到 ${collect}` : ''}）：循环体里的步骤按 1 轮一轮地重复执行`
+}
+
+/** What differs from how loops usually are. */
+function loopRemarks(node: LoopNode): (string | false)[] {
+  const { mode, itemVar, indexVar, maxIter } = node
+  const most = mode === 'for' ? maxItemsOf(node) : 0
+  return [
+    most > 0 && `只处理前 ${most} 项`,
+    mode === 'while' && `最多 ${maxIter} 轮`,
+    mode === 'for' && itemVar !== 'item' && `每轮的当前项是 {{${itemVar}}}`,
+    indexVar !== 'index' && `每轮的序号是 {{${indexVar}}}`,
+  ]
 }
 
 function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): string {
@@ -92,8 +107,36 @@ function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): st
     case 'loop':
       return loopLine(node)
     case 'llm':
-      return `调用大模型：${node.prompt.replace(/\s+/g, ' ').slice(0, 120)}（结果存为变量 ${node.outputVar}）`
+      return `调用大模型：${node.prompt.replace(/\s+/g, ' ').slice(0, 120)}（结果存为变量 ${node.outputVar}${node.format === 'json' ? '，只输出 JSON' : ''}）`
   }
+}
+
+/** The texts that a step works with, of which its line may hold only the beginning. */
+function textsOf(node: FlowNode): [what: string, text: string][] {
+  switch (node.kind) {
+    case 'llm':
+      return [
+        ['提示词', node.prompt],
+        ['系统提示', node.system],
+      ]
+    case 'vars':
+      return node.set.map(({ name, from, value }) => [`变量 ${name}`, from === 'node' ? '' : textOrJson(value)])
+    case 'branch':
+    case 'loop':
+      return [
+        ['判断左边', node.cond?.left ?? ''],
+        ['比较值', node.cond?.right ?? ''],
+      ]
+    case 'tool':
+      return []
+  }
+}
+
+/** In a fence that no line of the text can end. */
+function wholeText(title: string, text: string): string[] {
+  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map(({ length }) => length))
+  const fence = '`'.repeat(longest + 1)
+  return ['', `### ${title}`, fence, text, fence]
 }
 
 /** Where a run goes on from each step, as far as that isn't the next line. */
@@ -126,6 +169,23 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
   const order = orderNodes(flow)
   const inputs = inputNames(flow)
   const roads = flow.edges.length > 0 ? roadsOf(flow, order) : []
+  const steps = order.map((node, index) => {
+    const line = stepLine(node, order, nameOf)
+    const cut = textsOf(node).flatMap(([what, text]) =>
+      line.includes(text.trim()) ? [] : { title: `第 ${index + 1} 步的${what}`, text: text.trim() },
+    )
+    const remarks = [
+      ...(node.kind === 'loop' ? loopRemarks(node) : []),
+      ...cut.map(({ title }) => `必须用下面「${title}」的全文`),
+      node.onError === 'continue' && '失败就跳过，继续往下走',
+    ]
+    const told = remarks.flatMap(remark => (remark ? `；${remark}` : [])).join('')
+    return {
+      line: `${index + 1}. ${line}${told}${roads[index] ?? ''}${node.disabled ? '（已禁用，跳过这一步）' : ''}`,
+      cut,
+    }
+  })
+  const cut = steps.flatMap(step => step.cut)
   return [
     ...headOf({ name: skillName, description: (flow.desc || flow.name).slice(0, 300) }),
     '',
@@ -138,11 +198,9 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
     ...(inputs.length > 0 ? inputs : ['无（全部参数由编排内部决定）']).map(name => `- ${name}`),
     '',
     '## 执行顺序',
-    ...order.map(
-      (node, index) =>
-        `${index + 1}. ${stepLine(node, order, nameOf)}${roads[index] ?? ''}${node.disabled ? '（已禁用，跳过这一步）' : ''}`,
-    ),
+    ...steps.map(({ line }) => line),
     '',
+    ...(cut.length > 0 ? ['## 步骤里的全文', ...cut.flatMap(({ title, text }) => wholeText(title, text)), ''] : []),
     '## 规则',
     '1. 必须按上面的顺序执行，上一步的结果要作为下一步的参数时，用上一步真实返回的字段值。',
     '2. 工具调用失败就停下来，把工具返回的错误原文告诉用户，不要自己编一个结果继续往下走。',

@@ -104,6 +104,29 @@ test('an exported flow says which step follows which', async () => {
   ])
 })
 
+test('an agent that follows an exported flow has every text whole, as the flow has it', async () => {
+  const { flows, echo } = flowServices()
+  const prompt = `审阅第 {{序}} 份合同：{{合同}}\n\n${'逐条核对付款条款。'.repeat(40)}\n\`\`\`\n| 条款 | 结论 |\n\`\`\`\n最后只回答「合格」或「不合格」。`
+  const system = '你是公司的法务。'
+  const value = `尊敬的客户：${'您好。'.repeat(60)}此致敬礼`
+  const { id } = flows.save({
+    name: '审合同',
+    nodes: [
+      node('each', 'loop', { list: '{{合同们}}', itemVar: '合同', indexVar: '序', maxItems: 5 }),
+      node('judge', 'llm', { prompt, system, format: 'json' }),
+      node('letter', 'vars', { set: [{ name: '信', value }] }),
+      toolNode('send', echo.id, { onError: 'continue', store: { file: { path: '信.txt', contentPath: 'text' } } }),
+    ],
+    edges: links('each>judge', 'judge>letter', 'letter>send'),
+  })
+  const { md } = await flows.exportSkill(id)
+  for (const text of [prompt, system, value]) expect(md).toContain(`\n${text}\n`)
+  const steps = md.split('\n').filter(line => /^\d\. [循调组]/.test(line))
+  expect(steps[0]).toContain('；只处理前 5 项；每轮的当前项是 {{合同}}；每轮的序号是 {{序}}；')
+  expect(steps[1]).toContain('；必须用下面「第 2 步的提示词」的全文；必须用下面「第 2 步的系统提示」的全文')
+  expect(steps[3]).toContain('结果写入文件 信.txt（取 text）；失败就跳过，继续往下走')
+})
+
 test('scripts of one name become a tool each, which runs that script alone', async () => {
   const services = flowServices()
   const { skillTools, tools } = services
