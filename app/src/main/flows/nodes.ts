@@ -6,6 +6,7 @@ import {
   type FlowVariable,
   KIND_LABEL,
   kindOf,
+  LIST_MAX,
   LOOP_MODES,
   type LoopNode,
   MAX_LOOP,
@@ -133,7 +134,7 @@ function loopNode(given: Fields, base: NodeBase, which: string): LoopNode {
   }
   if (node.mode === 'times') return { ...node, times: withinRounds(numberOf(given.times) || 1) }
   if (node.mode === 'while') return { ...node, cond: condition(given.cond, which) }
-  const list = cutTo(given.list, 200)
+  const list = cutTo(given.list, LIST_MAX)
   if (!list) throw new Error(`${which}要写清楚「循环哪个集合」：填变量名或 {{变量名}}，例如 {{章节列表}}`)
   const most = numberOf(given.maxItems ?? given.maxIter) || 0
   return { ...node, list, maxItems: most && Math.max(1, most) }

@@ -5,7 +5,8 @@ import type { FlowRunResult, LoopProgress } from '../../shared/flows/runs'
 import { answerOf } from '../common/answers'
 import { API } from '../common/api'
 import { whileBusy, whileReading } from '../common/busy'
-import { answerOrReason, button, textField } from './parts'
+import { say } from '../common/say'
+import { answerOrReason, button } from './parts'
 import { resultHtml } from './trace'
 
 export async function inputNamesOf(flowId: string): Promise<string[]> {
@@ -13,11 +14,19 @@ export async function inputNamesOf(flowId: string): Promise<string[]> {
   return answer.ok ? answer.value : []
 }
 
+/** A list that is pasted from a spreadsheet keeps its lines. */
 export const inputFields = (names: readonly string[], placeholder: string): Markup =>
-  html`${names.map(name => html`<label class="field flow-input"><span translate="no">${name}</span>${textField(name, '', placeholder)}</label>`)}`
+  html`${names.map(
+    name => html`
+      <label class="field flow-input">
+        <span translate="no">${name}</span><textarea name="${name}" rows="1" placeholder="${say(placeholder)}"></textarea>
+      </label>`,
+  )}`
 
 export const typedInputs = (root: HTMLElement): Record<string, string> =>
-  Object.fromEntries($$<HTMLInputElement>('.flow-input input', root).map(({ name, value }) => [name, value]))
+  Object.fromEntries(
+    $$<HTMLTextAreaElement>('.flow-input textarea', root).map(({ name, value }) => [name, value.replace(/\n+$/, '')]),
+  )
 
 /** For a dialog that closes: no run goes on where nobody sees it. */
 export async function mayLeaveRun(id: string): Promise<boolean> {

@@ -6,6 +6,8 @@ export const MAX_NODES = 30
 export const STORE_MAX = 8
 export const VARS_PER_NODE = 12
 export const PROMPT_MAX = 4000
+/** Hundreds of names may be pasted into a loop. */
+export const LIST_MAX = 20_000
 export const MAX_LOOP = 200
 
 export const KINDS = ['tool', 'vars', 'branch', 'loop', 'llm'] as const

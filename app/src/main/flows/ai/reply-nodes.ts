@@ -6,6 +6,7 @@ import {
   type FlowParamBinding,
   type FlowVariable,
   KINDS,
+  LIST_MAX,
   LOOP_MODES,
   type LoopNode,
   type ModelNode,
@@ -209,7 +210,8 @@ function roundsOf(given: unknown, usual: number): number {
   return withinRounds(Number.isNaN(count) ? usual : count)
 }
 
-const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) => {
+const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
+  const { questions, nameOf } = reading
   const implied = textOrJson(given.times) ? 'times' : given.cond && !given.list ? 'while' : 'for'
   const node: LoopNode = {
     ...base,
@@ -230,7 +232,8 @@ const loopNode: Convert<LoopNode> = (given, base, step, { questions, nameOf }) =
     }
     return { ...node, cond }
   }
-  const list = cutTo(given.list || given.over || given.items, 200)
+  const collection = textOrJson(given.list || given.over || given.items).trim()
+  const list = fitted(collection, LIST_MAX, `${step}（${base.label}）的集合`, reading)
   if (!list) {
     questions.push(`${step}（${base.label}）没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
   }

@@ -21,6 +21,7 @@ import { say } from '../../common/say'
 import { button, type EditorOptions, ICON, kindsText, tellEdited, unlessMovedOn } from '../parts'
 import { mayLeaveRun } from '../running'
 import { Canvas } from './canvas'
+import { cutTexts } from './cut-texts'
 import { Draft } from './draft'
 import { watchPanel } from './panel'
 import { renderSide } from './panel-view'
@@ -113,7 +114,8 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
 
   async function send(): Promise<boolean> {
     const typed = (field: string) => $<HTMLInputElement>(`[name=flow-${field}]`, mask).value.trim()
-    const { id, nodes, edges, entryId, note } = draft
+    const { id, edges, entryId, note } = draft
+    const nodes = structuredClone(draft.nodes)
     const lack = !typed('name') ? '请先填编排名称' : nodes.length === 0 && '至少要放 1 个节点'
     if (lack) {
       window.toast(lack, 'warn')
@@ -135,6 +137,17 @@ function watchEditor(mask: HTMLElement, draft: Draft, onSaved?: () => unknown): 
       return false
     }
     draft.id = answer.value.id
+    const [cut] = cutTexts(nodes, answer.value.nodes)
+    if (cut) {
+      const { label, kept } = cut
+      window.toast(
+        html`步骤「${verbatim(label)}」里有一处内容太长，只存下了前 ${kept} 个字，请精简后再保存`,
+        'error',
+        9000,
+      )
+      onSaved?.()
+      return false
+    }
     draft.saved = sent
     window.forgetEdits(mask)
     noteChanges()

@@ -165,7 +165,7 @@ function loopFields(node: LoopNode): Markup {
   const cond: Partial<FlowCondition> = node.cond ?? {}
   const ofMode = {
     for: html`
-      ${field('循环哪个集合', textField('list', node.list, '例如 {{chapters}}'))}
+      ${field('循环哪个集合', textArea('list', node.list ?? '', 2, '例如 {{chapters}}'))}
       ${field('只处理前几项（0＝整份清单）', html`<input type="number" name="maxItems" value="${maxItemsOf(node)}" min="0">`)}`,
     times: field('重复几次', countField('times', node.times || 1)),
     while: html`

@@ -42,6 +42,9 @@ export const flows: Phrases = [
     'Disable on the canvas what must not be repeated, save, and repair then.',
   ],
   ['继续修复', 'Repair all the same'],
+  ['步骤「', 'Step "'],
+  ['」里有一处内容太长，只存下了前 ', '" has a text that is too long. Only its first '],
+  [' 个字，请精简后再保存', ' characters were saved; please shorten it and save again'],
   [
     '」已被改过，没有跟着这次保存更新。需要时请重新「封装成技能」',
     '" was edited and did not follow this change. Export the flow anew if it should',
