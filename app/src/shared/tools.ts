@@ -233,7 +233,11 @@ export const exportsRun = (code: string): boolean => code.includes('module.expor
 /** The reason, where a tool has run and its result says that it has failed. Empty otherwise. Plug-ins answer texts. */
 export function reportedFailure(answer: unknown): string {
   const result = typeof answer === 'string' && /^\s*\{/.test(answer) ? parseJson(answer) : answer
-  if (!isRecord(result) || !(result.ok === false || result.success === false || result.status === 'error')) return ''
-  const reason = result.error || result.message || result.msg || '工具自己返回了失败（没有写原因）'
+  if (!isRecord(result)) return ''
+  const { ok, success, status, errcode } = result
+  // The robots of office chats answer every message with 200, and say in it whether they took it.
+  const isRefusal = errcode !== undefined && errcode !== '' && Number(errcode) !== 0
+  if (!(ok === false || success === false || status === 'error' || isRefusal)) return ''
+  const reason = result.error || result.message || result.msg || result.errmsg || '工具自己返回了失败（没有写原因）'
   return typeof reason === 'string' ? reason : JSON.stringify(reason)
 }

@@ -10,9 +10,10 @@ const EMPTY = ['', ...'0 false no null undefined none 否 不 不通过 不符�
 export const isEmptyWord = (text: string): boolean => EMPTY.includes(text.trim().toLowerCase())
 
 const GOOD =
-  '(?:合格|及格|过关|合规|合法|合理|通过|符合|达标|达到|满足|成立|正确|准确|可以|可行|同意|批准|认可|允许|推荐|建议|录用|适合|匹配|' +
+  '(?:合格|及格|过关|合规|合法|合理|通过|符合|达标|达到|满足|成立|正确|准确|可以|可行|同意|批准|认可|允许|推荐|建议|录用|适合|合适|匹配|' +
   '一致|支持|完整|完成|齐全|有效|存在|包含|包括|涉及|属于|相关|具备|需要?|必要|足够|确定|明确|清楚|签字|盖章|签署|是|对|行|好|能|够|会)'
-const NOT = '(?:[并尚暂均都还仍也]|完全)?(?:不太|不够|不能|不予|不|未能|未|没能|没有?|无法|并非)'
+const NOT =
+  '(?:[并尚暂均都还仍也]|完全)?(?:不太|不够|不能|不予|不算|不完全|算不上|称不上|难以|不|未能|未|没能|没有?|无法|并非)'
 // What may be anything stands at most once: repeated, it would be tried in every way.
 const END =
   `(?:${GOOD}|审[核批查]|检[查验]|考核|修改|处理|补充)*` +
@@ -20,7 +21,8 @@ const END =
 
 const YES = new RegExp(`^${GOOD}${END}|^(?:yes|y|ok|okay|true|pass|passed|approved|correct|没有?问题|无问题|无误)$`)
 const NO = new RegExp(
-  `^${NOT}${GOOD}${END}|^(?:没有?|暂?无|非|否定|未发现|未见|无效|无[需须法关].{0,8}|错误?|拒绝|驳回|淘汰|nope|n|not(?! only).{0,60}|` +
+  `^${NOT}${GOOD}${END}|^(?:没有?|暂?无|非|否定|未发现|没有发现|未见|无效|无[需须法关].{0,8}|错误?|` +
+    '(?:有|存在).{0,4}问题|拒绝|反对|驳回.{0,4}|淘汰|较?差|nope|n|n/a|not(?! only).{0,60}|non[- ]?compliant|' +
     'fail|failed|rejected|incorrect|wrong|invalid|unqualified|unacceptable)$',
 )
 
@@ -32,7 +34,11 @@ const NONE =
 const NOT_NEEDED = /^(?:不需要?|无需|无须|不必)/
 
 /** The same where the sentence says what it is about. */
-const ENDS_IN_NO = new RegExp(`${NOT}${GOOD}${END}|(?:拒绝|驳回|失败)$`)
+const ENDS_IN_NO = new RegExp(`${NOT}${GOOD}${END}|(?:拒绝|驳回|失败|淘汰)$`)
+const ENDS_IN_YES = new RegExp(`${GOOD}${END}`)
+/** What is lacking, or would be if something were done, is no yes. */
+const IS_OPEN = /[缺漏后再若如]/
+const REASON = /^(?:主要|具体)?(?:原因|理由|因为|由于|依据)/
 const DENIES_A_NO = new RegExp(`(?:没有?|未发现|未见|不存在|不是|无)[^不未]{0,6}[不未]${GOOD}`)
 const ENGLISH_NO =
   /\b(?:no|not)\W*$|\b(?:(?:is|are|was|were|do|does|did|has|have|can|could|should|would|will)(?: not|n['’]t)|cannot|fails|failed)\b/
@@ -42,7 +48,7 @@ const MOST_CHARS_OF_A_VERDICT = 60
 
 const SIGNS = /[。！!？?；;，,：:（）()\n—–]|\.(?!\d)| - |(?<=\p{Script=Han})\s+/u
 
-/** A longer text is no answer to a question, but a report that may speak of anything. */
+/** A longer text is a report that may speak of anything. Only its first sentence may answer a question. */
 const MOST_CHARS_OF_A_SENTENCE = 120
 
 export function isYes(answer: string): boolean {
@@ -64,9 +70,20 @@ export function isYes(answer: string): boolean {
   const concluding = clauses.findLastIndex(clause => CONCLUSION.test(clause))
   const end = concluding < 0 ? undefined : verdicts.slice(concluding).find(verdict => verdict !== undefined)
   if (end !== undefined) return end
-  if (text.length > MOST_CHARS_OF_A_SENTENCE || text.includes('\n')) return true
-  const last = clauses.at(-1)?.slice(-MOST_CHARS_OF_A_VERDICT) ?? ''
-  return !ENGLISH_NO.test(text) && (DENIES_A_NO.test(last) || !ENDS_IN_NO.test(last))
+  const isReport = text.length > MOST_CHARS_OF_A_SENTENCE || text.includes('\n')
+  const answering = isReport ? text.split(/[。！!\n]|\.\s/, 1)[0]! : text
+  if (answering.length > MOST_CHARS_OF_A_SENTENCE) return true
+  if (ENGLISH_NO.test(answering)) return false
+  const said = answering.split(SIGNS).map(clause => clause.trim().slice(-MOST_CHARS_OF_A_VERDICT))
+  const reason = said.findIndex(clause => REASON.test(clause))
+  const opinions = (reason > 0 ? said.slice(0, reason) : said).map(opinionIn)
+  return opinions.findLast(opinion => opinion !== undefined) ?? true
+}
+
+function opinionIn(clause: string): boolean | undefined {
+  if (DENIES_A_NO.test(clause)) return true
+  if (ENDS_IN_NO.test(clause)) return false
+  return ENDS_IN_YES.test(clause) && !IS_OPEN.test(clause) ? true : undefined
 }
 
 /** Nothing for words that are neither. */

@@ -16,8 +16,11 @@ import { collectImportedModules, probePythonDeps } from './python-modules'
 const SCRIPT_IN_TEXT = /(?:\.\/)?scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe)(?!\w)|\.\/scripts?[\\/]/gi
 const FILE_IN_TEXT = /\.\/scripts?[\\/][\w.-]+\.\w+|scripts?[\\/][\w.-]+\.(?:py|ps1|bat|cmd|sh|js|exe|json)(?!\w)/gi
 
+/** What lies on the web is no file of the skill's. */
+const withoutAddresses = (text: string): string => text.replace(/https?:\/\/\S+/gi, ' ')
+
 /** Scripts that a text speaks of, repeats included. */
-export const mentionedScripts = (text: string): string[] => text.match(SCRIPT_IN_TEXT) ?? []
+export const mentionedScripts = (text: string): string[] => withoutAddresses(text).match(SCRIPT_IN_TEXT) ?? []
 
 export async function checkHealth(name: string, folder: string): Promise<SkillHealthReport> {
   const structure: SkillHealthReport['structure'] = []
@@ -58,13 +61,17 @@ export async function checkHealth(name: string, folder: string): Promise<SkillHe
   }
 }
 
-/** The files that a skill's text speaks of, and whether they are there. */
+/** The files that a skill's text speaks of, and whether they are there: it may leave out the first folders of a way. */
 export async function lookForMentioned(folder: string, text: string): Promise<SkillHealthReport['refs']> {
-  const mentioned = new Set((text.match(FILE_IN_TEXT) ?? []).map(ref => ref.replace(/^\.\//, '')))
-  const look = async (ref: string) => ({
-    ref,
-    found: (await statOf(join(folder, ref.replaceAll('\\', '/')))) !== undefined,
-  })
+  const mentioned = new Set((withoutAddresses(text).match(FILE_IN_TEXT) ?? []).map(ref => ref.replace(/^\.\//, '')))
+  if (mentioned.size === 0) return []
+  const scripts = (await collectScriptFiles(folder)).map(path => path.replaceAll(sep, '/'))
+  const look = async (ref: string) => {
+    const path = ref.replaceAll('\\', '/')
+    const found =
+      scripts.some(script => script.endsWith(`/${path}`)) || (await statOf(join(folder, path))) !== undefined
+    return { ref, found }
+  }
   return Promise.all([...mentioned].map(look))
 }
 

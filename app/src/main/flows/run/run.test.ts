@@ -39,6 +39,10 @@ test('nothing is done after a tool has reported its failure, unless the flow loo
   expect(await ends([], links('backup>remove'))).toMatchObject({ ok: false, failedAt: 'backup' })
   const worded = addScript(services, 'worded', `return '{"ok":false,"message":"没有权限"}'`)
   expect((await services.runOnce([toolNode('w', worded.id)])).error).toBe('没有权限')
+  const robot = addScript(services, 'robot', `return { errcode: 93000, errmsg: 'invalid webhook url' }`)
+  expect((await services.runOnce([toolNode('r', robot.id)])).error).toBe('invalid webhook url')
+  const taken = addScript(services, 'taken', `return { errcode: 0, errmsg: 'ok' }`)
+  expect((await services.runOnce([toolNode('t', taken.id)])).ok).toBe(true)
   const script = addScript(
     services,
     'script',

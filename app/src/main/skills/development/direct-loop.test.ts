@@ -169,6 +169,19 @@ test('a fresh session empties its own folder alone, and is seeded from the base 
   expect(readdirSync(join(root, 'user', 'skill-dev'))).toEqual(['demo'])
 })
 
+test('an example that the installed skill never had doesn’t hold up its better version, a script that is forgotten does', async () => {
+  const old = `${skillText('demo')}Run ooxml/scripts/pack.py. Name yours like scripts/example.py. See https://a.cn/scripts/b.py.\n`
+  let added = ''
+  const { finish, enabled } = await direct(({ body: { messages } }, dir) =>
+    messages.length === 2 ? callTools(save(dir, 'SKILL.md', old + added)) : '好',
+  )
+  writeFiles(join(enabled, 'demo'), { 'SKILL.md': old, 'ooxml/scripts/pack.py': '' })
+  expect(await finish({ name: '', baseSkill: 'demo' })).toMatchObject({ ok: true })
+  added = 'Then run scripts/new.py.'
+  const forgotten = await finish({ name: '', baseSkill: 'demo' })
+  expect(forgotten).toMatchObject({ ok: false, message: 'SKILL.md 提到的脚本没有写出：scripts/new.py' })
+})
+
 test('from a folder that the user has chosen, only the skill is installed, and once it is, nobody waits for it', async () => {
   const { finish, skills, enabled, warnings } = await direct(({ index }, dir) => {
     if (index > 0) return '好'

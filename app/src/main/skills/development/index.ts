@@ -23,7 +23,7 @@ import { isPlainName } from '../folders'
 import { OwnFiles } from '../own-files'
 import { type Backend, runViaBackend } from './backend-loop'
 import { runDirect } from './direct-loop'
-import { emptyFolder, seedBaseSkillFiles, totalOf, validate } from './output-folder'
+import { emptyFolder, lackedIn, seedBaseSkillFiles, totalOf, validate } from './output-folder'
 import { type Push, type SkillDevSession, STOPPED } from './session'
 
 const MAX_AUTO_RESUME = 3
@@ -75,8 +75,9 @@ export class SkillDevService {
     // In a folder of the platform's, everything is the skill's.
     const own = (continued ? before?.own : chosen) ? new OwnFiles(dir, before?.own) : undefined
     const earlier = [...this._sessions.values()].findLast(session => continued && session.dir === dir)
-    const [seed] = baseSkill && !continued ? this._deps.skills.getSkillDirsForNames([baseSkill]) : []
-    if (seed) await seedBaseSkillFiles(seed.dir, dir, own)
+    const [base] = baseSkill ? this._deps.skills.getSkillDirsForNames([baseSkill]) : []
+    if (base && !continued) await seedBaseSkillFiles(base.dir, dir, own)
+    const lackedBefore = base ? await lackedIn(base.dir) : []
     if (this._isDisposed) throw new Error(STOPPED)
     if (!continued) attempt(() => developed.forget(dir))
 
@@ -91,6 +92,7 @@ export class SkillDevService {
       startedAt: Date.now(),
       continueDir: continued ? dir : undefined,
       tokens: { input: 0, output: 0 },
+      lackedBefore,
       cutFiles: new Set(earlier?.cutFiles),
       own,
     }

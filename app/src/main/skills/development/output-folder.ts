@@ -58,20 +58,27 @@ const readSkillText = (dir: string): Promise<string | undefined> =>
 export const hasSkillFile = async (dir: string): Promise<boolean> => (await statOf(join(dir, SKILL_FILE))) !== undefined
 
 /** What keeps the folder from being a whole skill, in words for the user and the model. */
-export async function shortcomingsOf({ dir, cutFiles }: SkillDevSession): Promise<string[]> {
+export async function shortcomingsOf(session: SkillDevSession): Promise<string[]> {
+  const { cutFiles } = session
   const isCut = cutFiles.size > 0 ? [`以下文件只收到一部分：${[...cutFiles].join('、')}`] : []
-  return [...(await faultsOf(dir)), ...isCut]
+  return [...(await faultsOf(session)), ...isCut]
 }
 
-export async function faultsOf(dir: string): Promise<string[]> {
+/** The scripts that a skill speaks of and doesn't have. */
+export async function lackedIn(dir: string): Promise<string[]> {
+  const mentioned = await lookForMentioned(dir, (await readSkillText(dir)) ?? '')
+  return mentioned.flatMap(({ ref, found }) => (!found && isScript(ref) ? ref : []))
+}
+
+export async function faultsOf({ dir, lackedBefore }: SkillDevSession): Promise<string[]> {
   const text = await readSkillText(dir)
   if (text === undefined) return ['技能输出目录中没有 SKILL.md 文件（模型可能未调用保存工具完成写入）']
-  const missing = (await lookForMentioned(dir, text)).filter(({ ref, found }) => !found && isScript(ref))
+  const missing = (await lackedIn(dir)).filter(ref => !lackedBefore.includes(ref))
   return [
     ...(parseSkillFrontmatter(text)
       ? []
       : ['SKILL.md 的 frontmatter 不符合规范（缺少 name/description，或 name 含非法字符）']),
-    ...(missing.length > 0 ? [`SKILL.md 提到的脚本没有写出：${missing.map(({ ref }) => ref).join('、')}`] : []),
+    ...(missing.length > 0 ? [`SKILL.md 提到的脚本没有写出：${missing.join('、')}`] : []),
   ]
 }
 

@@ -19,6 +19,8 @@ export interface SkillDevSession {
   /** Set when the folder holds earlier output to go on from. */
   continueDir?: string
   tokens: { input: number; output: number }
+  /** What the installed skill speaks of and lacks as well, such as the script of an example. */
+  lackedBefore: string[]
   /** Files of which only the beginning has come. */
   cutFiles: Set<string>
   /** In a folder that the user has chosen. Elsewhere everything is the skill's. */
