@@ -17,7 +17,10 @@ export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exp
     await run.requireFolders(params)
     return run.stored(run.startTask(params))
   },
-  taskVideoStart: (params: VideoTaskStart = {}) => run.stored(run.startVideoTask(params)),
+  async taskVideoStart(params: VideoTaskStart = {}) {
+    await run.requireFolders(params)
+    return run.stored(run.startVideoTask(params))
+  },
   taskVideoUpdate: (patch: VideoTaskPatch = { taskId: '' }) => run.updateVideoTask(patch.taskId, patch),
   taskStop: (taskId: string) => run.stopTask(taskId),
   taskConfirmStep: ({ taskId, action }: { taskId: string; action: string } = noTask()) =>

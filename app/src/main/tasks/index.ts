@@ -42,7 +42,7 @@ import type { RunDependencies } from './dependencies'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
-import { movedProjectNote } from './moved-work'
+import { findWork, movedProjectNote } from './moved-work'
 import { requireOutputFolder } from './output-folders'
 import { outsideCallsText } from './outside-calls'
 import {
@@ -97,7 +97,13 @@ export class RunService {
   }
 
   /** Whether the disks answer that `startTask` looks at: it can't wait for them beside everything else. */
-  async requireFolders({ continueTaskId, outDir, attachments, mainFile, movedTo }: StartTaskParams): Promise<void> {
+  async requireFolders({
+    continueTaskId,
+    outDir,
+    attachments,
+    mainFile,
+    movedTo,
+  }: Partial<StartTaskParams>): Promise<void> {
     const named = [this._store.find(continueTaskId ?? '')?.projectDir, outDir, mainFile?.path, movedTo]
     const paths = [...named, ...listOf(attachments).map(({ path }) => path)]
     await Promise.all([requireOutputFolder(this._deps), requireAnswer(...paths)])
@@ -142,15 +148,18 @@ export class RunService {
   /** Registers a run that the page drives. */
   startVideoTask(params: VideoTaskStart): LiveTask & { stepIndex: number } {
     const store = this._store
+    const message = movedProjectNote(this._deps)
     let task = store.find(params.continueTaskId ?? '')
     if (task?.mode === 'video' && !this._rounds.has(task.id)) {
       store.loadDetail(task)
+      findWork(task, params)
       continueMediaTask(task, params)
     } else {
       task = createMediaTask(this._deps, params, store.scope)
       store.tasks.push(task)
     }
     tryEnsureDir(task.projectDir)
+    if (message) this._deps.emit('warning', { message })
     void store.saveNow(task)
     this._emit(task, mediaStepStart(task, params))
     return { ...task, stepIndex: task.steps.length - 1 }

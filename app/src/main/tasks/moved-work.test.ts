@@ -77,6 +77,19 @@ test('a main document that was renamed is asked for', async () => {
   await run.stopTask(id)
 })
 
+test('pictures and videos miss their folder too', () => {
+  const { run } = taskRunner()
+  const { id, projectDir } = run.startVideoTask({ message: '夜景' })
+  run.updateVideoTask(id, { taskId: id, status: 'done', resultPath: join(projectDir, '1.mp4') })
+  const now = join(scratchDir(), '归档')
+  renameSync(projectDir, now)
+  const again = { message: '再来', continueTaskId: id }
+  expect(() => run.startVideoTask(again)).toThrow(expect.objectContaining({ code: MISSING_FOLDER }))
+  expect(existsSync(projectDir)).toBe(false)
+  const { artifactsByRound } = run.startVideoTask({ ...again, movedTo: now })
+  expect(artifactsByRound).toMatchObject({ 1: [{ path: join(now, '1.mp4') }] })
+})
+
 test('a project on a drive that is away is told as that, and nothing is made in its place', async () => {
   const dir = '/media/nobody/stick/项目'
   const project = { id: 'p', name: '大厦', dir, baseDir: '/media/nobody/stick', createdAt: 0 }

@@ -1,9 +1,9 @@
 /** What the page tells the runner of a task that makes a picture or a video. */
 
 import type { AwaitedResult } from '../connections/media'
-import type { TokenUsage } from '.'
+import type { MovedWork, TokenUsage } from '.'
 
-export interface VideoTaskStart {
+export interface VideoTaskStart extends MovedWork {
   modelConfigId?: string
   message?: string
   kind?: string

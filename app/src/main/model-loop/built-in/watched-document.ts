@@ -4,13 +4,14 @@
  *
  * A call that may write begins only when nobody else has changed the document since; otherwise the model is told, once
  * for each version. What a Python script does meanwhile is watched (`assets/py-guard`): there only who has opened the new
- * version may write.
+ * version may write. Other calls are judged by what they leave (`foreign-version.ts`).
  */
 import type { DocumentAct } from '../../../shared/guard'
 import type { FileFingerprint } from '../../../shared/tasks'
 import { statOf } from '../../../system/lenient-files'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import { changedByOthersText } from '../../guard/script-guard'
+import { keepForeignVersion } from './foreign-version'
 
 /** As the watchdog compares it: its size and time, and nothing for a file that isn't there. */
 type Version = [size: number, time: number] | null
@@ -45,7 +46,16 @@ export class WatchedDocument {
     }
     // The same text may have got another time, as on a server.
     if (before.hash === this._seen.hash) this._seen = before
-    const result = await call()
+    const isForeign = before.exists && before !== this._seen
+    const foreign = isForeign ? await keepForeignVersion(this.path) : undefined
+    let isPutBack = false
+    let result: Result
+    try {
+      result = await call()
+    } finally {
+      if (foreign) isPutBack = await foreign.settle(!this._acts && (await this._lookAfter(before)) !== before)
+    }
+    if (isPutBack) return { success: false, message: changedByOthersText(this.path) }
     const acts = this._acts
     this._acts = undefined
     const now = await this._lookAfter(before)

@@ -5,6 +5,7 @@ import { documentTasks } from '../../../../test/support/document-tasks'
 import { callTools } from '../../../../test/support/model-server'
 import { scratchDir } from '../../../../test/support/scratch'
 import { paragraphsOf, writeDocx } from '../../../../test/support/word'
+import { findPython } from '../../../system/python'
 
 const OWN = ['第一条', '第二条']
 const THEIRS = [...OWN, '同事补充的第三条']
@@ -18,12 +19,17 @@ const WAITING = `d = docx.Document(path); open(path + '.read', 'w').close()
 while not os.path.exists(path + '.saved'): time.sleep(.01)
 d.save(path)`
 
+/** Nothing watches what such a script starts. */
+const unwatched = (code: string) =>
+  `require('child_process').execFileSync(${JSON.stringify(findPython())}, ['-c', ${JSON.stringify(code)}])`
+
 /** An agent runs the same script for a number of times, while a colleague saves the document. */
-async function meanwhile(code: string, times: number, colleagueSaves: (path: string) => unknown) {
+async function meanwhile(code: string, times: number, colleagueSaves: (path: string) => unknown, isWatched = true) {
   const folder = scratchDir()
   const path = writeDocx(join(folder, '合同.docx'), OWN)
-  const script = join(folder, 'edit.py')
-  writeFileSync(script, `import docx, os, time\npath = ${JSON.stringify(path)}\n${code}`)
+  const script = join(folder, isWatched ? 'edit.py' : 'edit.js')
+  const program = `import docx, os, time\npath = ${JSON.stringify(path)}\n${code}`
+  writeFileSync(script, isWatched ? program : unwatched(program))
   const { through, server } = await documentTasks(
     { 审核: () => '' },
     {
@@ -45,17 +51,22 @@ async function meanwhile(code: string, times: number, colleagueSaves: (path: str
 
 const saves = (path: string) => writeDocx(path, THEIRS)
 
-test.each([
+test.each<[string, string, boolean[], string[], isWatched?: boolean]>([
   ['an edit, which then goes on from what is there', EDIT, [true, false], [...THEIRS, REMARK]],
   ['a new text, however often it is tried', REPLACE, [true, true, true], THEIRS],
   ['another file in its place', BY_MOVE, [true, true], THEIRS],
   ['a script that hides its failure', HIDING, [true, true], THEIRS],
-])('what a colleague has saved since the step began is not lost to %s', async (_what, code, told, document) => {
-  const step = await meanwhile(code, told.length, saves)
-  expect([step.told, step.document]).toEqual([told, document])
-  expect(step.result).toMatch(/合同\.docx 在本步执行期间被其他人改动并保存过.*本步开始前的版本在：.*合同\.docx）$/)
-  expect(step.tip).toContain('被其他人改动并保存过')
-})
+  ['an edit that nothing watches', EDIT, [true, false, false], [...THEIRS, REMARK, REMARK], false],
+  ['a new text that nothing watches', REPLACE, [true, true, true], THEIRS, false],
+])(
+  'what a colleague has saved since the step began is not lost to %s',
+  async (_what, code, told, document, isWatched) => {
+    const step = await meanwhile(code, told.length, saves, isWatched)
+    expect([step.told, step.document]).toEqual([told, document])
+    expect(step.result).toMatch(/合同\.docx 在本步执行期间被其他人改动并保存过.*本步开始前的版本在：.*合同\.docx）$/)
+    expect(step.tip).toContain('被其他人改动并保存过')
+  },
+)
 
 test('nor is what is saved while a script works on an older text', async () => {
   const step = await meanwhile(WAITING, 1, async path => {

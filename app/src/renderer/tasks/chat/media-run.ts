@@ -6,7 +6,7 @@
 import type { AwaitedResult } from '../../../shared/connections/media'
 import type { TaskStep } from '../../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../../shared/tasks/media'
-import { API, currentProjectDir, html, type Markup, state, verbatim } from '../../common'
+import { API, currentProjectDir, html, type Markup, startOrAsk, state, toast, verbatim } from '../../common'
 import { type Ending, fetchResult, generate, type Watcher, whereToFetch } from '../../connections/generation'
 import { refreshTaskList } from '../panel'
 import type { NoticeEntry } from '../records'
@@ -24,7 +24,7 @@ interface Registered {
   folder: string
   signal: AbortSignal
   /** The same after a reload, so that nothing is submitted twice. */
-  order?: string
+  order: string
   /** What an earlier round has paid for. */
   owed?: AwaitedResult
   patch(patch: Patch): void
@@ -48,11 +48,18 @@ export function showLine(key: string, text: string, meta: Markup) {
   }
 }
 
-/** A run that can't be registered goes on all the same. */
-export async function register(start: VideoTaskStart): Promise<Registered> {
-  const answer = await API.taskVideoStart(start)
+/** Nothing when the runner refuses it: what is paid for would have no place. */
+export async function register(
+  start: VideoTaskStart,
+  line: ReturnType<typeof showLine>,
+): Promise<Registered | undefined> {
+  const answer = await startOrAsk(known => API.taskVideoStart({ ...start, ...known }))
   if (!answer.ok) {
-    return { folder: currentProjectDir(), signal: new AbortController().signal, patch() {}, release() {} }
+    const text = `任务提交失败：${answer.error.message}`
+    line.show(text)
+    line.end()
+    toast(text, 'error', 6000)
+    return undefined
   }
   const { id, stepIndex, projectDir, steps } = answer.value
   void refreshTaskList()
