@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { takeFreeFilePath } from './free-names'
 import { isFileName } from './paths'
+import { bilingual } from './user-language'
 import { cutWhole, decodeText, localStamp, percentDecoded } from './util'
 
 export interface ReceivedFile {
@@ -66,7 +67,7 @@ export async function saveReceived(
   const place = folder || (await mkdtemp(join(tmpdir(), 'oltrane-received-')))
   await mkdir(place, { recursive: true })
   const harmless = cutWhole(name.replace(/[\\/:*?"<>|\u0000-\u001f]+/g, '_').trim(), 120)
-  const stem = isFileName(harmless) ? harmless : `文件_${localStamp(new Date(), '_')}`
+  const stem = isFileName(harmless) ? harmless : `${bilingual('文件', 'File')}_${localStamp(new Date(), '_')}`
   const path = await takeFreeFilePath(join(place, ENDING.test(stem) ? stem : stem + endingOf(type)))
   const file = createWriteStream(path)
   try {

@@ -28,7 +28,7 @@ export const actingAs =
   }
 
 interface Options extends Partial<RunDependencies> {
-  /** The agent 图片归集 is bound to a service at that address. */
+  /** The agent that collects pictures is bound to a service at that address. */
   searchAt?: string
   /** What the model says, where its agents do more than one thing. */
   script?: Script
@@ -49,7 +49,7 @@ export async function documentTasks(agents: Agents, options: Options = {}) {
       memoryRules: '',
       memoryFiles: [],
       skillIds: name === '审核' ? ['any'] : [],
-      pluginIds: name === '图片归集' ? ['s'] : [],
+      pluginIds: ['图片归集', 'Picture collector'].includes(name) ? ['s'] : [],
     })),
     deps: { external: { ...NO_RESOURCES, resolveRef: () => service }, ...deps },
   })

@@ -26,7 +26,9 @@ PARAGRAPHS_LOOKED_BACK = 7
 # On the picture's page, for the marked paragraph above it.
 ROOM_FOR_MARK = Cm(1.5)
 EXIF_ORIENTATION = 274
-ASKS_FOR_PICTURE = re.compile('图|照片')
+ASKS_FOR_PICTURE = re.compile(r'图|照片|\b(?:picture|photo|image|figure|diagram|drawing)s?\b', re.I)
+# Whoever asks for one of these means the others too.
+PICTURE_PLACE = re.compile(r'插入图|^\W*insert (?:picture|photo|image|figure|diagram)s?(?: here)?\s*(?:[:：]|\W*$)', re.I)
 # A search word is a mark's text without these.
 REMARK = re.compile(r'[（(【\[][^）)】\]]*[）)】\]]')
 
@@ -80,7 +82,9 @@ def texts_with_comments(document):
 
 def find_anchors(paragraphs, texts, anchor_text):
     commented = {index for index, (_, comments) in enumerate(texts) if comments}
-    by_text = {index for index, (text, _) in enumerate(texts) if anchor_text and anchor_text in text}
+    any_place = PICTURE_PLACE.search(anchor_text)
+    by_text = {index for index, (text, _) in enumerate(texts)
+               if anchor_text and (anchor_text in text or any_place and PICTURE_PLACE.search(text))}
     marked = by_text or {index for index, each in enumerate(paragraphs) if any(map(is_marked, each.runs))}
     return sorted(commented | marked)
 

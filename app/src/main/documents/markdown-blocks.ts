@@ -2,9 +2,11 @@
  * The little of Markdown that drafts are written in: headings, lists, tables, lines, bold and italic words. Whatever
  * else a text holds stays as it is written.
  */
+import { bilingual } from '../../system/user-language'
 import { emphasisRuns, type Run } from './emphasis'
 import { fencesIn } from './fences'
 import { type Alignment, isTableRule, type TextTable, tableAt } from './markdown-table'
+import { isPicturePlace } from './picture-places'
 
 /** Without a style it is body text. */
 export interface TextBlock {
@@ -24,7 +26,6 @@ export type Block = TextBlock | TableBlock
 
 const BLACK = '000000'
 const HEADING = /^(#{1,6})\s+(.*)$/s
-const PICTURE_PLACE = /^在此插入图片\s*[:：]/
 /** Not of underscores: those are a form's blanks to fill in. */
 const LINE = /^(?:(?:-\s*){3,}|(?:\*\s*){3,})$/
 const BULLET = /^[-*•]\s+/
@@ -46,7 +47,9 @@ export function markdownBlocks(markdown: string): Block[] {
     if (found) at = found.end - 1
   }
   markTitle(blocks)
-  return blocks.length > 0 ? blocks : [{ runs: [{ text: markdown.slice(0, 2000) || '（空文档）' }] }]
+  return blocks.length > 0
+    ? blocks
+    : [{ runs: [{ text: markdown.slice(0, 2000) || bilingual('（空文档）', '(empty document)') }] }]
 }
 
 const tableOf = ({ rows, alignments }: TextTable): TableBlock => ({
@@ -65,7 +68,7 @@ function paragraphOf(line: string, level: number): TextBlock {
   if (marks) return { style: `Heading${marks.length}`, runs: emphasisRuns(title, { color: BLACK }) }
   const text = line.trim()
   // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
-  if (PICTURE_PLACE.test(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
+  if (isPicturePlace(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
   if (LINE.test(text)) return { style: 'Line', runs: [] }
   if (BULLET.test(text))
     return { style: numbered('ListBullet', level + 1), runs: emphasisRuns(text.replace(BULLET, '')) }

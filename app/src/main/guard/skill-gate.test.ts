@@ -22,6 +22,20 @@ test.each([
   ['不要录屏，直接用现有素材', false],
   ['开始录屏，但不要录制声音', false],
   ['', false],
+  ['Record my screen', true],
+  ['Please record the screen for 60 seconds.', true],
+  ['Could you start a screen recording?', true],
+  ['Write the weekly report and record my screen while you do', true],
+  ['Open the form. Then record my desktop, please', true],
+  ["Don't forget to record my screen", true],
+  ['Record who was on site', false],
+  ['Record the screen size of each PC', false],
+  ['Write a guide on how to record the screen', false],
+  ['Users open the menu and record the screen', false],
+  ['The video needs a real screen recording', false],
+  ["Record my screen, but don't record the sound", false],
+  ['Use what is there, without recording', false],
+  ['Start recording attendance in the sheet', false],
 ])('whether "%s" asks for a recording: %s', (text, asked) => {
   expect(isRecordingRequested(text)).toBe(asked)
 })
@@ -34,6 +48,8 @@ test.each([
   ['by the name of its script', '/elsewhere/Record_Screen.py', '写周报', false, false],
   ["through the user's own command", RECORDER, '演示', true, true],
   ['forbidden, although a command would start it', RECORDER, '不要录屏，直接用现有素材', true, false],
+  ['asked for in English', RECORDER, 'Record my screen', false, true],
+  ['forbidden in English', RECORDER, 'Make the film. Please do not start any screen recording', true, false],
   ['another skill', 'C:\\x\\skills\\screen-recorder-notes.py', '写周报', false, true],
 ])('the recorder runs: %s', (_what, scriptPath, taskText, viaLocalCommand, allow) => {
   expect(checkScriptInvocation({ scriptPath, taskText, viaLocalCommand }).allow).toBe(allow)

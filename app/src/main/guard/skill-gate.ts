@@ -29,8 +29,22 @@ const SENSITIVE_SKILLS: readonly SensitiveSkill[] = [
 /** At most so many characters of the same sentence. */
 const gap = (longest: number): string => `[^。；;\\n]{0,${longest}}?`
 
+/** Whose screen, and nothing behind it that would make another thing of it, as in "record the screen size". */
+const SCREEN =
+  '(?:my|our|the|this|your) (?:(?:whole|entire|full|computer|pc) )?(?:screen|desktop)' +
+  '(?=\\s*(?:$|[^\\w\\s]|\\d)|\\s+(?:and|but|for|while|as|when|during|until|in|into|to|with|without|at|so|then|now|please)\\b)'
+
+/** An order stands at the beginning of its sentence. "How to record the screen" is something to write about. */
+const ENGLISH_ORDER =
+  '(?:^|[.!?;:]\\s+|\\b(?:and|then|also),? (?=[^.!?;]{0,12}\\brecord my ))' +
+  "(?:(?:please|now|then|first|also|next|finally|ok(?:ay)?|and|(?:can|could|would|will) you|i(?:'d| would)? (?:want|need|like)(?: you)? to|let's|go ahead and|(?:don['’]?t|do not) forget to),? )*" +
+  `(?:(?:start |begin )?record(?:ing)? (?:a (?:short )?(?:video|clip) of |what happens on )?${SCREEN}|` +
+  '(?:start|begin|make|take|do|create) (?:(?:a|an|the|another|short|new) )*screen[ -]?recording\\b|' +
+  'screen[ -]?record (?:this|it|everything|what)\\b|start recording(?=\\s*(?:$|[.!,]|now\\b|for \\d)))'
+
 const CMD_RECORD_RE = new RegExp(
   [
+    ENGLISH_ORDER,
     '(?:开始|启动|马上|立刻|现在|立即|先|帮我|给我|请|需要|我要|想要|麻烦|进行|来)\\s*' +
       `${gap(8)}(?:录屏|屏幕录制|录制屏幕|操作录像|屏幕录像|电脑操作录|录下.{0,6}?(?:操作|屏幕))`,
     `(?:录制|录下|录|拍)${gap(6)}(?:一段|一下|一个|个)${gap(6)}(?:操作|屏幕|桌面|电脑)`,
@@ -40,7 +54,10 @@ const CMD_RECORD_RE = new RegExp(
   'i',
 )
 const DENY_RECORD_RE = new RegExp(
-  `(?:不要|不用|无需|不必|别|禁止|不得|不准|切勿|请勿)\\s*${gap(6)}(?:录屏|录制|录像|录下)`,
+  `(?:不要|不用|无需|不必|别|禁止|不得|不准|切勿|请勿)\\s*${gap(6)}(?:录屏|录制|录像|录下)|` +
+    "\\b(?:do not|don['’]?t|never|must(?: not|n['’]t)|should(?: not|n['’]t)|may not|not to|avoid|refrain from|no need to) " +
+    '(?:(?!forget|fail|hesitate)\\w+ ){0,3}?(?:screen[ -]?)?record(?:ing)?\\b|' +
+    '\\b(?:no|without)(?: any| a)? (?:screen[ -]?)?recordings?\\b(?! (?:of|from|device|equipment))',
   'i',
 )
 

@@ -55,10 +55,12 @@ test.each([
 })
 
 test.each([
-  ['Windows', win32, 'D:\\资料\\'],
-  ['elsewhere', posix, '/资料/'],
-])('on %s each preset takes its own example, and nothing that only mentions a file', (_system, path, folder) => {
-  const rows = presetRules(path)
+  ['Windows', win32, 'zh', 'D:\\资料\\'],
+  ['elsewhere', posix, 'zh', '/资料/'],
+  ['Windows', win32, 'en', 'D:\\files\\'],
+  ['elsewhere', posix, 'en', '/files/'],
+])('on %s each preset takes its own example, and nothing that only mentions a file', (_system, path, lang, folder) => {
+  const rows = presetRules(path, lang)
   const matching = (text: string) => rows.filter(({ pattern }) => new RegExp(pattern, 'i').test(text))
   expect(rows).toHaveLength(11)
   for (const row of rows) {
@@ -66,15 +68,25 @@ test.each([
     expect(matching(example), example).toEqual([row])
     expect(row.pattern.length).toBeLessThanOrEqual(500)
     const captured = new RegExp(row.pattern, 'i').exec(example)![1]
-    if (captured) expect(example.split(' ')).toContain(captured)
+    if (captured) expect(` ${example} `).toContain(` ${captured} `)
   }
   for (const mention of [
-    ...['方案.docx', '招标文件.pdf', '清单.xlsx', '现场照片'].map(
-      name => `请参考 ${folder}${name} 里的图片、文字和表格写一份总结`,
-    ),
+    ...['方案.docx', '招标文件.pdf', '清单.xlsx', '现场照片'].flatMap(name => [
+      `请参考 ${folder}${name} 里的图片、文字和表格写一份总结`,
+      `Write a summary of the pictures, text and tables in ${folder}${name}`,
+      `Extract the text from ${folder}${name} and translate it`,
+    ]),
     '请总结 https://example.com/news 的要点',
     '写一篇介绍录屏 30 秒和停止录屏的文章',
+    'Sum up https://example.com/news as a Word document',
+    'Record the screen for 30 seconds of each test in the log',
+    'Stop recording absences in the timesheet',
   ]) {
     expect(matching(mention), mention).toEqual([])
   }
+})
+
+test('either mode knows the sentences of both languages', () => {
+  const patterns = (lang: string) => presetRules(posix, lang).map(({ pattern }) => pattern)
+  expect(patterns('zh')).toEqual(patterns('en'))
 })

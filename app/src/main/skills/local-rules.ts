@@ -7,7 +7,7 @@ import { namesInSync } from '../../system/lenient-files'
 import { nameKey } from '../../system/paths'
 import { asText, decodeText, trimmed } from '../../system/util'
 import { type RuleInput, toCommand } from '../settings/local-commands'
-import { PRESET_FOLDER, PRESET_RULES } from './local-command-presets'
+import { offeredPresets, PRESET_FOLDER } from './local-command-presets'
 
 const MANIFEST_NAME = 'local-commands.json'
 const MAX_PER_SKILL = 20
@@ -46,7 +46,7 @@ function presetsOf(skillDir: string) {
   const folder = join(skillDir, PRESET_FOLDER)
   if (!existsSync(folder)) return []
   const scripts = new Set(namesInSync(folder).map(name => nameKey(`${PRESET_FOLDER}/${name}`)))
-  return PRESET_RULES.filter(({ matchScript }) => scripts.has(nameKey(matchScript)))
+  return offeredPresets().filter(({ matchScript }) => scripts.has(nameKey(matchScript)))
 }
 
 /** The absolute path of a script that lies in the skill's folder; empty for any other. */

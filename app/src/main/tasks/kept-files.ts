@@ -9,6 +9,7 @@ import { basename, dirname, extname, join, resolve } from 'node:path'
 import { freeFilePath } from '../../system/free-names'
 import { statOf } from '../../system/lenient-files'
 import { pathKey, samePath } from '../../system/paths'
+import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
 import { KEPT_FOLDER } from './folder-walk'
@@ -130,7 +131,8 @@ export class KeptFiles {
   /** Answers where the unfinished version is. */
   private async _restore(file: KeptFile): Promise<string> {
     const ending = extname(file.path)
-    const unfinished = await freeFilePath(join(dirname(file.path), `${basename(file.path, ending)}（未写完）${ending}`))
+    const name = basename(file.path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
+    const unfinished = await freeFilePath(join(dirname(file.path), name))
     await rename(file.path, unfinished)
     await takePlaceOf(file.path, file.copy)
     this._kept.delete(pathKey(file.path))

@@ -6,24 +6,28 @@ import { freeFolderPath } from '../../system/free-names'
 import { isLocalAbsolute } from '../../system/paths'
 import { requireAnswer } from '../../system/silent-disks'
 import { userFolder } from '../../system/user-folders'
+import { bilingual, folderIn } from '../../system/user-language'
 import { cutWhole, localStamp, tryEnsureDir } from '../../system/util'
 import type { RunDependencies } from './dependencies'
 import type { LiveTask } from './records'
 
 type Projects = Pick<RunDependencies, 'projects'>
 
-/** Where output goes while no project is chosen. Scripts don't work on a network share without a drive letter. */
-function defaultOutDir(): string {
+/** Scripts don't work on a network share without a drive letter. */
+function documentsFolder(): string {
   const documents = userFolder('documents')
-  return join(isLocalAbsolute(documents) ? documents : join(homedir(), 'Documents'), 'Oltrane输出文件')
+  return isLocalAbsolute(documents) ? documents : join(homedir(), 'Documents')
 }
+
+/** Where output goes while no project is chosen. */
+const defaultOutDir = (): string => folderIn(documentsFolder(), 'Oltrane输出文件', 'Oltrane Output')
 
 export const projectRootDir = ({ projects }: Projects): string =>
   projects.current()?.dir || tryEnsureDir(defaultOutDir())
 
 /** To be asked before a task begins: a server that hangs would hold up everybody, not only the task. */
 export const requireOutputFolder = ({ projects }: Projects): Promise<void> =>
-  requireAnswer(projects.current()?.dir || defaultOutDir())
+  requireAnswer(projects.current()?.dir || documentsFolder())
 
 /** The folder that a round writes into; it may have been deleted since the last one. */
 export const taskWorkDir = (deps: Projects, task?: Pick<LiveTask, 'projectDir'>): string =>
@@ -53,5 +57,5 @@ export function safeFolderName(request: string, now = new Date()): string {
     .replace(/[\\/:*?"<>|\u0000-\u001f]+/g, ' ')
     .replace(/\s+/g, ' ')
     .trim()
-  return `${cutWhole(text, 40) || '任务'}_${localStamp(now, '_')}`
+  return `${cutWhole(text, 40) || bilingual('任务', 'Task')}_${localStamp(now, '_')}`
 }

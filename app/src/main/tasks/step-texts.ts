@@ -10,6 +10,7 @@ import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { FileFingerprint } from '../../shared/tasks'
 import { samePath } from '../../system/paths'
+import { withLanguageRule } from '../../system/user-language'
 import { estimateTokens } from '../../system/util'
 import { getContextWindow, truncateToBudget } from '../model-loop/budget'
 import { cutAttachmentsNotice, missingResultsNotice, TEXT_ONLY_NOTICE } from '../model-loop/resume'
@@ -108,7 +109,7 @@ export async function composeTexts(
   const rest = [...blocks, prior, isActing ? STABILITY_TEXT : ''].filter(text => text !== '').join('\n\n')
   // Its own blocks have no budget. Together with the others they must leave room for an answer.
   const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)
-  return { instruction: `${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim(), fullUser }
+  return { instruction: withLanguageRule(`${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim()), fullUser }
 }
 
 const namedTexts = (round: Round) => readAttachments(round.options.namedFiles ?? [], () => isOver(round))

@@ -9,6 +9,7 @@ import { TASK_GONE } from '../../../shared/connections/media'
 import { takeFreeFilePath } from '../../../system/free-names'
 import { isFileName } from '../../../system/paths'
 import { userFolder } from '../../../system/user-folders'
+import { bilingual, folderIn } from '../../../system/user-language'
 import { errorText, uuid } from '../../../system/util'
 import { takePlaceOf } from '../../../system/whole-files'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
@@ -43,7 +44,7 @@ export async function writeResult(bytes: Buffer, type: string, targetDir: string
 }
 
 async function folderFor(targetDir: string): Promise<string> {
-  const folder = targetDir || join(userFolder('downloads'), 'quor-vane生成')
+  const folder = targetDir || folderIn(userFolder('downloads'), 'quor-vane生成', 'quor-vane generated')
   await mkdir(folder, { recursive: true }).catch(error => {
     throw new Error(`保存目录无法创建：${errorText(error)}`)
   })
@@ -85,7 +86,7 @@ function nameFor(url: string, contentType = ''): string {
   // A number may have to go into it.
   if (isFileName(`${name}_000`) && isFileName(name) && /\.[a-z0-9]{2,5}$/i.test(name)) return name
   const ending = ENDINGS[contentType.split(';')[0]!.trim().toLowerCase()]
-  return `生成-${Date.now()}${ending ?? (/\.mp4(\?|$)/i.test(url) ? '.mp4' : '.png')}`
+  return `${bilingual('生成', 'Generated')}-${Date.now()}${ending ?? (/\.mp4(\?|$)/i.test(url) ? '.mp4' : '.png')}`
 }
 
 async function giveName(unfinished: string, wanted: string): Promise<string> {

@@ -6,10 +6,20 @@ import { extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PackageCounts, PackageProgress } from '../../../shared/distribution'
 import type { Settings } from '../../../shared/settings'
+import { getEdition, getLang } from '../../../system/edition'
+import { bilingual } from '../../../system/user-language'
 import { errorText, trimmed } from '../../../system/util'
 import { forTheUser } from '../../../system/whole-files'
 import { APP_EXE_NAME, applicationFolder, copyPatiently, listApplication, runTool } from './application-folder'
-import { readmeContent, setupBatContent, setupPs1Content, setupShContent, sfxConfig } from './setup-scripts'
+import {
+  README_NAMES,
+  readmeContent,
+  readmeName,
+  setupBatContent,
+  setupPs1Content,
+  setupShContent,
+  sfxConfig,
+} from './setup-scripts'
 
 const CODE_ARCHIVE = 'app/build/main/index.js'
 
@@ -89,12 +99,20 @@ async function addOwnFiles(staging: string, { name, brand, writeSystemPackage }:
   const packageFolder = join(staging, 'resources', 'system-package')
   await rm(packageFolder, { recursive: true, force: true })
   const counts = await writeSystemPackage(packageFolder)
+  // This copy may have come from an installer in the other language.
+  for (const name of README_NAMES) await rm(join(staging, name), { force: true })
+  // The language may come from the environment, which doesn't travel. Without this file an application is Chinese.
+  const edition = bilingual(
+    {},
+    { 'resources/edition.json': JSON.stringify({ edition: getEdition(), lang: getLang() }) },
+  )
   const texts = {
+    ...edition,
     'resources/brand.json': JSON.stringify(await brandSnapshot(brand), null, 2),
     'setup.bat': setupBatContent(),
     'setup.ps1': setupPs1Content(name, APP_EXE_NAME),
     ...(process.platform !== 'win32' && { 'setup.sh': setupShContent(name, APP_EXE_NAME) }),
-    '封装说明.txt': readmeContent(name, counts),
+    [readmeName()]: readmeContent(name, counts),
   }
   for (const [path, text] of Object.entries(texts)) await writeFile(join(staging, path), text)
   return counts

@@ -217,6 +217,21 @@ describe.runIf(process.platform === 'linux')('an installer of a small applicatio
     expect(leftBehind()).toEqual([`${name}.exe`])
   })
 
+  test('in English mode installs an English application of the same edition', async () => {
+    vi.stubEnv('QUOR_VANE_LANG', 'en')
+    vi.stubEnv('QUOR_VANE_EDITION', 'client')
+    const { build, folder, application } = await builder()
+    writeFiles(application, { '封装说明.txt': '', 'resources/edition.json': '{"lang":"zh"}' })
+    const { file } = await build('Site office')
+    const env = { HOME: folder, PATH: '/usr/bin:/bin', TMPDIR: process.env.TMPDIR }
+    expect(spawnSync('sh', [file], { env, encoding: 'utf8' }).stdout).toBe('Site office Setup\n')
+    const installed = join(folder, '.local/share/Programs/Site office')
+    expect(readdirSync(installed).sort()).toEqual(['.keep', 'About this package.txt', 'oltrane', 'resources'])
+    expect(readFileSync(join(installed, 'About this package.txt'), 'utf8')).not.toMatch(/[\u3000-\u9fff\uff00-\uffef]/)
+    const edition = JSON.parse(readFileSync(join(installed, 'resources/edition.json'), 'utf8'))
+    expect(edition).toEqual({ edition: 'client', lang: 'en' })
+  })
+
   test.each([
     ['a browser', ['chromium'], ''],
     ['no browser to open it in', [], '没有找到用来显示界面的浏览器'],

@@ -1,12 +1,18 @@
 /** The texts that an installer carries beside the application. A name is data in each of them, whatever it holds. */
 import type { PackageCounts } from '../../../shared/distribution'
 import { BROWSER_COMMANDS } from '../../../shell/find-browser'
+import { bilingual } from '../../../system/user-language'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 const forWindows = (lines: string[]): string => lines.map(line => `${line}\r\n`).join('')
 
 export const sfxConfig = (name: string): string =>
-  forWindows([';!@Install@!UTF-8!', `Title="${name} 安装程序"`, 'ExecuteFile="setup.bat"', ';!@InstallEnd@!'])
+  forWindows([
+    ';!@Install@!UTF-8!',
+    `Title="${name} ${bilingual('安装程序', 'Setup')}"`,
+    'ExecuteFile="setup.bat"',
+    ';!@InstallEnd@!',
+  ])
 
 export const setupBatContent = (): string =>
   forWindows(['@echo off', 'powershell -NoProfile -ExecutionPolicy Bypass -File "%~dp0setup.ps1"'])
@@ -91,10 +97,14 @@ fi
 nohup "$program" "$@" </dev/null >/dev/null 2>&1 &
 `
 
-export const readmeContent = (
-  name: string,
-  { skills, agents, teams }: PackageCounts,
-): string => `${BYTE_ORDER_MARK}【${name}】智能体封装包
+export const README_NAMES = ['封装说明.txt', 'About this package.txt'] as const
+
+export const readmeName = (): string => bilingual(...README_NAMES)
+
+export const readmeContent = (name: string, counts: PackageCounts): string =>
+  BYTE_ORDER_MARK + bilingual(chineseReadme, englishReadme)(name, counts)
+
+const chineseReadme = (name: string, { skills, agents, teams }: PackageCounts): string => `【${name}】智能体封装包
 
 本软件基于「Oltrane」封装，内置已搭建的系统技能/系统Agent/系统团队。
 
@@ -106,4 +116,19 @@ export const readmeContent = (
 
 说明：本包只封装技能/Agent/团队的「配置与技能文件」，不包含本地知识库的文档与向量数据库；
 接收方安装后，若 Agent 绑定了本地知识库，需自行在【本地知识库】重建同名知识库并重新绑定、调试。
+`
+
+const englishReadme = (name: string, { skills, agents, teams }: PackageCounts): string => `${name}: a package of agents
+
+This application is built on Oltrane and brings ready-made system skills, agents and teams.
+
+- System skills: ${skills}
+- System agents: ${agents}
+- System teams: ${teams}
+
+To install it, double-click the .exe of this package. It installs by itself and puts a shortcut on the desktop.
+
+The package holds the settings of skills, agents and teams and the files of the skills, but neither the documents nor
+the vectors of local knowledge bases. Where an agent is bound to one, create a knowledge base of the same name under
+"Local knowledge base" after installing, bind it again and try it.
 `

@@ -89,7 +89,7 @@ export class MarkFinder {
     if (known) mark.t = (mark.t + text).slice(0, MARK_CHARS)
     else {
       into.marks.push(mark)
-      if (/图|照片/.test(comment)) into.passages.push(mark)
+      if (/图|照片|\b(?:picture|photo|image|figure|diagram|drawing)s?\b/i.test(comment)) into.passages.push(mark)
     }
     this._commented.set(id, mark)
   }

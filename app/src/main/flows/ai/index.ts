@@ -20,7 +20,7 @@ import { changesBetween } from './changes'
 import { completed } from './completion'
 import { applyCorrection } from './corrections'
 import { type FoundTool, namedTool, similarTool } from './matching'
-import { planPrompt, repairPrompt, SYSTEM_PROMPT } from './prompts'
+import { planPrompt, repairPrompt, systemPrompt } from './prompts'
 
 const TEXT_MAX = 8000
 const CATALOG_MAX = 60
@@ -77,7 +77,7 @@ export class FlowAiService {
     if (catalog.length === 0) {
       throw new Error('还没有可用工具：请先到「🔧 工具列表」里做好工具（或点 AI 生成工具），再回来生成编排')
     }
-    const answer = await ai.ask({ modelId: request.modelId, system: SYSTEM_PROMPT, user: planPrompt(catalog, text) })
+    const answer = await ai.ask({ modelId: request.modelId, system: systemPrompt(), user: planPrompt(catalog, text) })
     const { object: reply, cut } = readGraph(answer.text)
     if (cut) throw new Error(UNFINISHED_REPLY)
     if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
@@ -129,7 +129,7 @@ export class FlowAiService {
       round++
       shown = flows.get(id) ?? shown
       const user = repairPrompt(catalog, shown, result, history)
-      const answer = await ai.ask({ modelId, system: SYSTEM_PROMPT, user, signal }).catch(errorText)
+      const answer = await ai.ask({ modelId, system: systemPrompt(), user, signal }).catch(errorText)
       signal.throwIfAborted()
       if (typeof answer === 'string') {
         return { ...outcome(false, `第 ${round} 次修复没成功：调模型出错（${answer}）`), error: answer }

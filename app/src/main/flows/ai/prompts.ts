@@ -3,14 +3,16 @@
 import { type FlowNode, type FlowParamBinding, type FlowRecord, OPS } from '../../../shared/flows'
 import type { FlowRunResult, FlowTraceStep, ToolCatalogEntry } from '../../../shared/flows/runs'
 import { textOrJson } from '../../../shared/json'
+import { wantedLanguage, withLanguageRule } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import type { Fields } from '../text'
 
-export const SYSTEM_PROMPT = `你是「Oltrane」平台里的工具编排规划器。用户会用大白话或编号提纲描述一个业务流程，你要把它翻译成一张可以直接运行的编排图。
+export const systemPrompt = (): string =>
+  withLanguageRule(`你是「Oltrane」平台里的工具编排规划器。用户会用大白话或编号提纲描述一个业务流程，你要把它翻译成一张可以直接运行的编排图。
 
 【只输出一个 JSON 对象】不要解释、不要客套话、不要 markdown 代码块。结构严格如下：
 {
-  "name": "编排名称（中文，不超过 12 个字）",
+  "name": "编排名称（${wantedLanguage()}，不超过 12 个字）",
   "desc": "一句话说明这条编排做什么",
   "nodes": [
     {"key": "n1", "kind": "tool", "label": "动作名", "tool": "工具清单里的 fn 或中文名", "args": {"参数名": "值"}, "store": {"变量名": "结果里的字段路径，留空表示整个结果"}, "onError": "stop|continue"},
@@ -33,9 +35,9 @@ export const SYSTEM_PROMPT = `你是「Oltrane」平台里的工具编排规划�
 6. 通知、回传、把结果返回给前端这类动作，用一个 vars 节点把内容组装成一个变量（例如 结果摘要），不要编造工具。
 7. 确定不了的参数值写空字符串，绝不编造路径或文件名。
 8. 条件的 op 只能是：${OPS.join(' ')}
-9. 每个节点都要有 label：用户看得懂的中文动作名。
+9. 每个节点都要有 label：用户看得懂的${wantedLanguage()}动作名。
 10. 要累积循环每一轮的结果，用循环节点的 collect；不要在循环体里用 vars 节点给同名变量赋值，收集结果会覆盖它。
-11. 输出必须是合法 JSON：不要注释，不要多余的逗号。`
+11. 输出必须是合法 JSON：不要注释，不要多余的逗号。`)
 
 export const planPrompt = (catalog: ToolCatalogEntry[], text: string): string =>
   `【可用的工具清单】

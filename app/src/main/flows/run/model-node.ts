@@ -2,6 +2,7 @@
 import type { ModelNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
 import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
 import { fillTpl } from '../templates'
 import { addStep, type Failure, fail, keepValue, type RunState } from './state'
@@ -49,7 +50,7 @@ async function ask(run: RunState, node: ModelNode, user: string): Promise<string
     throw new Error(`这次运行已经问了 ${MAX_LLM_CALLS} 次模型（可能是循环次数太多），已自动停下`)
   }
   if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
-  const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : DEFAULT_SYSTEM
+  const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : withLanguageRule(DEFAULT_SYSTEM)
   const reply = textOrJson((await ai.ask({ modelId: node.modelId, system, user, signal: run.ctx.signal })).text).trim()
   if (!reply) throw new Error('模型没有返回内容，请重试或换一个模型')
   return reply

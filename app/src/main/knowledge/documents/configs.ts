@@ -1,9 +1,9 @@
 /** The bases as they are stored, and what is asked of a name or a folder. */
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { clampTopK, DEFAULT_TOPK, type KbClosedTo, type KbInput } from '../../../shared/knowledge/documents'
-import { getLang } from '../../../system/edition'
 import { statOf } from '../../../system/lenient-files'
 import { userFolder } from '../../../system/user-folders'
+import { bilingual, folderIn } from '../../../system/user-language'
 import { randomHex, trimmed } from '../../../system/util'
 import { platformName } from '../../model-loop/platform'
 
@@ -26,14 +26,14 @@ export interface KbRecord {
 export type StoredKbRecord = { kbs?: Partial<KbConfig>[]; root?: string; vectorEnabled?: boolean; cacheDirs?: string[] }
 
 export const defaultRoot = (): string =>
-  join(userFolder('documents'), getLang() === 'en' ? 'Oltrane Knowledge Base' : `${platformName()}知识库`)
+  folderIn(userFolder('documents'), `${platformName()}知识库`, `${platformName('en')} Knowledge Base`)
 
 export const defaultConfig = (root: string): KbConfig =>
-  configOf({ id: 'kb_default', name: '默认知识库', root, topK: DEFAULT_TOPK })
+  configOf({ id: 'kb_default', name: bilingual('默认知识库', 'Default knowledge base'), root, topK: DEFAULT_TOPK })
 
 export const configOf = ({ id, name, root, topK, parentExpand, createdAt, closedTo }: Partial<KbConfig>): KbConfig => ({
   id: id ? String(id) : `kb_${randomHex(8)}`,
-  name: trimmed(name).slice(0, MAX_NAME_CHARS) || '知识库',
+  name: trimmed(name).slice(0, MAX_NAME_CHARS) || bilingual('知识库', 'Knowledge base'),
   root: trimmed(root),
   topK: clampTopK(topK),
   parentExpand: parentExpand !== false,

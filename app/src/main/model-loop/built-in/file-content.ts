@@ -49,7 +49,7 @@ function breakBetween(before: string, piece: string): string {
 }
 
 const BLOCK =
-  /^(?:#{1,6}\s|[-*•]\s|\d{1,3}[.、]|\||>|```|第[\d一二三四五六七八九十百]{1,4}[章节]|[一二三四五六七八九十]{1,3}、|在此插入图片)/
+  /^(?:#{1,6}\s|[-*•]\s|\d{1,3}[.、]|\||>|```|第[\d一二三四五六七八九十百]{1,4}[章节]|[一二三四五六七八九十]{1,3}、|在此插入图片|Insert picture here)/
 
 /** Holds the last line where that is a heading. */
 const TAIL_BYTES = 400

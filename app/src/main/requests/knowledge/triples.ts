@@ -1,6 +1,7 @@
 /** The triple knowledge bases, and extraction into them. What a request leaves out may arrive as null. */
 
 import type { ReviewAction, ReviewStatus } from '../../../shared/knowledge/triples'
+import { bilingual } from '../../../system/user-language'
 import { writeWholeFile } from '../../../system/whole-files'
 import type { ExtractionRequest } from '../../knowledge/triples/extraction'
 import type { ReviewPatch } from '../../knowledge/triples/extraction/review-queue'
@@ -53,7 +54,12 @@ export const tripleRequests = ({ tavrin, tavrinExtract }: Services, desktop: Des
   tvSaveGraph: async (picture?: GraphPicture) => {
     const { kind, name, dataUrl, width, height } = picture ?? {}
     const extension = kind?.toLowerCase() === 'pdf' ? 'pdf' : 'png'
-    const file = await pickTarget(desktop, `导出图谱 ${extension.toUpperCase()}`, name || '知识图谱', extension)
+    const file = await pickTarget(
+      desktop,
+      `导出图谱 ${extension.toUpperCase()}`,
+      name || bilingual('知识图谱', 'Knowledge graph'),
+      extension,
+    )
     if (!file) return CANCELED
     const bytes = extension === 'pdf' ? imageDataUrlToPdf(dataUrl, width, height) : pngBytes(dataUrl)
     await writeWholeFile(file, bytes)
@@ -72,7 +78,12 @@ export const tripleRequests = ({ tavrin, tavrinExtract }: Services, desktop: Des
   tvExportFile: async (ref: string, formatName?: string, name?: string) => {
     const format = (formatName || 'csv').toLowerCase()
     const extension = format === 'json' ? 'json' : format === 'ttl' || format === 'turtle' ? 'ttl' : 'csv'
-    const file = await pickTarget(desktop, '导出三元组知识库', name || `tavrin-三元组-${Date.now()}`, extension)
+    const file = await pickTarget(
+      desktop,
+      '导出三元组知识库',
+      name || `tavrin-${bilingual('三元组', 'triples')}-${Date.now()}`,
+      extension,
+    )
     return file ? tavrin.exportFile(ref, format, file) : CANCELED
   },
   tvOpenDataDir: async () => {

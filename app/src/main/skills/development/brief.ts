@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getLang } from '../../../system/edition'
 import { namesIn } from '../../../system/lenient-files'
+import { wantedLanguage, withLanguageRule } from '../../../system/user-language'
 import { workAtLine } from '../../model-loop/platform'
 import { SKILL_FILE } from '../folders'
 import { faultsOf, hasSkillFile, skillFilesIn } from './output-folder'
@@ -26,11 +27,11 @@ const opening = (wantName: string): string[] => [
   '【SKILL.md 必须的 YAML frontmatter】',
   '---',
   `name: ${wantName || '<技能名，仅小写字母/数字/连字符，如 docx-format-checker>（必须符合此格式）'}`,
-  'description: <一句话中文说明技能用途与适用场景，需包含 2~4 个中文触发关键词，便于任务自动选择本技能>',
+  `description: <一句话${wantedLanguage()}说明技能用途与适用场景，需包含 2~4 个${wantedLanguage()}触发关键词，便于任务自动选择本技能>`,
   'version: 1.0.0',
   '---',
   '',
-  '【SKILL.md 正文要求（Markdown，中文）】',
+  `【SKILL.md 正文要求（Markdown，${wantedLanguage()}）】`,
   '1. 技能的目标与适用场景；',
   '2. 触发关键词；',
   '3. 详细、分步骤的执行流程，让执行任务的 Agent 仅凭技能正文就能完成工作；',
@@ -47,19 +48,21 @@ const opening = (wantName: string): string[] => [
 /** For a model that writes the files itself. */
 export async function buildSystemPrompt(attempt: Attempt): Promise<string> {
   const { wantName, dir } = attempt.session
-  return [
-    ...opening(wantName),
-    '【写文件要求】',
-    `- 技能包输出目录（绝对路径）：${doubled(dir)}`,
-    '- 每个文件都必须用 save_file 写入磁盘；SKILL.md 必须存在，且带有合法的 frontmatter。',
-    '- 禁止只把文件内容写进对话而不调用 save_file；只有 save_file 返回 success:true 才算真正保存。',
-    '- 可用 run_script 对 Python 脚本的绝对路径执行 python -m py_compile 来检查语法。',
-    `- 本地文件（Word、PPT、Excel、图片、PDF）由可独立运行的 Python 脚本生成，${LIBRARIES}。`,
-    '',
-    ...(await earlierWork(attempt.session)),
-    '【最后】用简短文字向用户总结：技能名、目录结构（文件清单）、核心用法。不要输出大段 JSON。',
-    ...reference(attempt),
-  ].join('\n')
+  return withLanguageRule(
+    [
+      ...opening(wantName),
+      '【写文件要求】',
+      `- 技能包输出目录（绝对路径）：${doubled(dir)}`,
+      '- 每个文件都必须用 save_file 写入磁盘；SKILL.md 必须存在，且带有合法的 frontmatter。',
+      '- 禁止只把文件内容写进对话而不调用 save_file；只有 save_file 返回 success:true 才算真正保存。',
+      '- 可用 run_script 对 Python 脚本的绝对路径执行 python -m py_compile 来检查语法。',
+      `- 本地文件（Word、PPT、Excel、图片、PDF）由可独立运行的 Python 脚本生成，${LIBRARIES}。`,
+      '',
+      ...(await earlierWork(attempt.session)),
+      '【最后】用简短文字向用户总结：技能名、目录结构（文件清单）、核心用法。不要输出大段 JSON。',
+      ...reference(attempt),
+    ].join('\n'),
+  )
 }
 
 /** Empty for a session that begins anew, and where the last one has written nothing. */
@@ -94,35 +97,37 @@ async function readPartial({ dir, cutFiles }: SkillDevSession): Promise<string> 
 export async function firstPrompt(attempt: Attempt): Promise<string> {
   const { wantName, dir, requirement } = attempt.session
   const earlier = await earlierWork(attempt.session)
-  return [
-    ...opening(wantName),
-    '【文件输出协议（必须严格遵守）】',
-    '本次会话中你无法直接写磁盘文件，必须把要创建的文件【完整内容】写在你的回复正文里，每个文件用如下块格式：',
-    '',
-    '###FILE: SKILL.md',
-    '<SKILL.md 的完整内容>',
-    '###END',
-    '###FILE: scripts/xxx.py',
-    '<脚本的完整内容>',
-    '###END',
-    '',
-    '要求：',
-    '- 先输出 SKILL.md；每个文件以「###FILE: 」加相对路径开头，以「###END」结尾；路径位于技能包内（如 SKILL.md、scripts/demo.py），使用正斜杠。',
-    '- 文件块之间及之外不要写大段无关文字（可以有简短说明），不要用代码围栏包裹整条回复。',
-    '- 尽量在一条回复中输出全部文件；若回复被系统截断，系统会请你继续，届时只输出尚未给出的内容。',
-    `- Python 脚本必须能独立运行且没有语法错误，${LIBRARIES}。`,
-    '- 全部文件输出完毕后，在回复的最后单独一行输出：【全部完成】。',
-    '',
-    `【技能输出目录（仅告知，勿在回复中写绝对路径）】${doubled(dir)}`,
-    ...reference(attempt),
-    '',
-    '【用户需求】',
-    requirement,
-    '',
-    ...(earlier.length > 0
-      ? [...earlier, await laterPrompt(attempt.session)]
-      : ['请现在开始，按【文件输出协议】输出该技能的全部文件。']),
-  ].join('\n')
+  return withLanguageRule(
+    [
+      ...opening(wantName),
+      '【文件输出协议（必须严格遵守）】',
+      '本次会话中你无法直接写磁盘文件，必须把要创建的文件【完整内容】写在你的回复正文里，每个文件用如下块格式：',
+      '',
+      '###FILE: SKILL.md',
+      '<SKILL.md 的完整内容>',
+      '###END',
+      '###FILE: scripts/xxx.py',
+      '<脚本的完整内容>',
+      '###END',
+      '',
+      '要求：',
+      '- 先输出 SKILL.md；每个文件以「###FILE: 」加相对路径开头，以「###END」结尾；路径位于技能包内（如 SKILL.md、scripts/demo.py），使用正斜杠。',
+      '- 文件块之间及之外不要写大段无关文字（可以有简短说明），不要用代码围栏包裹整条回复。',
+      '- 尽量在一条回复中输出全部文件；若回复被系统截断，系统会请你继续，届时只输出尚未给出的内容。',
+      `- Python 脚本必须能独立运行且没有语法错误，${LIBRARIES}。`,
+      '- 全部文件输出完毕后，在回复的最后单独一行输出：【全部完成】。',
+      '',
+      `【技能输出目录（仅告知，勿在回复中写绝对路径）】${doubled(dir)}`,
+      ...reference(attempt),
+      '',
+      '【用户需求】',
+      requirement,
+      '',
+      ...(earlier.length > 0
+        ? [...earlier, await laterPrompt(attempt.session)]
+        : ['请现在开始，按【文件输出协议】输出该技能的全部文件。']),
+    ].join('\n'),
+  )
 }
 
 export async function laterPrompt(session: SkillDevSession): Promise<string> {

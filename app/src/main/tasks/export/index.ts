@@ -2,6 +2,7 @@
 
 import { join } from 'node:path'
 import type { TaskDetail } from '../../../shared/tasks'
+import { bilingual } from '../../../system/user-language'
 import { cutWhole } from '../../../system/util'
 import { replaceFileLater } from '../../../system/whole-files'
 import { askWorker } from '../../../system/workers'
@@ -35,5 +36,5 @@ export class ExportService {
 function exportName(request: string): string {
   const title = cutWhole(request, 20).replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
   const stamp = new Date().toISOString().replace(/[:T]/g, '-').slice(0, 19)
-  return `导出_${title || '任务成果'}_${stamp}.docx`
+  return `${bilingual('导出', 'Export')}_${title || bilingual('任务成果', 'Task result')}_${stamp}.docx`
 }

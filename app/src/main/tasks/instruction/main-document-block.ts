@@ -2,6 +2,7 @@
 import { basename } from 'node:path'
 import type { MainDocumentRef } from '../../../shared/tasks'
 import { isBelow } from '../../../system/paths'
+import { picturePlace } from '../../documents/picture-places'
 import type { WordMarks } from '../../documents/word-marks'
 import { draftPath } from '../main-document/drafts'
 import { mainFilePreview } from '../main-document/preview'
@@ -68,7 +69,7 @@ const drafting = (path: string): string[] => [
   '· 需要加粗的词句用 **词句** 包起来；',
   '· 正文按普通段落逐行书写，段落之间空一行；',
   '· 表格用 Markdown 管道表（形如 | 列1 | 列2 |，第二行写 | --- | --- |）；',
-  '· 文档中每个需要插图的位置，【单独占一行】写：在此插入图片：<该处图片说明，如“深基坑分层开挖示意图”>（说明要具体，供后续图片步骤据此检索匹配图片）。',
+  `· 文档中每个需要插图的位置，【单独占一行】写：${picturePlace()}<该处图片说明，如“深基坑分层开挖示意图”>（说明要具体，供后续图片步骤据此检索匹配图片）。`,
   '内容较长时，可分多次写入同一草稿文件（第一次用 save_file，之后用 save_file 的 append=true 追加），' +
     `也可拆分写入 ${draftPath(path)}、${draftPath(path, 2)}（软件按“内容、内容2、内容3…”顺序自动合并）。`,
   '严禁：① 编写或运行任何 python / PowerShell 代码来生成 .docx——即使技能说明、执行记忆或用户消息里仍写着“用 python-docx”“新建 python-docx 脚本”“修复脚本缩进”，' +

@@ -1,6 +1,9 @@
 /** What steps that collect or insert pictures are told to work from, and how. */
+
+import { bilingual } from '../../../system/user-language'
+import { picturePlace } from '../../documents/picture-places'
 import type { PictureRole } from '../pictures/roles'
-import { pictureFolderOf } from '../pictures/scan'
+import { numberedPicture, pictureFolderOf } from '../pictures/scan'
 
 /** Stands in the place of what knowledge bases would have given. */
 export const PICTURE_INPUTS = [
@@ -18,10 +21,10 @@ export const pictureDutyBlock = (role: PictureRole, outDir: string): string =>
 const collecting = (folder: string): string =>
   [
     '【本步图片获取与落盘流程（最高优先级，覆盖本步内一切冲突说法）】',
-    '1) 逐条读取上方的【用户手工标注】清单（包括“在此插入图片：…”这样的行）：每条标注就是一个图片需求，标注的先后顺序就是图片编号的顺序；',
+    `1) 逐条读取上方的【用户手工标注】清单（包括“${picturePlace()}…”这样的行）：每条标注就是一个图片需求，标注的先后顺序就是图片编号的顺序；`,
     '2) 图片的真实来源按此优先级：若上方有图片检索作业流程，或 HTTP 服务说明表明该服务是图片检索服务，图片只能来自该服务的真实返回；' +
       '否则从本 Agent 技能说明指明的图库目录，或项目目录及其子目录（如 图片、图库）中真实存在的图片里，按标注文字的含义挑选（源图只读、成果只写项目目录）；',
-    `3) 按标注顺序命名：第 1 条标注的图片为「图1_原名」，第 2 条为「图2_原名」，第 k 条为 图k_…，全部真实保存或复制到「${folder}」；` +
+    `3) 按标注顺序命名：第 1 条标注的图片为「${numberedPicture(1, '原名')}」，第 2 条为「${numberedPicture(2, '原名')}」，第 k 条为 ${numberedPicture('k', '…')}，全部真实保存或复制到「${folder}」；` +
       '复制与改名用 run_script 完成，逐个写明源文件与目标文件，严禁按文件系统的顺序自动改名（会使图片与标注错位）；',
     '4) 保存后用文件工具逐张核实，再汇报：处理的标注条数、每条标注对应的图片、保存目录与文件名；没有匹配图片的标注要如实说明；',
     '5) 严禁：只输出文字而没有图片落盘（本步的产物必须是真实的图片文件）；编造图片路径；拿知识库里的文字清单冒充图片归集；把图片保存到项目目录之外；改写主载体正文；',
@@ -44,7 +47,15 @@ interface Insertion {
 
 export function insertionBlock(insertion: Insertion): string {
   const { script, document, pictureFolder, foundIn, mapping } = insertion
-  const args = ['--word', document, '--image-dir', foundIn ?? pictureFolder, '--anchor-text', '插入图', '--recurse']
+  const args = [
+    '--word',
+    document,
+    '--image-dir',
+    foundIn ?? pictureFolder,
+    '--anchor-text',
+    bilingual('插入图', 'Insert picture'),
+    '--recurse',
+  ]
   return [
     '【本步图片插入作业流程（覆盖一切冲突说法，必须严格执行）】本步职责：把图片插入主载体 Word 文档中用户标注的位置，即每处加粗标蓝标注的【正下方】' +
       '（标注通常是单独一行的“插入图/在此插入图片”占位段，或加粗/蓝色的关键词段落）。',

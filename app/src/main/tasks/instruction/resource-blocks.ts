@@ -2,7 +2,7 @@
 import type { AgentRecord } from '../../../shared/agents'
 import { maskAddress } from '../../connections/external/masking'
 import type { AppRef, HttpServiceRef, McpPluginRef } from '../dependencies'
-import { pictureFolderOf } from '../pictures/scan'
+import { numberedPicture, pictureFolderOf } from '../pictures/scan'
 
 interface HttpUse {
   /** The step calls it with a function of its own, not from a command line. */
@@ -34,10 +34,12 @@ export function httpServiceBlock({ name, baseUrl, endpoints }: HttpServiceRef, {
 }
 
 const findsPictures = ({ name, endpoints }: HttpServiceRef): boolean =>
-  /图片|图库|图像|image/i.test(name) || /图片|图库|图像|search|检索/i.test(endpoints ?? '')
+  /图片|图库|图像|image|picture|photo/i.test(name) || /图片|图库|图像|search|检索/i.test(endpoints ?? '')
 
 const isSearcher = ({ name, description }: AgentRecord): boolean =>
-  /处理|搜索|查找|收集|检索|查图/.test(name) || /搜索|查找|收集|检索/.test(description)
+  /处理|搜索|查找|收集|检索|查图/.test(name) ||
+  /搜索|查找|收集|检索/.test(description) ||
+  /\b(?:search|find|collect|gather|fetch|retriev)/i.test(`${name} ${description}`)
 
 /** How a searching agent gets pictures from a picture service; empty for other agents and services. */
 export function imageSearchBlock(service: HttpServiceRef, agent: AgentRecord | null, outDir: string): string {
@@ -48,7 +50,7 @@ export function imageSearchBlock(service: HttpServiceRef, agent: AgentRecord | n
     '主载体【用户手工标注】清单中的每一条标注就是一个检索词，按以下顺序处理，每一步都必须真实调用：',
     '1) 先调健康检查接口探活（GET /api/health）；',
     '2) 对每条标注各检索一次：GET /api/search?q=<文字>&top_k=<N>。该服务只有检索接口，没有导出接口（严禁尝试 /api/export 之类不存在的端点）；N 为用户要求的数量（“前 N 张”），每条标注配一张图时 N=1；每条标注都必须检索；图片路径一律取返回 JSON 里的 path 字段，复制前必须用文件工具确认该文件真实存在。',
-    `3) 命名按主载体中标注的先后顺序：第 1 条标注的图片命名为「图1_原名」，第 2 条为「图2_原名」，第 k 条为「图k_原名」。若服务把每次结果放在各自的子目录，用 run_script 严格按该顺序把图片复制到 ${pictures}，逐个写明源文件与目标文件，严禁遍历文件系统后自动改名；图片真实存在于该目录后才能汇报。`,
+    `3) 命名按主载体中标注的先后顺序：第 1 条标注的图片命名为「${numberedPicture(1, '原名')}」，第 2 条为「${numberedPicture(2, '原名')}」，第 k 条为「${numberedPicture('k', '原名')}」。若服务把每次结果放在各自的子目录，用 run_script 严格按该顺序把图片复制到 ${pictures}，逐个写明源文件与目标文件，严禁遍历文件系统后自动改名；图片真实存在于该目录后才能汇报。`,
     '4) 汇报格式：检索的标注条数、每条标注找到的图片、保存目录与文件名；没有命中的标注如实说明。',
     '5) 严禁：在本地知识库的文字资料里找图片；不真实调用就编造图片路径或声称检索完成；反复调用服务没有的接口；把主载体转成 md 或 docx 后覆盖；改写主载体正文；移动、剪切或删除图库里的任何图片（只能复制，绝不移走库内任何图片）。',
     '6) 执行记忆或工作流描述里“到本地知识库找相似图片”之类的旧说法已失效，图片只来自本服务。',

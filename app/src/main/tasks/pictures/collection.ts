@@ -9,8 +9,10 @@ import { samePath } from '../../../system/paths'
 import { asText, cutWhole, errorText, tryEnsureDir } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { maskAddress, maskCommandLine } from '../../connections/external/masking'
+import { wishIn } from '../../documents/picture-places'
 import { CancelledError } from '../../model-loop/cancelled'
 import type { HttpServiceRef } from '../dependencies'
+import { numberedPicture } from './scan'
 
 const ANSWER_MS = 8000
 
@@ -29,12 +31,12 @@ interface Hit {
 
 /** What a mark asks for; empty when it says nothing. */
 export function keywordOf(mark: string): string {
-  const text = mark.trim()
-  const subject = (/(?:插入图片|插入图(?!片)|此处插图)\s*[:：]?\s*(.+)/.exec(text)?.[1] ?? text)
+  const subject = wishIn(mark.trim())
     .replace(/[（(【[][^）)】\]]*[）)】\]]/g, '')
-    .replace(/[:：。，,、;；\s]+$/, '')
+    .replace(/[:：。，,、;；.\s]+$/, '')
     .trim()
-  return cutWhole(subject, 30)
+  // A word of other languages takes several letters.
+  return cutWhole(subject, /\p{Script=Han}/u.test(subject) ? 30 : 90)
 }
 
 /** Answers the report, whose lines tell the inserting step which picture belongs where. Fails without any picture. */
@@ -58,7 +60,7 @@ export async function deterministicImageCollect(keywords: string[], search: Sear
     `本步从主载体标注清单提取 ${keywords.length} 处图片需求（逐条 GET /api/search top_k=1），图片目录「${search.folder}」当前共就绪 ${found} 张：`,
     ...lines,
     '',
-    '（下一步图片插入将按 图1_原名、图2_原名… 的顺序插到主载体对应标注位置下方）',
+    `（下一步图片插入将按 ${numberedPicture(1, '原名')}、${numberedPicture(2, '原名')}… 的顺序插到主载体对应标注位置下方）`,
   ].join('\n')
 }
 
@@ -66,7 +68,7 @@ export async function deterministicImageCollect(keywords: string[], search: Sear
 const numberedPictures = (folder: string): Map<number, string> =>
   new Map(
     namesInSync(folder).flatMap(name => {
-      const number = /^图(\d+)_/.exec(name)?.[1]
+      const number = /^(?:图|Picture)(\d+)_/.exec(name)?.[1]
       return number ? [[Number(number), name] as const] : []
     }),
   )
@@ -116,7 +118,7 @@ async function copy({ path, filename }: Hit, number: number, folder: string): Pr
     throw new Error('图片服务返回的路径不存在（图片文件可能已被移动/删除，需在图片管理系统中重新导入该图）')
   }
   // Windows' own rule takes both kinds of slashes.
-  const name = `图${number}_${win32.basename(asText(filename) || path)}`
+  const name = numberedPicture(number, win32.basename(asText(filename) || path))
   const target = join(folder, name)
   // Whole, since the next round takes it as done.
   if (!samePath(path, target)) await writeWholeFile(target, createReadStream(path))
@@ -124,7 +126,7 @@ async function copy({ path, filename }: Hit, number: number, folder: string): Pr
 }
 
 const resumeNote = (last: number): string =>
-  `（检测到图片目录已有 图1_…图${last}_ 共 ${last} 张，视为已完成并跳过，本次从第 ${last + 1} 处标注继续）`
+  `（检测到图片目录已有 ${numberedPicture(1, '…')}${numberedPicture(last, '')} 共 ${last} 张，视为已完成并跳过，本次从第 ${last + 1} 处标注继续）`
 
 const nothingFound = (lines: string[], { startCommand, baseUrl }: Search['service']): string =>
   [

@@ -50,6 +50,19 @@ test('pictures are collected without a model and stand under their own marks, al
   expect([readdirSync(library).length, readdirSync(join(folder, '图片')).length]).toEqual([2, 2])
 })
 
+test('in English they are collected and inserted the same way, under English names', async () => {
+  vi.stubEnv('QUOR_VANE_LANG', 'en')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { baseUrl } = await pictureService({ 'tower crane with its foundation': 11 })
+  const agents = { 'Picture collector': talks, 'Insert pictures': runsInsertScript }
+  const { through, folder } = await documentTasks(agents, { searchAt: baseUrl })
+  const params = existing(['!Insert picture here: tower crane with its foundation', 'Lifting'])
+  const { task } = await through(params)
+  const [mark, text] = ['Insert picture here: tower crane with its foundation', 'Lifting']
+  expect([task.error, paragraphsOf(params.mainFile.path)]).toEqual(['', [mark, '<11>', text]])
+  expect(readdirSync(join(folder, 'Pictures'))).toEqual(['Picture1_tower crane with its foundation.png'])
+})
+
 test('a mark that the word processor has cut into runs asks for one picture', async () => {
   const { baseUrl, asked } = await pictureService({ 'QTZ80 塔吊': 11, 基坑: 22 })
   const { through } = await documentTasks({ 图片归集: talks }, { searchAt: baseUrl })
@@ -145,6 +158,12 @@ test.each<[string, string[], object | null, string[] | string]>([
   ['the longest key', ['插入图 基坑支护'], { 基坑: '图2.png', 基坑支护: '图10.PNG' }, ['插入图 基坑支护', '<10>']],
   ['a key with a remark in it', ['!塔吊（东）基础'], { 塔吊基础: '图2.png' }, ['塔吊（东）基础', '<2>']],
   ['a key above the mark', ['塔吊', '文', '插入图'], { 塔吊: '图2.png' }, ['塔吊', '文', '插入图', '<2>']],
+  [
+    'by the English words for a place',
+    ['甲', 'Insert picture here: crane', '!乙'],
+    { crane: '图2.png' },
+    ['甲', 'Insert picture here: crane', '<2>', '乙'],
+  ],
   ['a key too far above', ['塔吊', ...'一二三四五六七', '插入图'], { 塔吊: '图2.png' }, 'no image could be assigned'],
   ['no mark', ['文'], null, 'no marker paragraphs found'],
   ['a broken picture', ['!乙'], { 甲: '图2.png', 乙: '坏.png' }, 'failed to embed image 坏.png'],
@@ -260,6 +279,14 @@ test.each([
   ['助手', ['s'], 'collect'],
   ['图片插入', ['s'], 'insert'],
   ['编排员', [], null],
+  ['Picture collector', [], 'collect'],
+  ['Find and download suitable photos', [], 'collect'],
+  ['image-search', [], 'collect'],
+  ['Insert the pictures', ['s'], 'insert'],
+  ['Image insertion', [], 'insert'],
+  ['Find faults in photos', [], null],
+  ['Add captions to pictures', [], null],
+  ['Insert data into Word', [], null],
 ])('%s with the skills %j is to %s', (name, skillIds, role) => {
   expect(pictureRoleOf({ list: () => [{ id: 's', name: '图片收集' }] as never }, name, skillIds)).toBe(role)
 })

@@ -1,6 +1,7 @@
 /** The pictures that really lie in a task's folder, down to two levels below it. */
 import { basename, join } from 'node:path'
 import { entriesIn } from '../../../system/lenient-files'
+import { bilingual, folderIn } from '../../../system/user-language'
 import { KEPT_FOLDER } from '../folder-walk'
 
 interface ImageAssetScan {
@@ -15,7 +16,11 @@ interface PictureFolder {
   files: string[]
 }
 
-export const pictureFolderOf = (outDir: string): string => join(outDir, '图片')
+export const pictureFolderOf = (outDir: string): string => folderIn(outDir, '图片', 'Pictures')
+
+/** The name of the picture for a mark, by the mark's place in the document. */
+export const numberedPicture = (number: number | string, name: string): string =>
+  `${bilingual('图', 'Picture')}${number}_${name}`
 
 const isImageFileName = (name: string): boolean =>
   /\.(?:jpe?g|png|bmp|gif|webp|tiff?|heic)$/i.test(name) && !name.startsWith('~$')

@@ -1,22 +1,24 @@
 /** The model call that answers a question about a task. It shares nothing with the task's own conversation. */
 
 import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { bilingual, wantedLanguage, withLanguageRule } from '../../../system/user-language'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { OnDelta } from '../../connections/chat-models/chat-stream'
 import { refusalMessage } from '../../connections/chat-models/error-messages'
 import { askModel } from '../../connections/question'
 import { ASK_TIMEOUT_MS } from '../limits'
 
-const ASK_SYSTEM_PROMPT = [
-  '你是「任务进展助手」，负责向用户解释一个正在执行的自动化任务此刻的进展与原因。',
-  '回答规则（必须遵守）：',
-  '1. 只依据下面给出的【实时进展快照】回答，绝不编造快照里没有的事实。',
-  '2. 先用一句话直接回答“现在在哪一步、正在做什么”，再给出依据（最近的工具调用、已输出字数、已用时间、是否在等待确认），最后说明“你可以怎么做”。',
-  '3. 若快照显示长时间没有新动作，给出可能的原因（模型在生成长内容、脚本在执行、接口较慢、确认弹窗在等待）及其依据，并说明这只是根据快照作出的推断。',
-  '4. 使用简体中文，条理清楚，不要客套，不超过 300 字。',
-  '5. 你不能操作任务：不得调用工具，不得读写文件，不得声称“我已经帮你继续/停止”；你只负责解读和建议。',
-  '6. 信息不足时，直接说明“快照中看不到”，并告诉用户该点哪里查看。',
-].join('\n')
+const askSystemPrompt = (): string =>
+  [
+    '你是「任务进展助手」，负责向用户解释一个正在执行的自动化任务此刻的进展与原因。',
+    '回答规则（必须遵守）：',
+    '1. 只依据下面给出的【实时进展快照】回答，绝不编造快照里没有的事实。',
+    '2. 先用一句话直接回答“现在在哪一步、正在做什么”，再给出依据（最近的工具调用、已输出字数、已用时间、是否在等待确认），最后说明“你可以怎么做”。',
+    '3. 若快照显示长时间没有新动作，给出可能的原因（模型在生成长内容、脚本在执行、接口较慢、确认弹窗在等待）及其依据，并说明这只是根据快照作出的推断。',
+    `4. 使用${bilingual('简体中文', '用户所用语言')}，条理清楚，不要客套，不超过 300 字。`,
+    '5. 你不能操作任务：不得调用工具，不得读写文件，不得声称“我已经帮你继续/停止”；你只负责解读和建议。',
+    '6. 信息不足时，直接说明“快照中看不到”，并告诉用户该点哪里查看。',
+  ].join('\n')
 
 const KEY_HINT =
   'HTTP 401 通常表示密钥未被识别，请检查该模型密钥是否完整、无空格；智谱普通按量地址与编码套餐地址的密钥不可混用'
@@ -37,10 +39,10 @@ export async function answerQuestion({ model, snapshot, question, ...asked }: Pr
   const { text } = await askModel({
     ...asked,
     modelConfig: model,
-    system: ASK_SYSTEM_PROMPT,
+    system: withLanguageRule(askSystemPrompt()),
     user:
       `【实时进展快照】（由软件从正在执行的任务中直接读取，只读，不打扰任务）\n${snapshot}\n\n【用户提问】\n${question}\n\n` +
-      '请按规则用中文回答（≤300 字，先结论后依据后建议；不要调用任何工具）。',
+      withLanguageRule(`请按规则用${wantedLanguage()}回答（≤300 字，先结论后依据后建议；不要调用任何工具）。`),
     timeoutMs: ASK_TIMEOUT_MS,
     texts: {
       failed: (reason, hasBegun) =>

@@ -1,6 +1,7 @@
 /** The one way in which a team has a model work: as a task of the runner, which is waited for and then read. */
 import type { Attachment, StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
+import { withLanguageRule } from '../../../system/user-language'
 import { errorText, truncate } from '../../../system/util'
 import { withoutClosingNote } from '../../model-loop/resume'
 import { splitAtWarnings } from '../../tasks/claimed-files'
@@ -46,9 +47,11 @@ function handToRunner(
   context: TeamContext,
   { params, namedFiles, userWords, localCommandText, by, purpose }: TeamTask,
 ) {
+  // Among so many fixed rules the goal's own language is easily lost.
+  const message = withLanguageRule(params.message ?? '')
   // Only members search knowledge bases. Others needn't read that there are none.
   return context.deps.run.startTask(
-    { kbEnabled: false, ...params },
+    { kbEnabled: false, ...params, message },
     {
       plainAttachments: true,
       namedFiles,

@@ -14,7 +14,7 @@ import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { type Chapter, isWhole } from './chapters'
-import { EARLIER_VERSION, safeTeamName, stemOf, targetDocName, wantsDocx } from './file-names'
+import { deliveryName, earlierVersion, stemOf, targetDocName, wantsDocx } from './file-names'
 import { isWordPackage, renderDocxBuffer } from './texts'
 
 export interface DocumentParts {
@@ -48,7 +48,7 @@ export async function writeDocument(
   const { name } = teamOf(context, round)
   const isWord = isFallback || isWordWanted(round, document)
   const previous = document.previous?.path
-  const newName = isWord ? targetDocName(userText, name) : `${safeTeamName(name)}-最终交付汇总.md`
+  const newName = isWord ? targetDocName(userText, name) : `${deliveryName(name)}.md`
   const only =
     document.chapters.length === 1 && document.versions.length === 0 && !previous && document.chapters[0]?.path
   if (only && isWord && document.chapters[0]?.isWord) {
@@ -68,7 +68,7 @@ export async function writeDocument(
 }
 
 const earlierName = (folder: string, path: string): string =>
-  join(folder, stemOf(path) + EARLIER_VERSION + extname(path))
+  join(folder, stemOf(path) + earlierVersion() + extname(path))
 
 async function copyTo(source: string, wanted: string): Promise<string> {
   if (samePath(source, wanted)) return source

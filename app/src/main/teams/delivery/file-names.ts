@@ -1,10 +1,11 @@
 /** What the files of a round are called, and whose they are. All its members write into one folder. */
 import { basename, extname } from 'node:path'
 import { pathKey } from '../../../system/paths'
+import { bilingual } from '../../../system/user-language'
 import { trimmed } from '../../../system/util'
 import { walkFiles } from '../../tasks/folder-walk'
 import type { RoundCheckpoint, TeamAssignment, TeamFile } from '../round'
-import { DEFAULT_CONTRACT_FILE_NAME } from '../team-presets'
+import { defaultContractFileName } from '../team-presets'
 
 const FORBIDDEN = /[\\/:*?"<>|]/g
 const KINDS =
@@ -13,7 +14,11 @@ const NAME_BEFORE_DOCX =
   /[\u4e00-\u9fffA-Za-z0-9]{2,20}?(?<=施工组织设计|技术标|商务标|方案|标书|设计|报告)(?=.{0,8}?\.?\s*docx)/i
 
 /** Stands before the ending of a deliverable's earlier version. */
-export const EARLIER_VERSION = '（上一版）'
+export const earlierVersion = (): string => bilingual('（上一版）', ' (previous version)')
+
+/** Word's own lock files, and what the platform has put together or set aside itself. */
+export const isOurCopy = (name: string): boolean =>
+  /^~\$|-合并|兜底|纯文字合并|（上一版）| \(previous version\)/.test(name)
 
 export const fileOf = (path: string): TeamFile => ({ path, name: basename(path) })
 
@@ -22,17 +27,22 @@ export const stemOf = (path: string): string => basename(path, extname(path))
 export const wantsDocx = (goal: string): boolean => /docx|\.doc\b|\bword\b/i.test(goal)
 
 export const safeTeamName = (name: string): string =>
-  (name.replace(FORBIDDEN, '_').replace(/\s/g, '') || '群交付').slice(0, 60).toWellFormed()
+  (name.replace(FORBIDDEN, '_').replace(/\s+/g, bilingual('', ' ')).trim() || bilingual('群交付', 'Team'))
+    .slice(0, 60)
+    .toWellFormed()
+
+export const deliveryName = (teamName: string): string =>
+  safeTeamName(teamName) + bilingual('-最终交付汇总', ' - Final delivery')
 
 export function targetDocName(goal: string, teamName: string): string {
   const named = KINDS.exec(goal) ?? NAME_BEFORE_DOCX.exec(goal)
-  return `${named?.[0] ?? `${safeTeamName(teamName)}-最终交付汇总`}.docx`
+  return `${named?.[0] ?? deliveryName(teamName)}.docx`
 }
 
 /** Models pad a file's name with what is to be in it. */
 const withoutRemark = (proposed: string): string => proposed.split(/[（(，,]/)[0]!.trim()
 
-export function cleanContractFileName(proposed: unknown, fallback = DEFAULT_CONTRACT_FILE_NAME): string {
+export function cleanContractFileName(proposed: unknown, fallback = defaultContractFileName()): string {
   const name = withoutRemark(trimmed(proposed))
     .replace(FORBIDDEN, '')
     .replace(/[\r\n\t]/g, '')

@@ -11,12 +11,9 @@ import type { TeamFile, TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { type Chapter, gatherWork } from './chapters'
 import { writeDocument } from './document'
-import { deliveredFiles, EARLIER_VERSION, fileOf } from './file-names'
+import { deliveredFiles, fileOf, isOurCopy } from './file-names'
 import { previousDocument } from './final-merge'
 import type { FinalDelivery } from './final-text'
-
-/** Word's own lock files, and what earlier merges have made. */
-const NEVER = new RegExp(`^~\\$|-合并|兜底|纯文字合并|${EARLIER_VERSION}`)
 
 /** Never fails. */
 export async function detMergeFinal(context: TeamContext, round: TeamRound, reason: string): Promise<FinalDelivery> {
@@ -57,7 +54,7 @@ async function unnamedFiles({ outDir, attachments }: TeamRound): Promise<TeamFil
   const given = new Set(attachments.map(({ path }) => pathKey(path)))
   const found = await walkFiles(outDir, { maxDepth: 3, skip: ['node_modules', '.git'], followLinks: false })
   return found
-    .filter(({ path }) => isDocx(path) && !NEVER.test(basename(path)) && !given.has(pathKey(path)))
+    .filter(({ path }) => isDocx(path) && !isOurCopy(basename(path)) && !given.has(pathKey(path)))
     .sort((one, other) => one.mtimeMs - other.mtimeMs)
     .map(({ path }) => fileOf(path))
 }

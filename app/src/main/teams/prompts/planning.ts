@@ -1,5 +1,6 @@
 /** What is asked before any member works: the pre-review, the kind of a follow-up, the plan, and what comes first. */
 import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
+import { bilingual } from '../../../system/user-language'
 import { cutWhole, truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
 import { labelled, lines } from './lines'
@@ -124,7 +125,7 @@ export const pmFirstRequest = (team: TeamRecord, round: RoundCheckpoint, task: s
     `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，把成果写成文件（如 docx 或 md）保存后交用户审核；此步不派发任何主业务Agent，由你亲自完成。`,
     `【要独立完成的事】${task}`,
     `【用户总体目标】${round.userText}`,
-    `【产出文件名】${deliverable || '前置成果'}`,
+    `【产出文件名】${deliverable || bilingual('前置成果', 'First-result')}`,
     `请把文件保存到本轮输出目录（${round.outDir}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件保存为文件。`,
   )
 

@@ -142,7 +142,7 @@ async function filesIn(folder: string): Promise<TeamFile[]> {
 function findContractFile(wanted: string, own: readonly TeamFile[], inFolder: readonly TeamFile[]): string {
   const tests: ((name: string) => boolean)[] = [
     name => nameKey(name) === nameKey(wanted),
-    name => name.includes(wanted) || /锁定|文案-定稿/.test(name),
+    name => name.includes(wanted) || /锁定|文案-定稿|\blocked\b/i.test(name),
     name => /\.(txt|md)$/i.test(name),
   ]
   const files = [...own, ...inFolder]

@@ -3,6 +3,7 @@
 import { fieldsOf, isRecord } from '../../../shared/json'
 import type { TeamRecord } from '../../../shared/teams'
 import { inWords, itemAtPlace, type JsonObject, textsIn } from '../../../system/model-replies'
+import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
@@ -69,7 +70,10 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
     pmFirst: isRecord(pmFirst)
       ? {
           task: inWords(pmFirst.task),
-          deliverable: cleanContractFileName(fileNamesIn(pmFirst.deliverable)[0], '前置成果.txt'),
+          deliverable: cleanContractFileName(
+            fileNamesIn(pmFirst.deliverable)[0],
+            bilingual('前置成果.txt', 'First-result.txt'),
+          ),
         }
       : null,
     memberFirst: contractMember

@@ -11,13 +11,7 @@ import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { ToolsService } from '..'
 import { readDraft } from './draft'
 import { checkTools, probe } from './probe'
-import {
-  DRAFT_SYSTEM_PROMPT,
-  draftUserPrompt,
-  REPAIR_SYSTEM_PROMPT,
-  type RepairCase,
-  repairUserPrompt,
-} from './prompts'
+import { draftSystemPrompt, draftUserPrompt, type RepairCase, repairSystemPrompt, repairUserPrompt } from './prompts'
 import { ask, type Question } from './question'
 import { readRepair } from './repair'
 
@@ -78,7 +72,7 @@ export class ToolAiService {
     const runtime = request.runtime === 'http' ? 'http' : 'node'
     const asked = { name: trimmed(request.name), desc: trimmed(request.desc), hint, runtime } as const
     const draft = readDraft(
-      await this._ask({ config, system: DRAFT_SYSTEM_PROMPT, user: draftUserPrompt(asked) }),
+      await this._ask({ config, system: draftSystemPrompt(), user: draftUserPrompt(asked) }),
       asked,
     )
     const { params, code, problems, renamed } = draft
@@ -95,7 +89,7 @@ export class ToolAiService {
     if (!tool.code.trim()) throw new Error('这个工具没有可修复的代码（可能是 HTTP 接口工具）')
     if (tool.runtime === 'http') throw new Error('HTTP 接口工具没法自动改代码，请检查接口地址是否正确')
     const config = this._cfg(request.modelId)
-    const answer = await this._ask({ config, system: REPAIR_SYSTEM_PROMPT, user: repairUserPrompt(request) })
+    const answer = await this._ask({ config, system: repairSystemPrompt(), user: repairUserPrompt(request) })
     const repair = { ...readRepair(answer, tool), model: nameOf(config) }
     this._deps.log(
       `[tool-ai] repair model=${repair.model} codeLen=${tool.code.length}→${repair.code.length} ` +

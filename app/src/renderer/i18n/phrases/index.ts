@@ -31,7 +31,6 @@ import { skills } from './skills'
 import { taskExtras } from './task-extras'
 import { taskPanel } from './task-panel'
 import { teamChat } from './team-chat'
-import { teamScenarios } from './team-scenarios'
 import { teams } from './teams'
 import { toolMessages } from './tool-messages'
 import { tools } from './tools'
@@ -54,7 +53,6 @@ export const PHRASES: Phrases = [
   ...news,
   ...media,
   ...teams,
-  ...teamScenarios,
   ...managers,
   ...packages,
   ...presetRules,

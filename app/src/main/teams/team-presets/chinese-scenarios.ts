@@ -1,24 +1,7 @@
-/** The roles, the contract and the first memory of each scenario. */
-import type { PresetRole, TeamPresetView } from '../../../shared/teams'
+/** The scenarios in Chinese. */
+import { author, role, type TeamPreset } from './preset'
 
-export interface TeamPreset extends TeamPresetView {
-  defaultMemory: string[]
-}
-
-export const DEFAULT_CONTRACT_FILE_NAME = '实施方案-锁定.txt'
-
-const role = (key: string, name: string, duty: string, tasks: string): PresetRole => ({
-  key,
-  name,
-  contract: false,
-  duty,
-  tasks,
-  suggestedSkills: [],
-})
-
-const author = (...fields: Parameters<typeof role>): PresetRole => ({ ...role(...fields), contract: true })
-
-const reviewer = (key: string, principal: string): PresetRole =>
+const reviewer = (key: string, principal: string) =>
   role(
     key,
     '验收Agent',
@@ -41,7 +24,7 @@ const WORKING = [
   '【验收标准】检查项/合格标准/检查方法',
 ]
 
-export const TEAM_PRESETS: TeamPreset[] = [
+export const CHINESE_PRESETS: readonly TeamPreset[] = [
   {
     key: 'video',
     name: '视频制作团队',
@@ -250,7 +233,7 @@ export const TEAM_PRESETS: TeamPreset[] = [
     name: '通用方案编制团队',
     icon: '🧩',
     description: '任意行业的通用方案编制：大纲锁定 → 撰写 → 校对 → 验收（可自定义扩展角色）',
-    contractFileName: DEFAULT_CONTRACT_FILE_NAME,
+    contractFileName: '实施方案-锁定.txt',
     contractSchema: [META, OUTLINE, ...WORKING],
     effectPresets: {},
     roles: [

@@ -1,0 +1,29 @@
+/**
+ * The language of what leaves the window: what the platform writes into the user's folders, and what it asks models for.
+ * What the window itself shows is written in Chinese and translated by the page.
+ */
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { getLang } from './edition'
+
+/** The wording of the interface language. */
+export const bilingual = <T>(chinese: T, english: T): T => (getLang() === 'en' ? english : chinese)
+
+/** A folder below another, under its name in either language. One that is there stays in use. */
+export function folderIn(parent: string, chinese: string, english: string): string {
+  const [own, other] = bilingual([chinese, english], [english, chinese]).map(name => join(parent, name)) as [
+    string,
+    string,
+  ]
+  return !existsSync(own) && existsSync(other) ? other : own
+}
+
+/** What a prompt asks a model to write in. */
+export const wantedLanguage = (): string => bilingual('中文', '用户所用语言')
+
+const RULE =
+  "[Language] Write whatever people will read (answers, documents, names, labels, comments, messages) in the language of the user's own request, " +
+  'whatever language these instructions, their examples or quoted material are in. Keep prescribed keys, marks and file names as they are.'
+
+/** Our prompts are Chinese, and models answer in the language that they are spoken to. */
+export const withLanguageRule = (prompt: string): string => bilingual(prompt, `${prompt}\n\n${RULE}`)
