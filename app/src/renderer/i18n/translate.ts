@@ -29,6 +29,7 @@ export function t(key: string): string {
 }
 
 export function applyI18n(root: ParentNode = document): void {
+  document.documentElement.lang = lang === 'en' ? 'en' : 'zh-CN'
   fillKeyedTexts(root)
   document.title = t('app.title')
 }

@@ -16,7 +16,8 @@ export const WORDS: Record<string, string> = {
   路径: 'Path',
   修改前: 'Before',
   修改后: 'After',
-  // As a phrase its end would pass for a path.
+  // As phrases these would pass for paths, or their ends would.
+  '/v1/videos/text2video 或完整 http 地址': '/v1/videos/text2video, or a whole address',
   '向量模型名（embedding 模型，走 /embeddings）': 'Model name (an embedding model, asked at /embeddings)',
   项目经理Agent: 'Project manager',
   管理者Agent: 'Manager',
@@ -28,6 +29,7 @@ export const WORDS: Record<string, string> = {
   把: 'Turn ',
   和: ' and ',
   是: 'Yes',
+  无: 'None',
   代码: 'Code',
   方法: 'Method',
   类型: 'Type',

@@ -2,6 +2,7 @@
  * The styles of the Word files that we write, under Word's own names: scripts and people who go on with a file ask for
  * "Heading 1", "List Bullet" or "Table Grid". What a style says of a text is no mark of the user's in it.
  */
+import { bilingual } from '../../../system/user-language'
 import { BORDERS } from './content'
 import { indentOf, LEVELS, numberingOf } from './numbering'
 
@@ -17,6 +18,8 @@ interface Look {
 }
 
 const FONT = '宋体'
+/** Chinese texts take their numbers and names from the Chinese type. English ones would look typewritten in it. */
+const LATIN_FONT = 'Calibri'
 const BOLD = '<w:b/><w:bCs/>'
 const ITALICS = '<w:i/><w:iCs/>'
 const GREY = '<w:color w:val="595959"/>'
@@ -98,9 +101,12 @@ const tableStyle = (name: string, shade: string): string =>
     `<w:tblStylePr w:type="firstRow"><w:rPr>${BOLD}</w:rPr><w:tcPr><w:shd w:val="clear" w:color="auto" w:fill="${shade}"/></w:tcPr></w:tblStylePr>`) +
   '</w:style>'
 
+const fontsXml = (latin: string): string =>
+  `<w:rFonts w:ascii="${latin}" w:hAnsi="${latin}" w:eastAsia="${FONT}" w:cs="${latin}"/>`
+
 /** `size` is that of the text, in half-points. */
 export const stylesXml = (size: number): string =>
-  `<w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="${FONT}" w:hAnsi="${FONT}" w:eastAsia="${FONT}" w:cs="${FONT}"/>` +
+  `<w:docDefaults><w:rPrDefault><w:rPr>${fontsXml(bilingual(FONT, LATIN_FONT))}` +
   `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/><w:lang w:val="en-US" w:eastAsia="zh-CN" w:bidi="ar-SA"/></w:rPr></w:rPrDefault>` +
   '<w:pPrDefault><w:pPr><w:spacing w:line="240" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>' +
   '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>' +

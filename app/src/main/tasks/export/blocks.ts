@@ -27,7 +27,11 @@ const RUNS = [/[─━═●■◆▶➤★☆※▪▫•>→]{2,}/g, /[|｜](?
 const DASHES = /(?<=[\d%])[-—–]{2,}(?=\d)|(?<![\p{L}\d])--(?=[a-z])|([-—–]{2,})/gu
 
 const NUMERAL = '一二三四五六七八九十百零'
-const H1 = new RegExp(`^(?:【[^】]{1,60}】|[${NUMERAL}]{1,4}[、.．]\\s*\\S|第[${NUMERAL}\\d]{1,4}[章节篇部分])`)
+/** "Section 3 of the contract is void." is a sentence. */
+const ENGLISH_H1 = '(?:Chapter|Section|Part) (?:\\d{1,3}|[IVX]{1,5})\\b(?=.{0,80}$)(?!.*[.,;]$)'
+const H1 = new RegExp(
+  `^(?:【[^】]{1,60}】|[${NUMERAL}]{1,4}[、.．]\\s*\\S|第[${NUMERAL}\\d]{1,4}[章节篇部分]|${ENGLISH_H1})`,
+)
 const H2 = new RegExp(`^(?:[（(][${NUMERAL}]{1,4}[）)]|\\d{1,3}\\.\\d{1,3}(?:\\.\\d{1,3})?\\s*\\S)`)
 
 export function parseBody(output: string): ExportBlock[] {

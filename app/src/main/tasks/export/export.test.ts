@@ -82,6 +82,10 @@ test.each([
       'p 工期 5——8 天，--force',
     ],
   ],
+  [
+    'Chapter 3 Duties\nSection 3 of the contract is void.',
+    ['h1 Chapter 3 Duties', 'p Section 3 of the contract is void.'],
+  ],
   ['* 甲\n**★ 乙 ★**\n==丙==\n**丁', ['p 甲', 'p 乙', 'p 丙', 'p 丁']],
   ['| 借 | 贷 |\n|--|--|\n| | 1,250.00- |\n| **5** | |', ['借|贷 / |1,250.00- / 5|']],
   ['日期\t借\t贷\n3-1\t\t5\n合计', ['日期|借|贷 / 3-1||5', 'p 合计']],
@@ -108,6 +112,8 @@ test.each([
   '将成果文件保存到 D:\\成果 目录，由资料员归档。',
   '/api/search',
   '最后，预祝大会圆满成功！',
+  'Please let me know if you have any questions.',
+  'The log is saved to D:\\logs every night.',
 ])('"%s" stays as the last line', line => {
   expect(parseBody(`正文\n${line}`)).toMatchObject([{}, { text: line }])
 })
@@ -122,6 +128,8 @@ test.each([
   '希望对您有帮助，预祝投标成功！',
   '我已将完整的成果文件保存到 D:\\我的 文档\\a.docx，请查收。',
   '文件已保存到：/home/li/输出/a.docx',
+  "Let me know if you'd like me to adjust the tone.",
+  'The document has been saved to D:\\My files\\plan.docx.',
 ])('"%s" goes', line => {
   expect(parseBody(`正文\n${line}`)).toHaveLength(1)
 })

@@ -32,10 +32,22 @@ const WISH =
 /** A speech's last words. */
 const TO_AN_AUDIENCE = /大家|各位|同志|同学|来宾|大会|会议|活动|佳节|新年|新春/
 
+const ENGLISH_SAVED = new RegExp(
+  `^(?:I(?:'ve| have)? saved |(?:The|Your) (?:\\w+ )?(?:file|document|report) has been (?:saved|written|exported|created) )` +
+    `.{0,40}?\\b(?:to|in|at|as|under):? ["“\`]?(?:${DRIVE}|/(?:[^\\s/]+/)+)[^;]*$`,
+  'i',
+)
+/** "Please let me know if you have any questions" ends letters, too. */
+const ENGLISH_OFFER =
+  /^(?:(?:please )?(?:let me know|tell me|just ask|feel free to ask) if you(?:'d| would)? (?:want|need|like) (?:me to|any (?:changes|edits|adjustments|revisions))\b|would you like me to\b|if you(?:'d| would)? like, I can\b).{0,160}$/i
+
 export const isPath = (line: string): boolean => PATH.test(line)
 
-export const isSavedNotice = (line: string): boolean => SAVED.test(line)
+export const isSavedNotice = (line: string): boolean => SAVED.test(line) || ENGLISH_SAVED.test(line)
 
 /** Counts only behind the content. */
 export const isClosing = (line: string): boolean =>
-  (OFFER.test(line) && TO_THE_USER.test(line)) || COURTESY.test(line) || (WISH.test(line) && !TO_AN_AUDIENCE.test(line))
+  (OFFER.test(line) && TO_THE_USER.test(line)) ||
+  ENGLISH_OFFER.test(line) ||
+  COURTESY.test(line) ||
+  (WISH.test(line) && !TO_AN_AUDIENCE.test(line))

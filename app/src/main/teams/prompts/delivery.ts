@@ -1,4 +1,5 @@
 /** What the project manager is asked at the end: to merge and review, or only to review what a member has merged. */
+import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import type { PlannedAssignment } from '../round'
 import { labelled, lines } from './lines'
@@ -44,8 +45,9 @@ const HONEST_VERDICT = 'verdict 必须如实：全部达标才填 delivered，�
 const unfinishedLine = (unfinished: readonly string[]) =>
   labelled('【没有交出成果的成员（必须在复核中如实说明，不得替其编造内容）】', unfinished.join('；'))
 
-const WORD_FORMAT =
-  '一份完整的 Word 文档：A4，正文宋体小四（12 磅），单倍行距，图文表齐全，篇幅符合用户要求。软件会把 mergedDoc 转成真正的 Word 文件，' +
+const wordFormat = () =>
+  `一份完整的 Word 文档：A4，正文${bilingual('宋体小四（12 磅）', ' Calibri 12 磅')}，单倍行距，图文表齐全，篇幅符合用户要求。` +
+  '软件会把 mergedDoc 转成真正的 Word 文件，' +
   '所以它必须按大纲顺序包含每位成员的每个章节（去重、补缺），绝不能只写摘要，也不能因为篇幅长而删减。'
 const MARKDOWN_FORMAT = '一份完整的 Markdown 汇总文档：完整合并全部成果，去重、补缺，绝不能只写摘要。'
 
@@ -65,7 +67,7 @@ export const mergeRequest = ({ teamName, goal, wantsWord, results, unfinished }:
       '发现的问题必须在合并文档里改正，绝不照抄。',
     '【审核工程师意见处理（省算力·重要）】如果审核/验收工程师的成果里已标出【原则性问题】（用户明确要求的目标没有达成），你不必再复核一遍，' +
       '把该问题和工程师的结论转交用户决定；只有非原则性问题才由你合并、复核。',
-    `【最终交付格式（重要）】${wantsWord ? WORD_FORMAT : MARKDOWN_FORMAT}`,
+    `【最终交付格式（重要）】${wantsWord ? wordFormat() : MARKDOWN_FORMAT}`,
     `【用户总体目标】${goal}`,
     `【各主业务Agent成果（含各自任务/交付物/范围/禁止项，以及产出文件全文）】\n${memberBlocks(results)}`,
     unfinishedLine(unfinished),

@@ -13,6 +13,7 @@ import {
   noteEdit,
   numbered,
   onSubmit,
+  say,
   setMarkup,
   shortened,
   state,
@@ -105,7 +106,8 @@ export class AgentForm {
     name.value = agent.name ?? ''
     icon.value = agent.icon ?? ''
     description.value = agent.description ?? ''
-    pluginPath.value = agent.pluginPath || NO_PROGRAM
+    const program = agent.pluginPath || NO_PROGRAM
+    pluginPath.value = program === NO_PROGRAM ? say(program) : program
     memoryRules.value = agent.memoryRules ?? ''
     const { modelConfigId = '', modelKind = 'chat' } = agent
     this._model.value = { modelConfigId, modelKind }
@@ -119,7 +121,7 @@ export class AgentForm {
   }
 
   private _entered() {
-    const { name, icon, description, pluginPath, memoryRules } = this._fields
+    const { name, icon, description, memoryRules } = this._fields
     const { skillIds, kbIds, tvKbIds, pluginIds, toolIds } = this._bindings
     return {
       id: this._editedId,
@@ -133,10 +135,16 @@ export class AgentForm {
       pluginIds: pluginIds.ids,
       pluginId: pluginIds.ids[0] ?? '',
       toolIds: toolIds.ids,
-      pluginPath: pluginPath.value.trim() || NO_PROGRAM,
+      pluginPath: this._program(),
       memoryRules: memoryRules.value.trim(),
       memoryFiles: this._memory.files,
     } satisfies FormOf<AgentInput, 'system' | 'createdAt' | 'updatedAt' | 'importedAt' | 'arrival'>
+  }
+
+  /** The field says in the user's language that there is none. */
+  private _program(): string {
+    const program = this._fields.pluginPath.value.trim()
+    return program === say(NO_PROGRAM) ? NO_PROGRAM : program || NO_PROGRAM
   }
 
   private async _save(): Promise<void> {
@@ -174,7 +182,7 @@ export class AgentForm {
   /** Each folded group says what has been chosen in it. */
   private _showChosen(): void {
     const { skillIds, kbIds, tvKbIds, pluginIds, toolIds } = this._bindings
-    const program = this._fields.pluginPath.value.trim()
+    const program = this._program()
     const rules = this._fields.memoryRules.value.trim().slice(0, MOST_SHOWN)
     this._showIn('skills', [skillIds])
     this._showIn('knowledge', [kbIds, tvKbIds])

@@ -74,6 +74,7 @@ export const agents: Phrases = [
   ],
   ['参数：', 'Parameters: '],
   ['无参数', 'No parameters'],
+  ['参数：无参数', 'Parameters: none'],
   [
     '工具与技能的区别：技能=做事方法（提示词/流程），工具=具体动作（函数或接口）。绑定的工具会作为可调用函数交给模型，模型需要时自己调用、拿到真实结果再继续。仅「独立直连」模型支持自定义工具。',
     'A skill says how to do something; a tool does one thing when the model calls it. Only models with a direct connection can use tools.',

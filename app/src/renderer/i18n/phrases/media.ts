@@ -58,7 +58,6 @@ export const media: Phrases = [
   ['附加请求头（JSON，可留空）', 'Extra headers (JSON, may stay empty)'],
   ['{"X-自定义头":"值"}', '{"X-My-Header":"value"}'],
   ['建任务地址', 'Address that creates a task'],
-  ['/v1/videos/text2video 或完整 http 地址', '/v1/videos/text2video, or a whole address'],
   ['图生建任务地址（留空=用上面那个）', 'The same with a picture (if it differs)'],
   ['查任务地址（用 {id} 代表任务号）', 'Address that tells of a task ({id} is its id)'],
   ['图生查任务地址（留空=用上面那个）', 'The same with a picture (if it differs)'],
