@@ -85,7 +85,9 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
   }
   expect(await page.getAttribute('html', 'lang')).toBe('en')
 
-  const task = answered(await application.request('taskStart', { mode: 'manual', modelConfigId, message: '?' }))
+  const task = answered(
+    await application.request('taskStart', { mode: 'manual', modelConfigId, message: 'Sum up my notes' }),
+  )
   expect((await ended(task.id)).finalText).toBe('Here is the summary.')
   await application.request('exportDocx', task.id)
 
@@ -148,28 +150,19 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
   )
   await application.request('toolSave', { ...tool, kind: 'custom' } as never)
   const flow = answered(await application.request('flowPlan', { modelId: modelConfigId, text: 'Greet me' }))
-  console.log(JSON.stringify(flow))
+  expect([flow.name, flow.nodes.map(({ label }) => label)]).toEqual(['Greeting', ['Greet']])
   expect([tool.name, tool.desc]).toEqual(['Count lines', 'Counts the lines of a text.'])
 
-  const session = answered(
-    await application.request('skillDevStart', { modelId: modelConfigId, requirement: 'Turn my notes into minutes' }),
-  )
-  console.log(session)
+  await application.request('skillDevStart', { modelId: modelConfigId, requirement: 'Turn my notes into minutes' })
   const skill = async () => answered(await application.request('skillDevList')).at(-1)
   await expect.poll(async () => (await skill())?.status, { timeout: PATIENCE_MS }).toBe('done')
   expect(readFileSync(join((await skill())!.dir, 'SKILL.md'), 'utf8')).toContain(
     'description: Turns notes into minutes',
   )
 
-  const selection = {}
-  const installer = answered(
-    await application.request('appBuildPackage', { outDir: documents, name: 'Site office', selection }),
-  )
-  expect(existsSync(installer.file)).toBe(true)
+  const order = { outDir: documents, name: 'Site office', selection: {} }
+  expect(existsSync(answered(await application.request('appBuildPackage', order)).file)).toBe(true)
 
-  console.log(
-    filesBelow(home).filter(path => CHINESE.test(path)),
-    filesBelow(documents),
-  )
+  expect(filesBelow(home).filter(path => CHINESE.test(path.replace('.内容', '')))).toEqual([])
   expect(await chineseLeft(page)).toEqual([])
 })

@@ -18,7 +18,7 @@ export function createTask(
   deps: StartDependencies,
   params: StartTaskParams,
   scope: string,
-  { plainAttachments }: StartOptions = {},
+  { plainAttachments, userWords }: StartOptions = {},
 ): LiveTask {
   const { message } = params
   const attachments = params.attachments ?? []
@@ -26,7 +26,7 @@ export function createTask(
   const projectRoot = projectRootDir(deps)
   // Refused before there is a folder.
   wantedMainFile(params, projectRoot, true)
-  const projectDir = params.outDir ? resolve(params.outDir) : makeTaskFolder(projectRoot, message)
+  const projectDir = params.outDir ? resolve(params.outDir) : makeTaskFolder(projectRoot, userWords ?? message)
   const workflow = params.mode === 'workflow' ? deps.workflows.get(params.workflowId ?? '') : null
   return {
     id: uuid(),

@@ -1,4 +1,5 @@
 /** The one way in which a team has a model work: as a task of the runner, which is waited for and then read. */
+import { rmdir } from 'node:fs/promises'
 import type { Attachment, StartTaskParams, TaskDetail } from '../../../shared/tasks'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { withLanguageRule } from '../../../system/user-language'
@@ -38,9 +39,12 @@ export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask
   // The application is ending, and the round stays where it is.
   if (context.closing.signal.aborted) return { id: '', ended: new Promise(() => {}) }
   if (context.deps.getScope() !== context.scope) throw new Error('已切换用户')
-  const { id } = handToRunner(context, task)
+  const { id, projectDir } = handToRunner(context, task)
   if (task.owner) context.taskOwner.set(id, task.owner)
-  return { id, ended: waitTask(context, id, task.timeoutMs) }
+  const ended = waitTask(context, id, task.timeoutMs)
+  // Outside a round only questions are asked, whose folders would stay empty.
+  if (!task.params.outDir) void ended.then(() => rmdir(projectDir)).catch(() => {})
+  return { id, ended }
 }
 
 function handToRunner(
