@@ -19,6 +19,7 @@ export {
   numbered,
   shortened,
 } from './format'
+export { actsOn, namedGroup } from './groups'
 export { showText, showWriting, writing } from './growing-text'
 export {
   choiceBox,
@@ -40,7 +41,7 @@ export { mayRemove } from './removal'
 export { say } from './say'
 export { speak } from './speaking'
 export { currentProjectDir, enabledSkills, modelOf, state } from './state'
-export { panelOf, showTab, tabs, watchTabs } from './tabs'
+export { panelOf, showChosen, showTab, tabs, watchTabs } from './tabs'
 export { titled } from './titled'
 export { toast } from './toast'
 export { noteSent, wasJustSent } from './twice'

@@ -3,11 +3,14 @@
  * selections, opened folds, half-typed words and half-done clicks stay. An element that stands for one of many things
  * names it in `data-id`.
  */
+import { $$ } from '../../drawing/dom'
 import { elementOf, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 export type Keyed = readonly [key: string, markup: Markup]
 
 type Drawn = Map<string, { element: HTMLElement; markup: Markup }>
+
+const CONTROLS = ':is(button, input, select, textarea):not(:disabled)'
 
 const lists = new WeakMap<Element, Drawn>()
 
@@ -29,7 +32,10 @@ function keepKeyboard(parent: Element, change: () => void): void {
   change()
   if (place < 0 || focused?.isConnected) return
   const next = parent.children[place] ?? parent.lastElementChild
-  const heir = next?.querySelector<HTMLElement>('button') ?? parent.closest<HTMLElement>('[tabindex]')
+  const heir =
+    next?.querySelector<HTMLElement>('button') ??
+    [next, parent].flatMap(around => (around ? $$(CONTROLS, around) : []))[0] ??
+    parent.closest<HTMLElement>('[tabindex]')
   heir?.focus()
 }
 

@@ -22,11 +22,17 @@ export const tabs = (list: readonly Tab[], chosen = list[0]?.id): Markup => html
 
 export const panelOf = (dialog: HTMLElement, id: string): HTMLElement => $(`[data-panel="${id}"]`, dialog)
 
+/** One of several buttons that stand beside or below each other. */
+export function showChosen(button: HTMLElement, isChosen: boolean): void {
+  button.classList.toggle('on', isChosen)
+  // A tab has its own word for it.
+  if (button.role === 'tab') button.ariaSelected = String(isChosen)
+  else button.ariaPressed = String(isChosen)
+}
+
 export function showTab(dialog: HTMLElement, id: string): void {
   for (const button of $$('[data-shows]', dialog)) {
-    const isChosen = button.dataset.shows === id
-    button.classList.toggle('on', isChosen)
-    button.ariaSelected = String(isChosen)
+    showChosen(button, button.dataset.shows === id)
   }
   for (const panel of $$('[data-panel]', dialog)) panel.hidden = panel.dataset.panel !== id
   $('.dialog-body', dialog).scrollTop = 0

@@ -3,6 +3,7 @@ import type { SkillView } from '../../shared/skills'
 import { AGENT_NAMING } from '../agents/agents-modal/promote'
 import {
   API,
+  actsOn,
   html,
   type Markup,
   modalShell,
@@ -34,7 +35,7 @@ const section = (title: string, action: string, rows: Row[], whenEmpty: string):
       ${rows.length === 0 && html`<p class="empty">${whenEmpty}</p>`}
       ${rows.map(
         ({ id, name, description, tag }) => html`
-          <div class="card with-actions" data-id="${id}">
+          <div class="card with-actions" ${actsOn(id, name)}>
             <p class="card-title">${verbatim(name)} ${tag && html`<span class="tag">${tag}</span>`}</p>
             <p class="card-text clamp">${verbatim(description ?? '')}</p>
             <div class="row">${tag !== BUILT_IN && html`<button type="button" class="btn small" data-do="${action}">修改名称/描述</button>`}</div>

@@ -1,6 +1,6 @@
 /** What the tools dialog's second tab shows. */
 import { type FlowView, KINDS } from '../../shared/flows'
-import { html, type Markup, say, verbatim } from '../common'
+import { actsOn, html, type Markup, say, verbatim } from '../common'
 import { button, ICON } from './parts'
 
 const EXAMPLE =
@@ -34,7 +34,7 @@ function orderOf({ nodes, toolNames, missingTools }: FlowView): Markup | string 
 }
 
 export const flowRow = (flow: FlowView): Markup => html`
-  <div class="card" data-id="${flow.id}">
+  <div class="card" ${actsOn(flow.id, flow.name)}>
     <div class="card-title">
       ${verbatim(flow.name)}
       ${tag(`${flow.nodeCount} 个节点`)}

@@ -60,9 +60,14 @@ export const textField = (name: string, value: unknown, placeholder = ''): Marku
 
 export type Choice = readonly [value: string, text: string, hover?: string]
 
-/** Their texts are shown as they are: they may hold names. */
-export const choiceField = (name: string, chosen: string | undefined, choices: readonly Choice[]): Markup => html`
-  <select class="input" name="${name}" translate="no">${choices.map(
+/** Their texts are shown as they are: they may hold names. One that no label stands around needs its own. */
+export const choiceField = (
+  name: string,
+  chosen: string | undefined,
+  choices: readonly Choice[],
+  label = '',
+): Markup => html`
+  <select class="input" name="${name}" translate="no" ${label && html`aria-label="${say(label)}"`}>${choices.map(
     ([value, text, hover]) =>
       html`<option value="${value}" title="${hover}" ${value === chosen && 'selected'}>${text}</option>`,
   )}</select>`

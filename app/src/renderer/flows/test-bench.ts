@@ -19,7 +19,7 @@ export async function openTest(id: string): Promise<void> {
     </div>
     ${inputFields(names, '填这个输入的值')}
     <div class="stack flow-output"></div>`
-  const foot = html`${button('run', '▶ 开始执行', 'main')}<button type="button" class="btn" data-close>关闭</button>`
+  const foot = html`<button type="button" class="btn" data-close>关闭</button>${button('run', '▶ 开始执行', 'main')}`
   const mask = window.openModal(window.modalShell(html`🧪 测试编排：${verbatim(name)}`, body, foot), {
     mayClose: () => mayLeaveRun(id),
   })

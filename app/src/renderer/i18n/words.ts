@@ -35,6 +35,7 @@ export const WORDS: Record<string, string> = {
   类型: 'Type',
   需求: 'What you need',
   大模型: 'Model',
+  插件: 'Resource',
 
   循环: 'Loop',
   起点: 'Start',
@@ -50,6 +51,7 @@ export const WORDS: Record<string, string> = {
   变量: 'Variable',
   变量名: 'Name',
   写内容: 'Text',
+  值从哪来: 'Where the value comes from',
   取上游: 'Earlier result',
   序号: 'Number',
   填值: 'Value',

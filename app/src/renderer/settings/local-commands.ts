@@ -1,15 +1,15 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { FormOf } from '../../shared/form'
 import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
-import { $, API, apiPickFile, forgetEdits, html, mayDiscard, titled, toast } from '../common'
-import { ruleName, ruleNote } from './rule-texts'
+import { $, API, actsOn, apiPickFile, forgetEdits, html, mayDiscard, titled, toast } from '../common'
+import { ruleName, ruleNote, spokenRuleName } from './rule-texts'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
 const SECONDS = 900
 
 export const localCommandsSection = () => html`
-  <section class="section" id="local-commands" tabindex="-1">
-    <h3>${titled('本地直呼命令（0 token：命中即直接执行本机脚本，不调用模型）')}</h3>
+  <section class="section" id="local-commands" tabindex="-1" role="group" aria-labelledby="local-commands-title">
+    <h3 id="local-commands-title">${titled('本地直呼命令（0 token：命中即直接执行本机脚本，不调用模型）')}</h3>
     <p class="hint">最简单的用法在「技能项」面板：带 ⚡ 的技能点「⚡ 本地直呼」即可启用它推荐的规则（例如录屏技能：之后输入“录屏 15 秒”会立即执行，0 token）。规则适合意图和全部参数都能由规则确定、且本机脚本可独立完成的任务：任务文字命中规则的正则即直接运行脚本，不请求模型，并标记“本地直呼 · 0 token”；没有命中的任务照常由模型执行。</p>
     <p class="hint">脚本须为本机已存在的绝对路径，类型限上述几种；参数只来自参数模板和正则捕获的值，不会直接拼入任务原文，并以参数列表方式启动；脚本安全判定、白名单指纹和运行时看护照常生效。技能推荐的规则只有在您启用后才会生效。</p>
     <label class="field"><span>${titled('规则名称（界面显示用）')}</span><input name="name" data-i18n-ph="settings.rule.name.ph"></label>
@@ -51,7 +51,7 @@ function card(rule: LocalCommandView) {
   const [text, color] = stateOf(rule)
   const { id, name, sourceSkill, pattern, script, argsTemplate, timeoutMs, note, enabled } = rule
   return html`
-    <div class="card with-actions" data-id="${id}">
+    <div class="card with-actions" ${actsOn(id, spokenRuleName(name))}>
       <div class="path">
         <strong>${ruleName(name)}</strong><span class="hint ${color}"> ｜ ${text}</span>
         ${sourceSkill && html`<span class="hint"> ｜ 来自技能：<span translate="no">${sourceSkill}</span></span>`}

@@ -66,7 +66,8 @@ const body = ({ projects, currentProjectId }: ProjectList) => html`
       ${projects.length === 0 && html`<div class="empty">尚未创建项目</div>`}
       ${projects.map(
         ({ id, name, dir }) => html`
-          <button type="button" class="card link ${id === currentProjectId && 'on'}" data-id="${id}">
+          <button type="button" class="card link ${id === currentProjectId && 'on'}" data-id="${id}"
+            aria-pressed="${String(id === currentProjectId)}">
             <span class="card-title">
               <span translate="no">${name}</span>
               ${id === currentProjectId && html`<span class="tag">当前</span>`}

@@ -1,10 +1,13 @@
 /** A rule's name and note are its author's words. Only those of the ready-made rules are ours to translate. */
-import { html, type Markup, verbatim } from '../common'
+import { html, type Markup, say, verbatim } from '../common'
 import { presetRules } from '../i18n/phrases/preset-rules'
 
 const isOurs = (text: string): boolean => presetRules.some(([chinese]) => chinese === text)
 
 export const ruleName = (name: string): Markup => (isOurs(name) ? html`<span>${name}</span>` : verbatim(name))
+
+/** Where nothing is translated by itself. */
+export const spokenRuleName = (name: string): string => (isOurs(name) ? say(name) : name)
 
 /** The example stays as it is: the rule knows only these words. */
 export function ruleNote(note: string): Markup {

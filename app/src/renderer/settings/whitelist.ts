@@ -1,12 +1,12 @@
 /** The script whitelist: scripts whose deletions and moves are let through while they stay as they were confirmed. */
 import type { ScriptWhitelistView } from '../../shared/settings'
-import { $, API, apiPickFile, fileName, forgetEdits, html, titled, toast } from '../common'
+import { $, API, actsOn, apiPickFile, fileName, forgetEdits, html, titled, toast } from '../common'
 import { showAudit } from './audit'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
 export const whitelistSection = () => html`
-  <section class="section" id="whitelist">
-    <h3>${titled('脚本安全白名单（放行脚本的删除/移动操作）')}</h3>
+  <section class="section" id="whitelist" role="group" aria-labelledby="whitelist-title">
+    <h3 id="whitelist-title">${titled('脚本安全白名单（放行脚本的删除/移动操作）')}</h3>
     <p class="hint">脚本的删除和移动按真实目标路径判定：只允许删除任务输出目录、技能自身目录和系统临时目录里的文件；目录之外的删除会改为“标记保留”（跳过该操作，脚本继续运行，您的文件不会丢失）。技能确实需要清理自己的文件时，可在这里按脚本的绝对路径 + SHA-256 指纹放行：指纹一致才有效，脚本一改动即失效，需重新确认。凡经白名单放行的删除都会写入留痕。</p>
     <div class="field">
       <label for="whitelist-path">${titled('脚本绝对路径（.py / .ps1 / .bat / .cmd / .js / .mjs）')}</label>
@@ -35,7 +35,7 @@ function card(entry: ScriptWhitelistView) {
   const { path, note, sha256, enabled } = entry
   const [text, color] = stateOf(entry)
   return html`
-    <div class="card with-actions" data-id="${path}">
+    <div class="card with-actions" ${actsOn(path, fileName(path))}>
       <div class="card-title" translate="no">
         ${fileName(path)}<span class="card-text" title="${path}">${shortPath(path)}</span>
       </div>

@@ -51,7 +51,7 @@ export function renderAskPanel(): void {
   const record = id ? askRec(id) : undefined
   const isRunning = record?.status === 'running'
   $('#ask-panel').hidden = !state.askOpen
-  $('#btn-ask').classList.toggle('on', state.askOpen)
+  $('#btn-ask').ariaExpanded = String($('#btn-ask').classList.toggle('on', state.askOpen))
   setMarkup($('#ask-target'), id ? targetLine(id) : html`（当前未选中任务）`)
   $('#btn-ask-stop').hidden = !isRunning
   const send = $<HTMLButtonElement>('#btn-ask-send')

@@ -11,6 +11,7 @@ import {
   openModal,
   pressed,
   shortened,
+  showChosen,
   state,
   toast,
   verbatim,
@@ -27,7 +28,7 @@ export function openExportModal(): void {
 
   $('.list', mask).addEventListener('click', event => {
     chosen = pressed(event).id ?? chosen
-    for (const card of $$('.card', mask)) card.classList.toggle('on', card.dataset.id === chosen)
+    for (const card of $$('.card', mask)) showChosen(card, card.dataset.id === chosen)
   })
   const button = $<HTMLButtonElement>('.btn.main', mask)
   button.addEventListener('click', async () => {
@@ -49,7 +50,7 @@ const body = (tasks: readonly TaskSummary[]) => html`
   </div>`
 
 const card = (task: TaskSummary) => html`
-  <button type="button" class="card link" data-id="${task.id}">
+  <button type="button" class="card link" data-id="${task.id}" aria-pressed="false">
     <span class="card-title">
       <span class="clip" translate="no">${shortened(titleOf(task), 40)}</span>
       <span class="badge good push">已完成</span>

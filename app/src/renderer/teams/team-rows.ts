@@ -2,7 +2,7 @@
 
 import type { TeamSummary } from '../../shared/teams'
 import type { ManagerSummary } from '../../shared/teams/managers'
-import { html, type Markup, numbered, say, state, verbatim } from '../common'
+import { actsOn, html, type Markup, namedGroup, numbered, say, state, verbatim } from '../common'
 import { clippedName } from './clipped-name'
 
 const GROUPS: [title: string, holds: (team: TeamSummary) => boolean][] = [
@@ -18,7 +18,7 @@ export const builtTeams = (): Markup => html`
 
 const group = (title: string, rows: Markup[]) =>
   rows.length > 0 &&
-  html`<section class="section"><h3>${title}（${rows.length}）</h3><div class="list">${rows}</div></section>`
+  html`<section class="section" ${namedGroup(say(title))}><h3>${title}（${rows.length}）</h3><div class="list">${rows}</div></section>`
 
 const button = (action: string, text: string, look = '', title = ''): Markup =>
   html`<button type="button" class="btn small ${look}" data-do="${action}" title="${say(title)}">${text}</button>`
@@ -29,7 +29,7 @@ function teamRow(team: TeamSummary): Markup {
   const [look, standing] = isDissolved ? ['', '已解散'] : running ? ['busy', '本轮执行中'] : ['good', '就绪']
   const isUnderWay = ['running', 'planning', 'reviewing'].includes(lastRound?.status ?? '')
   return html`
-    <div class="card team-row" data-id="${id}">
+    <div class="card team-row" ${actsOn(id, name)}>
       <div class="row">
         <span class="card-title">${clippedName(name)}</span>
         ${system && html`<span class="tag">系统团队</span>`}
@@ -50,7 +50,7 @@ function teamRow(team: TeamSummary): Markup {
 }
 
 const managerRow = ({ id, name, managerName, pmTeamCount }: ManagerSummary): Markup => html`
-  <div class="card team-row" data-id="${id}">
+  <div class="card team-row" ${actsOn(id, name)}>
     <span class="card-title">🕹️ ${clippedName(name)}</span>
     <p class="card-text">管理者：${clippedName(managerName)}${numbered('group.teams', pmTeamCount)}</p>
     <div class="row">

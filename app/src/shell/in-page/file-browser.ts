@@ -40,6 +40,7 @@ export class FileBrowser {
       this._settle = resolve
     })
     this.list = createFileList({
+      label: _shell.texts.entries,
       several: _options.several ?? false,
       onOpen: entry => (entry.isFolder ? void this.go(entry.path) : _options.onFile(entry)),
       onChange: () => _options.onChange(),
@@ -84,7 +85,7 @@ export class FileBrowser {
       if (this._pathField.value === typedBefore) this._pathField.value = view.path
       this._showStatus(view.omitted > 0 ? texts.omitted(view.omitted) : '', false)
       for (const place of this.dialog.querySelectorAll<HTMLElement>('.place')) {
-        place.classList.toggle('on', place.dataset.path === view.path)
+        place.ariaCurrent = String(place.classList.toggle('on', place.dataset.path === view.path))
       }
       const shown = this._options.foldersOnly ? view.entries.filter(({ isFolder }) => isFolder) : view.entries
       this.list.show(shown, texts.empty)

@@ -5,6 +5,7 @@ import { fmtDate } from '../../drawing/times'
 import type { FolderEntry } from '../overlay-protocol'
 
 interface FileListOptions {
+  label: string
   several: boolean
   /** Double click or Enter. */
   onOpen(entry: FolderEntry): void
@@ -26,9 +27,9 @@ const PAGE_ROWS = 10
 /** Letters typed within this time make one word. */
 const TYPING_MS = 800
 
-export function createFileList({ several, onOpen, onChange, onUp }: FileListOptions): FileList {
+export function createFileList({ label, several, onOpen, onChange, onUp }: FileListOptions): FileList {
   const element = elementOf(
-    html`<div class="files" role="listbox" tabindex="0" aria-multiselectable="${String(several)}"></div>`,
+    html`<div class="files" role="listbox" aria-label="${label}" tabindex="0" aria-multiselectable="${String(several)}"></div>`,
   )
   let entries: FolderEntry[] = []
   let chosen = new Set<number>()

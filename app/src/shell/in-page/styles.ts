@@ -89,6 +89,15 @@ svg { width: 18px; height: 18px; fill: none; stroke: var(--ink-soft); stroke-wid
 .status.bad { color: var(--bad); }
 .filter-field { max-width: 200px; }
 
+/* In Windows' contrast themes surfaces have one colour, and there are no shadows. */
+@media (forced-colors: active) {
+  dialog { border: 2px solid CanvasText; }
+  input:focus, select:focus, .menu-item:focus { outline: 2px solid Highlight; }
+  .file[aria-selected='true'], .place.on { color: HighlightText; background: Highlight; forced-color-adjust: none; }
+  .file[aria-selected='true'] .file-name { color: inherit; }
+  select { background-image: none; appearance: auto; }
+}
+
 /* A window that is hardly larger than its box is the box. */
 @media (max-width: 560px) {
   .message { width: 100%; max-width: 100%; height: 100%; max-height: 100%; border-radius: 0; box-shadow: none; }

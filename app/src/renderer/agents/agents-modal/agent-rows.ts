@@ -2,6 +2,7 @@
 import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import { mediaLabel } from '../../../shared/connections/media'
 import {
+  actsOn,
   bracketed,
   displayModelName,
   html,
@@ -51,9 +52,9 @@ export function systemAgents(): Markup {
 }
 
 const row = (agent: AgentRecord, defaultIcon: string, details: Markup, buttons: Markup): Markup => html`
-  <div class="card with-actions" data-id="${agent.id}">
+  <div class="card with-actions" ${actsOn(agent.id, agent.name)}>
     <div class="card-title">
-      <span class="clamp" translate="no">${agent.icon || defaultIcon}&nbsp;${agent.name}</span>
+      <span class="clamp" translate="no" title="${agent.name}">${agent.icon || defaultIcon}&nbsp;${agent.name}</span>
       ${agent.system && html`<span class="tag">系统Agent</span>`}
     </div>
     <p class="card-text clamp">${details}</p>

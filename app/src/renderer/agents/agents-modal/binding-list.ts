@@ -1,5 +1,5 @@
 /** The boxes of one kind of binding in the agent form. */
-import { $, html, type Markup, numbered, redraw, titled, verbatim } from '../../common'
+import { $, html, type Markup, namedGroup, numbered, redraw, say, titled, verbatim } from '../../common'
 import { BINDINGS, type Binding, type BindingField } from './bindings'
 import type { Choices, Option, OptionGroup } from './choices'
 
@@ -73,14 +73,14 @@ export class BindingList {
   }
 
   private _group({ title, options }: OptionGroup): Markup {
-    return html`
-      ${title && html`<p class="options-title">${title}</p>`}
-      ${options.map(
-        ({ id, name, icon, note, isOff }) => html`
-          <label class="check" data-id="${id}">
-            <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
-            <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${isOff && html`<span class="hint">（已停用）</span>`}${note && html`<span class="hint">${note}</span>`}</span>
-          </label>`,
-      )}`
+    const boxes = options.map(
+      ({ id, name, icon, note, isOff }) => html`
+        <label class="check" data-id="${id}">
+          <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
+          <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${isOff && html`<span class="hint">（已停用）</span>`}${note && html`<span class="hint">${note}</span>`}</span>
+        </label>`,
+    )
+    if (!title) return html`${boxes}`
+    return html`<div class="options-group" ${namedGroup(say(title))}><p class="options-title">${title}</p>${boxes}</div>`
   }
 }

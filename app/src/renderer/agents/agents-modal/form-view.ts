@@ -51,9 +51,9 @@ export const agentForm = () => html`
     </div>
     <p class="notice text-only" role="status" hidden>这个 Agent 没有技能和工具，只能用文字回答，不会生成或修改文件。需要文件时，请在上面勾选技能、软件或工具。</p>
     <div class="row form-end">
-      <button type="submit" class="btn main">保存 Agent</button>
       <button type="button" class="btn reset">重置</button>
       <button type="button" class="btn quiet push promote" data-i18n-title="agents.promote.title">⭐ 自定义系统Agent</button>
+      <button type="submit" class="btn main">保存 Agent</button>
     </div>
     <details class="fold">
       <summary><strong>跨设备迁移</strong></summary>

@@ -6,6 +6,7 @@ import {
   apiPickFiles,
   fileName,
   html,
+  namedGroup,
   numbered,
   redraw,
   say,
@@ -84,7 +85,7 @@ export class MemoryFiles {
   private _draw(): void {
     const rows = this._files.map(
       ({ name }) => html`
-        <div class="file">
+        <div class="file" ${namedGroup(name)}>
           <span class="clip grow" title="${name}">📄 ${verbatim(name)}</span>
           <button type="button" class="btn-icon" aria-label="${say('移除')}">✕</button>
         </div>`,

@@ -1,7 +1,18 @@
 /** What the workflow designer shows: its fields, the steps in their order, and the stored workflows. */
 
 import type { WorkflowStep, WorkflowSummary } from '../../../shared/agents/workflows'
-import { displayModelName, html, type Markup, numbered, say, state, titled, verbatim } from '../../common'
+import {
+  actsOn,
+  displayModelName,
+  html,
+  type Markup,
+  namedGroup,
+  numbered,
+  say,
+  state,
+  titled,
+  verbatim,
+} from '../../common'
 import { deleted, externalGroups, externalLabel } from '../agents-modal/external'
 import { stepAgents } from '../step-agents'
 
@@ -21,7 +32,7 @@ export const designerFields = () => html`
     <div class="stack">
       <div class="field">
         <span id="label-steps">${titled('执行步骤（按顺序串行执行；可上移/下移调整先后）')}</span>
-        <ol class="steps list" aria-labelledby="label-steps"></ol>
+        <div class="steps list" role="group" aria-labelledby="label-steps"></div>
         <div><button type="button" class="btn small add-step">＋ 添加步骤</button></div>
       </div>
       <label class="field">
@@ -37,19 +48,19 @@ export const designerFields = () => html`
         </span>
       </div>
       <div class="row form-end">
-        <button type="submit" class="btn main">创建多Agent</button>
         <button type="button" class="btn reset">重置</button>
+        <button type="submit" class="btn main">创建多Agent</button>
       </div>
     </div>
   </form>`
 
 export function stepRows(steps: readonly WorkflowStep[]): Markup {
-  if (steps.length === 0) return html`<li class="hint">暂无步骤，点击“＋ 添加步骤”开始设计执行顺序</li>`
+  if (steps.length === 0) return html`<p class="hint">暂无步骤，点击“＋ 添加步骤”开始设计执行顺序</p>`
   return html`${steps.map((step, index) => stepRow(step, index, index === steps.length - 1))}`
 }
 
 const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => html`
-  <li class="card workflow-step" data-index="${index}">
+  <div class="card workflow-step" data-index="${index}" ${namedGroup(numbered('task.step', index + 1))}>
     <div class="step-line">
       <span>${numbered('task.step', index + 1)}</span>
       <select name="type" aria-label="${say('步骤类型')}">
@@ -68,7 +79,7 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
       </span>
     </div>
     ${step.type === 'manual' && manualFields(step)}
-  </li>`
+  </div>`
 
 function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Markup {
   const models = state.models.configs.map(config => ({ id: config.id, label: displayModelName(config) }))
@@ -76,7 +87,7 @@ function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Mark
   return html`
     <div class="pair">
       ${select('modelConfigId', '— 选择模型 —', models, modelConfigId)}
-      <select name="pluginId">${wfPluginOpts(pluginId)}</select>
+      <select name="pluginId" aria-label="${say('插件')}">${wfPluginOpts(pluginId)}</select>
     </div>
     <label class="step-line">
       <span>技能：</span>
@@ -104,7 +115,7 @@ const option = ({ id, label }: Choice, isChosen?: boolean): Markup =>
   html`<option value="${id}" translate="no" ${isChosen && 'selected'}>${label}</option>`
 
 const select = (name: string, nothing: string, choices: Choice[], chosen = ''): Markup => html`
-  <select name="${name}">
+  <select name="${name}" aria-label="${say(nothing)}">
     <option value="">${nothing}</option>
     ${choices.map(choice => option(choice, choice.id === chosen))}
     ${goneOption(choices, chosen)}
@@ -134,9 +145,9 @@ export const workflowRows = (): Markup => html`
   ${state.workflows.length === 0 && html`<div class="empty">尚未创建多Agent编排</div>`}
   ${state.workflows.map(
     workflow => html`
-      <div class="card with-actions" data-id="${workflow.id}">
+      <div class="card with-actions" ${actsOn(workflow.id, workflow.name)}>
         <div class="card-title">
-          <span class="clamp" translate="no">${workflow.icon || '🔀'}&nbsp;${workflow.name}</span>
+          <span class="clamp" translate="no" title="${workflow.name}">${workflow.icon || '🔀'}&nbsp;${workflow.name}</span>
           <span class="tag">${numbered('task.steps', workflow.steps.length)}</span>
         </div>
         <p class="card-text clamp">${workflow.steps.map((step, index) => [index > 0 && ' → ', workflowStepLabel(step, index)])}</p>

@@ -1,7 +1,7 @@
 /** What the chat-model dialog shows. */
 import type { ModelConfig, ModelList } from '../../../shared/connections/chat-models'
 import { MAX_CONTEXT_WINDOW, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
-import { html, type Markup, titled } from '../../common'
+import { actsOn, html, type Markup, titled } from '../../common'
 import { PROVIDERS, presetsFor } from './presets'
 
 export const body = (isClient: boolean, models: ModelList): Markup => html`
@@ -63,8 +63,8 @@ export const body = (isClient: boolean, models: ModelList): Markup => html`
     <div class="form-end">
       <p class="hint result" role="status"></p>
       <div class="row">
-        <button type="submit" class="btn main">保存配置</button>
         <button type="button" class="btn reset">重置表单</button>
+        <button type="submit" class="btn main">保存配置</button>
       </div>
     </div>
   </form>
@@ -89,7 +89,7 @@ function row(config: ModelConfig, isActive: boolean): Markup {
   ]
   const address = [provider, model, baseURL].filter(Boolean).join(' / ')
   return html`
-    <div class="card link with-actions ${isActive && 'on'}" data-id="${id}">
+    <div class="card link with-actions ${isActive && 'on'}" ${actsOn(id, name)}>
       <div class="card-title">
         <button type="button" class="bare clamp cover" aria-pressed="${String(isActive)}" translate="no">${name}</button>
         ${tags.map(tag => tag && html`<span class="tag">${tag}</span>`)}

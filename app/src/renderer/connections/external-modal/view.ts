@@ -1,6 +1,6 @@
 /** What the dialog of external resources shows: a form and a list for each of the three kinds. */
 import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
-import { html, type Markup, say, titled, verbatim } from '../../common'
+import { actsOn, html, type Markup, say, titled, verbatim } from '../../common'
 
 export const body = ({ plugins, apps, httpServices }: ExternalResources, isClient: boolean): Markup =>
   html`${pluginSection(plugins, isClient)}${appSection(apps)}${serviceSection(httpServices)}`
@@ -22,9 +22,9 @@ const card = (
   details: Markup,
   control: Markup,
 ): Markup => html`
-  <div class="card with-actions" data-id="${id}">
+  <div class="card with-actions" ${actsOn(id, name)}>
     <div class="card-title">
-      <span class="clamp" translate="no">${name}</span>
+      <span class="clamp" translate="no" title="${name}">${name}</span>
       ${badge}
     </div>
     <div class="card-text path">${details}</div>
@@ -37,8 +37,8 @@ const card = (
 const behind = (label: string, text: string) => text && html`${label}${verbatim(text)}`
 
 const pluginSection = (plugins: McpPlugin[], isClient: boolean): Markup => html`
-  <section class="section" id="external-plugins">
-    <h3>${titled('🔌 插件连接接口（MCP）')}</h3>
+  <section class="section" id="external-plugins" role="group" aria-labelledby="external-plugins-title">
+    <h3 id="external-plugins-title">${titled('🔌 插件连接接口（MCP）')}</h3>
     <form class="stack" novalidate autocomplete="off">
       ${field('① 插件名称（必填，自己起个名，如 map-mcp）', input('name', '如 map-mcp', `mcp-${plugins.length + 1}`))}
       ${field(
@@ -81,8 +81,8 @@ function pluginRow(plugin: McpPlugin): Markup {
 }
 
 const appSection = (apps: LocalApp[]): Markup => html`
-  <section class="section" id="external-apps">
-    <h3>🖥️ 本地软件调用</h3>
+  <section class="section" id="external-apps" role="group" aria-labelledby="external-apps-title">
+    <h3 id="external-apps-title">🖥️ 本地软件调用</h3>
     <form class="stack" novalidate autocomplete="off">
       ${field('① 软件名称', input('name', '如：清单计价软件'))}
       ${field(
@@ -102,8 +102,8 @@ const appSection = (apps: LocalApp[]): Markup => html`
   </section>`
 
 const serviceSection = (services: HttpService[]): Markup => html`
-  <section class="section" id="external-services">
-    <h3>${titled('🌐 HTTP 服务连接（本机部署的智能体平台 / API 服务）')}</h3>
+  <section class="section" id="external-services" role="group" aria-labelledby="external-services-title">
+    <h3 id="external-services-title">${titled('🌐 HTTP 服务连接（本机部署的智能体平台 / API 服务）')}</h3>
     <form class="stack" novalidate autocomplete="off">
       ${field('① 服务名称', input('name', '如：图片检索服务'))}
       ${field('② 接口地址（只填 http 开头的基础地址）', input('baseUrl', '如 http://127.0.0.1:8765'))}

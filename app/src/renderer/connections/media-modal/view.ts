@@ -1,6 +1,6 @@
 /** What the dialog of picture and video models shows. Fields of the template bear the names of its members. */
 import { mediaLabel, type VideoModelConfig, type VideoModelsView } from '../../../shared/connections/media'
-import { bracketed, html, type Markup, say, titled } from '../../common'
+import { actsOn, bracketed, html, type Markup, say, titled } from '../../common'
 
 const VM_TPL_PLACEHOLDERS =
   '{{model}} {{prompt}} {{imageUrl}} {{imageB64}} {{imageBase64}} {{images}} {{videos}} {{content}} {{durationNum}} {{durationStr}} {{size}} {{aspect}} {{n}} {{extra}}'
@@ -26,10 +26,10 @@ export const body = (view: VideoModelsView): Markup => html`
   ${bench(view)}`
 
 const row = ({ id, name, kind, providerLabel, model, baseURL, apiKey, secretKey }: VideoModelConfig) => html`
-  <div class="card with-actions" data-id="${id}">
+  <div class="card with-actions" ${actsOn(id, name)}>
     <div class="card-title">
       <span class="tag">${mediaLabel(kind)}</span>
-      <span class="clamp" translate="no">${name}</span>
+      <span class="clamp" translate="no" title="${name}">${name}</span>
       <small>· ${providerLabel}</small>
     </div>
     <div class="card-text clamp" translate="no">${model}｜${baseURL}｜Key: ${apiKey}${secretKey && `｜SK: ${secretKey}`}</div>
@@ -83,8 +83,8 @@ const form = ({ providers, authModes }: VideoModelsView) => html`
       <button type="button" id="vm-test" class="btn">🔌 测试连接</button>
       <button type="button" id="vm-restore" class="btn"
         title="${say('把「高级：接口细节」里被改过的地址/模板改回该服务商的预设值（名称、密钥、地址不动）')}">↺ 恢复预设默认</button>
-      <button type="submit" id="vm-save" class="btn main">保存</button>
       <button type="button" id="vm-reset" class="btn">重置</button>
+      <button type="submit" id="vm-save" class="btn main">保存</button>
     </div>
     <div id="vm-remote-list" class="row"></div>
     <div id="vm-notes" class="hint"></div>

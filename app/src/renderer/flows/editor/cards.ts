@@ -11,6 +11,7 @@ import {
   TOOL_GONE,
   type ToolNode,
 } from '../../../shared/flows'
+import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { code, ICON, joined } from '../parts'
 import { type Draft, PORT_TEXT, titleOf } from './draft'
@@ -72,8 +73,9 @@ const bodyHtmlOf = (node: FlowNode, draft: Draft): Markup =>
   html`${linesOf(node, draft).map(line => line && html`<div>${line}</div>`)}`
 
 export const cardOf = (node: FlowNode, draft: Draft): Markup => html`
-  <div class="flow-card ${node.disabled && 'off'} ${draft.selected === node && 'on'}" data-id="${node.id}"
-    data-kind="${node.kind}" style="left: ${node.x}px; top: ${node.y}px" tabindex="0">
+  <div class="flow-card ${node.disabled && 'off'} ${draft.selected === node && 'on'}" ${actsOn(node.id, titleOf(node))}
+    data-kind="${node.kind}" style="left: ${node.x}px; top: ${node.y}px" tabindex="0"
+    aria-current="${String(draft.selected === node)}">
     <div class="flow-card-head" data-do="drag">
       ${ICON[node.kind]}
       <b class="clip grow" translate="no" title="${titleOf(node)}">${titleOf(node)}</b>

@@ -19,6 +19,7 @@ import {
   type VarsNode,
 } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
+import { namedGroup } from '../../common/groups'
 import { redraw } from '../../common/redraw'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
@@ -62,9 +63,9 @@ const onErrorField = (label: string, { onError }: FlowNode, stop: string, goOn: 
 function nodeOptions(name: string, chosen: string | undefined, draft: Draft): Markup {
   const others = draft.nodes.filter(node => node !== draft.selected)
   const choices = others.map((node): Choice => [node.id, `${ICON[node.kind]} ${titleOf(node)}`])
-  if (others.length === 0) return choiceField(name, '', said(['', '（没有其它节点）']))
+  if (others.length === 0) return choiceField(name, '', said(['', '（没有其它节点）']), '上游结果')
   if (!others.some(({ id }) => id === chosen)) choices.unshift(...said([chosen ?? '', '（请选择节点）']))
-  return choiceField(name, chosen, choices)
+  return choiceField(name, chosen, choices, '上游结果')
 }
 
 function sourceFields(way: string, { param, from, inputName, value, nodeId, path }: FlowParamBinding, draft: Draft) {
@@ -89,9 +90,9 @@ function paramRows(node: ToolNode, draft: Draft): Markup {
   return html`${params.map(({ name, desc, required }, index) => {
     const input = node.inputs[index]!
     return html`
-      <div class="flow-param">
+      <div class="flow-param" ${namedGroup(name)}>
         <span class="hint" translate="no" title="${desc}">${name}${required && html`<span class="hint bad"> *</span>`}</span>
-        <div class="flow-row">${choiceField(`inputs.${index}.from`, input.from, sources)}${sourceFields(`inputs.${index}`, input, draft)}</div>
+        <div class="flow-row">${choiceField(`inputs.${index}.from`, input.from, sources, '值从哪来')}${sourceFields(`inputs.${index}`, input, draft)}</div>
       </div>`
   })}`
 }
@@ -107,7 +108,7 @@ function toolFields(node: ToolNode, draft: Draft): Markup {
   }
   const stored = store.vars.map(
     ({ name, path }, index) => html`
-      <div class="flow-row">
+      <div class="flow-row" ${namedGroup(name || `${say('变量名')} ${index + 1}`)}>
         ${textField(`store.vars.${index}.name`, name, '变量名')}
         ${textField(`store.vars.${index}.path`, path, '取字段（留空=整个结果）')}
         ${removeButton(index)}
@@ -132,10 +133,10 @@ function varsFields({ set }: VarsNode, draft: Draft): Markup {
         ? html`${nodeOptions(`${way}.nodeId`, nodeId, draft)}${textField(`${way}.path`, path, '取字段，留空=整个结果')}`
         : contentField(`${way}.value`, value, '内容，可写 {{变量}} 或 {{last}}')
     return html`
-      <div class="card">
+      <div class="card" ${namedGroup(name || `${say('变量名')} ${index + 1}`)}>
         <div class="flow-row">
           ${textField(`${way}.name`, name, '变量名')}
-          ${choiceField(`${way}.from`, from, said(['value', '写内容'], ['node', '取上游']))}
+          ${choiceField(`${way}.from`, from, said(['value', '写内容'], ['node', '取上游']), '值从哪来')}
           ${removeButton(index)}
         </div>
         <div class="flow-row">${source}</div>
@@ -151,7 +152,7 @@ const OP_LIST = [...new Set(['truthy', 'falsy', ...OPS] as const)]
 
 const operatorChoice = ({ op }: Partial<FlowCondition>) => {
   const words = { ...OP_WORDS, truthy: '成立（非空/非0/非“否”）', notContains: '不包含' }
-  return choiceField('cond.op', op, said(...OP_LIST.map((each): Choice => [each, words[each]])))
+  return choiceField('cond.op', op, said(...OP_LIST.map((each): Choice => [each, words[each]])), '怎么判断')
 }
 
 const branchFields = ({ cond }: BranchNode) => html`

@@ -1,7 +1,7 @@
 /** The scripts that a skill brings along, and making tools of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult } from '../../../shared/flows/skill-tools'
 import type { SkillProgram, SkillProgramInventory } from '../../../shared/skills'
-import { API, confirmBox, html, type Markup, say, toast, verbatim, whileReading } from '../../common'
+import { API, actsOn, confirmBox, html, type Markup, say, toast, verbatim, whileReading } from '../../common'
 import { answerOrReason, button } from '../parts'
 
 const sizeOf = (bytes: number) =>
@@ -23,7 +23,7 @@ function offerFor(rel: string): Markup {
 }
 
 const programRow = ({ rel, bytes, inScripts }: SkillProgram) => html`
-  <div data-id="${rel}">
+  <div ${actsOn(rel, rel)}>
     <span class="path">${verbatim(rel)} ${!inScripts && html`<span class="tag">技能根目录</span>`}</span>
     <span>${sizeOf(bytes)}</span>
     ${offerFor(rel)}

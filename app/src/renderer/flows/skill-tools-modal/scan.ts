@@ -1,7 +1,7 @@
 /** The addresses in a skill's text, and making a tool of one that answers like an interface. */
 import type { ScannedUrl } from '../../../shared/flows/skill-tools'
 import { TOOL_NAME_MAX } from '../../../shared/tools'
-import { API, answerOf, confirmBox, html, type Markup, toast, verbatim } from '../../common'
+import { API, actsOn, answerOf, confirmBox, html, type Markup, toast, verbatim } from '../../common'
 import { button } from '../parts'
 
 const KIND_TEXT = { api: '✅ 像接口', doc: '📄 文档/下载页（不是接口）', unknown: '❔ 说不准（建之前会先试连通）' }
@@ -11,7 +11,7 @@ const NOTHING_FOUND = html`
   <div class="hint">说明这个技能不是「手写接口」型（没扫到东西 = 扫描对它没用，不是坏了）。它通常是这两种：① 本地脚本型——靠上面列出的自带脚本干活；② 纯说明型——靠技能正文教模型怎么做。无论哪种，都不需要用「🔍 扫描」；要让它强制执行，只能把工具列表里的工具挂成工具节点。</div>`
 
 const entry = ({ url, kind, covered, line, text }: ScannedUrl, index: number) => html`
-  <div class="card" data-id="${index}">
+  <div class="card" ${actsOn(index, url)}>
     <div class="card-title">
       <span class="path" translate="no">${index + 1}.&nbsp;${url}</span>
       <span class="tag ${kind !== 'api' && 'warn'}">${KIND_TEXT[kind]}</span>

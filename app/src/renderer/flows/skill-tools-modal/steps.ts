@@ -2,7 +2,7 @@
 import { type FlowParamBinding, TOOL_GONE, type ToolNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
-import { html, type Markup, say, verbatim } from '../../common'
+import { actsOn, html, type Markup, namedGroup, say, verbatim } from '../../common'
 import { type Choice, choiceField, said, stepName, textField, writeField } from '../parts'
 
 const SOURCES: Choice[] = [
@@ -70,7 +70,7 @@ function sourceFields(way: string, { from, value, inputName, nodeId, path }: Flo
   if (from === 'file') return textField(`${way}.path`, path, '本机文件完整路径，可写 {{变量名}}')
   if (from !== 'node') return textField(`${way}.inputName`, inputName, '给用户看的名字（留空=参数名）')
   return html`
-    ${choiceField(`${way}.nodeId`, nodeId, [...said(['', '（选第几步）']), ...earlier])}
+    ${choiceField(`${way}.nodeId`, nodeId, [...said(['', '（选第几步）']), ...earlier], '上游结果')}
     ${textField(`${way}.path`, path, '取哪个字段，如 data.price（留空=整个结果）')}`
 }
 
@@ -83,21 +83,21 @@ function block(node: ToolNode, index: number, tools: readonly ToolView[], earlie
   const rows = (tool?.params ?? []).map(({ name, required, desc }, place) => {
     const input = node.inputs[place]!
     return html`
-      <div class="flow-param">
+      <div class="flow-param" ${namedGroup(name)}>
         <span class="path" translate="no">${name}${required && html`<span class="hint warn">*</span>`}</span>
-        <div class="flow-row">${choiceField(`inputs.${place}.from`, input.from, said(...SOURCES))}${sourceFields(`inputs.${place}`, input, earlier)}</div>
+        <div class="flow-row">${choiceField(`inputs.${place}.from`, input.from, said(...SOURCES), '值从哪来')}${sourceFields(`inputs.${place}`, input, earlier)}</div>
         ${desc && html`<div class="hint" translate="no">${__i18n.translateRemarks(desc)}</div>`}
       </div>`
   })
   return html`
-    <div class="card skill-step" data-id="${node.id}">
+    <div class="card skill-step" ${actsOn(node.id, stepName('第 # 步', index))}>
       <div class="row">
         <b>${stepName('第 # 步', index)}</b>
-        ${choiceField('toolId', node.toolId, choices)}
+        ${choiceField('toolId', node.toolId, choices, '调用哪个工具')}
         <span class="hint grow">${tool && html`函数名 ${verbatim(tool.fnName)}`}</span>
         <span>${sign('up', '↑', '上移')}${sign('down', '↓', '下移')}${sign('remove', '✕', '删除')}</span>
       </div>
-      <div class="list">${rows.length > 0 ? rows : html`<div class="hint">这个工具没有参数，会直接被调用。</div>`}</div>
+      <div class="list">${rows.length > 0 ? rows : html`<div class="hint">${tool ? '这个工具没有参数，会直接被调用。' : '选一个可用的工具后，这里才能设置参数'}</div>`}</div>
       <label class="row hint">这一步失败时：${choiceField('onError', node.onError, said(['stop', '停下来（推荐）'], ['continue', '跳过它，继续下一步']))}</label>
     </div>`
 }

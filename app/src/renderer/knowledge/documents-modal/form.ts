@@ -1,11 +1,23 @@
 /** The form for a new or a changed base, with a look at what its folder holds. */
 import { clampTopK, DEFAULT_TOPK, type KbFolderPreview, type KbInput } from '../../../shared/knowledge/documents'
-import { $, API, apiPickFolder, elementOf, html, say, setMarkup, titled, toast, whileBusy } from '../../common'
+import {
+  $,
+  API,
+  apiPickFolder,
+  elementOf,
+  html,
+  namedGroup,
+  say,
+  setMarkup,
+  titled,
+  toast,
+  whileBusy,
+} from '../../common'
 
 const FILES_SHOWN = 20
 
 const formOf = (kb: KbInput | undefined) => html`
-  <div class="card"><div class="stack">
+  <div class="card" ${namedGroup(kb?.name ?? say('＋ 新建知识库'))}><div class="stack">
     <label class="field"><span>知识库名称</span>
       <input name="name" value="${kb?.name}" placeholder="${say('例如：方案等向量库 / 制度管理知识库')}">
     </label>
@@ -24,8 +36,8 @@ const formOf = (kb: KbInput | undefined) => html`
       <span>${titled('父子层级检索（命中子片段自动带出父章节范围，整体→局部喂给大模型）')}</span>
     </label>
     <div class="row form-end">
-      <button type="button" class="btn main">${kb ? '保存修改并重建索引' : '创建并建立索引'}</button>
       <button type="button" class="btn cancel">取消</button>
+      <button type="button" class="btn main">${kb ? '保存修改并重建索引' : '创建并建立索引'}</button>
     </div>
   </div></div>`
 

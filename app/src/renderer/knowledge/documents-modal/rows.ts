@@ -1,6 +1,6 @@
 /** Each base with the state of its index and its vectors. */
 import { isMakingVectors, type KbStatus } from '../../../shared/knowledge/documents'
-import { html, listed, type Markup, say, state, verbatim } from '../../common'
+import { actsOn, html, listed, type Markup, say, state, verbatim } from '../../common'
 
 const CN_LEVEL = ['一', '二', '三', '四', '五', '六']
 const TITLES_SHOWN = 6
@@ -11,7 +11,7 @@ export const kbRows = (kbs: KbStatus[], vectorEnabled: boolean, rebuilding: Read
     : html`<div class="empty">尚未创建知识库</div>`
 
 const row = (kb: KbStatus, vectorEnabled: boolean, isRebuilding: boolean) => html`
-  <div class="card with-actions" data-id="${kb.id}">
+  <div class="card with-actions" ${actsOn(kb.id, kb.name)}>
     <div class="card-title">
       ${verbatim(`📚\u00a0${kb.name}`)}<span class="tag">${kb.chunkCount} 块</span><span class="tag">TOPK ${kb.topK}</span>
       ${!kb.parentExpand && html`<span class="tag">父子层级关</span>`}

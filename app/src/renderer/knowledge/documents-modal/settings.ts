@@ -1,7 +1,7 @@
 /** The settings that all bases share: which model makes their vectors, and what is shared with other machines. */
 import { MAX_VECTOR_CHUNKS } from '../../../shared/knowledge/documents'
 import type { Settings } from '../../../shared/settings'
-import { $, $$, API, apiPickFolder, forgetEdits, html, state, titled, toast, whileBusy } from '../../common'
+import { $, $$, API, apiPickFolder, forgetEdits, html, showChosen, state, titled, toast, whileBusy } from '../../common'
 
 const entered = (section: HTMLElement, name: keyof Settings) =>
   $<HTMLInputElement>(`[name=${name}]`, section).value.trim()
@@ -47,7 +47,7 @@ export function watchModel(section: HTMLElement): void {
   let vectorMode = ''
   const choose = (mode: string) => {
     vectorMode = mode
-    for (const choice of choices) choice.ariaPressed = String(choice.classList.toggle('on', choice.value === mode))
+    for (const choice of choices) showChosen(choice, choice.value === mode)
     $('.endpoint', section).hidden = mode !== 'openai'
   }
   const say = (textContent: string, tone = '') =>

@@ -1,10 +1,10 @@
 /** The choice of the current base above the tabs, and the tab in which bases are made, renamed and deleted. */
-
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import { fmtDate } from '../../../drawing/times'
 import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
 import { button, control, emptyNote, field, onPress, openForm } from './parts'
@@ -29,7 +29,7 @@ const metaLine = ({ desc, updatedAt, file }: TavrinKbSummary) =>
   html`${desc && verbatim(`${desc} · `)}更新于 ${timeOf(updatedAt)} · 文件 ${verbatim(file)}`
 
 const row = ({ id, name, desc, entities, triples, createdAt, updatedAt, file }: TavrinKbSummary) => html`
-  <div class="card with-actions ${id === UI.kbRef && 'on'}" data-id="${id}">
+  <div class="card with-actions ${id === UI.kbRef && 'on'}" ${actsOn(id, name)}>
     <div class="card-title">${verbatim(`🗂️\u00a0${name}`)}<span class="tag">${entities} 实体</span><span class="tag">${triples} 关系</span></div>
     <div class="card-text">${desc ? verbatim(desc) : '无描述'} · ${timeOf(updatedAt || createdAt)}</div>
     <div class="card-text" translate="no">${file}</div>

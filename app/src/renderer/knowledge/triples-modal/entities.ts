@@ -2,6 +2,7 @@
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { actsOn } from '../../common/groups'
 import { titled } from '../../common/titled'
 import { openMergeWizard } from './merge-wizard'
 import { button, emptyNote, entityHead, field, onPress, openForm, relationLine } from './parts'
@@ -13,7 +14,7 @@ const text = (line: string) => line && html`<div class="card-text" translate="no
 const pairs = (props: Record<string, string> = {}, sign: string) => Object.entries(props).map(pair => pair.join(sign))
 
 const row = (entity: EntityView) => html`
-  <div class="card with-actions" data-id="${entity.id}">
+  <div class="card with-actions" ${actsOn(entity.id, entity.name)}>
     <div class="card-title">${entityHead(entity, '🔹\u00a0')}
       ${entity.aliases.length > 0 && html`<span class="chip">别名：${verbatim(entity.aliases.join('、'))}</span>`}
     </div>
@@ -98,7 +99,7 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
     setMarkup(
       list.detailPlace,
       html`
-        <div class="card on" data-id="${entity.name}">
+        <div class="card on" ${actsOn(entity.name, entity.name)}>
           <div class="card-title">${entityHead(entity)}</div>
           ${text(entity.desc)}
           <div class="hint">出边 ${out.length} 条 / 入边 ${incoming.length} 条</div>

@@ -34,8 +34,9 @@ const sameKb = ({ kbId }: ExtractionJob): boolean => kbId === UI.kbRef
 const view = () => html`
   ${choicesView()}
   <div class="row form-end">
-    ${button('start', '开始自动抽取并入库', 'main')}${button('stop', '停止')}${button('forget', '清除记录')}
+    ${button('stop', '停止')}${button('forget', '清除记录')}
     <span class="hint grow tv-phase" role="status"></span>
+    ${button('start', '开始自动抽取并入库', 'main')}
   </div>
   <pre class="notice tv-code tv-log">${DESCRIPTION}</pre>
   <div class="section tv-review">${reviewView()}</div>`

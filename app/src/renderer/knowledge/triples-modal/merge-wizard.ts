@@ -1,8 +1,8 @@
 /** Folds an entity that was entered twice into the right one, and suggests which these may be. */
-
 import { html, verbatim } from '../../../drawing/html'
 import type { EntityView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
 import { button, control, isInFront, onPress, typeName } from './parts'
@@ -31,7 +31,7 @@ function likelyDuplicates(entities: EntityView[]): EntityView[][] {
 }
 
 const groupRow = (group: EntityView[], index: number) => html`
-  <div class="card with-actions" data-id="${index}">
+  <div class="card with-actions" ${actsOn(index, group.map(({ name }) => name).join(' ⇄ '))}>
     <div class="path" translate="no">${group.map(({ name }) => name).join(' ⇄ ')}</div>
     <div class="row">${button('use', '用它', 'small')}</div>
   </div>`

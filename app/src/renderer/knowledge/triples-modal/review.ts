@@ -3,6 +3,7 @@ import { $, pressed } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import type { ReviewAction, ReviewItem } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { actsOn } from '../../common/groups'
 import { dictionary, isLitRelation } from './extraction-choices'
 import { arrow, button, emptyNote, field, heading, onPress, suggestions, valuesOf } from './parts'
 import { answerOf, complain, confirmDone, currentKb, type Frame, neededKb, UI, whileCurrent } from './state'
@@ -13,7 +14,7 @@ export const reviewView = () => html`
   <div class="list"></div>`
 
 const row = ({ id, s, p, o, lit, source, file, chunk, snippet }: ReviewItem) => html`
-  <div class="card with-actions" data-id="${id}">
+  <div class="card with-actions" ${actsOn(id, `${s} ${p} ${lit || o}`)}>
     <div class="card-title">${verbatim(s)} ${arrow(p)} ${verbatim(lit || o)}${lit && html`<span class="tag">文字值</span>`}</div>
     <div class="card-text">来源：${verbatim(`${source} · ${file}`)}<span> 第 ${chunk || '-'} 段</span><br>${snippet ? html`原文：${verbatim(snippet)}` : '原文里没有找到对应的句子，请核对'}</div>
     <div class="row">

@@ -3,6 +3,7 @@
 import { $ } from '../../../drawing/dom'
 import { html, type Markup, setMarkup, verbatim } from '../../../drawing/html'
 import { API } from '../../common/api'
+import { namedGroup } from '../../common/groups'
 import { say } from '../../common/say'
 import { button, control, copy, heading, onPress } from './parts'
 import { answerOf, complain, confirmDone, type Frame, neededKb, type Pane, whileCurrent } from './state'
@@ -22,13 +23,13 @@ const formats = (name: string, captions: Record<string, string>) => html`
   </select>`
 
 const view = () => html`
-  <section class="section">
+  <section class="section" ${namedGroup(say('批量导入'))}>
     ${heading('批量导入', '（CSV/TSV 三列：主语,关系,宾语；也支持 JSON / TTL / 纯文本「A -关系-> B」）')}
     <div class="row">${formats('import', IMPORTS)}${button('file', '从文件导入…')}${button('text', '导入下面的内容', 'main')}</div>
     <textarea class="input tv-code" name="text" rows="7" placeholder="${say('主语,关系,宾语\n张三,负责,项目A\n塔吊1号,位于,3号楼')}"></textarea>
     <div class="hint tv-outcome" role="status"></div>
   </section>
-  <section class="section">
+  <section class="section" ${namedGroup(say('导出'))}>
     ${heading('导出')}
     <div class="row">${formats('export', EXPORTS)}${button('save', '导出为文件…')}${button('copy', '复制到剪贴板')}</div>
     <div class="hint">Neo4j 双表可分别导出后，在 Neo4j 桌面版用「CSV 导入」直接成图。</div>

@@ -3,6 +3,7 @@
 import { html, verbatim } from '../../../drawing/html'
 import type { TripleView } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
+import { actsOn } from '../../common/groups'
 import { say } from '../../common/say'
 import { titled } from '../../common/titled'
 import { arrow, button, field, onPress, openForm, suggestions } from './parts'
@@ -10,7 +11,7 @@ import { searchedList } from './searched-list'
 import { answerOf, confirmDone, type Frame, neededKb, type Pane, UI } from './state'
 
 const row = ({ id, sName, p, o, oText, source, note }: TripleView) => html`
-  <div class="card with-actions" data-id="${id}">
+  <div class="card with-actions" ${actsOn(id, `${sName} ${p} ${oText}`)}>
     <div class="card-title">${verbatim(sName)} ${arrow(p)} ${verbatim(oText)}
       ${!o && html`<span class="tag">文字值</span>`}
       ${source && html`<span class="chip">来源：${verbatim(source)}</span>`}

@@ -1,5 +1,5 @@
 /** The session's card at the top of the task list. */
-import { callPage, confirmBox, fmtDate, html, type Markup, numbered, say, toast, verbatim } from '../../common'
+import { actsOn, callPage, confirmBox, fmtDate, html, type Markup, numbered, say, toast, verbatim } from '../../common'
 import { type SkillDevState, skdevBadge, skdevTitle, skdevTokenText } from './record'
 
 export const SKDEV_CARD = '__skdev__'
@@ -7,9 +7,9 @@ export const SKDEV_CARD = '__skdev__'
 export function skdevCard(session: SkillDevState, isShown: boolean): Markup {
   const { round, status, startedAt, modelLabel, stopping } = session
   return html`
-    <article class="card link task ${isShown && 'on'}" data-id="${SKDEV_CARD}">
+    <article class="card link task ${isShown && 'on'}" ${actsOn(SKDEV_CARD, say('技能开发'))}>
       <div class="card-title">
-        <button type="button" class="task-open bare clamp">🧪 技能开发：${skdevTitle(session)}</button>
+        <button type="button" class="task-open bare clamp" aria-current="${String(isShown)}">🧪 技能开发：${skdevTitle(session)}</button>
         ${round > 1 && html`<span class="tag" title="${numbered('skdev.rounds.title', round)}">${numbered('task.rounds', round)}</span>`}
         <button type="button" class="btn-icon" data-do="delete" title="${say('清除技能开发记录')}">🗑</button>
       </div>

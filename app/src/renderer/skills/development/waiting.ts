@@ -1,6 +1,6 @@
 /** What was developed and not yet installed: also after a restart, which the page's own session doesn't outlive. */
 import type { DevelopedSkill } from '../../../shared/skills/development'
-import { API, fmtDate, html, pressed, say, setMarkup, toast, whileBusy } from '../../common'
+import { API, actsOn, fmtDate, html, pressed, say, setMarkup, toast, whileBusy } from '../../common'
 import { installDevelopedSkill } from './install'
 
 export function showWaitingSkills(section: HTMLElement, skills: DevelopedSkill[]): void {
@@ -26,7 +26,7 @@ export function showWaitingSkills(section: HTMLElement, skills: DevelopedSkill[]
 }
 
 const row = ({ dir, name, description, finishedAt }: DevelopedSkill) => html`
-  <article class="card with-actions" data-id="${dir}">
+  <article class="card with-actions" ${actsOn(dir, name)}>
     <div class="card-title"><span translate="no">${name}</span><span class="tag">${fmtDate(finishedAt)}</span></div>
     <div class="card-text clamp" translate="no" title="${description}">${description}</div>
     <div class="row">

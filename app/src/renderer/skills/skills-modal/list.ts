@@ -2,7 +2,7 @@
 
 import type { LocalRuleCandidate } from '../../../shared/settings'
 import type { SkillView } from '../../../shared/skills'
-import { $, beforeNextPaint, html, type Markup, redrawList, say, state } from '../../common'
+import { $, actsOn, beforeNextPaint, html, type Markup, redrawList, say, state } from '../../common'
 import type { Keyed } from '../../common/redraw'
 import { renderToolbarSelects } from '../../tasks/toolbar'
 
@@ -46,7 +46,7 @@ function row(skill: SkillView, say: Say): Markup {
   const { id, name, description, remark, enabled, localRules } = skill
   const source = skill.protected ? '系统技能' : skill.source === 'system' ? '系统默认' : '用户上传'
   return html`
-    <article class="card with-actions skill" data-id="${id}">
+    <article class="card with-actions skill" ${actsOn(id, name)}>
       <div class="card-title">
         <span translate="no">${name}</span>
         <span class="tag">${say(source)}</span>

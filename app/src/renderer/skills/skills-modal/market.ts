@@ -14,8 +14,8 @@ export function openSkillMarket(): void {
       <span class="hint">点击上方链接在浏览器中打开技能市场；也可复制网址到浏览器访问。</span>
     </div>`
   const foot = html`
-    <button type="button" class="btn main" data-do="open">在浏览器中打开</button>
-    <button type="button" class="btn" data-do="copy">复制网址</button>`
+    <button type="button" class="btn" data-do="copy">复制网址</button>
+    <button type="button" class="btn main" data-do="open">在浏览器中打开</button>`
   openModal(modalShell('技能市场', body, foot)).addEventListener('click', async event => {
     const { action } = pressed(event)
     if (action === 'open') {

@@ -1,6 +1,6 @@
 /** How the task list looks: the bar above it, and a card for each task. */
 import type { TaskSummary } from '../../../shared/tasks'
-import { fmtDate, html, type Markup, numbered, shortened } from '../../common'
+import { actsOn, fmtDate, html, type Markup, numbered, shortened } from '../../common'
 import { titleOf } from '../task-title'
 import { isTerminalStatus, statusColor, taskStatusText, tokText } from './figures'
 
@@ -28,10 +28,10 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
   const finished = isFinished(task)
   const selectable = managing && finished
   return html`
-    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" data-id="${task.id}">
+    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" ${actsOn(task.id, titleOf(task))}>
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
-        <button type="button" class="task-open bare clamp" translate="no">${shortened(titleOf(task), 50)}</button>
+        <button type="button" class="task-open bare clamp" aria-current="${String(shown)}" translate="no">${shortened(titleOf(task), 50)}</button>
         ${
           roundsOf(task) > 1 &&
           html`<span class="tag" title="${numbered('task.rounds.title', roundsOf(task))}"

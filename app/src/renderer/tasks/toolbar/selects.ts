@@ -12,6 +12,7 @@ import {
   numbered,
   say,
   setMarkup,
+  showChosen,
   state,
   verbatim,
 } from '../../common'
@@ -75,7 +76,7 @@ function fill(id: string, options: Markup): void {
 
 export function applyModeUI(): void {
   const { mode } = state
-  for (const button of $$('#mode-seg button')) button.classList.toggle('on', button.dataset.mode === mode)
+  for (const button of $$('#mode-seg button')) showChosen(button, button.dataset.mode === mode)
   for (const tool of $$('[data-modes]')) tool.hidden = !tool.dataset.modes!.split(' ').includes(mode)
   renderMainFileBtn()
   const [modeText, agent, model] = CHIPS[mode]()

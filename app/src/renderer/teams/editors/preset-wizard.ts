@@ -11,6 +11,7 @@ import {
   openModal,
   say,
   setMarkup,
+  showChosen,
   state,
   toast,
   verbatim,
@@ -24,7 +25,7 @@ const body = (presets: TeamPresetView[]) => html`
   <div class="pair">
     ${presets.map(
       ({ key, icon, name, description }) => html`
-        <button type="button" class="card link preset" data-preset="${key}">
+        <button type="button" class="card link preset" data-preset="${key}" aria-pressed="false">
           <span class="card-title">${icon || '🧩'} <b>${name}</b></span>
           <span class="card-text">${description}</span>
         </button>`,
@@ -57,7 +58,7 @@ export async function openPresetTeamWizard(): Promise<void> {
   const cards = $$('[data-preset]', mask)
   for (const [index, card] of cards.entries()) {
     card.addEventListener('click', () => {
-      for (const other of cards) other.classList.toggle('on', other === card)
+      for (const other of cards) showChosen(other, other === card)
       showForm(mask, presets[index]!)
     })
   }

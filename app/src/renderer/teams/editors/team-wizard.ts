@@ -55,9 +55,9 @@ const body = (team: TeamDetail | undefined, skills: Markup) => html`
   </section>`
 
 const foot = html`
-  <button type="button" class="btn main save">💾 整体保存并创建该多Agent群团队</button>
   <button type="button" class="btn" data-close>取消</button>
-  <p class="hint grow wizard-next">💡 保存后会自动进入该群的群聊界面；在群里给项目经理派发任务即可开始。</p>`
+  <p class="hint grow wizard-next">💡 保存后会自动进入该群的群聊界面；在群里给项目经理派发任务即可开始。</p>
+  <button type="button" class="btn main save">💾 整体保存并创建该多Agent群团队</button>`
 
 export async function openTeamCreateModal(teamId: string | undefined, choices: Choices): Promise<void> {
   const stored = teamId ? await API.teamGet(teamId) : undefined

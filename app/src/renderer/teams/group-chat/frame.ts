@@ -31,9 +31,9 @@ export const groupChatHtml = ({ title, buttons, status, confirmations, composer,
       <div class="group-splitter" title="${say('拖动调节右侧显示区宽度')}"></div>
       <aside class="group-side">
         <h3>👥 群成员<button type="button" class="btn small push" data-do="add">＋ 添加</button></h3>
-        <ul class="group-members"></ul>
+        <div class="group-members"></div>
         <h3>📋 任务清单</h3>
-        <ul class="group-tasks"></ul>
+        <div class="group-tasks"></div>
         ${sideEnd}
       </aside>
     </div>
@@ -66,9 +66,11 @@ function dropSecondPresses(chat: HTMLElement): void {
 }
 
 export function closeChat(view: HTMLElement): void {
+  const hadKeyboard = view.contains(document.activeElement)
   removeChip(view)
   view.hidden = true
   view.replaceChildren()
+  if (hadKeyboard) $('#menu [data-page=teams]').focus()
 }
 
 export function minimizeChat(view: HTMLElement, label: string, onPress: () => void): void {

@@ -1,11 +1,11 @@
 /** The rows of a chat's side panel. */
-import { html, type Markup, say, verbatim } from '../../common'
+import { actsOn, html, type Markup, say, verbatim } from '../../common'
 
 const removeButton = (action: string, tooltip: string): Markup =>
   html`<button type="button" class="btn-icon" data-do="${action}" title="${say(tooltip)}">✕</button>`
 
 export const ownerRow = (name: string, mark?: Markup | false): Markup => html`
-  <li class="side-row"><div class="side-name"><span class="clip" title="${name}">👑 ${verbatim(name)}</span>${mark}<span class="tag">群主</span></div></li>`
+  <div class="side-row"><div class="side-name"><span class="clip" title="${name}">👑 ${verbatim(name)}</span>${mark}<span class="tag">群主</span></div></div>`
 
 interface Member {
   id: string
@@ -16,10 +16,10 @@ interface Member {
 }
 
 export const memberRow = ({ id, name, mark, below, removeTooltip }: Member): Markup => html`
-  <li class="side-row" data-id="${id}">
+  <div class="side-row" ${actsOn(id, name)}>
     <div><div class="side-name"><span class="clip" title="${name}">👥 ${verbatim(name)}</span>${mark}</div>${below}</div>
     ${removeButton('remove-member', removeTooltip)}
-  </li>`
+  </div>`
 
 interface Entry {
   id: string
@@ -42,11 +42,11 @@ export function historyRow({ id, userText, status, otherLabel, figures, removeTo
   const [tone, label = otherLabel] = STANDINGS[status] ?? []
   const goal = __i18n.translateRemarks(userText)
   return html`
-    <li class="side-row" data-id="${id}">
+    <div class="side-row" ${actsOn(id, goal)}>
       <div>
         <p class="clamp" translate="no" title="${goal}">${goal}</p>
         <p class="side-note row"><span class="badge ${tone}">${label}</span> <span>${figures}</span></p>
       </div>
       ${removeButton('remove-entry', removeTooltip)}
-    </li>`
+    </div>`
 }

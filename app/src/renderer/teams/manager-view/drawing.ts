@@ -1,6 +1,6 @@
 /** Everything of a management group's view but its messages. What is being typed into it stays. */
 import type { ManagerDetail, ManagerTeamConfirm } from '../../../shared/teams/managers'
-import { $, html, type Markup, numbered, redraw, redrawList, say, state, verbatim } from '../../common'
+import { $, actsOn, html, type Markup, numbered, redraw, redrawList, say, state, verbatim } from '../../common'
 import { clippedName } from '../clipped-name'
 import { historyRow, memberRow, ownerRow } from '../group-chat'
 
@@ -25,7 +25,7 @@ function renderManagerMembers({ manager, pmTeams }: ManagerDetail): void {
       removeTooltip: '移出本管理群',
     }),
   )
-  const none = html`<li class="empty">暂无项目经理Agent（点「＋ 添加」加入）</li>`
+  const none = html`<p class="empty">暂无项目经理Agent（点「＋ 添加」加入）</p>`
   redraw(
     partOfView('.group-members'),
     html`${ownerRow(manager?.name || '管理者Agent')}${rows.length > 0 ? rows : none}`,
@@ -42,7 +42,7 @@ function renderManagerTasks({ history, cutGoals }: ManagerDetail): void {
       removeTooltip: '删除这条任务清单记录',
     }),
   )
-  redraw(partOfView('.group-tasks'), html`${rows.length > 0 ? rows : html`<li class="empty">暂无任务清单</li>`}`)
+  redraw(partOfView('.group-tasks'), html`${rows.length > 0 ? rows : html`<p class="empty">暂无任务清单</p>`}`)
 }
 
 const answers = (subject: 'split' | 'team', placeholder: string): Markup => html`
@@ -81,7 +81,7 @@ function renderManagerTeamConfirms({ pendingTeamConfirms: waiting }: ManagerDeta
 }
 
 const card = ({ teamId, teamName, kind, text }: ManagerTeamConfirm): Markup => html`
-  <div class="group-confirm" data-id="${teamId}">
+  <div class="group-confirm" ${actsOn(teamId, teamName)}>
     <h3>👥 多Agent群「${clippedName(teamName)}」的项目经理已给出${kind === 'memory' ? '记忆规则' : '执行方案'}，等待你确认</h3>
     <div class="relayed" translate="no" tabindex="0">${__i18n.translateMessage({ teamId, kind: 'plan', text })}</div>
     ${answers('team', '（可选）调整意见')}

@@ -2,6 +2,7 @@
 import {
   $,
   API,
+  actsOn,
   apiPickFiles,
   fileName,
   html,
@@ -86,7 +87,7 @@ function renderTeamAttachmentBar(chat: HTMLElement): void {
   bar.hidden = attachments.length === 0
   const chips = attachments.map(
     ({ name, path }) => html`
-      <span class="chip file" data-id="${path}" title="${path}">
+      <span class="chip file" ${actsOn(path, name)} title="${path}">
         <span class="clip">📎 ${verbatim(name)}</span>
         <button type="button" class="btn-icon" data-do="detach" aria-label="${say('移除')}">✕</button>
       </span>`,

@@ -52,7 +52,7 @@ export function renderTeamHeader(team: TeamDetail): void {
 
 function renderTeamTasks({ history }: TeamDetail): void {
   const rows = history.map(taskRow)
-  redraw(partOfView('.group-tasks'), rows.length > 0 ? html`${rows}` : html`<li class="empty">暂无已完成任务</li>`)
+  redraw(partOfView('.group-tasks'), rows.length > 0 ? html`${rows}` : html`<p class="empty">暂无已完成任务</p>`)
 }
 
 function badgeOf({ status, round, running }: TeamDetail): Markup | false {

@@ -38,7 +38,7 @@ export function renderTeamMembers({ roster, members }: TeamDetail): void {
   redraw(
     partOfView('.group-members'),
     html`${ownerRow(roster.find(({ role }) => role === 'pm')?.name ?? '', isThinking && busyDot('项目经理正在分析/拆解/复核'))}
-      ${members.length > 0 ? members.map(rowOf) : html`<li class="empty">暂无主业务Agent</li>`}`,
+      ${members.length > 0 ? members.map(rowOf) : html`<p class="empty">暂无主业务Agent</p>`}`,
   )
 }
 

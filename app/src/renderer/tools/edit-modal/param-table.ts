@@ -1,6 +1,6 @@
 /** The table of a tool's parameters. An entry keeps all that its row doesn't show, or that nobody has changed. */
 import { PARAM_TYPES, PARAMS_MAX, type ToolParam } from '../../../shared/tools'
-import { $, html, pressed, say, setMarkup, toast } from '../../common'
+import { $, actsOn, html, pressed, say, setMarkup, toast } from '../../common'
 
 export const newParam = (name: string, desc = '', required = false): ToolParam => ({
   name,
@@ -12,7 +12,7 @@ export const newParam = (name: string, desc = '', required = false): ToolParam =
 })
 
 const row = ({ name, type, desc, required }: ToolParam, index: number) => html`
-  <div class="tool-param" data-id="${index}">
+  <div class="tool-param" ${actsOn(index, name)}>
     <input class="input" data-member="name" value="${name}" placeholder="${say('参数名')}" spellcheck="false">
     <select class="input" data-member="type" aria-label="${say('类型')}">${PARAM_TYPES.map(
       each => html`<option ${each === type && 'selected'}>${each}</option>`,

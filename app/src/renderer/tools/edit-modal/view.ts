@@ -80,8 +80,8 @@ export const body = (tool: ToolView | null): Markup => html`
   ${tool?.runtime === 'mcp' && mcpBox(tool)}`
 
 export const foot = (isNew: boolean): Markup => html`
-  <button type="button" class="btn main" data-do="save">保存工具</button>
-  <button type="button" class="btn" data-do="test" ${isNew && html`disabled title="${say('先保存再测试')}"`}>🧪 测试</button>`
+  <button type="button" class="btn" data-do="test" ${isNew && html`disabled title="${say('先保存再测试')}"`}>🧪 测试</button>
+  <button type="button" class="btn main" data-do="save">保存工具</button>`
 
 export function draftMessage({ note, renamed, problems }: ToolDraft): Markup {
   const pairs = listed(renamed.map(({ from, to }) => `${from} → ${to}`))

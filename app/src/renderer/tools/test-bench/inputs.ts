@@ -1,7 +1,7 @@
 /** A field for each parameter, and the values that they hold. */
 import { parseJson } from '../../../shared/json'
 import type { ToolParam, ToolRuntime, ToolValues, ToolView } from '../../../shared/tools'
-import { $, $$, apiPickFile, apiPickFolder, html, type Markup, say, verbatim } from '../../common'
+import { $, $$, actsOn, apiPickFile, apiPickFolder, html, type Markup, say, verbatim } from '../../common'
 
 const PATH_LIKE = /路径|目录|文件|path|dir|file|folder/i
 
@@ -26,7 +26,7 @@ export function inputs(params: readonly ToolParam[]): Markup {
   if (params.length === 0) return html`<div class="hint">本工具没有参数，直接点「运行测试」。</div>`
   return html`${params.map(
     param => html`
-      <div class="tool-input" data-id="${param.name}">
+      <div class="tool-input" ${actsOn(param.name, param.name)}>
         <div>${verbatim(param.name)} <small>${param.type}${param.required && '，必填'}${param.desc && html`｜${verbatim(__i18n.translateRemarks(param.desc))}`}</small></div>
         ${control(param)}
       </div>`,

@@ -23,8 +23,8 @@ export const body = (params: readonly ToolParam[]): Markup => html`
 
 /** `isForm`: what is tried stands in the form of a dialog, and isn't saved yet. */
 export const foot = (isForm: boolean): Markup => html`
-  <button type="button" class="btn main" data-do="run">${RUN}</button>
-  ${isForm && html`<button type="button" class="btn" data-do="back" title="${say('测试的是表单里现在的内容，还没有保存')}">← 返回编辑</button>`}`
+  ${isForm && html`<button type="button" class="btn" data-do="back" title="${say('测试的是表单里现在的内容，还没有保存')}">← 返回编辑</button>`}
+  <button type="button" class="btn main" data-do="run">${RUN}</button>`
 
 const headed = (head: string, content: Markup) => html`<div class="hint"><b>${head}</b>${content}</div>`
 

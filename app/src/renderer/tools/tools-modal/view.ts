@@ -1,6 +1,6 @@
 /** The markup of the tools dialog, and a tool's row in it. */
 import type { ToolView } from '../../../shared/tools'
-import { html, type Markup, say, tabs, verbatim } from '../../common'
+import { actsOn, html, type Markup, say, tabs, verbatim } from '../../common'
 import { flowsPanel } from '../../flows/flow-list'
 import { paramsText } from '../parts'
 
@@ -44,7 +44,7 @@ function sourceTag({ source, kind }: ToolView): Markup {
 }
 
 export const row = (tool: ToolView): Markup => html`
-  <div class="card with-actions" data-id="${tool.id}">
+  <div class="card with-actions" ${actsOn(tool.id, tool.name)}>
     <div class="card-title">
       ${verbatim(tool.name)}
       ${sourceTag(tool)}
@@ -56,9 +56,9 @@ export const row = (tool: ToolView): Markup => html`
     <div class="card-text" translate="no">${__i18n.translateRemarks(tool.desc)}</div>
     <div class="card-text">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</div>
     <div class="row">
+      <input type="checkbox" class="switch" data-do="switch" title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
       ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）', 'small')}
       ${button('edit', '✏️ 编辑', '', 'small')}
-      <input type="checkbox" class="switch" data-do="switch" title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
       ${button('remove', '删除', '', 'small danger')}
     </div>
   </div>`
