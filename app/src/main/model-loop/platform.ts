@@ -3,7 +3,7 @@ import type { AgentRecord } from '../../shared/agents'
 
 /** There is no function for it: models get along with two for files, and this works with every kind. */
 export const HOW_TO_READ =
-  '读取、检查或列出文件：先用 save_file 把读取代码存成 .py 脚本（用 print 输出所需内容），再用 run_script 运行这个脚本'
+  '读取、检查或列出文件：先用 save_file 把读取代码存成 .py 脚本（用 print 输出所需内容；本机没有 Python 时存成 .mjs，用 console.log 输出），再用 run_script 运行这个脚本'
 
 export const PLATFORM_NAME = 'Oltrane'
 export const PLATFORM_NAME_EN = 'Oltrane'

@@ -60,7 +60,7 @@ const FOR_TOOLS = /(?:如需|请以)[^。）]*run_script[^。）]*。?|，已附
 
 const readOnNote = (name: string, { length }: string, path: string): string =>
   `…（以上只是附件「${name}」的开头，全文共 ${length} 字，已存为 UTF-8 文本：${path} 。本步需要其余内容时必须读完再下结论：` +
-  `先用 save_file 存一个 .py 脚本，内容如 import sys; a = int(sys.argv[1]); print(open(${JSON.stringify(path)}, encoding="utf-8").read()[a:a+${READABLE_AT_ONCE}]) ，` +
+  `先用 save_file 存一个 .mjs 脚本（无需 Python），内容如 import { readFileSync } from "node:fs"; const a = Number(process.argv[2]); console.log(readFileSync(${JSON.stringify(path)}, "utf8").slice(a, a + ${READABLE_AT_ONCE})) ，` +
   `再用 run_script 运行它，args 依次取 ["0"]、["${READABLE_AT_ONCE}"]、["${2 * READABLE_AT_ONCE}"]…）`
 
 const endNote = (name: string, { length }: string): string =>

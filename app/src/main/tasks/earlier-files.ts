@@ -2,7 +2,10 @@
 import { extname } from 'node:path'
 import type { StepEvent } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { namesIn } from '../../system/lenient-files'
 import { isBelow, pathKey, samePath } from '../../system/paths'
+import { silenceOf } from '../../system/silent-disks'
+import { pathsTypedIn } from '../../system/typed-paths'
 import type { FoundFile } from './folder-walk'
 import type { FileToKeep } from './kept-files'
 import type { LiveStep, LiveTask } from './records'
@@ -68,9 +71,15 @@ export function missingResults(
   })
 }
 
-export function filesToKeep({ task, outDir, before }: Pick<Round, 'task' | 'outDir' | 'before'>): FileToKeep[] {
+export async function filesToKeep({
+  task,
+  outDir,
+  before,
+}: Pick<Round, 'task' | 'outDir' | 'before'>): Promise<FileToKeep[]> {
   const { mainFile, attachments } = task
-  const given = attachments.map(({ path }) => path).filter(path => path && !isBelow(outDir, path))
+  const given = [...attachments.map(({ path }) => path), ...(await typedDocuments(task))].filter(
+    path => path && !isBelow(outDir, path),
+  )
   if (mainFile?.mode === 'existing') given.push(mainFile.path)
   const results = earlierFiles(task, before).filter(isResultFile)
   const bytes = results.reduce((sum, path) => sum + (before.get(pathKey(path))?.size ?? 0), 0)
@@ -80,4 +89,11 @@ export function filesToKeep({ task, outDir, before }: Pick<Round, 'task' | 'outD
     ...given.map(path => ({ path, isUsers: true })),
   ]
   return [...new Map(files.map(file => [pathKey(file.path), file])).values()]
+}
+
+/** Whoever types a document's path has given it too. A team attaches what its user types. */
+async function typedDocuments({ teamId, roundMsgs }: LiveTask): Promise<string[]> {
+  if (teamId) return []
+  const names = async (folder: string) => ((await silenceOf([folder])) ? [] : namesIn(folder))
+  return (await pathsTypedIn(roundMsgs.join('\n'), undefined, names)).filter(isResultFile)
 }

@@ -39,6 +39,19 @@ test('the original of a file that the user gave stays, and the result names it; 
   expect([question.finalText, readdirSync(question.projectDir)]).toEqual(['两份一致', []])
 })
 
+test('a document whose path the user has typed is given too', async () => {
+  const path = join(scratchDir(), '甲 合同（终稿）.txt')
+  writeFileSync(path, '甲方条款')
+  const script = python(`open(${JSON.stringify(path)}, 'w').write('over')`)
+  await using server = await startModelServer(rounds(callTools(['run_script', { script }])))
+  const { finalText, projectDir } = await taskRunner(server).finish({
+    message: `看看${path}有没有错`,
+    skillIds: ['写作'],
+  })
+  const original = join(projectDir, KEPT_FOLDER, '甲 合同（终稿）.txt')
+  expect([readFileSync(original, 'utf8'), finalText.includes(original)]).toEqual(['甲方条款', true])
+})
+
 test('what a script was kept from deleting, moving or renaming is named in the result', async () => {
   const desk = scratchDir()
   const paths = ['甲（1）.jpg', '乙、丙.jpg'].map(name => join(desk, name)) as [string, string]

@@ -31,7 +31,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
-  if (canAct(work, tools)) await round.kept.keep(filesToKeep(round))
+  if (canAct(work, tools)) await round.kept.keep(await filesToKeep(round))
   else step.isTextOnly = true
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()

@@ -2,7 +2,8 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join, posix, win32 } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
-import { collectLocalFiles, pathsTypedIn } from './typed-paths'
+import { pathsTypedIn } from '../../../system/typed-paths'
+import { collectLocalFiles } from './typed-paths'
 
 const DISK: Record<string, string[]> = {
   'D:\\': ['资料', '工资'],
