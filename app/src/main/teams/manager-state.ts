@@ -31,6 +31,7 @@ export interface ManagerDispatchRound {
   /** The rounds that have taken a sub-goal and not reported yet. */
   awaited: Set<string>
   teamCount: number
+  reportedCount: number
   /** Names of the teams that have refused their sub-goal, or not ended it well. */
   unfinished: string[]
   /** More teams may follow, so it can't be over yet. */

@@ -6,6 +6,9 @@ export interface ManagerHistoryEntry {
   userText: string
   status: 'running' | 'done' | 'failed'
   dispatchedCount: number
+  /** How many of these have ended, and who is known not to have done its part. */
+  reportedCount?: number
+  unfinished?: string[]
   plan: string
   at: number
 }

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
-import { type Answer, json, planOf, REFUSES, saves } from '../../../../test/support/team-models'
+import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
 import { managerRequests } from '../../requests/teams/managers'
@@ -52,6 +52,26 @@ test('a split waits, its teams ask and report, and the robot hears all but the u
   await expect.poll(heard).toMatch(/【管理群「总部」】总监：本轮派发/)
   await expect.poll(heard).toMatch(/】二：多Agent群「二」本轮已完成/)
   expect(heard()).not.toContain('】我：')
+})
+
+test('a goal ends with the teams that go on after a restart, also where others had ended before', async () => {
+  const { send, teamIds, managerId, restart, services, hasAsked, answers, get } = await group(
+    {
+      manager: splitOver('一二', 'direct'),
+      甲: ({ text }) => (text.includes('做<b>二') ? STALLS : saves('甲.md', '正文')),
+    },
+    { autoConfirmPlan: true },
+  )
+  send()
+  await expect.poll(() => get().history[0]!.reportedCount).toBe(1)
+  await hasAsked('甲', 2)
+  await restart()
+  answers.甲 = saves('甲.md', '正文')
+  const ask = managerRequests(services())
+  ask.managerSubmit({ managerId, text: '继续执行' })
+  await expect.poll(() => ask.managerGet(managerId).history[0]!.status).toBe('done')
+  expect(teamIds.slice(0, 2).map(id => services().teams.get(id).history.length)).toEqual([1, 1])
+  expect(ask.managerHistory({ managerId }).at(-1)!.text).toContain('本轮派发的 2 个多Agent群均已反馈')
 })
 
 test('a goal that a restart has cut off is told apart from one that is running', async () => {

@@ -20,6 +20,7 @@ export async function handOut(context: TeamContext, groupId: string, split: Mana
     historyId,
     awaited: new Set(),
     teamCount: dispatches.length,
+    reportedCount: 0,
     unfinished: undone.map(({ teamName }) => teamName),
     isDispatching: true,
   }
@@ -49,7 +50,7 @@ export async function handOut(context: TeamContext, groupId: string, split: Mana
     changeEntry(context, groupId, historyId, { plan, status: 'failed' })
   } else {
     manager('system', `已派发 ${dispatchedCount} 个多Agent群，各群完成后会在此反馈进展和交付文件。`)
-    changeEntry(context, groupId, historyId, { plan, dispatchedCount })
+    changeEntry(context, groupId, historyId, { plan, dispatchedCount, unfinished: [...round.unfinished] })
     round.isDispatching = false
     closeIfAllReported(context, round)
   }

@@ -166,17 +166,20 @@ const stoppedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
 const namesOf = (context: TeamContext, rounds: readonly TeamRound[]): string =>
   quotedNames(rounds.flatMap(({ teamId }) => findTeam(context, teamId)?.name ?? []))
 
-/** The goal that was cut off ends with its teams, if all of them go on. */
+/** The goal that was cut off ends with its teams, if all that hadn't ended go on. */
 function awaitAgain(context: TeamContext, groupId: string, resumed: readonly TeamRound[]): void {
   const [last] = requireManager(context, groupId).history
   const own = resumed.filter(({ _groupId }) => _groupId === groupId)
-  if (last?.status !== 'running' || own.length !== last.dispatchedCount) return
+  if (last?.status !== 'running') return
+  const { dispatchedCount, reportedCount = 0, unfinished = [] } = last
+  if (own.length + reportedCount !== dispatchedCount) return
   context.managerRounds.add({
     groupId,
     historyId: last.id,
     awaited: new Set(own.map(({ id }) => id)),
-    teamCount: own.length,
-    unfinished: [],
+    teamCount: dispatchedCount,
+    reportedCount,
+    unfinished: [...unfinished],
     isDispatching: false,
   })
 }

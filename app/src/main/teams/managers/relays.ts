@@ -78,6 +78,9 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   const dispatch = [...context.managerRounds].find(({ awaited }) => awaited.delete(round.id))
   if (!dispatch) return
   if (status !== 'done') dispatch.unfinished.push(team.name)
+  // After a restart, the others may still end the goal.
+  const reportedCount = ++dispatch.reportedCount
+  changeEntry(context, dispatch.groupId, dispatch.historyId, { reportedCount, unfinished: [...dispatch.unfinished] })
   closeIfAllReported(context, dispatch)
 }
 

@@ -59,7 +59,9 @@ export async function memberRunFirst(
       const text = `@${name} 契约未通过审核，请按意见修改后重新生成：\n${round._contractFeedback}`
       pmTells(context, round, memberId, 'revise', text, { assignmentId: assignment.id, revision: rejections })
     }
-    await runContractMember(context, round, assignment, rejections > 0 ? round._contractFeedback : '', policy)
+    // One that was interrupted while the user looked at it isn't written again.
+    const isWritten = rejections === 0 && assignment.status === 'done'
+    if (!isWritten) await runContractMember(context, round, assignment, round._contractFeedback, policy)
     if (assignment.status !== 'done') return giveUp(`前置契约产出失败（${assignment.status}），本轮停止。`)
     const file = findContractFile(deliverable, assignment.artifacts, await filesIn(round.outDir))
     if (!file) return giveUp(notWrittenText(deliverable, name, assignment.artifacts))

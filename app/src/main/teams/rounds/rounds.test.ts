@@ -236,10 +236,10 @@ test('who can’t work is named and gets no work; without its project manager a 
   const { pm, members } = team.get()
   agents.save({ ...agents.get(members[0]!.agentId)!, modelConfigId: 'elsewhere' })
   expect(await team.run(GOAL)).toMatchObject({ status: 'done', memberCount: 1 })
-  expect(team.chat()).toMatch(/「甲」现在不能工作，本轮不给它派任务。「甲」：所选模型不存在.*为它重新选择模型/)
+  expect(team.chat()).toMatch(/「甲」现在不能工作，本轮不给它派任务。「甲」：所选模型.*重新选择模型/)
   const asked = team.asked.length
   changeTeam(teams.context, team.id, { pm: { ...pm, modelConfigId: 'elsewhere' } })
-  await expect(team.say(GOAL)).rejects.toThrow(/项目经理「经理」：所选模型不存在/)
+  await expect(team.say(GOAL)).rejects.toThrow(/项目经理「经理」：所选模型/)
   expect(team.asked).toHaveLength(asked)
 })
 

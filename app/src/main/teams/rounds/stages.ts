@@ -56,7 +56,9 @@ export function endStopped(context: TeamContext, round: TeamRound, notice: strin
 function assignmentsFor(plan: TeamPlan, earlier: readonly TeamAssignment[]): TeamAssignment[] {
   const planned = plan.assignments.map(entry => earlier.find(({ id }) => id === entry.id) ?? newAssignment(entry))
   const assignments = [...earlier.filter(assignment => !planned.includes(assignment)), ...planned]
-  for (const assignment of assignments) if (assignment.status !== 'done') assignment.status = 'pending'
+  for (const assignment of assignments) {
+    if (assignment.status !== 'done') Object.assign(assignment, { status: 'pending', _isAskedAgain: false })
+  }
   return assignments
 }
 
