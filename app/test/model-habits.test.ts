@@ -178,7 +178,8 @@ test('a chapter that is an answer, continued after a cut, stands alone in the te
 
 test('a file that a model only claims to have saved is no result', async () => {
   const claims: Habit[] = ['claims its files']
-  expect(await developSkill(claims)).toMatchObject({ end: { ok: false, message: expect.stringContaining('SKILL.md') } })
+  // It is asked for the file without which there is no skill, and writes that one.
+  expect(await developSkill(claims)).toMatchObject({ end: { files: [{ path: 'SKILL.md' }] } })
   expect(await workWithTools(claims)).toMatchObject({ artifacts: [] })
   expect(await teamRound(claims)).toMatchObject({ status: 'failed', document: null, files: [] })
 })

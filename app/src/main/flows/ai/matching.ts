@@ -22,6 +22,8 @@ function overlap(one: string, other: string): number {
 }
 
 const isSame = (name: string | undefined, wanted: string) => name?.toLowerCase() === wanted.toLowerCase()
+/** Models put names in quotation marks, or an "@" before them. */
+const withoutMarks = (said: string): string => said.replace(/^[@\s「『【《“"'`]+|[\s」』】》”"'`]+$/g, '')
 const eitherHolds = (name: string, wanted: string) => name !== '' && (name.includes(wanted) || wanted.includes(name))
 
 /** Of equal ones the earlier. */
@@ -40,9 +42,11 @@ const EXACT = [
 export function namedTool(tools: readonly ToolView[], said: unknown): FoundTool | undefined {
   const wanted = cutTo(said, 120)
   if (!wanted) return undefined
-  for (const [field, how] of EXACT) {
-    const tool = tools.find(each => isSame(each[field], wanted))
-    if (tool) return { tool, how }
+  for (const meant of [wanted, withoutMarks(wanted)]) {
+    for (const [field, how] of EXACT) {
+      const tool = tools.find(each => isSame(each[field], meant))
+      if (tool) return { tool, how }
+    }
   }
   return undefined
 }
