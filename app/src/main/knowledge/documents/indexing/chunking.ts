@@ -1,6 +1,6 @@
 /** A text is cut at its headings, and each section into pieces that overlap by whole sentences. */
 import { tableBodies } from '../../../documents/table-heads'
-import { articleWords, type Clause, clausesOf } from './clauses'
+import { type Clause, clausesOf, wordsOfClause } from './clauses'
 
 export const CHUNK_SIZE = 500
 const CHUNK_OVERLAP = 80
@@ -10,6 +10,8 @@ const CUT_THRESHOLD = 0.6 * CHUNK_SIZE
 const LONGEST_OVERLAP = 200
 const BREAKS = ['\n', '。', '！', '？']
 const CLOSING = '”’」』）》'
+/** Where a sentence is cut that is too long, so that its words stay whole. */
+const PAUSES = '；，、;, '
 
 export interface Heading {
   offset: number
@@ -71,9 +73,10 @@ function pushCuts(cuts: number[], text: string, from: number, end: number): void
       cuts.push(start, end)
       return
     }
-    let length = Math.max(...BREAKS.map(sign => piece.lastIndexOf(sign))) + 1
+    let length = piece.length
+    while (length > 0 && !BREAKS.includes(piece[length - 1]!) && !isEnglishStart(piece, length)) length--
     const isWhole = length > CUT_THRESHOLD + 1
-    if (!isWhole) length = piece.length
+    if (!isWhole) length = lastPause(piece)
     while (isWhole && length < piece.length && CLOSING.includes(piece[length]!)) length++
     cuts.push(start, start + length)
     start += nextStart(piece.slice(0, length), isWhole)
@@ -88,14 +91,27 @@ function nextStart(piece: string, isWhole: boolean): number {
   for (let place = overlap; place >= piece.length - LONGEST_OVERLAP; place--) {
     if (isSentenceStart(piece, place)) return place
   }
+  for (let place = overlap; place <= piece.length; place++) if (PAUSES.includes(piece[place - 1]!)) return place
   return overlap
 }
 
+/** What follows "No." or "e.g." is no new sentence. */
+const isEnglishStart = (text: string, place: number): boolean =>
+  text[place - 1] === ' ' &&
+  /[.!?]["')\]]* $/.test(text.slice(Math.max(0, place - 5), place)) &&
+  /^["'([]?[A-Z]/.test(text.slice(place, place + 2))
+
 function isSentenceStart(text: string, place: number): boolean {
+  if (isEnglishStart(text, place)) return true
   if (BREAKS.includes(text[place]!) || CLOSING.includes(text[place]!)) return false
   let before = place - 1
   while (CLOSING.includes(text[before]!)) before--
   return BREAKS.includes(text[before]!)
+}
+
+function lastPause(piece: string): number {
+  const place = Math.max(...[...PAUSES].map(sign => piece.lastIndexOf(sign))) + 1
+  return place > piece.length - CHUNK_OVERLAP ? place : piece.length
 }
 
 /** `file` is its name. The cuts may be an earlier version's, whose vectors still hold. */
@@ -117,7 +133,7 @@ export function chunksOf({ text, headings, cuts }: CutText, file: string): KbChu
     const goesOn = above && above.offset >= offset && !(own[0] && own[0].lineStart <= start)
     const number = goesOn ? above.number : ''
     const head = (tables[table]?.start ?? end) <= start ? tables[table]!.head : ''
-    const articles = articleWords([number, ...own.map(clause => clause.number)].join())
+    const articles = [number, ...own.map(clause => clause.number)].flatMap(wordsOfClause)
     return {
       text: text.slice(start, end),
       level,

@@ -6,6 +6,7 @@ import { scratchDir } from '../../../../../test/support/scratch'
 import { tokenTexts } from '../../../../../test/support/tokens'
 import { readWholeText, WordFileReader } from '../../../documents/document-text'
 import { cutText } from './chunking'
+import { articleWords, wordsOfClause } from './clauses'
 import { listFolder, readText } from './scanning'
 
 const x = (length: number) => 'x'.repeat(length)
@@ -16,6 +17,8 @@ test.each([
   ['a break at 300', `${x(300)}。${x(200)}`, '0+500 301+200'],
   ['a break at 301', `${x(301)}？${x(199)}`, '0+302 302+199'],
   ['sentences that overlap', `${x(399)}。${x(49)}。“${x(20)}。”${x(100)}`, '0+473 400+173'],
+  ['English', `${x(399)}. See No. 5. "${x(49)}" X${x(100)}`.replace('"x', '"X'), '0+412 401+164'],
+  ['a sentence that is too long', `${x(410)}，${x(60)}，${x(200)}`, '0+472 411+261'],
   ['nothing but NUL', '\0', ''],
 ])('pieces: %s', (_what, text, pieces) => {
   const { cuts } = cutText(text)
@@ -29,11 +32,26 @@ test('headings make paths, and what only looks like one does not', () => {
 })
 
 const article = (number: string, length: number) => `${number}　${'应当履行'.repeat(length / 4)}。\n`
+
+test.each([
+  ['第一百二十条之二', '《刑法》第１２０条之二', '刑法120条之二'],
+  ['第一百二十条', '§120', 'Article 120', '民法典一百二十条'],
+  ['5.2', '第5.2条', '合同5.2款', 'Clause 5.2'],
+  ['五、', '第五条', '合同第 5 条'],
+])('the clause %s is asked for as %s or %s', (number, ...questions) => {
+  for (const question of questions) expect(articleWords(question)).toEqual(wordsOfClause(number))
+})
+
+test.each(['提出10条建议', '长1.5米'])('%s asks for no article', text => expect(articleWords(text)).toEqual([]))
+
 const rows = (row: string) =>
   Array.from({ length: 80 }, (_, place) => row.replaceAll('N', String(place + 1))).join('\n')
 
 test.each([
   ['an article that goes on', article('第一百二十三条', 900), ['', '第一百二十三条 …']],
+  ['an inserted article in a list', `- ${article('第 十 条之一', 900)}`, ['', '第 十 条之一 …']],
+  ['a line that speaks of an article', article('第三条规定的人', 900), ['']],
+  ['a contract with chapters alone', `一、标的\n二、${x(900)}`, ['', '二、 …']],
   ['the next article', article('第五条', 440) + article('第六条', 440), ['']],
   ['a clause of a contract', `## 付款\n${article('3.2', 600)}## 其他\n无`, ['', '3.2 …']],
   ['a price that begins a line', `1.5 元\n${x(900)}`, ['']],

@@ -5,8 +5,16 @@ import type { JsonPiece } from '../../../../system/lenient-json'
 import { readPieces, withoutThoughts } from '../../../../system/model-replies'
 import { trimmed } from '../../../../system/util'
 import { firstText } from '../store/records'
-import { deniedRelation, dictPrompt, isLiteralRelation, normalizePredicate, relationKeys } from './dictionary'
-import type { evidenceIn } from './evidence'
+import {
+  deniedRelation,
+  denies,
+  dictPrompt,
+  isLiteralRelation,
+  limitIn,
+  normalizePredicate,
+  relationKeys,
+} from './dictionary'
+import type { Evidence, evidenceIn } from './evidence'
 
 interface Question {
   chunk: string
@@ -143,26 +151,47 @@ function rowOf(item: Item, allowed: string[], evidence?: ReturnType<typeof evide
   if (!subject || !object) return '主语或宾语为空'
   const standard = normalizePredicate(predicate)
   const relation = standard || deniedRelation(predicate)?.key
-  if (!relation) return `关系「${predicate}」不在词典`
-  if (!allowed.includes(relation)) return `关系「${relation}」本次未启用`
+  // "免除责任" denies none of them, and is a fact all the same.
+  const isOther = !relation && denies(predicate) && allowed.length === relationKeys().length
+  if (!relation && !isOther) return `关系「${predicate}」不在词典`
+  if (relation && !allowed.includes(relation)) return `关系「${relation}」本次未启用`
   const [s, value] = [cleaned(subject), cleaned(object)]
   if (!s || !value) return '清洗后主语或宾语为空'
-  const { sentence, between = '' } = evidence?.(s, value) ?? {}
+  const found = evidence?.(s, value)
   // What denies a relation stays as it was written, for the review.
-  const p = (standard && correctedBy(between, standard)) || standard || predicate
-  const isValue = isLiteralRelation(relation)
+  const p = (standard && found && correctedBy(found, standard)) || standard || predicate
   const note = trimmed(item.note).slice(0, 200)
-  return { s, p, o: isValue ? '' : value, lit: isValue ? value : '', note, sentence }
+  const row = { s, p, note, sentence: found?.sentence }
+  return relation && isLiteralRelation(relation)
+    ? { ...row, o: '', lit: value + exceptionBehind(value, found?.sentence) }
+    : { ...row, o: value, lit: '' }
 }
 
-const LIMITS = ['最大限值', '最小限值']
+const PAUSE = /[，,；;。！？]/
 
 /** Told to use the standard relations alone, a model writes "所在部位" for "不得位于", and takes one limit for the other. */
-function correctedBy(between: string, relation: string): string {
-  const clause = between.split(/[，,；;。！？]/).at(-1)
-  if (LIMITS.includes(relation)) return LIMITS.find(limit => limit === normalizePredicate(clause)) ?? ''
+function correctedBy({ between, after }: Evidence, relation: string): string {
+  const clause = between.split(PAUSE).at(-1)!
+  const limit = /^最[大小]限值$/.test(relation) && limitIn(clause)
+  if (limit) return limit
+  const [behind = ''] = after.split(PAUSE)
+  if (/^(?:以外|之外|外|除外)/.test(between)) return `除…${between}`
+  if (/^(?:等?除外|例外|不在此限)/.test(behind)) return `${clause}…${behind}`
   const denied = deniedRelation(clause)
-  return denied?.key === relation ? denied.words : ''
+  if (denied?.key === relation) return denied.words
+  if (/^[不非未无没]/.test(behind) && deniedRelation(behind)?.key === relation) return `${clause}…${behind}`
+  // That one denies by itself. And "未经验收不得使用" demands what it seems to deny.
+  if (relation === '违反条款' || !denies(clause) || /不[得能准予可应]|禁止|严禁|无效/.test(after)) return ''
+  // "不以…为限"
+  return /[以由受将按被]$/.test(clause) ? `${clause}…${behind}` : clause
+}
+
+/** "5%，但书面同意的除外": models leave the second half away. */
+function exceptionBehind(value: string, sentence = ''): string {
+  const rest = sentence.slice(sentence.indexOf(value) + value.length)
+  const [exception = ''] =
+    /^[，,]?(?:但|除)[^。；;！？]*(?:外|例外|此限|不适用[^。；;！？]*)(?=[。；;！？]|$)/.exec(rest) ?? []
+  return sentence.includes(value) ? exception : ''
 }
 
 /** A nested record, as models make of a number and its unit, has no text: it would be stored as "[object Object]". */

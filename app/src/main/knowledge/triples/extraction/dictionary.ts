@@ -16,14 +16,30 @@ export const relationKeys = (enabledKeys?: readonly string[]): string[] =>
 
 export const isLiteralRelation = (key: string): boolean => BY_KEY.get(key)?.lit ?? false
 
+const MAY = '(?:得|应当?|宜|可以?|能够?|准|允?许)?'
 /** Limits as rules word them: "不应大于", "至少". */
 const LIMITS: [RegExp, string][] = [
-  [/不[得应宜可能准]?(?:超过|超出|大于|高于|多于)|至多/, '最大限值'],
-  [/不[得应宜可能准]?(?:小于|低于|少于)|至少|最低限值/, '最小限值'],
+  [new RegExp(`不${MAY}(?:超过|超出|大于|高于|多于|长于|晚于|迟于)|至多|最多`), '最大限值'],
+  [new RegExp(`不${MAY}(?:小于|低于|少于|短于|早于)|至少|最少|最低限值`), '最小限值'],
 ]
 
-const DENIAL = /[不非未无没勿免禁拒]|除外|除了|排除|解除|例外|违反|违背|取消|撤销|终止/
-const NO_DENIAL = /无损|无缝|不锈|非标/g
+const DENIAL =
+  /[不非未无没勿免禁拒缺]|除外|除了|排除|解除|例外|违反|违背|取消|撤销|终止|中止|停止|废止|作废|失效|失去|丧失/
+/** Words that deny nothing, though they look like it. */
+const NO_DENIAL =
+  /[不无]论|不[仅但断同久良锈]|不动产|不可抗力|未[来尽注]|未成年|无[损缝锡线机形菌]|无人机|无障碍|非[标常洲]|非机动|非金属|免[费税疫]|禁区|缺陷/g
+
+export const denies = (text: string): boolean => DENIAL.test(text.replace(NO_DENIAL, ''))
+
+/** The limit that stands last in a text: "不低于80%且不超过" is an upper one. */
+export function limitIn(text: string): string {
+  const found = LIMITS.map(([pattern, key]) => ({
+    key,
+    at: [...text.matchAll(new RegExp(pattern, 'g'))].at(-1)?.index,
+  }))
+  const [last] = found.filter(({ at }) => at !== undefined).sort((a, b) => b.at! - a.at!)
+  return last?.key ?? ''
+}
 
 /** The standard relation that a text names, also with a remark around it, and whether that remark denies it. */
 function relationIn(name: unknown) {
@@ -34,8 +50,10 @@ function relationIn(name: unknown) {
     .filter(({ part }) => part && text.includes(part))
     .sort((a, b) => b.part.length - a.part.length || text.indexOf(a.part) - text.indexOf(b.part))
   if (!best) return undefined
-  const isDenied = DENIAL.test(text.replace(best.part, '').replace(NO_DENIAL, ''))
-  return { key: best.key, isDenied, words: text.slice(0, text.indexOf(best.part) + best.part.length) }
+  const start = text.slice(0, text.indexOf(best.part))
+  const isDenied = denies(text.replace(best.part, ' '))
+  // "上限不适用" says so behind.
+  return { key: best.key, isDenied, words: denies(start) ? start + best.part : text }
 }
 
 /** Empty where the text names none, or denies it: "没有上限" is no upper limit. */

@@ -3,7 +3,10 @@
 export interface Evidence {
   /** Empty where the text says nothing like it. */
   sentence: string
+  /** Where the object comes first, it stands as "…" in what leads to the subject. */
   between: string
+  /** The rest of the sentence. */
+  after: string
 }
 
 const MOST_CHARS = 400
@@ -29,23 +32,27 @@ export function evidenceIn(text: string, fileName: string): (subject: string, ob
         return distance ? [{ ...distance, sentence: sentences.slice(index, index + length).join(' ') }] : []
       })
       const [nearest] = found.sort((a, b) => a.length - b.length)
-      if (nearest) return { sentence: shown(nearest.sentence, object), between: nearest.between }
+      if (nearest) return { ...nearest, sentence: shown(nearest.sentence, object) }
     }
     const likeness = plain.map(sentence => (likenessOf(s, sentence) + likenessOf(o, sentence)) / 2)
     const best = Math.max(...likeness)
     const sentence = best < LEAST_LIKENESS ? '' : sentences[likeness.indexOf(best)]!
-    return { sentence: shown(sentence, object), between: '' }
+    return { sentence: shown(sentence, object), between: '', after: '' }
   }
 }
 
 function distanceIn(run: string, s: string, o: string) {
-  let nearest = { length: Number.POSITIVE_INFINITY, between: '' }
+  let nearest = { length: Number.POSITIVE_INFINITY, between: '', after: '' }
   for (let place = run.indexOf(o); place >= 0; place = run.indexOf(o, place + 1)) {
-    const start = run.lastIndexOf(s, place - s.length)
-    const between = start < 0 || place < s.length ? undefined : run.slice(start + s.length, place)
-    // The subject may also come last.
-    const length = between?.length ?? run.length
-    if (length < nearest.length) nearest = { length, between: between ?? '' }
+    const end = place + o.length
+    const start = place < s.length ? -1 : run.lastIndexOf(s, place - s.length)
+    const behind = start < 0 ? run.indexOf(s, end) : -1
+    const found =
+      behind < 0
+        ? { between: start < 0 ? '' : run.slice(start + s.length, place), after: run.slice(end) }
+        : { between: `${run.slice(0, place)}…${run.slice(end, behind)}`, after: run.slice(behind + s.length) }
+    const length = start < 0 ? run.length : found.between.length
+    if (length < nearest.length) nearest = { length, ...found }
   }
   return nearest
 }
