@@ -1,5 +1,6 @@
 /** One goal on its way through a team, and what the rounds of all teams share while the application runs. */
 
+import { dirname } from 'node:path'
 import type { Attachment, MovedWork, TokenUsage } from '../../shared/tasks'
 import type {
   AssignmentStatus,
@@ -171,6 +172,8 @@ export interface Goal extends MovedWork {
   forceNew: boolean
   /** Nobody for the user at this computer. */
   sender?: Sender
+  /** The project that was open when it was said, and that it belongs to. */
+  projectDir?: string
 }
 
 /** A goal that is being looked at before its round begins. What is said meanwhile joins it. */
@@ -286,6 +289,9 @@ export const memberTimeoutMs = (round: TeamRound, policy: TeamPolicy): number =>
 /** Nobody works while the machine sleeps, or the application is closed. */
 export const workedMs = ({ startedAt, _workedMs, _resumedAt }: RoundCheckpoint): number =>
   _workedMs + awakeMs(_resumedAt || startedAt)
+
+/** The folder of the project that it belongs to. */
+export const projectOf = ({ outDir }: { outDir?: string }): string | undefined => (outDir ? dirname(outDir) : undefined)
 
 /** A goal in few words, without what has been added to it. */
 export const titleOf = ({ userText }: { userText: string }): string => truncate(userText.split('\n', 1)[0], 60)

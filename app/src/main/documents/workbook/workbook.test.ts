@@ -106,10 +106,11 @@ test('a formula that nobody has calculated is told as it is, and what it refers 
 test('a cell keeps to its line, and says what is struck through or raised', async () => {
   const texts =
     '<si><t>第一行\n第二行_x000D_\n\t第三行</t></si><si><r><rPr><strike/></rPr><t>5%</t></r><r><t>10%</t></r></si>' +
-    '<si><r><t>1×10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>5</t></r></si><si><t>合同</t><rPh><t>ごうどう</t></rPh></si>'
-  const rows = `<row>${[0, 1, 2, 3].map(id => `<c t="s"><v>${id}</v></c>`).join('')}<c s="1" t="inlineStr"><is><t>旧价</t></is></c></row>`
+    '<si><r><t>1×10</t></r><r><rPr><vertAlign val="superscript"/></rPr><t>5</t></r></si><si><t>合同</t><rPh><t>ごうどう</t></rPh></si>' +
+    '<si><r><t>5%</t></r><r><rPr><b/></rPr><t>10%</t></r></si>'
+  const rows = `<row>${[0, 1, 2, 3].map(id => `<c t="s"><v>${id}</v></c>`).join('')}<c s="1" t="inlineStr"><is><t>旧价</t></is></c><c s="1" t="s"><v>4</v></c></row>`
   const [line] = await linesOf(workbook({ rows, texts }))
-  expect(line).toBe('第一行 第二行 第三行\t~~5%~~10%\t1×10⁵\t合同\t~~旧价~~')
+  expect(line).toBe('第一行 第二行 第三行\t~~5%~~10%\t1×10⁵\t合同\t~~旧价~~\t~~5%~~10%')
 })
 
 test('a broken sheet gives what stands before the break, and one that unpacks to gigabytes is refused', async () => {

@@ -15,8 +15,14 @@ interface Look {
   isStruck: boolean
 }
 
+/** In a struck cell, the parts with a font of their own may still hold. */
+interface PartlyFormatted {
+  usual: string
+  inStruckCell: string
+}
+
 interface Book {
-  texts: string[]
+  texts: (string | PartlyFormatted)[]
   looks: Look[]
   startsIn1904: boolean
   /** Some programs write a 0 where Excel is to calculate. */
@@ -103,12 +109,17 @@ function readCell(cell: XmlElement, book: Book, formula?: string): Cell | undefi
   // A formula may well have an empty text for its result.
   const isCalculated = value ? !(book.isUncalculated && value === '0') : written && type === 'str'
   if (formula !== undefined && !isCalculated) return { value, isNumber: false, formula, ...look }
-  if (type === 'inlineStr') return { value: richText(childOf(cell, 'is')), isNumber: false, ...look }
+  if (type === 'inlineStr') return textCell(richText(childOf(cell, 'is')), look)
   if (value === '') return undefined
-  if (type === 's') return { value: book.texts[Number(value)] ?? '', isNumber: false, ...look }
+  if (type === 's') return textCell(book.texts[Number(value)] ?? '', look)
   if (type === 'b') return { value: value === '1' ? 'true' : 'false', isNumber: false, ...look }
   if (type === 'd') return { value: value.replace('T', ' ').replace(/ 00:00:00(\.0+)?$/, ''), isNumber: false, ...look }
   return { value: type === 'n' ? value : withoutEscapes(value), isNumber: type === 'n', ...look }
+}
+
+function textCell(text: string | PartlyFormatted, look: Look | undefined): Cell {
+  if (typeof text === 'string') return { value: text, isNumber: false, ...look }
+  return { value: look?.isStruck ? text.inStruckCell : text.usual, isNumber: false }
 }
 
 function columnOf(place: string): number {
@@ -121,24 +132,30 @@ function columnOf(place: string): number {
   return column - 1
 }
 
-async function sharedTexts(file: OfficePackage, part: string | undefined): Promise<string[]> {
-  const texts: string[] = []
+async function sharedTexts(file: OfficePackage, part: string | undefined): Promise<Book['texts']> {
+  const texts: Book['texts'] = []
   for await (const item of file.elements(part, ['sst'])) if (item.name === 'si') texts.push(richText(item))
   return texts
 }
 
 /** Readings that stand above the characters are no part of the text. */
-function richText(item: XmlElement | undefined): string {
-  const runs = elementsOf(item).flatMap((child): FormattedRun[] => {
-    if (child.name === 't') return [{ text: withoutEscapes(textOf(child)), isStruck: false, raised: 0 }]
-    const text = childOf(child, 't')
-    if (child.name !== 'r' || !text) return []
-    const font = childOf(child, 'rPr')
-    const place = attributeOf(childOf(font, 'vertAlign'), 'val')
-    const raised = place === 'superscript' ? 1 : place === 'subscript' ? -1 : 0
-    return [{ text: withoutEscapes(textOf(text)), isStruck: isStruck(font), raised }]
-  })
-  return textOfRuns(runs)
+function richText(item: XmlElement | undefined): string | PartlyFormatted {
+  const parts = elementsOf(item)
+  if (!parts.some(({ name }) => name === 'r')) {
+    const text = childOf(item, 't')
+    return text ? withoutEscapes(textOf(text)) : ''
+  }
+  const textIn = (isStruckCell: boolean) => textOfRuns(parts.flatMap(part => runOf(part, isStruckCell)))
+  return { usual: textIn(false), inStruckCell: textIn(true) }
+}
+
+function runOf(part: XmlElement, isStruckCell: boolean): FormattedRun[] {
+  const text = childOf(part, 't')
+  if (part.name !== 'r' || !text) return []
+  const font = childOf(part, 'rPr')
+  const place = attributeOf(childOf(font, 'vertAlign'), 'val')
+  const raised = place === 'superscript' ? 1 : place === 'subscript' ? -1 : 0
+  return [{ text: withoutEscapes(textOf(text)), isStruck: font ? isStruck(font) : isStruckCell, raised }]
 }
 
 const withoutEscapes = (text: string): string =>

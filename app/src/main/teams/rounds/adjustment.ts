@@ -1,5 +1,4 @@
 /** What the user says to a round while it runs. Nothing of it is lost for coming at the wrong moment. */
-import { dirname } from 'node:path'
 import type { Attachment } from '../../../shared/tasks'
 import type { RoundStatus } from '../../../shared/teams'
 import { inWords, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
@@ -13,7 +12,7 @@ import { relayUserAdjustmentToManager } from '../managers/relays'
 import { confirmationIn, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import { type Goal, type TeamRound, titleOf } from '../round'
+import { type Goal, projectOf, type TeamRound, titleOf } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
@@ -92,11 +91,15 @@ export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, o
   return answerOf(round)
 }
 
-/** The user doesn't see from which project the running round is. Whoever writes from outside sees none at all. */
+/** Whether a goal is from another project. Whoever writes from outside sees none at all. */
+export const isElsewhere = ({ sender, projectDir }: Pick<Goal, 'sender' | 'projectDir'>, project?: string): boolean =>
+  !sender && projectDir !== undefined && project !== undefined && !samePath(projectDir, project)
+
+/** The user doesn't see from which project the running round is. */
 function requireSameProject({ deps }: TeamContext, round: TeamRound, { sender }: Goal): void {
   const isAnswer = round.status === 'awaiting_confirm' && round._openQuestions.length > 0
-  const project = dirname(round.outDir)
-  if (sender || isAnswer || !round.outDir || samePath(project, projectRootDir(deps))) return
+  const project = projectOf(round)
+  if (isAnswer || !isElsewhere({ sender, projectDir: projectRootDir(deps) }, project)) return
   throw new Error(
     `本群正在另一个项目（${project}）里执行「${titleOf(round)}」，这条要求不会并入那里。` +
       '请等它完成后再发送；要修改正在执行的任务，请先切换回那个项目；要停止它，请发送「停止」',

@@ -50,7 +50,7 @@ export function previousRound(
 ): TeamHistoryEntry | null {
   // A round that was stopped before it made anything has changed nothing, unless it is to go on.
   const counts = ({ status, finalFile }: TeamHistoryEntry) => status !== 'stopped' || finalFile || goesOn(goal)
-  const history = all.filter(entry => isOf(projectDir, entry) && counts(entry))
+  const history = roundsOf(projectDir, all).filter(counts)
   const [newest] = history
   const isOver = newest?.status === 'done' || newest?.status === 'failed'
   if (!newest || isPlainlyNew(goal) || !(isOver || (newest.status === 'stopped' && goesOn(goal)))) return null
@@ -59,8 +59,11 @@ export function previousRound(
   return { ...newest, id: (delivering ?? newest).id, finalFile: delivering?.finalFile ?? null }
 }
 
-const isOf = (projectDir: string, { outDir, finalFile }: TeamHistoryEntry): boolean =>
-  outDir ? samePath(dirname(outDir), projectDir) : isBelow(projectDir, finalFile ?? '')
+/** A project's own, the newest first. */
+export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): TeamHistoryEntry[] =>
+  all.filter(({ outDir, finalFile }) =>
+    outDir ? samePath(dirname(outDir), projectDir) : isBelow(projectDir, finalFile ?? ''),
+  )
 
 /** Answers whether that was all there was to do. Otherwise the round goes on to a plan. */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {

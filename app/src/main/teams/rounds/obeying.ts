@@ -1,13 +1,16 @@
 /** An order means the same in every state of the team, and is never planned as a goal. */
 import { isActive, type TeamRecord } from '../../../shared/teams'
+import { projectRootDir } from '../../tasks/output-folders'
 import type { TeamContext } from '../context'
 import { declines, type Order } from '../orders'
-import type { Goal } from '../round'
+import { type Goal, projectOf, type TeamRound } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { answerOf, answerPlan, busyError, type SubmitAnswer, sayToRound, stopByWord } from './adjustment'
+import { roundsOf } from './follow-up'
 import { historyOf, open, openHeld, resume } from './opening'
 import { stopReview } from './pre-review'
 import { progressOf } from './progress'
+import { rowId } from './rows'
 import { abandon } from './stopping'
 
 export function obey(context: TeamContext, team: TeamRecord, order: Order, said: Goal): SubmitAnswer {
@@ -25,20 +28,28 @@ export function obey(context: TeamContext, team: TeamRecord, order: Order, said:
   if (order === 'new') {
     if (isRunning) throw busyError(round)
     const unfinished = isInterrupted || round?.status === 'failed' ? round : undefined
-    const goal = held ?? (unfinished && { text: unfinished.userText, attachments: unfinished.attachments })
+    const goal = held ?? (unfinished && goalOf(unfinished))
     if (isInterrupted) abandon(context, round)
     if (goal) return open(context, team.id, { ...goal, forceNew: true })
   }
-  const [last] = historyOf(context, team.id)
+  const history = historyOf(context, team.id)
+  const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
   if (order === 'resume' && !isRunning && last?.status === 'stopped') {
-    return open(context, team.id, { ...said, text: `继续完成：${round?.userText ?? last.userText}` })
+    const stopped = round && rowId(round) === last.id ? round : last
+    return open(context, team.id, { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) })
   }
 
   userSays(context, round && (isRunning || isInterrupted) ? round : team, said, isRunning ? { adjust: true } : {})
   if (order === 'stop') stop(context, team, said)
-  else pmAnswers(context, team, order === 'new' ? NEW_GOAL_WANTED : progressOf(context, team, last))
+  else pmAnswers(context, team, order === 'new' ? NEW_GOAL_WANTED : progressOf(context, team, history[0]))
   return isRunning ? answerOf(round) : { order }
 }
+
+const goalOf = (round: TeamRound) => ({
+  text: round.userText,
+  attachments: round.attachments,
+  projectDir: projectOf(round),
+})
 
 const NEW_GOAL_WANTED = '好的。请把新任务的要求写在「新建任务：」后面发送。'
 

@@ -1,5 +1,4 @@
 /** How a round begins, and how an interrupted one goes on. */
-
 import { isActive, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import { movedProjectNote, refuseProjectAway } from '../../tasks/moved-work'
@@ -7,10 +6,10 @@ import { makeTaskFolder, projectRootDir } from '../../tasks/output-folders'
 import { requireAbleMembers, requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { orderIn } from '../orders'
-import { type Goal, isCurrent, newRound, type TeamRound } from '../round'
+import { type Goal, isCurrent, newRound, projectOf, type TeamRound } from '../round'
 import { systemSays, userSays } from '../round-chat'
 import { requireTeam } from '../team-store'
-import { addToGoal, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { addToGoal, isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { previousRound } from './follow-up'
 import { resumeInterrupted, runRound } from './lifecycle'
 import { findDeliverable, findRound } from './moved-work'
@@ -46,7 +45,7 @@ export function open(
 
   refuseProjectAway(deps)
   const projectNote = movedProjectNote(deps)
-  const projectDir = projectRootDir(deps)
+  const { projectDir = projectRootDir(deps) } = goal
   const previous = previousRound(historyOf(context, teamId), text, projectDir)
   const round = newRound(team, context.scope, {
     userText: text,
@@ -91,7 +90,8 @@ export function resume(context: TeamContext, team: TeamRecord, round: TeamRound,
   requireBackend(context, team, working)
   findRound(round, said)
   userSays(context, round, said)
-  const held = context.heldGoals.get(team.id)
+  const waiting = context.heldGoals.get(team.id)
+  const held = waiting && isElsewhere(waiting, projectOf(round)) ? undefined : waiting
   context.heldGoals.delete(team.id)
   for (const goal of [held, said]) if (goal && !orderIn(goal.text)) addToGoal(round, goal)
   void resumeInterrupted(context, round).then(() => goOn(context, round))
@@ -125,7 +125,8 @@ function goOn(context: TeamContext, round: TeamRound): void {
   const text = round._afterwards.join('\n')
   if (!text || round.status === 'stopped' || !isCurrent(context, round) || context.closing.signal.aborted) return
   try {
-    open(context, round.teamId, { text, attachments: round.attachments, forceNew: false }, { isSaid: true })
+    const projectDir = projectOf(round)
+    open(context, round.teamId, { text, attachments: round.attachments, forceNew: false, projectDir }, { isSaid: true })
   } catch (error) {
     systemSays(context, round, `过程调整处理异常：${errorText(error)}`, {}, 'error')
   }

@@ -8,7 +8,7 @@ import { preReviewRequest } from '../prompts/planning'
 import type { Goal, Review } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { findTeam } from '../team-store'
-import type { SubmitAnswer } from './adjustment'
+import { isElsewhere, type SubmitAnswer } from './adjustment'
 
 const TIMEOUT_MS = 120_000
 
@@ -49,6 +49,9 @@ export function stopReview(context: TeamContext, team: TeamRecord, review: Revie
 }
 
 export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Review, added: Goal): SubmitAnswer {
+  if (isElsewhere(added, goal.projectDir)) {
+    throw new Error(`本群正在预审另一个项目（${goal.projectDir}）的任务，这条要求不会并入那里。请等预审完成后再发送`)
+  }
   userSays(context, team, added)
   goal.text += `\n${added.text}`
   goal.attachments = [...goal.attachments, ...added.attachments]

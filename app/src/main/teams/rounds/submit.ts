@@ -1,15 +1,14 @@
 /** Every message of the user comes in here. It is an order, or said to the round that runs, or opens a round. */
-
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import { trimmed } from '../../../system/util'
-import { requireOutputFolder } from '../../tasks/output-folders'
+import { projectRootDir, requireOutputFolder } from '../../tasks/output-folders'
 import { requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { declines, isWholeGoal, newGoalIn, type Order, orderIn } from '../orders'
-import { type Goal, type TeamRound, titleOf } from '../round'
+import { type Goal, projectOf, type TeamRound, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
-import { type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
+import { isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { isForInterrupted } from './interrupted'
 import { obey } from './obeying'
 import { historyOf, open, openHeld, resume, workingTeam } from './opening'
@@ -50,6 +49,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
     attachments: given,
     forceNew,
     sender,
+    projectDir: projectRootDir(context.deps),
     ...known,
   })
 
@@ -67,7 +67,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
 
   const held = context.heldGoals.get(id)
   // The answer to what the pre-review has found.
-  if (held && !forceNew && !onTaken && !isWholeGoal(goal.text)) {
+  if (held && !forceNew && !onTaken && !isElsewhere(goal, held.projectDir) && !isWholeGoal(goal.text)) {
     return openHeld(context, id, { ...held, text: `${held.text}\n【用户补充要求】${goal.text}` }, goal)
   }
   context.heldGoals.delete(id)
@@ -115,13 +115,16 @@ function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal
   const held = context.heldGoals.get(team.id)
   context.heldGoals.set(
     team.id,
-    held
+    held && !isElsewhere(goal, held.projectDir)
       ? { ...goal, text: `${held.text}\n${goal.text}`, attachments: [...held.attachments, ...goal.attachments] }
       : goal,
   )
-  const text =
-    `上次中断的任务「${titleOf(round)}」还没有完成，这条要求是接着做它吗？\n` +
-    '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。'
+  const project = projectOf(round)
+  const text = isElsewhere(goal, project)
+    ? `上次中断的任务「${titleOf(round)}」在另一个项目（${project}）里，还没有完成，这条要求不会并入那里。\n` +
+      '回复「新建」就放弃它，在当前项目里执行这条要求；回复「继续执行」就先接着做它。'
+    : `上次中断的任务「${titleOf(round)}」还没有完成，这条要求是接着做它吗？\n` +
+      '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。'
   pmAnswers(context, team, text)
   return { roundId: round.id, status: round.status }
 }

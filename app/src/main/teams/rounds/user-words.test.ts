@@ -1,6 +1,6 @@
 /** What the user says to a team, in each of its states, over models that behave as models do. */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { json, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
@@ -210,6 +210,45 @@ test('a goal in another project begins anew, and no model reads the first projec
   team.answers.甲 = ['写好了']
   expect(await team.run('补充证据目录')).toMatchObject({ finalFile: first.finalFile })
   expect(existsSync(first.finalFile!)).toBe(true)
+})
+
+test('what waits for the user stays in its project, whichever is open', async () => {
+  const team = await teamAtWork(
+    { preReview: ({ turn }) => (turn === 0 ? STALLS : json({ ok: false, problem: '没有页数' })), plan: planOf('甲') },
+    { preReview: true },
+  )
+  const { projects, run } = team.services()
+  const home = projects.list().currentProjectId!
+  const other = projects.create({ baseDir: team.folder, name: '另一位客户' }).currentProjectId!
+  projects.switchProject(home)
+  const first = team.say('写起诉状')
+  await team.hasAsked('preReview')
+  projects.switchProject(other)
+  await expect(team.say('金额是三百万')).rejects.toThrow('预审另一个项目')
+  await run.stopTask(run.listTasks().find(({ status }) => status === 'running')!.id)
+  await first
+  const { outDir } = await team.ended()
+  expect(outDir).not.toContain('另一位客户')
+
+  projects.switchProject(home)
+  expect(await team.say('写证据目录', { forceNew: true })).toMatchObject({ feedback: '没有页数' })
+  projects.switchProject(other)
+  const held = await team.run('按原要求执行')
+  expect([held.userText, dirname(held.outDir!)]).toEqual(['写证据目录', dirname(outDir!)])
+})
+
+test('an interrupted round takes no request of another project', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
+  await team.say('写起诉状')
+  await team.hasAsked('甲')
+  await team.restart()
+  const { projects } = team.services()
+  projects.create({ baseDir: team.folder, name: '另一位客户' })
+  await team.say('补充答辩意见')
+  expect(team.chat()).toContain('这条要求不会并入那里')
+  team.answers.甲 = ['写好了']
+  await team.say('继续执行')
+  expect(await team.ended()).toMatchObject({ userText: '写起诉状', outDir: expect.not.stringContaining('另一位客户') })
 })
 
 test.each([

@@ -206,6 +206,14 @@ export const roundMessages: MessageForms = {
       'The interrupted task, "{1}", is not finished. Is this about going on with it?',
     ],
     [
+      '上次中断的任务「{text}」在另一个项目（{name}）里，还没有完成，这条要求不会并入那里。',
+      'The interrupted task, "{1}", belongs to another project ({2}) and is not finished. This will not join it.',
+    ],
+    [
+      '回复「新建」就放弃它，在当前项目里执行这条要求；回复「继续执行」就先接着做它。',
+      'Reply "start over" to give it up and take this as a task of the open project, or "continue" to go on with it first.',
+    ],
+    [
       '回复「继续执行」就接着做，并带上这条要求；回复「新建」就放弃它，把这条要求当作新任务。',
       'Reply "continue" to go on with it and include this, or "start over" to give it up and take this as a new task.',
     ],

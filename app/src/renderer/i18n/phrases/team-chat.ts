@@ -198,6 +198,11 @@ export const teamChat: Phrases = [
     '」，这条要求不会并入那里。请等它完成后再发送；要修改正在执行的任务，请先切换回那个项目；要停止它，请发送「停止」',
     '", which this message doesn\'t join. Wait until that is done. To change the running task, switch back to its project; to end it, send "stop".',
   ],
+  ['本群正在预审另一个项目（', 'This team is reviewing a task of another project ('],
+  [
+    '）的任务，这条要求不会并入那里。请等预审完成后再发送',
+    '), which this message does not join. Wait until that is done.',
+  ],
   ['有主业务 Agent 已失效（', 'The agents of some members are gone ('],
   ['），请先编辑本群重新选择 Agent', '). Edit the team and choose others.'],
   ['当前没有待确认的任务计划', 'Nothing is waiting for your confirmation'],
