@@ -2,11 +2,13 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { quitSteps, runQuitSteps } from '../src/main/application/quit'
 import type { QuorAPI } from '../src/main/requests'
 import { saveManager } from '../src/main/teams/managers/records'
 import { jumpsOfTab, unclearControls } from './support/accessibility'
 import { addScript } from './support/flows'
+import { startModelServer } from './support/model-server'
 import { openPage, type PageWindow } from './support/page-window'
 import { skillText, writeFiles } from './support/skills'
 import { detailOf, summaryOf } from './support/tasks'
@@ -129,3 +131,68 @@ const settled = (page: Page) =>
       await new Promise(requestAnimationFrame)
     }
   })
+
+test.each(['zh', 'en'] as const)(
+  'by keyboard alone, on a small screen at twice its size: from an agent to its answer (%s)',
+  async lang => {
+    await using server = await startModelServer(() => `# 答复\n${'第一章\n'.repeat(60)}`)
+    const { page, services } = await openPage({
+      lang,
+      live: true,
+      size: { width: 683, height: 384 },
+      prepare: ({ models }) => void models.save({ ...TEAM_CONNECTION, baseURL: server.baseURL }),
+    })
+    onTestFinished(() => runQuitSteps(quitSteps(services), console.error))
+    const isFocused = (selector: string) => page.evaluate(wanted => document.activeElement!.matches(wanted), selector)
+    /** Goes on with Tab until the control has the focus, and is where it can be seen. */
+    const reach = async (selector: string, key = 'Tab') => {
+      for (let presses = 0; !(await isFocused(selector)); presses++) {
+        expect(presses, selector).toBeLessThan(90)
+        await page.keyboard.press(key)
+      }
+      expect(await page.locator(selector).first().evaluate(isInSight), selector).toBe(true)
+    }
+    const press = async (selector: string, key?: string) => {
+      await reach(selector, key)
+      await page.keyboard.press('Enter')
+    }
+    await page.locator('#tb-model option').nth(1).waitFor({ state: 'attached' })
+
+    await press('[data-page=agents]')
+    await page.locator('.agent-form').waitFor()
+    await page.keyboard.type('写手')
+    await press('.agent-form .main')
+    await expect.poll(() => services.agents.list()).toHaveLength(1)
+    await press('[data-close]', 'Shift+Tab')
+    expect(await isFocused('[data-page=agents]')).toBe(true)
+
+    await reach('#chat-input')
+    await page.keyboard.type('写一章')
+    await reach('#tb-agent')
+    await page.keyboard.press('ArrowDown')
+    await press('#btn-send')
+    const chat = page.locator('#chat-messages')
+    await chat.getByText('答复').waitFor()
+    await page.locator('#result-body .said').last().waitFor()
+    const { height } = (await chat.boundingBox())!
+    expect(height).toBeGreaterThan(384 / 3)
+
+    await press('[data-tab=tasks]')
+    await press('.task-open')
+    await expect.poll(() => isFocused('[data-tab=process]')).toBe(true)
+    await press('[data-tab=tasks]', 'Shift+Tab')
+    await press('[data-do=manage]')
+    expect(await isFocused('[data-do=all]')).toBe(true)
+    await page.keyboard.press('Space')
+    await press('#task-manage-bar [data-do=delete]')
+    await page.keyboard.press('Enter')
+    await page.locator('.task').waitFor({ state: 'detached' })
+    await expect.poll(() => isFocused('body')).toBe(false)
+  },
+)
+
+const isInSight = (element: Element) => {
+  const { left, right, top, bottom } = element.getBoundingClientRect()
+  const seen = document.elementFromPoint((left + right) / 2, (top + bottom) / 2)
+  return element.contains(seen)
+}

@@ -15,6 +15,7 @@ import {
   shortened,
   showText,
   showWriting,
+  speak,
   state,
   toast,
   verbatim,
@@ -119,7 +120,10 @@ export function onAskEvent(event: AskEvent): void {
   }
   if (taskId !== state.currentTaskId) {
     if (done) toast(html`问进展已有回答（任务：${verbatim(shortened(requestOf(taskId), 20))}）`, 'info', 6000)
-  } else if (started || done) renderAskPanel()
+    return
+  }
+  if (done && !event.aborted) speak(verbatim(record.error || record.a))
+  if (started || done) renderAskPanel()
   else scheduleAskFlush()
 }
 

@@ -1,6 +1,6 @@
 /** The session in the chat that belongs to no task. It is written whether or not that chat is on screen. */
 import type { SkillDevNews } from '../../../shared/skills/development'
-import { html, numbered, say, state, verbatim } from '../../common'
+import { html, numbered, say, speak, state, verbatim } from '../../common'
 import { addChatSystem, appendEntryText, chatLogOf, chatProcLine, chatPush } from '../../tasks/chat/log'
 import { chatKey, NO_TASK, scheduleChatFlush, scrollChatBottom } from '../../tasks/chat/view'
 import type { SpokenEntry } from '../../tasks/records'
@@ -76,6 +76,7 @@ function mirrorEnd({ status, result, errorMsg }: SkillDevState): void {
 export function tellEnd(session: SkillDevState): () => void {
   const key = chatKey()
   const notice = addChatSystem(key, endMessage(session))
+  speak(notice.text)
   return () => {
     notice.text = replaced(session)
     scheduleChatFlush(key)

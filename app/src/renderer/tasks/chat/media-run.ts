@@ -6,7 +6,7 @@
 import type { AwaitedResult } from '../../../shared/connections/media'
 import type { TaskStep } from '../../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../../shared/tasks/media'
-import { API, currentProjectDir, html, type Markup, startOrAsk, state, toast, verbatim } from '../../common'
+import { API, currentProjectDir, html, type Markup, speak, startOrAsk, state, toast, verbatim } from '../../common'
 import { type Ending, fetchResult, generate, type Watcher, whereToFetch } from '../../connections/generation'
 import { refreshTaskList } from '../panel'
 import type { NoticeEntry } from '../records'
@@ -14,7 +14,7 @@ import { replayEvents } from './intake'
 import { taskLive } from './live-model'
 import { chatPush } from './log'
 import { markTaskRunning } from './running'
-import { scheduleChatFlush } from './view'
+import { chatKey, scheduleChatFlush } from './view'
 
 type Patch = Omit<VideoTaskPatch, 'taskId' | 'stepIndex'>
 type Show = (text: string) => void
@@ -44,6 +44,7 @@ export function showLine(key: string, text: string, meta: Markup) {
     end() {
       line.working = false
       scheduleChatFlush(key)
+      if (key === chatKey()) speak(line.text)
     },
   }
 }
