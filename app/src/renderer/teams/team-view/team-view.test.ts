@@ -5,6 +5,7 @@ import { enterTeamChat } from '../../../../test/support/team-chat'
 import { agentInput, TEAM_CONNECTION, teamInput } from '../../../../test/support/team-models'
 import { post } from '../../../main/teams/chat-logs'
 import { changeTeam } from '../../../main/teams/team-store'
+import { MISSING_FOLDER } from '../../../shared/tasks'
 import { MESSAGE_KINDS, type RoundStatus, type TeamStateEvent } from '../../../shared/teams'
 
 const MARKUP = '<img src=x>保存'
@@ -95,6 +96,24 @@ test('a long chat is drawn in steps and as text, and follows its messages also w
   await agree()
   await drawn.toBe(100)
   expect([await page.locator('.earlier').count(), services.teams.history(teamId).length]).toEqual([0, 100])
+})
+
+test('work that was moved is asked for, and goes on where the user says', async () => {
+  const refuse = (movedTo?: string) => {
+    if (!movedTo) throw Object.assign(new Error('上次任务的文件夹不在原处：/旧'), { code: MISSING_FOLDER })
+    return {}
+  }
+  const { page, asked } = await openChat({
+    answers: { teamSubmit: ({ movedTo }: { movedTo?: string }) => refuse(movedTo), pickFolder: () => '/新' },
+  })
+  await page.fill('.group-input', '继续执行')
+  await page.press('.group-input', 'Enter')
+  await page.getByText('上次任务的文件夹不在原处：/旧').waitFor()
+  await page.click('text=选择它现在的位置')
+  await expect.poll(() => page.inputValue('.group-input')).toBe('')
+  expect(asked.findLast(({ name }) => name === 'teamSubmit')).toMatchObject({
+    args: [{ text: '继续执行', movedTo: '/新' }],
+  })
 })
 
 test('the round shows as its events say, and nothing that was typed is lost', async () => {
