@@ -50,6 +50,8 @@ test('a flow is drawn on a scrolled canvas, filled in, saved and run', { timeout
     await page.locator('.dialog').waitFor({ state: 'detached' })
   }
   await open()
+  // While the dialog rises into its place, a card lies elsewhere at each moment.
+  await page.locator('.dialog').evaluate(dialog => Promise.all(dialog.getAnimations().map(({ finished }) => finished)))
   await page.locator('.flow-canvas').evaluate(canvas => canvas.scrollTo(400, 300))
 
   await card('b', '.flow-card-head').hover()

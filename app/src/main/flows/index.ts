@@ -134,9 +134,10 @@ export class FlowsService {
     this._flows.save([])
   }
 
-  /** The ids of the flows that are being run or repaired. */
+  /** The ids of the flows that are being run or repaired. What is being stopped begins nothing more. */
   running(): string[] {
-    return [...new Set(this._underWay.values())]
+    const goingOn = [...this._underWay].filter(([{ signal }]) => !signal.aborted)
+    return [...new Set(goingOn.map(([, id]) => id))]
   }
 
   stop(id: string): void {

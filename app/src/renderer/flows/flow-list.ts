@@ -33,13 +33,15 @@ function orderOf({ nodes, toolNames, missingTools }: FlowView): Markup | string 
   return verbatim(toolNames.map((name, index) => (isOurWord(name, index) ? say(name) : name)).join(' → ') || '—')
 }
 
-export const flowRow = (flow: FlowView): Markup => html`
+/** A run whose page was loaded anew is seen and ended here. */
+export const flowRow = (flow: FlowView, isRunning: boolean): Markup => html`
   <div class="card" ${actsOn(flow.id, flow.name)}>
     <div class="card-title">
       ${verbatim(flow.name)}
       ${tag(`${flow.nodeCount} 个节点`)}
       ${flow.version >= 2 && tag('🧩 画布', '画布编排：有连线/分支/循环')}
       ${KINDS.map(kind => flow.kinds[kind] > 0 && tag(`${ICON[kind]} ${flow.kinds[kind]}`))}
+      ${isRunning && tag('正在运行')}
       ${flow.skillName && tag('已封装技能')}
       ${flow.missingTools > 0 && tag(`${flow.missingTools} 个工具已删除`, '有节点用的工具已被删除，这条编排跑不通', 'warn')}
     </div>
@@ -49,6 +51,7 @@ export const flowRow = (flow: FlowView): Markup => html`
       ${button('test', '🧪 测试', 'small')}
       ${button('edit', '✏️ 画布编辑')}
       ${button('export', '📦 封装成技能')}
+      ${isRunning && button('stop', '■ 停止运行')}
       ${button('remove', '删除', 'small danger')}
     </div>
   </div>`

@@ -25,10 +25,14 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
   async function renderFlows(): Promise<void> {
     if (!panel.isConnected) return
     showOnly('正在加载…')
-    const answer = await answerOf(API.flowList(), '编排列表加载失败')
+    const [answer, running] = await Promise.all([
+      answerOf(API.flowList(), '编排列表加载失败'),
+      answerOf(API.flowsRunning(), ''),
+    ])
+    const isRunning = (id: string) => running.ok && running.value.includes(id)
     if (!answer.ok) showOnly(answer.message)
     else if (answer.value.length === 0) showOnly(NO_FLOWS)
-    else setMarkup(list, html`${answer.value.map(flowRow)}`)
+    else setMarkup(list, html`${answer.value.map(flow => flowRow(flow, isRunning(flow.id)))}`)
   }
 
   const actions: Record<string, (id: string, button: HTMLButtonElement) => unknown> = {
@@ -37,6 +41,10 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
     plan: (_, button) => plan($('.flow-planner', panel), button, renderFlows),
     test: id => window.openFlowTestModal(id),
     edit: id => window.openFlowEditModal(id, renderFlows),
+    stop: async (id, button) => {
+      await whileBusy(button, () => answerOf(API.flowStop(id), ''))
+      await renderFlows()
+    },
     export: async (id, button) => {
       const answer = await whileReading(button, '封装中…', () => answerOf(API.flowExportSkill({ id }), '封装失败'))
       if (!answer.ok) return toast(answer.message, 'error', 8000)

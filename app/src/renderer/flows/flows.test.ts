@@ -161,10 +161,13 @@ test('a new flow grows by the buttons, and two quick saves store it once', async
 
 test('the flow that the empty canvas suggests links itself, and its summary follows the loop', async () => {
   const { page, services, press, openTab } = await start({})
-  addScript(services, 'lister', 'return []')
+  const lister = addScript(services, 'lister', 'return []')
+  addScript(services, 'other', 'return []')
   await openTab()
   await press('new')
   for (const kind of ['tool', 'loop', 'llm', 'branch', 'vars', 'tool']) await press(kind)
+  await page.selectOption('[name=toolId]', lister.id)
+  expect(await page.innerText('.flow-card.on b')).toBe('lister')
   const drawn = await page.$$eval('.flow-card', cards => cards.map(card => (card as HTMLElement).dataset.id))
   const lines = await page.$$eval('.flow-edges g', edges => edges.length)
   await page.fill('[name=flow-name]', '汇总')
@@ -251,6 +254,19 @@ test('texts of several lines keep their line breaks, and stay with their row whe
       note: '备注',
       nodes: [{ set: [{ name: '乙', value: '乙\n12' }] }, { inputs: [fixed('text', '丙\n12')] }],
     })
+})
+
+test('a run that outlives its page is seen in the list and ended there', async () => {
+  const { page, services, press, holds, openTab } = await start({ lang: 'en' })
+  const { flows } = services
+  const wait = addScript(services, 'wait', 'return new Promise(() => setTimeout(() => {}, 1e9))').id
+  const run = flows.run(flows.save({ name: 'long', nodes: [toolNode('a', wait)] }).id)
+  await openTab()
+  await page.locator('.flow-list .tag', { hasText: 'Running' }).waitFor()
+  await holds('running')
+  await press('stop')
+  await page.locator('.flow-list [data-do=stop]').waitFor({ state: 'detached' })
+  expect(await run).toMatchObject({ ok: false })
 })
 
 test('the answer of an earlier run is shown nowhere', async () => {

@@ -25,8 +25,9 @@ export function watchPanel(panel: HTMLElement, draft: Draft, drawAll: () => void
     const node = draft.selectedNode
     const field = target as HTMLInputElement
     if (!node) return
+    const former = node.kind === 'tool' ? draft.toolOf(node)?.name : undefined
     writeField(node, field)
-    if (node.kind === 'tool' && field.name === 'toolId') changeTool(node, draft)
+    if (node.kind === 'tool' && field.name === 'toolId') changeTool(node, draft, former)
   })
   panel.addEventListener('change', ({ target }) => {
     // A field that is left by a press must not move what is being pressed.
@@ -69,9 +70,10 @@ export function watchPanel(panel: HTMLElement, draft: Draft, drawAll: () => void
   })
 }
 
-function changeTool(node: ToolNode, draft: Draft): void {
+/** A step that nobody has named is called what its tool is called. */
+function changeTool(node: ToolNode, draft: Draft, former: string | undefined): void {
   const tool = draft.toolOf(node)
-  if (tool && (!node.label || node.label.startsWith('（'))) node.label = tool.name
+  if (tool && (!node.label || node.label.startsWith('（') || node.label === former)) node.label = tool.name
   draft.syncInputs(node)
 }
 

@@ -302,6 +302,7 @@ export const flows: Phrases = [
   ['▶ 执行', '▶ Run'],
   ['执行中…', 'Running…'],
   ['■ 停止运行', '■ Stop'],
+  ['正在运行', 'Running'],
   ['」一共 ', '": rounds: '],
   [' 轮，最多要问大模型 ', '; questions to a model, at most: '],
   [' 次。已做完：', '. Done: '],
