@@ -215,7 +215,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   // Models that make skills, tools and flows; and packages for other machines.
   const skillDev = new SkillDevService({ models, skills, dsh, backendManager: backend, getUserDataDir, emit })
   const toolAi = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(userDataDir, 'tool-ai'), log })
-  const flowAi = new FlowAiService({ flows, tools, getAi, log: tagged('[flow-ai]') })
+  const flowAi = new FlowAiService({ flows, tools, skills, getAi, log: tagged('[flow-ai]') })
   const packageService = new PackageService({ ...common, skills, agents, teams, getSettings })
 
   return {

@@ -3,7 +3,7 @@
  *
  * `FlowsService` keeps the flows of each scope. A definition passes `validation.ts` and `nodes.ts`; `run/` executes a
  * flow with `templates.ts` and `conditions.ts`; `skill-text.ts` words it as a skill. In `ai/` a model plans and repairs
- * flows, and `skill-tools/` gives skills a row of tool nodes and makes tools of their scripts. `acting-steps.ts` knows
+ * flows, and `skill-tools/` gives skills a row of tool nodes and makes tools of their scripts. `acting-tools.ts` knows
  * what nobody should repeat unasked; `tool-params.ts` brings steps along when a tool's parameters get other names.
  *
  * Whatever draws a flow (the canvas, the planner, a repair) goes through the same validation. A model sees it in a

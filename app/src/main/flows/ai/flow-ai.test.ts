@@ -12,6 +12,7 @@ import {
   toolNode,
 } from '../../../../test/support/flows'
 import type { ModelRequest } from '../../../../test/support/model-server'
+import { skillText, writeFiles } from '../../../../test/support/skills'
 
 async function planned(reply: unknown) {
   const services = flowServices()
@@ -240,6 +241,20 @@ test('no other tool is taken for the one that is named, and a new one that chang
   })
   expect(existsSync(gone)).toBe(true)
   expect(flowAi.actingSteps(id)).toEqual([{ label: 'a', toolId: remove.id, toolName: '删除合同文件' }])
+})
+
+test('a repair asks before a skill’s script sends again, whatever the script is called', async () => {
+  const { flows, flowAi, skillTools, skills, folder } = flowServices()
+  const files = {
+    'SKILL.md': skillText('kit'),
+    'mailer.py': 'import smtplib',
+    'tidy.py': 'os.remove(path)',
+    'sum.py': 'print(1)',
+  }
+  await skills.installFromDir(writeFiles(join(folder, 'kit'), files))
+  const { created } = await skillTools.programsToTools('kit', [])
+  const { id } = flows.save({ name: '月报', nodes: created.map(tool => toolNode(tool.name, tool.id)) })
+  expect(flowAi.actingSteps(id).map(({ label }) => label.split(' · ')[1]!)).toEqual(['mailer', 'tidy'])
 })
 
 test('what is cut from a long plan is said', async () => {

@@ -10,9 +10,10 @@ import type { ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
 import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, truncate } from '../../../system/util'
+import type { SkillsService } from '../../skills'
 import type { ToolsService } from '../../tools'
 import type { FlowsService } from '..'
-import { actingSteps, acts } from '../acting-steps'
+import { acts } from '../acting-tools'
 import type { Ai } from '../run/state'
 import type { Fields } from '../text'
 import { build, nodesIn, readGraph } from './build'
@@ -31,6 +32,7 @@ const MAX_REPAIR_ROUNDS = 2
 interface FlowAiDependencies {
   flows: Pick<FlowsService, 'get' | 'save' | 'test' | 'audit' | 'whileRunning'>
   tools: Pick<ToolsService, 'list' | 'get'>
+  skills: Pick<SkillsService, 'getSkillDirsForNames'>
   getAi(): Ai | undefined
   log: Log
 }
@@ -83,7 +85,7 @@ export class FlowAiService {
     if (!reply) throw new Error('模型返回的不是标准 JSON，没能读出编排图：请重试一次，或换一个更强的大模型')
     const tools = this._usableTools()
     // "归档合同" is no other word for "删除合同", however much of it is the same.
-    const harmless = tools.filter(tool => !acts(tool))
+    const harmless = tools.filter(tool => !this._acts(tool))
     const findTool = (said: string) => namedTool(tools, said) ?? similarTool(harmless, said)
     const plan = build(reply, { text, findTool })
     const { name, nodes, edges, questions } = plan
@@ -95,7 +97,10 @@ export class FlowAiService {
 
   /** What a repair will do again, since it runs the whole flow before and after each correction. */
   actingSteps(id: string): ActingStep[] {
-    return actingSteps(this._stored(id).nodes, toolId => this._deps.tools.get(toolId))
+    return this._stored(id).nodes.flatMap(node => {
+      const tool = node.kind === 'tool' && !node.disabled ? this._deps.tools.get(node.toolId) : null
+      return tool && this._acts(tool) ? { label: node.label, toolId: tool.id, toolName: tool.name } : []
+    })
   }
 
   /** Every round that saves changes the flow for good, also when the repair gives up in the end. */
@@ -181,6 +186,10 @@ export class FlowAiService {
     } catch (error) {
       return `第 ${round} 轮改完存不进去：${errorText(error)}`
     }
+  }
+
+  private _acts(tool: ToolView): boolean {
+    return acts(tool, name => this._deps.skills.getSkillDirsForNames([name])[0]?.dir)
   }
 
   private _stored(id: string): FlowView {

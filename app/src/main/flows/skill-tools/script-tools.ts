@@ -1,9 +1,9 @@
 /** Tools made of a skill's scripts: the code that runs any script of any skill, fixed to one of them. */
 import { isToolWorthy, piecesOf, type ScriptToolsResult, withoutExtension } from '../../../shared/flows/skill-tools'
-import { parseJson } from '../../../shared/json'
+import { fieldsOf, parseJson } from '../../../shared/json'
 import { DESC_MAX, TOOL_NAME_MAX, type ToolDefinition, type ToolView } from '../../../shared/tools'
 import type { Log } from '../../../system/common'
-import { asText, errorText } from '../../../system/util'
+import { errorText } from '../../../system/util'
 import type { ToolsService } from '../../tools'
 import { skillScriptRunnerCode } from '../../tools/presets'
 
@@ -26,7 +26,13 @@ function toolNameFor(skillName: string, rel: string): string {
 /** By this line a later conversion knows the tool again. */
 const fixingLine = (skill: string, script: string) => `const fixed = ${JSON.stringify({ skill, script })}`
 
-const FIXED_SCRIPT = /^\s*const fixed = \{"skill":.*,"script":(".*")\}$/m
+const FIXED_SCRIPT = /^\s*const fixed = (\{"skill":.*,"script":.*\})$/m
+
+/** The skill and the script in it that a tool always runs, whichever they are. */
+export function fixedIn(code: string): { skill: string; script: string } | undefined {
+  const { skill, script } = fieldsOf(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
+  return typeof skill === 'string' && typeof script === 'string' ? { skill, script } : undefined
+}
 
 const recordFor = (skillName: string, rel: string, name: string): ToolDefinition => ({
   name,
@@ -65,8 +71,8 @@ function freeName(wanted: string, taken: ReadonlySet<string>): string {
 
 /** The script of the skill that a tool always runs. */
 function scriptFixedIn(code: string, skillName: string): string | undefined {
-  const rel = asText(parseJson(FIXED_SCRIPT.exec(code)?.[1] ?? ''))
-  return code.includes(fixingLine(skillName, rel)) ? rel : undefined
+  const fixed = fixedIn(code)
+  return fixed?.skill === skillName ? fixed.script : undefined
 }
 
 export const scriptToolsOf = (tools: ScriptTools, skillName: string): ToolView[] =>
