@@ -7,7 +7,7 @@
 const MAX_CALL_CHARS = 2000
 
 const PYTHON_SAYS =
-  /\b(?:print|input|exit|quit|SystemExit|\w*(?:Error|Exception|Warning)|(?:logging|logger|log)\s{0,9}\.\s{0,9}\w+|warn|write|add_argument|show(?:info|error|warning))\s{0,9}\(/g
+  /\b(?:print|input|exit|quit|SystemExit|\w*(?:Error|Exception|Warning)|(?:logging|logger|log)\s{0,9}\.\s{0,9}\w+|warn|error|fail|abort|die|echo|write|add_argument|show(?:info|error|warning))\s{0,9}\(/g
 const NODE_SAYS = /\b(?:console\s{0,9}\.\s{0,9}\w+|\w*Error|alert)\s{0,9}\(/g
 const RUNS =
   /\bsubprocess\b|\b(?:system|popen|Popen|check_call|check_output|getoutput|exec\w*|spawn\w*|fork)\s{0,9}\(|child_process/
@@ -15,6 +15,9 @@ const RUNS =
 const DOCSTRING = /^[ \t]*("""|''')[\s\S]*?(?:\1|$(?![\s\S]))/gm
 
 const BATCH_SAYS = /^[ \t]*@?(?:rem\b|::).*$|\b(?:echo|title)\b[^\r\n|&>]*/gim
+/** A text in a variable is no command, unless the variable is run. */
+const BATCH_SETS = /\bset[ \t]{1,9}(?:\/[ap][ \t]{1,9})?"?(\w{1,80})=[^\r\n|&>]*/gi
+const BATCH_RUNS_VARIABLE = /(?:^|[&|(]|\b(?:do|call|start|else|\/c)\b)[ \t]{0,9}@?"?[%!](\w{1,80})[%!]/gim
 const POWERSHELL_SAYS =
   /<#[\s\S]*?(?:#>|$(?![\s\S]))|(?<!\S)#.*$|\b(?:Write-(?:Host|Output|Error|Warning|Verbose|Information|Debug)|throw|Read-Host)\b(?:[ \t]+(?:"(?:[^"$\r\n]|\$(?!\())*"|'[^'\r\n]*'|[^\s;|&{}"'()]+)){0,20}/gim
 
@@ -44,7 +47,11 @@ const isProgram = (extension: string): boolean => ['.py', '.js', '.mjs'].include
 
 export function withoutMessages(text: string, extension: string): string {
   if (extension === '.ps1') return text.replace(POWERSHELL_SAYS, ' ')
-  if (!isProgram(extension)) return text.replace(BATCH_SAYS, ' ')
+  if (!isProgram(extension)) {
+    const run = new Set([...text.matchAll(BATCH_RUNS_VARIABLE)].map(([, name]) => name!.toLowerCase()))
+    const isRun = (name: string) => run.has(name.toLowerCase())
+    return text.replace(BATCH_SAYS, ' ').replace(BATCH_SETS, (line, name) => (isRun(name) ? line : ' '))
+  }
   const isPython = extension === '.py'
   const code = isPython ? text.replace(DOCSTRING, '') : text
   let rest = ''

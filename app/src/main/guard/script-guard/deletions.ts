@@ -34,7 +34,9 @@ const AFTER_PIPE = /\|\s{0,50}$/
 const DOTNET_DELETE_RE = /\bIO\.(?:File|Directory)\]\s{0,9}::\s{0,9}(Delete|Move)\s{0,9}\(([^\r\n)]{0,200})/gi
 /** Of a file or folder in a variable. Office's own objects, such as rows, are deleted in the same way. */
 const METHOD_DELETE_RE =
-  /(\$(?:_|PSItem|f|d|\w{0,40}(?:file|dir|folder|item)\w{0,40}))\s{0,9}\.\s{0,9}(Delete|MoveTo)\s{0,9}\(/gi
+  /(\$(?:_|PSItem|f|d|\w{0,40}(?:file|dir|folder|item)\w{0,40})|\((?:Get-(?:Child)?Item|gc?i|dir|ls)\b[^\r\n)]{0,200}\))\s{0,9}\.\s{0,9}(Delete|MoveTo)\s{0,9}\(/gi
+/** PowerShell calls a method of each by its name alone. */
+const EACH_DELETE_RE = /\|\s{0,50}((?:%|ForEach(?:-Object)?)\s{1,9}(?:-MemberName\s{1,9})?)(Delete|MoveTo)\b/gi
 /** With these it deletes what the source doesn't have, or the source. */
 const ROBOCOPY_RE = /\brobocopy\b([^\r\n;|&]{0,500}?\/(?:MIR|PURGE|MOVE?)\b)/gi
 
@@ -68,7 +70,9 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     ...commands,
     ...copies,
     ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op = '', args = '']) => finding(op, args)),
-    ...[...code.matchAll(METHOD_DELETE_RE)].map(([, file = '', op = '']) => unknown(op, file)),
+    ...[METHOD_DELETE_RE, EACH_DELETE_RE].flatMap(pattern =>
+      [...code.matchAll(pattern)].map(([, file = '', op = '']) => unknown(op, file)),
+    ),
   ]
 }
 
