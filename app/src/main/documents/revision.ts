@@ -29,6 +29,9 @@ interface Section {
 const SHORTER = /精简|压缩|缩短|简化|删减|浓缩|重写|改写|重做|shorten|condense|rewrite/i
 const MORE = /补充|增加|新增|添加|加上|加入|插入|\badd\b|insert/i
 const LESS = /删|去掉|移除|不要|remove|delete/i
+/** Whether a version that is shorter may be just what was asked for. */
+export const wantsLess = (wish: string): boolean => SHORTER.test(wish) || LESS.test(wish) || /短|只[保留]/.test(wish)
+
 /** "1 概述", "1.1概述" and "（一）概述", but not "1号楼" or "2025年计划". */
 const NUMBER =
   /^\s*(?:第[\d一二三四五六七八九十百]+[章节篇条]|[（(][\d一二三四五六七八九十]+[）)]|[\d一二三四五六七八九十]+(?:(?:[.．]\d+)+|(?=[\s.．、])))\s*[.．、]?\s*/

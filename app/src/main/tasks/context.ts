@@ -26,6 +26,8 @@ export interface RunContext extends ToolContext<RunDependencies> {
   wordMarks: WordMarks
   confirmations: Confirmations
   isFileLocked(path: string): Promise<boolean>
+  /** The application ends. What steps leave now is looked after at the next start, which can tell of it. */
+  isEnding: boolean
 }
 
 export function createRunContext(deps: RunDependencies): RunContext {
@@ -44,5 +46,6 @@ export function createRunContext(deps: RunDependencies): RunContext {
     wordMarks: new WordMarks(),
     confirmations: new Confirmations(),
     isFileLocked: deps.isFileLocked ?? isFileLocked,
+    isEnding: false,
   }
 }

@@ -8,8 +8,8 @@
  * `export/` only read a task.
  *
  * Each step's texts share its model's window (`step-texts.ts`): what earlier rounds have done (`prior-rounds.ts`), and
- * the attachments. `kept-files.ts` keeps what a step may write over, `outside-calls.ts` what can't be undone, and
- * `resume-point.ts` says where a chain that failed goes on. `moved-work.ts` misses what isn't where a task has left it.
+ * the attachments. `kept-files.ts` keeps what a step may write over, also beyond a kill (`left-files.ts`), and
+ * `outside-calls.ts` what can't be undone. `resume-point.ts` says where a chain that failed goes on. `moved-work.ts` misses what isn't where a task has left it.
  *
  * A task that is continued gets another round on the same record. The user may do so while the loop of a stopped round
  * is still ending: the new one waits for it (`running-rounds.ts`), and a loop whose round is no longer the task's
@@ -39,6 +39,7 @@ import { BackendSteps } from './backend-steps'
 import { interrupt, STOPPED_BY_USER } from './cancellation'
 import { createRunContext, type RunContext } from './context'
 import type { RunDependencies } from './dependencies'
+import { settleLeftFiles } from './left-files'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
@@ -326,6 +327,7 @@ export class RunService {
 
   /** Ends what tasks have started. Their loops go on for as long as the process does, and must start nothing more. */
   async dispose(): Promise<void> {
+    this._context.isEnding = true
     const { runningTaskIds } = this._context
     for (const store of this._stores.values()) {
       store.close()
@@ -377,6 +379,9 @@ export class RunService {
     const { runningTaskIds, log } = this._context
     const store = new TaskStore({ ...this._deps, log, isRunning: id => runningTaskIds.has(id) }, scope)
     this._stores.set(scope, store)
+    for (const task of store.tasks) {
+      void settleLeftFiles(this._context, task).then(isSettled => isSettled && store.saveSoon(task))
+    }
     return store
   }
 }

@@ -111,3 +111,27 @@ test('a revision that fails half-way leaves the earlier version, and one that is
   const earlier = join(projectDir, KEPT_FOLDER, '报告.md')
   expect([readFileSync(earlier, 'utf8'), finalText.includes(earlier)]).toEqual([LONG, true])
 })
+
+test('a report that was to be shorter stays so, though the answer about it was cut', async () => {
+  const cut: Reply = ['已按要求缩', { finish: 'length' }]
+  const replies = [save(LONG), '完成', save('短'), cut, '短。']
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const { finalText } = await finish({ message: '把报告改短', skillIds: ['写作'], continueTaskId: id })
+  expect([readFileSync(join(projectDir, '报告.md'), 'utf8'), finalText.includes('没有写完')]).toEqual(['短', false])
+})
+
+test('a revision that a kill has broken off leaves the earlier version too, and the next start says so', async () => {
+  const replies = [save(LONG), '完成', save('只有开头'), [{ stall: true }]] as Reply[]
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { run, finish, common } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const report = join(projectDir, '报告.md')
+  run.startTask({ mode: 'manual', message: '改', skillIds: ['写作'], continueTaskId: id })
+  await expect.poll(() => server.requests.length).toBe(4)
+  const next = taskRunner({ common }).run
+  await expect.poll(() => next.getTask(id).finalText).toMatch(/报告\.md 的新版本没有写完，已恢复为改动前的版本/)
+  expect(readFileSync(report, 'utf8')).toBe(LONG)
+  await run.dispose()
+})

@@ -13,23 +13,8 @@ import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
 import { KEPT_FOLDER } from './folder-walk'
-import type { LiveStep } from './records'
+import type { FileToKeep, KeptFile, LiveStep } from './records'
 import { originalsNote, restoredNote, shorterNote } from './result-notes'
-
-export interface FileToKeep {
-  path: string
-  /** Its original stays, whatever becomes of it. */
-  isUsers: boolean
-}
-
-interface KeptFile extends FileToKeep {
-  copy: string
-  size: number
-  /** How the file was when a step was last seen to leave it. */
-  state: string
-  /** The user has been told of the copy, and may need it. */
-  stays: boolean
-}
 
 type EndedStep = Pick<LiveStep, 'events' | 'status' | '_autoResumeCount' | '_roundLimitHit'>
 
@@ -38,9 +23,19 @@ const TEXTS = /\.(?:md|txt)$/i
 const LISTED = 5
 
 export class KeptFiles {
-  private readonly _kept = new Map<string, KeptFile>()
+  private readonly _kept: Map<string, KeptFile>
 
-  constructor(private readonly _folder: string) {}
+  /** With the `kept` ones of a step that the application's end has broken off. */
+  constructor(
+    private readonly _folder: string,
+    kept: readonly KeptFile[] = [],
+  ) {
+    this._kept = new Map(kept.map(file => [pathKey(file.path), file]))
+  }
+
+  get files(): KeptFile[] {
+    return [...this._kept.values()]
+  }
 
   /** Before a step that can write. Fails when the user's file can't be kept: then nothing may touch it. */
   async keep(files: readonly FileToKeep[]): Promise<void> {
@@ -61,9 +56,9 @@ export class KeptFiles {
 
   /**
    * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
-   * meanwhile, so it can't be said that the step has changed it.
+   * meanwhile, so it can't be said that the step has changed it. What the user `wants` shorter may be.
    */
-  async settle(step: EndedStep, foreign = ''): Promise<string> {
+  async settle(step: EndedStep, { foreign = '', wantsLess = false } = {}): Promise<string> {
     const changed: (KeptFile & { now: FileState })[] = []
     for (const file of this._kept.values()) {
       const now = await stateOf(file.path)
@@ -73,7 +68,9 @@ export class KeptFiles {
       else if (!file.stays) changed.push({ ...file, now: { state: '', size: 0, mtimeMs: 0 } })
     }
     const lastWritten = Math.max(...changed.map(({ now }) => now.mtimeMs))
-    const brokeOff = step.status !== 'done' || Boolean(step._autoResumeCount || step._roundLimitHit)
+    const brokeOff = step.status !== 'done' || step._roundLimitHit === true
+    // It went on after an interruption, but perhaps not with the file.
+    const mayHaveBrokenOff = Boolean(step._autoResumeCount) && !wantsLess
     const cutSaves = pathsOfCutSaves(step, this._folder)
 
     const originals: string[] = []
@@ -81,16 +78,17 @@ export class KeptFiles {
     const notes: string[] = []
     for (const { now, ...file } of changed) {
       const isShorter = now.size < file.size
+      const isMuchShorter = now.size < file.size / 2
       if (file.isUsers) {
         if (!file.stays && !samePath(file.path, foreign)) originals.push(file.copy)
         this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
       } else if (
         cutSaves.has(pathKey(file.path)) ||
-        (brokeOff && isShorter && now.mtimeMs === lastWritten) ||
+        ((brokeOff ? isShorter : mayHaveBrokenOff && isMuchShorter) && now.mtimeMs === lastWritten) ||
         (await isTorn(file.path))
       ) {
         notes.push(restoredNote(file.path, await this._restore(file)))
-      } else if (TEXTS.test(file.path) && now.size < file.size / 2) {
+      } else if ((brokeOff && isShorter) || (TEXTS.test(file.path) && isMuchShorter)) {
         shorter.push(file.copy)
         this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
       } else await this._forget(file)

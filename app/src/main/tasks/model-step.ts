@@ -31,8 +31,12 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
-  if (canAct(work, tools)) await round.kept.keep(await filesToKeep(round))
-  else step.isTextOnly = true
+  if (canAct(work, tools)) {
+    await round.kept.keep(await filesToKeep(round))
+    step._keptFiles = round.kept.files
+    // Should the application be killed, the next start finds them.
+    if (step._keptFiles.length > 0) await saveNow(task)
+  } else step.isTextOnly = true
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
 

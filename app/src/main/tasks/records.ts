@@ -1,6 +1,21 @@
 /** Tasks and steps as the runner holds them: the shared records with the working members of a run. */
 import type { OutsideCall, TaskRecord, TaskStep, TokenUsage } from '../../shared/tasks'
 
+export interface FileToKeep {
+  path: string
+  /** Its original stays, whatever becomes of it. */
+  isUsers: boolean
+}
+
+export interface KeptFile extends FileToKeep {
+  copy: string
+  size: number
+  /** How the file was when a step was last seen to leave it. */
+  state: string
+  /** The user has been told of the copy, and may need it. */
+  stays: boolean
+}
+
 export interface LiveStep extends TaskStep {
   /** Streamed text and reasoning that is merged and not yet sent on. */
   _accText?: string
@@ -18,6 +33,8 @@ export interface LiveStep extends TaskStep {
   _insertsPictures?: boolean
   /** The step has collected its pictures by itself, and so can't have touched the main document. */
   _neededNoModel?: boolean
+  /** While it runs: what it may write over, and where that is kept. */
+  _keptFiles?: KeptFile[]
   /** Set as soon as the user stops the step, whatever kind of step it is. */
   _cancelledByUser?: boolean
   /** Ends the model request that is in flight. Never stored. */

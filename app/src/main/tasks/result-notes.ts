@@ -4,7 +4,7 @@
  */
 
 const NOTE =
-  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了一半以上|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过|有 \d+ 处删除、移动或改名没有执行)，.+）$/gm
+  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了(?:一半以上)?|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过|有 \d+ 处删除、移动或改名没有执行)，.+）$/gm
 
 export const originalsNote = (paths: string): string => `（说明：本步改动了用户给的文件，改动前的原件在：${paths}）`
 
@@ -15,7 +15,7 @@ const FOREIGN = /^（说明：.+ 在本步执行期间被其他人改动并保�
 
 export const foreignNoteIn = (output: string): string => FOREIGN.exec(output)?.[0] ?? ''
 
-export const shorterNote = (paths: string): string => `（说明：有文件比改动前短了一半以上，改动前的版本在：${paths}）`
+export const shorterNote = (paths: string): string => `（说明：有文件比改动前短了，改动前的版本在：${paths}）`
 
 export const restoredNote = (path: string, unfinished: string): string =>
   `（说明：${path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${unfinished}）`

@@ -9,6 +9,7 @@ import { readToolResult } from '../../shared/tasks/tool-results'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import { fileFingerprint } from '../documents/file-fingerprint'
+import { wantsLess } from '../documents/revision'
 import { saysChangedByOthers } from '../guard/script-guard'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
@@ -21,6 +22,7 @@ import { toolEventsOf } from './events'
 import { guardedFilesNote } from './guarded-files'
 import { probeServices } from './http-probe'
 import { KeptFiles } from './kept-files'
+import { settleLeftFiles } from './left-files'
 import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { runModelStep } from './model-step'
@@ -62,7 +64,7 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
   try {
     if (!(await runLocalCommand(runner, round))) await runSteps(runner, round)
   } finally {
-    await round.kept.end()
+    if (!runner.context.isEnding) await round.kept.end()
     await removeWholeTexts(runner.context, round)
     await recordArtifacts(runner.context, round)
     await reportStrayMedia(runner.context, round)
@@ -75,6 +77,7 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
   const attachments = await readAttachments(task.attachments, () => isOver(request))
   await requireAnswer(task.projectDir)
   const outDir = taskWorkDir(context.deps, task)
+  await settleLeftFiles(context, task)
   const before = await snapshotDir(outDir)
   const kept = new KeptFiles(outDir)
   return { ...request, attachments, outDir, before, kept, startedAt: Date.now() }
@@ -134,11 +137,15 @@ async function runStep(runner: Runner, round: Round, { position, plan, input, be
 }
 
 /** Whatever becomes of this, the step has ended as it has. */
-async function settleFiles({ log }: RunContext, { kept, task }: Round, step: LiveStep): Promise<void> {
+async function settleFiles(context: RunContext, { kept, task, params }: Round, step: LiveStep): Promise<void> {
+  if (context.isEnding) return
   const isForeign = toolEventsOf(step).some(({ data }) => saysChangedByOthers(readToolResult(data).output))
   const foreign = (isForeign && task.mainFile?.path) || ''
   if (foreign) step.output = withNotes(step.output, foreignNote(foreign, kept.copyOf(foreign)))
-  const note = await kept.settle(step, foreign).catch(error => log(`[run] 改动前备份整理失败：${errorText(error)}`))
+  const note = await kept
+    .settle(step, { foreign, wantsLess: wantsLess(params.message) })
+    .catch(error => context.log(`[run] 改动前备份整理失败：${errorText(error)}`))
+  delete step._keptFiles
   if (note) step.output = withNotes(step.output, note)
   step.output = withNotes(step.output, await guardedFilesNote(step))
 }

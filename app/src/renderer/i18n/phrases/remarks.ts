@@ -65,8 +65,8 @@ const resuming: Forms = [
     '(These attachments were too long to be given to the model at once. See whether the result covers them whole: {1})',
   ],
   [
-    '（说明：有文件比改动前短了一半以上，改动前的版本在：{names}）',
-    '(Some files are now less than half as long. Their earlier versions are kept here: {1})',
+    '（说明：有文件比改动前短了，改动前的版本在：{names}）',
+    '(Some files are now shorter. Their earlier versions are kept here: {1})',
   ],
   [
     '（↑ 以上为超时中断前已生成的部分内容，可在此基础上「🔄 续接修改」继续）',

@@ -1,0 +1,36 @@
+/**
+ * A step that the application's end has broken off leaves its files as they were in that moment. They are looked after at
+ * the next start, as those of any other step that fails, and before anything goes on with them.
+ */
+import { statOf } from '../../system/lenient-files'
+import { errorText } from '../../system/util'
+import type { RunContext } from './context'
+import { KeptFiles } from './kept-files'
+import type { LiveStep, LiveTask } from './records'
+import { withNotes } from './result-notes'
+import { sumUp } from './totals'
+
+const underWay = new WeakMap<LiveStep, Promise<void>>()
+
+/** Answers whether there was such a step. */
+export async function settleLeftFiles(context: RunContext, task: LiveTask): Promise<boolean> {
+  const step = task.steps.findLast(({ _keptFiles, status }) => _keptFiles && status !== 'running')
+  if (!step) return false
+  const settling = underWay.get(step) ?? settle(context, task, step)
+  underWay.set(step, settling)
+  await settling
+  return true
+}
+
+async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Promise<void> {
+  const found = await Promise.all((step._keptFiles ?? []).map(async file => ((await statOf(file.copy)) ? [file] : [])))
+  const kept = new KeptFiles(task.projectDir, found.flat())
+  try {
+    step.output = withNotes(step.output, await kept.settle(step))
+    await kept.end()
+    if (task.steps.at(-1) === step) sumUp(task)
+  } catch (error) {
+    log(`[run] 改动前备份整理失败：${errorText(error)}`)
+  }
+  delete step._keptFiles
+}
