@@ -151,7 +151,8 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     getSettings,
     getModelById: id => models.get(id),
     listModels: () => models.list().configs,
-    listSkills: () => skills.list(),
+    knownSkills: () => skills.known(),
+    idOfSkill: name => skills.idOf(name),
   })
   const external: ExternalService = new ExternalService({
     ...common,

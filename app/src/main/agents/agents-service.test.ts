@@ -20,7 +20,8 @@ function machine(models = [model], skills: { id: string; name: string }[] = []) 
       getSettings: () => ({ dshHome }),
       getModelById: id => models.find(known => known.id === id),
       listModels: () => models,
-      listSkills: () => skills,
+      knownSkills: () => skills,
+      idOfSkill: name => skills.find(skill => skill.name === name)?.id ?? name,
     })
   const agents = start()
   const create = (input: AgentInput = {}) => agents.save({ name: 'Writer', modelConfigId: 'm1', ...input }).at(-1)!
@@ -189,7 +190,7 @@ describe('migration', () => {
     const { importedNames, failed } = agents.scanImports()
     expect(importedNames).toEqual(['Good'])
     expect(Object.fromEntries(failed.map(({ file, error }) => [file, error]))).toEqual({
-      'syntax.JSON': expect.stringContaining('JSON'),
+      'syntax.JSON': '文件不完整或已损坏，请重新导出',
       'other.json': '不是有效的 Agent 迁移包（缺少 type=quorvane-agent）',
       'nameless.json': '迁移包缺少 Agent 名称或模型配置',
       'object.json': '迁移包缺少 Agent 名称或模型配置',

@@ -16,14 +16,17 @@ import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { asText, errorText, put, trimmed, uuid } from '../../system/util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
-import { type PackedAgent, packAgent, packageFileName, skillsOf, unmarked, unpackAgent } from './migration'
+import { type PackedAgent, packAgent, packageFileName, skillNamesOf, unmarked, unpackAgent } from './migration'
 import { CHOSEN_HERE, completeAgent, normaliseAgent } from './record'
 
 interface AgentsDependencies extends Common {
   getSettings(): { dshHome?: string }
   getModelById(id: string): Pick<ModelConfig, 'name'> | null | undefined
   listModels(): Pick<ModelConfig, 'id' | 'name'>[]
-  listSkills(): Pick<SkillRecord, 'id' | 'name'>[]
+  /** Also those whose folders are away. */
+  knownSkills(): readonly Pick<SkillRecord, 'id' | 'name'>[]
+  /** One that isn't here yet has the answered id when it comes. */
+  idOfSkill(name: string): string
 }
 
 interface AgentArrivals {
@@ -146,7 +149,7 @@ export class AgentsService {
 
   exportPackage(id: string): string {
     const agent = this._find(id)
-    return packAgent(agent, this._deps.getModelById(agent.modelConfigId)?.name, this._deps.listSkills())
+    return packAgent(agent, this._deps.getModelById(agent.modelConfigId)?.name, this._deps.knownSkills())
   }
 
   exportFileName(id: string): string {
@@ -208,7 +211,7 @@ export class AgentsService {
       agent.importedAt && !agent.arrival && agent.name === packed.name.trim() ? { ...agent, arrival: { id } } : agent,
     )
     const modelConfigId = this._localModelId(packed)
-    const skillIds = skillsOf(packed, this._deps.listSkills())
+    const skillIds = skillNamesOf(packed).map(name => this._deps.idOfSkill(name))
     const fields = normaliseAgent({ ...packed, skillIds, modelConfigId, modelKind: 'chat' })
     const now = Date.now()
     return withArrived<AgentRecord, typeof fields>(

@@ -42,21 +42,25 @@ export function packAgent(agent: AgentRecord, modelName: string | undefined, ski
   return JSON.stringify(content, null, 2)
 }
 
-/** The agent's skills as this machine knows them. One that isn't here keeps its name. */
-export function skillsOf({ skillIds, skillNames }: PackedAgent, skills: readonly NamedSkill[]): string[] {
+export function skillNamesOf({ skillIds, skillNames }: PackedAgent): string[] {
   const names = listOf(skillNames)
-  return listOf(skillIds).map((id, index) => {
-    const name = asText(names[index] ?? id)
-    return skills.find(skill => skill.name === name)?.id ?? name
-  })
+  return listOf(skillIds).map((id, index) => asText(names[index] ?? id))
 }
 
 export const packageFileName = (name: string): string =>
   `${name.replace(/[\\/:*?"<>|]/g, '_').slice(0, MAX_FILE_NAME_CHARS)}.agent.json`
 
+function contentOf(text: string): Partial<AgentMigrationPackage> | null {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new Error('文件不完整或已损坏，请重新导出', { cause })
+  }
+}
+
 export function unpackAgent(bytes: Buffer): PackedAgent {
   // An editor may have saved it in another encoding.
-  const content: Partial<AgentMigrationPackage> | null = JSON.parse(decodeText(bytes))
+  const content = contentOf(decodeText(bytes))
   const agent = content?.agent
   if (content?.type !== AGENT_PACKAGE_TYPE || !agent || typeof agent !== 'object') {
     throw new Error('不是有效的 Agent 迁移包（缺少 type=quorvane-agent）')

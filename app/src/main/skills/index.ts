@@ -51,7 +51,7 @@ import { type PlacesDependencies, readSkillFile, SkillPlaces } from './places'
 import { notFound, takeInventory } from './programs'
 import { type FollowRename, type PromotionParams, promote } from './promotion'
 import { SkillRecords } from './records'
-import { rebuildRegistry } from './registry'
+import { newSkill, rebuildRegistry } from './registry'
 import { importPackaged, syncShipped } from './supply'
 
 interface SkillsDependencies extends Common, PlacesDependencies {
@@ -254,6 +254,21 @@ export class SkillsService {
       if (id) ids.set(packagedAs, id)
     }
     return ids
+  }
+
+  /** Also those whose folders are away. */
+  known(): readonly SkillRecord[] {
+    return this._records.registry
+  }
+
+  /** A skill that isn't here yet will have this id when its folder comes, so that whoever names it finds it then. */
+  idOf(name: string): string {
+    this.list()
+    const known = this._records.named(name)
+    if (known || !isFileName(name)) return known?.id ?? name
+    const awaited = { ...newSkill(name, this._records.scope, this._places.isShipped(name)), isGone: true }
+    this._records.put(awaited)
+    return awaited.id
   }
 
   /** The text of the skill's `SKILL.md`. */

@@ -69,6 +69,15 @@ describe('the registry follows the folders', () => {
     expect(skills.list()[0]!.id).not.toBe(before!.id)
   })
 
+  test('a skill that an agent names before it is here has the same id when it comes', () => {
+    const { skills, start, enabled } = skillMachine()
+    const id = skills.idOf('later')
+    expect(start().list()).toEqual([])
+    writeFiles(enabled, { 'later/SKILL.md': skillText('later') })
+    expect(start().list()).toMatchObject([{ id, name: 'later' }])
+    expect(skills.idOf('later')).toBe(id)
+  })
+
   test('folders that cannot be listed cost no skill its id', () => {
     const { skills, enabled, common } = skillMachine()
     writeFiles(enabled, { 'a/SKILL.md': skillText('a'), 'gone/SKILL.md': skillText('gone') })

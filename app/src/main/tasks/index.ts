@@ -31,6 +31,7 @@ import { listOf } from '../../shared/json'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { VideoTaskPatch, VideoTaskStart } from '../../shared/tasks/media'
 import { GUEST_SCOPE } from '../../system/common'
+import { getEdition } from '../../system/edition'
 import { requireAnswer } from '../../system/silent-disks'
 import { trimmed, tryEnsureDir } from '../../system/util'
 import { killActiveScripts } from '../model-loop/built-in/child-processes'
@@ -118,7 +119,11 @@ export class RunService {
     const plans = resolvePlans(this._deps, params)
     refuseMissingModels(this._deps, plans, options.managerName)
     if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
-      throw new Error('平台后台未运行，无法执行任务')
+      throw new Error(
+        getEdition() === 'client'
+          ? '客户版不使用平台后台，只能调用「独立直连」模型。请在【大模型设置】中添加一个，或把所用的模型改为独立直连'
+          : '平台后台未运行，无法执行任务',
+      )
     }
     refuseUnableSteps(this._deps, plans)
     const notes = [

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { memoryCommon } from '../../../test/support/memory-common'
 import { startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
@@ -53,6 +53,15 @@ test.each<[Partial<StartTaskParams>, string]>([
   expect(() => run.startTask({ message: '写标书', ...params })).toThrow(new Error(message))
   expect(run.listTasks()).toEqual([])
   expect(events).toEqual([])
+})
+
+test('the client edition, which has no backend, leads to the dialog for models', () => {
+  vi.stubEnv('QUOR_VANE_EDITION', 'client')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { run } = taskRunner({ agents, deps: { workflows } })
+  expect(() => run.startTask({ mode: 'manual', modelConfigId: 'gone', message: '写标书' })).toThrow(
+    /独立直连.*【大模型设置】/,
+  )
 })
 
 test('the steps of a workflow know their place and share its memory', async () => {

@@ -13,7 +13,8 @@ test('an agent is written to the file that the user chooses, and to none when th
     getSettings: () => ({}),
     getModelById: () => undefined,
     listModels: () => [],
-    listSkills: () => [],
+    knownSkills: () => [],
+    idOfSkill: name => name,
   })
   const [agent] = agents.save({ name: 'Writer', modelConfigId: 'm' })
   const dialogs: SaveDialog[] = []

@@ -16,6 +16,10 @@ export const chat: Phrases = [
     'There is no model to use. Save or activate one in LLM Settings, or connect one in the backend, and try again.',
   ],
   [
+    '没有可用模型：请先在【大模型设置】保存/激活模型',
+    'There is no model to use. Save or activate one in LLM Settings.',
+  ],
+  [
     '多Agent 任务必须先设置【主载体文件】：请点击工具栏「主载体文件」按钮选择（由第一步生成新文件 或 选择已有文件）',
     'A task with several agents needs a main file. Choose one with the "Main file" button: a new one, written in the first step, or one that you have.',
   ],
@@ -50,6 +54,7 @@ export const chat: Phrases = [
   ['任务已提交（多Agent串行）', 'Task sent (agents in sequence)'],
   ['任务已提交（多Agent编排', 'Task sent (workflow'],
   ['），等待后台执行…', '), waiting for the backend…'],
+  ['），等待执行…', '), waiting…'],
   ['｜模型 ', ' | model: '],
   ['【独立直连】', ' [direct]'],
   ['知识库检索未启用', 'no knowledge base'],

@@ -82,6 +82,10 @@ export const failures: Phrases = [
     'The backend does not run yet. The interrupted task is kept: resume it once the backend has started',
   ],
   ['平台后台未运行，无法执行任务', 'The backend does not run, so this task cannot start'],
+  [
+    '客户版不使用平台后台，只能调用「独立直连」模型。请在【大模型设置】中添加一个，或把所用的模型改为独立直连',
+    'The Client Edition has no backend and calls models directly. Add one in LLM Settings, or make the chosen one a direct one',
+  ],
   ['要续接的任务不存在（可能已被删除）', 'The task to continue does not exist. Perhaps it was deleted.'],
   [
     '该任务仍在执行中，请先等待其结束（或停止）后再续接修改',
@@ -375,6 +379,7 @@ export const failures: Phrases = [
     '」未在本机配置，请先在【大模型设置】中配置相同模型后重试',
     '" is not set up on this computer. Add it in LLM Settings, then try again.',
   ],
+  ['文件不完整或已损坏，请重新导出', 'The file is incomplete or damaged. Export it again'],
   ['不是有效的 Agent 迁移包（缺少 type=quorvane-agent）', 'This is no agent package (type=quorvane-agent is missing)'],
   ['迁移包缺少 Agent 名称或模型配置', 'The agent package has no name or no model'],
   [

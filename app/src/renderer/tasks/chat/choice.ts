@@ -27,7 +27,8 @@ export async function chosenParams(): Promise<Choice | null> {
   if (state.mode === 'manual') {
     const modelConfigId = value('#tb-model') || (await reloadedModel())
     if (!modelConfigId) {
-      return refuse('没有可用模型：请先在【大模型设置】保存/激活模型，或确认平台后台已连接模型后重试', 6000)
+      const backend = state.edition === 'client' ? '' : '，或确认平台后台已连接模型后重试'
+      return refuse(`没有可用模型：请先在【大模型设置】保存/激活模型${backend}`, 6000)
     }
     return complete({ mode: 'manual', modelConfigId, skillIds: [...state.manualSkillIds] })
   }

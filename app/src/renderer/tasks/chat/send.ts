@@ -123,5 +123,5 @@ const MODES: Record<string, string> = { multi: '多Agent串行', workflow: '多A
 function showSubmitted(mode = ''): void {
   if (!MODES[mode] || state.liveTask?.steps.length) return
   switchSubTab('process')
-  renderProcessEmpty(`任务已提交（${MODES[mode]}），等待后台执行…`)
+  renderProcessEmpty(`任务已提交（${MODES[mode]}），等待${state.edition === 'client' ? '' : '后台'}执行…`)
 }

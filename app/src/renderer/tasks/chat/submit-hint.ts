@@ -4,7 +4,7 @@ import type { StartTaskParams } from '../../../shared/tasks'
 import { displayModelName, html, type Markup, modelOf, state, verbatim } from '../../common'
 import { searchedIds } from './choice'
 
-const BY_BACKEND = '等待平台后台执行…'
+const waiting = () => (state.edition === 'client' ? '等待执行…' : '等待平台后台执行…')
 
 export function submitHint(params: StartTaskParams): Markup {
   const knowledge = aboutKnowledge(searchedIds(params))
@@ -19,18 +19,18 @@ export function submitHint(params: StartTaskParams): Markup {
     return html`任务已提交（单Agent：${verbatim(agent?.name ?? '?')}${model && html`｜模型 ${nameOf(model)}`}）｜${knowledge}｜${executorOf(model)}`
   }
   const document = aboutDocument(params.mainFile)
-  if (params.mode === 'multi') return html`任务已提交（多Agent串行）${document}｜${knowledge}｜${BY_BACKEND}`
+  if (params.mode === 'multi') return html`任务已提交（多Agent串行）${document}｜${knowledge}｜${waiting()}`
   const workflow = state.workflows.find(({ id }) => id === params.workflowId)
-  if (!workflow) return html`任务已提交（多Agent编排）｜${document}｜${knowledge}｜${BY_BACKEND}`
+  if (!workflow) return html`任务已提交（多Agent编排）｜${document}｜${knowledge}｜${waiting()}`
   const { name, steps, memoryText, memoryFile } = workflow
   const memory = html`${memoryText && '📝'}${memoryFile && html`📄${verbatim(memoryFile.name)}`}`
   const hasMemory = memoryText || memoryFile
-  return html`任务已提交（多Agent编排：${verbatim(name)}）｜${steps.length} 步串行｜记忆：${hasMemory ? memory : '无'}${document}｜${knowledge}｜${BY_BACKEND}`
+  return html`任务已提交（多Agent编排：${verbatim(name)}）｜${steps.length} 步串行｜记忆：${hasMemory ? memory : '无'}${document}｜${knowledge}｜${waiting()}`
 }
 
 const nameOf = (model: ModelConfig) => html`${verbatim(displayModelName(model))}${model.standalone && '【独立直连】'}`
 const executorOf = (model?: ModelConfig) =>
-  model?.standalone ? '由本软件直接调用该模型官方接口执行（不经后台）' : BY_BACKEND
+  model?.standalone ? '由本软件直接调用该模型官方接口执行（不经后台）' : waiting()
 
 function aboutDocument(document: StartTaskParams['mainFile']): Markup | null {
   if (!document) return null
