@@ -10,6 +10,7 @@ import {
   type Markup,
   modelOf,
   numbered,
+  say,
   state,
   verbatim,
 } from '../../common'
@@ -63,7 +64,7 @@ const row = (agent: AgentRecord, defaultIcon: string, details: Markup, buttons: 
   </div>`
 
 function createdDetails(agent: AgentRecord, choices: Choices): Markup {
-  const skills = enabledSkillNames(agent)
+  const skills = skillNames(agent)
   const { toolIds, tvKbIds } = agent
   return html`
     ${modelPart(agent)}｜技能：${skills.length > 0 ? verbatim(listed(skills.slice(0, MOST_SKILLS))) : '无'}${
@@ -77,7 +78,7 @@ function createdDetails(agent: AgentRecord, choices: Choices): Markup {
 }
 
 const systemDetails = (agent: AgentRecord): Markup => {
-  const skills = enabledSkillNames(agent).slice(0, MOST_SKILLS)
+  const skills = skillNames(agent).slice(0, MOST_SKILLS)
   const model = modelOf(agent.modelConfigId)
   return html`模型：${model ? verbatim(model.name) : '未指定'}｜技能：${skills.length > 0 ? verbatim(listed(skills)) : '无'}`
 }
@@ -89,8 +90,11 @@ function modelPart({ modelKind, modelConfigId }: AgentRecord): Markup {
   return html`模型：${model ? verbatim(displayModelName(model)) : '未指定'}`
 }
 
-const enabledSkillNames = ({ skillIds }: AgentRecord): string[] =>
-  skillIds.flatMap(id => state.skills.find(skill => skill.id === id && skill.enabled)?.name ?? [])
+const skillNames = ({ skillIds }: AgentRecord): string[] =>
+  skillIds.flatMap(id => {
+    const skill = state.skills.find(other => other.id === id)
+    return skill ? skill.name + (skill.enabled ? '' : say('（已停用）')) : []
+  })
 
 function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {
   const ids = pluginIds.length > 0 ? pluginIds : [pluginId].filter(Boolean)
