@@ -1,4 +1,5 @@
 /** A file that the project manager writes alone, and the user sees, before any member begins. */
+import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -27,7 +28,9 @@ export async function pmRunFirst(
   })
   const file =
     ownFiles(round, [deliverable], files)[0] ??
-    (isWork(text, isTextOnly) ? await writeAnswer(round.outDir, text, deliverable, '前置成果.md') : undefined)
+    (isWork(text, isTextOnly)
+      ? await writeAnswer(round.outDir, text, deliverable, bilingual('前置成果.md', 'First-result.md'))
+      : undefined)
   round._pmFirstFile = file?.path ?? null
   const report = lines(
     '📋 前置成果已完成，请审核确认后再进入编制阶段：',

@@ -58,6 +58,7 @@ export const failures: Phrases = [
   ],
   ['，或者没有访问权限。', ', or you have no permission. '],
   ['请先在那里关闭它，再试一次', 'Please close it there first, and try again'],
+  ['找不到「', 'Cannot find "'],
   [
     '：它可能已被移动、改名或删除，或者所在的磁盘没有连接',
     ': it may have been moved, renamed or deleted, or its disk is not connected',
