@@ -3,6 +3,7 @@ import type { Dirent } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { entriesIn, statOf } from '../../system/lenient-files'
+import { bilingual } from '../../system/user-language'
 
 export interface FoundFile {
   path: string
@@ -20,6 +21,11 @@ interface Walk {
 
 /** Holds what steps may write over, while they run. It is nobody's result. */
 export const KEPT_FOLDER = '改动前备份'
+const ENGLISH_KEPT_FOLDER = 'Before changes'
+
+export const keptFolder = (): string => bilingual(KEPT_FOLDER, ENGLISH_KEPT_FOLDER)
+
+export const isKeptFolder = (name: string): boolean => name === KEPT_FOLDER || name === ENGLISH_KEPT_FOLDER
 
 /** So many entries are examined at the same time. */
 const GROUP_SIZE = 64
@@ -31,7 +37,7 @@ export async function walkFiles(root: string, walk: Walk): Promise<FoundFile[]> 
 
   const readFolder = async (folder: string, depth: number): Promise<void> => {
     const listed = await entriesIn(folder)
-    const entries = listed.filter(({ name }) => name !== KEPT_FOLDER && !walk.skip.includes(name))
+    const entries = listed.filter(({ name }) => !isKeptFolder(name) && !walk.skip.includes(name))
     const folders: string[] = []
     for (let start = 0; start < entries.length; start += GROUP_SIZE) {
       const group = entries.slice(start, start + GROUP_SIZE)

@@ -12,7 +12,7 @@ import { pathKey, samePath } from '../../system/paths'
 import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
-import { KEPT_FOLDER } from './folder-walk'
+import { keptFolder } from './folder-walk'
 import type { FileToKeep, KeptFile, LiveStep } from './records'
 import { originalsNote, restoredNote, shorterNote } from './result-notes'
 
@@ -106,11 +106,11 @@ export class KeptFiles {
   /** At the round's end. What nobody has changed needs no copy. */
   async end(): Promise<void> {
     for (const file of this._kept.values()) await this._forget(file)
-    await rmdir(join(this._folder, KEPT_FOLDER)).catch(() => {})
+    await rmdir(join(this._folder, keptFolder())).catch(() => {})
   }
 
   private async _copy(path: string): Promise<string> {
-    const folder = join(this._folder, KEPT_FOLDER)
+    const folder = join(this._folder, keptFolder())
     await mkdir(folder, { recursive: true })
     for (;;) {
       const copy = await freeFilePath(join(folder, basename(path)))

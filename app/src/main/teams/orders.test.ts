@@ -33,6 +33,7 @@ test.each([
   ['How is the report going?', 'progress'],
   ['Are you done yet?', 'progress'],
   ['please stop the round', 'stop'],
+  ['stop working on this', 'stop'],
   ['Cancel this task, please', 'stop'],
   ['go ahead', 'accept'],
   ['Yes, go ahead', 'accept'],

@@ -25,7 +25,7 @@ const COMMANDS: [Order, RegExp[]][] = [
       ),
       /^(?:别|不要|不用)再?(?:做|写|干|弄|执行|继续)了?$/,
       /^(?:不(?:做|写|干|弄|用)了|算了|停手|把(?:任务|工作|这个|它)停(?:了|下来?|掉)?)$/,
-      /^(?:stop|cancel|abort|halt|pause)(?: (?:it|this|that|all|everything|working|the|current|whole|round|task|job|work|run|team))*$/,
+      /^(?:stop|cancel|abort|halt|pause)(?: (?:it|this|that|all|everything|working|on|the|current|whole|round|task|job|work|run|team))*$/,
     ],
   ],
   [

@@ -6,6 +6,7 @@ import type { AttachAnswer, AttachedMainFile } from '../../../shared/tasks'
 import { freeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
 import { isLocalAbsolute, samePath } from '../../../system/paths'
+import { bilingual } from '../../../system/user-language'
 import { errorText, readBeginning, trimmed } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { MAX_DOCUMENT_BYTES, type WordMarks } from '../../documents/word-marks'
@@ -91,7 +92,7 @@ function refuseCopy(error: NodeJS.ErrnoException): never {
 
 async function backUp(path: string): Promise<string> {
   const bytes = await readFile(path)
-  const backup = `${path}.标注前备份`
+  const backup = path + bilingual('.标注前备份', '.before marking')
   // After a wrong file has been handed back, the earlier backup is all that is left of the document.
   if ((await lstat(backup).catch(() => undefined))?.isFile()) await rename(backup, await freeFilePath(backup))
   await writeWholeFile(backup, bytes)

@@ -2,7 +2,7 @@
 import { basename, join } from 'node:path'
 import { entriesIn } from '../../../system/lenient-files'
 import { bilingual, folderIn } from '../../../system/user-language'
-import { KEPT_FOLDER } from '../folder-walk'
+import { isKeptFolder } from '../folder-walk'
 
 interface ImageAssetScan {
   /** The folder with the pictures that are meant; the scanned one when there are none. */
@@ -37,7 +37,7 @@ export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
 }
 
 async function pictureFolders(dir: string, levelsBelow: number): Promise<PictureFolder[]> {
-  const entries = (await entriesIn(dir)).filter(({ name }) => name !== KEPT_FOLDER)
+  const entries = (await entriesIn(dir)).filter(({ name }) => !isKeptFolder(name))
   const files = entries.filter(entry => !entry.isDirectory() && isImageFileName(entry.name)).map(({ name }) => name)
   const found = files.length > 0 ? [{ dir, files }] : []
   for (const entry of levelsBelow > 0 ? entries : []) {

@@ -1,0 +1,20 @@
+import { mkdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { scratchDir } from '../../test/support/scratch'
+import { folderIn } from './user-language'
+
+afterEach(() => void vi.unstubAllEnvs())
+
+test.each([
+  ['en', [], 'Output'],
+  ['en', ['输出'], '输出'],
+  ['en', ['输出', 'Output'], 'Output'],
+  ['zh', [], '输出'],
+  ['zh', ['Output'], 'Output'],
+])('a folder that exists stays in use: %s, %j', (lang, present, used) => {
+  const parent = scratchDir()
+  for (const name of present) mkdirSync(join(parent, name))
+  vi.stubEnv('QUOR_VANE_LANG', lang)
+  expect(basename(folderIn(parent, '输出', 'Output'))).toBe(used)
+})
