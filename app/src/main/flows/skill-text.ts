@@ -90,6 +90,8 @@ function loopRemarks(node: LoopNode): (string | false)[] {
   ]
 }
 
+const inOneLine = (text: string): string => text.replace(/\s+/g, ' ')
+
 function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): string {
   switch (node.kind) {
     case 'tool':
@@ -107,7 +109,7 @@ function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): st
     case 'loop':
       return loopLine(node)
     case 'llm':
-      return `调用大模型：${node.prompt.replace(/\s+/g, ' ').slice(0, 120)}（结果存为变量 ${node.outputVar}${node.format === 'json' ? '，只输出 JSON' : ''}）`
+      return `调用大模型：${inOneLine(node.prompt).slice(0, 120)}（结果存为变量 ${node.outputVar}${node.format === 'json' ? '，只输出 JSON' : ''}）`
   }
 }
 
@@ -172,7 +174,9 @@ export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: Functio
   const steps = order.map((node, index) => {
     const line = stepLine(node, order, nameOf)
     const cut = textsOf(node).flatMap(([what, text]) =>
-      line.includes(text.trim()) ? [] : { title: `第 ${index + 1} 步的${what}`, text: text.trim() },
+      inOneLine(line).includes(inOneLine(text).trim())
+        ? []
+        : { title: `第 ${index + 1} 步的${what}`, text: text.trim() },
     )
     const remarks = [
       ...(node.kind === 'loop' ? loopRemarks(node) : []),

@@ -278,3 +278,11 @@ test('what is cut from a long plan is said', async () => {
     ],
   ])
 })
+
+test('the user hears of which tools a model has not been told', async () => {
+  const services = flowServices()
+  for (let index = 0; index < 60; index++) addScript(services, `工具${index}`, 'return 1')
+  await connectModel(services, [JSON.stringify({ nodes: [{ label: '问', kind: 'llm', prompt: '问' }] })])
+  const { warnings } = await services.flowAi.plan({ text: '问一问' })
+  expect(warnings).toEqual([expect.stringMatching(/^工具太多，只告诉了大模型前 60 个，它不知道还有：[^、]+$/)])
+})

@@ -88,6 +88,10 @@ export class FlowAiService {
     const harmless = tools.filter(tool => !this._acts(tool))
     const findTool = (said: string) => namedTool(tools, said) ?? similarTool(harmless, said)
     const plan = build(reply, { text, findTool })
+    const untold = tools.slice(CATALOG_MAX).map(tool => tool.name)
+    if (untold.length > 0) {
+      plan.warnings.push(`工具太多，只告诉了大模型前 ${CATALOG_MAX} 个，它不知道还有：${untold.join('、')}`)
+    }
     const { name, nodes, edges, questions } = plan
     const { model, modelId } = answer
     this._deps.flows.audit({ kind: 'flow-ai-plan', name, nodes: nodes.length, questions: questions.length, model })

@@ -187,6 +187,10 @@ export const flowMessages: Phrases = [
   ['计划太长，一条编排最多放 30 步，最后 ', 'The plan is too long for one flow of 30 steps. Its last steps ('],
   [' 步没有画进来：', ') were not drawn: '],
   ['。请把它们另建一条编排', '. Make another flow of them'],
+  [
+    '工具太多，只告诉了大模型前 60 个，它不知道还有：',
+    'There are too many tools: the model was told of the first 60, and does not know these: ',
+  ],
   ['已停止运行，后面的步骤没有执行', 'The run was stopped; no further step was carried out'],
   ['节点不存在', "The node doesn't exist"],
   [
