@@ -22,11 +22,16 @@ interface KeywordScores {
   scores: Float64Array[]
   /** What the text asks: its own words, or the sentences of a long one that the bases have most to say about. */
   asked: string[]
+  /** It asks for an article by its number, of which vectors know little. */
+  isByNumber: boolean
 }
 
 export async function keywordScores(all: readonly Postings[], query: string): Promise<KeywordScores> {
   const scorer = new Scorer(all)
-  if (query.length <= LONGEST_QUESTION) return { scores: (await scorer.score(query)).scores, asked: [query] }
+  if (query.length <= LONGEST_QUESTION) {
+    const isByNumber = articleWords(query).length > 0
+    return { scores: (await scorer.score(query)).scores, asked: [query], isByNumber }
+  }
   const best = all.map(({ lengths }) => new Float64Array(lengths.length))
   const sentences: { sentence: string; score: number }[] = []
   for (const sentence of sentencesOf(query)) {
@@ -36,7 +41,7 @@ export async function keywordScores(all: readonly Postings[], query: string): Pr
     sentences.push({ sentence, score: Math.max(...highest) })
   }
   const asked = sentences.sort((a, b) => b.score - a.score).slice(0, SENTENCES_ASKED)
-  return { scores: best, asked: asked.map(({ sentence }) => sentence) }
+  return { scores: best, asked: asked.map(({ sentence }) => sentence), isByNumber: false }
 }
 
 function sentencesOf(query: string): string[] {

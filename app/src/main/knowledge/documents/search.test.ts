@@ -98,6 +98,19 @@ test('hits bring the section above them, and several bases share one list', asyn
   expect(hits.map(({ kbName, parent }) => parent ?? kbName)).toEqual(['默认知识库', '乙库', '乙库'])
 })
 
+test('an article is found by its number, also where the vectors find another text nearer', async () => {
+  const words = '经营单位应当建立健全安全生产责任制，从业人员有权拒绝违章指挥。'
+  const { start } = await documentBase({
+    '安全法.txt': [...'一二三四五六七八九'].map(number => `第${number}条　${words.repeat(9)}`).join('\n'),
+    '便条.txt': '安全法',
+  })
+  const kb = start()
+  await kb.restoreOrBuild()
+  await vectorsAre('ready', kb)
+  const [first] = await kb.searchMany('安全法第7条', IDS)
+  expect(first).toMatchObject({ mode: 'hybrid', text: expect.stringContaining('第七条') })
+})
+
 test('a remote service answers in place of the index, unless it fails', async () => {
   const { start, root } = await documentBase({ 'a.md': '塔吊' })
   let answer: [number, string] = [200, JSON.stringify([{ file: join(root, '远.md'), text: '远', score: 9 }])]

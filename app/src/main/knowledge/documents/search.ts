@@ -7,8 +7,8 @@ import { sizeOf, textAt } from './indexing/text-table'
 import type { KbVectors } from './indexing/vectors'
 import { keywordScores } from './keywords'
 
-const VEC_WEIGHT = 0.7
-const KW_WEIGHT = 0.3
+const WEIGHTS = { vectors: 0.7, keywords: 0.3 }
+const WEIGHTS_BY_NUMBER = { vectors: 0.3, keywords: 0.7 }
 /** Unrelated texts are this much alike. */
 const MIN_VEC_SCORE = 0.3
 const MAX_PARENT_CHARS = 2000
@@ -54,7 +54,7 @@ export async function searchBases<Base extends SearchedBase>(
   query: string,
   encode: (texts: string[]) => Promise<Float32Array[]>,
 ): Promise<(count: number, hidden: ReadonlySet<string>) => Match<Base>[]> {
-  const { scores, asked } = await keywordScores(
+  const { scores, asked, isByNumber } = await keywordScores(
     bases.map(({ index }) => index.postings),
     query,
   )
@@ -68,7 +68,8 @@ export async function searchBases<Base extends SearchedBase>(
   const cosines = all.flatMap(scores => scores.cosines ?? [])
   // A text without a vector is taken to be as near to the question as its words are, measured by the nearest one.
   const nearest = cosines.length > 0 ? vectorPart(highestOf(cosines)) : 1
-  for (const scores of all) blend(scores, highest, nearest)
+  const weights = isByNumber ? WEIGHTS_BY_NUMBER : WEIGHTS
+  for (const scores of all) blend(scores, highest, nearest, weights)
 
   return (count, hidden) =>
     all
@@ -87,12 +88,17 @@ export async function searchBases<Base extends SearchedBase>(
       .slice(0, count)
 }
 
-function blend({ base, raw, cosines, blended }: Scores<SearchedBase>, highest: number, nearest: number): void {
+function blend(
+  { base, raw, cosines, blended }: Scores<SearchedBase>,
+  highest: number,
+  nearest: number,
+  weights: typeof WEIGHTS,
+): void {
   const known = cosines && base.vectors?.known
-  const withoutVector = (VEC_WEIGHT * nearest + KW_WEIGHT) / highest
+  const withoutVector = (weights.vectors * nearest + weights.keywords) / highest
   for (let chunk = 0; chunk < raw.length; chunk++) {
     blended[chunk] = known?.[chunk]
-      ? VEC_WEIGHT * vectorPart(cosines![chunk]!) + (KW_WEIGHT * raw[chunk]!) / highest
+      ? weights.vectors * vectorPart(cosines![chunk]!) + (weights.keywords * raw[chunk]!) / highest
       : withoutVector * raw[chunk]!
   }
 }

@@ -3,7 +3,8 @@
  * another one: whoever has written it, and whatever has happened to the folder since. Rows are added at the end, by one
  * writer at a time. What a kill or a full disk has left there counts for nothing.
  */
-import { closeSync, fstatSync, ftruncateSync, openSync, readSync, writeSync } from 'node:fs'
+import { chmodSync, closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { forTheUser, writeWholeFile } from '../../../../system/whole-files'
 import { STAMP_BYTES } from './stamps'
@@ -42,7 +43,10 @@ export class VectorsFile {
     readonly dim: number,
   ) {}
 
-  /** Nothing where there is none, or one that isn't whole. */
+  /**
+   * Nothing where there is none, or one that isn't whole. Whoever would write a new one in its place must know that it
+   * isn't only held by another program, or closed to this user.
+   */
   static open(file: string, flags: 'r' | 'r+' = 'r'): VectorsFile | undefined {
     let handle: number | undefined
     try {
@@ -51,7 +55,10 @@ export class VectorsFile {
       readSync(handle, head, 0, HEAD_BYTES, 0)
       const dim = head.readUInt32LE(MARK.length)
       if (dim > 0 && head.equals(headOf(dim))) return new VectorsFile(handle, dim)
-    } catch {}
+    } catch (error) {
+      const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
+      if (flags === 'r+' && handle === undefined && !isGone) throw forTheUser(error as NodeJS.ErrnoException)
+    }
     if (handle !== undefined) closeSync(handle)
     return undefined
   }
@@ -60,6 +67,7 @@ export class VectorsFile {
     return friendly(() => {
       const created = new VectorsFile(openSync(file, 'w+'), dim)
       created._write(headOf(dim), 0)
+      openToColleagues(file)
       return created
     })
   }
@@ -122,12 +130,22 @@ export class VectorsFile {
 }
 
 /** In place of one that holds mostly what nobody needs any more. */
-export function writeVectors(file: string, dim: number, rows: readonly VectorRow[]): Promise<void> {
+export async function writeVectors(file: string, dim: number, rows: readonly VectorRow[]): Promise<void> {
   function* pieces() {
     yield headOf(dim)
     for (const row of rows) yield bytesOf(row)
   }
-  return writeWholeFile(file, pieces())
+  await writeWholeFile(file, pieces())
+  openToColleagues(file)
+}
+
+/** Whoever may write into the folder adds rows to the file, and on some servers each has an account there. */
+function openToColleagues(file: string): void {
+  try {
+    chmodSync(file, statSync(dirname(file)).mode & 0o666)
+  } catch {
+    // It is another's by now.
+  }
 }
 
 function friendly<Result>(work: () => Result): Result {
