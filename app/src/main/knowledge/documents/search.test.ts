@@ -99,15 +99,17 @@ test('hits bring the section above them, and several bases share one list', asyn
 })
 
 test('an article is found by its number, also where the vectors find another text nearer', async () => {
-  const words = '经营单位应当建立健全安全生产责任制，从业人员有权拒绝违章指挥。'
-  const { start } = await documentBase({
-    '安全法.txt': [...'一二三四五六七八九'].map(number => `第${number}条　${words.repeat(9)}`).join('\n'),
-    '便条.txt': '安全法',
+  const { start, endpoint } = await documentBase({
+    '安全法.txt': [...'一二三四五六七八九'].map(number => `第${number}条　${'应当履行'.repeat(90)}`).join('\n'),
+    '便条.txt': '午饭',
   })
+  const pointsTo = (place: number) => Array.from({ length: 64 }, (_, at) => Number(at === place))
+  endpoint.script = (items, texts) =>
+    items.map((item, at) => ({ ...item, embedding: pointsTo(texts[at]!.includes('应当') ? 1 : 0) }))
   const kb = start()
   await kb.restoreOrBuild()
   await vectorsAre('ready', kb)
-  const [first] = await kb.searchMany('安全法第7条', IDS)
+  const [first] = await kb.searchMany('安全法7条', IDS)
   expect(first).toMatchObject({ mode: 'hybrid', text: expect.stringContaining('第七条') })
 })
 
