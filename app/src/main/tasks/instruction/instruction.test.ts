@@ -140,7 +140,7 @@ test('hits share the budget, name their source and bring their section once', as
   )
   expect(result.instruction).toContain('[1] 【工艺库】来源文件：a.md（向量相似度 0.81）\n所属章节：一 / 二\n字字')
   expect(result.instruction).toContain('[2] 来源文件：a.md（关键词相关度 7）\nb\n  c')
-  expect(result.instruction.match(/〔父\d〕/g)).toEqual(['〔父1〕'])
+  expect(result.instruction.match(/〔父\d〕.*/g)).toEqual(['〔父1〕a.md 的章节「一 / 二」：'])
   expect(result.instruction.length).toBeLessThan(6000)
   expect(result).toMatchObject({ kbUsed: true, kbRoot: 'D:\\资料\\Tessivar\\工艺' })
   expect(result.kbHits[1]).toMatchObject({ text: 'b\n  c', score: 7, parent: { path: ['一', '二'] } })

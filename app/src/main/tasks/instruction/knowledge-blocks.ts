@@ -60,21 +60,21 @@ export function kbResultsBlock(bases: readonly Root[], answer: KbAnswer, budgetT
     return `[${index + 1}] ${source}${headings}${lead}\n${truncateToBudget(hit.text, share)}`
   })
   const sections = parentSections(hits).map(
-    ({ path, text }, index) =>
-      `〔父${index + 1}〕章节「${path.join(' / ')}」：\n${truncateToBudget(text, Math.max(120, Math.floor(0.6 * share)))}`,
+    ({ file, path, text }, index) =>
+      `〔父${index + 1}〕${file} 的章节「${path.join(' / ')}」：\n${truncateToBudget(text, Math.max(120, Math.floor(0.6 * share)))}`,
   )
   const context =
     sections.length > 0 ? `\n\n命中所属父层章节范围（整体上下文，不占检索名额）：\n${sections.join('\n\n')}` : ''
   return `${head}${shareNote(answer)}\n以下片段均来自这些目录内的文件：\n${passages.join('\n\n')}${context}`
 }
 
-/** Hits of one section share it; they stand in the order of their best hit. */
-function parentSections(hits: readonly KbHit[]): { path: string[]; text: string }[] {
-  const sections = new Map<string, { path: string[]; text: string }>()
+/** Hits of one section share it; they stand in the order of their best hit. Contracts of two clients have the same headings. */
+function parentSections(hits: readonly KbHit[]): { file: string; path: string[]; text: string }[] {
+  const sections = new Map<string, { file: string; path: string[]; text: string }>()
   for (const { file, parent } of hits) {
     if (!parent?.path?.length || !parent.text) continue
     const key = JSON.stringify([file, parent.path])
-    if (!sections.has(key)) sections.set(key, parent)
+    if (!sections.has(key)) sections.set(key, { ...parent, file })
   }
   return [...sections.values()]
 }
