@@ -3,6 +3,7 @@
 import { openAgentsModal } from './agents/agents-modal'
 import { closeModal, confirmBox, esc, forgetEdits, html, modalShell, noteEdit, openModal, toast } from './common'
 import { watchForErrors } from './common/errors'
+import { watchWritings } from './common/growing-text'
 import { watchCloseButtons, watchLeaving } from './common/modal'
 import { offerPageFunctions } from './common/page-functions'
 import { watchTyping } from './common/painting'
@@ -81,6 +82,7 @@ watchForErrors()
 watchCloseButtons()
 watchLeaving()
 watchTyping()
+watchWritings()
 watchChat()
 watchTaskPanel()
 bindSkdevResultButtons()

@@ -11,7 +11,7 @@ import { RunningApplication } from '../support/running-application'
 import type { Figure } from './figures'
 import { typeAndWatch } from './frames'
 
-const SHOWN_CHARACTERS = 100_000
+export const SHOWN_CHARACTERS = 100_000
 export const EVERY_MS = 5
 const LINE = '项目经理须具有一级注册建造师证书，并且近五年内至少主持过一项同类工程。\n'
 

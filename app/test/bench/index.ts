@@ -1,6 +1,7 @@
 /** All that is measured, in groups. A new group is a module beside this one and a line in the list. */
 
 import { measureChatStreaming } from './chat-streaming'
+import { measureDenseAnswers } from './dense-answers'
 import { measureDesktop } from './desktop'
 import { measureExternal } from './external'
 import { type Figure, tableOf } from './figures'
@@ -26,7 +27,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   start: measurePageStart,
   skills: measureSkillList,
   development: measureSkillDevelopment,
-  console: measureChatStreaming,
+  console: async () => [...(await measureChatStreaming()), ...(await measureDenseAnswers())],
   tasks: measureTaskStreams,
   knowledge: measureKnowledgeBases,
   triples: measureTriples,

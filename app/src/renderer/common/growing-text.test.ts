@@ -145,3 +145,36 @@ test('signs tell how a writing is set, and a selection across them is copied exa
     elements: 0,
   })
 })
+
+test('a long writing is set where it is read, and copied, selected and searched everywhere', async () => {
+  const page = await openBox()
+  const text = `${REPORT.replaceAll('\r', '').split('```markdown')[0]!.repeat(120)}完`
+  const seen = await page.evaluate(text => {
+    document.body.innerHTML = '<div id="box" class="said" style="height: 500px; overflow: auto"></div>'
+    const box = document.querySelector<HTMLElement>('#box')!
+    growing.showWriting(box, text)
+    getSelection()!.selectAllChildren(box)
+    const copied = getSelection()!.toString() === text
+    getSelection()!.removeAllRanges()
+    return { copied, elements: box.querySelectorAll('*').length }
+  }, text)
+  expect(seen.copied).toBe(true)
+  expect(seen.elements).toBeLessThan(text.length / 15)
+
+  const block = page.locator('.set-block').nth(30)
+  const isSet = () => block.locator('.set-heading, .set-row, .set-item').count()
+  expect(await isSet()).toBe(0)
+  await block.evaluate(block => {
+    getSelection()!.setBaseAndExtent(block.firstChild!, 7, block.firstChild!, 150)
+    block.scrollIntoView()
+  })
+  const selected = (await block.evaluate(block => block.textContent)).slice(7, 150)
+  await expect.poll(isSet).toBeGreaterThan(0)
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe(selected)
+
+  const waiting = page.locator('.set-block[data-fences^="["]')
+  expect(await waiting.count()).toBeGreaterThan(0)
+  await page.keyboard.press('Control+f')
+  expect(await waiting.count()).toBe(0)
+  expect(await page.locator('#box').evaluate((box, text) => box.textContent === text, text)).toBe(true)
+})

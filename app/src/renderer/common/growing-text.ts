@@ -1,14 +1,21 @@
 /**
  * Texts that grow while they are read. A browser lays a whole paragraph out anew when its end changes, which takes 60 ms
  * at 100,000 characters. So a text stands in blocks of some lines each, and only the last of them changes.
+ *
+ * A long writing is set like a document where it is read first, at its beginning and its end. The blocks between hold
+ * their plain text until they come near the view: dense Markdown takes an element for every ten characters.
  */
-import { elementOf, html, type Markup } from '../../drawing/html'
+import { elementOf, html, type Markup, setMarkup } from '../../drawing/html'
 import { redraw } from './redraw'
-import { type Fences, typeset } from './typesetting'
+import { type Fences, fencesBehind, typeset } from './typesetting'
 
 const BLOCK_CHARS = 1000
+/** The last block is set anew for each word that comes. */
+const SET_BLOCK_CHARS = 400
 /** Enough to find the place again from which a text goes on. */
 const SAMPLE_CHARS = 200
+/** As many fill a view. */
+const READ_FIRST = 6
 
 type Setting = typeof typeset
 
@@ -38,10 +45,53 @@ export const showText = (element: HTMLElement, text: string): void => grow(eleme
 export const showWriting = (element: HTMLElement, text: string): void => grow(element, text, typeset)
 
 /** A text that doesn't grow, set like a document. */
-export const writing = (text: string): Markup =>
-  html`${blocksOf(text, [], typeset).map(({ markup }) => blockOf(markup))}`
+export const writing = (text: string): Markup => html`${blocksOf(text, [], typeset).map(blockOf)}`
 
-const blockOf = (markup?: Markup): Markup => html`<span class="text-block">${markup}</span>`
+const blockOf = ({ markup, isSet, waiting }: NewBlock): Markup =>
+  html`<span class="text-block ${isSet && 'set-block'}" data-fences="${waiting ? JSON.stringify(waiting) : ''}">${markup}</span>`
+
+/** Once, when the page starts. */
+export function watchWritings(): void {
+  const onNear = ({ target, skipped }: ContentVisibilityAutoStateChangeEvent) => {
+    if (!skipped) setWaiting(target as HTMLElement)
+  }
+  document.addEventListener('contentvisibilityautostatechange', onNear as (event: Event) => void, true)
+  // What the browser's search has marked would lose its mark when it is set.
+  document.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
+    const isSearch = key === 'F3' || ((ctrlKey || metaKey) && key.toLowerCase() === 'f')
+    if (isSearch) document.querySelectorAll<HTMLElement>('.set-block').forEach(setWaiting)
+  })
+}
+
+function setWaiting(block: HTMLElement): void {
+  const { fences } = block.dataset
+  if (!fences) return
+  block.dataset.fences = ''
+  const { markup } = typeset(block.textContent, JSON.parse(fences))
+  keepSelection(block, () => setMarkup(block, markup))
+}
+
+/** The block's characters stay the same, and so does what is selected of them. */
+function keepSelection(block: HTMLElement, change: () => void): void {
+  const selection = getSelection()!
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  const text = block.firstChild
+  change()
+  if (!text || (anchorNode !== text && focusNode !== text)) return
+  const placeOf = (node: Node, offset: number) => (node === text ? textAt(block, offset) : ([node, offset] as const))
+  selection.setBaseAndExtent(...placeOf(anchorNode!, anchorOffset), ...placeOf(focusNode!, focusOffset))
+}
+
+function textAt(block: HTMLElement, place: number): readonly [Node, number] {
+  const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT)
+  let rest = place
+  while (walker.nextNode()) {
+    const { length } = walker.currentNode as Text
+    if (rest <= length) return [walker.currentNode, rest]
+    rest -= length
+  }
+  return [block, block.childNodes.length]
+}
 
 function grow(element: HTMLElement, text: string, setting: Setting): void {
   const before = shown.get(element)
@@ -52,8 +102,9 @@ function grow(element: HTMLElement, text: string, setting: Setting): void {
   const last = blocks.pop()
   const added = last ? text.slice(before!.text.length - cut!) : text
   for (const [index, block] of blocksOf((last?.text ?? '') + added, last?.fences ?? [], setting).entries()) {
-    const box = (index === 0 && last?.element) || element.appendChild(elementOf(blockOf()))
-    redraw(box, block.markup)
+    const standing = index === 0 && last?.element
+    const box = standing || element.appendChild(elementOf(blockOf(block)))
+    if (standing) redraw(box, block.markup)
     blocks.push({ element: box, text: block.text, fences: block.fences })
   }
   shown.set(element, { text, blocks })
@@ -75,28 +126,45 @@ function withoutStart(blocks: readonly Block[], cut: number, setting: Setting): 
   }
   const { fences } = setting(first.text.slice(0, cut), first.fences)
   const text = first.text.slice(cut)
+  first.element.dataset.fences = ''
   redraw(first.element, setting(text, fences).markup)
   return [{ ...first, text, fences }, ...rest]
 }
 
+interface NewBlock {
+  text: string
+  fences: Fences
+  markup: Markup
+  isSet: boolean
+  /** Where the text is still to be set: the fences before it. */
+  waiting?: Fences
+}
+
 /** One at least, so that an empty text has its place. */
-function blocksOf(text: string, fences: Fences, setting: Setting) {
-  const blocks: { text: string; fences: Fences; markup: Markup }[] = []
+function blocksOf(text: string, fences: Fences, setting: Setting): NewBlock[] {
+  const isSet = setting === typeset
+  const texts: string[] = []
   let start = 0
   do {
-    const end = blockEnd(text, start)
-    const piece = text.slice(start, end)
-    const set = setting(piece, fences)
-    blocks.push({ text: piece, fences, markup: set.markup })
-    fences = set.fences
+    const end = blockEnd(text, start + (isSet ? SET_BLOCK_CHARS : BLOCK_CHARS))
+    texts.push(text.slice(start, end))
     start = end
   } while (start < text.length)
-  return blocks
+  return texts.map((piece, index) => {
+    const before = fences
+    if (isSet && index >= READ_FIRST && index < texts.length - READ_FIRST) {
+      fences = fencesBehind(piece, before)
+      return { text: piece, fences: before, markup: html`${piece}`, isSet, waiting: before }
+    }
+    const set = setting(piece, before)
+    fences = set.fences
+    return { text: piece, fences: before, markup: set.markup, isSet }
+  })
 }
 
 /** A block ends with a line. Ending earlier would break one in two, and a table's rows stay together. */
-function blockEnd(text: string, start: number): number {
-  let end = start + BLOCK_CHARS
+function blockEnd(text: string, least: number): number {
+  let end = least
   do end = text.indexOf('\n', end) + 1 || text.length
   while (text[end] === '|')
   return end

@@ -53,6 +53,12 @@ export function typeset(text: string, fences: Fences = []): { markup: Markup; fe
   return { markup: html`${pieces}`, fences }
 }
 
+/** Those that stand open behind a text, which needn't be set for that. */
+export function fencesBehind(text: string, fences: Fences): Fences {
+  if (!/`{3}|~{3}/.test(text)) return fences
+  return text.split(/\r?\n/).reduce((open, line) => behindFence(line, open) ?? open, fences)
+}
+
 const isInCode = (fences: Fences): boolean => fences.at(-1)?.isDocument === false
 
 /** Nothing for a line that is no fence. */

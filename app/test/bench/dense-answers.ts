@@ -1,0 +1,107 @@
+/** What it costs to read answers that are dense with Markdown signs: opening a long one, and watching one grow. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { startModelServer } from '../support/model-server'
+import { RunningApplication } from '../support/running-application'
+import { EVERY_MS, figuresWhileTyping, SHOWN_CHARACTERS, send } from './chat-streaming'
+import { type Figure, median } from './figures'
+
+const OPENINGS = 7
+const WATCHED_MS = 4000
+
+const SECTION = `## 3.2 资质与**业绩**要求
+
+投标人须具有\`建筑工程施工总承包\`一级及以上资质，**近五年**内至少完成过 2 项同类工程，见 **附表 A** 与 \`附件三\`。
+
+| 序号 | 要求 | 现状 | 结论 |
+|---|---|---|---|
+| 1 | 一级注册**建造师** | 具备，证书编号 \`京1112020\` | **满足** |
+| 2 | 安全生产许可证 | 有效期至 2027-03-01 | **满足** |
+| 3 | 同类业绩 2 项 | 仅 1 项，另一项缺验收证明 | **不满足** |
+
+1. **先补材料**：向业主索取 \`竣工验收备案表\`。
+   - 联系人 **王工**，周三前回复
+   - 若无法取得，改用 *中标通知书* 与合同
+2. **再核对**：逐条对照第 3.2.1 款。
+
+> 注意：**原件**须在开标当日携带。
+
+\`\`\`python
+total = sum(item["score"] for item in items)  # 汇总得分
+\`\`\`
+
+`
+
+const LONG = SECTION.repeat(Math.ceil(SHOWN_CHARACTERS / SECTION.length) + 1)
+
+function* growing() {
+  for (let place = 0; place < SHOWN_CHARACTERS + 1000; place += 1000) yield LONG.slice(place, place + 1000)
+  for (let place = 0; ; place = (place + 3) % SECTION.length) yield SECTION.slice(place, place + 3)
+}
+
+export async function measureDenseAnswers(): Promise<Figure[]> {
+  const server = await startModelServer(({ body }) => {
+    const asked = JSON.stringify(body.messages)
+    if (asked.includes('续写')) return { pieces: growing(), everyMs: EVERY_MS }
+    return [asked.includes('长文') ? LONG : '好的。']
+  })
+  const folder = mkdtempSync(join(tmpdir(), 'oltrane-bench-'))
+  const application = await RunningApplication.start(folder, { env: { DSH_MAX_STEP_EVENTS: '1000000' } })
+  try {
+    const { baseURL } = server
+    const connection = { name: 't', provider: 't', model: 'm', baseURL, apiKey: 'k', standalone: true }
+    await application.request('modelSave', connection)
+    const { page } = application
+    await page.reload()
+    await page.click('[data-mode=manual]')
+    const processorTime = await clockOf(page)
+    for (const request of ['短文', '长文']) {
+      await send(page, request)
+      await page.locator('.task:not(.running)', { hasText: request }).waitFor({ state: 'attached' })
+    }
+    const openings: number[] = []
+    while (openings.length < OPENINGS) {
+      await open(page, '短文')
+      const begin = await processorTime()
+      await open(page, '长文')
+      openings.push((await processorTime()) - begin)
+    }
+    await send(page, '续写')
+    const figures = await figuresWhileTyping(page, 'dense Markdown is written')
+    const begin = await processorTime()
+    await page.waitForTimeout(WATCHED_MS)
+    const busy = (await processorTime()) - begin
+    return [
+      {
+        what: `processor time to open ${SHOWN_CHARACTERS} characters of Markdown`,
+        value: median(openings),
+        unit: 'ms',
+      },
+      ...figures,
+      { what: 'processor time while dense Markdown is written', value: (busy / WATCHED_MS) * 100, unit: '%' },
+    ]
+  } finally {
+    await application.stop()
+    await server.close()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  }
+}
+
+/** What the page's thread has worked by now, in milliseconds: whatever else the machine does hardly weighs on that. */
+async function clockOf(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value
+  }
+}
+
+async function open(page: Page, request: string): Promise<void> {
+  await page.click('[data-tab=tasks]')
+  await page.locator('.task', { hasText: request }).locator('.task-open').click()
+  await page.locator('.message.user', { hasText: request }).waitFor()
+  await page.waitForTimeout(700)
+}
