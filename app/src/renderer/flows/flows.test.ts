@@ -312,6 +312,7 @@ test.each(['zh', 'en'] as const)(
     const step = (index: number, part: string) => page.locator('.skill-step').nth(index).locator(part)
     for (const [index, { id }] of tools.list().entries()) {
       await press('add')
+      expect(await step(index, '.list').innerText()).toMatch(/选一个可用的工具|Choose a usable tool/)
       await step(index, '[name=toolId]').selectOption(id)
     }
     await step(1, '[data-do=up]').click()

@@ -44,6 +44,8 @@ export function fillKeyedTexts(root: ParentNode): void {
   }
   for (const element of root.querySelectorAll<HTMLElement>('[data-i18n-title]')) {
     element.title = t(element.dataset.i18nTitle!)
+    // Those of the toolbar have no other label.
+    if (element instanceof HTMLSelectElement) element.ariaLabel = element.title
   }
 }
 

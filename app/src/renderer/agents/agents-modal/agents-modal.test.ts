@@ -153,6 +153,24 @@ test('names are shown and kept as they are, whatever they hold', async () => {
   expect(height).toBeLessThan(200)
 })
 
+test('long names that begin alike are told apart in the list', async () => {
+  const beginning = '施工组织设计编制与审核'.repeat(9)
+  const { page } = await openPage({
+    prepare(services) {
+      withAgent({ name: `${beginning}土建` })(services)
+      const [{ modelConfigId }] = services.agents.list() as [AgentInput]
+      services.agents.save({ name: `${beginning}机电`, modelConfigId })
+    },
+  })
+  await page.click('[data-page=agents]')
+  await page.click('text=已建Agent')
+  const names = page.locator('[data-panel=agents] .card-title > .clamp')
+  await expect.poll(() => names.count()).toBe(2)
+  for (const name of await names.all()) {
+    expect(await name.evaluate(element => element.scrollHeight - element.clientHeight)).toBe(0)
+  }
+})
+
 test('rule files are read once each, and a late one doesn’t reach another agent', async () => {
   const { page, services, folder, toast } = await openPage({
     answers: { pickFiles: () => paths },

@@ -7,7 +7,7 @@ export const SKDEV_CARD = '__skdev__'
 export function skdevCard(session: SkillDevState, isShown: boolean): Markup {
   const { round, status, startedAt, modelLabel, stopping } = session
   return html`
-    <article class="card link task ${isShown && 'on'}" ${actsOn(SKDEV_CARD, say('技能开发'))}>
+    <div class="card link task ${isShown && 'on'}" ${actsOn(SKDEV_CARD, say('技能开发'))}>
       <div class="card-title">
         <button type="button" class="task-open bare clamp" aria-current="${String(isShown)}">🧪 技能开发：${skdevTitle(session)}</button>
         ${round > 1 && html`<span class="tag" title="${numbered('skdev.rounds.title', round)}">${numbered('task.rounds', round)}</span>`}
@@ -26,7 +26,7 @@ export function skdevCard(session: SkillDevState, isShown: boolean): Markup {
           : html`<button type="button" class="btn small quiet wraps" data-do="continue"
               title="${say(ABOUT_CONTINUING)}">${numbered('skdev.continue', round + 1)}</button>`
       }
-    </article>`
+    </div>`
 }
 
 const ABOUT_CONTINUING =

@@ -26,7 +26,7 @@ export function showWaitingSkills(section: HTMLElement, skills: DevelopedSkill[]
 }
 
 const row = ({ dir, name, description, finishedAt }: DevelopedSkill) => html`
-  <article class="card with-actions" ${actsOn(dir, name)}>
+  <div class="card with-actions" ${actsOn(dir, name)}>
     <div class="card-title"><span translate="no">${name}</span><span class="tag">${fmtDate(finishedAt)}</span></div>
     <div class="card-text clamp" translate="no" title="${description}">${description}</div>
     <div class="row">
@@ -34,4 +34,4 @@ const row = ({ dir, name, description, finishedAt }: DevelopedSkill) => html`
       <button type="button" class="btn small" data-do="open" title="${dir}">📂 打开所在文件夹</button>
       <button type="button" class="btn small" data-do="forget" title="${say('文件保留在原处')}">从列表移除</button>
     </div>
-  </article>`
+  </div>`

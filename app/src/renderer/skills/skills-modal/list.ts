@@ -46,7 +46,7 @@ function row(skill: SkillView, say: Say): Markup {
   const { id, name, description, remark, enabled, localRules } = skill
   const source = skill.protected ? '系统技能' : skill.source === 'system' ? '系统默认' : '用户上传'
   return html`
-    <article class="card with-actions skill" ${actsOn(id, name)}>
+    <div class="card with-actions skill" ${actsOn(id, name)}>
       <div class="card-title">
         <span translate="no">${name}</span>
         <span class="tag">${say(source)}</span>
@@ -57,7 +57,8 @@ function row(skill: SkillView, say: Say): Markup {
       <div class="card-text clamp" translate="no" title="${description}">${description}</div>
       ${remark && html`<div class="card-text">${say('备注：')}<span translate="no">${remark}</span></div>`}
       <div class="row">
-        <input type="checkbox" class="switch" data-do="toggle" title="${say('启用/禁用')}" ${enabled && 'checked'}>
+        <input type="checkbox" role="switch" class="switch" data-do="toggle" aria-label="${say('启用/禁用')}"
+          title="${say('启用/禁用')}" ${enabled && 'checked'}>
         ${
           enabled &&
           localRules.length > 0 &&
@@ -66,7 +67,7 @@ function row(skill: SkillView, say: Say): Markup {
         <button type="button" class="btn small" data-do="nodes" title="${say(ABOUT_NODES)}">${say('🔧 工具节点')}</button>
         ${!skill.protected && html`<button type="button" class="btn small danger" data-do="remove">${say('删除')}</button>`}
       </div>
-    </article>`
+    </div>`
 }
 
 const ABOUT_LOCAL = '一键启用该技能自带的本地直呼规则：任务文字命中后直接执行本机脚本，全程 0 token'

@@ -28,7 +28,7 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
   const finished = isFinished(task)
   const selectable = managing && finished
   return html`
-    <article class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" ${actsOn(task.id, titleOf(task))}>
+    <div class="card link task ${shown && 'on'} ${selectable && selected && 'picked'} ${!finished && 'running'}" ${actsOn(task.id, titleOf(task))}>
       ${selectable && selectionBox(task, selected)}
       <div class="card-title">
         <button type="button" class="task-open bare clamp" aria-current="${String(shown)}" translate="no">${shortened(titleOf(task), 50)}</button>
@@ -41,7 +41,7 @@ export function taskCard(task: TaskSummary, marks: CardMarks): Markup {
       </div>
       ${factsOf(task, marks, finished)}
       ${finished ? !managing && continueButton(marks.continued) : runningButtons(marks.stopping)}
-    </article>`
+    </div>`
 }
 
 const tip = (key: string): string => __i18n.t(key)

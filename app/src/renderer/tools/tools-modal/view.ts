@@ -56,7 +56,8 @@ export const row = (tool: ToolView): Markup => html`
     <div class="card-text" translate="no">${__i18n.translateRemarks(tool.desc)}</div>
     <div class="card-text">模型调用名：${verbatim(tool.fnName)}｜${paramsText(tool.params)}｜已调用 ${Number(tool.calls) || 0} 次</div>
     <div class="row">
-      <input type="checkbox" class="switch" data-do="switch" title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
+      <input type="checkbox" role="switch" class="switch" data-do="switch" aria-label="${say('启用/禁用')}"
+        title="${say('启用/禁用（禁用后 Agent 无法调用）')}" ${tool.enabled && 'checked'}>
       ${button('test', '🧪 测试', '真实调用一次，看真实返回（新开发/改完代码后先用这个验证）', 'small')}
       ${button('edit', '✏️ 编辑', '', 'small')}
       ${button('remove', '删除', '', 'small danger')}
