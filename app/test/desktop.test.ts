@@ -112,7 +112,11 @@ test('work goes on when the browser crashes, and only a window that somebody clo
     const question = (await connect(portFile)).contexts()[0]!.pages()[0]!
     await question.getByText('浏览器连续意外退出').waitFor()
     rmSync(portFile)
-    await question.getByRole('button', { name: '重新打开界面' }).click()
+    // The question may be gone before the click is confirmed.
+    question
+      .getByRole('button', { name: '重新打开界面' })
+      .click()
+      .catch(() => {})
   })
   expect(await status()).toBe('done')
   await application.page.close()

@@ -113,11 +113,14 @@ test('tasks that wait ask one after the other, in English, and outlast a reload,
     'running',
   ])
 
-  for (const end of ['kill', 'stop'] as const) {
+  for (const [end, told] of [
+    ['kill', '等待您确认'],
+    ['stop', '退出软件'],
+  ] as const) {
     if (end === 'kill') await application.kill()
     else expect(await application.stop()).toBe(0)
     await application.start()
-    expect(await taskOf(ids[3]!)).toMatchObject({ status: 'failed', error: expect.stringContaining('等待您确认') })
+    expect(await taskOf(ids[3]!)).toMatchObject({ status: 'failed', error: expect.stringContaining(told) })
     await application.request('taskStart', { mode: 'single', agentIds, message: 'again', continueTaskId: ids[3] })
     await expect.poll(() => dialog().innerText()).toContain(path)
   }

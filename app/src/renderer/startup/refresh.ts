@@ -46,10 +46,12 @@ async function applyEdition(): Promise<void> {
   state.edition = edition === 'client' ? 'client' : 'full'
   state.lang = lang === 'en' ? 'en' : 'zh'
   $('#version-label').textContent = label
-  const { applyI18n, loadEnglish, setLang, startAutoTranslate, t } = __i18n
+  const { applyI18n, loadEnglish, setLang, startAutoTranslate, t, translateDom } = __i18n
   if (state.lang === 'en') await loadEnglish()
   setLang(state.lang)
   applyI18n()
   startAutoTranslate()
+  // The user may have opened a dialog by now.
+  translateDom()
   window.t = t
 }
