@@ -1,5 +1,7 @@
 /** Chapters that a program has joined to a document as files of their own. Word shows them where they are referred to. */
 import { decodeText } from '../../../system/util'
+import { struck } from '../office-file/runs'
+import { raised } from '../office-file/scripts'
 import { decodeEntities } from '../office-file/xml'
 import { type Block, paragraphOf } from './blocks'
 
@@ -23,6 +25,8 @@ const textOfPage = (page: string): string =>
     page
       .replace(/<(head|script|style)\b.*?<\/\1\s*>|<!--.*?-->/gis, '')
       .replace(/\s+/g, ' ')
+      .replace(/<(s|strike|del)\b[^>]*>(.*?)<\/\1\s*>/gi, (_tags, _name, text: string) => struck(text))
+      .replace(/<sup\b[^>]*>([\d+-]+)<\/sup\s*>/gi, (_tags, power: string) => raised(power))
       .replace(/<\/t[dh]>\s*(?=<t[dh]\b)/gi, '\t')
       .replace(/<(br|\/p|\/div|\/h[1-6]|\/li|\/tr)\b[^>]*>/gi, '\n')
       .replace(/<[^>]*>/g, ''),

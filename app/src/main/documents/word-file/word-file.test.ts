@@ -152,7 +152,7 @@ test('reads joined chapters in their place, and tells of one that it can not rea
   const folder = scratchDir()
   const inner = readFileSync(writeWordXml(join(folder, 'b.docx'), inList('安全', 0), { numbering: NUMBERING }))
   const page = Buffer.from(
-    '<html><body><p>质量&nbsp;目标</p><table><tr><td>合格率</td><td>98%</td></tr></table></body></html>',
+    '<html><body><p>质量&nbsp;目标</p><table><tr><td>合格率</td><td><del>95%</del>98%</td><td>10<sup>5</sup></td></tr></table></body></html>',
   )
   const parts = {
     aFChunk1: inner,
@@ -163,7 +163,7 @@ test('reads joined chapters in their place, and tells of one that it can not rea
   }
   const chunks = [1, 2, 3, 4].map(number => `<w:altChunk r:id="aFChunk${number}"/>`).join('')
   expect(await read(inList('总则', 0) + chunks + inList('附则', 0), parts)).toMatch(
-    /^第一条 总则\n第一条 安全\n质量 目标\n合格率\t98%\n（此处嵌入的文件 aFChunk3.xml 未能读取.*）\n（此处嵌入的文件 aFChunk4.xml .*）\n第二条 附则$/,
+    /^第一条 总则\n第一条 安全\n质量 目标\n合格率\t~~95%~~98%\t10⁵\n（此处嵌入的文件 aFChunk3.xml 未能读取.*）\n（此处嵌入的文件 aFChunk4.xml .*）\n第二条 附则$/,
   )
 })
 
