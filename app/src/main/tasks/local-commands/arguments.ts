@@ -31,11 +31,22 @@ export function renderLocalArgs(
 }
 
 /** Slashes also stand inside of paths, and in "和/或". */
-const PATH_BEGINNING = /(?<![A-Za-z])[A-Za-z]:[\\/](?!\/)|(?<=^|[\s"'“‘（(、，,；;：])\/(?=[^\s/])/g
+const PATH_BEGINNING =
+  /(?<![A-Za-z])[A-Za-z]:[\\/](?!\/)|(?<![\w\\])\\\\(?=[^\\/\s])|(?<=^|[\s"'“‘（(、，,；;：])\/(?=[^\s/])/g
+/** Of a file's name, not of a format ("转成.docx"). */
+const FILE_ENDING = /(?<=[^\s成为到、，])\.(?:docx?|xlsx?|pptx?|pdf|txt|md|csv|png|jpe?g|webp|mp4)(?![\w.])/gi
 
-/** A script that was made for one file would do the first of several, and the task would be called done. */
-export function takesAllPaths({ input, indices = [] as unknown as RegExpIndicesArray }: RegExpExecArray): boolean {
-  const captured = new Set(indices.slice(1).map(place => place?.[0]))
-  const paths = Array.from(input.matchAll(PATH_BEGINNING), ({ index }) => index)
-  return !paths.some(at => captured.has(at)) || paths.every(at => captured.has(at))
+/**
+ * A script that was made for one file would do the first of several, and the task would be called done. The others may
+ * have only their names.
+ */
+export function takesAllFiles({ input, indices = [] as unknown as RegExpIndicesArray }: RegExpExecArray): boolean {
+  const groups = indices.slice(1).filter(place => place !== undefined)
+  const positions = (sign: RegExp) => Array.from(input.matchAll(sign), ({ index }) => index)
+  const [paths, endings] = [positions(PATH_BEGINNING), positions(FILE_ENDING)]
+  const beginsGroup = (at: number) => groups.some(([from]) => from === at)
+  if (!paths.some(beginsGroup)) return true
+  const endingsIn = ([from, to]: [number, number]) => endings.filter(at => from <= at && at < to)
+  const alone = new Set(groups.map(endingsIn).flatMap(found => (found.length === 1 ? found : [])))
+  return paths.every(beginsGroup) && endings.every(at => alone.has(at))
 }

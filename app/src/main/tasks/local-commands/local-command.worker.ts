@@ -2,7 +2,7 @@
 import { createContext, Script } from 'node:vm'
 import { parentPort, workerData } from 'node:worker_threads'
 import type { LocalCommand } from '../../../shared/settings'
-import { type LocalPlaces, renderLocalArgs, takesAllPaths } from './arguments'
+import { type LocalPlaces, renderLocalArgs, takesAllFiles } from './arguments'
 
 export interface MatchQuestion {
   rules: Pick<LocalCommand, 'pattern' | 'argsTemplate'>[]
@@ -31,7 +31,7 @@ function matchOf(pattern: string): RegExpExecArray | null {
 function firstFit(): MatchAnswer {
   for (const [position, { pattern, argsTemplate }] of rules.entries()) {
     const match = matchOf(pattern)
-    const args = match && takesAllPaths(match) && renderLocalArgs(argsTemplate, match, places)
+    const args = match && takesAllFiles(match) && renderLocalArgs(argsTemplate, match, places)
     if (args) return { position, args }
   }
   return null

@@ -81,6 +81,9 @@ test.each([
   ['提取 /资料/甲.pdf 的文字', true],
   ['提取 /资料/甲.pdf、/资料/乙.pdf 的文字', false],
   ['提取 /资料/甲.pdf 和放在另一个文件夹里的 /其它资料/乙.pdf 的文字', false],
+  ['提取 /资料/甲.pdf 和 乙.pdf 的文字', false],
+  ['提取 /资料/甲.pdf 的文字，乙.pdf 也要', false],
+  ['提取 /资料/甲.pdf 的文字，存成.docx', true],
   ['请看 https://a.cn/b 后提取 /资料/甲和/或乙.pdf 的文字', true],
 ])('a ready-made rule for one file takes "%s": %s', async (message, isTaken) => {
   const rule = presetRules(posix).find(({ name }) => name.startsWith('PDF 提取文字'))!
