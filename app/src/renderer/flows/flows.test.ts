@@ -257,13 +257,12 @@ test('texts of several lines keep their line breaks, and stay with their row whe
 })
 
 test('a run that outlives its page is seen in the list and ended there', async () => {
-  const { page, services, press, holds, openTab } = await start({ lang: 'en' })
+  const { page, services, press, openTab } = await start({})
   const { flows } = services
   const wait = addScript(services, 'wait', 'return new Promise(() => setTimeout(() => {}, 1e9))').id
   const run = flows.run(flows.save({ name: 'long', nodes: [toolNode('a', wait)] }).id)
   await openTab()
-  await page.locator('.flow-list .tag', { hasText: 'Running' }).waitFor()
-  await holds('running')
+  await page.locator('.flow-list .tag', { hasText: '正在运行' }).waitFor()
   await press('stop')
   await page.locator('.flow-list [data-do=stop]').waitFor({ state: 'detached' })
   expect(await run).toMatchObject({ ok: false })
