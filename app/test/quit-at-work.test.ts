@@ -20,9 +20,12 @@ test.runIf(process.platform === 'linux')(
     }
     const processes = () => processesOn(application.userDataDir)
     const expectAllAtRest = async () => {
-      const tasks = answered(await application.request('taskList'))
-      expect(tasks.length).toBeGreaterThan(2)
-      expect(tasks.filter(({ status }) => !['done', 'failed', 'stopped'].includes(status))).toEqual([])
+      const tasks = async () => answered(await application.request('taskList'))
+      expect((await tasks()).length).toBeGreaterThan(2)
+      // A picture that was paid for is still fetched.
+      const picture = async () => (await tasks()).find(({ mode }) => mode === 'video')
+      await expect.poll(picture).toMatchObject({ status: 'done' })
+      expect((await tasks()).filter(({ status }) => !['done', 'failed', 'stopped'].includes(status))).toEqual([])
       const team = answered(await application.request('teamGet', work.teamId))
       expect(team).toMatchObject({ running: false, round: { status: 'interrupted' } })
       expect(answered(await application.request('tvExtractStatus')).running).toBe(false)
@@ -34,6 +37,7 @@ test.runIf(process.platform === 'linux')(
     expect(performance.now() - began).toBeLessThan(QUIT_MS)
     await expect.poll(processes).toEqual([])
     expect(work.halfDownloads()).toEqual([])
+    work.deliver()
     await application.start()
     await expectAllAtRest()
 
@@ -42,6 +46,7 @@ test.runIf(process.platform === 'linux')(
     const taken = answered(await application.request('taskStart', { mode: 'manual', message: '刚发出' }))
     await application.kill()
     expect(work.halfDownloads()).toHaveLength(1)
+    work.deliver()
     await application.start()
     await expectAllAtRest()
     await expect.poll(() => processes().filter(({ pid }) => before.includes(pid))).toEqual([])

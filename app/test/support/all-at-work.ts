@@ -20,7 +20,8 @@ export async function prepareAllWork(application: RunningApplication) {
   const models = await startTeamModels({ plan: planOf('甲 乙'), 甲: callTools(['run_script', { script }]), 乙: STALLS })
   const extractor = await startModelServer(() => STALLS)
   const vendor = await startVendorServer()
-  vendor.instead = ({ url }, response) => url.includes('/files/') && (response.write('half') || true)
+  let isDelivering = true
+  vendor.instead = ({ url }, response) => !isDelivering && url.includes('/files/') && (response.write('half') || true)
 
   // The local service for vectors is meant to outlive the application.
   answered(await request('kbSetVectors', false))
@@ -29,7 +30,7 @@ export async function prepareAllWork(application: RunningApplication) {
   const connection = { ...TEAM_CONNECTION, name: '抽取', provider: 'other', baseURL: extractor.baseURL }
   const extractorId = answered(await request('modelSave', connection)).configs.find(({ name }) => name === '抽取')!.id
   const triples = answered(await request('tvCreate', { name: '工地' }))
-  const painter = { ...vendor.connection('ark'), kind: 'image' as const }
+  const painter = { ...vendor.connection('ark'), model: 'doubao-seedream-5-0-lite', kind: 'image' as const }
   const modelConfigId = answered(await request('videoModelSave', painter)).activeId!
   answered(await request('agentSave', { name: '画师', modelKind: 'image', modelConfigId }))
   const [plugin] = answered(await request('externalSavePlugin', scriptedPlugin('own').plugin)).plugins
@@ -77,6 +78,7 @@ export async function prepareAllWork(application: RunningApplication) {
     },
     async picture() {
       const { page } = application
+      isDelivering = false
       await page.selectOption('#tb-agent', answered(await request('agentList')).find(({ name }) => name === '画师')!.id)
       await page.fill('#chat-input', '夜景')
       await page.press('#chat-input', 'Enter')
@@ -108,6 +110,10 @@ export async function prepareAllWork(application: RunningApplication) {
     kbId,
     teamId,
     halfDownloads,
+    /** From now on pictures arrive whole. */
+    deliver() {
+      isDelivering = true
+    },
     async [Symbol.asyncDispose]() {
       for (const server of [models, extractor, vendor]) await server[Symbol.asyncDispose]()
     },
