@@ -13,8 +13,8 @@ import {
 import { bodyOf, exitPassingOver, nextId, reachedFrom } from '../../shared/flows/links'
 import { textOrJson } from '../../shared/json'
 import { headOf } from '../skills/front-matter'
-import { condText } from './conditions'
 import { inputNames } from './inputs'
+import { type SkillWords, skillWords } from './skill-words'
 
 type FunctionNameOf = (toolId: string) => string | undefined
 
@@ -43,91 +43,84 @@ function orderNodes(flow: FlowRecord): FlowNode[] {
   return [...new Set([...order, ...nodes])]
 }
 
-export const upstreamText = (
-  order: readonly FlowNode[],
-  { nodeId, path }: { nodeId?: string; path?: string },
-): string => `第${order.findIndex(({ id }) => id === nodeId) + 1}步结果的 ${path || '整个结果'}`
+/** The number by which texts speak of a step. */
+export const placeOf = (order: readonly FlowNode[], id: string | undefined): number =>
+  order.findIndex(node => node.id === id) + 1
 
-const takenFrom = (path: string): string => path && `（取 ${path}）`
-
-export const storedText = ({ name, path }: { name: string; path: string }): string =>
-  `存为变量 ${name}${takenFrom(path)}`
-
-function sourceText(input: FlowParamBinding, order: FlowNode[]): string {
+function sourceText(input: FlowParamBinding, order: readonly FlowNode[], words: SkillWords): string {
   const texts = {
-    const: `常量「${textOrJson(input.value)}」`,
-    input: `用户输入的「${input.inputName || input.param}」`,
-    node: upstreamText(order, input),
-    file: `文件路径「${input.path}」`,
-    var: `变量「${textOrJson(input.value)}」`,
+    const: words.constant(textOrJson(input.value)),
+    input: words.input(input.inputName || input.param),
+    node: words.result(placeOf(order, input.nodeId), input.path),
+    file: words.file(textOrJson(input.path)),
+    var: words.variable(textOrJson(input.value)),
   }
   return texts[input.from === 'prev' ? 'var' : input.from] ?? '?'
 }
 
-function toolLine({ label, toolId, inputs, store }: ToolNode, order: FlowNode[], nameOf: FunctionNameOf): string {
-  const params = inputs.map(input => `${input.param}=${sourceText(input, order)}`).join('；')
+function toolLine(node: ToolNode, order: readonly FlowNode[], words: SkillWords, nameOf: FunctionNameOf): string {
+  const { label, toolId, inputs, store } = node
+  const params = inputs.map(input => `${input.param}=${sourceText(input, order, words)}`).join(words.gap)
   return [
-    `调用工具「${label}」（函数名 ${nameOf(toolId) || '未知'}）：${params ? `参数 ${params}` : '无参数'}`,
-    ...store.vars.map(storedText),
-    ...(store.file ? [`结果写入文件 ${store.file.path}${takenFrom(store.file.contentPath)}`] : []),
-  ].join('；')
-}
-
-function loopLine({ mode, list, times, cond, collect }: LoopNode): string {
-  const what = { for: `逐个处理 ${list}`, times: `重复 ${times} 次`, while: `只要「${condText(cond)}」就继续` }[mode]
-  return `循环（${what}${collect ? `，结果收集到 ${collect}` : ''}）：循环体里的步骤按 1 轮一轮地重复执行`
+    words.call(label, nameOf(toolId), params),
+    ...store.vars.map(words.stored),
+    ...(store.file ? [words.written(store.file.path, store.file.contentPath)] : []),
+  ].join(words.gap)
 }
 
 /** What differs from how loops usually are. */
-function loopRemarks(node: LoopNode): (string | false)[] {
+function loopRemarks(node: LoopNode, words: SkillWords): (string | false)[] {
   const { mode, itemVar, indexVar, maxIter } = node
   const most = mode === 'for' ? maxItemsOf(node) : 0
   return [
-    most > 0 && `只处理前 ${most} 项`,
-    mode === 'while' && `最多 ${maxIter} 轮`,
-    mode === 'for' && itemVar !== 'item' && `每轮的当前项是 {{${itemVar}}}`,
-    indexVar !== 'index' && `每轮的序号是 {{${indexVar}}}`,
+    most > 0 && words.firstItems(most),
+    mode === 'while' && words.mostRounds(maxIter),
+    mode === 'for' && itemVar !== 'item' && words.itemName(itemVar),
+    indexVar !== 'index' && words.indexName(indexVar),
   ]
 }
 
 const inOneLine = (text: string): string => text.replace(/\s+/g, ' ')
 
-function stepLine(node: FlowNode, order: FlowNode[], nameOf: FunctionNameOf): string {
+function stepLine(node: FlowNode, order: readonly FlowNode[], words: SkillWords, nameOf: FunctionNameOf): string {
   switch (node.kind) {
     case 'tool':
-      return toolLine(node, order, nameOf)
+      return toolLine(node, order, words, nameOf)
     case 'vars': {
       const items = node.set.map(item =>
         item.from === 'node'
-          ? `${item.name}=${upstreamText(order, item)}`
-          : `${item.name}=「${textOrJson(item.value).slice(0, 60)}」`,
+          ? `${item.name}=${words.result(placeOf(order, item.nodeId), item.path)}`
+          : `${item.name}=${words.quoted(textOrJson(item.value).slice(0, 60))}`,
       )
-      return `组装变量：${items.join('；')}`
+      return words.vars(items.join(words.gap))
     }
     case 'branch':
-      return `判断：${condText(node.cond)} → 成立走「是」，不成立走「否」`
+      return words.branch(node.cond)
     case 'loop':
-      return loopLine(node)
+      return words.loop(node)
     case 'llm':
-      return `调用大模型：${inOneLine(node.prompt).slice(0, 120)}（结果存为变量 ${node.outputVar}${node.format === 'json' ? '，只输出 JSON' : ''}）`
+      return words.model(inOneLine(node.prompt).slice(0, 120), node.outputVar, node.format === 'json')
   }
 }
 
 /** The texts that a step works with, of which its line may hold only the beginning. */
-function textsOf(node: FlowNode): [what: string, text: string][] {
+function textsOf(node: FlowNode, words: SkillWords): [what: string, text: string][] {
   switch (node.kind) {
     case 'llm':
       return [
-        ['提示词', node.prompt],
-        ['系统提示', node.system],
+        [words.prompt, node.prompt],
+        [words.system, node.system],
       ]
     case 'vars':
-      return node.set.map(({ name, from, value }) => [`变量 ${name}`, from === 'node' ? '' : textOrJson(value)])
+      return node.set.map(({ name, from, value }) => [
+        words.variableText(name),
+        from === 'node' ? '' : textOrJson(value),
+      ])
     case 'branch':
     case 'loop':
       return [
-        ['判断左边', node.cond?.left ?? ''],
-        ['比较值', node.cond?.right ?? ''],
+        [words.left, node.cond?.left ?? ''],
+        [words.right, node.cond?.right ?? ''],
       ]
     case 'tool':
       return []
@@ -142,75 +135,71 @@ function wholeText(title: string, text: string): string[] {
 }
 
 /** Where a run goes on from each step, as far as that isn't the next line. */
-function roadsOf(flow: FlowRecord, order: readonly FlowNode[]): string[] {
-  const place = (id: string | undefined) => order.findIndex(node => node.id === id) + 1
+function roadsOf(flow: FlowRecord, order: readonly FlowNode[], words: SkillWords): string[] {
+  const place = (id: string | undefined) => placeOf(order, id)
   const reached = reachedFrom(flow, entryOf(flow))
   return order.map((node, index) => {
-    if (!reached.has(node.id)) return '；没有连线通到这一步，不要执行'
+    if (!reached.has(node.id)) return words.unreached
     const loop = order.find(each => each.kind === 'loop' && bodyOf(flow, each).includes(node))
     const after = (port: Port) => {
       const next = nextId(flow, node, port)
-      if (next && next !== loop?.id) return `接着到第 ${place(next)} 步`
-      return loop ? `这一轮做完，回到第 ${place(loop.id)} 步` : '到此结束'
+      if (next && next !== loop?.id) return words.goTo(place(next))
+      return loop ? words.roundEnds(place(loop.id)) : words.ends
     }
-    if (node.kind === 'branch' && !node.disabled) return `；「是」${after('yes')}；「否」${after('no')}`
+    if (node.kind === 'branch' && !node.disabled) return words.branches(after('yes'), after('no'))
     if (node.kind === 'loop' && !node.disabled) {
       const body = bodyOf(flow, node).map(({ id }) => place(id))
-      const steps = body.toSorted((one, other) => one - other).join('、')
+      const steps = body.toSorted((one, other) => one - other).join(words.comma)
       const first = place(nextId(flow, node, 'body'))
-      return `；${steps && `循环体是第 ${steps} 步，每轮从第 ${first} 步开始；`}全部轮次做完后${after('done')}`
+      return [...(steps ? [words.loopBody(steps, first)] : []), words.loopDone(after('done'))].join(words.gap)
     }
     const exit = exitPassingOver(node)
     const next = nextId(flow, node, exit)
     const goesDown = next ? place(next) === index + 2 : !loop && index === order.length - 1
-    return goesDown ? '' : `；${after(exit)}`
+    return goesDown ? '' : after(exit)
   })
 }
 
 export function skillTextOf(flow: FlowRecord, skillName: string, nameOf: FunctionNameOf): string {
+  const words = skillWords()
   const order = orderNodes(flow)
   const inputs = inputNames(flow)
-  const roads = flow.edges.length > 0 ? roadsOf(flow, order) : []
+  const roads = flow.edges.length > 0 ? roadsOf(flow, order, words) : []
   const steps = order.map((node, index) => {
-    const line = stepLine(node, order, nameOf)
-    const cut = textsOf(node).flatMap(([what, text]) =>
+    const line = stepLine(node, order, words, nameOf)
+    const cut = textsOf(node, words).flatMap(([what, text]) =>
       inOneLine(line).includes(inOneLine(text).trim())
         ? []
-        : { title: `第 ${index + 1} 步的${what}`, text: text.trim() },
+        : { title: words.textTitle(index + 1, what), text: text.trim() },
     )
-    const remarks = [
-      ...(node.kind === 'loop' ? loopRemarks(node) : []),
-      ...cut.map(({ title }) => `必须用下面「${title}」的全文`),
-      node.onError === 'continue' && '失败就跳过，继续往下走',
+    const told = [
+      line,
+      ...(node.kind === 'loop' ? loopRemarks(node, words) : []),
+      ...cut.map(({ title }) => words.needsText(title)),
+      node.onError === 'continue' && words.mayFail,
+      roads[index],
     ]
-    const told = remarks.flatMap(remark => (remark ? `；${remark}` : [])).join('')
-    return {
-      line: `${index + 1}. ${line}${told}${roads[index] ?? ''}${node.disabled ? '（已禁用，跳过这一步）' : ''}`,
-      cut,
-    }
+    return { line: `${index + 1}. ${told.filter(Boolean).join(words.gap)}${node.disabled ? words.disabled : ''}`, cut }
   })
   const cut = steps.flatMap(step => step.cut)
+  const rules = [...words.ruleLines, ...(roads.some(Boolean) ? [words.roadRule] : [])]
   return [
     ...headOf({ name: skillName, description: (flow.desc || flow.name).slice(0, 300) }),
     '',
     `# ${flow.name}`,
     '',
     flow.desc ? `${flow.desc}\n` : '',
-    '> 本技能由平台的「工具编排」自动生成：按下面顺序【真实调用】对应工具，不要凭想象编结果。',
+    `> ${words.origin}`,
     '',
-    '## 输入',
-    ...(inputs.length > 0 ? inputs : ['无（全部参数由编排内部决定）']).map(name => `- ${name}`),
+    `## ${words.inputs}`,
+    ...(inputs.length > 0 ? inputs : [words.noInputs]).map(name => `- ${name}`),
     '',
-    '## 执行顺序',
+    `## ${words.steps}`,
     ...steps.map(({ line }) => line),
     '',
-    ...(cut.length > 0 ? ['## 步骤里的全文', ...cut.flatMap(({ title, text }) => wholeText(title, text)), ''] : []),
-    '## 规则',
-    '1. 必须按上面的顺序执行，上一步的结果要作为下一步的参数时，用上一步真实返回的字段值。',
-    '2. 工具调用失败就停下来，把工具返回的错误原文告诉用户，不要自己编一个结果继续往下走。',
-    '3. 工具返回里如果有文件路径，向用户报告真实路径，不要改写。',
-    '4. 全部步骤跑完后，用一句话汇总每一步的关键结果（数字/路径/状态），不要贴原始 JSON 全文。',
-    ...(roads.some(Boolean) ? ['5. 步骤里写了接着到第几步的，就到那一步，中间的不做；没写的做下一步。'] : []),
+    ...(cut.length > 0 ? [`## ${words.texts}`, ...cut.flatMap(({ title, text }) => wholeText(title, text)), ''] : []),
+    `## ${words.rules}`,
+    ...rules.map((rule, index) => `${index + 1}. ${rule}`),
     '',
   ].join('\n')
 }

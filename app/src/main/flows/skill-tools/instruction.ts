@@ -2,12 +2,13 @@
 import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
 import { textOrJson } from '../../../shared/json'
 import type { ToolView } from '../../../shared/tools'
-import { storedText, upstreamText } from '../skill-text'
+import { placeOf } from '../skill-text'
+import { CHINESE } from '../skill-words'
 
 function sourceText(input: FlowParamBinding, nodes: ToolNode[]): string {
   if (input.from === 'const') return `固定值「${textOrJson(input.value)}」`
   if (input.from === 'input') return `用户提供（${input.inputName || input.param}）`
-  if (input.from === 'node') return upstreamText(nodes, input)
+  if (input.from === 'node') return CHINESE.result(placeOf(nodes, input.nodeId), input.path)
   return input.from === 'file' ? `文件路径「${input.path}」` : '?'
 }
 
@@ -16,7 +17,7 @@ function stepLine(node: ToolNode, tool: ToolView, nodes: ToolNode[]): string {
   const parts = [
     `调用工具 ${tool.name}（函数名 ${tool.fnName}）`,
     params ? `参数：${params}` : '无参数',
-    ...node.store.vars.map(variable => `结果${storedText(variable)}`),
+    ...node.store.vars.map(variable => `结果${CHINESE.stored(variable)}`),
     node.onError === 'continue' ? '这一步失败可以跳过继续' : '这一步失败必须停下来',
   ]
   return `- 第${nodes.indexOf(node) + 1}步 · ${node.label || tool.name}：${parts.join('；')}。`

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { addScript, connectModel, fixed, flowServices, links, node, toolNode } from '../../../../test/support/flows'
 import { callTools } from '../../../../test/support/model-server'
 import { skillText, writeFiles } from '../../../../test/support/skills'
@@ -125,6 +125,34 @@ test('an agent that follows an exported flow has every text whole, as the flow h
   expect(steps[0]).toContain('；只处理前 5 项；每轮的当前项是 {{合同}}；每轮的序号是 {{序}}；')
   expect(steps[1]).toContain('；必须用下面「第 2 步的提示词」的全文；必须用下面「第 2 步的系统提示」的全文')
   expect(steps[3]).toContain('结果写入文件 信.txt（取 text）；失败就跳过，继续往下走')
+})
+
+test('in English mode a flow’s skill holds no word of Chinese', async () => {
+  vi.stubEnv('QUOR_VANE_LANG', 'en')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { flows, echo } = flowServices()
+  const { id } = flows.save({
+    name: 'Review',
+    nodes: [
+      toolNode('read', echo.id, { inputs: [{ param: 'text', from: 'input' }], store: { vars: [{ name: 'all' }] } }),
+      node('each', 'loop', { list: '{{all}}', itemVar: 'clause', indexVar: 'number', collect: 'notes', maxItems: 5 }),
+      node('judge', 'llm', { prompt: 'Check {{clause}}. '.repeat(20), format: 'json' }),
+      node('fine', 'branch', { cond: { left: '{{aiText}}', op: 'contains', right: 'fine' } }),
+      node('letter', 'vars', { set: [{ name: 'copy', from: 'node', nodeId: 'read' }] }),
+      toolNode('loose', echo.id, { disabled: true, onError: 'continue' }),
+    ],
+    edges: links('read>each', 'each>judge', 'judge>fine', 'each.done>letter'),
+  })
+  const { md } = await flows.exportSkill(id)
+  expect(md).not.toMatch(/[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/)
+  expect(md).toContain(
+    `1. Call the tool "read" (function ${echo.fnName}) with text=the user's input "text"; keep the result as the variable all\n`,
+  )
+  expect(md).toContain(
+    '\n4. Decide: {{aiText}} contains fine → if so take "yes", otherwise "no"; ' +
+      '"yes": the round ends here: back to step 2; "no": the round ends here: back to step 2\n' +
+      '5. Set variables: copy=the whole result of step 1; end here\n',
+  )
 })
 
 test('scripts of one name become a tool each, which runs that script alone', async () => {
