@@ -1,27 +1,2 @@
-/** What only English mode knows. It is larger than all the rest, so a window loads it when that mode begins. */
-import { PHRASES } from './phrases'
-import { managerMessages } from './phrases/manager-messages'
-import { reasons } from './phrases/reasons'
-import { remarks } from './phrases/remarks'
-import { roundEndings } from './phrases/round-endings'
-import { roundMessages } from './phrases/round-messages'
-import { teamCalls } from './phrases/team-calls'
-import { WORDS } from './words'
-
-const english = {
-  /** Longest first, so that no phrase is cut by a shorter one inside it; of equal phrases the first one counts. */
-  phrases: PHRASES.toSorted(([one], [other]) => other.length - one.length),
-  words: WORDS,
-  managerMessages,
-  reasons,
-  remarks,
-  roundEndings,
-  roundMessages,
-  teamCalls,
-}
-
-declare global {
-  var ENGLISH: typeof english | undefined
-}
-
-globalThis.ENGLISH = english
+/** A script of its own, because it is larger than all the rest. A window loads it when English mode begins. */
+import '../../shared/english'

@@ -3,9 +3,10 @@ import { afterEach, expect, test } from 'vitest'
 import { chineseLeft } from '../../../test/support/chinese-left'
 import { openPage } from '../../../test/support/page-window'
 import { PRESET_RULES } from '../../main/skills/local-command-presets'
-import { PHRASES } from './phrases'
-import './english'
-import { setLang, t, translateText } from './translate'
+import '../../shared/english'
+import { PHRASES } from '../../shared/english/phrases'
+import { setLang, translateText } from '../../shared/english/texts'
+import { t } from './translate'
 
 const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
 

@@ -5,31 +5,18 @@
  * marked `translate="no"`, which is where names, paths, requests and answers stand.
  */
 
-import { withGrammar } from './grammar'
+import { CHINESE, getLang, translateText } from '../../shared/english/texts'
 import { KEYS } from './keys'
-import type { Phrase } from './phrase'
 
-export type Lang = 'zh' | 'en'
-
-/** With their punctuation, which may stand alone between two values. */
-const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
-
-let lang: Lang = 'zh'
 let observer: MutationObserver | undefined
-
-export const getLang = (): Lang => lang
-
-export function setLang(wanted: string): void {
-  lang = wanted === 'en' ? 'en' : 'zh'
-}
 
 export function t(key: string): string {
   const texts = KEYS[key]
-  return texts ? texts[lang === 'en' ? 1 : 0] || texts[0] : key
+  return texts ? texts[getLang() === 'en' ? 1 : 0] || texts[0] : key
 }
 
 export function applyI18n(root: ParentNode = document): void {
-  document.documentElement.lang = lang === 'en' ? 'en' : 'zh-CN'
+  document.documentElement.lang = getLang() === 'en' ? 'en' : 'zh-CN'
   fillKeyedTexts(root)
   document.title = t('app.title')
 }
@@ -49,9 +36,6 @@ export function fillKeyedTexts(root: ParentNode): void {
   }
 }
 
-/** What English mode knows, which stands in a script of its own. Nothing in Chinese mode. */
-export const english = (): typeof globalThis.ENGLISH => (lang === 'en' ? globalThis.ENGLISH : undefined)
-
 export async function loadEnglish(): Promise<void> {
   if (globalThis.ENGLISH) return
   const script = document.createElement('script')
@@ -64,34 +48,8 @@ export async function loadEnglish(): Promise<void> {
   await ended
 }
 
-export function translateText(text: string): string {
-  const known = english()
-  if (!known || !text) return text
-  const { phrases, words } = known
-  if (Object.hasOwn(words, text)) return words[text]!
-  // A message may name a file, which keeps its name.
-  return text
-    .split(PATH)
-    .map((part, index) => (index % 2 || !CHINESE.test(part) ? part : withGrammar(phrases.reduce(replace, part))))
-    .join('')
-}
-
-const PATH =
-  /((?<=^|[\s：「"（])(?:[a-z]:[\\/]|\\\\|\/)(?=[^\s/])(?:(?!（请|（而非|（如需还原| 等）|）[。；])[^\n，；。」"])*)/i
-
-/** Short words stand inside longer ones as well, which may be anything: 共 is no total in 公共. */
-const SHORT = /^[\u4e00-\u9fff]{1,4}$/
-
-function replace(text: string, [chinese, english]: Phrase): string {
-  if (!text.includes(chinese)) return text
-  const wanted = SHORT.test(chinese)
-    ? new RegExp(`(?<![\\u4e00-\\u9fff])${chinese}(?![\\u4e00-\\u9fff])`, 'g')
-    : chinese
-  return text.replaceAll(wanted, () => english)
-}
-
 export function translateDom(root: Node = document.body): void {
-  if (lang !== 'en') return
+  if (getLang() !== 'en') return
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
   const texts = root instanceof Text ? [root] : []
   while (walker.nextNode()) texts.push(walker.currentNode as Text)
@@ -115,7 +73,7 @@ const belongsToUser = (element: HTMLElement): boolean =>
 export function startAutoTranslate(): void {
   if (observer || typeof MutationObserver === 'undefined') return
   observer = new MutationObserver(changes => {
-    if (lang !== 'en') return
+    if (getLang() !== 'en') return
     for (const { type, target, addedNodes } of changes) {
       if (type === 'characterData') translateDom(target)
       else for (const node of addedNodes) translateDom(node)

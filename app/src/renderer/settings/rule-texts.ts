@@ -1,6 +1,7 @@
 /** A rule's name and note are its author's words. Only those of the ready-made rules are ours to translate. */
+
+import { presetRules } from '../../shared/english/phrases/preset-rules'
 import { html, type Markup, say, verbatim } from '../common'
-import { presetRules } from '../i18n/phrases/preset-rules'
 
 const isOurs = (text: string): boolean => presetRules.some(([chinese]) => chinese === text)
 

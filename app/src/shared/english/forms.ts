@@ -3,10 +3,10 @@
  * would reach into both, so here only whole lines count, by their form, and whatever has no known form stays as it is.
  */
 
-import { MANAGER_CHAT, type TeamMessage } from '../../shared/teams'
+import { MANAGER_CHAT, type TeamMessage } from '../teams'
 import { withGrammar } from './grammar'
 import type { Form, Forms } from './phrase'
-import { english, translateText } from './translate'
+import { english, translateText } from './texts'
 
 /** Only the forms that a message of its kind can have are looked for. */
 export function translateMessage({ teamId, kind, text }: Pick<TeamMessage, 'teamId' | 'kind' | 'text'>): string {

@@ -1,4 +1,4 @@
-import type { MessageKind } from '../../shared/teams'
+import type { MessageKind } from '../teams'
 
 /** A text that the page builds in Chinese, and what English mode shows in its place. */
 export type Phrase = readonly [chinese: string, english: string]

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import type { MessageKind } from '../../shared/teams'
+import type { MessageKind } from '../teams'
 import { translateMessage, translateRemarks, translateTeamCall } from './forms'
 import { managerMessages } from './phrases/manager-messages'
 import { reasons } from './phrases/reasons'
@@ -7,8 +7,8 @@ import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
 import { roundMessages } from './phrases/round-messages'
 import { teamCalls } from './phrases/team-calls'
-import './english'
-import { setLang } from './translate'
+import '.'
+import { setLang } from './texts'
 
 afterEach(() => setLang('zh'))
 

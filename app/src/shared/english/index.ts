@@ -1,0 +1,27 @@
+/** What English mode knows. It is large, so it is loaded only there. */
+import { PHRASES } from './phrases'
+import { managerMessages } from './phrases/manager-messages'
+import { reasons } from './phrases/reasons'
+import { remarks } from './phrases/remarks'
+import { roundEndings } from './phrases/round-endings'
+import { roundMessages } from './phrases/round-messages'
+import { teamCalls } from './phrases/team-calls'
+import { WORDS } from './words'
+
+const english = {
+  /** Longest first, so that no phrase is cut by a shorter one inside it; of equal phrases the first one counts. */
+  phrases: PHRASES.toSorted(([one], [other]) => other.length - one.length),
+  words: WORDS,
+  managerMessages,
+  reasons,
+  remarks,
+  roundEndings,
+  roundMessages,
+  teamCalls,
+}
+
+declare global {
+  var ENGLISH: typeof english | undefined
+}
+
+globalThis.ENGLISH = english
