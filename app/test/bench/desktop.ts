@@ -57,8 +57,10 @@ async function startOf(application: RunningApplication): Promise<number> {
   const child = application.spawn()
   await wait(UNWATCHED_MS)
   const browser = await connect(join(application.userDataDir, 'browser', 'DevToolsActivePort'))
+  const page = browser.contexts()[0]!.pages()[0]!
+  await page.waitForFunction(() => performance.getEntriesByName('usable').length > 0)
   const usable = () => performance.timeOrigin + performance.getEntriesByName('usable')[0]!.startTime
-  const end = await browser.contexts()[0]!.pages()[0]!.evaluate(usable)
+  const end = await page.evaluate(usable)
   child.kill('SIGTERM')
   await once(child, 'exit')
   return end - begin
