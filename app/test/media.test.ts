@@ -32,6 +32,9 @@ test('each preset is filled in, tested, saved and tried on the bench, in English
     if (provider === 'kling') await page.fill('#vm-secret', VENDOR_SECRET)
     await page.fill('#vm-base', vendor.baseOf(provider))
     if (isPicture) {
+      await page.fill('#vm-model', 'doubao-seedream-4-0-250828')
+      await page.press('#vm-model', 'Tab')
+      expect(await page.inputValue('#vm-kind')).toBe('image')
       await page.click('#vm-fetch')
       await page.click('#vm-remote-list button')
       await page.click('summary')
@@ -229,13 +232,30 @@ test('what is paid for arrives, and is paid for once', async () => {
   await ends('done')
   expect(files('停止')).toEqual(['result.mp4', 'result_2.mp4'])
 
+  // The key is refused while the vendor works. A new one is entered in a new connection, in the place of the old.
+  vendor.outcome = 'running'
+  await send('换密钥')
+  vendor.instead = ({ body }, response) => !body && response.writeHead(401).end('{}')
+  await ends('failed')
+  vendor.instead = undefined
+  vendor.outcome = 'done'
+  answered(await application.request('videoModelRemove', modelConfigId))
+  const { activeId } = answered(await application.request('videoModelSave', vendor.connection('ark')))
+  const [director] = answered(await application.request('agentList'))
+  await application.request('agentSave', { ...director!, modelConfigId: activeId! })
+  await opened()
+  await application.page.click('.task [data-do=continue]')
+  await send('继续', 0)
+  await ends('done')
+  expect(files('换密钥')).toEqual(['result.mp4'])
+
   // A file that can't be had now is fetched by the next round; of a task that is gone another is made.
   vendor.instead = ({ url }, response) => url.includes('/files/') && response.writeHead(410).end()
   await send('过期')
   await pollUntil(application.page, '#chat-messages', /✅ 生视频完成：http.*（下载失败：下载失败（HTTP 410）/)
   await expect.poll(newest).toMatchObject({ status: 'done' })
   vendor.instead = ({ url, body }, response) =>
-    !body && !url.includes('/files/') && submissions() < 7 && response.writeHead(404).end('{}')
+    !body && !url.includes('/files/') && submissions() < 8 && response.writeHead(404).end('{}')
   await application.page.click('.task [data-do=continue]')
   await send('继续')
   await ends('done')

@@ -1,5 +1,6 @@
 /** Tasks that were running when the application ended: no process can be running them any more. */
 
+import { MAY_BE_PAID } from '../../shared/connections/media'
 import { CANCELLED_MESSAGE } from '../model-loop/cancelled'
 import { STOPPED_BY_USER } from './cancellation'
 import type { LiveTask } from './records'
@@ -29,6 +30,8 @@ export function recoverInterrupted(task: LiveTask): void {
     const interrupted = unfinished.length > 0 ? INTERRUPTED_STEP : INTERRUPTED_WAITING
     task.status = 'failed'
     task.error = task.endedByQuit ? ENDED_BY_QUIT : interrupted
+    // A picture or video was being submitted.
+    if (unfinished.some(({ kind }) => kind)) task.error += `\n${MAY_BE_PAID}`
     for (const step of unfinished) endUnfinished(step, 'failed', task.error)
   }
   delete task.endedByQuit

@@ -42,9 +42,12 @@ export interface Watcher {
 /** What an earlier run has paid for is asked after first: it may be there by now. */
 export async function generate(wish: VideoSubmitInput, watcher: Watcher, owed?: AwaitedResult): Promise<Ending> {
   if (owed) {
-    const ending = await fetchResult(owed, watcher)
-    const isLost = ending.kind === 'failed' || (ending.kind === 'not-fetched' && ending.isGone)
-    if (!isLost || watcher.signal?.aborted) return ending
+    // Whoever enters a new key makes a new connection, and it knows the tasks of the one that was removed.
+    for (const modelConfigId of new Set([owed.modelConfigId, wish.modelConfigId ?? ''])) {
+      const ending = await fetchResult({ ...owed, modelConfigId }, watcher)
+      const isLost = ending.kind === 'failed' || (ending.kind === 'not-fetched' && ending.isGone)
+      if (!isLost || watcher.signal?.aborted) return ending
+    }
     watcher.onLost?.()
   }
   const submitted = await API.videoModelSubmit(wish)

@@ -139,4 +139,14 @@ export const awaitedIn = (submitted: VideoSubmitResult): AwaitedResult => {
   return { modelConfigId, address: submitted.imageUrl || submitted.videoUrl || '' }
 }
 
+/** Of a submission whose answer was lost. */
+export const MAY_BE_PAID = '服务商可能已经受理并计费：重新提交前，请先到其控制台查看'
+
+/** What a model makes, as far as its name tells. */
+export function kindInName(model: string): MediaKind | undefined {
+  if (/seedream/i.test(model)) return 'image'
+  if (/seedance/i.test(model)) return 'video'
+  return /gen4_image|gpt-image|flux|dall/i.test(model) ? 'image' : undefined
+}
+
 export const mediaLabel = (kind: string | undefined): string => (kind === 'image' ? '🖼️ 生图' : '🎬 生视频')

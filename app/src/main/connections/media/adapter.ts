@@ -1,7 +1,12 @@
 /** Reads an adapter template: addresses, headers and bodies out of it, and a vendor's answers by it. Nothing is sent here. */
 import { createHmac } from 'node:crypto'
 import { isWebAddress } from '../../../shared/addresses'
-import type { AdapterTemplate, MediaKind, VideoModelConfig } from '../../../shared/connections/media'
+import {
+  type AdapterTemplate,
+  kindInName,
+  type MediaKind,
+  type VideoModelConfig,
+} from '../../../shared/connections/media'
 import { asText, trimmed } from '../../../system/util'
 import { ownTemplate } from './former-presets'
 import { presetOfConfig } from './presets'
@@ -149,7 +154,4 @@ export function normalizeStatus(raw: unknown, statusMap: AdapterTemplate['status
   return Object.entries(STATUS_WORDS).find(([, words]) => words.includes(word.toLowerCase()))?.[0] ?? 'running'
 }
 
-export const detectKind = (model: string): MediaKind =>
-  /seedream/i.test(model) || (!/seedance/i.test(model) && /gen4_image|gpt-image|flux|dall/i.test(model))
-    ? 'image'
-    : 'video'
+export const detectKind = (model: string): MediaKind => kindInName(model) ?? 'video'

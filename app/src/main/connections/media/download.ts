@@ -12,6 +12,7 @@ import { userFolder } from '../../../system/user-folders'
 import { bilingual, folderIn } from '../../../system/user-language'
 import { errorText, uuid } from '../../../system/util'
 import { takePlaceOf } from '../../../system/whole-files'
+import { typeOfFile } from './file-types'
 import { DOWNLOAD_IDLE_MS, MAX_REDIRECTS } from './limits'
 import { send } from './vendor-request'
 
@@ -35,12 +36,12 @@ export async function download(url: string, targetDir: string, headers: Record<s
   if (!isWebAddress(url) || !URL.canParse(url)) throw new Error('下载地址无效（仅支持 http/https）')
   const folder = await folderFor(targetDir)
   const response = await follow(new URL(url), headers)
-  return { ...(await write(response, folder, nameFor(url, response.headers['content-type']), underWay)), url }
+  return { ...(await write(response, folder, url, response.headers['content-type'], underWay)), url }
 }
 
 /** For a result that came without an address. */
 export async function writeResult(bytes: Buffer, type: string, targetDir: string, underWay: UnderWay) {
-  return write([bytes], await folderFor(targetDir), nameFor('', type), underWay)
+  return write([bytes], await folderFor(targetDir), '', type, underWay)
 }
 
 async function folderFor(targetDir: string): Promise<string> {
@@ -51,12 +52,20 @@ async function folderFor(targetDir: string): Promise<string> {
   return folder
 }
 
-async function write(content: IncomingMessage | Buffer[], folder: string, name: string, underWay: UnderWay) {
+async function write(
+  content: IncomingMessage | Buffer[],
+  folder: string,
+  url: string,
+  declared: string | undefined,
+  underWay: UnderWay,
+) {
   const unfinished = join(folder, `.${uuid()}.part`)
   underWay.add(unfinished)
   try {
     await pipeline(content, createWriteStream(unfinished))
-    const path = await giveName(unfinished, join(folder, name))
+    const type = await typeOfFile(unfinished)
+    if (/^(text|application)/.test(type ?? '')) throw new Error('该地址返回的是网页或报错信息，不是图片或视频')
+    const path = await giveName(unfinished, join(folder, nameFor(url, type ?? declared)))
     return { path, name: basename(path) }
   } finally {
     await rm(unfinished, { force: true })

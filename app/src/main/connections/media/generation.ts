@@ -1,10 +1,16 @@
 /** Submits a generation. Most vendors answer with a task, which `task-state.ts` asks after. */
-import type { VideoModelConfig, VideoSubmitInput, VideoSubmitResult } from '../../../shared/connections/media'
+import {
+  MAY_BE_PAID,
+  type VideoModelConfig,
+  type VideoSubmitInput,
+  type VideoSubmitResult,
+} from '../../../shared/connections/media'
 import { errorText, trimmed, truncate } from '../../../system/util'
 import {
   bearer,
   buildHeaders,
   JSON_BODY,
+  normalizeStatus,
   originOf,
   pick,
   renderTokens,
@@ -13,7 +19,7 @@ import {
   textAt,
   WHERE_TO_MEND,
 } from './adapter'
-import { referenceLimits, traitsOf } from './model-traits'
+import { isArkPicture, referenceLimits, traitsOf } from './model-traits'
 import { placeholderValues, type Wish } from './placeholders'
 import { presetOfConfig } from './presets'
 import { chosenParams, overlaid } from './records'
@@ -31,8 +37,6 @@ export async function submit(config: VideoModelConfig, input: VideoSubmitInput):
   const wish = await wishOf(config, { ...input, prompt }, references)
   return await (isArkPicture(config) ? submitArkPicture : submitByTemplate)(config, wish, references)
 }
-
-const isArkPicture = (config: VideoModelConfig) => config.kind === 'image' && presetOfConfig(config).id === 'ark'
 
 async function wishOf(config: VideoModelConfig, input: VideoSubmitInput, references: References): Promise<Wish> {
   const { id, params } = presetOfConfig(config)
@@ -63,6 +67,11 @@ function needsBytes(config: VideoModelConfig): boolean {
   return bodyImage.includes('{{imageBase64}}') && !/\{\{(imageUrl|imageB64|images|content)\}\}/.test(bodyImage)
 }
 
+const order = (...request: Parameters<typeof vendorRequest>) =>
+  vendorRequest(...request).catch(error => {
+    throw error.wasSent ? new Error(`${errorText(error)}\n${MAY_BE_PAID}`) : error
+  })
+
 /** These models answer at once, without a task. */
 async function submitArkPicture(
   config: VideoModelConfig,
@@ -79,7 +88,7 @@ async function submitArkPicture(
     image: images.length > 1 ? images : images[0],
   })
   const address = `${originOf(config.baseURL)}/api/v3/images/generations`
-  const answer = await vendorRequest(config, address, { ...JSON_BODY, ...bearer(config.apiKey) }, body)
+  const answer = await order(config, address, { ...JSON_BODY, ...bearer(config.apiKey) }, body)
   const imageUrl = textAt(answer.json, 'data.0.url', 'data.url', 'url', 'data.0.b64_json')
   if (answer.status === 200 && imageUrl) {
     return { sync: true, status: 'succeeded', model, provider: 'ark', modelConfigId: config.id, imageUrl }
@@ -104,7 +113,7 @@ async function submitByTemplate(
   const headers = buildHeaders(config, tpl)
   const document = documentOf(renderTokens(template, placeholderValues(wish)))
   const body = references.bodyOf({ ...document, ...traitsOf(provider, model).members })
-  const answer = await vendorRequest(config, address, headers, body).catch(error => {
+  const answer = await order(config, address, headers, body).catch(error => {
     throw new Error(`提交请求发不出去：${errorText(error)}\n请检查网络与接口地址（当前：${address}）`)
   })
 
@@ -118,7 +127,9 @@ async function submitByTemplate(
     throw submitError(config, answer, reason || '响应里既没有任务 ID 也没有结果地址', '提交', wish)
   }
   const about = { model, provider, modelConfigId: config.id }
-  return taskId
+  // Some number their finished results too, and have no task of that number.
+  const isDone = ['succeeded', 'unknown'].includes(normalizeStatus(pick(json, tpl.statusPath), tpl.statusMap))
+  return taskId && !(isDone && (videoUrl || imageUrl))
     ? { sync: false, status: 'queued', taskId, ...about, imageMode }
     : { sync: true, status: 'succeeded', ...about, videoUrl, imageUrl }
 }

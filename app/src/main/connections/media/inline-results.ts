@@ -4,20 +4,9 @@
  */
 import { createHash } from 'node:crypto'
 import type { Common } from '../../../system/common'
+import { typeOf } from './file-types'
 
 const ADDRESS = 'result:'
-const SIGNATURES: [type: string, begins: RegExp][] = [
-  ['image/png', /^\x89PNG/],
-  ['image/jpeg', /^\xff\xd8\xff/],
-  ['image/webp', /^RIFF.{4}WEBP/s],
-  ['image/gif', /^GIF8/],
-  ['video/mp4', /^.{4}ftyp/s],
-  ['video/webm', /^\x1aE\xdf\xa3/],
-]
-
-/** What a file is, by its beginning. */
-export const typeOf = (head: Buffer): string | undefined =>
-  SIGNATURES.find(([, begins]) => begins.test(head.toString('latin1', 0, 16)))?.[0]
 
 export const isInlineResult = (address: string): boolean => /^result:[0-9a-f]{32}$/.test(address)
 

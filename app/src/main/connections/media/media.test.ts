@@ -126,8 +126,9 @@ test.each([
     /^提交失败（HTTP 400 \/ code InvalidParameter）/,
   ],
   [json(200, { id: 'x', error: { code: 'Quota' } }), /^提交失败（HTTP 200 \/ code Quota）：Quota/],
+  [json(504, { message: 'gateway' }), /可能已经受理并计费/],
   [(response: ServerResponse) => response.end('<html>'), /^提交失败（HTTP 200）：<html>/],
-  [(response: ServerResponse) => response.destroy(), /^提交请求发不出去：/],
+  [(response: ServerResponse) => response.destroy(), /^提交请求发不出去：[\s\S]*可能已经受理并计费/],
   [() => true, /^提交请求发不出去：请求超时\n/],
 ])('a submission that fails says why: %#', async (reply, message) => {
   await using vendor = await connected('ark')
@@ -147,6 +148,7 @@ test.each([
     { duration: 9, resolution: '480p', ratio: '9:16' },
   ],
   ['wan', { params: { size: '1080P' } }, { parameters: { size: '1920*1080' } }],
+  ['wan', { params: { aspect: '9:16' } }, { parameters: { size: '720*1280' } }],
   ['runway', { params: { aspect: '9:16' } }, { ratio: '720:1280' }],
 ])('%s connection %j asks for %j', async (provider, saved, body) => {
   await using vendor = await connected(provider, saved)
@@ -192,8 +194,12 @@ test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
     const connection = vendor.connection(provider)
     expect(await service.test(connection)).toMatchObject({ ok: true })
     await expect(service.test({ ...connection, apiKey: 'wrong' })).rejects.toThrow('鉴权失败')
-    vendor.instead = (_request, response) => response.writeHead(502).end('<html>')
-    await expect(service.test({ ...connection, apiKey: 'wrong' })).rejects.toThrow('没能确认密钥')
+    for (const status of [404, 502]) {
+      vendor.instead = (_request, response) => response.writeHead(status).end('<html>')
+      await expect(service.test({ ...connection, apiKey: 'wrong' })).rejects.toThrow('没能确认密钥')
+    }
+    vendor.instead = (_request, response) => json(200, { code: 401, msg: '令牌无效' })(response)
+    await expect(service.test({ ...connection, apiKey: 'wrong' })).rejects.toThrow('鉴权失败')
   },
 )
 
@@ -221,10 +227,28 @@ test.each([
   [(response: ServerResponse) => response.destroy(), ASK_AGAIN],
   [json(404, { error: { message: 'no such task' } }), TASK_GONE],
   [json(200, { output: { task_status: 'UNKNOWN' } }), TASK_GONE],
+  [json(200, { code: 1203, message: 'no such task' }), TASK_GONE],
+  [json(409, { error: 'conflict' }), ASK_AGAIN],
 ])('a failed question after a task says whether to ask again: %#', async (reply, code) => {
   await using vendor = await connected('wan')
   vendor.instead = (_request, response) => reply(response)
   await expect(vendor.service.query({ taskId: 't' })).rejects.toMatchObject({ code })
+})
+
+test('a result that comes with a number of its own is no task', async () => {
+  await using vendor = await connected('custom')
+  const answers = [
+    { id: 'img-1', data: [{ url: 'http://a/b.png' }] },
+    { id: 'v-1', status: 'queued', video_url: 'http://a' },
+  ]
+  vendor.instead = (_request, response) => json(200, answers.shift()!)(response)
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: true, imageUrl: 'http://a/b.png' })
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: false, taskId: 'v-1' })
+})
+
+test('Ark’s picture models are asked for pictures, whatever kind was left in the form', async () => {
+  await using vendor = await connected('ark', { model: 'doubao-seedream-4-0-250828', kind: 'video' })
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ sync: true })
 })
 
 const png = resultBytes('inline').toString('base64')
@@ -317,6 +341,19 @@ test('a download carries the headers of the connection that it names, and unname
     [undefined, undefined],
     ['extra', 'text/json'],
   ])
+})
+
+test('a result is named after what it is, and a page in its place is none', async () => {
+  await using vendor = await connected('custom')
+  const fetched = (path: string) =>
+    vendor.service.downloadToLocal({ url: vendor.address + path, targetDir: vendor.folder })
+  vendor.instead = ({ url }, response) =>
+    response
+      .setHeader('content-type', 'application/octet-stream')
+      .end(url === '/video' ? '\0\0\0\x20ftypisom' : '<!DOCTYPE html><p>Sign in')
+  expect((await fetched('/video')).name).toMatch(/\.mp4$/)
+  await expect(fetched('/result.mp4')).rejects.toThrow('网页或报错信息')
+  expect(readdirSync(vendor.folder)).toHaveLength(1)
 })
 
 test.each([

@@ -2,7 +2,12 @@
  * What single models take and need, as far as it differs within a vendor. A typed id counts like a suggested one: every
  * row that fits adds to those above it.
  */
-import type { GenerationParams, ReferenceLimits, VideoModelConfig } from '../../../shared/connections/media'
+import {
+  type GenerationParams,
+  kindInName,
+  type ReferenceLimits,
+  type VideoModelConfig,
+} from '../../../shared/connections/media'
 import { resolveTpl } from './adapter'
 import { presetOfConfig } from './presets'
 
@@ -51,11 +56,15 @@ const TRAITS: Record<string, [model: RegExp, traits: ModelTraits][]> = {
 export const traitsOf = (provider: string, model: string): ModelTraits =>
   Object.assign({}, ...(TRAITS[provider] ?? []).flatMap(([fits, traits]) => (fits.test(model) ? traits : [])))
 
+/** Ark's picture models have an address of their own. A name tells more than a kind that was left as it stood. */
+export const isArkPicture = (config: VideoModelConfig): boolean =>
+  presetOfConfig(config).id === 'ark' && (kindInName(config.model) ?? config.kind) === 'image'
+
 /** Of the references only those count that the model takes and the request has a place for. */
 export function referenceLimits(config: VideoModelConfig): ReferenceLimits {
   const { id } = presetOfConfig(config)
   const { images = ANY_NUMBER, videos = ANY_NUMBER } = traitsOf(id, config.model)
-  if (id === 'ark' && config.kind === 'image') return { images, videos: 0 }
+  if (isArkPicture(config)) return { images, videos: 0 }
   const { body, bodyImage } = resolveTpl(config)
   const has = (names: string) => new RegExp(`\\{\\{(${names})\\}\\}`).test(`${body}${bodyImage}`)
   const places = has('images|content') ? ANY_NUMBER : Number(has('imageUrl|imageB64|imageBase64'))

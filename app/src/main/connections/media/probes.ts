@@ -32,7 +32,8 @@ export async function testConnection(input: VideoModelInput) {
     )
   }
   // Neither a busy vendor nor somebody's web page has looked at the key.
-  if (isBusy(answer) || (tpl.auth !== 'none' && status < 400 && !answer.json)) {
+  const isPage = !answer.json && (status < 400 || /^\s*<(!doctype|html)/i.test(answer.text))
+  if (isBusy(answer) || (tpl.auth !== 'none' && isPage)) {
     throw new Error(
       `接口有回应，但没能确认密钥是否有效（HTTP ${status}）：${truncate(answer.text, 200)}\n\n请稍后再试，并检查接口地址是否正确（当前：${address}）`,
     )

@@ -11,7 +11,7 @@ import type { MediaKind } from '../../../shared/connections/media'
 import { statOf } from '../../../system/lenient-files'
 import { errorText, uuid } from '../../../system/util'
 import { download } from './download'
-import { typeOf } from './inline-results'
+import { typeOfFile } from './file-types'
 import { MAX_REFERENCE_BYTES } from './limits'
 import type { Body } from './vendor-request'
 
@@ -91,11 +91,6 @@ export class References {
 
 const mediaType = (path: string, kind: MediaKind): string =>
   MEDIA_TYPES[kind][extname(path).toLowerCase()] ?? MEDIA_TYPES[kind]['']!
-
-async function typeOfFile(path: string): Promise<string | undefined> {
-  for await (const head of createReadStream(path, { end: 15 })) return typeOf(head as Buffer)
-  return undefined
-}
 
 async function* base64Of({ path, size }: ReferenceFile): AsyncIterable<string> {
   let rest: Buffer = Buffer.alloc(0)

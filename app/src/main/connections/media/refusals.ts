@@ -1,5 +1,5 @@
 /** What a vendor's refusal means, and what the user can do about it. */
-import type { VideoModelConfig } from '../../../shared/connections/media'
+import { MAY_BE_PAID, type VideoModelConfig } from '../../../shared/connections/media'
 import { truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
 import { pick, textAt } from './adapter'
@@ -12,15 +12,21 @@ import type { VendorAnswer } from './vendor-request'
 export const NO_SUCH_MODEL = 'no-such-model'
 
 /** It says nothing about what was asked: the same question may be answered a moment later. */
-export const isBusy = ({ status }: VendorAnswer): boolean => [408, 425, 429].includes(status) || status >= 500
+export const isBusy = ({ status }: VendorAnswer): boolean => [407, 408, 409, 425, 429].includes(status) || status >= 500
 
-const ABOUT_KEY = /invalid[\s\S]*(key|token)(?![a-z])|unauthorized|api.?key|鉴权失败|签名/i
+/** Some vendors refuse under HTTP 200, with a number of their own. */
+const codeIn = ({ json }: VendorAnswer): number => Number(pick(json, 'code')) || 0
+
+export const isRefusal = (answer: VendorAnswer): boolean =>
+  answer.status >= 400 || Boolean(pick(answer.json, 'error')) || ![0, 200].includes(codeIn(answer))
+
+const ABOUT_KEY =
+  /invalid[\s\S]*(key|token)(?![a-z])|unauthorized|api.?key|鉴权失败|签名|未授权|无效的?(令牌|密钥)|(令牌|密钥)(无效|错误|不正确)/i
 
 /** Google answers 400 to a wrong key, and some relays 200. */
-export const isRefusedKey = ({ status, json, text }: VendorAnswer): boolean =>
-  status === 401 ||
-  status === 403 ||
-  ((status >= 400 || Boolean(pick(json, 'error'))) && ABOUT_KEY.test(textAt(json, 'error.message', 'message') || text))
+export const isRefusedKey = (answer: VendorAnswer): boolean =>
+  [answer.status, codeIn(answer)].some(code => code === 401 || code === 403) ||
+  (isRefusal(answer) && ABOUT_KEY.test(textAt(answer.json, 'error.message', 'message', 'msg') || answer.text))
 
 const ABOUT_MODEL = /not exist|no access|not valid|not support|没有权限|不存在|无权/i
 
@@ -55,8 +61,9 @@ export function submitError(
     return Object.assign(new Error(message), { code: NO_SUCH_MODEL })
   }
   const code = textAt(answer.json, 'code', 'error.code')
+  const doubt = status === 502 || status === 504 ? `\n${MAY_BE_PAID}` : ''
   return new Error(
-    `${step}失败（HTTP ${status}${code && ` / code ${code}`}）：${reason}\n\n${missing || `当前厂商：${label}\n如果字段对不上，请展开「高级：接口细节」按官方文档调整建任务地址与字段路径。`}`,
+    `${step}失败（HTTP ${status}${code && ` / code ${code}`}）：${reason}${doubt}\n\n${missing || `当前厂商：${label}\n如果字段对不上，请展开「高级：接口细节」按官方文档调整建任务地址与字段路径。`}`,
   )
 }
 

@@ -4,7 +4,7 @@ import { asText, errorText, trimmed, truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'
 import { buildHeaders, normalizeStatus, pick, resolveTpl, resolveUrl, textAt, WHERE_TO_MEND } from './adapter'
 import { GONE, presetOfConfig } from './presets'
-import { isBusy, isRefusedKey } from './refusals'
+import { isBusy, isRefusal, isRefusedKey } from './refusals'
 import { type VendorAnswer, vendorRequest } from './vendor-request'
 
 const failure = (message: string, code: string) => Object.assign(new Error(message), { code })
@@ -29,7 +29,7 @@ export async function query(config: VideoModelConfig, taskId: string): Promise<V
   }
   if (hiccup || !answer) throw failure(`查询任务失败：${hiccup}`, ASK_AGAIN)
   if (isRefusedKey(answer)) throw new Error(`查询任务鉴权失败（HTTP ${answer.status}）：请核对密钥`)
-  if (answer.status < 400) return stateIn(answer, config, taskId)
+  if (!isRefusal(answer)) return stateIn(answer, config, taskId)
   const said = saidIn(answer, config) || answer.text
   throw failure(
     `查询任务失败（HTTP ${answer.status}）：${truncate(said, 300)}\n\n` +
@@ -50,8 +50,10 @@ function stateIn(answer: VendorAnswer, config: VideoModelConfig, taskId: string)
   const said = saidIn(answer, config)
   if (told === GONE) throw failure(`查询任务失败：${said || '服务商没有这个任务，或已不再保留'}`, TASK_GONE)
   const [videoUrl, imageUrl] = [textAt(json, videoUrlPath), textAt(json, imageUrlPath)]
-  const isEmpty = told === 'succeeded' && !videoUrl && !imageUrl
-  const status = isEmpty ? 'failed' : told
+  const hasResult = Boolean(videoUrl || imageUrl)
+  const isEmpty = told === 'succeeded' && !hasResult
+  // A result that is there needs no word for it.
+  const status = isEmpty ? 'failed' : told === 'unknown' && hasResult ? 'succeeded' : told
   const reason = isEmpty ? '服务商已结束任务，但没有给出图片或视频' : `任务失败（HTTP ${answer.status}）`
   const error = said || (status === 'failed' ? reason : '')
   return { taskId, status, videoUrl, imageUrl, error, provider: presetOfConfig(config).id }

@@ -39,11 +39,14 @@ export function send(address: string, { headers, body, idleMs, whenIdle }: Excha
       resolve(message)
     })
     request.on('timeout', () => (response ?? request).destroy(new Error(whenIdle)))
-    request.on('error', reject)
+    request.on('error', error => reject(request.writableFinished ? unanswered(error) : error))
     if (body) pipeline(body.pieces, request).catch(reject)
     else request.end()
   })
 }
+
+/** The vendor may have got the request all the same. */
+const unanswered = (error: Error) => Object.assign(error, { wasSent: true })
 
 const withoutType = (headers: Exchange['headers']) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => name.toLowerCase() !== 'content-type'))
@@ -64,7 +67,9 @@ export async function vendorRequest(
   const idleMs = REQUEST_IDLE_MS * (body ? SUBMISSION_PATIENCE : 1)
   const response = await send(address, { headers, body, idleMs, whenIdle: '请求超时' })
   const status = response.statusCode ?? 0
-  const whole = await readText(response)
+  const whole = await readText(response).catch(error => {
+    throw unanswered(error)
+  })
   const text = withoutKey(whole, trimmed(apiKey))
   try {
     // The address of a result may need the key that stands in it.

@@ -1,8 +1,23 @@
 /** Says a wish as its vendor words it: the same size is "1280*720", "720p" or "720P", and a frame's shape may be its own. */
 import type { Wish } from './placeholders'
 
-const TIERS = { 480: '832*480', 720: '1280*720', 1080: '1920*1080' }
-type Tier = keyof typeof TIERS
+/** Wan's sizes by their lines and shape. */
+const SIZES = {
+  480: { '16:9': '832*480', '9:16': '480*832', '1:1': '624*624' },
+  720: { '16:9': '1280*720', '9:16': '720*1280', '1:1': '960*960', '4:3': '1088*832', '3:4': '832*1088' },
+  1080: { '16:9': '1920*1080', '9:16': '1080*1920', '1:1': '1440*1440', '4:3': '1632*1248', '3:4': '1248*1632' },
+}
+type Tier = keyof typeof SIZES
+
+/** Runway's frames, as the same shapes are usually named. */
+const FRAMES: Record<string, string> = {
+  '16:9': '1280:720',
+  '9:16': '720:1280',
+  '1:1': '960:960',
+  '4:3': '1104:832',
+  '3:4': '832:1104',
+  '21:9': '1584:672',
+}
 
 /** Of a size in any words; nothing for one that vendors have words of their own for, such as "2K". */
 function tierOf(size = ''): Tier | undefined {
@@ -25,11 +40,13 @@ const WORDS: Record<string, (wish: Wish) => Partial<Wish>> = {
     size: /^2k$/i.test(size) ? '720p' : lines(size, 'p'),
     aspect: frames ? 'adaptive' : aspect,
   }),
-  runway: ({ aspect = '' }) => ({ aspect: { '16:9': '1280:720', '9:16': '720:1280' }[aspect] ?? aspect }),
+  runway: ({ aspect = '' }) => ({ aspect: FRAMES[aspect] ?? aspect }),
   vidu: ({ size }) => ({ size: lines(size, 'p') }),
-  wan: ({ size = '', images }) => {
+  wan: ({ size = '', aspect = '', images }) => {
     if (images.length > 0) return { size: lines(size, 'P') }
-    return { size: /p$/i.test(size) ? TIERS[tierOf(size) ?? 720] : size.replace(/[x×]/i, '*') }
+    const sizes: Record<string, string> = SIZES[tierOf(size) ?? 720]
+    const shaped = sizes[aspect] ?? (/p$/i.test(size) && sizes['16:9'])
+    return { size: shaped || size.replace(/[x×]/i, '*') }
   },
 }
 

@@ -3,6 +3,7 @@ import type { VideoModelConfig } from '../../../shared/connections/media'
 import { $, API, currentProjectDir, html, type Markup, pressed, say, setMarkup, toast, verbatim } from '../../common'
 import { generateForBench } from '../bench-results'
 import type { Ending } from '../generation'
+import { TAKES_NO_PICTURE } from '../reference-limits'
 
 const PICTURE_HINT = html`🖼️ 该模型是<b>生图</b>模型（文生图 / 图生图），生成后返回图片。`
 const VIDEO_HINT = html`🎬 该模型是<b>生视频</b>模型（文生视频 / 图生视频），生成后返回视频地址。`
@@ -37,6 +38,7 @@ async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Pro
   result.replaceChildren()
   if (!config) return toast('请先连接并选择一个模型', 'warn')
   if (!prompt) return toast('请输入描述（提示词）', 'warn')
+  if (imageUrl && config.takes?.images === 0) return toast(TAKES_NO_PICTURE, 'warn', 8000)
   status.textContent = '提交任务中…'
   status.classList.add('busy')
   const folder = currentProjectDir()

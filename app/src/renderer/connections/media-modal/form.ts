@@ -1,10 +1,11 @@
 /** The form of a new connection, which a vendor's preset fills. */
-import type {
-  AdapterTemplate,
-  GenerationParams,
-  MediaKind,
-  VendorPreset,
-  VideoModelInput,
+import {
+  type AdapterTemplate,
+  type GenerationParams,
+  kindInName,
+  type MediaKind,
+  type VendorPreset,
+  type VideoModelInput,
 } from '../../../shared/connections/media'
 import type { FormOf } from '../../../shared/form'
 import { $, API, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
@@ -44,6 +45,7 @@ export class ConnectionForm {
     }
     this._field('provider').addEventListener('change', () => this.applyProvider())
     this._field('preset').addEventListener('change', () => this._chooseModel())
+    this._field('model').addEventListener('change', () => this._suitModel())
     onClick('#vm-reset', () => this.applyProvider())
     onClick('#vm-restore', () => {
       this._applyTemplate()
@@ -104,18 +106,27 @@ export class ConnectionForm {
     this._filledParams = params
   }
 
+  /** Kind and parameters follow a model that was typed as they follow a chosen one. */
+  private _suitModel(): void {
+    const model = this._text('model')
+    const kind = kindInName(model)
+    if (kind) this._fill({ kind })
+    this._fillParams({ ...this._preset.params, ...this._preset.models.find(({ id }) => id === model)?.params })
+  }
+
   private _chooseModel(): void {
     const model = this._preset.models.find(({ id }) => id === this._text('preset'))
     if (!model) return
     const name = this._text('name') || say(model.label).split(/[（(]/)[0]!.trim()
     this._fill({ model: model.id, kind: model.kind, name })
-    this._fillParams({ ...this._preset.params, ...model.params })
+    this._suitModel()
   }
 
   private _takeModel(model: string): void {
-    const isPicture = model.includes('seedream')
+    const isPicture = kindInName(model) === 'image'
     const name = this._text('name') || say(isPicture ? 'Seedream 生图' : 'Seedance 生视频')
-    this._fill({ model, name, kind: isPicture ? 'image' : 'video' })
+    this._fill({ model, name })
+    this._suitModel()
     toast(html`已填入模型 ID：${verbatim(model)}，点「保存」即可`, 'info', 4000)
   }
 

@@ -41,6 +41,8 @@ export function showLine(key: string, text: string, meta: Markup) {
       line.text = text
       scheduleChatFlush(key)
     },
+    /** A line of its own below. */
+    add: (text: string) => void chatPush<NoticeEntry>(key, { kind: 'system', text, meta }),
     end() {
       line.working = false
       scheduleChatFlush(key)
@@ -81,11 +83,14 @@ function attach(taskId: string, stepIndex: number, projectDir: string): Register
   }
 }
 
+const HOW_TO_FETCH = '用「🔄 续接修改」会先取回这份已付费的结果；另发新任务则会重新提交并计费'
+
 type Work = (watcher: Watcher) => Promise<Ending>
 
 export async function carryOut(run: Registered, kindText: string, line: ReturnType<typeof showLine>, work: Work) {
   try {
-    await follow(run, kindText, line.show, work)
+    const isOwed = await follow(run, kindText, line.show, work)
+    if (isOwed) line.add(HOW_TO_FETCH)
   } catch (error) {
     const { message } = error as Error
     const output = `❌ 生成异常：${message}`
@@ -97,7 +102,13 @@ export async function carryOut(run: Registered, kindText: string, line: ReturnTy
   }
 }
 
-async function follow({ folder, signal, owed, patch }: Registered, kindText: string, show: Show, work: Work) {
+/** Answers whether the vendor still owes what it has been paid for. */
+async function follow(
+  { folder, signal, owed, patch }: Registered,
+  kindText: string,
+  show: Show,
+  work: Work,
+): Promise<boolean> {
   let awaited = owed
   const end = (text: string, last: Patch) => {
     show(text)
@@ -124,28 +135,33 @@ async function follow({ folder, signal, owed, patch }: Registered, kindText: str
   const where = awaited ? whereToFetch(awaited) : ''
   switch (ending.kind) {
     case 'stopped':
-      return show(`⏹ ${kindText}已停止。${where}`)
+      show(`⏹ ${kindText}已停止。${where}`)
+      return awaited !== undefined
     case 'error': {
       const message = [ending.message, where].filter(Boolean).join('\n')
-      return end(`❌ ${message}`, { status: 'failed', error: message, output: message })
+      end(`❌ ${message}`, { status: 'failed', error: message, output: message })
+      return awaited !== undefined
     }
     // The result stays awaited: it may be there all the same, at an address or a path that the user has yet to mend.
     case 'failed': {
       const output = `${kindText}失败：${ending.message}`
-      return end(`❌ ${output}`, { status: 'failed', error: ending.message, output })
+      end(`❌ ${output}`, { status: 'failed', error: ending.message, output })
+      return false
     }
     case 'not-fetched': {
       const { address, message } = ending
       const text = address
         ? `✅ ${kindText}完成：${address}（下载失败：${message}，可到服务商控制台下载）`
         : `✅ ${kindText}完成，但未能保存到本地：${message}\n${where}`
-      return end(text, { status: 'done' })
+      end(text, { status: 'done' })
+      return !ending.isGone
     }
     case 'made': {
       const { path, address } = ending
       const isOwed = owed !== undefined && awaited === owed
       const news = isOwed ? '\n这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接。' : ''
       end(`✅ ${kindText}完成，已下载到本地：${path}${news}`, { status: 'done', resultPath: path, resultUrl: address })
+      return false
     }
   }
 }

@@ -4,7 +4,7 @@ import type { ReferenceLimits } from '../../../shared/connections/media'
 import type { VideoTaskStart } from '../../../shared/tasks/media'
 import { $, API, html, noteSent, state, toast, verbatim } from '../../common'
 import { generate } from '../../connections/generation'
-import { limitsOf } from '../../connections/reference-limits'
+import { limitsOf, TAKES_NO_PICTURE } from '../../connections/reference-limits'
 import { endsAs, renderAttachmentBar } from '../toolbar/files'
 import { addChatSystem, chatPush } from './log'
 import { carryOut, kindTextOf, register, showLine } from './media-run'
@@ -24,11 +24,10 @@ export async function sendVideoGenTask(
   renderAttachmentBar()
   const limits = await limitsOf(agent)
   if (limits?.images === 0 && attached.some(path => endsAs(path, 'image'))) {
-    // Its picture matters to the user: without it the result would be paid for in vain.
     $<HTMLTextAreaElement>('#chat-input').value ||= message
     state.attachments = [...attachments, ...state.attachments]
     renderAttachmentBar()
-    return toast('未提交：该模型只接收文字。请移除参考图，或换用能图生视频的模型', 'error', 8000)
+    return toast(TAKES_NO_PICTURE, 'error', 8000)
   }
   const { images, videos, unsent } = await referencesOf(attached, limits, continueTaskId)
 
@@ -59,7 +58,9 @@ async function referencesOf(
 ) {
   const earlier = continueTaskId ? await API.taskGet(continueTaskId) : undefined
   const paths = [...new Set([...attached, ...(earlier?.ok ? earlier.value.attachments.map(({ path }) => path) : [])])]
-  const pictures = paths.filter(path => endsAs(path, 'image'))
+  // A model of two pictures begins with one and ends with the other: an earlier one is no end for a new one.
+  const isAnew = limits && limits.images <= 2 && attached.some(path => endsAs(path, 'image'))
+  const pictures = paths.filter(path => endsAs(path, 'image') && (!isAnew || attached.includes(path)))
   const films = paths.filter(path => endsAs(path, 'video'))
   const images = pictures.slice(0, limits?.images)
   const videos = films.slice(0, limits?.videos)

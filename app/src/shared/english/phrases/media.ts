@@ -127,6 +127,10 @@ export const media: Phrases = [
     '这是上一轮提交的结果，本次没有重新提交；需要按新的描述生成时，请再次续接。',
     'This is what the last round had ordered; nothing new was submitted. Continue once more for a new one.',
   ],
+  [
+    '用「🔄 续接修改」会先取回这份已付费的结果；另发新任务则会重新提交并计费',
+    '"🔄 Continue this task" fetches this result without paying again; a new task is submitted and charged anew',
+  ],
   ['结果已保留，续接本任务即可取回。', 'The result is kept; continue this task to fetch it.'],
   ['之前试生成的结果已取回：', 'What was tried before has arrived: '],
   ['ℹ️ 该模型不接收其余 ', 'ℹ️ Not sent, since this model takes no more: '],
@@ -137,6 +141,14 @@ export const media: Phrases = [
   ],
   ['服务商已结束任务，但没有给出图片或视频', 'The vendor has ended the job without a picture or video'],
   ['服务商没有这个任务，或已不再保留', 'the vendor has no such job, or keeps it no more'],
+  [
+    '服务商可能已经受理并计费：重新提交前，请先到其控制台查看',
+    'The vendor may have taken and charged it: look into its console before you submit again',
+  ],
+  [
+    '该地址返回的是网页或报错信息，不是图片或视频',
+    'the address answers with a page or an error, not with a picture or video',
+  ],
   ['参考图下载不了：', 'The reference picture could not be fetched: '],
   ['参考图地址返回的不是图片：', 'There is no picture at this address: '],
   ['该模型只做图生视频：请添加一张参考图后再生成。', 'This model needs a picture to work from.'],

@@ -1,0 +1,23 @@
+/** What a file is, by its beginning: its name and its server's word for it may say little. */
+import { createReadStream } from 'node:fs'
+
+const SIGNATURES: [type: string, begins: RegExp][] = [
+  ['image/png', /^\x89PNG/],
+  ['image/jpeg', /^\xff\xd8\xff/],
+  ['image/webp', /^RIFF.{4}WEBP/s],
+  ['image/gif', /^GIF8/],
+  ['video/mp4', /^.{4}ftyp/s],
+  ['video/webm', /^\x1aE\xdf\xa3/],
+  // What servers send with a 200 in a file's place: a page to sign in on, or an error.
+  ['text/html', /^\s*<(!doctype html|html)/i],
+  ['application/xml', /^\s*(<\?xml[^>]*>\s*)?<Error>/],
+  ['application/json', /^\s*\{\s*"/],
+]
+
+export const typeOf = (head: Buffer): string | undefined =>
+  SIGNATURES.find(([, begins]) => begins.test(head.toString('latin1')))?.[0]
+
+export async function typeOfFile(path: string): Promise<string | undefined> {
+  for await (const head of createReadStream(path, { end: 99 })) return typeOf(head as Buffer)
+  return undefined
+}
