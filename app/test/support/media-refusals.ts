@@ -1,6 +1,7 @@
 /**
  * What vendors refuse of a generation's request, after their documents and SDKs. Where these are silent, nothing is
  * refused. "AI" is https://github.com/vercel/ai at commit ed857f5: `packages/<vendor>/src` and `content/providers`.
+ * `@runwayml/sdk` is https://github.com/runwayml/sdk-node, and `@google/genai` https://github.com/googleapis/js-genai.
  */
 
 // biome-ignore lint/suspicious/noExplicitAny: each vendor has a body of its own

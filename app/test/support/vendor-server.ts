@@ -45,6 +45,9 @@ interface Dialect {
   /** Captures the task's id. */
   poll: RegExp
   told(state: State, url: string | undefined, error: string | undefined): object
+  refused(message: string): object
+  /** Of a task that it doesn't have; a refusal with 404 unless it is named. */
+  unknown?: object
 }
 
 const bearer = ({ authorization }: IncomingHttpHeaders) => authorization === `Bearer ${VENDOR_KEY}`
@@ -62,6 +65,7 @@ const DIALECTS: Record<string, Dialect> = {
       content: { video_url },
       error: message && { message },
     }),
+    refused: message => ({ error: { code: 'InvalidParameter', message, type: 'BadRequest' } }),
   },
   kling: {
     // With a single key, or with the older pair.
@@ -80,6 +84,7 @@ const DIALECTS: Record<string, Dialect> = {
         task_result: url && { videos: [{ id: 'v', url, duration: '5' }] },
       },
     }),
+    refused: message => ({ code: 1201, message, request_id: 'r' }),
   },
   vidu: {
     isLetIn: ({ authorization }) => authorization === `Token ${VENDOR_KEY}`,
@@ -91,6 +96,7 @@ const DIALECTS: Record<string, Dialect> = {
       err_code,
       creations: url ? [{ id: 'v', url, cover_url: url }] : [],
     }),
+    refused: message => ({ code: 400, reason: 'FieldInvalid', message, metadata: { field: 'model' } }),
   },
   wan: {
     isLetIn: headers => bearer(headers) && headers['x-dashscope-async'] === 'enable',
@@ -100,6 +106,8 @@ const DIALECTS: Record<string, Dialect> = {
     told: (state, video_url, message) => ({
       output: { task_status: word(state, 'RUNNING SUCCEEDED FAILED CANCELED'), video_url, message },
     }),
+    refused: message => ({ code: 'InvalidParameter', message, request_id: 'r' }),
+    unknown: { output: { task_status: 'UNKNOWN' } },
   },
   runway: {
     isLetIn: headers => bearer(headers) && headers['x-runway-version'] === '2024-11-06',
@@ -111,6 +119,7 @@ const DIALECTS: Record<string, Dialect> = {
       output: url && [url],
       failure,
     }),
+    refused: message => ({ error: 'Validation of body failed', issues: [{ path: ['model'], message }] }),
   },
   veo: {
     isLetIn: headers => headers['x-goog-api-key'] === VENDOR_KEY,
@@ -129,6 +138,7 @@ const DIALECTS: Record<string, Dialect> = {
         response: { generateVideoResponse: { raiMediaFilteredCount: 1, raiMediaFilteredReasons: ['名人肖像'] } },
       }),
     }),
+    refused: message => ({ error: { code: 400, message, status: 'INVALID_ARGUMENT' } }),
   },
   custom: {
     isLetIn: bearer,
@@ -140,6 +150,7 @@ const DIALECTS: Record<string, Dialect> = {
       video_url,
       error: message && { message },
     }),
+    refused: message => ({ error: { message } }),
   },
 }
 
@@ -151,14 +162,10 @@ export async function startVendorServer() {
     const dialect = DIALECTS[url.split('/')[1]!]
     if (dialect && !(await dialect.isLetIn(headers))) {
       // Google's answer to a wrong key.
-      return [
-        url.startsWith('/veo') ? 400 : 401,
-        { error: { message: 'API key not valid. Please pass a valid API key.' } },
-      ]
+      return [url.startsWith('/veo') ? 400 : 401, dialect.refused('API key not valid. Please pass a valid API key.')]
     }
     const refusal = method === 'POST' && refusalOf(url, body)
-    if (refusal)
-      return [400, { error: { code: 'InvalidParameter', message: `The parameter is not valid: ${refusal}` } }]
+    if (dialect && refusal) return [400, dialect.refused(`The parameter is not valid: ${refusal}`)]
     const [, file] = /\/files\/([^/]+)\//.exec(url) ?? []
     if (file) return [200, resultBytes(file)]
     if (url === '/api/v3/images/generations') return [200, { data: [{ url: fileOf('picture', 'png') }] }]
@@ -172,7 +179,7 @@ export async function startVendorServer() {
     }
     if (url === '/veo/v1beta/models') return [200, { models: [] }]
     const id = dialect.poll.exec(url)?.slice(1).find(Boolean) ?? ''
-    if (!polls.has(id)) return [404, { message: 'no such task' }]
+    if (!polls.has(id)) return dialect.unknown ? [200, dialect.unknown] : [404, dialect.refused('no such task')]
     polls.set(id, polls.get(id)! + 1)
     const state = polls.get(id) === 1 ? 'running' : vendor.outcome
     return [

@@ -15,7 +15,8 @@ import { API } from '../common'
 const PAUSE_MS = 8000
 const LONGEST_PAUSE_MS = 120_000
 const DOWNLOADS = 4
-/** A new task may take a moment to be known everywhere at its vendor. */
+/** How often a vendor must deny a task. A new one may take a moment to be known everywhere, and one word costs money. */
+const DENIALS = 2
 const DENIALS_OF_NEW = 3
 
 export type Ending =
@@ -86,7 +87,7 @@ async function follow(
 ): Promise<{ address: string } | Exclude<Ending, { address: string }>> {
   const since = Date.now()
   let failures = 0
-  let denials = isNew ? DENIALS_OF_NEW : 1
+  let denials = isNew ? DENIALS_OF_NEW : DENIALS
   if (isNew) await pause(PAUSE_MS, signal)
   for (;;) {
     if (signal?.aborted) return { kind: 'stopped' }

@@ -123,7 +123,17 @@ async function submitByTemplate(
   // What is paid for isn't given up over the name of a field.
   const taskId = textAt(json, tpl.taskIdPath, ...(videoUrl || imageUrl ? [] : ['task_id', 'id']))
   if (answer.status >= 400 || textAt(json, 'error.message', 'error.code') || !(taskId || videoUrl || imageUrl)) {
-    const reason = textAt(json, tpl.errorPath, 'error.message', 'error.code', 'message', 'msg') || answer.text
+    const said = textAt(
+      json,
+      tpl.errorPath,
+      'error.message',
+      'error.code',
+      'message',
+      'msg',
+      'issues.0.message',
+      'error',
+    )
+    const reason = said || answer.text
     throw submitError(config, answer, reason || '响应里既没有任务 ID 也没有结果地址', '提交', wish)
   }
   const about = { model, provider, modelConfigId: config.id }

@@ -88,6 +88,18 @@ test.each(SUGGESTED)('$label ($model) takes what its label says, with its vendor
   expect(takes).toContain(true)
 })
 
+test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
+  '%s: a refusal is told in the vendor’s own words',
+  async provider => {
+    await using vendor = await connected(provider, { model: 'nothing-1' })
+    if (provider === 'custom') {
+      vendor.instead = (_request, response) => json(400, { error: 'The parameter is not valid: model' })(response)
+    }
+    const refused = await vendor.service.submit({ prompt }).catch(error => error.message)
+    expect(refused).toMatch(/^提交失败（HTTP 400[^）]*）：The parameter is not valid: [\w .]+\n/)
+  },
+)
+
 test('keys never leave in a list, stay through an edit, and go to no other host; a refusal stores nothing', async () => {
   await using vendor = await connected('kling')
   const { service, id, common } = vendor
