@@ -12,7 +12,9 @@ test('without any backend on the machine the badge turns green, and a task on it
   await using provider = await startModelServer([
     callTools(['save_file', { path: '方案.txt', content: '第一章' }]),
     ['方案已写好'],
+    callTools(['save_file', { path: '第二份.txt', content: '第一章' }]),
     ['写到', { stall: true }],
+    ['第二章，完。'],
   ])
   const application = await startApplication({ settings: { autoStartBackend: true } })
   const { page } = application
@@ -30,13 +32,14 @@ test('without any backend on the machine the badge turns green, and a task on it
   expect(readFileSync(join(outDir, '方案.txt'), 'utf8')).toBe('第一章')
 
   const broken = await application.request('taskStart', { mode: 'manual', message: '再写一份' })
-  await expect.poll(() => provider.requests.length).toBe(3)
-  process.kill(pidOf(application.log()), 'SIGKILL')
-  await expect.poll(() => badge.innerText()).toBe('后台异常')
+  await expect.poll(() => provider.requests.length).toBe(4)
+  const killed = pidOf(application.log())
+  process.kill(killed, 'SIGKILL')
   await expect
     .poll(async () => application.request('taskGet', broken.ok ? broken.value.id : ''))
-    .toMatchObject({ value: { status: 'failed', error: expect.stringContaining('会话已中断') } })
-  await badge.click()
+    .toMatchObject({ value: { status: 'done', finalText: expect.stringMatching(/^写到第二章，完。/) } })
+  expect(JSON.stringify(provider.requests[4]!.body)).toContain('save_file {\\"path\\":\\"第二份.txt')
+  expect(pidOf(application.log())).not.toBe(killed)
   await expect.poll(() => badge.innerText()).toMatch(/^后台运行中/)
   const pid = pidOf(application.log())
   expect(isRunning(pid)).toBe(true)

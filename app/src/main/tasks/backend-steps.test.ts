@@ -99,10 +99,16 @@ test('a turn that ends while the event stream is down still ends its step, with 
   expect(await runner.finish({})).toMatchObject({ status: 'done', finalText: '成果', totalTokens: tokens })
 })
 
-test('a step whose backend has started anew ends at once, and keeps what it had', async () => {
+test('a step whose backend has started anew goes on there with what it had, and not for ever', async () => {
+  const answers = ['写到这里', '，再写', '，还写', '，又写']
   await using backend = await startBackendServer({
     'session.prompt': ({ sessionId }) => {
-      backend.event(sessionId, 'assistant/chunk', { chunk: { type: 'text-delta', text: '写到这里' } })
+      const text = answers.shift()
+      if (!text) return backend.event(sessionId, 'turn/end', { reason: { kind: 'completed' } })
+      const call = { name: 'send', arguments: { to: text } }
+      if (text === '写到这里') backend.event(sessionId, 'tool/call', call)
+      if (text === '写到这里') backend.event(sessionId, 'tool/result', { ok: true, output: '已发' })
+      backend.event(sessionId, 'assistant/chunk', { chunk: { type: 'text-delta', text } })
       setTimeout(backend.cutSockets, 100)
     },
     'session.history': () => {
@@ -111,7 +117,12 @@ test('a step whose backend has started anew ends at once, and keeps what it had'
   })
   using runner = await runnerOn(backend)
   const error = expect.stringContaining('会话已中断')
-  expect(await runner.finish({})).toMatchObject({ status: 'failed', error, finalText: '写到这里' })
+  expect(await runner.finish({})).toMatchObject({ status: 'failed', error })
+  const prompts = backend.payloads('session.prompt').map(({ content }) => content[0].text)
+  expect(prompts).toHaveLength(4)
+  expect(prompts[0]).not.toContain('send')
+  for (const prompt of prompts.slice(1)) expect(prompt).toContain('- send {"to":"写到这里"}\n')
+  expect(prompts[3]).toContain('写到这里，再写，还写\n\n【用户任务】')
 })
 
 test('a refused prompt fails the step with the reason', async () => {

@@ -2,11 +2,15 @@
  * Steps that run as sessions of the agent backend. One event stream carries all sessions; what arrives there finds its
  * step by the session's id.
  */
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { takesWork } from '../../shared/connections/backend'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import type { FileFingerprint, StepEvent, TokenUsage } from '../../shared/tasks'
+import type { FileFingerprint, OutsideCall, StepEvent, TokenUsage } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
+import { samePath } from '../../system/paths'
 import { estimateTokens, waitAtMost } from '../../system/util'
-import type { BackendFrame } from '../connections/backend/dsh-client'
+import { type BackendFrame, DshError } from '../connections/backend/dsh-client'
 import {
   type BackendEvent,
   historyOf,
@@ -15,10 +19,13 @@ import {
   type TurnEndReason,
 } from '../connections/backend/session-history'
 import { saysBusy } from '../connections/chat-models/busy'
+import { joinAnswer } from '../connections/chat-models/continuation'
+import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
 import { nextPause, saysNetworkLost, waitingNotice } from '../connections/chat-models/waiting'
+import { fileFingerprint } from '../documents/file-fingerprint'
 import { backendPrompt } from '../guard/skill-gate'
 import { CancelledError } from '../model-loop/cancelled'
-import { withoutNotices } from '../model-loop/resume'
+import { autoResumeNotice, closingNote, withoutNotices } from '../model-loop/resume'
 import { noticeEvent } from '../model-loop/step-events'
 import { addCost, estimatedCost, NO_COST } from '../model-loop/tokens'
 import { isStopRequested } from './cancellation'
@@ -26,6 +33,7 @@ import type { RunContext } from './context'
 import { streamedText, toolEventsOf } from './events'
 import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
 import type { LiveStep, LiveTask } from './records'
+import { goingOnText, workIn } from './resumed-session'
 
 /** A backend that hangs must not hold up a stop, nor the end of the application. */
 const CANCEL_TIMEOUT_MS = 3000
@@ -70,6 +78,15 @@ interface BackendStep {
   save?(): Promise<void>
 }
 
+/** How the step stood when its session began. */
+interface Begin {
+  spent: TokenUsage
+  events: number
+}
+
+/** The backend has ended, and its sessions with it. */
+class SessionLost extends Error {}
+
 export class BackendSteps {
   private readonly _waiters = new Map<string, Waiter>()
   private readonly _unsubscribe: () => void
@@ -87,40 +104,102 @@ export class BackendSteps {
     await Promise.all([...this._waiters.keys()].map(sessionId => this.cancel(sessionId)))
   }
 
-  /** Answers the step's output. */
+  /** Answers the step's output. When the backend is started again meanwhile, the step goes on in a new session. */
   async run(work: BackendStep): Promise<string> {
-    const { task, step, connection, instruction, userPart, outDir, before, save } = work
-    const { dsh } = this._context.deps
-    refuseWhenStopped(task, step)
-    const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
+    const { task, step } = work
+    step.abortController = new AbortController()
+    let begun = ''
+    const calls: OutsideCall[] = []
+    for (let resumes = 0; ; resumes++) {
+      const from = step.events.length
+      try {
+        const output = await this._runSession(work, goingOnText({ calls, answer: begun }))
+        return joinAnswer(begun, output) + (resumes > 0 ? closingNote(resumes) : '')
+      } catch (error) {
+        const mayGoOn = error instanceof SessionLost && !isStopRequested(task, step) && !this._context.isEnding
+        if (!mayGoOn || resumes >= AUTO_RESUME_MAX) throw error
+        const done = workIn(step, step.events.slice(from))
+        // What was being written before a call is no part of the answer.
+        begun = done.calls.length > 0 ? done.answer : joinAnswer(begun, done.answer)
+        calls.push(...done.calls)
+        const size = { calls: calls.length, chars: begun.length }
+        const notice = autoResumeNotice(resumes + 1, AUTO_RESUME_MAX, '因平台后台中断', size)
+        this._context.pushStepEvent(step, task, noticeEvent(notice))
+        await this._pause(step, AUTO_RESUME_WAIT_MS)
+        if (!this._isExpected()) throw error
+      }
+    }
+  }
+
+  /** `done` tells what has come of sessions that were lost. */
+  private async _runSession(work: BackendStep, done: string): Promise<string> {
+    const { task, step, instruction, userPart, save } = work
+    const sessionId = await this._open(work)
     step.sessionId = sessionId
+    refuseWhenStopped(task, step)
+    const text = backendPrompt(instruction + done, userPart, task.recordingWishes)
+    const begin = { spent: step.tokens, events: step.events.length }
+    try {
+      await this._waitForEnd(sessionId, { task, step, prompt: text, save })
+    } catch (error) {
+      await waitAtMost(CANCEL_TIMEOUT_MS, this._settle(sessionId, step, text, begin))
+      throw error
+    }
+    return this._settle(sessionId, step, text, begin)
+  }
+
+  /** A backend that stalls, or is being started again, is waited for. */
+  private async _open(work: BackendStep): Promise<string> {
+    const { task, step } = work
+    for (let pauses = 0; ; pauses++) {
+      refuseWhenStopped(task, step)
+      try {
+        return await this._createSession(work)
+      } catch (error) {
+        const pause = error instanceof DshError ? undefined : nextPause(pauses)
+        if (!pause) throw error
+        await this._pause(step, pause)
+        if (!this._isExpected()) throw error
+      }
+    }
+  }
+
+  private async _createSession({ task, step, connection, outDir, before }: BackendStep): Promise<string> {
+    const { dsh } = this._context.deps
+    const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
     if (connection) {
       const { provider, model } = connection
       await dsh.rpc('session.selectModel', { sessionId, provider, model })
     }
-    const document = before && task.mainFile ? { path: task.mainFile.path, seen: before } : undefined
+    const path = task.mainFile?.path
+    const isOwn = step.savedFiles?.some(saved => samePath(saved, path ?? ''))
+    const seen = path && isOwn ? await fileFingerprint(path) : before
     // A backend from outside doesn't know this.
-    await dsh.rpc('session.follow', { sessionId, document }).catch(() => {})
-    refuseWhenStopped(task, step)
-    const text = backendPrompt(instruction, userPart, task.recordingWishes)
-    try {
-      await this._waitForEnd(sessionId, { task, step, prompt: text, save })
-    } catch (error) {
-      await waitAtMost(CANCEL_TIMEOUT_MS, this._settle(sessionId, step, text))
-      throw error
-    }
-    return this._settle(sessionId, step, text)
+    await dsh.rpc('session.follow', { sessionId, document: path && seen ? { path, seen } : undefined }).catch(() => {})
+    return sessionId
+  }
+
+  /** A stop ends it. */
+  private _pause({ abortController }: LiveStep, ms: number): Promise<void> {
+    return wait(ms, undefined, { signal: abortController?.signal }).catch(() => {})
+  }
+
+  private _isExpected(): boolean {
+    return takesWork(this._context.deps.backendManager.status)
   }
 
   /** Answers the output. What was missed while the event stream was down is in the session's history. */
-  private async _settle(sessionId: string, step: LiveStep, prompt: string): Promise<string> {
+  private async _settle(sessionId: string, step: LiveStep, prompt: string, begin: Begin): Promise<string> {
     const history = await historyOf(this._context.deps.dsh, sessionId)
-    const output = lastReply(history).trim() || withoutNotices(streamedText(step)).trim()
+    const events = step.events.slice(begin.events)
+    const output = lastReply(history).trim() || withoutNotices(streamedText({ ...step, events })).trim()
     const recorded = (history.events ?? [])
       .flatMap(({ event }) => (event && costIn(event)) ?? [])
-      .reduce(addCost, NO_COST)
+      .reduce(addCost, begin.spent)
     if (recorded.total > step.tokens.total) step.tokens = recorded
-    if (step.tokens.total === 0) step.tokens = estimatedSession(prompt, step, output)
+    if (step.tokens.total === begin.spent.total) {
+      step.tokens = addCost(begin.spent, estimatedSession(prompt, events, output))
+    }
     return output
   }
 
@@ -135,7 +214,7 @@ export class BackendSteps {
   }
 
   private _lose(sessionId: string): void {
-    this._release(sessionId)?.reject(new Error(`${SESSION_LOST}。${KEPT}`))
+    this._release(sessionId)?.reject(new SessionLost(`${SESSION_LOST}。${KEPT}`))
   }
 
   private _cancelSession(sessionId: string): Promise<unknown> {
@@ -161,7 +240,14 @@ export class BackendSteps {
     const giveUp = (error: Error) => this._giveUp(sessionId, error)
     waiter.stopFirstTimer = setAwakeTimeout(() => giveUp(new Error(NO_RESPONSE)), FIRST_TOKEN_TIMEOUT_MS)
     const content = [{ type: 'text', text: waiter.prompt }]
-    this._context.deps.dsh.rpc('session.prompt', { sessionId, mode: 'queue', content }).catch(giveUp)
+    this._context.deps.dsh.rpc('session.prompt', { sessionId, mode: 'queue', content }).catch(error => {
+      if (error instanceof DshError && error.code !== 'unknown-session') giveUp(error)
+      // A backend that stalls reads it later. Nobody must send it twice.
+      else if (error.cause?.name !== 'TimeoutError') {
+        this._lose(sessionId)
+        void this._cancelSession(sessionId)
+      }
+    })
   }
 
   /** Answers whether the turn failed for a reason that may pass, before anything had come of it. Then it is repeated. */
@@ -276,7 +362,7 @@ function costIn({ type, data }: BackendEvent): TokenUsage | undefined {
 const countOf = (...counts: unknown[]): number => counts.find(count => typeof count === 'number') ?? 0
 
 /** For a backend that counts nothing: each round of calls sends all that was said before once more. */
-function estimatedSession(prompt: string, { events }: LiveStep, output: string): TokenUsage {
+function estimatedSession(prompt: string, events: readonly StepEvent[], output: string): TokenUsage {
   let spent = NO_COST
   let sent = estimateTokens(prompt)
   let received = 0

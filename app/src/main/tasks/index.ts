@@ -26,6 +26,7 @@
  * step that ends early keeps as its output what it had streamed, because most of its events go soon after.
  */
 
+import { takesWork } from '../../shared/connections/backend'
 import type { McpToolListing } from '../../shared/connections/external'
 import { listOf } from '../../shared/json'
 import type { AttachAnswer, StartTaskParams, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
@@ -118,7 +119,7 @@ export class RunService {
     if (!params.message) throw new Error('请输入任务内容')
     const plans = resolvePlans(this._deps, params)
     refuseMissingModels(this._deps, plans, options.managerName)
-    if (this._deps.backendManager.status !== 'running' && plans.some(plan => needsBackend(this._deps, plan))) {
+    if (!takesWork(this._deps.backendManager.status) && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error(
         getEdition() === 'client'
           ? '客户版不使用平台后台，只能调用「独立直连」模型。请在【大模型设置】中添加一个，或把所用的模型改为独立直连'

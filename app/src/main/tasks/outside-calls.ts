@@ -13,7 +13,7 @@ const KEPT_VALUE_CHARS = 120
 const SHORT_CHARS = 60
 
 /** Follows a step's events. Calls come one after the other, each before its result. */
-export function noteOutsideCall(step: LiveStep, { type, data }: StepEvent): void {
+export function noteOutsideCall(step: Pick<LiveStep, 'outsideCalls'>, { type, data }: StepEvent): void {
   if (type === 'tool/call' && data?.changesOutside) {
     step.outsideCalls = [
       ...(step.outsideCalls ?? []),

@@ -8,3 +8,6 @@ export interface BackendStatus {
   mode: string
   startedAt: number | null
 }
+
+/** Steps wait for a backend that is just starting, be it at the beginning or again. */
+export const takesWork = (status: string): boolean => status === 'running' || status === 'starting'

@@ -5,10 +5,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackendServer } from '../../../../test/support/backend-server'
 import { freePort } from '../../../../test/support/free-port'
 import { startModelServer } from '../../../../test/support/model-server'
+import { PATIENCE_MS } from '../../../../test/support/patience.mts'
 import { isRunning } from '../../../../test/support/processes'
 import { scratchDir } from '../../../../test/support/scratch'
 import type { BackendStatus } from '../../../shared/connections/backend'
 import type { Settings } from '../../../shared/settings'
+import { sleep } from '../../../system/util'
 import { BackendManager } from '.'
 
 /** A backend program of a few lines. Its variations are what a test tries the manager with. */
@@ -64,21 +66,31 @@ test('what ignores the request to end is ended by force, with everything it star
   await vi.waitFor(() => expect(pids.map(isRunning)).toEqual([false, false]))
 })
 
-test('a backend that dies is noticed, and the next start brings it back', async () => {
+test('a backend that dies is started again, until it has died too often', async () => {
   const { manager, statuses, read } = await manage(SERVES)
   await manager.start()
-  process.kill(Number.parseInt(await read('starts'), 10), 'SIGKILL')
-  await vi.waitFor(() =>
-    expect(manager.statusInfo()).toMatchObject({ status: 'error', error: '平台后台进程已退出（code=null）' }),
-  )
-  expect(statuses.at(-1)?.status).toBe('error')
+  const pids = async () => (await read('starts')).trim().split('\n').map(Number.parseFloat)
+  for (let starts = 1; starts <= 6; starts++) {
+    await vi.waitFor(async () => expect(await pids()).toHaveLength(starts), PATIENCE_MS)
+    await vi.waitFor(() => expect(manager.status).toBe('running'), PATIENCE_MS)
+    process.kill((await pids()).at(-1)!, 'SIGKILL')
+    await vi.waitFor(() => expect(manager.status).not.toBe('running'), PATIENCE_MS)
+  }
+  expect(manager.statusInfo()).toMatchObject({ status: 'error', error: '平台后台进程已退出（code=null）' })
+  expect(statuses.filter(({ status }) => status === 'running')).toHaveLength(6)
   expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
 })
 
-test('a backend that hangs gives way to a new one on the same port', async () => {
-  const { manager, read } = await manage(SERVES)
+test('a backend that stalls stays in use, and one that hangs gives way to a new one on the same port', async () => {
+  const { manager, statuses, read } = await manage(SERVES)
   await manager.start()
-  process.kill(Number.parseInt(await read('starts'), 10), 'SIGSTOP')
+  const pid = Number.parseInt(await read('starts'), 10)
+  process.kill(pid, 'SIGSTOP')
+  await sleep(500)
+  process.kill(pid, 'SIGCONT')
+  await vi.waitFor(async () => expect((await manager.health()).ok).toBe(true), PATIENCE_MS)
+  expect(statuses.map(({ status }) => status)).toEqual(['starting', 'running'])
+  process.kill(pid, 'SIGSTOP')
   expect(await manager.start()).toMatchObject({ status: 'running', error: '' })
   expect((await read('starts')).trim().split('\n')).toHaveLength(2)
 })

@@ -1,6 +1,6 @@
 /**
- * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. Failures are
- * told in the status, never thrown.
+ * Keeps the agent backend reachable: uses one that already runs, starts one otherwise, and watches it. One that it has
+ * started is started again when it dies or hangs for minutes. Failures are told in the status, never thrown.
  *
  * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` tells our own from a stranger's.
  * Everybody speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
@@ -21,6 +21,12 @@ import { type Health, healthOf, isFree, isReserved, speaksAsBackend } from './pr
 import { type Admission, admissionTo } from './secret'
 
 const TIMING = { startMs: 60_000, pollMs: 500, watchMs: 15_000, graceMs: 3000 }
+
+/** Looks in a row that a backend may leave unanswered: a busy machine, or one that wakes, lets it stall. */
+const MISSED_LOOKS = { stalled: 8, gone: 2 }
+/** One that dies this often within an hour would go on doing so. */
+const MOST_RESTARTS = 5
+const HOUR_MS = 3_600_000
 
 interface BackendDependencies {
   getSettings(): Partial<Settings>
@@ -43,6 +49,9 @@ export class BackendManager {
   private _child: ChildProcess | undefined
   private _spawnError = ''
   private _watch: NodeJS.Timeout | undefined
+  private _missedLooks = 0
+  /** When it was started again, within the last hour. */
+  private _restarts: number[] = []
   private _starting: Promise<BackendStatus> | undefined
   private _stopping: Promise<BackendStatus> | undefined
   private readonly _timing: typeof TIMING
@@ -197,7 +206,27 @@ export class BackendManager {
     this._log(`exited code=${code}`)
     if (this._child !== child) return
     this._child = undefined
-    this._become('error', `平台后台进程已退出（code=${code}）`)
+    const reason = `平台后台进程已退出（code=${code}）`
+    if (this.status === 'running') void this._startAgain(reason)
+    else this._become('error', reason)
+  }
+
+  /** Whoever has work for it waits while its status is "starting". */
+  private async _startAgain(reason: string): Promise<void> {
+    // Should it come up later than a start waits, it is found.
+    this._missedLooks ||= 1
+    this._become('error', reason)
+    while (this.status === 'error' && this._mayRestart()) {
+      this._log(`${this._error}, starting again`)
+      this._become('starting')
+      await this.start()
+    }
+  }
+
+  private _mayRestart(): boolean {
+    const now = performance.now()
+    this._restarts = this._restarts.filter(at => now - at < HOUR_MS)
+    return this._restarts.length < MOST_RESTARTS && this._restarts.push(now) > 0
   }
 
   private _onError(child: ChildProcess, error: Error): void {
@@ -256,11 +285,33 @@ export class BackendManager {
 
   private _becomeRunning(): BackendStatus {
     clearInterval(this._watch)
+    this._missedLooks = 0
+    let isLooking = false
     this._watch = setInterval(async () => {
-      if (this.status !== 'running' || (await this._answers())) return
-      if (this.status === 'running') this._become('error', '后台连接中断')
+      if (isLooking) return
+      isLooking = true
+      await this._look()
+      isLooking = false
     }, this._timing.watchMs).unref()
     return this._become('running')
+  }
+
+  /** One that was given up is used again when it answers. */
+  private async _look(): Promise<void> {
+    const isWatched = () => this.status === 'running' || this._missedLooks > 0
+    if (!isWatched()) return
+    const answers = await this._answers()
+    const isGone = !answers && (await isFree(this._port))
+    if (!isWatched() || this._starting || this._stopping) return
+    if (answers) {
+      this._missedLooks = 0
+      if (this.status !== 'running') this._become('running')
+      return
+    }
+    this._missedLooks++
+    if (this.status !== 'running' || this._missedLooks < MISSED_LOOKS[isGone ? 'gone' : 'stalled']) return
+    if (this._child) void this._startAgain('后台连接中断')
+    else this._become('error', '后台连接中断')
   }
 
   private _become(status: BackendStatus['status'], error = ''): BackendStatus {

@@ -1,4 +1,5 @@
 /** How a round begins, and how an interrupted one goes on. */
+import { takesWork } from '../../../shared/connections/backend'
 import { isActive, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import { movedProjectNote, refuseProjectAway } from '../../tasks/moved-work'
@@ -111,7 +112,7 @@ function stillWorking({ members }: TeamRecord, { assignments }: TeamRound): Team
  * the failed round would take its contract and its finished work with it.
  */
 function requireBackend({ deps }: TeamContext, { pm }: TeamRecord, working: TeamRecord['members']): void {
-  if (deps.backendManager.status === 'running') return
+  if (takesWork(deps.backendManager.status)) return
   const models = [pm, ...working.map(({ agentId }) => deps.agents.get(agentId))].flatMap(
     each => deps.models.get(each?.modelConfigId ?? '') ?? [],
   )

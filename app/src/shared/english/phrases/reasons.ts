@@ -42,6 +42,7 @@ export const reasons: Forms = [
   ['因会话被后台终止', 'The backend ended the session'],
   ['因模型接口长时间无响应', 'The model was silent for too long'],
   ['因网络/连接中断', 'The connection broke'],
+  ['因平台后台中断', 'The backend was interrupted'],
   ['因本步工具调用达到单轮上限（{n} 次）', 'The step reached its limit of {1} rounds of tool calls'],
   ['如再次超时会继续自动续接，最多还可续接 {n} 次', 'it can be resumed {1} times more'],
   ['本次为最后一次自动续接', 'this is the last automatic resume'],
