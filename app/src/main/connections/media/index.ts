@@ -172,6 +172,9 @@ export class VideoModelsService {
 
   private async _download(address: string, { targetDir, modelConfigId }: WantedFile): Promise<LocalFile> {
     const inline = this._inlineResults.read(address)
+    if (!inline && isInlineResult(address)) {
+      throw Object.assign(new Error('这份结果已经取回过，请查看输出文件夹'), { code: TASK_GONE })
+    }
     if (inline) {
       const file = await writeResult(inline.bytes, inline.type, trimmed(targetDir), this._unfinishedFiles)
       return { ...file, url: address }

@@ -191,11 +191,26 @@ test.each([
   expect(vendor.requests[0]!.body.size).toBe(size)
 })
 
-test('an Ark model that is known by its whole id only is found among those of the account', async () => {
-  await using vendor = await connected('ark', { model: 'doubao-seedream-4-0', kind: 'image' })
-  vendor.instead = ({ body }, response) =>
-    body?.model === 'doubao-seedream-4-0' && response.writeHead(404).end('{"error": {"message": "does not exist"}}')
-  expect(await vendor.service.submit({ prompt })).toMatchObject({ model: 'doubao-seedream-4-0-250828', sync: true })
+test.each([
+  ['doubao-seedream-4-0', 'doubao-seedream-4-0-250828'],
+  ['doubao-seedream-5-0-lite', 'doubao-seedream-5-0-260128'],
+  ['doubao-seedance-2-0-pro', 'doubao-seedance-2-0-260128'],
+  // Another region's account.
+  ['doubao-seedance-1-5-pro', 'seedance-1-5-pro-251215'],
+])('%s is found among the account’s models as %s', async (model, whole) => {
+  await using vendor = await connected('ark', { model })
+  const listed = [
+    'doubao-seedance-2-0-fast-260128',
+    'doubao-seedream-4-0-250101',
+    'doubao-seedream-5-0-pro-260628',
+    whole,
+  ].map(id => ({ id }))
+  vendor.instead = ({ url, body }, response) => {
+    if (url.endsWith('/models')) return json(200, { data: listed })(response)
+    if (body.model !== whole) return json(404, { error: { message: 'does not exist' } })(response)
+    return json(200, { id: 'task-1', data: [{ url: 'http://a' }] })(response)
+  }
+  expect(await vendor.service.submit({ prompt })).toMatchObject({ model: whole })
 })
 
 test.each(['ark', 'kling', 'vidu', 'wan', 'runway', 'veo', 'custom'])(
@@ -277,6 +292,9 @@ test.each([
   const { path, name } = await vendor.service.downloadToLocal({ url: imageUrl, targetDir: vendor.folder })
   expect([readFileSync(path), name]).toEqual([resultBytes('inline'), expect.stringMatching(/\.png$/)])
   expect([...vendor.common.records.keys()].filter(key => key.startsWith('media-'))).toEqual([])
+  // A page that was ended before it could tell of the file asks once more.
+  const again = new VideoModelsService(vendor.common).downloadToLocal({ url: imageUrl, targetDir: vendor.folder })
+  await expect(again).rejects.toMatchObject({ code: TASK_GONE })
 })
 
 test('a reference’s address reaches a vendor that takes none as the picture itself', async () => {

@@ -64,6 +64,17 @@ export async function listRemoteModels(input: VideoModelInput) {
   throw new Error('未在可用模型里找到 Seedream/Seedance（可能该 API-Key 尚未开通相关模型，或接口返回格式不同）')
 }
 
+/** Models that Ark lists under a shorter name than the usual one. */
+const SHORTER: Record<string, string> = {
+  'seedream-5-0-lite': 'seedream-5-0',
+  'seedance-2-0-pro': 'seedance-2-0',
+  'seedance-2-5-pro': 'seedance-2-5',
+}
+
+/** Without its date, and without what each region puts before it. */
+const nameIn = (id: string) => id.replace(/^.*?(?=seed)/i, '').replace(/-\d{6}$/, '')
+const dateIn = (id: string) => Number(/\d{6}$/.exec(id) ?? 0)
+
 /** Ark knows a model only by its whole id, which ends in a date that the usual name lacks. The newest one counts. */
 export async function wholeModelId({
   model,
@@ -72,9 +83,8 @@ export async function wholeModelId({
   baseURL,
 }: VideoModelConfig): Promise<string | undefined> {
   const { models } = await listRemoteModels({ provider, apiKey, baseURL }).catch(() => ({ models: [] }))
-  const dated = models.filter(({ id }) => id.startsWith(`${model}-`) && /^\d{6}$/.test(id.slice(model.length + 1)))
-  return dated
-    .map(({ id }) => id)
-    .sort()
-    .at(-1)
+  const others = models.map(({ id }) => id).filter(id => id !== model)
+  const newest = (name: string | undefined) =>
+    others.filter(id => nameIn(id) === name).sort((one, other) => dateIn(other) - dateIn(one))[0]
+  return newest(nameIn(model)) ?? newest(SHORTER[nameIn(model)])
 }
