@@ -26,19 +26,28 @@ const FS_BINDING = new RegExp(
 )
 const SHELL_DELETE_RE =
   /(?<![\w.$-])(Remove-Item|Move-Item|del|erase|rmdir|ri|rd|rm|move|mi|mv)(?![\w.-])(?:\s+([^\r\n;|]{0,200}))?/gi
-const RUNS_TEXT = /\/[ck]\b|\s-(?:c|command|argumentlist)\b|\b(?:iex|invoke-expression)\b/i
+const RUNS_TEXT = /\/[ck]\b|\s-(?:c|command|argumentlist)\b|\b(?:iex|invoke-expression|powershell|pwsh)\b/i
+/** Batch files hand it whole lines. */
+const CALLS_POWERSHELL = /\b(?:powershell|pwsh)\b/i
+const CONTINUED_LINE = /[`^][ \t]{0,9}\r?\n/g
 /** PowerShell takes it before the source too. */
 const DESTINATION = /(?<!\S)-dest[a-z]{0,7}[\s:]{1,9}(?:"[^"]{0,260}"|'[^']{0,260}'|\S{1,260})/i
 /** What PowerShell hands on through a pipe is known only when it runs. */
-const AFTER_PIPE = /\|\s{0,50}$/
-const DOTNET_DELETE_RE = /\bIO\.(?:File|Directory)\]\s{0,9}::\s{0,9}(Delete|Move)\s{0,9}\(([^\r\n)]{0,200})/gi
-/** Of a file or folder in a variable. Office's own objects, such as rows, are deleted in the same way. */
-const METHOD_DELETE_RE =
-  /(\$(?:_|PSItem|f|d|\w{0,40}(?:file|dir|folder|item)\w{0,40})|\((?:Get-(?:Child)?Item|gc?i|dir|ls)\b[^\r\n)]{0,200}\))\s{0,9}\.\s{0,9}(Delete|MoveTo)\s{0,9}\(/gi
+const AFTER_PIPE = /\|\s{0,50}(?:[\w.]{1,60}\\)?$/
+/** By .NET's classes, or by an object of the system's for scripts. */
+const DOTNET_DELETE_RE =
+  /(?:\b(?:IO\.(?:File|Directory)|FileSystem)\]\s{0,9}::\s{0,9}(Delete|Move)(?:File|Directory)?|\.\s{0,9}(Delete|Move)(?:File|Folder))\s{0,9}\(([^\r\n)]{0,200})/gi
+/** What answers files and folders as objects, each of which can delete itself. */
+const FILE_OBJECTS = String.raw`(?:(?:Get-(?:Child)?Item|gc?i|dir|ls)\b|(?:\[|New-Object\s{1,9})(?:System\.)?IO\.(?:File|Directory)Info\b)`
+const FILE_VARIABLE_RE = new RegExp(
+  String.raw`\$(\w{1,80})\s{0,9}(?:=|\bin\b)[\s@(]{0,9}(?:${FILE_OBJECTS}|\$(\w{1,80}))`,
+  'gi',
+)
 /** PowerShell calls a method of each by its name alone. */
-const EACH_DELETE_RE = /\|\s{0,50}((?:%|ForEach(?:-Object)?)\s{1,9}(?:-MemberName\s{1,9})?)(Delete|MoveTo)\b/gi
-/** With these it deletes what the source doesn't have, or the source. */
-const ROBOCOPY_RE = /\brobocopy\b([^\r\n;|&]{0,500}?\/(?:MIR|PURGE|MOVE?)\b)/gi
+const EACH_DELETE_RE =
+  /[|.]\s{0,50}((?:%|ForEach(?:-Object)?)(?:\s{1,9}(?:-MemberName\s{1,9})?|\s{0,9}\(\s{0,9}["']))(Delete|MoveTo)\b/gi
+/** With these it deletes what the source doesn't have, or the source. They may come from a variable. */
+const ROBOCOPY_DELETES = /^(?:.*\brobocopy\b)?(.*(?<![\w:\\/.])\/(?:MIR|PURGE|MOVE?)\b).*$/gim
 
 const QUOTED = /["']([^"']{2,260})["']/
 const BARE_WINDOWS = /(?:^|\s)([a-z]:[\\/][^\s;|)'"]{1,260}|\\\\[^\s;|)'"]{1,260}|\$env:[^\s;|)'"]{1,120})/i
@@ -53,27 +62,41 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
   if (extension === '.js' || extension === '.mjs') {
     return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => finding('fs.delete', args))
   }
-  const code = withoutMessages(text, extension)
-  const isPowerShell = extension === '.ps1'
+  const code = withoutMessages(text, extension).replace(CONTINUED_LINE, ' ')
+  const quotes = extension === '.ps1' ? `"'` : '"'
+  const isPowerShell = extension === '.ps1' || CALLS_POWERSHELL.test(code)
   const unknown = (op: string, raw: string) => ({ op, raw: raw.trim().slice(0, 200), literal: '', line: 0 })
   const commands = [...code.matchAll(SHELL_DELETE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {
     const before = code.slice(Math.max(0, index - 400), index)
-    if (isWithinText(before, isPowerShell ? `"'` : '"')) return []
+    if (isWithinText(before, quotes)) return []
     if (isPowerShell && AFTER_PIPE.test(before)) {
       return unknown(op, args.trim() || '管道传来的文件')
     }
     return args.trim() ? finding(op, args) : []
   })
-  const copies = [...code.matchAll(ROBOCOPY_RE)].map(([, args = '']) => unknown('robocopy', args))
+  const copies = /\brobocopy\b/i.test(code)
+    ? [...code.matchAll(ROBOCOPY_DELETES)].map(([, args = '']) => unknown('robocopy', args))
+    : []
   if (!isPowerShell) return [...commands, ...copies]
   return [
     ...commands,
     ...copies,
-    ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op = '', args = '']) => finding(op, args)),
-    ...[METHOD_DELETE_RE, EACH_DELETE_RE].flatMap(pattern =>
+    ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op, other = '', args = '']) => finding(op ?? other, args)),
+    ...[deletionsByFiles(code), EACH_DELETE_RE].flatMap(pattern =>
       [...code.matchAll(pattern)].map(([, file = '', op = '']) => unknown(op, file)),
     ),
   ]
+}
+
+/** Files and folders that PowerShell has as objects are asked to delete themselves, as Office's rows and shapes are. */
+function deletionsByFiles(code: string): RegExp {
+  const variables = new Set<string>()
+  for (const [, name = '', source] of code.matchAll(FILE_VARIABLE_RE)) {
+    if (!source || variables.has(source.toLowerCase())) variables.add(name.toLowerCase())
+  }
+  const names = ['_', 'PSItem', 'f', 'd', '\\w{0,40}(?:file|dir|folder|item)\\w{0,40}', ...variables].join('|')
+  const files = `\\$(?:${names})(?:\\[[^\\]\\r\\n]{0,80}\\])?|\\(?${FILE_OBJECTS}[^\\r\\n;|]{0,300}?\\)`
+  return new RegExp(`(${files})\\s{0,9}\\.\\s{0,9}(Delete|MoveTo)\\s{0,9}\\(`, 'gi')
 }
 
 /** In quotes a word is no command, unless the text is handed to something that runs it. */
