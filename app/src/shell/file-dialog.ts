@@ -8,6 +8,7 @@ import { statOf } from '../system/lenient-files'
 import { isFileName } from '../system/paths'
 import { existsInTime } from '../system/silent-disks'
 import { userFolder } from '../system/user-folders'
+import { pastedPath } from '../system/util'
 import type { FolderEntry, FolderView, OverlayRequests, Place, TypedPath } from './overlay-protocol'
 
 /** More rows than this help nobody; a path can always be typed. */
@@ -70,8 +71,7 @@ export const fileRequests = {
   },
 
   async saveTarget(folder: string, name: string, extensions: string[]): Promise<{ path: string; exists: boolean }> {
-    // Windows copies paths in quotes.
-    const typed = absolute(name.trim().replace(/^"(.*)"$/, '$1'), folder)
+    const typed = absolute(pastedPath(name), folder)
     const fileName = checkedName(basename(typed))
     const ending = extensions[0] && !fits(fileName, extensions) ? `.${extensions[0]}` : ''
     const path = join(dirname(typed), fileName + ending)

@@ -164,6 +164,9 @@ export function truncate(text: string | null | undefined, max = 200): string {
 export const asText = (value: unknown): string => String(value ?? '')
 export const trimmed = (value: unknown): string => asText(value).trim()
 
+/** A path from a field that users paste into. Windows copies paths in quotes. */
+export const pastedPath = (value: unknown): string => trimmed(value).replace(/^"([^"]*)"$/, (_all, path) => path.trim())
+
 /** The beginning of a text, but never half a character, which would show as a question mark. */
 export const cutWhole = (text: string, max: number): string => text.slice(0, max).replace(/[\uD800-\uDBFF]$/, '')
 

@@ -3,7 +3,7 @@
  */
 import { type AgentInput, type AgentMemoryFile, type AgentRecord, NO_PROGRAM } from '../../shared/agents'
 import { listOf } from '../../shared/json'
-import { asText, iconOf, trimmed } from '../../system/util'
+import { asText, iconOf, pastedPath, trimmed } from '../../system/util'
 
 export const MAX_MEMORY_CHARS = 50_000
 const MAX_MEMORY_FILES = 20
@@ -35,7 +35,7 @@ export function normaliseAgent(input: AgentInput): AgentFields {
     tvKbIds: listOf(input.tvKbIds).map(asText),
     pluginId,
     pluginIds: boundIds(input.pluginIds, pluginId),
-    pluginPath: trimmed(input.pluginPath) || NO_PROGRAM,
+    pluginPath: pastedPath(input.pluginPath) || NO_PROGRAM,
     toolIds: listOf(input.toolIds).map(trimmed).filter(Boolean),
     memoryRules: trimmed(input.memoryRules).slice(0, MAX_MEMORY_CHARS),
     memoryFiles: listOf(input.memoryFiles).slice(0, MAX_MEMORY_FILES).map(normaliseMemoryFile),

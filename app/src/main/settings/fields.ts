@@ -5,7 +5,7 @@
 import { DEFAULT_BACKEND_PORT } from '../../shared/connections/backend'
 import { MAX_VECTOR_CHUNKS } from '../../shared/knowledge/documents'
 import type { Settings } from '../../shared/settings'
-import { clamp, trimmed } from '../../system/util'
+import { clamp, pastedPath, trimmed } from '../../system/util'
 import { sanitizeRules } from './local-commands'
 import { sanitizeWhitelist } from './script-whitelist'
 
@@ -54,7 +54,7 @@ export const FIELDS: { [Key in keyof KnownSettings]: Field<KnownSettings[Key]> }
   vectorApiKey: text(),
   vectorModel: text(),
   vectorDim: { initial: 0, onSet: sent => clamp(sent, 0, 100_000, 0) },
-  kbCacheDir: always('', trimmed),
+  kbCacheDir: always('', pastedPath),
   kbRemoteSearchUrl: always('', trimmed),
   kbMaxVectorChunks: count(MAX_VECTOR_CHUNKS, 1000, 1_000_000),
   cloudServerUrl: text(),

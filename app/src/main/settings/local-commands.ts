@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs'
 import type { LocalCommand, LocalCommandRule, LocalCommandView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../../system/interpreters'
 import { isLocalAbsolute } from '../../system/paths'
-import { asText, clamp, trimmed } from '../../system/util'
+import { asText, clamp, pastedPath, trimmed } from '../../system/util'
 import { sha256File } from '../guard/script-guard'
 import { type Refusal, refuse, sanitizeList } from './lists'
 
@@ -21,7 +21,7 @@ export const sanitizeRules = (value: unknown): LocalCommandRule[] =>
 /** The rule as it is stored, or nothing when it could never run. The position tells new rules of one moment apart. */
 function toRule(input: RuleInput, position: number): LocalCommandRule | undefined {
   const command = toCommand(input)
-  const script = trimmed(input.script)
+  const script = pastedPath(input.script)
   if (!command || !isLocalAbsolute(script) || !isScript(script)) return undefined
 
   const sourceSkill = asText(input.sourceSkill).slice(0, 120)
@@ -32,7 +32,7 @@ function toRule(input: RuleInput, position: number): LocalCommandRule | undefine
     enabled: input.enabled !== false,
     ...command,
     script,
-    cwd: trimmed(input.cwd),
+    cwd: pastedPath(input.cwd),
     sourceSkill,
     sha256: /^[0-9a-f]{64}$/.test(fingerprint) ? fingerprint : sourceSkill && sha256File(script),
     addedAt: asText(input.addedAt) || new Date().toISOString(),

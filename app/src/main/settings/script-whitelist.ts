@@ -7,7 +7,7 @@ import { extname, isAbsolute } from 'node:path'
 import type { WhitelistAuditLine } from '../../shared/guard'
 import type { ScriptWhitelistEntry, ScriptWhitelistView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../../system/interpreters'
-import { asText, trimmed } from '../../system/util'
+import { asText, pastedPath, trimmed } from '../../system/util'
 import { normalizePathKey, sha256File } from '../guard/script-guard'
 import { type Refusal, refuse, sanitizeList } from './lists'
 
@@ -46,7 +46,7 @@ export function addEntry(
   entries: ScriptWhitelistEntry[],
   input: { path?: string; note?: string },
 ): WhitelistChange | Refusal {
-  const path = trimmed(input.path)
+  const path = pastedPath(input.path)
   if (!path) return refuse('请选择要放行的脚本文件')
   if (!isAbsolute(path)) return refuse('脚本路径必须是绝对路径')
   if (!isScript(path)) {

@@ -14,7 +14,7 @@ import {
   type TeamRecord,
 } from '../../shared/teams'
 import type { ManagerGroupRecord } from '../../shared/teams/managers'
-import { asText, randomHex, trimmed, uuid } from '../../system/util'
+import { asText, pastedPath, randomHex, trimmed, uuid } from '../../system/util'
 import { MAX_ROLE_RULES_CHARS, readRulesFile } from './attachments'
 import type { TeamDependencies } from './dependencies'
 
@@ -71,7 +71,7 @@ export function pmOf(input: PmInput): Omit<TeamPmConfig, 'roleRulesFile'> {
     roleRules: trimmed(input.roleRules).slice(0, MAX_ROLE_RULES_CHARS),
     pluginId,
     pluginIds: Array.isArray(input.pluginIds) ? input.pluginIds.map(asText) : [pluginId].filter(Boolean),
-    pluginPath: trimmed(input.pluginPath) || '无',
+    pluginPath: pastedPath(input.pluginPath) || '无',
   }
 }
 

@@ -4,7 +4,7 @@ import { clampTopK, DEFAULT_TOPK, type KbClosedTo, type KbInput } from '../../..
 import { statOf } from '../../../system/lenient-files'
 import { userFolder } from '../../../system/user-folders'
 import { bilingual, folderIn } from '../../../system/user-language'
-import { randomHex, trimmed } from '../../../system/util'
+import { pastedPath, randomHex, trimmed } from '../../../system/util'
 import { platformName } from '../../model-loop/platform'
 
 const MAX_NAME_CHARS = 60
@@ -56,7 +56,7 @@ export const isSameFolder = (one: string, other: string): boolean => one.toLower
 
 /** The absolute path. */
 export async function requireFolder(path: string, missing = '目录不存在'): Promise<string> {
-  const folder = resolve(path.trim())
+  const folder = resolve(pastedPath(path))
   const found = await statOf(folder)
   if (!found) throw new Error(`${missing}：${folder}`)
   if (!found.isDirectory()) throw new Error('知识库路径必须是文件夹')
