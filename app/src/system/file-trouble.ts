@@ -7,11 +7,18 @@ type Sentence = (name: string) => string
 
 const NO_ACCESS: Sentence = name => `「${name}」${HOLDERS}，或者没有访问权限。${ADVICE}`
 
+/** A file that OneDrive has only in the cloud, and a server that is gone, give errors that the system has no name for. */
+const OUT_OF_REACH: Sentence = name =>
+  `现在读不到「${name}」：它可能只存放在云端（如 OneDrive）或网络服务器上，而现在连接不上。请检查网络和登录状态，再试一次`
+
 const SENTENCES: Record<string, Sentence> = {
   EBUSY: name => `「${name}」${HOLDERS}。${ADVICE}`,
   EPERM: NO_ACCESS,
   EACCES: NO_ACCESS,
   ENOENT: name => `找不到「${name}」：它可能已被移动、改名或删除，或者所在的磁盘没有连接`,
+  UNKNOWN: OUT_OF_REACH,
+  EIO: OUT_OF_REACH,
+  ETIMEDOUT: OUT_OF_REACH,
   ENOSPC: () => '磁盘空间不足',
 }
 

@@ -173,15 +173,18 @@ export const cutWhole = (text: string, max: number): string => text.slice(0, max
 /** A sign or two to stand before a name. */
 export const iconOf = (text: string): string => cutWhole(text.trim(), 4)
 
-/** What went wrong, as a person can use it: `fetch` says "fetch failed" and keeps the reason to itself. */
-export function errorText(error: unknown): string {
+/**
+ * What went wrong, as a person can use it: `fetch` says "fetch failed" and keeps the reason to itself, and of a file that
+ * was opened and then can't be read the system doesn't say which one it is.
+ */
+export function errorText(error: unknown, file?: string): string {
   if (!(error instanceof Error)) return String(error)
   if (error.name === 'TimeoutError') return '请求超时，对方没有应答'
   const reason = error.cause as NodeJS.ErrnoException | undefined
   // Of "localhost:11434/v1" the host is taken for a scheme.
   const isNoAddress = reason?.code === 'ERR_INVALID_URL' || reason?.message === 'unknown scheme'
   if (isNoAddress) return '地址无效，请检查它是否以 http:// 或 https:// 开头'
-  const trouble = /\bE[A-Z]{3,}\b/.test(error.message) && fileTrouble(error)
+  const trouble = /\b(?:E[A-Z]{3,}|UNKNOWN)\b/.test(error.message) && fileTrouble(error, file)
   if (trouble) return trouble
   return (error.message === 'fetch failed' && (reason?.message || reason?.code)) || error.message || error.name
 }

@@ -22,6 +22,8 @@ export class WordMarks {
     const key = `${path}|${state.size}|${state.mtimeMs}`
     const reading = this._read.get(key) ?? read(path)
     this._read.set(key, reading)
+    // One that Word holds open can be read as soon as it is closed.
+    void reading.then(({ ok }) => !ok && this._read.delete(key))
     if (this._read.size > REMEMBERED) this._read.delete(this._read.keys().next().value!)
     return reading
   }
@@ -30,5 +32,5 @@ export class WordMarks {
 const read = (path: string): Promise<DocxAnnotations> =>
   readMarkedText(path).then(
     marked => ({ ok: true, ...marked }),
-    error => ({ ok: false, err: errorText(error) }),
+    error => ({ ok: false, err: errorText(error, path) }),
   )

@@ -52,7 +52,7 @@ export async function readAttachment(path: string): Promise<string> {
     if (DOCUMENTS[extension]) return await readDocumentText(DOCUMENTS[extension], path)
     return await (extension === '.pdf' ? readPdf(path) : readText(path))
   } catch (error) {
-    return `${FAILED}${errorText(error)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
+    return `${FAILED}${errorText(error, path)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
   }
 }
 

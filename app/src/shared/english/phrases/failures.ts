@@ -58,6 +58,11 @@ export const failures: Phrases = [
   ],
   ['，或者没有访问权限。', ', or you have no permission. '],
   ['请先在那里关闭它，再试一次', 'Please close it there first, and try again'],
+  ['现在读不到「', 'Cannot read "'],
+  [
+    '：它可能只存放在云端（如 OneDrive）或网络服务器上，而现在连接不上。请检查网络和登录状态，再试一次',
+    ' at the moment: it may lie only in the cloud (such as OneDrive) or on a server that cannot be reached. Please check the network and whether you are signed in, and try again',
+  ],
   ['找不到「', 'Cannot find "'],
   [
     '：它可能已被移动、改名或删除，或者所在的磁盘没有连接',
