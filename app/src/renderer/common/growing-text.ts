@@ -166,6 +166,15 @@ function blocksOf(text: string, fences: Fences, setting: Setting): NewBlock[] {
 function blockEnd(text: string, least: number): number {
   let end = least
   do end = text.indexOf('\n', end) + 1 || text.length
-  while (text[end] === '|')
+  while (isBetweenRows(text, end))
   return end
+}
+
+/** Whether a line that is still being written is a row shows later. */
+function isBetweenRows(text: string, place: number): boolean {
+  if (place === text.length) return false
+  const before = text.slice(text.lastIndexOf('\n', place - 2) + 1, place)
+  if (!before.includes('|')) return false
+  const end = text.indexOf('\n', place)
+  return end < 0 || text.slice(place, end).includes('|')
 }

@@ -39,7 +39,7 @@ export function typeset(text: string, fences: Fences = []): { markup: Markup; fe
     if (behind || isCode) {
       add(html`<span class="set-code">${behind ? sign(line.text) : line.text}</span>${line.end}`)
       fences = behind ?? fences
-    } else if (isRow(line.text)) {
+    } else if (isRow(line.text) || isHead(line.text, parts[place + 2])) {
       const rows = rowsFrom(parts, place)
       add(tableOf(rows), html`${rows.at(-1)!.end}`)
       place += 2 * (rows.length - 1)
@@ -93,8 +93,10 @@ function specialLine({ text, end }: Line): Markup | undefined {
   if (quote) return html`<span class="set-quote">${sign(quote)}${wordsOf(text.slice(quote.length), isOpen)}</span>`
   const item = ITEM.exec(text)
   if (!item) return undefined
-  const [start, before = item[2]!] = item
-  const depth = before.replaceAll('\t', '    ').length
+  const [start, before, goingOn] = item
+  const spaces = (before ?? goingOn!).replaceAll('\t', '    ').length
+  // What goes on with an item stands below its words, as far in as its sign is wide.
+  const depth = before === undefined ? (spaces > 3 ? spaces - 2 : 0) : spaces
   return html`<span class="set-item" style="--depth: ${depth}"><span>${start}</span>${wordsOf(text.slice(start.length), isOpen)}</span>`
 }
 
@@ -121,12 +123,20 @@ function wordsOf(text: string, isOpen: boolean): Markup {
   return html`${pieces}${text.slice(place)}`
 }
 
-const isRow = (text: string | undefined): boolean => /^\s*\|/.test(text ?? '')
-const isDivider = (text: string): boolean => /^\s*\|[\s|:-]*-[\s|:-]*$/.test(text)
+const isRow = (text: string): boolean => /^\s*\|/.test(text)
+const isDivider = (text: string): boolean => text.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(text)
+/** Many tables have lines only between their cells. The one below their heads tells. */
+const isHead = (text: string, next = ''): boolean => text.includes('|') && isDivider(next)
 
 function rowsFrom(parts: readonly string[], place: number): Line[] {
   const rows: Line[] = []
-  for (; isRow(parts[place]); place += 2) rows.push({ text: parts[place]!, end: parts[place + 1] ?? '' })
+  let isTable = isHead(parts[place]!, parts[place + 2])
+  for (; place < parts.length; place += 2) {
+    const text = parts[place]!
+    if (!(isTable ? text.includes('|') : isRow(text))) break
+    isTable ||= isDivider(text)
+    rows.push({ text, end: parts[place + 1] ?? '' })
+  }
   return rows
 }
 
@@ -147,7 +157,7 @@ function tableOf(rows: readonly Line[]): Markup {
   return html`<span class="set-table" style="${widthsOf(lengths)}">${drawn}</span>`
 }
 
-/** Each begins with its line; the last one has the closing line too. */
+/** Each begins with its line, if there is one before the first; the last one has the closing line too. */
 function cellsOf(row: string): string[] {
   const cells = row.split(/(?<!\\)(?=\|)/)
   if (!cells[0]!.trim()) cells.splice(0, 2, cells[0]! + cells[1]!)
@@ -156,28 +166,34 @@ function cellsOf(row: string): string[] {
 }
 
 function cellWords(cell: string, isOpen: boolean): Markup {
-  const [, start, words, close] = /^(\s*\|\s*)(.*?)(\s*\|?\s*)$/s.exec(cell)!
+  const [, start, words, close] = /^(\s*\|?\s*)(.*?)(\s*\|?\s*)$/s.exec(cell)!
   return html`${sign(start!)}${wordsOf(words!, isOpen)}${close!.includes('|') ? sign(close!) : close}`
 }
 
-/** In ems, near enough. */
+/** In ems, near enough, with the room beside the words. */
 const lengthOf = (cell: string): number => {
-  const wide = cell.match(/[\u2e80-\uffef]/g)?.length ?? 0
-  return Math.ceil(wide + (cell.length - wide) * 0.6) + 2
+  const words = cell.replace(/^\s*\|?\s*|\s*\|?\s*$/g, '')
+  const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
+  return Math.ceil(wide + (words.length - wide) * 0.6 + 1.2)
 }
+
+const NARROWEST = 4
 
 /**
  * A column is as wide as its longest cell where there is room. Long ones share what the others leave, and none gets too
  * narrow to be read.
  */
 function widthsOf(lengths: readonly number[]): string {
-  const all = lengths.reduce((sum, length) => sum + length, 0)
-  const shares = lengths.map(Math.sqrt)
-  const allShares = shares.reduce((sum, share) => sum + share, 0)
+  const least = lengths.map(length => Math.min(length, NARROWEST))
+  const shares = lengths.map((length, column) => Math.sqrt(length - least[column]!))
+  const [all, allLeast, allShares] = [lengths, least, shares].map(sumOf)
   return lengths
     .map((length, column) => {
-      const share = ((shares[column]! / allShares) * 100).toFixed(2)
-      return `--column-${column}: min(${length}em, max(${share}%, 100% - ${all - length}em, 4em))`
+      const share = (shares[column]! / (allShares || 1)).toFixed(3)
+      const shared = `${least[column]}em + ${share} * max(0em, 100% - ${allLeast}em)`
+      return `--column-${column}: min(${length}em, max(${shared}, 100% - ${all! - length}em))`
     })
     .join('; ')
 }
+
+const sumOf = (numbers: readonly number[]): number => numbers.reduce((sum, number) => sum + number, 0)

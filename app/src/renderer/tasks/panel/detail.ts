@@ -80,7 +80,7 @@ const head = (task: TaskDetail): Markup => html`
     ${fact('时间', fmtDate(task.createdAt))}
     ${task.round > 1 && fact('轮次', `${numbered('task.rounds', task.round)} · 第 1 轮为初始执行，后续轮次为逐次续接修改（见下方过程/结果中的轮次分隔）`)}
     ${fact(__i18n.t('task.tokens'), tokenSentence(task))}
-    ${task.error && !saysInChat(task.id, task.error) && fact('错误', told(task.error, 'bad'))}
+    ${task.status !== 'stopped' && task.error && !saysInChat(task.id, task.error) && fact('错误', told(task.error, 'bad'))}
   </div>`
 
 /** The next message's target has changed. */

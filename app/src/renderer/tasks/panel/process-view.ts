@@ -42,7 +42,7 @@ function stepCard(step: TaskStep, index: number): Markup {
       <header class="step-head">${stepHead(title, strOf(step.modelLabel), tokText(step))}</header>
       ${knowledge(step)}
       ${fact('状态', statusBadge(step.status, stepStatusText(step.status)))}
-      ${step.error && passage('错误', told(step.error, 'bad'))}
+      ${step.status !== 'stopped' && step.error && passage('错误', told(step.error, 'bad'))}
       ${passage('输入', said(strOf(step.input).slice(0, INPUT_SHOWN)))}
       ${passage('输出', said(__i18n.translateRemarks(strOf(step.output).slice(0, OUTPUT_SHOWN))))}
       ${passage(
