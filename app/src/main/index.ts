@@ -80,7 +80,7 @@ async function start(): Promise<void> {
 
   step = 'init services'
   log('[main] init services start')
-  const built = initServices()
+  const built = await initServices()
   services = built.services
   log('[main] init services done')
   scheduleHousekeeping(services, log)
@@ -110,12 +110,14 @@ async function openApplicationWindow(
 }
 
 /** Also answers whether the agent backend is to start by itself. */
-function initServices() {
+async function initServices() {
   const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
   const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
+  await services.skills.findSilence()
   runStartupWork(services, log)
   const requests = registerIpc(
     createRequests(services, { getWin: () => mainWindow?.current, openExternal, openPath, leave }),
+    () => services.skills.findSilence(),
   )
   scheduleKnowledgeBases(services, log)
   const failedImports = enterScope(services, log)

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchDir } from '../../test/support/scratch'
 import { withFileLock } from './file-lock'
+import { thisComputer } from './this-computer'
 import { writeJsonFile } from './whole-files'
 
 const deadProcess = () => spawnSync(process.execPath, ['-e', '']).pid
@@ -32,7 +33,7 @@ test('writers take turns, also after one has failed', async () => {
 
 test.each([
   ['an old one', () => `${process.pid}`, 61],
-  ['one of a dead writer', () => `${deadProcess()}@${hostname()}`, 0],
+  ['one of a dead writer', () => `${deadProcess()}@${thisComputer()}`, 0],
   ['one that was never filled', () => '', 5],
 ])('a lock is taken over, and the half file goes: %s', async (_what, holder, age) => {
   const file = lockedBy(holder(), age)
@@ -42,7 +43,8 @@ test.each([
 })
 
 test.each([
-  ['a living writer', () => `${process.pid}@${hostname()}`, 0],
+  ['a living writer', () => `${process.pid}@${thisComputer()}`, 0],
+  ['another machine of the same name', () => `${deadProcess()}@${hostname()}#0`, 0],
   ['another machine', () => `${deadProcess()}@elsewhere`, 0],
   ['another machine, seen from one whose clock is ahead', () => '1@elsewhere', 90_000],
 ])('the lock of %s is waited for, but not for ever', async (_what, holder, ahead) => {

@@ -4,7 +4,7 @@
  */
 import { rmSync, writeFileSync } from 'node:fs'
 import { readFile, rm, stat, writeFile } from 'node:fs/promises'
-import { hostname } from 'node:os'
+import { thisComputer } from './this-computer'
 import { sleep, uuid } from './util'
 import { forTheUser, removeUnfinishedWrites } from './whole-files'
 
@@ -59,7 +59,8 @@ const lockOf = (file: string) => `${file}.lock`
 
 const remove = (lock: string) => rm(lock, { force: true, maxRetries: 3 }).catch(() => {})
 
-const holderOf = ({ namesMachine }: LockOptions) => (namesMachine ? `${process.pid}@${hostname()}` : `${process.pid}`)
+const holderOf = ({ namesMachine }: LockOptions) =>
+  namesMachine ? `${process.pid}@${thisComputer()}` : `${process.pid}`
 
 async function acquire(file: string, deadline: number, options: LockOptions) {
   const { pauseMs = 120, namesMachine = false } = options
@@ -122,7 +123,7 @@ async function isAbandoned(lock: string, namesMachine: boolean, now: Clock): Pro
   if (!holder) return holder === '' && age > MOMENT_MS
   const [id, machine] = holder.split('@')
   // Read once more: the holder may have finished in good order meanwhile, and the lock be another's.
-  return machine === hostname() && !isAlive(Number(id)) && (await holderNow()) === holder
+  return machine === thisComputer() && !isAlive(Number(id)) && (await holderNow()) === holder
 }
 
 function isAlive(id: number): boolean {

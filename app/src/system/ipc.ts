@@ -28,7 +28,8 @@ interface RequestLayer {
   answer(request: string, args: unknown[]): Promise<IpcResult>
 }
 
-export function registerIpc(requests: Record<string, Handler>): RequestLayer {
+/** `before` is waited for each time. */
+export function registerIpc(requests: Record<string, Handler>, before = async (): Promise<void> => {}): RequestLayer {
   const handlers = new Map(Object.entries(requests).map(([name, handler]) => [name, wrap(handler)]))
   const unknownRequest = wrap(() => {
     throw new Error('没有这个请求')
@@ -36,7 +37,9 @@ export function registerIpc(requests: Record<string, Handler>): RequestLayer {
   return {
     requestNames: [...handlers.keys()],
     // On its way an argument that isn't there may have become null; each handler's default is meant for both.
-    answer: (request, args) =>
-      (handlers.get(request) ?? unknownRequest)(...args.map(argument => argument ?? undefined)),
+    async answer(request, args) {
+      await before()
+      return (handlers.get(request) ?? unknownRequest)(...args.map(argument => argument ?? undefined))
+    },
   }
 }

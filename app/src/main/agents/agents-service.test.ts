@@ -119,7 +119,8 @@ describe('scopes', () => {
 })
 
 test('agents of a package find their skills by name, and never take the place or the id of the user’s own', () => {
-  const { agents, create } = machine()
+  const skills: { id: string; name: string }[] = []
+  const { agents, create } = machine([model], skills)
   const own = [create(), create({ name: 'Reader' })]
   const entries = [
     { id: 'packed', name: 'Writer', modelConfigId: 'x', skillIds: ['to-pdf', 'unknown', 'constructor'] },
@@ -134,6 +135,9 @@ test('agents of a package find their skills by name, and never take the place or
       { id: expect.not.stringMatching(own[1]!.id), name: 'Editor' },
     ])
   }
+  // One that was missing comes later.
+  skills.push({ id: 'came-later', name: 'unknown' })
+  expect(agents.get('packed')!.skillIds).toEqual(['local-id', 'came-later', 'constructor'])
 })
 
 test('an agent that an older version has brought is updated, and its model stays', () => {

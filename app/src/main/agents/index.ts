@@ -13,6 +13,7 @@ import type { Common } from '../../system/common'
 import { backendHome } from '../../system/folders'
 import { withArrived } from '../../system/packaged-items'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
+import { isSilent } from '../../system/silent-disks'
 import { asText, errorText, put, trimmed, uuid } from '../../system/util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
@@ -49,11 +50,11 @@ export class AgentsService {
   }
 
   list(): AgentRecord[] {
-    return structuredClone(this._agents)
+    return this._withSkills(this._agents)
   }
 
   get(id: string): AgentRecord | null {
-    return structuredClone(this._agents.find(agent => agent.id === id) ?? null)
+    return this._withSkills(this._agents.filter(agent => agent.id === id))[0] ?? null
   }
 
   save(input: AgentInput): AgentRecord[] {
@@ -160,7 +161,7 @@ export class AgentsService {
   scanImports(): AgentImportReport {
     const dir = this.importDir()
     const report: AgentImportReport = { imported: 0, importedNames: [], failed: [], dir }
-    if (!existsSync(dir)) return report
+    if (isSilent(dir) || !existsSync(dir)) return report
     prepareDoneFolder(dir)
 
     const { storeRead, storeWrite, secretProtector } = this._deps
@@ -236,6 +237,14 @@ export class AgentsService {
     const namesake = modelName ? this._deps.listModels().find(model => model.name === modelName) : undefined
     if (namesake) return namesake.id
     throw new Error(`模型「${modelName || modelConfigId}」未在本机配置，请先在【大模型设置】中配置相同模型后重试`)
+  }
+
+  /** Skills that were missing when their agent came are known to it by their names. They may be here by now. */
+  private _withSkills(agents: AgentRecord[]): AgentRecord[] {
+    const skills = this._deps.knownSkills()
+    const ids = new Set(skills.map(({ id }) => id))
+    const idOf = (given: string) => (ids.has(given) ? given : (skills.find(({ name }) => name === given)?.id ?? given))
+    return structuredClone(agents).map(agent => ({ ...agent, skillIds: agent.skillIds.map(idOf) }))
   }
 
   private _find(id: string | undefined): AgentRecord {

@@ -28,9 +28,15 @@ export const taskRequests = ({ run, exportService }: Pick<Services, 'run' | 'exp
   taskAttachMainFile: ({ taskId, filePath }: { taskId: string; filePath: string } = noTask()) =>
     run.attachMainFile(taskId, filePath),
   taskList: () => run.listTasks(),
-  taskGet: (taskId: string) => run.getTask(taskId),
+  async taskGet(taskId: string) {
+    await run.lookAt(taskId)
+    return run.getTask(taskId)
+  },
   taskDelete: (taskId: string) => run.deleteTask(taskId),
-  taskAsk: (asked: ProgressRequest = {}) => run.askTask(asked),
+  async taskAsk(asked: ProgressRequest = {}) {
+    await run.lookAt(asked.taskId)
+    return run.askTask(asked)
+  },
   taskAskStop: (askId: string) => run.askStop(askId),
   exportDocx: (taskId: string) => exportService.exportTask(taskId),
 

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs'
 import type { LocalCommand, LocalCommandRule, LocalCommandView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../../system/interpreters'
 import { isLocalAbsolute } from '../../system/paths'
+import { isSilent } from '../../system/silent-disks'
 import { asText, clamp, pastedPath, trimmed } from '../../system/util'
 import { sha256File } from '../guard/script-guard'
 import { type Refusal, refuse, sanitizeList } from './lists'
@@ -67,6 +68,7 @@ function toArguments(template: unknown): string[] {
 }
 
 export function viewRule(rule: LocalCommandRule): LocalCommandView {
+  if (isSilent(rule.script)) return { ...rule, exists: true, changed: false }
   const exists = existsSync(rule.script)
   return { ...rule, exists, changed: rule.sha256 !== '' && exists && sha256File(rule.script) !== rule.sha256 }
 }

@@ -7,6 +7,7 @@ import { extname, isAbsolute } from 'node:path'
 import type { WhitelistAuditLine } from '../../shared/guard'
 import type { ScriptWhitelistEntry, ScriptWhitelistView } from '../../shared/settings'
 import { isScript, SCRIPT_EXTS } from '../../system/interpreters'
+import { isSilent } from '../../system/silent-disks'
 import { asText, pastedPath, trimmed } from '../../system/util'
 import { normalizePathKey, sha256File } from '../guard/script-guard'
 import { type Refusal, refuse, sanitizeList } from './lists'
@@ -33,6 +34,7 @@ export const sanitizeWhitelist = (value: unknown): ScriptWhitelistEntry[] =>
   })
 
 export function viewEntry(entry: ScriptWhitelistEntry): ScriptWhitelistView {
+  if (isSilent(entry.path)) return { ...entry, exists: true, currentSha256: entry.sha256, fingerprintOk: true }
   const currentSha256 = sha256File(entry.path)
   return {
     ...entry,

@@ -18,6 +18,7 @@ import {
 import { basename, dirname, join, parse, resolve } from 'node:path'
 import { nameKey } from '../../system/paths'
 import { insist } from '../../system/patient-reading'
+import { refuseSilent } from '../../system/silent-disks'
 import { ensureDir, isInside } from '../../system/util'
 
 export const SKILL_FILE = 'SKILL.md'
@@ -61,6 +62,7 @@ function stampOf(file: string): string | undefined {
 
 /** Real folders only, no links to some. */
 export function listFolders(dir: string): string[] {
+  refuseSilent(dir)
   try {
     return readdirSync(dir, { withFileTypes: true })
       .filter(entry => entry.isDirectory())

@@ -30,6 +30,7 @@ import { type Common, type Emit, GUEST_SCOPE } from '../../system/common'
 import { freeName } from '../../system/free-names'
 import { isFolder, statOf } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
+import { existsInTime, isSilent, refuseSilent } from '../../system/silent-disks'
 import { ensureDir, trimmed } from '../../system/util'
 import { DevelopedSkills } from './developed'
 import {
@@ -53,6 +54,8 @@ import { type FollowRename, type PromotionParams, promote } from './promotion'
 import { SkillRecords } from './records'
 import { newSkill, rebuildRegistry } from './registry'
 import { importPackaged, syncShipped } from './supply'
+
+const PATIENCE_MS = 500
 
 interface SkillsDependencies extends Common, PlacesDependencies {
   emit: Emit
@@ -92,6 +95,15 @@ export class SkillsService {
 
   systemSkillsDir(): string {
     return this._places.shippedDir()
+  }
+
+  /**
+   * Finds out whether the agent backend's home answers. Everything here looks there at once, and leaves it alone as long
+   * as it is known to be silent.
+   */
+  async findSilence(): Promise<void> {
+    const home = dirname(this.dshSkillsDir())
+    if (!isSilent(home)) await existsInTime(home, PATIENCE_MS)
   }
 
   list(): SkillView[] {
@@ -190,7 +202,7 @@ export class SkillsService {
 
   /** Installs shipped skills that are missing, and brings protected ones up to date. */
   syncSystemSkills(): SkillSyncResult {
-    ensureDir(this.dshSkillsDir())
+    this._makeFolder()
     const { deletedSystem } = this._records
     const outcomes = listFolders(this.systemSkillsDir())
       .filter(name => !deletedSystem.includes(name))
@@ -226,7 +238,7 @@ export class SkillsService {
    * brought before is updated; where the user has a skill of that name, the newcomer gets another.
    */
   importSystemSkills(entries: SkillFolder[]): SkillView[] {
-    ensureDir(this.dshSkillsDir())
+    this._makeFolder()
     // So that it is known which skills are the user's.
     this.list()
     const fromPackages = new Map(this._records.fromPackages)
@@ -288,6 +300,11 @@ export class SkillsService {
   private _listAfter({ ok, error }: SkillInstallResult): SkillView[] {
     if (!ok) throw new Error(error)
     return this.list()
+  }
+
+  private _makeFolder(): void {
+    refuseSilent(this.dshSkillsDir())
+    ensureDir(this.dshSkillsDir())
   }
 
   /** While the folder is away, a change would seem to work and be undone as soon as it is back. */

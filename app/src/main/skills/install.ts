@@ -6,6 +6,7 @@ import { basename } from 'node:path'
 import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
 import type { Emit } from '../../system/common'
 import { isBelow, samePath } from '../../system/paths'
+import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import type { DevelopedSkills } from './developed'
 import { moveFolder, replaceSkill } from './folders'
@@ -38,6 +39,7 @@ export async function installSkill(
   const stage = new Stage(places.stageDir())
   let name = basename(path)
   try {
+    await requireAnswer(places.enabledDir())
     const source = await openSource(path, stage, developed.in(path)?.own)
     const head = requireFrontMatter(source.text)
     name = head.name

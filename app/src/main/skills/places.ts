@@ -6,6 +6,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { backendHome } from '../../system/folders'
 import { isFolder } from '../../system/lenient-files'
+import { isSilent } from '../../system/silent-disks'
 import { decodeText, ensureDir } from '../../system/util'
 import { isPlainName, SKILL_FILE } from './folders'
 
@@ -47,23 +48,28 @@ export class SkillPlaces {
 
   /** What already bears the name, the enabled copy first. */
   copiesOf(name: string): string[] {
-    return this.of(name).filter(place => existsSync(place))
+    return this._withinReach(name).filter(place => existsSync(place))
   }
 
   /** The folder of a skill whose name may have come from anywhere. */
   folderOf(name: string): string | undefined {
-    return isPlainName(name) ? this.of(name).find(isFolder) : undefined
+    return isPlainName(name) ? this._withinReach(name).find(isFolder) : undefined
   }
 
   /** The text of the skill's `SKILL.md`. */
   read(name: string): string | null {
     if (!isPlainName(name)) return null
-    const texts = this.of(name).map(readSkillFile)
+    const texts = this._withinReach(name).map(readSkillFile)
     return texts.find(text => text !== null) ?? null
   }
 
   isShipped(name: string): boolean {
     return existsSync(join(this.shippedDir(), name, SKILL_FILE))
+  }
+
+  /** The agent backend's home may lie on a server. */
+  private _withinReach(name: string): string[] {
+    return this.of(name).filter(place => !isSilent(place))
   }
 }
 

@@ -64,7 +64,7 @@ import type { StartOptions } from './round'
 import { RunningRounds } from './running-rounds'
 import { continueTask, createTask, noteOrigin, refuseContinuation } from './starting'
 import { TaskStore } from './task-store'
-import { taskDetail, taskSummary } from './task-views'
+import { findSilentPlaces, taskDetail, taskSummary } from './task-views'
 import { endUnfinished } from './unfinished-steps'
 
 export interface Answer {
@@ -222,6 +222,14 @@ export class RunService {
     const { confirmations } = this._context
     const tasks = this._store.all.map(task => ({ ...taskSummary(task), awaitedCheck: confirmations.checkOf(task.id) }))
     return tasks.reverse().sort((one, other) => other.createdAt - one.createdAt)
+  }
+
+  /** Finds out which disks of its files don't answer. To be waited for before somebody opens the task or asks about it. */
+  async lookAt(id = ''): Promise<void> {
+    const task = this._store.find(id)
+    if (!task) return
+    this._store.loadDetail(task)
+    await findSilentPlaces(task)
   }
 
   getTask(id: string): TaskDetail {

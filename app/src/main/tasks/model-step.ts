@@ -1,5 +1,6 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
 import { readToolResult } from '../../shared/tasks/tool-results'
+import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import { saysWindowIsFull } from '../connections/chat-models/hints'
 import { maxToolRounds } from '../model-loop/budget'
@@ -27,6 +28,7 @@ interface Runner {
 export async function runModelStep({ context, backendSteps, saveNow }: Runner, work: ModelStep): Promise<void> {
   const { round, step, position, plan, agent, connection, before } = work
   const { task, outDir } = round
+  if (plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.

@@ -1,9 +1,10 @@
 /** Tasks as they are shown: in the list, and opened. */
 import { existsSync, statSync } from 'node:fs'
-import { basename } from 'node:path'
+import { basename, dirname } from 'node:path'
 import type { TaskDetail, TaskSummary } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
-import { pathKey } from '../../system/paths'
+import { isBelow, pathKey } from '../../system/paths'
+import { existsInTime, isSilent } from '../../system/silent-disks'
 import { truncate } from '../../system/util'
 import type { LiveTask } from './records'
 
@@ -35,21 +36,35 @@ export const taskDetail = (task: LiveTask): TaskDetail => ({
   steps: task.steps.map(({ abortController, ...step }) => ({ ...step, events: step.events.slice(-SHOWN_EVENTS) })),
 })
 
+/** A server that hangs is given this long, and then holds up nobody who only looks at the task. */
+const PATIENCE_MS = 500
+
+/** To be waited for before a task's files are looked for. */
+export async function findSilentPlaces(task: LiveTask): Promise<void> {
+  const elsewhere = namedFiles(task).filter(path => !isBelow(task.projectDir, path))
+  const folders = new Set([task.projectDir, ...elsewhere.map(path => dirname(path))])
+  await Promise.all([...folders].map(folder => folder && existsInTime(folder, PATIENCE_MS)))
+}
+
 /** The files that the task's tools named and its rounds recorded, as far as they exist. */
-export function extractArtifacts({ steps, artifactsByRound }: LiveTask): TaskDetail['artifacts'] {
+export function extractArtifacts(task: LiveTask): TaskDetail['artifacts'] {
+  const recorded = Object.values(task.artifactsByRound ?? {})
+    .flat()
+    .flatMap(({ path }) => path || [])
+    .filter(path => isSilent(path) || existsSync(path))
+  const files = namedFiles(task).filter(path => !isSilent(path) && isFile(path))
+  const paths = new Map([...files, ...recorded].map(path => [pathKey(path), path]))
+  return [...paths.values()].map(path => ({ path, name: basename(path) }))
+}
+
+/** Scripts list the same files again and again, and each question to the disk takes its time. */
+function namedFiles({ steps }: LiveTask): string[] {
   const named = steps
     .flatMap(({ events }) => events)
     .filter(({ type, data }) => type === 'tool/result' && data)
     .map(({ data }) => readToolResult(data))
     .flatMap(({ path, output }) => [path, ...pathsIn(output)])
-  const recorded = Object.values(artifactsByRound ?? {})
-    .flat()
-    .flatMap(({ path }) => path || [])
-    .filter(existsSync)
-  // Scripts list the same files again and again, and each question to the disk takes its time.
-  const files = [...new Set(named)].filter(isFile)
-  const paths = new Map([...files, ...recorded].map(path => [pathKey(path), path]))
-  return [...paths.values()].map(path => ({ path, name: basename(path) }))
+  return [...new Set(named)].filter(Boolean)
 }
 
 /** Two slashes would lead to another machine: asking whether such a file exists can take very long. */

@@ -15,10 +15,13 @@ import {
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { unitVectorOf } from '../../../../test/support/embeddings-server'
 import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
+import { memoryCommon } from '../../../../test/support/memory-common'
+import { scratchDir } from '../../../../test/support/scratch'
 import { writeDocx } from '../../../../test/support/word'
+import { thisComputer } from '../../../system/this-computer'
 import type { KbService } from '.'
 import { KbIndexStore } from './indexing/cache'
 import { stampOf } from './indexing/stamps'
@@ -145,7 +148,7 @@ test('a save that a kill has cut off doesn’t hold up the next, which clears it
   const file = store.load(root, []).file
   const half = `${file}.${pid}.1790000000000.tmp`
   mkdirSync(store.cacheDir)
-  writeFileSync(`${file}.lock`, `${pid}@${hostname()}`)
+  writeFileSync(`${file}.lock`, `${pid}@${thisComputer()}`)
   writeFileSync(half, '{')
   await start().restoreOrBuild()
   await expect.poll(() => existsSync(file)).toBe(true)
@@ -360,6 +363,37 @@ test('a colleague’s other folder under the same path keeps its texts, and a fo
       )
       .sort(),
   ).toEqual(['消防,通风', '别人的'].sort())
+})
+
+test('computers with the same name and the same path for different folders keep each other’s texts and vectors', async () => {
+  const { start, store, root, folder, endpoint } = await documentBase(numbered(1200))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const [theirs, ours] = [scratchDir(), scratchDir()]
+  const sitDown = (computer: string) => vi.stubEnv('XDG_DATA_HOME', computer)
+  const shared = { ownCacheDir: join(folder, 'own') }
+  sitDown(theirs)
+  await ready(start(shared))
+  // As earlier versions have noted whose it is.
+  const [file] = store.textFiles(root)
+  await writeTexts(file!, { root, machine: hostname(), isOnServer: false, savedAt: 1 }, readTexts(file!).texts)
+  await ready(start(shared))
+
+  renameSync(root, join(folder, 'theirs'))
+  writeFiles(root, { 'x.txt': '消防' })
+  sitDown(ours)
+  const kb = start({ ...shared, ...memoryCommon(), defaultRoot: join(folder, 'default') })
+  const { id } = (await kb.create({ name: '消防', root })).kbs[1]!
+  await expect.poll(() => kb.getConfig().kbs[1]!.vector).toMatchObject({ state: 'ready' })
+  expect(store.textFiles(root)).toHaveLength(2)
+  await kb.remove(id)
+  expect(store.textFiles(root)).toEqual([file])
+
+  rmSync(root, { recursive: true })
+  renameSync(join(folder, 'theirs'), root)
+  sitDown(theirs)
+  endpoint.texts.length = 0
+  expect(await ready(start(shared))).toMatchObject({ cache: { hit: true } })
+  expect(endpoint.texts).toEqual([])
 })
 
 test('a file of which only the beginning is indexed says so', async () => {

@@ -13,6 +13,7 @@ import { extname, join, resolve } from 'node:path'
 import type { Settings } from '../../../shared/settings'
 import type { Log } from '../../../system/common'
 import { builtFile } from '../../../system/folders'
+import { isSilent, refuseSilent } from '../../../system/silent-disks'
 import { errorText, trimmed, tryEnsureDir } from '../../../system/util'
 import { readWholeText } from '../../documents/document-text'
 import { isLaid, layBridge } from './bridge'
@@ -50,6 +51,7 @@ export class TavrinService {
   /** Follows the skill when the user disables it: a second folder would enable it again, and for good. */
   skillDir(): string {
     const enabled = join(this._deps.getDshHome(), 'skills', SKILL_NAME)
+    if (isSilent(enabled)) return enabled
     return [enabled, join(this._deps.getDisabledSkillsDir(), SKILL_NAME)].find(existsSync) ?? enabled
   }
 
@@ -83,6 +85,7 @@ export class TavrinService {
   /** Puts the agents' tool into the skills folder. Never fails. */
   layBridge(): void {
     try {
+      refuseSilent(this.skillDir())
       layBridge(this._bridge())
     } catch (error) {
       this._deps.log(`技能桥接铺设失败：${errorText(error)}`)
@@ -115,7 +118,7 @@ export class TavrinService {
       if (wanted.length === 0) return []
       // The agent is about to be told of the tool, whose skill may have been deleted, left in another home, or
       // replaced by a package's copy, which points to the data folder of the machine that it came from.
-      if (!isLaid(this._bridge())) this.layBridge()
+      if (!isSilent(this.skillDir()) && !isLaid(this._bridge())) this.layBridge()
       return this.store()
         .list()
         .filter(({ id }) => wanted.includes(id))

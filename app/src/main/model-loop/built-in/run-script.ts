@@ -30,6 +30,7 @@ const SCRIPT_NAMES = [
   'filepath',
   'command',
 ]
+const CWD_NAMES = ['cwd', 'workdir', 'workDir']
 const DEFAULT_TIMEOUT_MS = 5 * 60_000
 const [MIN_TIMEOUT_MS, MAX_TIMEOUT_MS] = [10_000, 60 * 60_000]
 
@@ -57,11 +58,13 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
   const written = withOwnSeparators(given)
   if (!isLocalAbsolute(written)) return { success: false, message: `script 必须是 Windows 绝对路径，收到：${given}` }
   const script = resolve(written)
-  const silence = await silenceOf([workDir, script])
+  const wantedCwd = resolve(workDir, withOwnSeparators(textArgument(args, CWD_NAMES)))
+  const silence = await silenceOf([workDir, script, wantedCwd])
   if (silence) return refusal(script, silence)
 
   const argsList = textList(args.args)
-  const cwd = workingFolder(args, workDir)
+  // Files of a script without a folder would go who knows where, and the user may have deleted the one for output.
+  const cwd = [wantedCwd, tryEnsureDir(workDir)].find(isFolder)
   const binding = tvKbArgGuard(context, { script, argsList, cwd, boundTvKbIds: call.boundTvKbIds })
   if (binding.block) return refusal(script, binding.message)
   // Kept on the call, so that repeating it counts as the same call.
@@ -146,12 +149,6 @@ function scriptText(script: string): string {
   } catch {
     return ''
   }
-}
-
-/** Files of a script without a folder would go who knows where, and the user may have deleted the one for output. */
-function workingFolder(args: ToolArguments, workDir: string): string | undefined {
-  const wanted = withOwnSeparators(textArgument(args, ['cwd', 'workdir', 'workDir']))
-  return [resolve(workDir, wanted), tryEnsureDir(workDir)].find(isFolder)
 }
 
 function timeLimit(wanted: unknown): number {

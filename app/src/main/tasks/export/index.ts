@@ -1,25 +1,28 @@
 /** A task's result as a Word file in its folder: the content alone, and a new file each time. */
 
 import { join } from 'node:path'
-import type { TaskDetail } from '../../../shared/tasks'
+import { requireAnswer } from '../../../system/silent-disks'
 import { bilingual } from '../../../system/user-language'
 import { cutWhole } from '../../../system/util'
 import { replaceFileLater } from '../../../system/whole-files'
 import { askWorker } from '../../../system/workers'
+import type { RunService } from '..'
 import { splitAtWarnings } from '../claimed-files'
 import type { RunDependencies } from '../dependencies'
 import { taskWorkDir } from '../output-folders'
 import { withoutNotes } from '../result-notes'
 
 interface ExportDependencies extends Pick<RunDependencies, 'projects'> {
-  runService: { getTask(id: string): TaskDetail }
+  runService: Pick<RunService, 'lookAt' | 'getTask'>
 }
 
 export class ExportService {
   constructor(private readonly _deps: ExportDependencies) {}
 
   async exportTask(taskId: string): Promise<{ ok: true; file: string }> {
-    const task = this._deps.runService.getTask(taskId)
+    const { runService } = this._deps
+    await runService.lookAt(taskId)
+    const task = runService.getTask(taskId)
     const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
     // An old task has lost its steps.
     const result = step?.output ?? (task.steps.length === 0 && task.status === 'done' ? task.finalText : '')
@@ -27,6 +30,7 @@ export class ExportService {
     // The model's closing lines are such even when a warning of ours follows them.
     const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(withoutNotes(result)))
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
+    await requireAnswer(task.projectDir)
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))
     await replaceFileLater(file, bytes)
     return { ok: true, file }

@@ -8,11 +8,14 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { withFileLock } from '../../../../system/file-lock'
 import { namesInSync } from '../../../../system/lenient-files'
+import { thisComputer } from '../../../../system/this-computer'
 import { randomHex } from '../../../../system/util'
+import { chunksOf } from './chunking'
 import { isOnServer } from './network'
 import { OldCache } from './old-record'
 import { sha1 } from './scanning'
-import { readHead, readTexts, type StoredText, writeTexts } from './texts-file'
+import { stampOf } from './stamps'
+import { readHead, readTexts, type StoredText, type TextsHead, writeTexts } from './texts-file'
 import { copyRows, isComplete, type KbVectors, type Layout, newVectors, placesOf, setRow } from './vectors'
 import { VectorsFile, writeVectors } from './vectors-file'
 
@@ -29,7 +32,7 @@ const locked = (file: string, work: () => Promise<void>) => withFileLock(file, w
 interface CachedTexts {
   /** Where newer ones go. */
   file: string
-  /** Nothing for those of an earlier version. */
+  /** Nothing for those that are to be saved anew: an earlier version's, or without a sure owner. */
   savedAt?: number
   texts: StoredText[]
 }
@@ -47,13 +50,14 @@ export class KbIndexStore {
       try {
         const { head, texts } = readTexts(file)
         const shared = texts.filter(({ rel }) => wanted.has(rel)).length
-        return [{ file, savedAt: head.savedAt, texts, share: shared / Math.min(texts.length, wanted.size) || 0 }]
+        const share = shared / Math.min(texts.length, wanted.size) || 0
+        return [{ file, savedAt: head.savedAt, texts, share, isNamesake: isNamesake(head) }]
       } catch {
         return []
       }
     })
     const [best] = found.sort((a, b) => b.share - a.share || b.savedAt - a.savedAt)
-    if (best && (!names || best.share >= SAME_FOLDER)) return best
+    if (best && (!names || best.share >= SAME_FOLDER)) return best.isNamesake ? { ...best, savedAt: undefined } : best
     const isFree = found.every(({ texts }) => texts.length === 0)
     const file = join(this.cacheDir, `${idOf(root)}${isFree ? '' : `-${randomHex(8)}`}${TEXTS}`)
     return { file, texts: this._old(root)?.texts() ?? [] }
@@ -61,7 +65,7 @@ export class KbIndexStore {
 
   async save(root: string, file: string, texts: readonly StoredText[]): Promise<void> {
     await mkdir(this.cacheDir, { recursive: true })
-    const head = { root, machine: hostname(), isOnServer: isOnServer(root), savedAt: Date.now() }
+    const head = { root, machine: thisComputer(), isOnServer: isOnServer(root), savedAt: Date.now() }
     await locked(file, () => writeTexts(file, head, texts))
     // What this computer has saved of another folder, which was here before, would stay readable for good.
     for (const other of this.textFiles(root)) if (other !== file && isOwn(other)) await rm(other, { force: true })
@@ -99,6 +103,18 @@ export class KbIndexStore {
     })
   }
 
+  /** The stamps of all texts that are cached under this path, whoever's folder they are from. */
+  stamps(root: string): Set<string> {
+    const stamps = new Set<string>()
+    for (const file of this.textFiles(root)) {
+      try {
+        for (const text of readTexts(file).texts)
+          for (const chunk of chunksOf(text, text.rel)) stamps.add(stampOf(chunk.text))
+      } catch {}
+    }
+    return stamps
+  }
+
   textFiles(root: string): string[] {
     const names = namesInSync(this.cacheDir).filter(name => name.startsWith(idOf(root)) && name.endsWith(TEXTS))
     return names.map(name => join(this.cacheDir, name))
@@ -120,8 +136,12 @@ export class KbIndexStore {
 
 function isOwn(file: string): boolean {
   const head = readHead(file)
-  return head?.machine === hostname() && !head.isOnServer
+  return head?.machine === thisComputer() && !head.isOnServer
 }
+
+/** Saved when computers went by their names alone: by this one, or by another that is called the same. */
+export const isNamesake = ({ machine, isOnServer }: Partial<TextsHead>): boolean =>
+  !isOnServer && machine === hostname()
 
 /** Of a folder, whatever the case of its path. */
 export const idOf = (root: string): string => sha1(root.toLowerCase()).slice(0, 16)

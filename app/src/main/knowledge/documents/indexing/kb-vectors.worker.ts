@@ -32,7 +32,7 @@ async function work(): Promise<void> {
     await mkdir(cacheDir, { recursive: true })
     const patience = { namesMachine: true, pauseMs: 500, patienceMs: Number.POSITIVE_INFINITY }
     while (await withFileLock(path, () => keeper.portion(), patience));
-    if (keeper.isCrowded) await withFileLock(path, () => keeper.tidy(), patience)
+    if (keeper.isCrowded) await withFileLock(path, () => keeper.tidy(store.stamps(root)), patience)
   } catch (error) {
     // What costs nothing but time is made all the same, and kept in memory.
     if (mustStore) throw new Error(`向量无法保存，为免重复付费已停止生成：${errorText(error)}`)
@@ -68,16 +68,19 @@ class Keeper {
     return !isLast
   }
 
-  /** Keeps what is needed, and of the rest the newest. */
-  async tidy(): Promise<void> {
+  /** Keeps what is needed, also by colleagues who have another folder under this path, and of the rest the newest. */
+  async tidy(cached: ReadonlySet<string>): Promise<void> {
     const rows = new Map<string, VectorRow>()
+    let stored = 0
     // Nobody can replace a file that is open.
     {
       using file = this._open()
+      stored = file.rows
       file.read(({ stamp, numbers }) => void rows.set(stamp, { stamp, numbers: numbers.slice() }))
     }
-    const spare = [...rows.keys()].filter(stamp => !this._places.has(stamp))
+    const spare = [...rows.keys()].filter(stamp => !this._places.has(stamp) && !cached.has(stamp))
     for (const stamp of spare.slice(0, -this._places.size)) rows.delete(stamp)
+    if (rows.size === stored) return
     await writeVectors(this._path, this._vectors.dim, [...rows.values()])
   }
 

@@ -1,10 +1,10 @@
 /** Takes away what deleted bases have left in a cache folder, also of folders that they had before. */
 import { rmSync } from 'node:fs'
-import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { namesInSync } from '../../../../system/lenient-files'
+import { thisComputer } from '../../../../system/this-computer'
 import { readBeginning } from '../../../../system/util'
-import { idOf, OLD_RECORD, TEXTS } from './cache'
+import { idOf, isNamesake, OLD_RECORD, TEXTS } from './cache'
 import { isOnServer } from './network'
 import { readHead, type TextsHead } from './texts-file'
 
@@ -25,10 +25,12 @@ export function removeTexts({ cacheDir, isOwn, dropped, kept }: Removal): void {
   const files = Map.groupBy(namesInSync(cacheDir), name => ID.exec(name)?.[0])
   for (const [id, names] of files) {
     if (!id || keptIds.includes(id)) continue
-    // Colleagues use what was made of a folder on a server, and have bases of their own.
+    // Colleagues use what was made of a folder on a server, and have folders of their own under the same paths.
     const isOurs = (name: string) => {
       const head = headOf(join(cacheDir, name))
-      return !head?.isOnServer && (droppedIds.includes(id) || head?.machine === hostname())
+      if (head?.isOnServer) return false
+      if (head?.machine === thisComputer()) return true
+      return droppedIds.includes(id) && (!head?.machine || isNamesake(head))
     }
     const records = names.filter(name => name.endsWith(TEXTS) || name.endsWith(OLD_RECORD))
     const ours = isOwn ? records : records.filter(isOurs)
