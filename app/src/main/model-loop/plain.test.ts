@@ -79,7 +79,10 @@ test('thoughts that a template has begun, and words that are repeated after a cu
   ])
   const { run } = standaloneStep({ baseURL: server.baseURL })
   expect(await run()).toBe(`一、总则：本工程采用商品混凝土浇筑。${CLOSING(1)}`)
-  expect(server.requests[1]!.body.messages[2]!.content).toBe('一、总则：本工程采用商品混凝土')
+  const [, , answer, directive] = server.requests[1]!.body.messages
+  expect(answer!.content).toBe('一、总则：本工程采用商品混凝土')
+  // It has no tools, and a report would stand in its text.
+  expect(directive!.content).not.toMatch(/save_file|说明本步/)
 })
 
 test('in a small window the request is cut, but never the end of the text that the model is to continue', async () => {

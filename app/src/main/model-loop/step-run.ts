@@ -217,7 +217,9 @@ export class StepRun {
     const { text, reasoning } = this._unfinished
     this._unfinished = { text: '', reasoning: '' }
     if (text.trim() === '') return
-    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, this.work.functions?.withoutFiles)
+    const { functions } = this.work
+    const withoutFiles = !functions || functions.withoutFiles
+    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, withoutFiles)
     this._directive = { role: 'user', content }
     this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, this._directive)
   }

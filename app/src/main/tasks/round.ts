@@ -18,6 +18,8 @@ export interface StartOptions {
   userWords?: string
   /** A request that is too long for the window loses its middle, because its end says how to answer. */
   cutMiddle?: boolean
+  /** The request as a model without tools gets it, when a service has worded both. */
+  textRequest?: string
   /** Files that the request names by their paths. A model without tools can't open them, and gets their texts. */
   namedFiles?: readonly Attachment[]
   /** The project manager or manager of a group whose call this is. */

@@ -67,7 +67,9 @@ export async function composeTexts(
   const missing = task.round > 1 ? missingResults(task, before) : []
   const priorWithin = (room: number) => priorRoundsText(task, files, room, missing)
   const wholePrior = priorWithin(Number.POSITIVE_INFINITY)
-  const wanted = [estimateTokens(userPart(work, attached, Number.POSITIVE_INFINITY).text), estimateTokens(wholePrior)]
+  const request = (!isActing && round.options.textRequest) || round.params.message
+  const userPart = (budget: number) => userPartOf(work, request, attached, budget)
+  const wanted = [estimateTokens(userPart(Number.POSITIVE_INFINITY).text), estimateTokens(wholePrior)]
   const built = await buildInstruction(context, {
     agent,
     modelConfig: connection,
@@ -94,7 +96,7 @@ export async function composeTexts(
   const blocks = await stepBlocks(work, isActing, duty)
   const fixed = estimateTokens(built.instruction) + estimateTokens(blocks.join('\n\n'))
   const [forUser = 0, forPrior = 0] = fairShares(wanted, Math.floor(Math.max(room - fixed, 0.25 * window)))
-  const { text: fullUser, isCut, cut } = userPart(work, attached, forUser)
+  const { text: fullUser, isCut, cut } = userPart(forUser)
   if (isActing) await storeWhole(cut)
   // The user must know what the model hasn't seen, because its answer may not say so.
   for (const omission of [...attachments.map(({ failure }) => failure), isCut ? CUT_NOTE : '']) {
@@ -132,10 +134,15 @@ function showOnce({ pushStepEvent }: RunContext, { round, step }: ModelStep, tex
   if (!isKnown) pushStepEvent(step, round.task, noticeEvent(text))
 }
 
-const userPart = ({ round, step, position }: ModelStep, attachments: readonly AttachedText[], budget: number) =>
+const userPartOf = (
+  { round, step, position }: ModelStep,
+  request: string,
+  attachments: readonly AttachedText[],
+  budget: number,
+) =>
   composeUserPart(
     {
-      request: round.params.message,
+      request,
       cutMiddle: round.options.cutMiddle,
       previousOutput: position > 0 ? step.input : '',
       attachments,

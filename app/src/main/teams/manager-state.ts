@@ -17,6 +17,8 @@ export interface ManagerPendingPlan {
   undone: UndonePart[]
   historyId: string
   sender?: Sender
+  /** The project that was open when it was given. Its teams work there, whatever the user has open by then. */
+  projectDir: string
 }
 
 export interface UndonePart {

@@ -11,6 +11,8 @@ interface PmCall {
   /** Names the call when it fails. */
   purpose: string
   body: string
+  /** The same for a model without tools, where it is to write a file. */
+  textBody?: string
   attachments?: Attachment[]
   /** False for an answer in words. */
   json?: boolean
@@ -26,11 +28,12 @@ interface PmReply {
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或该步输入过大，可拆小任务、换更快的模型，或检查后台是否正常'
 
 export async function pmTask(context: TeamContext, round: TeamRound, call: PmCall): Promise<PmReply> {
-  const { purpose, body, attachments = [], json } = call
+  const { purpose, body, textBody, attachments = [], json } = call
   if (round.stopped) throw failure(purpose, { status: 'stopped', error: '' })
   const team = teamOf(context, round)
   const { modelConfigId, skillIds, pluginId, pluginIds } = team.pm
   round.pmCalls++
+  const requestOf = (text: string) => pmPrompt(ableTeam(context, team), text, json)
   const { id, ended } = startTeamTask(context, {
     params: {
       mode: 'manual',
@@ -38,10 +41,11 @@ export async function pmTask(context: TeamContext, round: TeamRound, call: PmCal
       skillIds,
       pluginId,
       pluginIds,
-      message: pmPrompt(ableTeam(context, team), body, json),
+      message: requestOf(body),
       outDir: round.outDir,
       attachments,
     },
+    textRequest: textBody && requestOf(textBody),
     timeoutMs: team.policy.taskTimeoutMs,
     userWords: userWordsOf(round),
     purpose,

@@ -13,6 +13,8 @@ import { findTeam } from '../team-store'
 
 interface TeamTask {
   params: StartTaskParams
+  /** The request for a model without tools, where that must do its work another way. */
+  textRequest?: string | undefined
   /** Those that the request names by their paths. */
   namedFiles?: readonly Attachment[]
   timeoutMs: number
@@ -49,7 +51,7 @@ export function startTeamTask(context: TeamContext, task: TeamTask): StartedTask
 
 function handToRunner(
   context: TeamContext,
-  { params, namedFiles, userWords, localCommandText, by, purpose }: TeamTask,
+  { params, textRequest, namedFiles, userWords, localCommandText, by, purpose }: TeamTask,
 ) {
   // Among so many fixed rules the goal's own language is easily lost.
   const message = withLanguageRule(params.message ?? '')
@@ -58,6 +60,7 @@ function handToRunner(
     { kbEnabled: false, ...params, message },
     {
       plainAttachments: true,
+      textRequest: textRequest && withLanguageRule(textRequest),
       namedFiles,
       skipLocalCommands: localCommandText === undefined,
       localCommandText,

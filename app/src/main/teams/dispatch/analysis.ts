@@ -5,7 +5,6 @@ import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord } from '../../../shared/teams/managers'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
-import { projectRootDir } from '../../tasks/output-folders'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import type { ManagerPendingPlan, UndonePart } from '../manager-state'
@@ -26,11 +25,13 @@ interface ManagerAnalysis {
   dispatches: unknown[]
 }
 
+type GivenGoal = Pick<ManagerPendingPlan, 'text' | 'projectDir'>
+
 /** Nothing when the user has stopped it. */
 export async function managerAnalyze(
   context: TeamContext,
   group: ManagerGroupRecord,
-  goal: string,
+  goal: GivenGoal,
   feedback: string,
 ): Promise<ManagerAnalysis | null> {
   const { modelConfigId, skillIds, pluginId, pluginIds } = group.manager
@@ -46,7 +47,7 @@ export async function managerAnalyze(
       message: analysisRequest(context, group, goal, feedback),
     },
     timeoutMs: MANAGER_TASK_TIMEOUT_MS,
-    userWords: `${goal}\n${feedback}`,
+    userWords: `${goal.text}\n${feedback}`,
     purpose: '目标拆解',
     by: { teamId: MANAGER_CHAT + group.id, role: 'pm' },
   })
@@ -68,14 +69,19 @@ export async function managerAnalyze(
   }
 }
 
-function analysisRequest(context: TeamContext, group: ManagerGroupRecord, goal: string, feedback: string): string {
+function analysisRequest(
+  context: TeamContext,
+  group: ManagerGroupRecord,
+  { text: goal, projectDir }: GivenGoal,
+  feedback: string,
+): string {
   const { name, manager } = group
   const isFollowUp = isPlainlyFollowUp(goal)
   const roster = presentTeams(context, group)
     .filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
     .map(
       ({ teamId, teamName, pmName }, index) =>
-        `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」${isFollowUp ? lastTaskOf(context, teamId, goal) : ''}| teamId=${teamId}`,
+        `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」${isFollowUp ? lastTaskOf(context, teamId, goal, projectDir) : ''}| teamId=${teamId}`,
     )
   return [
     `你是项目经理Agent管理群「${name}」的管理者 Agent。用户给你一个总体目标或任务，你负责分析、拆解并派发给下属各多Agent群的项目经理，并监督到结果汇总为止。`,
@@ -97,8 +103,8 @@ function analysisRequest(context: TeamContext, group: ManagerGroupRecord, goal: 
 }
 
 /** Without it the manager would have to guess whose result is to be changed. */
-function lastTaskOf(context: TeamContext, teamId: string, goal: string): string {
-  const last = previousRound(historyOf(context, teamId), goal, projectRootDir(context.deps))
+function lastTaskOf(context: TeamContext, teamId: string, goal: string, projectDir: string): string {
+  const last = previousRound(historyOf(context, teamId), goal, projectDir)
   return last ? `| 上一项任务：${last.userText.replace(/\s+/g, ' ')} ` : ''
 }
 

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
 import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
@@ -164,6 +165,41 @@ test('a busy team takes its sub-goal as a message, and only the user’s own are
   await teams.submit(teamIds[0]!, { text: '停止' })
   await endsAs('failed')
   expect(chat()).toContain('用户已在群里要求停止本轮（「停止」）')
+})
+
+test('a goal stays in the project in which it was given, and joins no work of another', async () => {
+  const { ask, send, splitWaits, cards, chat, teams, teamIds, managerId, services, folder } = await group({
+    manager: splitOver('一二'),
+  })
+  const { projects } = services()
+  const open = (name: string) => projects.switchProject(projects.list().projects.find(each => each.name === name)!.id)
+  await teams.submit(teamIds[0]!, { text: '写原告的起诉状', skipPreReview: true })
+  await expect.poll(() => teams.get(teamIds[0]!).round?.status).toBe('awaiting_confirm')
+
+  projects.create({ baseDir: folder, name: '被告' })
+  open('被告')
+  send('写答辩状')
+  await splitWaits()
+  open('输出')
+  expect(() => send('起诉状用宋体')).toThrow('这条要求不会并入那里')
+  await ask.managerConfirmPlan({ managerId, accept: true })
+  await cards(1)
+  expect(chat()).toContain('本群正在执行上一项任务')
+  expect(teams.get(teamIds[0]!).round?.userText).toBe('写原告的起诉状')
+  teams.confirmPlan(teamIds[0]!, { accept: true })
+  await cards(2)
+  const round = (index: number) => teams.context.rounds.get(teamIds[index]!)!
+  expect([0, 1].map(index => dirname(round(index).outDir))).toEqual(Array(2).fill(join(folder, '被告')))
+
+  // What is stopped there doesn't go on from here.
+  send('停止')
+  await cards(0)
+  send('继续')
+  expect([0, 1].map(index => round(index).status)).toEqual(['stopped', 'stopped'])
+  open('被告')
+  send('继续')
+  await cards(2)
+  expect([0, 1].map(index => dirname(round(index).outDir))).toEqual(Array(2).fill(join(folder, '被告')))
 })
 
 test.each([

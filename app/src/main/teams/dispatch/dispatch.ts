@@ -2,6 +2,7 @@
 
 import type { ManagerHistoryEntry } from '../../../shared/teams/managers'
 import { randomHex, trimmed, truncate } from '../../../system/util'
+import { projectRootDir } from '../../tasks/output-folders'
 import type { TeamContext } from '../context'
 import { voicesOf } from '../managers/chat'
 import { changeManager, requireManager } from '../managers/records'
@@ -38,7 +39,9 @@ export function submitManager(
   user('task', said)
   manager('ack', '收到，我先分析你的任务目标，再拆解派发到各多Agent群项目经理执行。', { zeroToken: true })
   // Its failure is in the chat.
-  split(context, group.id, { text, historyId: entry.id, sender }).catch(() => {})
+  split(context, group.id, { text, historyId: entry.id, sender, projectDir: projectRootDir(context.deps) }).catch(
+    () => {},
+  )
   return { status: 'analyzing' }
 }
 

@@ -7,6 +7,8 @@ import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '
 import { voicesOf } from '../managers/chat'
 import { changeEntry } from '../managers/records'
 import { closeIfAllReported } from '../managers/relays'
+import { projectOf } from '../round'
+import { isElsewhere } from '../rounds/adjustment'
 import { submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
 import { isPlainlyFollowUp } from './follow-up-goals'
@@ -66,7 +68,7 @@ export function reportTo(context: TeamContext, groupId: string, teamId: string, 
 
 /**
  * What a team does for itself hears of the sub-goal as of any message. One management goal, though, is no correction of
- * another: it waits for the end of that.
+ * another, nor one project's of the other's: it waits for the end of that.
  */
 async function handOver(
   context: TeamContext,
@@ -85,6 +87,7 @@ async function handOver(
       skipPreReview: true,
       forceNew: !isFollowUp,
       sender: split.sender,
+      projectDir: split.projectDir,
       onTaken(roundId) {
         reportTo(context, groupId, teamId, roundId)
         awaited.add(roundId)
@@ -92,7 +95,9 @@ async function handOver(
       },
     })
   const current = context.rounds.get(teamId)
-  if (isFollowUp || !current || !isActive(current) || !context.managerDispatch.has(current.id)) {
+  const isBusy = current !== undefined && isActive(current)
+  const mayJoin = isFollowUp || !context.managerDispatch.has(current?.id ?? '')
+  if (!isBusy || (mayJoin && !isElsewhere(split, projectOf(current)))) {
     await give()
     return
   }

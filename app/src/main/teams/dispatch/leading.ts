@@ -3,13 +3,15 @@
 import { isActive } from '../../../shared/teams'
 import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { errorText, truncate } from '../../../system/util'
+import { projectRootDir } from '../../tasks/output-folders'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { quotedNames, voicesOf } from '../managers/chat'
 import { changeEntry, managerPendingTeamConfirms, requireManager } from '../managers/records'
 import { confirmationIn, orderIn } from '../orders'
 import { lines } from '../prompts/lines'
-import type { Sender, TeamRound } from '../round'
+import { projectOf, type Sender, type TeamRound } from '../round'
+import { isElsewhere } from '../rounds/adjustment'
 import { isForInterrupted } from '../rounds/interrupted'
 import { roundStatusText } from '../rounds/progress'
 import { stopRound, stopRoundInternal } from '../rounds/stopping'
@@ -24,12 +26,20 @@ import { acceptSplit, sendSplitBack, takePending } from './splitting'
 export function lead(context: TeamContext, groupId: string, said: string, sender?: Sender): boolean {
   const order = orderIn(said)
   const confirmation = order === 'resume' ? '' : confirmationIn(said)
+  const projectDir = projectRootDir(context.deps)
   const { user, manager } = voicesOf(context, groupId, sender)
   const hear = () => user('task', said)
   const answer = (text: string) => manager('inspect', text, { zeroToken: true })
   const isOrder = order === 'stop' || order === 'progress' || order === 'new'
 
-  if (context.managerPending.has(groupId) && !isOrder) {
+  const pending = context.managerPending.get(groupId)
+  if (pending && !isOrder) {
+    if (confirmation === undefined && isElsewhere({ sender, projectDir }, pending.projectDir)) {
+      throw new Error(
+        `本管理群的拆解方案还在等你确认，它属于另一个项目（${pending.projectDir}），这条要求不会并入那里。` +
+          '请先回复「确认执行」或「停止」；要修改方案，请先切换回那个项目；要派发新目标，请以「新建任务：」开头发送',
+      )
+    }
     hear()
     const next =
       confirmation === undefined
@@ -73,7 +83,10 @@ export function lead(context: TeamContext, groupId: string, said: string, sender
   }
   if (!order) return false
   hear()
-  const stopped = order === 'resume' && !isAtWork(context, groupId) ? stoppedRounds(context, groupId) : []
+  const goesOn = order === 'resume' && !isAtWork(context, groupId)
+  const stopped = (goesOn ? stoppedRounds(context, groupId) : []).filter(
+    round => !isElsewhere({ sender, projectDir }, projectOf(round)),
+  )
   if (stopped.length > 0) {
     answer(`收到，${namesOf(context, stopped)}接着做上次的任务。`)
     for (const round of stopped) void goOnAfterStop(context, groupId, round, sender)
@@ -187,9 +200,10 @@ function awaitAgain(context: TeamContext, groupId: string, resumed: readonly Tea
 async function goOnAfterStop(
   context: TeamContext,
   groupId: string,
-  { teamId, userText }: TeamRound,
+  round: TeamRound,
   sender: Sender | undefined,
 ): Promise<void> {
+  const { teamId, userText } = round
   const team = findTeam(context, teamId)
   if (!team) return
   const { team: voice, manager } = voicesOf(context, groupId)
@@ -198,6 +212,7 @@ async function goOnAfterStop(
       text: `继续完成：${userText}`,
       skipPreReview: true,
       sender,
+      projectDir: projectOf(round),
       onTaken(roundId) {
         reportTo(context, groupId, teamId, roundId)
         voice(team)('ack', '收到，我从中断处继续。', { zeroToken: true })

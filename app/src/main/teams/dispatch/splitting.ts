@@ -9,7 +9,7 @@ import type { Sender } from '../round'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
 import { handOut } from './handing-out'
 
-type Goal = Pick<ManagerPendingPlan, 'text' | 'historyId' | 'sender'>
+type Goal = Pick<ManagerPendingPlan, 'text' | 'historyId' | 'sender' | 'projectDir'>
 
 interface Wishes {
   /** What the user has said to the split before. */
@@ -24,7 +24,7 @@ export async function split(context: TeamContext, groupId: string, goal: Goal, w
   // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
   const { teams } = context
   try {
-    const analysis = await managerAnalyze(context, requireManager(context, groupId), goal.text, feedback)
+    const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, feedback)
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
       return { status: 'stopped' as const }

@@ -17,3 +17,7 @@ export const listSection = (heading: string, items: readonly string[]): string =
 
 export const openQuestionsSection = (questions: readonly string[]): string =>
   listSection('【需要你确认的不明确项（确认前不会执行相关 Agent）】', questions)
+
+/** For a model without tools. */
+export const ANSWER_IS_FILE =
+  '请把成果的完整正文直接写在回复里，软件会把它保存为文件；除成果外不要写说明、路径或“已保存”。'

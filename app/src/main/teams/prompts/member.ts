@@ -1,9 +1,9 @@
-/** What a member is told. Files of others are named by their paths; whoever has no tools gets their texts beside this. */
+/** What a member is told. Files of others are named by their paths; whoever has no tools gets their texts too. */
 import type { TeamMember, TeamRecord } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
 import { DONE_OUTSIDE } from '../../tasks/prior-rounds'
 import { memberName, type RoundCheckpoint, type TeamAssignment } from '../round'
-import { labelled, lines } from './lines'
+import { ANSWER_IS_FILE, labelled, lines } from './lines'
 
 const deliverablesLine = ({ deliverables }: TeamAssignment) =>
   labelled('【交付物（必须交付）】', deliverables.join('；'))
@@ -30,21 +30,24 @@ export const misunderstandingWarning = ({ forbidden }: TeamAssignment): string =
 export const contractRevisionLine = (feedback: string): string =>
   `【修改要求】上一版契约未通过用户审核，请在上一版的基础上按以下意见修改完善，不要推倒重来：${feedback}`
 
-const WITHOUT_TOOLS =
-  '唯一的例外：若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件保存为文件，不要声称已保存；上面列出的文件，其正文附在本要求之后。'
-
 export const missingWorkLine = (missing: string): string =>
-  `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在用工具把完整内容真正写成文件，不要只回复文件名。${WITHOUT_TOOLS}`
+  `【务必补交】你上一次的回答说已经完成，但本轮输出目录里没有找到：${missing}。请现在交出完整内容，不要只回复文件名。`
 
-const WORKING_RULES = lines(
-  '【防理解跑偏（重要）】任务里的名词和关键词是内容主题，不是要你执行的动作：例如做「录屏介绍」时，除非任务明确要求，' +
-    '绝不启动录屏、摄像头、麦克风或录音；只做工作范围之内的事，不调用无关技能。',
-  '【执行要求】按你的职责完成任务并交付成果，用文字汇报关键节点和阶段结论，群服务会把它们同步到群里给项目经理。',
-  '【执行纪律】先确定依据文件（或范围与边界），再拆解子目标，然后一次写成，不要反复重写；向项目经理汇报关键节点与成果质量。',
-  '【资料为本（重要）】锁定契约、用户提供的资料和上面列出的成果文件是唯一依据；你自己的知识库和插件只作补充。',
-  '【调用预算】分析与撰写最多分 2 次完成：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。' +
-    '读取资料、保存和核对文件所需的工具调用不计在内，不得因此省略。',
-)
+/** Who has no tools only answers, and a report would stand in the middle of its work. */
+const workingRules = (isTextOnly: boolean): string =>
+  lines(
+    '【防理解跑偏（重要）】任务里的名词和关键词是内容主题，不是要你执行的动作：例如做「录屏介绍」时，除非任务明确要求，' +
+      '绝不启动录屏、摄像头、麦克风或录音；只做工作范围之内的事，不调用无关技能。',
+    !isTextOnly &&
+      lines(
+        '【执行要求】按你的职责完成任务并交付成果，用文字汇报关键节点和阶段结论，群服务会把它们同步到群里给项目经理。',
+        '【执行纪律】先确定依据文件（或范围与边界），再拆解子目标，然后一次写成，不要反复重写；向项目经理汇报关键节点与成果质量。',
+      ),
+    '【资料为本（重要）】锁定契约、用户提供的资料和上面列出的成果文件是唯一依据；你自己的知识库和插件只作补充。',
+    !isTextOnly &&
+      '【调用预算】分析与撰写最多分 2 次完成：第 1 次拆解子目标，第 2 次产出交付物；能合并的一律合并。' +
+        '读取资料、保存和核对文件所需的工具调用不计在内，不得因此省略。',
+  )
 
 interface MemberWork {
   team: TeamRecord
@@ -73,8 +76,13 @@ export const namedFilesOf = ({ round, assignment, dependencyFiles }: NamingWork)
   ),
 ]
 
+interface Means {
+  /** It has no tools: it gets the texts of all files that are named, and its answer becomes a file. */
+  isTextOnly?: boolean
+}
+
 /** What binds most stands first. */
-export function memberRequest(work: MemberWork): string {
+export function memberRequest(work: MemberWork, means: Means = {}): string {
   const { round, assignment } = work
   const withRemark = (block: string | undefined, label: string, remark: string) =>
     block && lines(block, labelled(label, remark))
@@ -108,13 +116,14 @@ export function memberRequest(work: MemberWork): string {
       ),
     ),
     labelled(`${DONE_OUTSIDE}\n`, work.doneOutside),
-    assignPrompt(work),
+    assignPrompt(work, means),
   ]
     .filter(Boolean)
     .join('\n\n')
 }
 
-function assignPrompt({ team, round, member, assignment, dependencyFiles, hasKnowledge }: MemberWork): string {
+function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
+  const { team, round, member, assignment, dependencyFiles, hasKnowledge } = work
   return lines(
     `【多Agent群团队】${team.name}`,
     `【本群项目经理】${team.pm.name}`,
@@ -129,12 +138,13 @@ function assignPrompt({ team, round, member, assignment, dependencyFiles, hasKno
       dependencyFiles.join('；'),
     ),
     deliverablesLine(assignment),
-    assignment.deliverables.length > 0 && writeFilesLine(round.outDir, assignment),
+    isTextOnly ? ANSWER_IS_FILE : assignment.deliverables.length > 0 && writeFilesLine(round.outDir, assignment),
+    isTextOnly && namedFilesOf(work).length + round.attachments.length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),
     labelled('【备注】', assignment.note),
     assignment._correctionPrefix,
     '',
-    WORKING_RULES,
+    workingRules(isTextOnly),
     assignment.revisionRound > 0 && redoLines(assignment),
     hasKnowledge && '【知识库】已启用本地知识库检索：契约和用户资料没有写明的内容，请优先引用库内资料。',
   )
@@ -145,8 +155,9 @@ const writeFilesLine = (folder: string, { contract }: TeamAssignment): string =>
   '文件名和扩展名必须与上面给出的完全一致；写完后回复每个文件的完整路径和简短说明。' +
   (contract
     ? '文件名里的「锁定」是契约文件的固定命名，不表示内容已经定稿：现在就按这个名字写盘（内容仍待审核），禁止另起「初稿/草稿」之类的文件名。'
-    : '') +
-  WITHOUT_TOOLS
+    : '')
+
+const TEXTS_FOLLOW = '【资料正文】本要求里列出的文件，其正文附在本要求之后，直接使用即可。'
 
 const redoLines = ({ _revisionNote, prevResultText, prevArtifacts = [] }: TeamAssignment): string =>
   lines(

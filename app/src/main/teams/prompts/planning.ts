@@ -3,7 +3,7 @@ import type { TeamHistoryEntry, TeamRecord } from '../../../shared/teams'
 import { bilingual } from '../../../system/user-language'
 import { cutWhole, truncate } from '../../../system/util'
 import { memberName, type RoundCheckpoint } from '../round'
-import { labelled, lines } from './lines'
+import { ANSWER_IS_FILE, labelled, lines } from './lines'
 import { recentMemory } from './pm-frame'
 
 const REVIEWED_CHARS = 30_000
@@ -120,13 +120,27 @@ export const planRetryRequest = (firstRequest: string, reply: string, unassigned
     '请只输出一个完整、合法的 JSON 对象：不要解释，不要代码围栏，不要漏掉引号、逗号或括号；assignments 必须是非空列表，每个 memberId 必须取自名册。',
   )
 
-export const pmFirstRequest = (team: TeamRecord, round: RoundCheckpoint, task: string, deliverable: string): string =>
+interface FirstWork {
+  goal: string
+  /** Where its file is to be. */
+  folder: string
+  task: string
+  deliverable: string
+}
+
+export const pmFirstRequest = (
+  team: TeamRecord,
+  { goal, folder, task, deliverable }: FirstWork,
+  { isTextOnly = false } = {},
+): string =>
   lines(
-    `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，把成果写成文件（如 docx 或 md）保存后交用户审核；此步不派发任何主业务Agent，由你亲自完成。`,
+    `你是多Agent群团队「${team.name}」的项目经理。请独立完成下面的事，成果交用户审核；此步不派发任何主业务Agent，由你亲自完成。`,
     `【要独立完成的事】${task}`,
-    `【用户总体目标】${round.userText}`,
+    `【用户总体目标】${goal}`,
     `【产出文件名】${deliverable || bilingual('前置成果', 'First-result')}`,
-    `请把文件保存到本轮输出目录（${round.outDir}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。若系统说明你没有文件工具，就把完整正文直接写在回复里，由软件保存为文件。`,
+    isTextOnly
+      ? ANSWER_IS_FILE
+      : `请把成果写成文件（如 docx 或 md），保存到本轮输出目录（${folder}），然后输出该文件的完整路径，并简要说明其要点，供用户审核。`,
   )
 
 export const contractReviewRequest = (

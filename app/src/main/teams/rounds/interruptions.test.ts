@@ -32,8 +32,8 @@ test('members without tools get the contract and what they build on as texts, an
   const { finalFile, status } = await team.ended()
   const [last] = team.askedOf('丙')
   expect(last!.text).toMatch(/【附件：大纲\.txt】[\s\S]*大纲：先总则，后分则。[\s\S]*【附件：乙\.md】[\s\S]*乙写的正文/)
-  expect(last!.text).not.toContain('run_script')
-  expect(readFileSync(join(last!.folder, '丙.md'), 'utf8')).toBe(`${chapter('丙')}\n`)
+  expect(last!.text).not.toMatch(/run_script|写盘|工具调用/)
+  expect(readFileSync(join(dirname(finalFile!), '丙.md'), 'utf8')).toBe(`${chapter('丙')}\n`)
   expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', `${chapter('乙')}\n\n${chapter('丙')}\n`])
 })
 

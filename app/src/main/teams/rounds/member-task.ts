@@ -87,6 +87,7 @@ function startMemberTask(
       attachments: [...round.attachments],
       continueTaskId: earlier,
     },
+    textRequest: memberRequest(work, { isTextOnly: true }),
     namedFiles: namedFilesOf(work).map(fileOf),
     timeoutMs: memberTimeoutMs(round, policy),
     userWords: userWordsOf(round),

@@ -20,9 +20,11 @@ export async function pmRunFirst(
 ): Promise<boolean> {
   setStatus(context, round, 'running')
   pmSays(context, round, 'progress', `🔨 我先独立完成前置任务：${task}（此步不派发主业务Agent，预计需几分钟，请稍候）`)
+  const wanted = { goal: round.userText, folder: round.outDir, task, deliverable }
   const { text, files, isTextOnly } = await pmTask(context, round, {
     purpose: '前置独立产出',
-    body: pmFirstRequest(teamOf(context, round), round, task, deliverable),
+    body: pmFirstRequest(teamOf(context, round), wanted),
+    textBody: pmFirstRequest(teamOf(context, round), wanted, { isTextOnly: true }),
     attachments: round.attachments,
     json: false,
   })

@@ -49,7 +49,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
     attachments: given,
     forceNew,
     sender,
-    projectDir: projectRootDir(context.deps),
+    projectDir: message.projectDir ?? projectRootDir(context.deps),
     ...known,
   })
 

@@ -203,6 +203,14 @@ export const teamChat: Phrases = [
     '）的任务，这条要求不会并入那里。请等预审完成后再发送',
     '), which this message does not join. Wait until that is done.',
   ],
+  [
+    '本管理群的拆解方案还在等你确认，它属于另一个项目（',
+    "This group's plan still waits for you. It is for another project (",
+  ],
+  [
+    '），这条要求不会并入那里。请先回复「确认执行」或「停止」；要修改方案，请先切换回那个项目；要派发新目标，请以「新建任务：」开头发送',
+    '), which this message doesn\'t join. Answer "confirm" or "stop" first. To change the plan, switch back to its project; for a new goal, begin with "New task:".',
+  ],
   ['有主业务 Agent 已失效（', 'The agents of some members are gone ('],
   ['），请先编辑本群重新选择 Agent', '). Edit the team and choose others.'],
   ['当前没有待确认的任务计划', 'Nothing is waiting for your confirmation'],
