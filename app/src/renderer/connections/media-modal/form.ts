@@ -33,7 +33,6 @@ type Unasked = 'id' | 'vendor' | 'providerLabel' | 'createdAt' | 'updatedAt'
 
 export class ConnectionForm {
   private _filledParams: GenerationParams = {}
-  private _filledName = ''
 
   constructor(
     private readonly _form: HTMLFormElement,
@@ -107,12 +106,6 @@ export class ConnectionForm {
     this._filledParams = params
   }
 
-  private _fillName(name: string): void {
-    if (!['', this._filledName].includes(this._text('name'))) return
-    this._fill({ name })
-    this._filledName = name
-  }
-
   /** Kind and parameters follow a model that was typed as they follow a chosen one. */
   private _suitModel(): void {
     const model = this._text('model')
@@ -124,15 +117,15 @@ export class ConnectionForm {
   private _chooseModel(): void {
     const model = this._preset.models.find(({ id }) => id === this._text('preset'))
     if (!model) return
-    this._fill({ model: model.id, kind: model.kind })
-    this._fillName(say(model.label).split(/[（(]/)[0]!.trim())
+    const name = this._text('name') || say(model.label).split(/[（(]/)[0]!.trim()
+    this._fill({ model: model.id, kind: model.kind, name })
     this._suitModel()
   }
 
   private _takeModel(model: string): void {
     const isPicture = kindInName(model) === 'image'
-    this._fill({ model })
-    this._fillName(say(isPicture ? 'Seedream 生图' : 'Seedance 生视频'))
+    const name = this._text('name') || say(isPicture ? 'Seedream 生图' : 'Seedance 生视频')
+    this._fill({ model, name })
     this._suitModel()
     toast(html`已填入模型 ID：${verbatim(model)}，点「保存」即可`, 'info', 4000)
   }
