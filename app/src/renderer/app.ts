@@ -1,7 +1,18 @@
 /** The page's main script. Modules that need each other are joined here. */
 
 import { openAgentsModal } from './agents/agents-modal'
-import { closeModal, confirmBox, esc, forgetEdits, html, modalShell, noteEdit, openModal, toast } from './common'
+import {
+  closeModal,
+  confirmBox,
+  esc,
+  forgetEdits,
+  html,
+  mayDiscard,
+  modalShell,
+  noteEdit,
+  openModal,
+  toast,
+} from './common'
 import { watchForErrors } from './common/errors'
 import { watchWritings } from './common/growing-text'
 import { watchCloseButtons, watchLeaving } from './common/modal'
@@ -34,6 +45,7 @@ const windowFunctions = {
   esc,
   forgetEdits,
   html,
+  mayDiscard,
   modalShell,
   noteEdit,
   openModal,

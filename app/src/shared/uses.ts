@@ -1,5 +1,5 @@
-/** Somebody who uses a tool, a flow or a skill. */
+/** Somebody who uses an agent, a model, a skill, a tool or a flow. */
 export interface Use {
-  by: 'agent' | 'workflow' | 'team' | 'flow' | 'skill' | 'tool'
+  by: 'agent' | 'workflow' | 'team' | 'manager' | 'flow' | 'skill' | 'tool'
   name: string
 }

@@ -6,7 +6,7 @@ import { writeFiles } from '../../../test/support/skills'
 import type { Desktop } from '../requests/desktop'
 import { flowRequests } from '../requests/flows'
 import { toolRequests } from '../requests/tools'
-import { usesOfFlow, usesOfSkill, usesOfTool } from './uses'
+import { usesOf } from './uses'
 
 async function exportedFlow() {
   const services = flowServices()
@@ -37,7 +37,7 @@ test('the skills of a flow follow its changes, also under a former name, but not
   expect(installed(skillName)).toContain('改了')
 })
 
-test('before a tool, a flow or a skill goes, all who would lose it are named', async () => {
+test('before anything goes, all who would lose it are named', async () => {
   const services = await exportedFlow()
   const { id, skill, echo } = services
   services.workflows.save({
@@ -49,14 +49,15 @@ test('before a tool, a flow or a skill goes, all who would lose it are named', a
     { by: 'agent', name: '甲' },
     { by: 'workflow', name: '乙' },
   ]
-  expect(usesOfTool(services, echo.id)).toEqual([
+  expect(usesOf(services, echo.id)).toEqual([
     ...users,
     { by: 'flow', name: 'Alpha' },
     { by: 'skill', name: skill.name },
   ])
-  expect(usesOfSkill(services, skill.id)).toEqual(users)
-  expect(usesOfFlow(services, id)).toEqual([{ by: 'skill', name: skill.name }, ...users])
-  expect(usesOfTool(services, 'other')).toEqual([])
+  expect(usesOf(services, skill.id)).toEqual(users)
+  expect(usesOf(services, id)).toEqual([{ by: 'skill', name: skill.name }, ...users])
+  expect(usesOf(services, 'm')).toEqual(users)
+  expect(usesOf(services, 'other')).toEqual([])
 })
 
 test('steps follow the parameters of their tool to new names, and who loses one is named', async () => {

@@ -1,53 +1,37 @@
-/** Who uses a tool, a flow or a skill. The question before it is deleted names them, since they would lose it unseen. */
+/**
+ * Who uses an agent, a model, a skill, a tool or a flow. The question before it is deleted names them, since they would
+ * lose it unseen.
+ */
 import type { Use } from '../../shared/uses'
 import type { Services } from '../services'
 
 type Users = Pick<Services, 'agents' | 'workflows' | 'teams' | 'flows' | 'skillTools' | 'skills'>
 
-const named =
-  (by: Use['by']) =>
-  ({ name }: { name: string }): Use => ({ by, name })
-
-export const usesOfTool = ({ agents, workflows, flows, skillTools, skills }: Users, toolId: string): Use[] => {
-  const calls = (nodes: readonly object[]) => nodes.some(node => 'toolId' in node && node.toolId === toolId)
-  const installed = new Set(skills.list().map(({ name }) => name))
+export function usesOf(users: Users, id: string): Use[] {
+  const { agents, workflows, teams, flows, skillTools } = users
+  const skills = users.skills.list()
+  const isInstalled = (skillName: string) => skills.some(({ name }) => name === skillName)
+  // Ids are unique, so whoever refers to one holds it somewhere, in whatever place of its record.
+  const among = (by: Use['by'], records: readonly { id?: string; name: string }[]): Use[] =>
+    records
+      .filter(record => record.id !== id && JSON.stringify(record).includes(`"${id}"`))
+      .map(({ name }) => ({ by, name }))
+  const skill = skills.find(other => other.id === id)
+  const exported = flows.skillsOf(id)
   return [
-    ...agents
-      .list()
-      .filter(({ toolIds }) => toolIds.includes(toolId))
-      .map(named('agent')),
-    ...workflows
-      .list()
-      .filter(({ steps }) => steps.some(({ toolIds }) => toolIds?.includes(toolId)))
-      .map(named('workflow')),
-    ...flows
-      .list()
-      .filter(({ nodes }) => calls(nodes))
-      .map(named('flow')),
-    ...skillTools
-      .list()
-      .filter(({ skillName, nodes }) => installed.has(skillName) && calls(nodes))
-      .map(({ skillName }): Use => ({ by: 'skill', name: skillName })),
+    ...among('agent', agents.list()),
+    ...among('workflow', workflows.list()),
+    ...among('team', teams.context.teams),
+    ...among('manager', teams.context.managers),
+    ...among('flow', flows.list()),
+    ...among(
+      'skill',
+      skillTools.list().flatMap(({ skillName: name, nodes }) => (isInstalled(name) ? { name, nodes } : [])),
+    ),
+    ...(skill ? skillTools.toolsOfScripts(skill.name) : []).map(({ name }): Use => ({ by: 'tool', name })),
+    // A flow is used by the skills that it was exported as, and by all who have these.
+    ...skills
+      .filter(({ name }) => exported.includes(name))
+      .flatMap((made): Use[] => [{ by: 'skill', name: made.name }, ...usesOf(users, made.id)]),
   ]
-}
-
-export function usesOfSkill({ agents, workflows, teams, skills, skillTools }: Users, skillId: string): Use[] {
-  const skill = skills.list().find(({ id }) => id === skillId)
-  const has = ({ skillIds }: { skillIds?: readonly string[] }) => skillIds?.includes(skillId) ?? false
-  return [
-    ...agents.list().filter(has).map(named('agent')),
-    ...workflows
-      .list()
-      .filter(({ steps }) => steps.some(has))
-      .map(named('workflow')),
-    ...teams.context.teams.filter(({ pm, members }) => has(pm) || members.some(has)).map(named('team')),
-    ...(skill ? skillTools.toolsOfScripts(skill.name).map(named('tool')) : []),
-  ]
-}
-
-/** The skills that it was exported as, and who has them. */
-export function usesOfFlow(users: Users, flowId: string): Use[] {
-  const names = users.flows.skillsOf(flowId)
-  const skills = users.skills.list().filter(({ name }) => names.includes(name))
-  return skills.flatMap(skill => [named('skill')(skill), ...usesOfSkill(users, skill.id)])
 }

@@ -4,9 +4,8 @@ import { join } from 'node:path'
 import { editionLabel, getEdition, getLang } from '../../system/edition'
 import { errorText } from '../../system/util'
 import { emptyLeftovers } from '../application/leftovers'
-import { usesOfFlow, usesOfSkill, usesOfTool } from '../application/uses'
+import { usesOf } from '../application/uses'
 import type { Services } from '../services'
-import { whoUses } from './who-uses'
 
 /** What a reset clears beside the things that it always does. */
 export interface ResetScope {
@@ -24,7 +23,6 @@ export interface PageError {
 }
 
 export const applicationRequests = (services: Services) => ({
-  whoUses: (id: string) => whoUses(services, id),
   editionGet: () => {
     const edition = getEdition()
     const lang = getLang()
@@ -48,9 +46,7 @@ export const applicationRequests = (services: Services) => ({
     return { ok: true }
   },
 
-  usesOfTool: (id: string) => usesOfTool(services, id),
-  usesOfFlow: (id: string) => usesOfFlow(services, id),
-  usesOfSkill: (id: string) => usesOfSkill(services, id),
+  usesOf: (id: string) => usesOf(services, id),
 
   uiLog: ({ level = 'info', msg = '', stack = '' }: Partial<PageError> = {}) => {
     const message = `[${new Date().toISOString()}] ${level} ${String(msg).slice(0, 2000)}`

@@ -16,6 +16,13 @@ export function noteEdit(changed: Element): void {
   if (!changed.closest('.switch, [data-passing]')) editsAround(changed)?.add(changed)
 }
 
+/** What the user has chosen elsewhere, such as a folder, counts like typed text. Nothing leaves the field as it is. */
+export function fillIn(field: HTMLInputElement | HTMLTextAreaElement, chosen: string | null): void {
+  if (chosen === null) return
+  field.value = chosen
+  noteEdit(field)
+}
+
 export function forgetEdits(part: Element): void {
   for (const element of editsIn(part)) editsAround(part)!.delete(element)
 }

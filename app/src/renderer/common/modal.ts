@@ -7,6 +7,7 @@
  */
 import { $ } from '../../drawing/dom'
 import { elementOf, html, type Markup } from '../../drawing/html'
+import { isWriting } from './drafts'
 import { hasEdits, watchEdits } from './edits'
 
 interface ModalOptions {
@@ -32,6 +33,7 @@ interface OpenDialog extends Pick<ModalOptions, 'onReturn' | 'mayClose'> {
 }
 
 const UNSAVED = '这里填写或修改的内容还没有保存，确定放弃？'
+const UNSENT = '输入框里还有没发送的内容，确定放弃？'
 
 /** The one in front is the first. */
 let dialogs: OpenDialog[] = []
@@ -89,17 +91,22 @@ export function closeDialogs(): void {
   for (const { mask, mayClose } of dialogs.toReversed()) if (!hasEdits(mask) && !mayClose) closeModal(mask)
 }
 
-const isAnythingUnsaved = (): boolean => dialogs.some(({ mask }) => hasEdits(mask))
+/** The question before the page is left. None where nothing would be lost. */
+const questionBeforeLeaving = (): string =>
+  dialogs.some(({ mask }) => hasEdits(mask)) ? UNSAVED : isWriting() ? UNSENT : ''
 
 /** Asks in the browser's own words, because no others can be shown while the page is closed or loaded anew. */
 export function watchLeaving(): void {
   addEventListener('beforeunload', event => {
-    if (isAnythingUnsaved()) event.preventDefault()
+    if (questionBeforeLeaving()) event.preventDefault()
   })
 }
 
 /** Asks before the application ends. */
-export const mayLeavePage = async (): Promise<boolean> => !isAnythingUnsaved() || confirmBox(UNSAVED, '放弃')
+export async function mayLeavePage(): Promise<boolean> {
+  const question = questionBeforeLeaving()
+  return !question || confirmBox(question, '放弃')
+}
 
 /** Asks where something unsaved was typed: in a dialog that closes, or in a form that is filled with something else. */
 export async function mayDiscard(part: Element): Promise<boolean> {

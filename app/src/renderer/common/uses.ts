@@ -1,32 +1,32 @@
-/** Who would lose a tool, a flow or a skill, for the question before it is deleted. */
-import { html, type Markup, verbatim } from '../../drawing/html'
-import type { IpcResult } from '../../shared/ipc-result'
+/** Asks before something is deleted that others may use, and names them. */
+import { html, verbatim } from '../../drawing/html'
 import type { Use } from '../../shared/uses'
 import { answerOf } from './answers'
+import { API } from './api'
+import { listed } from './format'
 import { confirmBox } from './modal'
 
-const WORDS: Record<Use['by'], string> = {
-  agent: 'Agent',
-  workflow: '多Agent编排',
-  team: '团队',
-  flow: '工具编排',
-  skill: '技能',
-  tool: '工具',
+const KINDS: Record<Use['by'], string> = {
+  agent: 'Agent：',
+  workflow: '多Agent编排：',
+  team: '多Agent团队：',
+  manager: '管理群：',
+  flow: '工具编排：',
+  skill: '技能：',
+  tool: '工具：',
 }
 
-const usesList = (uses: readonly Use[], consequence: string): Markup => html`
-  <div>现在用着它的：</div>
-  <ul>${uses.map(({ by, name }) => html`<li>· ${WORDS[by]}「${verbatim(name)}」</li>`)}</ul>
-  <div>${consequence}</div>`
-
-/** The question as it is, where nobody uses what is to be deleted. */
+/** The consequence is what it means for those who use it. */
 export async function confirmRemoval(
   question: string,
-  asked: Promise<IpcResult<Use[]>>,
-  consequence: string,
-  agree?: string,
+  id: string,
+  { consequence = '', agree = '删除' } = {},
 ): Promise<boolean> {
-  const uses = await answerOf(asked, '')
-  const isUsed = uses.ok && uses.value.length > 0
-  return confirmBox(isUsed ? html`<div>${question}</div>${usesList(uses.value, consequence)}` : question, agree)
+  const uses = await answerOf(API.usesOf(id), '')
+  const users = Object.entries(KINDS).flatMap(([kind, label]) => {
+    const names = uses.ok ? uses.value.flatMap(({ by, name }) => (by === kind ? name : [])) : []
+    return names.length > 0 ? html`<div>${label}${verbatim(listed(names))}</div>` : []
+  })
+  const told = html`<div class="users">正在使用它的有：${users}${consequence && html`<div>${consequence}</div>`}</div>`
+  return confirmBox(html`${question}${users.length > 0 && told}`, agree)
 }

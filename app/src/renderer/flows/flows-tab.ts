@@ -60,7 +60,7 @@ export function watchFlowsTab(panel: HTMLElement): () => Promise<void> {
       const isRunning = running.ok && running.value.includes(id)
       const question = `${isRunning ? '这条编排正在运行，删除会把它停下来。' : ''}删除这条编排？（不影响里面用到的工具本身）`
       const consequence = '技能会留下，但不能再调用这条编排里的工具。'
-      if (!(await confirmRemoval(question, API.usesOfFlow(id), consequence))) return
+      if (!(await confirmRemoval(question, id, { consequence, agree: '确定' }))) return
       const answer = await answerOf(API.flowRemove(id), '删除失败')
       if (!answer.ok) return toast(answer.message, 'error')
       toast('已删除', 'success')

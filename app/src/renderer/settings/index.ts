@@ -4,7 +4,20 @@
  */
 
 import type { Settings } from '../../shared/settings'
-import { $, $$, API, apiPickFile, closeModal, html, modalShell, openModal, state, toast, whileBusy } from '../common'
+import {
+  $,
+  $$,
+  API,
+  apiPickFile,
+  closeModal,
+  fillIn,
+  html,
+  modalShell,
+  openModal,
+  state,
+  toast,
+  whileBusy,
+} from '../common'
 import { showNews } from '../distribution/news'
 import { refreshBackend } from '../startup/backend-badge'
 import { refreshRemoteStatus } from '../startup/side-chips'
@@ -59,7 +72,7 @@ async function pickBrand(field: HTMLInputElement): Promise<void> {
   const path = await apiPickFile('选择标识图片（png/jpg/gif/webp/bmp/ico）', [
     { name: '图片', extensions: ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'ico'] },
   ])
-  if (path) field.value = path
+  fillIn(field, path)
 }
 
 async function saveSettings(mask: HTMLElement): Promise<void> {

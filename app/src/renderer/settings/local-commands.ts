@@ -1,7 +1,7 @@
 /** Local commands: rules by which a task whose text matches runs a script at once, without any model. */
 import type { FormOf } from '../../shared/form'
 import type { LocalCommandRule, LocalCommandView } from '../../shared/settings'
-import { $, API, actsOn, apiPickFile, forgetEdits, html, mayDiscard, titled, toast } from '../common'
+import { $, API, actsOn, apiPickFile, fillIn, forgetEdits, html, mayDiscard, titled, toast } from '../common'
 import { ruleName, ruleNote, spokenRuleName } from './rule-texts'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
@@ -96,7 +96,7 @@ export function wireLocalCommands(mask: HTMLElement): void {
 
   wireActions(section, view, {
     async pick() {
-      field('script').value = (await apiPickFile('选择要直接执行的本机脚本', SCRIPT_FILTERS)) ?? typedText('script')
+      fillIn(field('script'), await apiPickFile('选择要直接执行的本机脚本', SCRIPT_FILTERS))
     },
     async save() {
       // An edited rule is the user's own, whatever skill it came from.

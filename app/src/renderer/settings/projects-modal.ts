@@ -6,7 +6,9 @@ import {
   API,
   apiPickFolder,
   closeModal,
+  fillIn,
   html,
+  mayDiscard,
   modalShell,
   onSubmit,
   openModal,
@@ -23,7 +25,7 @@ export function openProjectModal(): void {
   const name = $<HTMLInputElement>('[name=name]', mask)
 
   $('.pick-folder', mask).addEventListener('click', async () => {
-    folder.value = (await apiPickFolder('选择项目所在文件夹')) ?? folder.value
+    fillIn(folder, await apiPickFolder('选择项目所在文件夹'))
   })
   onSubmit($('form', mask), async () => {
     const project = { baseDir: folder.value.trim(), name: name.value.trim() }
@@ -31,7 +33,7 @@ export function openProjectModal(): void {
   })
   $('.projects', mask).addEventListener('click', async event => {
     const { id } = pressed(event)
-    if (id) finish(mask, await API.projectSwitch(id), '已切换项目')
+    if (id && (await mayDiscard(mask))) finish(mask, await API.projectSwitch(id), '已切换项目')
   })
 }
 

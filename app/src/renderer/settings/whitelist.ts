@@ -1,6 +1,6 @@
 /** The script whitelist: scripts whose deletions and moves are let through while they stay as they were confirmed. */
 import type { ScriptWhitelistView } from '../../shared/settings'
-import { $, API, actsOn, apiPickFile, fileName, forgetEdits, html, titled, toast } from '../common'
+import { $, API, actsOn, apiPickFile, fileName, fillIn, forgetEdits, html, titled, toast } from '../common'
 import { showAudit } from './audit'
 import { type ListView, SCRIPT_FILTERS, shortPath, showChange, showList, wireActions } from './script-lists'
 
@@ -66,7 +66,7 @@ export function wireWhitelist(mask: HTMLElement): void {
 
   wireActions(section, view, {
     async pick() {
-      path.value = (await apiPickFile('选择要放行的脚本（技能自身清理类脚本）', SCRIPT_FILTERS)) ?? path.value
+      fillIn(path, await apiPickFile('选择要放行的脚本（技能自身清理类脚本）', SCRIPT_FILTERS))
     },
     async add() {
       const entry = { path: path.value.trim(), note: note.value.trim() }

@@ -5,12 +5,12 @@ import {
   $,
   API,
   apiPickFile,
+  fillIn,
   forgetEdits,
   html,
   listed,
   mayDiscard,
   modelOf,
-  noteEdit,
   numbered,
   onSubmit,
   say,
@@ -174,8 +174,7 @@ export class AgentForm {
   private async _pickProgram(): Promise<void> {
     const path = await apiPickFile('选择本地软件程序')
     if (!path) return
-    this._fields.pluginPath.value = path
-    noteEdit(this._fields.pluginPath)
+    fillIn(this._fields.pluginPath, path)
     this._showChosen()
   }
 

@@ -8,8 +8,8 @@ import type { AgentRecord } from '../../../shared/agents'
 import {
   $,
   API,
+  confirmRemoval,
   html,
-  mayRemove,
   modalShell,
   openModal,
   panelOf,
@@ -103,7 +103,7 @@ class AgentsDialog {
     if (!agent) return
     if (action === 'edit') return this._edit(agent)
     if (action === 'export') return exportAgent(agent)
-    if (action === 'remove' && (await mayRemove('确定删除该 Agent？', agent.id))) return this._remove(agent)
+    if (action === 'remove' && (await confirmRemoval('确定删除该 Agent？', agent.id))) return this._remove(agent)
   }
 
   private _edit(agent: AgentRecord): void {

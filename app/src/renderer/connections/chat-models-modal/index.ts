@@ -9,11 +9,11 @@ import {
   bracketed,
   choiceBox,
   confirmBox,
+  confirmRemoval,
   forgetEdits,
   hasEdits,
   html,
   mayDiscard,
-  mayRemove,
   modalShell,
   modelOf,
   noteSent,
@@ -212,7 +212,7 @@ class ModelForm {
     if (!config) return
     if (action === 'edit') return this._edit(config)
     if (!action) return this._change(() => API.modelSetActive(config.id), '已切换激活模型')
-    if (await mayRemove('确定删除该模型配置？', config.id)) await this._change(() => API.modelRemove(config.id))
+    if (await confirmRemoval('确定删除该模型配置？', config.id)) await this._change(() => API.modelRemove(config.id))
   }
 
   private async _change(ask: () => Promise<IpcResult<ModelList>>, success = ''): Promise<void> {

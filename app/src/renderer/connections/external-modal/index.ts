@@ -17,13 +17,15 @@ import {
   apiPickFile,
   bracketed,
   confirmBox,
-  elementOf,
+  fillIn,
+  forgetEdits,
   html,
   type Markup,
   modalShell,
   onSubmit,
   openModal,
   pressed,
+  redraw,
   state,
   toast,
   verbatim,
@@ -31,37 +33,40 @@ import {
   whileReading,
 } from '../../common'
 import { refreshBackend } from '../../startup/backend-badge'
-import { body, stateBadge } from './view'
+import { body, lists } from './view'
 
 export async function openExternalModal(): Promise<void> {
   const answer = await API.externalGet()
   if (answer.ok) state.external = answer.value
-  draw()
-}
-
-function draw(instead?: HTMLElement): HTMLElement {
-  const resources = state.external ?? { plugins: [], apps: [], httpServices: [] }
-  const mask = openModal(modalShell('其他接口', body(resources, state.edition === 'client')), {
-    lg: true,
-    instead,
-  })
+  const mask = openModal(modalShell('其他接口', body(state.edition === 'client')), { lg: true })
   watchPlugins($('#external-plugins', mask))
   watchApps($('#external-apps', mask))
   watchServices($('#external-services', mask))
-  return mask
+  showLists(mask)
 }
 
-/** Draws the dialog anew after a save or a removal, at the place where the user was; unless it has gone meanwhile. */
-function showChange(section: HTMLElement, answer: IpcResult<ExternalResources>, success?: string | Markup): void {
-  if (!answer.ok) {
-    toast(answer.error.message, 'error')
-    return
-  }
-  state.external = answer.value
-  if (success) toast(success, 'success')
-  if (!section.isConnected) return
-  const { scrollTop } = section.parentElement!
-  $('.dialog-body', draw(section.closest<HTMLElement>('.mask')!)).scrollTop = scrollTop
+/** The forms beside the lists stay as they are: something may have been typed into each of them. */
+function showLists(mask: HTMLElement): void {
+  const resources = state.external ?? { plugins: [], apps: [], httpServices: [] }
+  for (const [id, list] of Object.entries(lists(resources))) redraw($(`#${id} .list`, mask), list)
+  // This shows only in a field that nobody has touched.
+  control($('#external-plugins', mask), 'name').defaultValue = `mcp-${resources.plugins.length + 1}`
+}
+
+function showChange(section: HTMLElement, answer: IpcResult<ExternalResources>): void {
+  if (answer.ok) state.external = answer.value
+  else toast(answer.error.message, 'error')
+  showLists(section.closest<HTMLElement>('.mask')!)
+}
+
+/** What was saved leaves its form, and no other. */
+function showSaved(section: HTMLElement, answer: IpcResult<ExternalResources>, success: string | Markup): void {
+  showChange(section, answer)
+  if (!answer.ok) return
+  toast(success, 'success')
+  const form = $<HTMLFormElement>('form', section)
+  form.reset()
+  forgetEdits(form)
 }
 
 const control = (section: HTMLElement, name: string) => $<HTMLInputElement>(`[name=${name}]`, section)
@@ -92,11 +97,12 @@ function watchPlugins(section: HTMLElement): void {
   })
   onSubmit($('form', section), async () => {
     const plugin = normalizeForm(section)
-    showChange(
+    showSaved(
       section,
       await API.externalSavePlugin({ ...plugin, enabled: true }),
       html`插件已保存：${verbatim(plugin.name)}`,
     )
+    showTransport(section)
   })
   const test = $<HTMLButtonElement>('.test', section)
   test.addEventListener('click', async () => {
@@ -106,7 +112,7 @@ function watchPlugins(section: HTMLElement): void {
   })
   const apply = section.querySelector<HTMLButtonElement>('.apply')
   apply?.addEventListener('click', () => applyPlugins(apply))
-  $('.list', section).addEventListener('change', event => switchPlugin(event.target as HTMLInputElement))
+  $('.list', section).addEventListener('change', event => switchPlugin(section, event.target as HTMLInputElement))
   watchRows(section, { question: '确定删除该插件？', remove: id => API.externalRemovePlugin(id) })
 }
 
@@ -138,29 +144,19 @@ async function applyPlugins(button: HTMLButtonElement): Promise<void> {
   await refreshBackend()
 }
 
-async function switchPlugin(box: HTMLInputElement): Promise<void> {
-  const row = box.closest<HTMLElement>('[data-id]')!
-  const plugin = state.external?.plugins.find(({ id }) => id === row.dataset.id)
-  if (!plugin) return
-  const enabled = box.checked
-  const answer = await API.externalSavePlugin({ ...plugin, enabled })
-  if (answer.ok) {
-    state.external = answer.value
-    $('.badge', row).replaceWith(elementOf(stateBadge(enabled)))
-  } else {
-    box.checked = plugin.enabled
-    toast(answer.error.message, 'error')
-  }
+async function switchPlugin(section: HTMLElement, box: HTMLInputElement): Promise<void> {
+  const { id } = box.closest<HTMLElement>('[data-id]')!.dataset
+  const plugin = state.external?.plugins.find(other => other.id === id)
+  if (plugin) showChange(section, await API.externalSavePlugin({ ...plugin, enabled: box.checked }))
 }
 
 function watchApps(section: HTMLElement): void {
   $('.pick', section).addEventListener('click', async () => {
-    const path = await apiPickFile('选择本地软件程序')
-    if (path) control(section, 'path').value = path
+    fillIn(control(section, 'path'), await apiPickFile('选择本地软件程序'))
   })
   onSubmit($('form', section), async () => {
     const app: FormOf<LocalApp, 'id' | 'createdAt'> = entered(section, 'name', 'path', 'description')
-    showChange(section, await API.externalSaveApp(app), '软件登记成功')
+    showSaved(section, await API.externalSaveApp(app), '软件登记成功')
   })
   watchRows(section, {
     question: '确定删除？',
@@ -182,7 +178,7 @@ function watchServices(section: HTMLElement): void {
       'endpoints',
       'startCommand',
     )
-    showChange(section, await API.externalSaveHttp(service), 'HTTP 服务连接已保存')
+    showSaved(section, await API.externalSaveHttp(service), 'HTTP 服务连接已保存')
   })
   watchRows(section, {
     question: '确定删除该连接？',

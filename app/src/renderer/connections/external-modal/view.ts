@@ -2,17 +2,24 @@
 import type { ExternalResources, HttpService, LocalApp, McpPlugin } from '../../../shared/connections/external'
 import { actsOn, html, type Markup, say, titled, verbatim } from '../../common'
 
-export const body = ({ plugins, apps, httpServices }: ExternalResources, isClient: boolean): Markup =>
-  html`${pluginSection(plugins, isClient)}${appSection(apps)}${serviceSection(httpServices)}`
+export const body = (isClient: boolean): Markup => html`
+  ${pluginSection(isClient)}${appSection()}${serviceSection()}`
 
-const input = (name: string, example: string, value = ''): Markup =>
-  html`<input name="${name}" value="${value}" placeholder="${say(example)}" spellcheck="false">`
+/** What is registered of each kind, by the id of its section. */
+export const lists = ({ plugins, apps, httpServices }: ExternalResources): Record<string, Markup> => ({
+  'external-plugins': listed(plugins.map(pluginRow), '暂无插件'),
+  'external-apps': listed(apps.map(appRow), '暂无登记软件'),
+  'external-services': listed(httpServices.map(serviceRow), '暂无连接的服务'),
+})
+
+const input = (name: string, example: string): Markup =>
+  html`<input name="${name}" placeholder="${say(example)}" spellcheck="false">`
 
 const field = (label: string, control: Markup): Markup =>
   html`<label class="field"><span>${titled(label)}</span>${control}</label>`
 
-const list = (rows: Markup[], whenEmpty: string): Markup =>
-  html`<div class="list">${rows.length > 0 ? rows : html`<div class="empty">${whenEmpty}</div>`}</div>`
+const listed = (rows: Markup[], whenEmpty: string): Markup =>
+  html`${rows.length > 0 ? rows : html`<div class="empty">${whenEmpty}</div>`}`
 
 const START = html`<button type="button" class="btn small" data-do="start">▶️ 启动</button>`
 
@@ -36,11 +43,11 @@ const card = (
 
 const behind = (label: string, text: string) => text && html`${label}${verbatim(text)}`
 
-const pluginSection = (plugins: McpPlugin[], isClient: boolean): Markup => html`
+const pluginSection = (isClient: boolean): Markup => html`
   <section class="section" id="external-plugins" role="group" aria-labelledby="external-plugins-title">
     <h3 id="external-plugins-title">${titled('🔌 插件连接接口（MCP）')}</h3>
     <form class="stack" novalidate autocomplete="off">
-      ${field('① 插件名称（必填，自己起个名，如 map-mcp）', input('name', '如 map-mcp', `mcp-${plugins.length + 1}`))}
+      ${field('① 插件名称（必填，自己起个名，如 map-mcp）', input('name', '如 map-mcp'))}
       ${field(
         '② 连接方式',
         html`<select name="transport">
@@ -57,17 +64,17 @@ const pluginSection = (plugins: McpPlugin[], isClient: boolean): Markup => html`
       <div data-transport="streamable-http" hidden>
         ${field('③ 服务地址 URL（只填地址，不要带 POST / GET）', input('url', '如 http://127.0.0.1:4180/api/mcp'))}
       </div>
-      <div class="row">
+      <p class="hint">先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。平台后台（托管）模式下还要点「写入后台并重启」；客户版与独立直连模型由软件直接连接 MCP，无需平台后台。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。</p>
+      <div class="row form-end">
+        ${!isClient && html`<button type="button" class="btn apply">写入后台并重启</button>`}
         <button type="button" class="btn test">🔍 测试连接</button>
         <button type="submit" class="btn main">保存插件</button>
-        ${!isClient && html`<button type="button" class="btn apply">写入后台并重启</button>`}
       </div>
-      <p class="hint">先点「🔍 测试连接」看能不能连通（会显示拿到几个工具），再点「保存插件」。插件名称不填会自动按地址生成；URL 里只要填 http 地址，填了地址会自动按 HTTP 服务处理。平台后台（托管）模式下还要点「写入后台并重启」；客户版与独立直连模型由软件直接连接 MCP，无需平台后台。使用 Python 自定义 MCP 时目标电脑需 Python ≥ 3.10。</p>
     </form>
-    ${list(plugins.map(pluginRow), '暂无插件')}
+    <div class="list"></div>
   </section>`
 
-export const stateBadge = (enabled: boolean): Markup =>
+const stateBadge = (enabled: boolean): Markup =>
   html`<span class="badge ${enabled && 'good'}">${__i18n.t(enabled ? 'external.enabled' : 'external.disabled')}</span>`
 
 function pluginRow(plugin: McpPlugin): Markup {
@@ -80,7 +87,7 @@ function pluginRow(plugin: McpPlugin): Markup {
   )
 }
 
-const appSection = (apps: LocalApp[]): Markup => html`
+const appSection = (): Markup => html`
   <section class="section" id="external-apps" role="group" aria-labelledby="external-apps-title">
     <h3 id="external-apps-title">🖥️ 本地软件调用</h3>
     <form class="stack" novalidate autocomplete="off">
@@ -92,16 +99,13 @@ const appSection = (apps: LocalApp[]): Markup => html`
         </span>`,
       )}
       ${field('③ 功能说明（选填）', input('description', '这个软件能干什么，如：打开地图软件做现场勘察对比'))}
-      <div class="row"><button type="submit" class="btn main">保存软件登记</button></div>
       <p class="hint">登记后可在「Agent 项」弹窗里给 Agent 绑定该软件，模型会用工具 start_local_app 真实启动它；列表里的「▶️ 启动」可直接打开。注意：图形界面软件启动后不会把内部操作过程回传本窗口，只有它自己的日志/接口才能看到细节。</p>
+      <div class="row form-end"><button type="submit" class="btn main">保存软件登记</button></div>
     </form>
-    ${list(
-      apps.map(app => card(app, '', html`${verbatim(app.path)}${behind('｜', app.description)}`, START)),
-      '暂无登记软件',
-    )}
+    <div class="list"></div>
   </section>`
 
-const serviceSection = (services: HttpService[]): Markup => html`
+const serviceSection = (): Markup => html`
   <section class="section" id="external-services" role="group" aria-labelledby="external-services-title">
     <h3 id="external-services-title">${titled('🌐 HTTP 服务连接（本机部署的智能体平台 / API 服务）')}</h3>
     <form class="stack" novalidate autocomplete="off">
@@ -109,11 +113,14 @@ const serviceSection = (services: HttpService[]): Markup => html`
       ${field('② 接口地址（只填 http 开头的基础地址）', input('baseUrl', '如 http://127.0.0.1:8765'))}
       ${field('③ 接口说明（选填）', input('endpoints', __i18n.t('external.endpoints.ph')))}
       ${field('④ 启动命令（选填，服务没起来时自动拉起）', input('startCommand', '如 python "D:\\service\\server.py"'))}
-      <div class="row"><button type="submit" class="btn main">保存连接</button></div>
       <p class="hint">连接后可在「Agent 项」弹窗中为 Agent 绑定该服务。填写「启动命令」后：任务执行前若探测到服务未运行，本软件会自动执行启动命令拉起服务并等待就绪；也可点列表里的【▶️ 启动】手动启动。</p>
+      <div class="row form-end"><button type="submit" class="btn main">保存连接</button></div>
     </form>
-    ${list(services.map(serviceRow), '暂无连接的服务')}
+    <div class="list"></div>
   </section>`
+
+const appRow = (app: LocalApp): Markup =>
+  card(app, '', html`${verbatim(app.path)}${behind('｜', app.description)}`, START)
 
 function serviceRow(service: HttpService): Markup {
   const { baseUrl, endpoints, startCommand } = service

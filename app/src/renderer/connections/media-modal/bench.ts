@@ -1,22 +1,35 @@
 /** The bench, on which a connection is tried. A run goes on when its dialog is closed, and still leaves its file. */
 import type { VideoModelConfig } from '../../../shared/connections/media'
-import { $, API, currentProjectDir, html, type Markup, pressed, say, setMarkup, toast, verbatim } from '../../common'
+import {
+  $,
+  API,
+  currentProjectDir,
+  html,
+  type Markup,
+  pressed,
+  say,
+  setMarkup,
+  state,
+  toast,
+  verbatim,
+} from '../../common'
 import { generateForBench } from '../bench-results'
 import type { Ending } from '../generation'
 import { TAKES_NO_PICTURE } from '../reference-limits'
+import { options } from './view'
 
 const PICTURE_HINT = html`🖼️ 该模型是<b>生图</b>模型（文生图 / 图生图），生成后返回图片。`
 const VIDEO_HINT = html`🎬 该模型是<b>生视频</b>模型（文生视频 / 图生视频），生成后返回视频地址。`
 
-export function wireBench(mask: HTMLElement, configs: readonly VideoModelConfig[]): void {
+/** Answers what shows the connections there, when they have changed. */
+export function wireBench(mask: HTMLElement): () => void {
   const choice = $<HTMLSelectElement>('#vm-gen-model', mask)
-  const chosen = () => configs.find(({ id }) => id === choice.value)
+  const chosen = () => state.videoModels.configs.find(({ id }) => id === choice.value)
   const showKind = () => {
     const isPicture = chosen()?.kind === 'image'
     setMarkup($('#vm-gen-hint', mask), isPicture ? PICTURE_HINT : VIDEO_HINT)
     $('#vm-gen', mask).textContent = isPicture ? '🖼️ 生成图片' : '🎬 生成视频'
   }
-  showKind()
   choice.addEventListener('change', showKind)
   // The second press of a double click would be paid for too.
   $('#vm-gen', mask).addEventListener('click', ({ detail }) => detail < 2 && void run(mask, chosen()))
@@ -30,6 +43,11 @@ export function wireBench(mask: HTMLElement, configs: readonly VideoModelConfig[
         () => {},
       )
   })
+  return () => {
+    const { configs, activeId } = state.videoModels
+    setMarkup(choice, options(configs, chosen()?.id ?? activeId))
+    showKind()
+  }
 }
 
 async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Promise<void> {
@@ -48,7 +66,7 @@ async function run(mask: HTMLElement, config: VideoModelConfig | undefined): Pro
       folder,
       onSubmitted: awaited =>
         'taskId' in awaited && setMarkup(status, html`已提交，生成中（${verbatim(awaited.taskId)}）…`),
-      onStatus: state => setMarkup(status, html`生成中（${state}）…`),
+      onStatus: word => setMarkup(status, html`生成中（${word}）…`),
       onDownload: () => setMarkup(status, html`正在下载到本地…`),
     },
   )

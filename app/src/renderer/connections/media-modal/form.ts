@@ -6,9 +6,10 @@ import {
   type MediaKind,
   type VendorPreset,
   type VideoModelInput,
+  type VideoModelList,
 } from '../../../shared/connections/media'
 import type { FormOf } from '../../../shared/form'
-import { $, API, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
+import { $, API, forgetEdits, html, onSubmit, pressed, say, setMarkup, toast, verbatim, whileBusy } from '../../common'
 
 const TEXTS = [
   'auth',
@@ -37,7 +38,7 @@ export class ConnectionForm {
   constructor(
     private readonly _form: HTMLFormElement,
     private readonly _providers: readonly VendorPreset[],
-    private readonly _onSaved: () => void,
+    private readonly _onSaved: (models: VideoModelList) => void,
   ) {
     const onClick = (selector: string, action: () => unknown) => {
       const button = $<HTMLButtonElement>(selector, _form)
@@ -161,7 +162,9 @@ export class ConnectionForm {
     const answer = await API.videoModelSave(input)
     if (!answer.ok) return toast(answer.error.message, 'error', 8000)
     toast('模型连接已保存', 'success')
-    this._onSaved()
+    this.applyProvider()
+    forgetEdits(this._form)
+    this._onSaved(answer.value)
   }
 
   /** Nothing when a table is no JSON, which the user is told. */

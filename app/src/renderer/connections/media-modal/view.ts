@@ -17,13 +17,21 @@ const area = (id: string, name: string, hint: string) =>
 export const body = (view: VideoModelsView): Markup => html`
   <section class="section">
     <h3>已连接的模型</h3>
-    <div class="list" id="vm-list">
-      ${view.configs.length === 0 && html`<div class="empty">尚未连接模型。先在下面选一个服务商，填密钥，点「保存」即可。</div>`}
-      ${view.configs.map(row)}
-    </div>
+    <div class="list" id="vm-list"></div>
   </section>
   ${form(view)}
-  ${bench(view)}`
+  ${bench()}`
+
+export const rows = (configs: readonly VideoModelConfig[]): Markup => html`
+  ${configs.length === 0 && html`<div class="empty">尚未连接模型。先在下面选一个服务商，填密钥，点「保存」即可。</div>`}
+  ${configs.map(row)}`
+
+export const options = (configs: readonly VideoModelConfig[], chosen: string | null): Markup => html`
+  ${configs.length === 0 && html`<option value="">⚠️ 尚未连接模型（请先在下方「新增连接」）</option>`}
+  ${configs.map(
+    ({ id, kind, name, model }) =>
+      html`<option value="${id}" translate="no" ${id === chosen && 'selected'}>${say(mediaLabel(kind))} ${name}${bracketed(model)}</option>`,
+  )}`
 
 const row = ({ id, name, kind, providerLabel, model, baseURL, apiKey, secretKey }: VideoModelConfig) => html`
   <div class="card with-actions" ${actsOn(id, name)}>
@@ -129,18 +137,12 @@ const details = (authModes: VideoModelsView['authModes']) => html`
     </div>
   </details>`
 
-const bench = ({ configs, activeId }: VideoModelsView) => html`
+const bench = () => html`
   <section class="section">
     ${field(
       '选择生成模型',
       html`
-        <select id="vm-gen-model">
-          ${configs.length === 0 && html`<option value="">⚠️ 尚未连接模型（请先在下方「新增连接」）</option>`}
-          ${configs.map(
-            ({ id, kind, name, model }) =>
-              html`<option value="${id}" translate="no" ${id === activeId && 'selected'}>${say(mediaLabel(kind))} ${name}${bracketed(model)}</option>`,
-          )}
-        </select>
+        <select id="vm-gen-model"></select>
         <span class="hint" id="vm-gen-hint"></span>`,
     )}
     ${field(
@@ -150,8 +152,8 @@ const bench = ({ configs, activeId }: VideoModelsView) => html`
     )}
     ${field('参考图 URL（可选；留空=文生图/文生视频）', input('img', 'imageUrl', 'https://…（图生图/图生视频时填写参考图地址）'))}
     <div class="row">
-      <button type="button" id="vm-gen" class="btn main"></button>
       <span id="vm-gen-status" class="hint clip grow" role="status"></span>
+      <button type="button" id="vm-gen" class="btn main"></button>
     </div>
     <div id="vm-gen-result" class="stack"></div>
   </section>`

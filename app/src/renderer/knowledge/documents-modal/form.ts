@@ -5,7 +5,9 @@ import {
   API,
   apiPickFolder,
   elementOf,
+  fillIn,
   html,
+  mayDiscard,
   namedGroup,
   say,
   setMarkup,
@@ -42,7 +44,12 @@ const formOf = (kb: KbInput | undefined) => html`
   </div></div>`
 
 /** `save` answers whether the form has done its work. */
-export function openKbForm(place: HTMLElement, kb: KbInput | undefined, save: (input: KbInput) => Promise<boolean>) {
+export async function openKbForm(
+  place: HTMLElement,
+  kb: KbInput | undefined,
+  save: (input: KbInput) => Promise<boolean>,
+): Promise<void> {
+  if (!(await mayDiscard(place))) return
   const form = elementOf(formOf(kb))
   const field = (name: keyof KbInput) => $<HTMLInputElement>(`[name=${name}]`, form)
   const preview = () => kbPreviewList(field('root'), $('.kb-preview', form))
@@ -57,10 +64,12 @@ export function openKbForm(place: HTMLElement, kb: KbInput | undefined, save: (i
   $('.pick', form).addEventListener('click', async () => {
     const folder = await apiPickFolder('选择知识库目录')
     if (!folder) return
-    field('root').value = folder
+    fillIn(field('root'), folder)
     await preview()
   })
-  $('.cancel', form).addEventListener('click', close)
+  $('.cancel', form).addEventListener('click', async () => {
+    if (await mayDiscard(form)) close()
+  })
   const saveButton = $<HTMLButtonElement>('.main', form)
   // Leaving the folder's field would bring the preview up, and move the button away from under the press.
   saveButton.addEventListener('mousedown', event => event.preventDefault())

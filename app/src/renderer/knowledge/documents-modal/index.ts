@@ -102,9 +102,9 @@ export function openKbModal(): void {
   })
   const { rebuilding, renderList, reload, startVecPoll, change } = liveList(mask)
 
-  function renderCreateForm(id?: string): void {
+  function renderCreateForm(id?: string): Promise<void> {
     const kb = state.kb?.kbs.find(other => other.id === id)
-    openKbForm($('.kb-form', mask), kb, async input => {
+    return openKbForm($('.kb-form', mask), kb, async input => {
       const isSaved = await (id
         ? change(API.kbUpdate(id, input), '知识库已更新并重建索引')
         : change(API.kbCreate(input), '知识库已创建并建立索引（向量后台构建中）'))

@@ -1,7 +1,21 @@
 /** The settings that all bases share: which model makes their vectors, and what is shared with other machines. */
 import { MAX_VECTOR_CHUNKS } from '../../../shared/knowledge/documents'
 import type { Settings } from '../../../shared/settings'
-import { $, $$, API, apiPickFolder, forgetEdits, html, showChosen, state, titled, toast, whileBusy } from '../../common'
+import {
+  $,
+  $$,
+  API,
+  apiPickFolder,
+  fillIn,
+  forgetEdits,
+  html,
+  noteEdit,
+  showChosen,
+  state,
+  titled,
+  toast,
+  whileBusy,
+} from '../../common'
 
 const entered = (section: HTMLElement, name: keyof Settings) =>
   $<HTMLInputElement>(`[name=${name}]`, section).value.trim()
@@ -33,11 +47,11 @@ export const modelSection = () => html`
         <input name="vectorModel" value="${state.settings?.vectorModel}" placeholder="BAAI/bge-m3">
       </label>
     </div>
-    <div class="row">
-      <button type="button" class="btn main">保存向量设置</button>
-      <button type="button" class="btn test">测试连接</button>
-    </div>
     <div role="status" hidden></div>
+    <div class="row form-end">
+      <button type="button" class="btn test">测试连接</button>
+      <button type="button" class="btn main">保存向量设置</button>
+    </div>
   </section>`
 
 export function watchModel(section: HTMLElement): void {
@@ -77,7 +91,11 @@ export function watchModel(section: HTMLElement): void {
   }
 
   choose(state.settings?.vectorMode === 'openai' ? 'openai' : 'local')
-  for (const choice of choices) choice.addEventListener('click', () => choose(choice.value))
+  for (const choice of choices)
+    choice.addEventListener('click', () => {
+      choose(choice.value)
+      noteEdit(choice)
+    })
   saveButton.addEventListener('click', () => whileBusy(saveButton, save))
   testButton.addEventListener('click', () => whileBusy(testButton, () => whileBusy(saveButton, test)))
 }
@@ -104,14 +122,13 @@ export const sharingSection = () => html`
       <input name="kbMaxVectorChunks" type="number" min="1000" max="1000000" step="1000"
         value="${state.settings?.kbMaxVectorChunks || MAX_VECTOR_CHUNKS}">
     </label>
-    <div class="row"><button type="button" class="btn main">保存共享设置</button></div>
     <div class="hint">缓存目录改为公共盘后，多台客户机可复用同一份索引/向量（已加文件锁防并发写冲突），但需重启软件生效。</div>
+    <div class="row form-end"><button type="button" class="btn main">保存共享设置</button></div>
   </section>`
 
 export function watchSharing(section: HTMLElement): void {
   $('.pick', section).addEventListener('click', async () => {
-    const folder = await apiPickFolder('选择缓存目录（可指向内网公共盘）')
-    if (folder) $<HTMLInputElement>('[name=kbCacheDir]', section).value = folder
+    fillIn($('[name=kbCacheDir]', section), await apiPickFolder('选择缓存目录（可指向内网公共盘）'))
   })
   $('.main', section).addEventListener('click', async () => {
     const failure = await saveSettings(section, {

@@ -1,5 +1,5 @@
 /** The choice of the current base above the tabs, and the tab in which bases are made, renamed and deleted. */
-import { $ } from '../../../drawing/dom'
+import { $, $$ } from '../../../drawing/dom'
 import { html, setMarkup, verbatim } from '../../../drawing/html'
 import { fmtDate } from '../../../drawing/times'
 import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
@@ -84,7 +84,7 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
     return showData()
   }
 
-  function openKbForm(kb?: TavrinKbSummary): void {
+  function openKbForm(kb?: TavrinKbSummary): Promise<void> {
     const fields = html`
       ${field('name', '知识库名称', kb?.name, '例如 项目A关系库')}
       ${field('desc', '说明（可选）', kb?.desc, '例如 项目A的人、设备、工序关系')}`
@@ -96,7 +96,7 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
       await frame.reloadAll(saved.id)
       confirmDone(kb ? '已保存' : '知识库已创建')
     }
-    openForm(formPlace, fields, save, kb ? '保存' : '创建')
+    return openForm(formPlace, fields, save, kb ? '保存' : '创建')
   }
 
   async function remove(kb: TavrinKbSummary | undefined, warning: string, done: string): Promise<void> {
@@ -106,7 +106,16 @@ export function basesPane(pane: HTMLElement, frame: Frame, showData: () => Promi
     confirmDone(done)
   }
 
-  select.addEventListener('change', () => switchTo(select.value))
+  select.addEventListener('change', async () => {
+    const wanted = select.value
+    // The forms of all tabs belong to the base that is left.
+    for (const form of $$('.tv-form', frame.mask)) {
+      if (await window.mayDiscard(form)) continue
+      select.value = UI.kbRef
+      return
+    }
+    return switchTo(wanted)
+  })
   onPress(choice, {
     new: () => openKbForm(),
     rename: () => neededKb() && openKbForm(currentKb()),

@@ -67,8 +67,8 @@ export function entitiesPane(pane: HTMLElement, frame: Frame): Pane {
     onRows: entities => Object.assign(UI, { entities }),
   })
 
-  function openEntityForm(entity?: EntityView): void {
-    openForm(list.formPlace, formFields(entity), async (values, close) => {
+  function openEntityForm(entity?: EntityView): Promise<void> {
+    return openForm(list.formPlace, formFields(entity), async (values, close) => {
       const kb = neededKb()
       if (!kb) return
       if (!values.name) return complain('请填写实体名称')

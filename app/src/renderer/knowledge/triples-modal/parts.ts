@@ -71,18 +71,19 @@ export function onEnter(input: HTMLElement, work: () => unknown): void {
 }
 
 /** A form in its place within a pane, instead of the one that was there. */
-export function openForm(
+export async function openForm(
   place: HTMLElement,
   fields: Markup,
   save: (values: Record<string, string>, close: () => void) => unknown,
   caption = '保存',
-): void {
+): Promise<void> {
+  if (!(await window.mayDiscard(place))) return
   const form = elementOf<HTMLFormElement>(html`
     <form class="card tv-form"><div class="stack">${fields}
-      <div class="row"><button class="btn main">${caption}</button>${button('cancel', '取消')}</div>
+      <div class="row form-end">${button('cancel', '取消')}<button class="btn main">${caption}</button></div>
     </div></form>`)
   const close = () => form.remove()
-  onPress(form, { cancel: close })
+  onPress(form, { cancel: async () => (await window.mayDiscard(form)) && close() })
   form.addEventListener('submit', event => {
     event.preventDefault()
     return save(valuesOf(form), close)

@@ -59,8 +59,8 @@ export function triplesPane(pane: HTMLElement, frame: Frame): Pane {
     return (await answerOf(API.tvTripleUpdate(kbId, id, { ...values, lit: values.o ? '' : values.lit }))) && '已保存'
   }
 
-  function openTripleForm(triple?: TripleView): void {
-    openForm(list.formPlace, formFields(triple), async (values, close) => {
+  function openTripleForm(triple?: TripleView): Promise<void> {
+    return openForm(list.formPlace, formFields(triple), async (values, close) => {
       const kb = neededKb()
       const done = kb && (await (triple ? update(kb.id, triple.id, values) : add(kb.id, values)))
       if (!done) return

@@ -87,7 +87,7 @@ const ROW_ACTIONS: Record<string, (id: string, control: HTMLInputElement) => unk
       skillOf(id)?.source === 'system'
         ? '确定删除该系统默认技能？删除后将不再随「同步系统技能」恢复。'
         : '确定删除该用户技能？'
-    if (!(await confirmRemoval(question, API.usesOfSkill(id), '删除后它们就没有这个技能了。', '删除'))) return
+    if (!(await confirmRemoval(question, id, { consequence: '删除后它们就没有这个技能了。' }))) return
     const answer = await API.skillRemove(id)
     if (!answer.ok) return toast(answer.error.message, 'error')
     setSkills(answer.value)

@@ -53,28 +53,25 @@ export const bridgeSection = (label: string, channel: BridgeChannel | undefined)
       <option value="">— 不启用 —</option>
       ${Object.entries(SERVICES).map(([type, { option }]) => html`<option value="${type}" ${type === channel?.type && 'selected'}>${option}</option>`)}
     </select>
-    <div class="bridge-fields stack"></div>
+    <div class="bridge-fields stack">${bridgeFieldsHtml(channel)}<span class="hint callback"></span></div>
     <div class="row">
       <button type="button" class="btn test-bridge">🔌 测试接入</button>
       <span class="hint grow bridge-result" role="status"></span>
     </div>
   </div>`
 
-function bridgeFieldsHtml(
-  type: string,
-  feishu: Record<string, string> = {},
-  wecom: Record<string, string> = {},
-): Markup {
+function bridgeFieldsHtml(channel: BridgeChannel | undefined): Markup {
+  const stored = (service: string): Record<string, string> => channel?.[service as BridgeType] ?? {}
   const sets = Object.entries(SERVICES).map(
     ([service, { hint, fields }]) => html`
-      <div class="stack" data-service="${service}" ${service !== type && 'hidden'}>
+      <div class="stack" data-service="${service}">
         <span class="hint">${hint}</span>
         <div class="pair">
           ${Object.entries(fields).map(
             ([key, placeholder]) => html`
               <label class="field">
                 <span>${placeholder.split('（')[0]}</span>
-                <input name="${key}" type="${key === 'appSecret' ? 'password' : 'text'}" value="${(service === 'feishu' ? feishu : wecom)[key] ?? ''}"
+                <input name="${key}" type="${key === 'appSecret' ? 'password' : 'text'}" value="${stored(service)[key] ?? ''}"
                   placeholder="${say(placeholder)}" autocomplete="off" spellcheck="false">
               </label>`,
           )}
@@ -84,10 +81,10 @@ function bridgeFieldsHtml(
   return html`${sets}`
 }
 
-const callbackLine = (type: string, id: string): Markup => html`
-  <span class="hint">回调地址：${verbatim(`http://127.0.0.1:${BRIDGE_PORT}/bridge/${id}`)}（需经内网穿透转发）${
+const callbackLine = (type: string, id: string): Markup =>
+  html`回调地址：${verbatim(`http://127.0.0.1:${BRIDGE_PORT}/bridge/${id}`)}（需经内网穿透转发）${
     type === 'feishu' && '；请在飞书选择「将事件发送至开发者服务器」，必须填写 Verification Token，不要启用 Encrypt Key'
-  }</span>`
+  }`
 
 /** Answers the function that stores the channel as the form has it, and says whether that went well. */
 export function wireBridgeSection(
@@ -96,11 +93,14 @@ export function wireBridgeSection(
 ): (target: BridgeTarget) => Promise<boolean> {
   let channel = existing
   const chosen = controlOf<HTMLSelectElement>(mask, 'bridgeType')
-  const draw = () =>
-    setMarkup(
-      $('.bridge-fields', mask),
-      html`${bridgeFieldsHtml(chosen.value, channel?.feishu, channel?.wecom)}${channel && chosen.value && callbackLine(chosen.value, channel.id)}`,
-    )
+  /** What was typed for one service is there again after a look at another. */
+  const showChosen = () => {
+    const type = chosen.value
+    for (const fields of $$('[data-service]', mask)) fields.hidden = fields.dataset.service !== type
+    const callback = $('.callback', mask)
+    callback.hidden = !channel || !type
+    if (channel && type) setMarkup(callback, callbackLine(type, channel.id))
+  }
   const collect = (maskAs: string): BridgeInput | undefined => {
     const type = chosen.value as BridgeType | ''
     if (!type) return undefined
@@ -110,8 +110,8 @@ export function wireBridgeSection(
     ])
     return { type, name: SERVICES[type].name, [type]: Object.fromEntries(values) }
   }
-  draw()
-  chosen.addEventListener('change', draw)
+  showChosen()
+  chosen.addEventListener('change', showChosen)
   $('.test-bridge', mask).addEventListener('click', async () => {
     $('.bridge-result', mask).textContent = await test(collect(SECRET_MASK))
   })

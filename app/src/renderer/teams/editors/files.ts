@@ -1,7 +1,7 @@
 /** Rules and memory, typed or read from a file. */
 import type { FormOf } from '../../../shared/form'
 import type { PmInput } from '../../../shared/teams'
-import { $, API, apiPickFile, html, type Markup, say, toast, verbatim } from '../../common'
+import { $, API, apiPickFile, fillIn, html, type Markup, say, toast, verbatim } from '../../common'
 import { controlOf } from './fields'
 
 export const rulesFileRow = (name: string | undefined, placeholder: string, choose: string): Markup => html`
@@ -30,7 +30,7 @@ export function wireRules(
     if (!path) return
     const answer = await API.teamReadRulesFile(path)
     if (!answer.ok) return toast(answer.error.message, 'error')
-    box.value = answer.value.text
+    fillIn(box, answer.value.text)
     name.value = answer.value.name
     // As the box has it, which knows one kind of line end.
     read = { path, text: box.value }
@@ -56,7 +56,7 @@ export function wireMemory(mask: HTMLElement, { tellsSuccess = false } = {}): ()
     if (!path) return
     const answer = await API.teamReadMemoryFile(path)
     if (!answer.ok) return toast(answer.error.message, 'error', 5000)
-    box.value = [box.value.trim(), answer.value.text].filter(Boolean).join('\n')
+    fillIn(box, [box.value.trim(), answer.value.text].filter(Boolean).join('\n'))
     if (tellsSuccess) toast(html`已读取记忆文件：${verbatim(answer.value.name)}`, 'success')
   })
   return () => box.value

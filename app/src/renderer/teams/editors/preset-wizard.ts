@@ -7,6 +7,7 @@ import {
   $$,
   API,
   html,
+  mayDiscard,
   modalShell,
   openModal,
   say,
@@ -47,7 +48,7 @@ const form = ({ icon, name, contractFileName, roles }: TeamPresetView) => html`
       duty,
     ),
   )}
-  <div class="form-end"><button type="button" class="btn main save">💾 按此模板创建团队</button></div>`
+  <div class="row form-end"><button type="button" class="btn main save">💾 按此模板创建团队</button></div>`
 
 export async function openPresetTeamWizard(): Promise<void> {
   const answer = await API.teamPresets()
@@ -57,7 +58,8 @@ export async function openPresetTeamWizard(): Promise<void> {
   const mask = openModal(modalShell('🎯 系统类通用团队 · 一键创建', body(presets)), { lg: true })
   const cards = $$('[data-preset]', mask)
   for (const [index, card] of cards.entries()) {
-    card.addEventListener('click', () => {
+    card.addEventListener('click', async () => {
+      if (!(await mayDiscard(mask))) return
       for (const other of cards) showChosen(other, other === card)
       showForm(mask, presets[index]!)
     })

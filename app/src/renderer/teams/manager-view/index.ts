@@ -47,6 +47,7 @@ export async function openManagerView(id: string): Promise<void> {
   const chat = openChat(view(), chatHtml())
   watchMessages(chat, () => state.managerMsgs[chatId] ?? [])
   watchComposer(chat, {
+    group: managerId,
     whenEmpty: '请输入要派发给管理者 Agent 的目标',
     send: text => sendManagerMessage(managerId, text),
   })

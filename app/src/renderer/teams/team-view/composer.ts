@@ -38,6 +38,7 @@ export const teamComposerHtml = (): Markup =>
 
 export function watchTeamComposer(chat: HTMLElement, teamId: string): void {
   const sendText = watchComposer(chat, {
+    group: teamId,
     whenEmpty: '请输入要派发给项目经理的任务内容',
     send: text => sendTeamMessage(chat, teamId, text),
   })

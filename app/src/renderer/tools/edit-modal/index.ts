@@ -15,8 +15,10 @@ import {
   API,
   answerOf,
   closeModal,
+  forgetEdits,
   html,
   type Markup,
+  mayDiscard,
   modalShell,
   openModal,
   pressed,
@@ -115,12 +117,14 @@ class ToolForm {
     area.scrollIntoView({ block: 'nearest' })
   }
 
-  private _insertSkeleton(): void {
+  private async _insertSkeleton(): Promise<void> {
     const { skeleton } = this._edited
-    if (skeleton) {
-      this._field('code').value = skeleton
-      toast('已插入示例骨架，按需改成你的业务逻辑')
-    } else toast('示例骨架读取失败', 'error')
+    if (!skeleton) return toast('示例骨架读取失败', 'error')
+    const code = this._field('code')
+    if (!(await mayDiscard(code))) return
+    code.value = skeleton
+    forgetEdits(code)
+    toast('已插入示例骨架，按需改成你的业务逻辑')
   }
 
   private async _draft(button: HTMLButtonElement): Promise<void> {

@@ -17,7 +17,7 @@ const definitionExample = () => `{
 }`
 
 const importButton = (action: string, label: string) =>
-  html`<div class="form-end"><button type="button" class="btn main" data-do="${action}">${label}</button></div>`
+  html`<div class="row form-end"><button type="button" class="btn main" data-do="${action}">${label}</button></div>`
 
 function pluginPanel({ plugins }: ExternalResources): Markup {
   const offered = plugins.filter(({ enabled }) => enabled !== false)

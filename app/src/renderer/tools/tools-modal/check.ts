@@ -26,7 +26,7 @@ async function runCheck(button: HTMLButtonElement): Promise<ToolCheckRow[] | und
 
 /** Answers whether the user has agreed. */
 async function removeBroken(rows: readonly ToolCheckRow[]): Promise<boolean> {
-  const uses = await Promise.all(rows.map(({ id }) => answerOf(API.usesOfTool(id), '')))
+  const uses = await Promise.all(rows.map(({ id }) => answerOf(API.usesOf(id), '')))
   const lines = rows.map(({ name, url }, index) => {
     const used = uses[index]!
     const users = used.ok ? used.value.map(user => user.name).join('、') : ''

@@ -74,7 +74,13 @@ async function toggle(id: string, control: HTMLInputElement): Promise<void> {
 async function remove({ id, name }: ToolView, reload: () => Promise<void>): Promise<void> {
   const consequence = '删除后 Agent 无法再调用它（实现文件会移到工具目录的回收子目录，需要时可人工找回）。'
   const question = `确定删除工具「${name}」？\n\n${consequence}`
-  if (!(await confirmRemoval(question, API.usesOfTool(id), '编排和技能里用到它的步骤会跑不通，需要另选工具。'))) return
+  if (
+    !(await confirmRemoval(question, id, {
+      consequence: '编排和技能里用到它的步骤会跑不通，需要另选工具。',
+      agree: '确定',
+    }))
+  )
+    return
   const answer = await answerOf(API.toolRemove(id), '删除失败')
   if (!answer.ok) return toast(answer.message, 'error', 6000)
   toast('已删除', 'success')

@@ -72,9 +72,11 @@ export const frame: Phrases = [
   ['仅支持打开 http/https 链接', 'Only http and https addresses can be opened'],
 
   ['这里填写或修改的内容还没有保存，确定放弃？', 'What you have entered here is not saved. Give it up?'],
+  ['输入框里还有没发送的内容，确定放弃？', 'What you have written is not sent yet. Give it up?'],
   ['放弃', 'Give it up'],
   ['正在使用它的有：', 'In use by:'],
   ['多Agent团队：', 'Teams: '],
   ['管理群：', 'Management groups: '],
   ['工具编排：', 'Flows: '],
+  ['工具：', 'Tools: '],
 ]
