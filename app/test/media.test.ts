@@ -49,6 +49,7 @@ test('each preset is filled in, tested, saved and tried on the bench, in English
     await expect.poll(() => chineseLeft(page)).toEqual([])
     await page.press('#vm-base', 'Enter')
     await expect.poll(() => page.locator('#vm-list .card').count()).toBe(index + 1)
+    expect(await page.inputValue('#vm-prompt')).toBe(index > 0 ? '删除' : '')
     await page.selectOption('#vm-gen-model', { index })
     await page.fill('#vm-prompt', '删除')
     await page.click('#vm-gen')

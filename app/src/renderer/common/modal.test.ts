@@ -59,6 +59,18 @@ test('what was typed outlasts other dialogs, and is given up only by who says so
   expect(await titles(page)).toEqual([])
 })
 
+test('whoever leaves is asked about a request that is half written', async () => {
+  const { page, push, asked } = await openPage({ answers: { appLeave: () => true } })
+  const hasLeft = () => asked.some(({ name }) => name === 'appLeave')
+  await page.fill('#chat-input', '半句')
+  await push('menuQuit', {})
+  await page.click('.mask.above >> text=取消')
+  expect([hasLeft(), await page.inputValue('#chat-input')]).toEqual([false, '半句'])
+  await page.fill('#chat-input', ' ')
+  await push('menuQuit', {})
+  await expect.poll(hasLeft).toBe(true)
+})
+
 test('the keyboard stays in the dialog, and returns to where it was', async () => {
   const { page } = await openPage()
   await page.focus('[data-page=project]')

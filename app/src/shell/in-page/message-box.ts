@@ -8,6 +8,10 @@ const SIGNS: Record<MessageBox['kind'], string> = { info: 'i', warning: '!', err
 /** Answers the index of the chosen button. */
 export function askQuestion({ root }: Pick<ShellWindow, 'root'>, box: MessageBox): Promise<number> {
   const { kind, title, message, detail, buttons, defaultButton = 0, cancelButton = buttons.length - 1 } = box
+  // The main button is the last one, as in every dialog.
+  const order = [...buttons.keys()].sort(
+    (one, other) => Number(one === defaultButton) - Number(other === defaultButton),
+  )
   const dialog = elementOf<HTMLDialogElement>(html`
     <dialog class="message" aria-label="${title}">
       <header>${title}</header>
@@ -19,13 +23,13 @@ export function askQuestion({ root }: Pick<ShellWindow, 'root'>, box: MessageBox
         </div>
       </section>
       <footer>
-        ${buttons.map((label, index) => html`<button class="${index === defaultButton && 'main'}">${label}</button>`)}
+        ${order.map(index => html`<button class="${index === defaultButton && 'main'}">${buttons[index]}</button>`)}
       </footer>
     </dialog>`)
   root.append(dialog)
   dialog.showModal()
   const choices = $$('footer button', dialog)
-  choices[defaultButton]?.focus()
+  choices.at(-1)?.focus()
   return new Promise(resolve => {
     const close = (answer: number) => {
       // Gives the keyboard back to where it was.
@@ -33,7 +37,7 @@ export function askQuestion({ root }: Pick<ShellWindow, 'root'>, box: MessageBox
       dialog.remove()
       resolve(answer)
     }
-    for (const [index, button] of choices.entries()) button.addEventListener('click', () => close(index))
+    for (const [place, button] of choices.entries()) button.addEventListener('click', () => close(order[place]!))
     dialog.addEventListener('cancel', () => close(cancelButton))
   })
 }

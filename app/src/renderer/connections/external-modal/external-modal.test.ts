@@ -7,10 +7,11 @@ const MARKUP = `<img src=x>"'启动${'w'.repeat(120)}`
 test.each(['zh', 'en'] as const)('markup in every field stays text, and the dialog holds (%s)', async lang => {
   const { page, services } = await openPage({ lang })
   await page.click('[data-page=external]')
-  for (const id of ['plugins', 'apps', 'services']) {
-    const section = page.locator(`#external-${id}`)
-    await section.waitFor()
-    for (const input of await section.locator('form input:visible').all()) await input.fill(MARKUP)
+  const sections = ['plugins', 'apps', 'services'].map(id => page.locator(`#external-${id}`))
+  await sections[0]!.waitFor()
+  // Each save leaves what was typed for the others.
+  for (const input of await page.locator('.dialog form input:visible').all()) await input.fill(MARKUP)
+  for (const section of sections) {
     await section.locator('.main').click()
     expect(await section.locator('.card .clamp').textContent()).toBe(MARKUP)
   }
