@@ -9,6 +9,7 @@ import { callTools, type ModelRequest, type Reply, startModelServer } from './su
 import { PATIENCE_MS } from './support/patience.mts'
 import { smallApplication } from './support/small-application'
 import { json, TEAM_CONNECTION } from './support/team-models'
+import { startRobot } from './support/teams'
 import { paragraphsOf, withDocx } from './support/word'
 
 const CHINESE = /[\u3000-\u303f\u4e00-\u9fff\uff00-\uffef]/
@@ -130,6 +131,8 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
   )
   const { name, description, pm, members, memory } = team
   expect(JSON.stringify([name, description, pm.roleRules, members, memory])).not.toMatch(CHINESE)
+  const robot = await startRobot()
+  await application.request('teamUpdatePm', { ...team.pm, teamId: team.id, notify: { webhookUrl: robot.address } })
   await application.request('teamSubmit', { teamId: team.id, text: 'Write a scaffold plan as a Word document' })
   const round = async () => answered(await application.request('teamGet', team.id))
   await expect
@@ -144,12 +147,17 @@ test('a morning in English', { timeout: 8 * PATIENCE_MS }, async () => {
   const delivered = (await round()).history[0]!.finalFile!
   expect(basename(delivered)).toBe('General team - Final delivery.docx')
   expect(paragraphsOf(delivered).join('\n')).not.toMatch(CHINESE)
+  const heard = () => robot.received.map(({ text }) => text!.content).join('\n')
+  await expect.poll(heard, { timeout: PATIENCE_MS }).toContain('General team - Final delivery.docx')
+  expect(heard()).not.toMatch(CHINESE)
 
   const tool = answered(
     await application.request('toolAiDraft', { modelId: modelConfigId, hint: 'Count lines', runtime: 'node' }),
   )
   await application.request('toolSave', { ...tool, kind: 'custom' } as never)
   const flow = answered(await application.request('flowPlan', { modelId: modelConfigId, text: 'Greet me' }))
+  const { id: flowId } = answered(await application.request('flowSave', flow as never))
+  expect(answered(await application.request('flowExportSkill', { id: flowId })).md).not.toMatch(CHINESE)
   expect([flow.name, flow.nodes.map(({ label }) => label)]).toEqual(['Greeting', ['Greet']])
   expect([tool.name, tool.desc]).toEqual(['Count lines', 'Counts the lines of a text.'])
 

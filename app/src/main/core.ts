@@ -1,7 +1,15 @@
 /** Most of the main process. It is loaded from a file of its own, while the browser starts. */
+import { setLang } from '../shared/english/texts'
 import { fetchThroughCompany } from '../system/company-network'
+import { getLang } from '../system/edition'
 
 export { createRequests } from './requests'
 export { createServices } from './services'
 
 fetchThroughCompany()
+
+// Robots and phones are told in English too, from the first notice on. Other starts needn't pay for all those texts.
+if (getLang() === 'en') {
+  require('../shared/english')
+  setLang('en')
+}

@@ -66,3 +66,14 @@ export const jumpsOfTab = (page: Page, within = '#modal-root > .mask:not([inert]
       return isAbove || isLeft ? `${called(before)} → ${called(element)}` : []
     })
   }, within)
+
+/** What is said from now on to those who listen, as it comes. */
+export const listen = (page: Page) =>
+  page.evaluateHandle(() => {
+    const heard: string[] = []
+    const listener = new MutationObserver(changes => {
+      for (const { addedNodes } of changes) heard.push(...[...addedNodes].map(words => words.textContent!.trim()))
+    })
+    listener.observe(document.querySelector('#spoken')!, { childList: true })
+    return heard
+  })

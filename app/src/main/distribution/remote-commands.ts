@@ -1,4 +1,6 @@
 /** What a phone can ask of the task runner, and what it is told about tasks. Nothing long travels. */
+import { translateRemarks } from '../../shared/english/forms'
+import { translateText } from '../../shared/english/texts'
 import type { StartTaskParams, TaskDetail, TaskEvent, TaskRecord } from '../../shared/tasks'
 import { errorText } from '../../system/util'
 
@@ -36,7 +38,7 @@ export function answerCommand(run: RemoteRunner, type: unknown, data: Data, star
   try {
     return command(run, data, start)
   } catch (error) {
-    return { ok: false, error: errorText(error) || '提交任务失败' }
+    return { ok: false, error: translateText(errorText(error) || '提交任务失败') }
   }
 }
 
@@ -76,8 +78,8 @@ const summaryOf = (task: TaskRecord & Partial<TaskDetail>): RemoteTaskSummary =>
   round: task.round || 1,
   createdAt: task.createdAt,
   endedAt: task.endedAt,
-  error: task.error ?? '',
-  finalText: (task.finalText ?? '').slice(0, 600),
+  error: translateText(task.error ?? ''),
+  finalText: translateRemarks(task.finalText ?? '').slice(0, 600),
   artifactCount: (task.artifacts ?? []).length + (task.unlistedFiles ?? 0),
   artifacts: (task.artifacts ?? []).slice(0, 10).map(({ name, path }) => ({ name, path })),
 })
@@ -97,7 +99,7 @@ export function newsOf(run: RemoteRunner, event: TaskEvent): object | undefined 
   if (taskEnd) {
     return {
       taskId,
-      taskEnd: { status: taskEnd.status, error: taskEnd.error ?? '' },
+      taskEnd: { status: taskEnd.status, error: translateText(taskEnd.error ?? '') },
       summary: knownSummary(run, taskId),
     }
   }
@@ -107,7 +109,11 @@ export function newsOf(run: RemoteRunner, event: TaskEvent): object | undefined 
   }
   if (stepEnd) {
     const { status, output = '', error = '' } = stepEnd
-    return { taskId, stepIndex, stepEnd: { status, output: output.slice(0, 400), error } }
+    return {
+      taskId,
+      stepIndex,
+      stepEnd: { status, output: translateRemarks(output).slice(0, 400), error: translateText(error) },
+    }
   }
   return event.taskStopping && { taskId, taskStopping: true }
 }

@@ -1,5 +1,7 @@
 /** Where a new message goes: to the page, and the ones that matter to the chat's group robot. */
+import { translateMessage, translatePhoneNotice } from '../../shared/english/forms'
 import { MANAGER_CHAT, type MessageKind, type TeamMessage } from '../../shared/teams'
+import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import type { TeamContext } from './context'
 import { findTeam } from './team-store'
@@ -12,19 +14,27 @@ export function broadcast(context: TeamContext, message: TeamMessage): void {
   } catch (error) {
     context.log(`广播失败: ${errorText(error)}`)
   }
-  const { teamId, from, kind, text, meta } = message
+  const { teamId, from, kind, meta } = message
   if (from.role !== 'user' && (from.role === 'pm' || KEY_KINDS.includes(kind) || meta.awaiting)) {
-    tellPhone(context, teamId, `${from.name}：${text}`)
+    const name = from.role === 'system' ? bilingual(from.name, 'System') : from.name
+    send(context, teamId, `${name}${bilingual('：', ': ')}${translateMessage(message)}`)
   }
 }
 
 /** Past the chat, for what it needn't keep. */
-export function tellPhone(context: TeamContext, chatId: string, text: string): void {
+export const tellPhone = (context: TeamContext, chatId: string, text: string): void =>
+  send(context, chatId, translatePhoneNotice(text))
+
+function send(context: TeamContext, chatId: string, text: string): void {
   const group = context.managers.find(({ id }) => MANAGER_CHAT + id === chatId)
   const chat = group ?? findTeam(context, chatId)
   if (!chat?.notify?.webhookUrl) return
   try {
-    context.deps.notify.post(chat.notify, `【${group ? '管理群' : '群'}「${chat.name}」】${text}`)
+    const place = bilingual(
+      `【${group ? '管理群' : '群'}「${chat.name}」】`,
+      `[${group ? 'Management group' : 'Team'} "${chat.name}"] `,
+    )
+    context.deps.notify.post(chat.notify, place + text)
   } catch (error) {
     context.log(`通知转发失败: ${errorText(error)}`)
   }

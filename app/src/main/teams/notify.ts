@@ -7,6 +7,7 @@ import { recordIn } from '../../shared/json'
 import type { NotifyInput, NotifySetting } from '../../shared/teams'
 import type { Log } from '../../system/common'
 import { agentFor } from '../../system/company-network'
+import { bilingual } from '../../system/user-language'
 import { asText, errorText, trimmed, truncate, waitAtMost } from '../../system/util'
 import { FinalRefusal, type RobotLimits, RobotQueue } from './robot-queue'
 
@@ -67,6 +68,8 @@ export class NotifyService {
     const { errcode, code = 0, errmsg, msg } = recordIn(answer)
     const result = errcode ?? code ?? 0
     if (result === KEYWORD_MISSING) {
+      // What every Chinese message holds is missing in English ones, and in the later pieces of long ones.
+      if (!text.includes('群')) return this.send(type, webhookUrl, `${text} 群`)
       throw new FinalRefusal(
         '机器人设置了「自定义关键词」，而通知里不一定有它。请在飞书里把关键词改为「群」，每条通知都含有这个字',
       )
@@ -78,7 +81,14 @@ export class NotifyService {
 
   /** A robot with a keyword may take the first message, and none of those that follow. */
   async test(type?: string, webhookUrl?: string): Promise<{ ok: true }> {
-    await this.send(type, webhookUrl, '✅ 多Agent群团队通知已连通（这是一条测试消息）')
+    await this.send(
+      type,
+      webhookUrl,
+      bilingual(
+        '✅ 多Agent群团队通知已连通（这是一条测试消息）',
+        '✅ The agent team reaches this chat (a test message)',
+      ),
+    )
     return typeOf(type) === 'feishu' ? this.send(type, webhookUrl, USUAL_FORM) : { ok: true }
   }
 

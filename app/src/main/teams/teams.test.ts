@@ -7,6 +7,8 @@ import { memoryCommon } from '../../../test/support/memory-common'
 import { scratchDir } from '../../../test/support/scratch'
 import { staff, startRobot } from '../../../test/support/teams'
 import { writeDocx } from '../../../test/support/word'
+import '../../shared/english'
+import { setLang } from '../../shared/english/texts'
 import { TeamsService } from '.'
 import { post } from './chat-logs'
 import { NotifyService } from './notify'
@@ -219,6 +221,35 @@ test('only key messages reach the robot, in order and whole, in pieces that it t
   await expect.poll(() => texts().at(-1)).toBe('【群「<u>投标组」】系统：坏了')
   expect(texts().slice(0, -1).join('')).toBe(`【群「<u>投标组」】老王：${'😀'.repeat(3000)}`)
   expect(texts().every(text => Buffer.byteLength(text) <= 2048)).toBe(true)
+})
+
+test('in English mode a robot says the platform’s words in English, and everybody else’s as they are', async () => {
+  vi.stubEnv('QUOR_VANE_LANG', 'en')
+  setLang('en')
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    setLang('zh')
+  })
+  const { say, teams, team, input } = office()
+  const robot = await startRobot()
+  teams.updatePm(team.id, { ...input.pm, notify: { webhookUrl: robot.address } })
+  say('@保存 请执行：删除', { from: { role: 'pm', name: '老王' }, kind: 'assign' })
+  say('已放弃上次中断的任务。', { kind: 'stop' })
+  teams.dissolve(team.id)
+  const heard = () => robot.received.map(({ text }) => text!.content).join('\n')
+  await expect.poll(heard).toContain('dissolved')
+  expect(heard()).toBe(
+    '[Team "<u>投标组"] 老王: @保存 Your assignment: 删除\n' +
+      '[Team "<u>投标组"] System: The interrupted task was given up.\n' +
+      '[Team "<u>投标组"] This team was dissolved. It takes no more tasks until it is enabled again.',
+  )
+})
+
+test('a robot that asks for the word of Chinese messages takes others too', async () => {
+  const robot = await startRobot()
+  robot.answer = [200, '{"code":19024,"msg":"Key Words Not Found"}']
+  await expect(new NotifyService().send('feishu', robot.address, 'Done')).rejects.toThrow('自定义关键词')
+  expect(robot.received.map(({ content }) => content!.text)).toEqual(['Done', 'Done 群'])
 })
 
 test.each([

@@ -3,10 +3,13 @@
  * would reach into both, so here only whole lines count, by their form, and whatever has no known form stays as it is.
  */
 
-import { MANAGER_CHAT, type TeamMessage } from '../teams'
+import { MANAGER_CHAT, type MessageKind, type TeamMessage } from '../teams'
 import { withGrammar } from './grammar'
 import type { Form, Forms } from './phrase'
 import { english, translateText } from './texts'
+
+/** What stands under one of them today may have stood under another when it was written. */
+const NOTICES: MessageKind[] = ['system', 'stop', 'error']
 
 /** Only the forms that a message of its kind can have are looked for. */
 export function translateMessage({ teamId, kind, text }: Pick<TeamMessage, 'teamId' | 'kind' | 'text'>): string {
@@ -14,12 +17,21 @@ export function translateMessage({ teamId, kind, text }: Pick<TeamMessage, 'team
   if (!known) return text
   const { managerMessages, roundEndings, roundMessages, remarks } = known
   const own = teamId.startsWith(MANAGER_CHAT) ? managerMessages : roundEndings
-  const forms = [own, roundMessages].flatMap(byKind => (Object.hasOwn(byKind, kind) ? byKind[kind]! : []))
+  const kinds = NOTICES.includes(kind) ? NOTICES : [kind]
+  const forms = [own, roundMessages].flatMap(byKind =>
+    kinds.flatMap(each => (Object.hasOwn(byKind, each) ? byKind[each]! : [])),
+  )
   return byForms(text, kind === 'task' ? forms : [...forms, ...remarks])
 }
 
 /** What a model has written, with the platform's remarks in it. */
 export const translateRemarks = (text: string): string => byForms(text, english()?.remarks)
+
+/** What a phone alone is told. */
+export function translatePhoneNotice(text: string): string {
+  const known = english()
+  return known ? byForms(text, [...known.phoneNotices, ...known.roundMessages.system!]) : text
+}
 
 /** What the task list calls the work of a team. The purposes of its manager's calls are the platform's. */
 export const translateTeamCall = (title: string): string => byForms(title, english()?.teamCalls)

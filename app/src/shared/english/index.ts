@@ -1,6 +1,7 @@
 /** What English mode knows. It is large, so it is loaded only there. */
 import { PHRASES } from './phrases'
 import { managerMessages } from './phrases/manager-messages'
+import { phoneNotices } from './phrases/phone-notices'
 import { reasons } from './phrases/reasons'
 import { remarks } from './phrases/remarks'
 import { roundEndings } from './phrases/round-endings'
@@ -13,6 +14,7 @@ const english = {
   phrases: PHRASES.toSorted(([one], [other]) => other.length - one.length),
   words: WORDS,
   managerMessages,
+  phoneNotices,
   reasons,
   remarks,
   roundEndings,

@@ -53,7 +53,7 @@ export function open(
     attachments,
     forceNew,
     prevHistory: forceNew ? null : findDeliverable(context, teamId, previous, goal),
-    outDir: makeTaskFolder(projectDir, text.split('\n【用户补充要求】', 1).join()),
+    outDir: makeTaskFolder(projectDir, text.split(/\n【(?:用户补充要求|来自手机的消息|文件夹)】/, 1).join()),
   })
   rounds.set(teamId, round)
   context.heldGoals.delete(teamId)

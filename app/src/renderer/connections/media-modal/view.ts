@@ -5,8 +5,12 @@ import { actsOn, bracketed, html, type Markup, say, titled } from '../../common'
 const VM_TPL_PLACEHOLDERS =
   '{{model}} {{prompt}} {{imageUrl}} {{imageB64}} {{imageBase64}} {{images}} {{videos}} {{content}} {{durationNum}} {{durationStr}} {{size}} {{aspect}} {{n}} {{extra}}'
 
-const input = (id: string, name: string, hint: string, type = 'text') =>
-  html`<input id="vm-${id}" name="${name}" type="${type}" class="input" placeholder="${say(hint)}" title="${say(hint)}">`
+const input = (id: string, name: string, hint: string, type = 'text', label?: Markup) =>
+  html`<input id="vm-${id}" name="${name}" type="${type}" class="input" placeholder="${say(hint)}" title="${say(hint)}" ${label}>`
+
+/** In a row whose label belongs to its first field. */
+const furtherInput = (id: string, name: string, hint: string) =>
+  input(id, name, hint, 'text', html`aria-label="${say(hint)}"`)
 
 const field = (label: string, control: Markup) =>
   html`<label class="field"><span>${titled(label)}</span>${control}</label>`
@@ -81,8 +85,8 @@ const form = ({ providers, authModes }: VideoModelsView) => html`
       <label for="vm-duration">${titled('生成参数默认值（可留空）')}</label>
       <div class="with-button">
         ${input('duration', 'duration', '时长（秒）')}
-        ${input('size', 'size', '分辨率/尺寸（如 1280*720、720p、2K）')}
-        ${input('aspect', 'aspect', '画幅（如 16:9、1280:720）')}
+        ${furtherInput('size', 'size', '分辨率/尺寸（如 1280*720、720p、2K）')}
+        ${furtherInput('aspect', 'aspect', '画幅（如 16:9、1280:720）')}
       </div>
     </div>
     <div class="row form-end">
@@ -123,10 +127,10 @@ const details = (authModes: VideoModelsView['authModes']) => html`
         <label for="vm-p-id">${titled('结果字段路径（点号取层级，数组用下标）')}</label>
         <div class="pair">
           ${input('p-id', 'taskIdPath', '任务ID：id / data.task_id')}
-          ${input('p-status', 'statusPath', '状态：status / output.task_status')}
-          ${input('p-video', 'videoUrlPath', '视频：content.video_url')}
-          ${input('p-image', 'imageUrlPath', '图片：content.image_url')}
-          ${input('p-error', 'errorPath', '错误：error.message')}
+          ${furtherInput('p-status', 'statusPath', '状态：status / output.task_status')}
+          ${furtherInput('p-video', 'videoUrlPath', '视频：content.video_url')}
+          ${furtherInput('p-image', 'imageUrlPath', '图片：content.image_url')}
+          ${furtherInput('p-error', 'errorPath', '错误：error.message')}
         </div>
       </div>
       ${field('状态映射（JSON，各家状态→统一状态）', input('status-map', 'statusMap', '{"SUCCEEDED":"succeeded","RUNNING":"running"}'))}

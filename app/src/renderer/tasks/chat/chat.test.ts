@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { listen } from '../../../../test/support/accessibility'
 import { openPage } from '../../../../test/support/page-window'
 import { detailOf, stepOf, summaryOf } from '../../../../test/support/tasks'
 import type { TaskEvent, TaskSummary } from '../../../shared/tasks'
@@ -419,14 +420,7 @@ test('a failure is told once in the window, and its end, like that of an answer,
     })
   }
   const { page, send, chat } = await openChat({ tasks, answers: { taskGet } })
-  const spoken = await page.evaluateHandle(() => {
-    const heard: string[] = []
-    const listener = new MutationObserver(changes => {
-      for (const { addedNodes } of changes) heard.push(...[...addedNodes].map(words => words.textContent!.trim()))
-    })
-    listener.observe(document.querySelector('#spoken')!, { childList: true })
-    return heard
-  })
+  const spoken = await listen(page)
   await send('甲')
   await page.locator('#btn-stop').waitFor()
   tasks[0]!.status = 'failed'

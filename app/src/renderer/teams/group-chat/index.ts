@@ -4,6 +4,6 @@
  */
 export { composerHtml, watchComposer } from './composer'
 export { closeChat, groupChatHtml, minimizeChat, openChat, restoreChat, toolButton } from './frame'
-export { clipStr, md2html, messageKey } from './message'
+export { clipStr, md2html, messageKey, shownText } from './message'
 export { appendMessage, drawMessages, watchMessages, withArrived } from './message-list'
 export { historyRow, memberRow, ownerRow } from './side-rows'

@@ -5,7 +5,7 @@
 import type { IpcResult } from '../../../shared/ipc-result'
 import { MANAGER_CHAT, type TeamMessage } from '../../../shared/teams'
 import type { ManagerDetail, ManagerStateEvent } from '../../../shared/teams/managers'
-import { $, API, confirmBox, html, pressed, setMarkup, state, toast, verbatim } from '../../common'
+import { $, API, confirmBox, html, pressed, setMarkup, speak, state, toast, verbatim } from '../../common'
 import {
   appendMessage,
   closeChat,
@@ -15,6 +15,7 @@ import {
   minimizeChat,
   openChat,
   restoreChat,
+  shownText,
   toolButton,
   watchComposer,
   watchMessages,
@@ -114,6 +115,9 @@ export function onManagerMessage(message: TeamMessage): void {
   if (!held || held.some(({ id }) => id === message.id)) return
   held.push(message)
   appendMessage(partOfView('.group-chat'), message)
+  const { kind, meta } = message
+  // How the goal has ended, and what waits for the user.
+  if (['final', 'error'].includes(kind) || meta.awaiting || meta.pending) speak(verbatim(shownText(message)))
 }
 
 async function succeeds(request: Promise<IpcResult<unknown>>, toastMs?: number): Promise<boolean> {

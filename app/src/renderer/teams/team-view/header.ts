@@ -1,7 +1,7 @@
 /** How the team and its round stand: title, status bar and task list. */
 import { hasEnded, isActive, type TeamDetail, type TeamHistoryEntry, type TeamStateEvent } from '../../../shared/teams'
-import { API, html, listed, type Markup, numbered, redraw, state, verbatim } from '../../common'
-import { historyRow } from '../group-chat'
+import { API, html, listed, type Markup, numbered, redraw, speak, state, verbatim } from '../../common'
+import { historyRow, shownText } from '../group-chat'
 import { renderTeamConfirmBar } from './confirm-bar'
 import { renderTeamMembers, takeMemberStates } from './members'
 import { durationText, partOfView } from './parts'
@@ -21,6 +21,7 @@ const teamPhaseLabel = (status: string): string => PHASES[status] ?? `状态：$
 export function onTeamState(news: TeamStateEvent): void {
   const { teamId, status, round, members } = news
   if (!teamId || teamId !== state.teamViewId) return
+  if (round && round.status !== partOfView('.team-status').dataset.round) speakStanding(teamId, round)
   renderTeamStatus(round, members)
   takeMemberStates(news)
   const team = state.teamViewTeam
@@ -32,6 +33,16 @@ export function onTeamState(news: TeamStateEvent): void {
     round: round ? { userText: '', ...team.round, ...round, interrupted: round.status === 'interrupted' } : team.round,
     running: round !== null && isActive(round),
   })
+}
+
+/** A round's end is heard once, with its outcome. */
+function speakStanding(teamId: string, round: NonNullable<TeamStateEvent['round']>): void {
+  const outcome =
+    hasEnded(round) &&
+    state.teamMsgs[teamId]?.findLast(
+      ({ kind, from, ts }) => ['final', 'error'].includes(kind) && from.role !== 'member' && ts >= round.startedAt,
+    )
+  speak(html`${teamPhaseLabel(round.status)}${outcome && html`\n${verbatim(shownText(outcome))}`}`)
 }
 
 /** When it fails, the view keeps what it shows. */
@@ -76,6 +87,7 @@ type Round = Pick<NonNullable<TeamStateEvent['round']>, 'status' | 'startedAt'>
 export function renderTeamStatus(round: Round | null, members: TeamStateEvent['members']): void {
   const bar = partOfView('.team-status')
   bar.hidden = !round
+  bar.dataset.round = round?.status
   if (!round) {
     bar.replaceChildren()
     return

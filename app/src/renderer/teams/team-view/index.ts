@@ -39,7 +39,7 @@ const chatHtml = () =>
       toolButton('minimize', '— 最小化', '最小化到右下角小窗（不退出群，可继续后台执行）', 'quiet'),
       toolButton('close', '✕ 关闭', '关闭群聊（返回主界面）', 'quiet'),
     ]}`,
-    status: html`<div class="team-status" role="status" hidden></div>`,
+    status: html`<div class="team-status" hidden></div>`,
     confirmations: html`<div class="group-confirm" hidden></div>`,
     composer: teamComposerHtml(),
     sideEnd: LIVE_PANEL,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { listen } from '../../../../test/support/accessibility'
 import { chineseLeft } from '../../../../test/support/chinese-left'
 import { openPage } from '../../../../test/support/page-window'
 import { enterTeamChat } from '../../../../test/support/team-chat'
@@ -6,7 +7,7 @@ import { agentInput, TEAM_CONNECTION, teamInput } from '../../../../test/support
 import { post } from '../../../main/teams/chat-logs'
 import { changeTeam } from '../../../main/teams/team-store'
 import { MISSING_FOLDER } from '../../../shared/tasks'
-import { MESSAGE_KINDS, type RoundStatus, type TeamStateEvent } from '../../../shared/teams'
+import { MESSAGE_KINDS, type MessageKind, type RoundStatus, type TeamStateEvent } from '../../../shared/teams'
 
 const MARKUP = '<img src=x>保存'
 
@@ -155,6 +156,25 @@ test('the round shows as its events say, and nothing that was typed is lost', as
   await page.fill('[name=tasks]', '逐章审核')
   await page.click('.dialog >> text="保存"')
   await expect.poll(() => page.innerText('.group-members')).toContain('👥 丙')
+})
+
+test('a round’s end is heard once with its outcome, and none of its messages', async () => {
+  const { page, pushState, say, push } = await openChat()
+  const spoken = await listen(page)
+  const tell = (text: string, kind: MessageKind, role: 'pm' | 'member') =>
+    push('teamMessage', { ...say(text), kind, from: { role, id: role, name: role } })
+  for (const status of ['running', 'running', 'awaiting_confirm', 'running'] as const) await pushState(status)
+  await tell('写好了第一章', 'deliver', 'member')
+  await tell('执行失败：超时', 'error', 'member')
+  await tell('三章都齐了\n见附件', 'final', 'pm')
+  for (const status of ['done', 'done'] as const) await pushState(status)
+  await page.getByText('✅ 本轮完成').first().waitFor()
+  expect(await spoken.jsonValue()).toEqual([
+    '🟢 主业务Agent 执行中',
+    '📋 等待你确认（执行计划 / 记忆规则）',
+    '🟢 主业务Agent 执行中',
+    '✅ 本轮完成\n三章都齐了\n见附件',
+  ])
 })
 
 test('the ends of a team’s tasks are toasts only while no chat tells of them, and the live text keeps its end', async () => {

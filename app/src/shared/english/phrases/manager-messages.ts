@@ -125,6 +125,7 @@ export const managerMessages: MessageForms = {
     ],
   ],
   error: [
+    ['消息「{text}」没有处理：{why}', 'Your message "{1}" was not taken: {2}'],
     ['管理者处理失败：{why}', 'The manager could not handle the goal: {1}'],
     [
       '没有成功派发任何多Agent群，请检查名册与拆解结果。',

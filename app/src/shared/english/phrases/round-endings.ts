@@ -62,6 +62,7 @@ export const roundEndings: MessageForms = {
     ['软件已重新设置，本轮执行已停止', 'The round was stopped because the application was reset'],
   ],
   error: [
+    ['消息「{text}」没有处理：{why}', 'Your message "{1}" was not taken: {2}'],
     ['执行失败：要求补交后仍没有交出：{names}', 'Failed: asked once more, and still not delivered: {1}'],
     ['执行失败：{why}', 'Failed: {1}'],
     ['本轮编排失败：{why}', 'The round failed: {1}'],
