@@ -1,9 +1,11 @@
 /** The skill folder through which agents reach the bases: the tool, where its data lies, and how to use it. */
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { bilingual } from '../../../system/user-language'
 import { ensureDir } from '../../../system/util'
 import { replaceFile } from '../../../system/whole-files'
 import { usageText } from './usage-text'
+import { englishUsageText } from './usage-text-english'
 
 interface Bridge {
   /** The data folder. */
@@ -30,7 +32,7 @@ export function layBridge({ root, skillDir, cli, rootFile, sources }: Bridge): v
   replaceFile(rootFile, pointerTo(root))
   // Once it is there, it belongs to whoever edits it.
   const usage = join(skillDir, 'SKILL.md')
-  if (!existsSync(usage)) replaceFile(usage, usageText(root, cli))
+  if (!existsSync(usage)) replaceFile(usage, bilingual(usageText, englishUsageText)(root, cli))
 }
 
 function holds(file: string, content: Buffer | string): boolean {

@@ -1,4 +1,5 @@
 /** What every importer counts. A line that is skipped never stops an import. */
+import { bilingual } from '../../../../system/user-language'
 import { errorText } from '../../../../system/util'
 import type { TavrinKb, TripleInput } from '../store/base'
 import { isEntityId } from '../store/records'
@@ -18,7 +19,7 @@ export interface ImportResult {
 }
 
 /** For a line that names two things and not how they are related. */
-export const DEFAULT_PREDICATE = '关联'
+export const defaultPredicate = (): string => bilingual('关联', 'related to')
 
 export const UNKNOWN_END = '起点或终点无法对应'
 

@@ -1,9 +1,10 @@
 /** Triples as lines of a table: CSV and TSV, arrows between two names, and the pair of tables that Neo4j reads. */
+import { bilingual } from '../../../../system/user-language'
 import { asText } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
-import { DEFAULT_TYPE, normKey } from '../store/records'
+import { defaultType, normKey } from '../store/records'
 import { recordsOf, type TextRecord } from './delimited'
-import { DEFAULT_PREDICATE, type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
+import { defaultPredicate, type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
 
 /** Gives the first column that has one of the names, or -1. */
 function headerOf(record?: TextRecord): (names: string) => number {
@@ -20,7 +21,17 @@ function columnsOf(record: TextRecord) {
   const source = column('source src 来源 出处')
   const [weight, note] = [column('weight w 置信 权重'), column('note remark 备注 说明')]
   const { length: width } = record.fields
-  return { isHeader: true, width, s, p, o, weight, source: source === s ? -1 : source, note, kind: column(OBJECT_KIND) }
+  return {
+    isHeader: true,
+    width,
+    s,
+    p,
+    o,
+    weight,
+    source: source === s ? -1 : source,
+    note,
+    kind: column(OBJECT_KINDS.join(' ')),
+  }
 }
 
 export function importDelimited(kb: TavrinKb, text: string, { arrows = false } = {}): ImportResult {
@@ -50,8 +61,8 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
     else if (at.weight >= 0 && Number.isNaN(Number(cell(at.weight)))) run.skip('权重不是数字', place)
     else {
       const weight = at.weight < 0 ? 1 : cell(at.weight)
-      const source = at.source < 0 ? '批量导入' : cell(at.source)
-      const object = cell(at.kind) === LITERAL ? { lit: said[2] } : { o: said[2] }
+      const source = at.source < 0 ? bilingual('批量导入', 'Import') : cell(at.source)
+      const object = LITERALS.includes(cell(at.kind)) ? { lit: said[2] } : { o: said[2] }
       run.add({ s: said[0], p: said[1], ...object, weight, source, note: cell(at.note) }, place)
     }
   }
@@ -75,7 +86,7 @@ function arrowIn(line: string): string[] | undefined {
     /^(.+?)\s*[-—]\s*\[:?([^\]]+)\][\s—-]*$/.exec(left) ??
     /^(.*\S)\s+[-—]+\s*([^\s—-](?:.*[^\s—-])?)[\s—-]*$/.exec(left) ??
     /^(.+?)[-—]+(\p{Script=Han}+)[-—]*$/u.exec(left)
-  const [, subject = left.replace(/[\s—-]+$/, ''), predicate = DEFAULT_PREDICATE] = relation ?? []
+  const [, subject = left.replace(/[\s—-]+$/, ''), predicate = defaultPredicate()] = relation ?? []
   return [subject.trim(), predicate, right.trim()]
 }
 
@@ -100,7 +111,7 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
     const id = fields[idAt] ?? ''
     const name = fields[nameAt < 0 ? 1 : nameAt] || id
     if (!name) continue
-    const type = typeAt < 0 ? DEFAULT_TYPE : fields[typeAt]
+    const type = typeAt < 0 ? defaultType() : fields[typeAt]
     // Under its own id the entity is found again by the table of relations, which may come later.
     const { entity } = kb.upsertEntity({ id: kb.entityById(id) ? '' : id, name, type })
     if (id) entities.set(id, entity.id)
@@ -117,7 +128,11 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
     const s = entityOf(fields[startAt])
     const o = entityOf(fields[endAt < 0 ? 1 : endAt])
     const place = { row: fields.join(',') }
-    if (s && o) run.add({ s, p: fields[predicateAt] || DEFAULT_PREDICATE, o, source: 'Neo4j导入' }, place)
+    if (s && o)
+      run.add(
+        { s, p: fields[predicateAt] || defaultPredicate(), o, source: bilingual('Neo4j导入', 'Neo4j import') },
+        place,
+      )
     else run.skip(UNKNOWN_END, place)
   }
   return { ...run.result(), entitiesAdded }
@@ -132,21 +147,25 @@ const withoutGuard = (text: string): string => (text.startsWith("'") && FORMULA.
 
 const quoted = (value: unknown): string => `"${asText(value).replaceAll('"', '""')}"`
 
+const CHINESE_HEAD = '主语,关系,宾语,权重,来源,备注'
+const ENGLISH_HEAD = 'subject,predicate,object,weight,source,note'
+
 /** The column, and what it says of an object that is no entity. */
-const OBJECT_KIND = '宾语类型'
-const LITERAL = '文字值'
+const OBJECT_KINDS = ['宾语类型', 'object_type']
+const LITERALS = ['文字值', 'text']
 
 /** Tables without literals keep the six columns that other programs may know. */
 export function csvText(kb: TavrinKb): string {
   const hasLiterals = kb.triples.some(({ o }) => !o)
+  const [kind, literal] = [OBJECT_KINDS, LITERALS].map(([chinese, english]) => bilingual(chinese, english))
   const rows = kb.triples.map(triple => {
     const { sName, p, o, oText, weight, source, note } = kb.tripleView(triple)
     const [s, predicate, object, ...origin] = [sName, p, oText, source, note].map(text =>
       quoted(withGuard(asText(text))),
     )
-    return [s, predicate, object, weight, ...origin, ...(hasLiterals ? [quoted(o ? '' : LITERAL)] : [])].join(',')
+    return [s, predicate, object, weight, ...origin, ...(hasLiterals ? [quoted(o ? '' : literal)] : [])].join(',')
   })
-  return [`主语,关系,宾语,权重,来源,备注${hasLiterals ? `,${OBJECT_KIND}` : ''}`, ...rows].join('\n')
+  return [bilingual(CHINESE_HEAD, ENGLISH_HEAD) + (hasLiterals ? `,${kind}` : ''), ...rows].join('\n')
 }
 
 export const neo4jNodesText = ({ entities }: TavrinKb): string =>

@@ -5,7 +5,7 @@ import { trimmed } from '../../../../system/util'
 import { writeJsonFile } from '../../../../system/whole-files'
 import { DuplicateLookup, degreeMap, EntityLookup, sayingOf } from './lookups'
 import {
-  DEFAULT_TYPE,
+  defaultType,
   type Entity,
   firstText,
   type Input,
@@ -130,7 +130,7 @@ export class TavrinKb {
     const edited = this.entityById(trimmed(input.id))
     if (edited) {
       edited.name = name
-      if (input.type !== undefined) edited.type = DEFAULT_TYPE
+      if (input.type !== undefined) edited.type = defaultType()
       if (input.desc !== undefined) edited.desc = ''
       if (input.aliases !== undefined) edited.aliases = []
       if (input.props !== undefined) edited.props = {}
@@ -258,7 +258,7 @@ export class TavrinKb {
 
   private _addEntity(name: string, typeHint: unknown, id = uid('e_')): Entity {
     const now = Date.now()
-    const type = trimmed(typeHint) || DEFAULT_TYPE
+    const type = trimmed(typeHint) || defaultType()
     const entity = { id, name, type, aliases: [], props: {}, desc: '', createdAt: now, updatedAt: now }
     this._lookup.add(entity)
     return entity

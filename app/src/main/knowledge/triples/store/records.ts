@@ -1,5 +1,6 @@
 /** What a base's file holds, and the rules by which its texts are compared. */
 import { randomBytes } from 'node:crypto'
+import { bilingual } from '../../../../system/user-language'
 import { trimmed } from '../../../../system/util'
 
 /** Files come from other people too, who may have left out what is optional here. */
@@ -44,7 +45,7 @@ export interface KbData {
 /** Values as they come from a form, a command line or an imported file. */
 export type Input<Name extends string> = Partial<Record<Name, unknown>>
 
-export const DEFAULT_TYPE = '概念'
+export const defaultType = (): string => bilingual('概念', 'Concept')
 export const LIST_SEPARATOR = /[,，;；|]/
 
 export const normKey = (value: unknown): string => trimmed(value).toLowerCase().replace(/\s+/g, ' ')
