@@ -12,8 +12,6 @@
 
 static const wchar_t *const DAMAGED = L"安装包已损坏或不完整，请重新获取。\nThe installer is damaged or incomplete.";
 static const wchar_t *const NO_ROOM = L"无法写入临时文件夹，请检查磁盘空间。\nThe temporary folder can't be written. Is the disk full?";
-static const wchar_t *const UNPACK_FAILED =
-  L"解压失败：安装包已损坏，或磁盘空间不足。\nUnpacking failed: the installer is damaged, or the disk is full.";
 static const wchar_t *const SETUP_FAILED =
   L"安装未完成。如果该软件正在运行，请先关闭它再重试。\nSetup didn't finish. If the application is running, close it and try again.";
 
@@ -106,9 +104,13 @@ static const wchar_t *unpackAndRun(void) {
   static wchar_t program[LONG_PATH], files[LONG_PATH], command[3 * LONG_PATH];
   _snwprintf(program, LONG_PATH - 1, L"%ls\\7za.exe", folder);
   _snwprintf(files, LONG_PATH - 1, L"%ls\\files", folder);
-  if (!writeArchiver(program)) return NO_ROOM;
+  if (!writeArchiver(program)) return GetLastError() == ERROR_DISK_FULL ? NO_SPACE : NO_ROOM;
   _snwprintf(command, ARRAYSIZE(command) - 1, L"7za x -t7z -y -ofiles \"%ls\"", self);
-  if (run(program, command, folder) != 0) return UNPACK_FAILED;
+  if (run(program, command, folder) != 0) {
+    /* The archiver ends alike on a full disk and with a damaged archive, but only a whole one passes its test. */
+    _snwprintf(command, ARRAYSIZE(command) - 1, L"7za t -t7z \"%ls\"", self);
+    return run(program, command, folder) == 0 ? NO_SPACE : DAMAGED;
+  }
   GetSystemDirectoryW(program, MAX_PATH);
   wcscat(program, L"\\cmd.exe");
   _snwprintf(command, ARRAYSIZE(command) - 1, L"cmd /d /c .\\%ls", script);

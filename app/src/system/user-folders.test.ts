@@ -5,21 +5,20 @@ import { scratchDir } from '../../test/support/scratch'
 import { asOnWindows } from '../../test/support/windows'
 import { userFolder } from './user-folders'
 
-test('on Windows the registry tells where the folders are, also in the code page of a Chinese system', () => {
-  const oneDrive = Buffer.from([0xce, 0xc4, 0xb5, 0xb5]) // 文档
-  const answer = scratchDir()
-  writeFileSync(
-    join(answer, 'answer'),
-    Buffer.concat([
-      Buffer.from('\r\nHKEY_CURRENT_USER\\…\\User Shell Folders\r\n    Desktop    REG_EXPAND_SZ    D:\\My Desk\r\n'),
-      Buffer.from('    My Music    REG_SZ    C:\\x\r\n    Personal    REG_EXPAND_SZ    %ONEDRIVE%\\'),
-      oneDrive,
-      Buffer.from('\r\n\r\n'),
-    ]),
-  )
-  asOnWindows({ reg: `cat '${answer}/answer'` })
+test('on Windows the registry tells where the folders are, with letters that the system’s code page lacks', () => {
+  const bytes = [...Buffer.from('%ONEDRIVE%\\文档 – 한국\0', 'utf16le')].map(byte => byte.toString(16).padStart(2, '0'))
+  const answer = join(scratchDir(), 'answer')
+  const lines = [
+    'Windows Registry Editor Version 5.00',
+    '',
+    '[HKEY_CURRENT_USER\\…\\User Shell Folders]',
+    '"Desktop"="D:\\\\My Desk"',
+    `"Personal"=hex(2):${bytes.slice(0, 20)},\\\r\n  ${bytes.slice(20)}`,
+  ]
+  writeFileSync(answer, `\ufeff${lines.join('\r\n')}\r\n`, 'utf16le')
+  asOnWindows({ reg: `cp '${answer}' "$3"` })
   vi.stubEnv('ONEDRIVE', 'C:\\Users\\li\\OneDrive')
-  expect(userFolder('documents')).toBe('C:\\Users\\li\\OneDrive\\文档')
+  expect(userFolder('documents')).toBe('C:\\Users\\li\\OneDrive\\文档 – 한국')
   expect(userFolder('desktop')).toBe('D:\\My Desk')
   vi.stubEnv('HOME', '/home/li')
   expect(userFolder('downloads')).toBe('/home/li/Downloads')

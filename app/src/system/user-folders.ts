@@ -3,11 +3,12 @@
  * user's language.
  */
 import { spawnSync } from 'node:child_process'
-import { homedir } from 'node:os'
+import { rmSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { textInFile } from './lenient-files'
 import { runProcess } from './processes'
-import { decodeText } from './util'
+import { decodeText, uuid } from './util'
 
 type UserFolder = 'documents' | 'desktop' | 'downloads'
 
@@ -18,7 +19,7 @@ const NAMES: Record<UserFolder, { usual: string; inRegistry: string; inList: str
   downloads: { usual: 'Downloads', inRegistry: '{374DE290-123F-4565-9164-39C4925E467B}', inList: 'DOWNLOAD' },
 }
 
-const ASK_REGISTRY = ['query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders']
+const IN_REGISTRY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 
 /** It costs a process, so Windows is asked once. */
 let registry: string | undefined
@@ -32,17 +33,40 @@ export function userFolder(folder: UserFolder): string {
 /** For the start: the answer is then there when it is first asked for, which would hold up everything else. */
 export async function lookForUserFolders(): Promise<void> {
   if (process.platform !== 'win32') return
-  const answer = await runProcess('reg', ASK_REGISTRY).catch(() => undefined)
-  registry ??= answer && decodeText(answer.stdout)
+  const answer = registryFile()
+  await runProcess('reg', answer.command).catch(() => undefined)
+  registry ??= answer.take()
+}
+
+/** Into a file, since what `reg` prints lacks all letters that the system's code page doesn't have. */
+function registryFile() {
+  const file = join(tmpdir(), `folders-${uuid()}.reg`)
+  return {
+    command: ['export', IN_REGISTRY, file, '/y'],
+    take(): string {
+      const text = textInFile(file, decodeText)
+      rmSync(file, { force: true })
+      return text
+    },
+  }
+}
+
+function askRegistry(): string {
+  const answer = registryFile()
+  spawnSync('reg', answer.command, { windowsHide: true })
+  return answer.take()
 }
 
 function fromRegistry(name: string): string | undefined {
-  registry ??= decodeText(spawnSync('reg', ASK_REGISTRY, { windowsHide: true }).stdout ?? Buffer.alloc(0))
-  const line = registry.split(/\r?\n/).find(text => text.trimStart().startsWith(`${name} `))
-  const path = line?.split(/\sREG_(?:EXPAND_)?SZ\s+/)[1]?.trim()
-  // Letters that the system's code page doesn't have arrive as question marks.
-  if (!path || path.includes('?')) return undefined
-  return path.replace(/%([^%]+)%/g, (variable, name) => process.env[name] ?? variable)
+  registry ??= askRegistry()
+  // Long values go on behind a backslash. Those with variables are written as bytes.
+  const lines = registry.replace(/\\\r?\n\s*/g, '').split(/\r?\n/)
+  const value = lines.find(line => line.startsWith(`"${name}"=`))?.slice(name.length + 3)
+  const [, bytes] = /^hex\(2\):([\da-f,]+)/i.exec(value ?? '') ?? []
+  const path = bytes
+    ? Buffer.from(bytes.replaceAll(',', ''), 'hex').toString('utf16le').replace(/\0.*$/s, '')
+    : /^"(.+)"$/.exec(value ?? '')?.[1]?.replace(/\\(.)/g, '$1')
+  return path?.replace(/%([^%]+)%/g, (variable, name) => process.env[name] ?? variable)
 }
 
 function fromList(name: string): string | undefined {
