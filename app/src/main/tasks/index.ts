@@ -220,7 +220,11 @@ export class RunService {
 
   listTasks(): TaskSummary[] {
     const { confirmations } = this._context
-    const tasks = this._store.all.map(task => ({ ...taskSummary(task), awaitedCheck: confirmations.checkOf(task.id) }))
+    const tasks = this._store.all.map(task => ({
+      ...taskSummary(task),
+      awaitedCheck: confirmations.checkOf(task.id),
+      ...(task.status === 'running' && { projectDir: task.projectDir, mainFilePath: task.mainFile?.path }),
+    }))
     return tasks.reverse().sort((one, other) => other.createdAt - one.createdAt)
   }
 

@@ -176,6 +176,9 @@ export interface TaskSummary {
   teamId?: string
   /** While it waits for the user: a page that has just been loaded has missed the event. */
   awaitedCheck?: StepFileCheck
+  /** While it runs: where it writes. */
+  projectDir?: string
+  mainFilePath?: string
 }
 
 /** What the user answers when earlier work isn't where it was. */

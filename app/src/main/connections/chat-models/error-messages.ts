@@ -1,9 +1,13 @@
 /**
  * What a refused model request most probably means, said so that the user can mend it.
  */
-import { refusalHint, saysWindowIsFull, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
+import { refusalHint, saysWindowIsFull, timeOutHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
 const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
+
+/** Who answers so has understood the request: nothing is wrong with the address. */
+const UNDERSTOOD =
+  /\bmodels?\b|模型|\btools?\b|api key|密钥|account|账[户号]|balance|余额|quota|额度|country|region|地区/i
 
 const KEY_HINT =
   'HTTP 401 通常表示该请求携带的密钥未被识别，请在大模型设置中检查密钥是否完整、无空格；若用的是智谱 GLM，普通按量地址与编码套餐地址的密钥不可混用'
@@ -69,12 +73,12 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
         '若该模型实际窗口更大，请到「其他接口」编辑该模型、在「上下文窗口」里填写真实值。',
     )
   }
-  const hint = status >= 500 ? zhipuErrorHint(baseURL, body) : refusalHint(baseURL, body)
+  const hint = status >= 500 ? zhipuErrorHint(baseURL, body) || timeOutHint(body) : refusalHint(baseURL, body)
   if (hint) return withHint(hint)
   if (status >= 500) return model5xxHint(status, body, message)
   // Whoever asked explains that.
   if (saysWindowIsFull(body)) return message
-  if ([403, 404, 405].includes(status)) return withHint(ADDRESS_HINT)
+  if ([403, 404, 405].includes(status)) return UNDERSTOOD.test(innerMessage(body)) ? message : withHint(ADDRESS_HINT)
   if (status === 401) return withHint(KEY_HINT)
   if (status === 400 && withTools) return withHint(toolCall400Hint(body) || GENERAL_400_HINT)
   return message

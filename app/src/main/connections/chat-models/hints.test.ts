@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
+import { httpErrorMessage } from './error-messages'
 import { mistakenAddress, refusalHint, saysWindowIsFull, zhipuErrorHint } from './hints'
 
 test.each([
@@ -34,6 +35,11 @@ test.each([
   ['{"error":{"message":"Model Not Exist"}}', '没有这个模型', false],
   ['{"error":{"message":"model \\"qwen9\\" not found, try pulling it first"}}', '没有这个模型', false],
   ['{"error":{"code":"model_not_found","message":"分组 default 下模型 x 无可用渠道"}}', '没有这个模型', false],
+  ['{"error":{"message":"Not found the model moonshot-v2 or Permission denied"}}', '没有这个模型', false],
+  ['{"error":{"type":"not_found_error","message":"model: sonnet-x"}}', '没有这个模型', false],
+  ['{"error":{"message":"Your account has not activated the model doubao-x."}}', '没有这个模型', false],
+  ['{"error":{"message":"Invalid model input: image_url is not supported"}}', '', false],
+  ['{"error":{"message":"The input token count (1200000) exceeds the maximum number of tokens"}}', '', true],
   ['rpc error: code = DeadlineExceeded desc = context deadline exceeded', '超时', false],
   ["Invalid schema for function 'f': In context=('properties', 'a'), array schema missing items", '参数定义', false],
   ["{'loc': 'body'} In context=('properties',): too long", '参数定义', false],
@@ -46,4 +52,15 @@ test.each([
 ])('a refusal is explained by its own words: %s', (refusal, hint, isFull) => {
   expect(refusalHint('https://api.openai.com/v1', refusal)).toEqual(hint ? expect.stringContaining(hint) : '')
   expect(saysWindowIsFull(refusal)).toBe(isFull)
+})
+
+test.each([
+  [404, '{"error":{"message":"This model is only supported in v1/responses"}}', ''],
+  [403, '{"error":{"message":"Country, region, or territory not supported"}}', ''],
+  [404, '{"detail":"Not Found"}', '接口地址可能填错'],
+  [403, '<html>Forbidden</html>', '接口地址可能填错'],
+  [504, '<html><h1>504 Gateway Time-out</h1></html>', '网关等待模型回答超时'],
+])('only an address that may be wrong is blamed: %s %s', (status, body, hint) => {
+  const message = httpErrorMessage({ status, body, baseURL: 'https://api.example/v1' })
+  expect(message).toEqual(hint ? expect.stringContaining(`（提示：${hint}`) : expect.not.stringContaining('提示'))
 })

@@ -1,15 +1,13 @@
 /** Tasks that run side by side may write into the same files. The user is warned, and decides. */
 import type { TaskRecord } from '../../../shared/tasks'
-import { html, shortened, toast, verbatim } from '../../common'
-import type { TaskLiveModel } from '../records'
-import { taskLive } from './live-model'
-import { requestOf, runningTaskIds } from './running'
+import { html, shortened, state, toast, verbatim } from '../../common'
+import { isUnderWay, requestOf, runningTaskIds } from './running'
 
 const WARNING_MS = 12_000
 
 /** New tasks have folders of their own. Continued ones may share theirs, and a document can be chosen for several. */
 export function warnOfClashes({ id, mainFile, projectDir }: TaskRecord): void {
-  const others = runningTaskIds().flatMap(other => (other === id ? [] : taskLive(other)))
+  const others = othersAtWork(id)
   const sameFile = mainFile && others.find(other => isSame(mainFile.path, other.mainFilePath))
   const sameFolder = others.find(other => isSame(projectDir, other.projectDir))
   if (sameFile) {
@@ -27,7 +25,29 @@ export function warnOfClashes({ id, mainFile, projectDir }: TaskRecord): void {
   }
 }
 
-const requestStart = ({ id }: TaskLiveModel) => verbatim(shortened(requestOf(id), 20))
+interface Workplace {
+  id: string
+  projectDir?: string
+  mainFilePath?: string
+}
+
+/** What this window has begun may not be listed yet; of all others, only the list says where they write. */
+function othersAtWork(id: string): Workplace[] {
+  const listed = state.tasks.filter(task => isUnderWay(task.id))
+  const ids = new Set([...runningTaskIds(), ...listed.map(task => task.id)])
+  ids.delete(id)
+  return [...ids].map(other => {
+    const task = listed.find(task => task.id === other)
+    const live = state.tasksLive[other]
+    return {
+      id: other,
+      projectDir: live?.projectDir || task?.projectDir,
+      mainFilePath: live?.mainFilePath || task?.mainFilePath,
+    }
+  })
+}
+
+const requestStart = ({ id }: Workplace) => verbatim(shortened(requestOf(id), 20))
 
 const isSame = (one = '', other = ''): boolean => one !== '' && pathKey(one) === pathKey(other)
 const pathKey = (path: string) => path.replace(/[\\/]+$/, '').toLowerCase()

@@ -240,6 +240,17 @@ test.each([
   expect(await page.locator('.toast.warn').allInnerTexts()).toEqual(warnings.map(text => expect.stringContaining(text)))
 })
 
+test('a task that this window has not begun is known to write into the same folder', async () => {
+  const message = '标书组的一章'
+  const { page, send } = await openToolbar({
+    taskList: () => [summaryOf('team', { status: 'running', message, projectDir: '/data/out' })],
+    taskStart: () => ({ id: 'mine', projectDir: '/data/out' }),
+  })
+  await page.click('[data-mode=manual]')
+  await send()
+  await page.locator('.toast.warn', { hasText: '同一个输出目录' }).filter({ hasText: message }).waitFor()
+})
+
 test('several agents: a service found missing before the start is answered stays in the panel', async () => {
   const externalStatus = { name: '图库', baseUrl: 'http://x', reachable: false, autoStarted: false, startMessage: '' }
   const taskStart = async () => {
