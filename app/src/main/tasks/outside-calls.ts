@@ -7,10 +7,12 @@ import { readToolResult } from '../../shared/tasks/tool-results'
 import { mayBeDone } from '../../system/lost-answer'
 import { cutWhole, estimateTokens } from '../../system/util'
 import type { LiveStep } from './records'
+import { unansweredNote } from './result-notes'
 
 const KEPT_CHARS = 400
 const KEPT_VALUE_CHARS = 120
 const SHORT_CHARS = 60
+const NAMED = 5
 
 /** Follows a step's events. Calls come one after the other, each before its result. */
 export function noteOutsideCall(step: Pick<LiveStep, 'outsideCalls'>, { type, data }: StepEvent): void {
@@ -34,6 +36,14 @@ const keptArguments = ({ arguments: args }: StepEvent['data']): string =>
     ),
     KEPT_CHARS,
   )
+
+/** For the user: a model may call such work done, or failed, and knows neither. */
+export function unansweredCallsNote({ outsideCalls = [] }: Pick<LiveStep, 'outsideCalls'>): string {
+  const calls = outsideCalls.filter(({ state }) => state !== 'done')
+  const names = calls.slice(0, NAMED).map(({ name, arguments: args }) => `${name} ${cutWhole(args, SHORT_CHARS)}`)
+  if (calls.length > NAMED) names.push(`等 ${calls.length} 次`)
+  return names.length > 0 ? unansweredNote(names.join('；').replaceAll('\n', ' ')) : ''
+}
 
 /** Empty when there was none. `room` is in tokens: hundreds of calls are told by what tells them apart. */
 export function outsideCallsText(steps: readonly Pick<LiveStep, 'outsideCalls'>[], room: number): string {

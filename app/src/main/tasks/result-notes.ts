@@ -4,7 +4,7 @@
  */
 
 const NOTE =
-  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了(?:一半以上)?|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过|有 \d+ 处删除、移动或改名没有执行)，.+）$/gm
+  /\n*^（说明：(?:本步改动了用户给的文件|有文件比改动前短了(?:一半以上)?|.+ 的新版本没有写完|.+ 在本步执行期间被其他人改动并保存过|有 \d+ 处删除、移动或改名没有执行|有操作没有收到结果)，.+）$/gm
 
 export const originalsNote = (paths: string): string => `（说明：本步改动了用户给的文件，改动前的原件在：${paths}）`
 
@@ -22,6 +22,9 @@ export const restoredNote = (path: string, unfinished: string): string =>
 
 export const untouchedNote = (count: number, paths: string): string =>
   `（说明：有 ${count} 处删除、移动或改名没有执行，这些文件仍在原处：${paths}）`
+
+export const unansweredNote = (names: string): string =>
+  `（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：${names}）`
 
 export const withNotes = (output: string, ...notes: string[]): string =>
   [output, ...notes].filter(text => text !== '').join('\n\n')

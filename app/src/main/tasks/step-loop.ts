@@ -27,6 +27,7 @@ import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
+import { unansweredCallsNote } from './outside-calls'
 import { connectionOf, missingModelText, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
 import { foreignNote, withNotes } from './result-notes'
@@ -147,7 +148,7 @@ async function settleFiles(context: RunContext, { kept, task, params }: Round, s
     .catch(error => context.log(`[run] 改动前备份整理失败：${errorText(error)}`))
   delete step._keptFiles
   if (note) step.output = withNotes(step.output, note)
-  step.output = withNotes(step.output, await guardedFilesNote(step))
+  step.output = withNotes(step.output, await guardedFilesNote(step), unansweredCallsNote(step))
 }
 
 function newStep(

@@ -286,15 +286,26 @@ def _moves(op):
 _NO_MOVE = '脚本安全看门狗：任务范围外的文件不能移走或覆盖，只能在任务或项目文件夹内原地改成没有被占用的名字'
 
 
-def _may_rename_in(folder):
-    if any(_is_below(folder, root) for root in _RENAMES):
+def _may_rename(place):
+    global _typed_places
+    if any(_is_below(os.path.dirname(place), root) for root in _RENAMES):
         return True
-    # No sign ends a path in the user's words, so they are compared as far as the folder, or one above it, goes.
-    while os.path.dirname(folder) != folder:
-        if any(text.startswith(folder) for text in _TYPED):
-            return True
-        folder = os.path.dirname(folder)
-    return False
+    if _typed_places is None:
+        _typed_places = [_typed_place(text) for text in _TYPED]
+    return any(typed and _is_below(place, typed) for typed in _typed_places)
+
+
+_typed_places = None
+
+
+def _typed_place(text):
+    """No sign ends a path in the user's words: it goes as far as something lies there. A whole disk is nobody's folder."""
+    for end in range(len(text), 0, -1):
+        path = text[:end]
+        if path[-1] not in ' .' and os.path.lexists(path):
+            place = _place(path)
+            return place if os.path.dirname(place) != place and not place.endswith(':') else ''
+    return ''
 
 
 def _only_renames(place, landing):
@@ -302,7 +313,7 @@ def _only_renames(place, landing):
     if _inner.busy or _WARN or not place or not landing or _is_own(place):
         return False
     folder = os.path.dirname(place)
-    if folder != os.path.dirname(landing) or not _may_rename_in(folder):
+    if folder != os.path.dirname(landing) or not _may_rename(place):
         return False
     # Where case doesn't count, the old name in other letters is free too.
     return landing == place or not os.path.lexists(landing)

@@ -23,7 +23,7 @@ beforeEach(() => {
 })
 
 /** Runs Python in the output folder. The names `root` and `photos` stand for those folders, with a slash behind. */
-async function python(code: string, mode: 'block' | 'warn' = 'block', env = {}) {
+async function python(code: string, mode: 'block' | 'warn' = 'block', env = {}, taskText = '') {
   const script = join(root, 'script.py')
   writeFileSync(
     script,
@@ -31,7 +31,7 @@ async function python(code: string, mode: 'block' | 'warn' = 'block', env = {}) 
   )
   const logFile = join(guardDir, 'run.jsonl')
   const base = { ...process.env, TMPDIR: join(root, 'tmp'), PYTHONIOENCODING: 'utf-8', ...env }
-  const places = { guardDir, roots: [out, join(root, 'tmp')], renamesIn: [out, join(root, 'photos')], taskText: '' }
+  const places = { guardDir, roots: [out, join(root, 'tmp')], renamesIn: [out, join(root, 'photos')], taskText }
   const guarded = buildGuardEnv({ ...places, logFile, mode, scriptPath: script }, base)
   const result = await runProcess(PYTHON, [script], { cwd: out, env: guarded })
   return {
@@ -117,6 +117,17 @@ os.remove(photos + 'new'); os.remove(photos + 'old/李四.png')`)
   expect(code, stderr).toBe(0)
   expect(photos()).toEqual(['empty', 'new', 'old', 'old/李四.png'])
   expect(records.map(({ op }) => op)).toEqual(['remove', 'remove'])
+})
+
+test.each([
+  ['below the folder', 'elsewhere里的文件', 'elsewhere/a', true],
+  ['the file itself', 'elsewhere/a 和 b', 'elsewhere/a', true],
+  ['beside the file', 'elsewhere/a 改名', 'elsewhere/b', false],
+  ['beside the folder', 'elsewhere 里的文件', 'victim', false],
+])('what the user has named may get a free name: %s', async (_what, named, path, may) => {
+  for (const name of 'ab') writeFileSync(join(root, 'elsewhere', name), 'x')
+  const run = await python(`os.rename(root + '${path}', root + '${path}2')`, 'block', {}, `把 ${root}/${named}`)
+  expect([run.code, existsSync(join(root, path))]).toEqual(may ? [0, false] : [1, true])
 })
 
 test.each([

@@ -100,7 +100,7 @@ async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal):
   const typed = await collectLocalFiles(text, attachments, sender && results)
   const notes = typed.partly.map(
     folder =>
-      `【文件夹】「${folder}」里的文件没有全部附上：请直接到该文件夹读取，逐一处理其中全部文件，不要只处理一部分。`,
+      `【文件夹】「${folder}」里的文件没有全部附上：请直接到该文件夹读取，逐一处理其中全部文件，不要只处理一部分；没有文件工具的成员读不到它们，须如实说明，不得编造其内容。`,
   )
   return {
     ...goal,

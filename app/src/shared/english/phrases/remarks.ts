@@ -57,6 +57,10 @@ const resuming: Forms = [
     '(This step has no skills or tools, so it can only answer in text and makes no file. For a file, give the agent a skill or a tool and run it again, or export the finished task as docx)',
   ],
   [
+    '（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：{names}）',
+    '(Note: No result came for these actions. They may have been carried out, so check before you repeat them: {1})',
+  ],
+  [
     '（说明：有 {n} 处删除、移动或改名没有执行，这些文件仍在原处：{names}）',
     '({1} deletions, moves or renamings were not carried out. These files are still in their place: {2})',
   ],
