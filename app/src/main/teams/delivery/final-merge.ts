@@ -182,14 +182,17 @@ function verdictOf(
   context: TeamContext,
   round: TeamRound,
   review: JsonObject | null,
-  written: { path?: string } | undefined,
+  written: Partial<WrittenDocument> | undefined,
   reply = '',
 ): Verdict {
   return reviewText({
     review,
     reply,
     path: written?.path,
-    unfinished: unfinishedOf(context, round, ['failed', 'skipped']),
+    unfinished: [
+      ...unfinishedOf(context, round, ['failed', 'skipped']),
+      ...(written?.isTextOnly ? ['最终文档里没有图片，图片请见各成员的文件'] : []),
+    ],
   })
 }
 

@@ -1,11 +1,13 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { management, splitOver } from '../../../../test/support/management'
 import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { startRobot } from '../../../../test/support/teams'
+import { MANAGER_CHAT } from '../../../shared/teams'
 import { managerRequests } from '../../requests/teams/managers'
+import { chatHistory } from '../chat-logs'
 
 async function group(answers: Record<string, Answer>, policy: object = {}) {
   const work = await teamAtWork({ plan: planOf('甲'), 甲: ['写好了'], ...answers })
@@ -56,7 +58,7 @@ test('a split waits, its teams ask and report, and the robot hears all but the u
 })
 
 test('a goal ends with the teams that go on after a restart, also where others had ended before', async () => {
-  const { send, teamIds, managerId, restart, services, hasAsked, answers, get } = await group(
+  const { send, teamIds, managerId, restart, services, hasAsked, answers, get, afterKill } = await group(
     {
       manager: splitOver('一二', 'direct'),
       甲: ({ text }) => (text.includes('做<b>二') ? STALLS : saves('甲.md', '正文')),
@@ -66,6 +68,12 @@ test('a goal ends with the teams that go on after a restart, also where others h
   send()
   await expect.poll(() => get().history[0]!.reportedCount).toBe(1)
   await hasAsked('甲', 2)
+  const killed = afterKill().context
+  expect(
+    chatHistory(killed, MANAGER_CHAT + managerId)
+      .map(({ text }) => text)
+      .join(),
+  ).toContain('「一」本轮已完成')
   await restart()
   answers.甲 = saves('甲.md', '正文')
   const ask = managerRequests(services())
@@ -73,6 +81,30 @@ test('a goal ends with the teams that go on after a restart, also where others h
   await expect.poll(() => ask.managerGet(managerId).history[0]!.status).toBe('done')
   expect(teamIds.slice(0, 2).map(id => services().teams.get(id).history.length)).toEqual([1, 1])
   expect(ask.managerHistory({ managerId }).at(-1)!.text).toContain('本轮派发的 2 个多Agent群均已反馈')
+})
+
+test('work that was moved since is missed in the group, which goes on with it once it is back', async () => {
+  const { send, cards, managerId, restart, services, folder } = await group(
+    {
+      manager: splitOver('一', 'direct'),
+      plan: planOf('甲', { memberFirst: { memberId: '甲' } }),
+      甲: saves('契约.txt', '契约'),
+      contractReview: json({ summary: '已覆盖' }),
+    },
+    { autoConfirmPlan: true },
+  )
+  send()
+  await cards(1)
+  await restart()
+  const ask = managerRequests(services())
+  const project = join(folder, '输出')
+  renameSync(project, `${project}-新`)
+  ask.managerSubmit({ managerId, text: '继续执行' })
+  const last = () => ask.managerHistory({ managerId }).at(-1)!.text
+  await expect.poll(last).toMatch(/不在原处.*请到该群里发送「继续执行」/)
+  renameSync(`${project}-新`, project)
+  ask.managerSubmit({ managerId, text: '继续执行' })
+  await expect.poll(() => ask.managerGet(managerId).pendingTeamConfirms.length).toBe(1)
 })
 
 test('a goal that a restart has cut off is told apart from one that is running', async () => {

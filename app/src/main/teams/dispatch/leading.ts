@@ -1,5 +1,6 @@
 /** Orders to a management group, and answers to what it or its teams ask: in words, as a phone sends them. */
 
+import { MISSING_DOCUMENT, MISSING_FOLDER } from '../../../shared/tasks'
 import { isActive } from '../../../shared/teams'
 import type { ManagerTeamConfirm } from '../../../shared/teams/managers'
 import { errorText, truncate } from '../../../system/util'
@@ -223,6 +224,8 @@ async function goOnAfterStop(
   }
 }
 
+const WHERE_TO_SAY = '。请到该群里发送「继续执行」，在那里指明它现在的位置，或重新开始'
+
 async function resumeTeam(context: TeamContext, groupId: string, teamId: string, said: Submission): Promise<void> {
   const round = context.rounds.get(teamId)
   const team = findTeam(context, teamId)
@@ -233,10 +236,13 @@ async function resumeTeam(context: TeamContext, groupId: string, teamId: string,
     await submit(context, teamId, said)
     voice(team)('ack', '收到，我从中断处继续。', { zeroToken: true })
   } catch (error) {
-    context.managerDispatch.delete(round.id)
+    // Resumed in its own chat, the group's work still reports here.
+    if (round._groupId !== groupId) context.managerDispatch.delete(round.id)
     for (const dispatch of context.managerRounds) {
       if (dispatch.awaited.has(round.id)) context.managerRounds.delete(dispatch)
     }
-    manager('error', `派发「${team.name}」失败：${errorText(error)}`)
+    const { code } = error as { code?: unknown }
+    const isMoved = code === MISSING_FOLDER || code === MISSING_DOCUMENT
+    manager('error', `派发「${team.name}」失败：${errorText(error)}${isMoved ? WHERE_TO_SAY : ''}`)
   }
 }

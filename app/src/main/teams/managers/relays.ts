@@ -1,6 +1,7 @@
 /** What a round tells the management group that has given it its goal. */
-import type { AwaitedKind } from '../../../shared/teams'
+import { type AwaitedKind, MANAGER_CHAT } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
+import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
 import type { ManagerDispatchRound } from '../manager-state'
 import type { TeamRound } from '../round'
@@ -74,6 +75,8 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   const outcome = status === 'done' ? '完成' : status === 'failed' ? '失败' : '结束'
   const file = _finalFile ? `｜最终交付：${_finalFile}` : ''
   voicesOf(context, groupId).team(team)('deliver', `多Agent群「${team.name}」本轮已${outcome}（${status}）${file}`)
+  // It isn't told again after a kill.
+  flushLog(context, MANAGER_CHAT + groupId)
 
   const dispatch = [...context.managerRounds].find(({ awaited }) => awaited.delete(round.id))
   if (!dispatch) return

@@ -193,6 +193,10 @@ export const failures: Phrases = [
   ['主载体文件不在原处：', 'The main document is not where it was: '],
   ['。可能在文件管理器里被移动、改名或删除了', '. Perhaps it was moved, renamed or deleted'],
   [
+    '。请到该群里发送「继续执行」，在那里指明它现在的位置，或重新开始',
+    '. Send "continue" in that team\'s own chat, and say there where it is now, or that it begins anew',
+  ],
+  [
     '。它所在的磁盘或共享文件夹现在没有连接，请接好后重新发送',
     '. Its drive or shared folder is not connected now. Connect it and send again',
   ],

@@ -37,6 +37,10 @@ export const roundEndings: MessageForms = {
     ['🔎 {name} 的审核意见：', '🔎 Remarks of {1}:'],
     ['以下文件未并入整体文档，请单独查看：{names}', 'These files are not part of the document: {1}'],
     ['{n}. {name} 没有交出文件：{names}', "{1}. {2} hasn't delivered these files: {3}"],
+    [
+      '{n}. 最终文档里没有图片，图片请见各成员的文件',
+      "{1}. The final file has no pictures. They are in the members' files.",
+    ],
     ['待跟进事项：', 'Open items:'],
     ['{n}. {name} 未完成（failed）', '{1}. {2} has failed'],
     ['{n}. {name} 未完成（skipped）', '{1}. {2} was skipped'],
