@@ -1,4 +1,5 @@
 /** Short messages at the top of the window, the shortest first. */
+import { $ } from '../../drawing/dom'
 import { html, type Markup, sameMarkup, setMarkup } from '../../drawing/html'
 
 const shown = new Map<HTMLElement, Markup>()
@@ -25,10 +26,12 @@ function remove(element: HTMLElement): void {
 }
 
 function pile(): HTMLElement {
-  const standing = document.querySelector<HTMLElement>('.toasts')
-  if (standing) return standing
-  const toasts = document.createElement('div')
+  const toasts = document.querySelector<HTMLElement>('.toasts') ?? document.createElement('div')
   toasts.className = 'toasts'
-  document.body.append(toasts)
+  // Between the title and the badges, however long these are.
+  const left = $('.top-bar > .app-title').getBoundingClientRect().right + 10
+  const { right } = $('.top-bar > .push').getBoundingClientRect()
+  toasts.style.insetInline = `${left}px ${innerWidth - right}px`
+  if (!toasts.isConnected) document.body.append(toasts)
   return toasts
 }
