@@ -5,6 +5,7 @@
 import { appendFileSync, existsSync } from 'node:fs'
 import { resolve as absolutePath } from 'node:path'
 import { startProcess } from '../system/processes'
+import { silenceOf } from '../system/silent-disks'
 import type { OpenExternal, OpenPath } from './contract'
 
 /** Some handlers run for as long as what they opened. After this time without a complaint it counts as open. */
@@ -25,6 +26,8 @@ export const openExternal: OpenExternal = async address => {
 
 export const openPath: OpenPath = async target => {
   const path = absolutePath(target)
+  const silence = await silenceOf([path])
+  if (silence) return silence
   if (!existsSync(path)) return `文件或文件夹不存在：${path}`
   if (note({ path })) return ''
   if (process.platform !== 'win32') return open('xdg-open', [path])

@@ -53,9 +53,9 @@ export async function installSkill(
     tellPage(context, name, source, { backup, notice })
     return { name, ok: true, error: '', notice }
   } catch (error) {
-    const { message, code } = error as NodeJS.ErrnoException
+    const { code } = error as NodeJS.ErrnoException
     // The file system's words speak of the source, not of the skill.
-    return { name: code ? basename(path) : name, ok: false, error: message || '技能安装失败' }
+    return { name: code ? basename(path) : name, ok: false, error: errorText(error) || '技能安装失败' }
   } finally {
     await stage.clear()
   }

@@ -2,6 +2,7 @@
 import { resolve } from 'node:path'
 import { clampTopK, DEFAULT_TOPK, type KbClosedTo, type KbInput } from '../../../shared/knowledge/documents'
 import { statOf } from '../../../system/lenient-files'
+import { requireAnswer } from '../../../system/silent-disks'
 import { userFolder } from '../../../system/user-folders'
 import { bilingual, folderIn } from '../../../system/user-language'
 import { pastedPath, randomHex, trimmed } from '../../../system/util'
@@ -57,6 +58,7 @@ export const isSameFolder = (one: string, other: string): boolean => one.toLower
 /** The absolute path. */
 export async function requireFolder(path: string, missing = '目录不存在'): Promise<string> {
   const folder = resolve(pastedPath(path))
+  await requireAnswer(folder)
   const found = await statOf(folder)
   if (!found) throw new Error(`${missing}：${folder}`)
   if (!found.isDirectory()) throw new Error('知识库路径必须是文件夹')

@@ -33,6 +33,7 @@ import {
 } from '../../../shared/knowledge/documents'
 import type { Common, Log } from '../../../system/common'
 import { ScopedRecord } from '../../../system/scoped-record'
+import { requireAnswer } from '../../../system/silent-disks'
 import { asText, errorText, put, tryEnsureDir, waitAtMost } from '../../../system/util'
 import {
   configOf,
@@ -163,14 +164,15 @@ export class KbService {
   }
 
   async rebuild(id: string): Promise<KbStatus> {
+    await requireAnswer(this._require(id).root)
     const instance = this._instance(this._require(id))
     await instance.buildIndex()
     return instance.getConfig()
   }
 
   async rebuildAll(id: string): Promise<KbStatus> {
+    await this.rebuild(id)
     const instance = this._instance(this._require(id))
-    await instance.buildIndex()
     instance.vectors.ensure({ force: true })
     return instance.getConfig()
   }

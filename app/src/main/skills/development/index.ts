@@ -14,6 +14,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { SkillDevNews, SkillDevParams, SkillDevResult } from '../../../shared/skills/development'
 import type { Emit } from '../../../system/common'
 import { isFileName } from '../../../system/paths'
+import { requireAnswer } from '../../../system/silent-disks'
 import { asText, errorText, trimmed, uuid, waitAtMost } from '../../../system/util'
 import { SESSION_LOST } from '../../connections/backend/session-history'
 import { withoutKey } from '../../connections/chat-models/chat-request'
@@ -68,6 +69,7 @@ export class SkillDevService {
     const wantName = slugifyName(asText(name)) || baseSkill
     const usual = join(defaultDevRoot(this._deps.getUserDataDir()), wantName || `auto-${id.slice(0, 8)}`)
     const dir = resolve(chosen || continued || usual)
+    await requireAnswer(dir)
     await mkdir(dir, { recursive: true })
     if (!chosen && !continued) await emptyFolder(dir)
     const { developed } = this._deps.skills
