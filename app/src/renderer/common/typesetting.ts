@@ -142,9 +142,13 @@ function rowsFrom(parts: readonly string[], place: number): Line[] {
 
 function tableOf(rows: readonly Line[]): Markup {
   const table = rows.map(({ text }) => (isDivider(text) ? [] : cellsOf(text)))
-  const lengths: number[] = []
+  const widths: Width[] = []
   for (const cells of table) {
-    for (const [column, cell] of cells.entries()) lengths[column] = Math.max(lengths[column] ?? 0, lengthOf(cell))
+    for (const [column, cell] of cells.entries()) {
+      const { whole, least } = widthOf(cell)
+      const known = widths[column]
+      widths[column] = { whole: Math.max(known?.whole ?? 0, whole), least: Math.max(known?.least ?? 0, least) }
+    }
   }
   const drawn = rows.map(({ text, end }, index) => {
     const cells = table[index]!.map(
@@ -154,7 +158,7 @@ function tableOf(rows: readonly Line[]): Markup {
     const row = html`<span class="${cells.length > 0 ? 'set-row' : 'set-divider'}">${cells.length > 0 ? cells : text}</span>`
     return html`${row}${index < rows.length - 1 && end}`
   })
-  return html`<span class="set-table" style="${widthsOf(lengths)}">${drawn}</span>`
+  return html`<span class="set-table" style="${widthsOf(widths)}">${drawn}</span>`
 }
 
 /** Each begins with its line, if there is one before the first; the last one has the closing line too. */
@@ -170,28 +174,41 @@ function cellWords(cell: string, isOpen: boolean): Markup {
   return html`${sign(start!)}${wordsOf(words!, isOpen)}${close!.includes('|') ? sign(close!) : close}`
 }
 
-/** In ems, near enough, with the room beside the words. */
-const lengthOf = (cell: string): number => {
-  const words = cell.replace(/^\s*\|?\s*|\s*\|?\s*$/g, '')
-  const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
-  return Math.ceil(wide + (words.length - wide) * 0.6 + 1.2)
+interface Width {
+  /** Of the longest cell. */
+  whole: number
+  /** With the longest word in one line, such as an amount, and room for some words where there are many. */
+  least: number
 }
 
-const NARROWEST = 4
+const [NARROWEST, ROOMY, LONGEST_WORD] = [4, 7, 9]
+
+/** In ems, near enough, with the room beside the words. */
+function widthOf(cell: string): Width {
+  const words = cell.replace(/^\s*\|?\s*|\s*\|?\s*$/g, '')
+  const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
+  const longest = Math.max(...words.split(/[\s\u2e80-\uffef]/).map(({ length }) => length))
+  const whole = emsOf(words.length - wide, wide)
+  const roomy = Math.min(Math.ceil(whole / 4), ROOMY)
+  return { whole, least: Math.min(whole, Math.max(NARROWEST, roomy, Math.min(emsOf(longest), LONGEST_WORD))) }
+}
+
+const emsOf = (narrow: number, wide = 0): number => Math.ceil(wide + narrow * 0.6 + 1.2)
 
 /**
  * A column is as wide as its longest cell where there is room. Long ones share what the others leave, and none gets too
  * narrow to be read.
  */
-function widthsOf(lengths: readonly number[]): string {
-  const least = lengths.map(length => Math.min(length, NARROWEST))
-  const shares = lengths.map((length, column) => Math.sqrt(length - least[column]!))
-  const [all, allLeast, allShares] = [lengths, least, shares].map(sumOf)
-  return lengths
-    .map((length, column) => {
-      const share = (shares[column]! / (allShares || 1)).toFixed(3)
-      const shared = `${least[column]}em + ${share} * max(0em, 100% - ${allLeast}em)`
-      return `--column-${column}: min(${length}em, max(${shared}, 100% - ${all! - length}em))`
+function widthsOf(widths: readonly Width[]): string {
+  const shares = widths.map(({ whole, least }) => Math.sqrt(whole - least))
+  const all = sumOf(widths.map(({ whole }) => whole))
+  const allLeast = sumOf(widths.map(({ least }) => least))
+  const allShares = sumOf(shares) || 1
+  return widths
+    .map(({ whole, least }, column) => {
+      const share = (shares[column]! / allShares).toFixed(3)
+      const shared = `${least}em + ${share} * max(0em, 100% - ${allLeast}em)`
+      return `--column-${column}: min(${whole}em, max(${shared}, 100% - ${all - whole}em))`
     })
     .join('; ')
 }
