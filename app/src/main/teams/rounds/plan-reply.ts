@@ -48,12 +48,16 @@ export function readPlan(team: TeamRecord, reply: JsonObject, answered: readonly
     if (!assignment.task) return []
     if (!assignment.memberId) {
       const said = inWords(entry.memberId) || '（未指明）'
-      unknown.push(`「${said}」不是本群成员，这项任务没有人做：${truncate(assignment.task, 200)}。由谁来做，还是不做？`)
+      unknown.push(
+        `「${said}」不是本群现在能工作的成员，这项任务没有人做：${truncate(assignment.task, 200)}。由谁来做，还是不做？`,
+      )
       return []
     }
     const name = memberName(team, assignment.memberId)
     unknown.push(
-      ...needed.unknown.map(said => `「${name}」要等「${said}」的成果，但本群没有这个成员：是否不等它就开始？`),
+      ...needed.unknown.map(
+        said => `「${name}」要等「${said}」的成果，但本群现在没有这个能工作的成员：是否不等它就开始？`,
+      ),
     )
     return assignment
   })

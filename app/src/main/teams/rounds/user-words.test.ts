@@ -159,7 +159,7 @@ test('an assignment for nobody is sent back once, then shown to the user', async
   await team.say(GOAL)
   await team.awaiting()
   expect(team.askedOf('plan')[1]!.text).toMatch(/不在名册中.*「会计」/)
-  expect(team.chat()).toContain('「会计」不是本群成员，这项任务没有人做：写会计章')
+  expect(team.chat()).toContain('「会计」不是本群现在能工作的成员，这项任务没有人做：写会计章')
   team.answers.plan = planOf('甲 乙（造价）')
   await team.say('让乙做')
   expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 2 })

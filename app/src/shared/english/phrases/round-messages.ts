@@ -70,12 +70,12 @@ export const roundMessages: MessageForms = {
       'Questions for you (no member starts until they are answered)',
     ],
     [
-      '{n}. 「{name}」要等「{name}」的成果，但本群没有这个成员：是否不等它就开始？',
-      '{1}. "{2}" is to wait for "{3}", who is no member of this team. Should it begin without that?',
+      '{n}. 「{name}」要等「{name}」的成果，但本群现在没有这个能工作的成员：是否不等它就开始？',
+      '{1}. "{2}" is to wait for "{3}", who is no member of this team who can work now. Should it begin without that?',
     ],
     [
-      '{n}. 「{name}」不是本群成员，这项任务没有人做：{text}。由谁来做，还是不做？',
-      '{1}. "{2}" is no member of this team, so nobody does this: {3}. Who should, or is it dropped?',
+      '{n}. 「{name}」不是本群现在能工作的成员，这项任务没有人做：{text}。由谁来做，还是不做？',
+      '{1}. "{2}" is no member of this team who can work now, so nobody does this: {3}. Who should, or is it dropped?',
     ],
     ['【执行依赖关系】', 'Dependencies'],
     ['{n}. {name} —— 🔗 串联（依赖：{names} 的成果）', '{1}. {2} — 🔗 in sequence (builds on {3})'],
