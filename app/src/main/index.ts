@@ -8,6 +8,7 @@ import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
+import { leaveProcess } from '../system/workers'
 import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
 import { LastingWindow } from './application/lasting-window'
@@ -150,8 +151,8 @@ async function quit(): Promise<void> {
     await windowClosed
     await askToMakeRoom(services.run, box => askAlone(userDataDir, box), log)
   }
-  setTimeout(() => process.exit(0), LONGEST_QUIT_MS)
+  setTimeout(leaveProcess, LONGEST_QUIT_MS)
   if (services) await runQuitSteps(quitSteps(services), log)
   await windowClosed
-  process.exit(0)
+  await leaveProcess()
 }

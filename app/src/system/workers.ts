@@ -1,11 +1,28 @@
 /** Work that would hold the event loop runs in a thread: a file `NAME.worker.ts` anywhere in `main`, built by its name. */
 import { type ResourceLimits, Worker } from 'node:worker_threads'
 import { builtFile } from './folders'
+import { sleep } from './util'
 
 export const WORKER_TIMEOUT = 'WORKER_TIMEOUT'
+const LAST_WORK_MS = 1000
 
-export const startWorker = (name: string, workerData?: unknown, resourceLimits?: ResourceLimits): Worker =>
-  new Worker(builtFile(`main/${name}.worker.js`), { workerData, resourceLimits })
+const running = new Set<Worker>()
+
+export function startWorker(name: string, workerData?: unknown, resourceLimits?: ResourceLimits): Worker {
+  const worker = new Worker(builtFile(`main/${name}.worker.js`), { workerData, resourceLimits })
+  running.add(worker)
+  worker.once('exit', () => running.delete(worker))
+  return worker
+}
+
+/** Threads that wait for a server which hangs can't be ended, and a process that has some can't leave in good order. */
+export async function leaveProcess(): Promise<never> {
+  for (const worker of running) void worker.terminate()
+  const isBusy = () => running.size > 0 || process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'))
+  for (const end = Date.now() + LAST_WORK_MS; isBusy() && Date.now() < end; ) await sleep(20)
+  if (isBusy()) process.kill(process.pid, 'SIGKILL')
+  process.exit(0)
+}
 
 interface Limits extends ResourceLimits {
   timeoutMs?: number
