@@ -13,3 +13,6 @@ if (getLang() === 'en') {
   require('../shared/english')
   setLang('en')
 }
+
+// Here, because these programs are bundled apart: the services would never hear of sleeps that another copy has noticed.
+export { watchSleep } from '../system/awake-time'

@@ -112,9 +112,10 @@ async function openApplicationWindow(
 
 /** Also answers whether the agent backend is to start by itself. */
 async function initServices() {
-  const { createRequests, createServices }: typeof import('./core') = require(join(__dirname, 'core.js'))
+  const { createRequests, createServices, watchSleep }: typeof import('./core') = require(join(__dirname, 'core.js'))
   const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   await services.skills.findSilence()
+  watchSleep(() => services.teams.showWorking())
   runStartupWork(services, log)
   const requests = registerIpc(
     createRequests(services, { getWin: () => mainWindow?.current, openExternal, openPath, leave }),

@@ -3,7 +3,6 @@
  * Each logs its own failure, and the start goes on.
  */
 
-import { watchSleep } from '../../system/awake-time'
 import type { Log } from '../../system/common'
 import { getEdition } from '../../system/edition'
 import { endOrphans } from '../../system/orphans'
@@ -21,9 +20,8 @@ const PYTHON_DELAY_MS = 1500
 const BACKUPS_KEPT_DAYS = 30
 
 export function runStartupWork(services: Services, log: Log): void {
-  const { userDataDir, packageService, skills, store, tavrin, teams, videoModels } = services
+  const { userDataDir, packageService, skills, store, tavrin, videoModels } = services
   void lookForUserFolders()
-  watchSleep(() => teams.showWorking())
   void endOrphans(userDataDir)
   void store.removeUnfinishedWrites()
   void videoModels.removeUnfinishedDownloads()
