@@ -46,7 +46,7 @@ test('a rule from the settings runs without a model, its result is exported, and
   await expect.poll(() => chineseLeft(page)).toEqual([])
   await page.click('.dialog .btn.main')
   await page.locator('.dialog').waitFor({ state: 'detached' })
-  expect(readdirSync(application.documents, { recursive: true }).join()).toMatch(/导出_note R&D_.*\.docx/)
+  expect(readdirSync(application.documents, { recursive: true }).join()).toMatch(/Export_note R&D_.*\.docx/)
 
   for (const task of ['甲', '乙']) {
     await page.click('#tb-newtask')
