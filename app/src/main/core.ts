@@ -14,5 +14,8 @@ if (getLang() === 'en') {
   setLang('en')
 }
 
-// Here, because these programs are bundled apart: the services would never hear of sleeps that another copy has noticed.
+// Here, because these programs are bundled apart: another copy knows neither the processes and threads that the services
+// have started, nor could it tell them of a sleep.
 export { watchSleep } from '../system/awake-time'
+export { leaveProcess } from '../system/workers'
+export { quitSteps } from './application/quit'

@@ -8,13 +8,12 @@ import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
-import { leaveProcess } from '../system/workers'
 import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
 import { LastingWindow } from './application/lasting-window'
 import { listLeftovers } from './application/leftovers'
 import { beginWindow, createWindow } from './application/main-window'
-import { quitSteps, runQuitSteps } from './application/quit'
+import { runQuitSteps } from './application/quit'
 import { questionsAtStart, settleRecords, tellClosedRecords } from './application/records-at-start'
 import { mayEnd } from './application/running-work'
 import { enterScope } from './application/scope'
@@ -41,6 +40,7 @@ enableCompileCache(join(userDataDir, 'compile-cache'))
 
 let mainWindow: LastingWindow | undefined
 let emptyWindow: Promise<EmptyWindow> | undefined
+let core: typeof import('./core') | undefined
 let services: Services | undefined
 let backendStart: NodeJS.Timeout | undefined
 let quitting = false
@@ -112,7 +112,9 @@ async function openApplicationWindow(
 
 /** Also answers whether the agent backend is to start by itself. */
 async function initServices() {
-  const { createRequests, createServices, watchSleep }: typeof import('./core') = require(join(__dirname, 'core.js'))
+  const loaded: typeof import('./core') = require(join(__dirname, 'core.js'))
+  core = loaded
+  const { createRequests, createServices, watchSleep } = loaded
   const services = createServices({ userDataDir, log, emit, secretProtector: createSecretProtector })
   await services.skills.findSilence()
   watchSleep(() => services.teams.showWorking())
@@ -152,8 +154,9 @@ async function quit(): Promise<void> {
     await windowClosed
     await askToMakeRoom(services.run, box => askAlone(userDataDir, box), log)
   }
-  setTimeout(leaveProcess, LONGEST_QUIT_MS)
-  if (services) await runQuitSteps(quitSteps(services), log)
+  const end = core?.leaveProcess ?? (() => process.exit(0))
+  setTimeout(end, LONGEST_QUIT_MS)
+  if (core && services) await runQuitSteps(core.quitSteps(services), log)
   await windowClosed
-  await leaveProcess()
+  await end()
 }
