@@ -10,16 +10,16 @@ test.each([
   ['D:/out/报告.docx', []],
   ['已存到 D:\\改名 (新)，v1.20 版\\李 娜.docx（3 页）和 a.md', ['D:\\改名 (新)，v1.20 版\\李 娜.docx']],
   ['在 D:\\out 目录下的 a.docx', ['D:\\out']],
-])('paths that an answer names on Windows: %s', (text, paths) => {
-  expect(claimedPaths(text, 'D:\\改名 (新)，v1.20 版', 'win32')).toEqual(paths)
+])('paths that an answer names on Windows: %s', async (text, paths) => {
+  expect(await claimedPaths(text, 'D:\\改名 (新)，v1.20 版', 'win32')).toEqual(paths)
 })
 
 test.each([
   ['已保存到 /home/u/报告.docx）。', ['/home/u/报告.docx']],
   ['文件：/home/u/报告.docx，请查看', ['/home/u/报告.docx']],
   ['见 https://example.com/a/b.html 和/或 1/2/3.txt', []],
-])('paths that an answer names elsewhere: %s', (text, paths) => {
-  expect(claimedPaths(text, '', 'linux')).toEqual(paths)
+])('paths that an answer names elsewhere: %s', async (text, paths) => {
+  expect(await claimedPaths(text, '', 'linux')).toEqual(paths)
 })
 
 test('an answer about real files stays as it is, whatever their folder is called', async () => {

@@ -2,8 +2,8 @@
  * Models like to say that they have saved a file. This checks the paths that an answer names, and adds a warning to it
  * when a file doesn't exist or isn't the Word document that it claims to be.
  */
-import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
+import { existsInTime, isSilent } from '../../system/silent-disks'
 import { walkFiles } from './folder-walk'
 import { isRealDocx } from './word-files'
 
@@ -18,6 +18,9 @@ const FILE_ENDING = /\.[A-Za-z0-9]{2,5}$/
 const NAME_ENDS = /\.[A-Za-z0-9]{2,5}(?![\p{L}\p{N}_-])/gu
 /** Of the places in a line where a file's name may end. */
 const MAX_TRIED = 8
+
+/** Nothing is said of files whose server takes longer. */
+const PATIENCE_MS = 5000
 
 const MAX_SHOWN = 5
 const HINT_DEPTH = 4
@@ -53,9 +56,13 @@ export async function verifyClaimedFiles(
   output: string,
   { standalone = false, skillIds = [], workDir = '' }: StepContext = {},
 ): Promise<string> {
-  const paths = claimedPaths(output, workDir)
-  const missing = paths.filter(path => FILE_ENDING.test(path) && !existsSync(path))
-  const fakes = paths.filter(path => isRealDocx(path) === false).slice(0, MAX_SHOWN)
+  const missing: string[] = []
+  const fakes: string[] = []
+  for (const path of await claimedPaths(output, workDir)) {
+    const exists = await isThere(path)
+    if (exists === false && FILE_ENDING.test(path)) missing.push(path)
+    if (exists && (await isRealDocx(path)) === false) fakes.push(path)
+  }
   const warnings: string[] = []
   if (missing.length > 0) {
     warnings.push(`${MISSING}\n${listed(missing)}`)
@@ -64,7 +71,7 @@ export async function verifyClaimedFiles(
     if (standalone) warnings.push(STANDALONE_HINT)
     else if (skillIds.length > 0) warnings.push(SKILL_HINT)
   }
-  if (fakes.length > 0) warnings.push(`${FAKE_WORD}\n${listed(fakes)}\n${FAKE_WORD_ADVICE}`)
+  if (fakes.length > 0) warnings.push(`${FAKE_WORD}\n${listed(fakes.slice(0, MAX_SHOWN))}\n${FAKE_WORD_ADVICE}`)
   return [output, ...warnings].join('\n\n')
 }
 
@@ -74,24 +81,28 @@ export function splitAtWarnings(output: string): string[] {
   return start === undefined ? [output] : [output.slice(0, start), output.slice(start)]
 }
 
-export function claimedPaths(text: string, workDir = '', platform = process.platform): string[] {
-  const matches = text.matchAll(platform === 'win32' ? WINDOWS_PATH : POSIX_PATH)
-  return [
-    ...new Set(
-      Array.from(matches, ({ 0: path, index }) => spacedPath(text, index, workDir) ?? path.replace(CLOSING_MARKS, '')),
-    ),
-  ]
+/** Nothing where there is no answer. One after the other: a disk that has kept one waiting isn't asked again. */
+const isThere = async (path: string): Promise<boolean | undefined> =>
+  isSilent(path) ? undefined : existsInTime(path, PATIENCE_MS)
+
+export async function claimedPaths(text: string, workDir = '', platform = process.platform): Promise<string[]> {
+  const paths = new Set<string>()
+  for (const { 0: path, index } of text.matchAll(platform === 'win32' ? WINDOWS_PATH : POSIX_PATH)) {
+    paths.add((await spacedPath(text, index, workDir)) ?? path.replace(CLOSING_MARKS, ''))
+  }
+  return [...paths]
 }
 
 /**
  * Folders are named after requests, with blanks, commas and brackets. What goes on behind one of these is a path if there
  * is such a file, or if it begins with the step's own folder.
  */
-function spacedPath(text: string, start: number, workDir: string): string | undefined {
+async function spacedPath(text: string, start: number, workDir: string): Promise<string | undefined> {
   const line = text.slice(start, start + 1000).split('\n', 1)[0]!
   const paths = Array.from(line.matchAll(NAME_ENDS), ({ 0: { length }, index }) => line.slice(0, index + length))
   const isInFolder = (path: string) => workDir !== '' && path.length > workDir.length && path.startsWith(workDir)
-  return paths.slice(0, MAX_TRIED).find(existsSync) ?? paths.find(isInFolder)
+  for (const path of paths.slice(0, MAX_TRIED)) if (await isThere(path)) return path
+  return paths.find(isInFolder)
 }
 
 const listed = (paths: string[]): string => paths.map(path => `- ${path}`).join('\n')

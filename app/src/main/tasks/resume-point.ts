@@ -12,7 +12,7 @@ interface ResumePoint {
 
 type Chain = Pick<Round, 'task' | 'number' | 'plans' | 'params'>
 
-export function resumePoint({ task, number, plans, params }: Chain): ResumePoint {
+export async function resumePoint({ task, number, plans, params }: Chain): Promise<ResumePoint> {
   const start = { position: 0, input: params.message }
   const last = task.steps.filter(({ round }) => round === number - 1)
   const final = last.at(-1)
@@ -20,7 +20,7 @@ export function resumePoint({ task, number, plans, params }: Chain): ResumePoint
   const positions = last.map(({ position }, index) => position ?? index)
   // Another chain has nothing to go on with, nor has one whose document is still to be made.
   if (!last.every((step, index) => isOf(step, plans[positions[index]!]))) return start
-  if (task.mainFile?.mode === 'generate' && !isWordFileThere(task.mainFile.path)) return start
+  if (task.mainFile?.mode === 'generate' && !(await isWordFileThere(task.mainFile.path))) return start
 
   const position = positions.at(-1)! + (final.status === 'done' && !final.isRejected ? 1 : 0)
   const before = task.steps.findLast(

@@ -85,7 +85,7 @@ async function prepareRound(context: RunContext, request: RoundRequest): Promise
 }
 
 async function runSteps(runner: Runner, round: Round): Promise<void> {
-  const begin = resumePoint(round)
+  const begin = await resumePoint(round)
   let { input } = begin
   for (const [position, plan] of round.plans.entries()) {
     if (position < begin.position) continue

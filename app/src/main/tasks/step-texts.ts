@@ -78,7 +78,7 @@ export async function composeTexts(
     ...searchedBases(context.deps.kb, task, agent),
     budget: Math.max(4000, room - Math.min(0.6 * room, sum(wanted))),
     memory: plan.memory,
-    mainFile: mainFileFor(round, position),
+    mainFile: await mainFileFor(round, position),
     outDir,
     isConfined: duty.scriptPolicy !== null,
   })
@@ -165,10 +165,10 @@ async function stepBlocks({ round, step, position }: ModelStep, isActing: boolea
 }
 
 /** A document that doesn't exist yet is written by the round's first step; all others work on what is there. */
-function mainFileFor({ task, number }: Round, position: number) {
+async function mainFileFor({ task, number }: Round, position: number) {
   if (!task.mainFile) return null
   const { mode, path } = task.mainFile
   const isAttached = task.attachments.some(attachment => samePath(attachment.path, path))
-  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || !isWordFileThere(path))
+  const isMissing = mode === 'generate' && isDocx(path) && (number === 1 || !(await isWordFileThere(path)))
   return { path, isAttached, mode: isMissing && position === 0 ? ('generate' as const) : ('existing' as const) }
 }

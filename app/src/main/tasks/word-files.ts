@@ -1,7 +1,6 @@
 /** What can be told of a Word file without reading its text. */
-import { existsSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { readBeginning } from '../../system/util'
+import { statOf } from '../../system/lenient-files'
 
 export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
 
@@ -9,18 +8,24 @@ export const isDocx = (path: string): boolean => /\.docx$/i.test(path)
  * Whether a .docx file really is one and not a text with that ending. No answer for other endings, and for files that
  * don't exist or can't be read now, because Word holds them.
  */
-export function isRealDocx(path: string): boolean | undefined {
-  if (!isDocx(path) || !existsSync(path)) return undefined
+export async function isRealDocx(path: string): Promise<boolean | undefined> {
+  return isDocx(path) ? isZipPackage(path).catch(() => undefined) : undefined
+}
+
+/** Word files are such packages. Fails when the file can't be read. */
+export async function isZipPackage(path: string): Promise<boolean> {
+  const file = await open(path)
   try {
-    // Word files are zip packages, which begin so.
-    return readBeginning(path, 2).toString('latin1') === 'PK'
-  } catch {
-    return undefined
+    const { buffer } = await file.read(Buffer.alloc(2))
+    return buffer.toString('latin1') === 'PK'
+  } finally {
+    await file.close()
   }
 }
 
 /** Whether steps can go on with the document. One that can't be read now is there all the same. */
-export const isWordFileThere = (path: string): boolean => existsSync(path) && isRealDocx(path) !== false
+export const isWordFileThere = async (path: string): Promise<boolean> =>
+  (await statOf(path)) !== undefined && (await isRealDocx(path)) !== false
 
 /** Word and WPS hold the documents that they have open. One that is read-only counts as held too. */
 export async function isFileLocked(path: string): Promise<boolean> {
@@ -28,6 +33,6 @@ export async function isFileLocked(path: string): Promise<boolean> {
     await (await open(path, 'r+')).close()
     return false
   } catch {
-    return existsSync(path)
+    return (await statOf(path)) !== undefined
   }
 }

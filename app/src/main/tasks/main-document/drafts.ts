@@ -46,7 +46,7 @@ interface Work {
 
 /** Answers a note for the user; none when there is a real Word file already. */
 export async function finalizeGeneratedDocxMain({ path, answer, before, failure, isLocked }: Work): Promise<string> {
-  if (!isDocx(path) || isRealDocx(path)) return ''
+  if (!isDocx(path) || (await isRealDocx(path))) return ''
   if (await isLocked(path)) {
     throw new Error(
       `${FAILED}文件正被 Word/WPS 等程序占用（${path}）。请在该程序中保存并关闭此文件，再点「🔄 续接修改」让软件重新执行第 1 步自动生成。`,
@@ -73,7 +73,7 @@ export async function finalizeGeneratedDocxMain({ path, answer, before, failure,
       `${FAILED}写入 Word 文件失败：${errorText(error)}（请检查文件是否被 Word/WPS 占用或目录无权限，然后「🔄 续接修改」重试）。`,
     )
   })
-  if (!isRealDocx(path))
+  if (!(await isRealDocx(path)))
     throw new Error(`${FAILED}软件生成的 Word 文件校验未通过（${path}）。请点「🔄 续接修改」重试。`)
   const source = drafts.length > 0 ? `草稿文件（${drafts.join('、')}）` : '本步的回答正文'
   return (

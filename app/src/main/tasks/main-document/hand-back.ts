@@ -102,7 +102,7 @@ async function backUp(path: string): Promise<string> {
 /** What the user sees of them. */
 async function readMarks(wordMarks: WordMarks, path: string): Promise<{ marksText: string; docTextNote?: string }> {
   if (!isDocx(path)) return { marksText: '已切换主载体文件（非 docx，将按文本读取）。' }
-  if (isRealDocx(path) === false && !readBeginning(path, 4096).includes(0)) return { marksText: FAKE }
+  if ((await isRealDocx(path)) === false && !readBeginning(path, 4096).includes(0)) return { marksText: FAKE }
   const read = await wordMarks.of(path)
   if (!read?.ok) throw new Error(`未能读取所选文件，主载体没有更换：${read?.err || '文件是空的'}`)
   const { paras, marks } = read

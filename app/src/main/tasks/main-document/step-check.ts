@@ -19,14 +19,15 @@ type CheckedStep = Pick<LiveStep, 'index' | 'agentName' | 'output' | '_insertsPi
 /** Fails when the document is a text that poses as a Word file: nobody could mark it, and no step could go on with it. */
 export async function checkStep(path: string, step: CheckedStep, before: FileFingerprint): Promise<StepFileCheck> {
   const after = await fileFingerprint(path)
-  if (isRealDocx(path) === false) throw new Error(fakeMainFile(path))
+  if ((await isRealDocx(path)) === false) throw new Error(fakeMainFile(path))
   const wasCreated = !before.exists && after.exists
   const differs = before.size !== after.size || before.mtime !== after.mtime || before.hash !== after.hash
   const wasModified = before.exists && after.exists && differs
   const changed = wasCreated || wasModified
   const named = new Set(step.output.match(DOCUMENT_PATH))
   const extraSaves = [...named].filter(other => !samePath(other, path)).slice(0, MAX_EXTRA_SAVES)
-  const fakeDocx = extraSaves.filter(other => isRealDocx(other) === false)
+  const areReal = await Promise.all(extraSaves.map(isRealDocx))
+  const fakeDocx = extraSaves.filter((_, index) => areReal[index] === false)
   const tips = [
     foreignNoteIn(step.output),
     step._insertsPictures ? (changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED) : changed ? CHANGED : UNCHANGED,

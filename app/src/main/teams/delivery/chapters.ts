@@ -2,8 +2,8 @@
  * What the members have made, as the chapters of one document in the plan's order. Not every file is one: the contract is
  * for the members, a reviewer's remarks are for the user, and a proofreader's file takes the place of those that it holds.
  */
-import { existsSync } from 'node:fs'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
+import { statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { KeptText, spoken } from '../../documents/kept-text'
 import { picturesIn } from '../../documents/picture-count'
@@ -58,7 +58,9 @@ export async function gatherWork(
   const seen = new Set([round._contractFile, round._pmFirstFile].map(path => pathKey(path ?? '')))
   for (const assignment of assignments) {
     const author = memberName(teamOf(context, round), assignment.memberId)
-    const files = assignment.artifacts.filter(file => isOwn(round, assignment, file) && !seen.has(pathKey(file.path)))
+    const unseen = assignment.artifacts.filter(({ path }) => !seen.has(pathKey(path)))
+    const areOwn = await Promise.all(unseen.map(file => isOwn(round, assignment, file)))
+    const files = unseen.filter((_, index) => areOwn[index])
     for (const { path } of files) seen.add(pathKey(path))
     const known = authorsBefore(round, assignment).map(memberId => memberName(teamOf(context, round), memberId))
     const own: Chapter[] = []
@@ -83,15 +85,19 @@ export async function gatherWork(
 }
 
 /** The author of the contract may have a chapter to write too. */
-function isOwn(round: TeamRound, { contract, deliverables }: TeamAssignment, { path, name }: TeamFile): boolean {
-  if (WORD_DRAFT.test(path) && existsSync(path.replace(WORD_DRAFT, '.docx'))) return false
+async function isOwn(
+  round: TeamRound,
+  { contract, deliverables }: TeamAssignment,
+  { path, name }: TeamFile,
+): Promise<boolean> {
+  if (WORD_DRAFT.test(path) && (await statOf(path.replace(WORD_DRAFT, '.docx')))) return false
   return !contract || (name !== round.contractDeliverable && isNamedLike(deliverables, name))
 }
 
 /** Nothing for a file that can't be read. */
 export async function chapterIn(author: string, path: string): Promise<Chapter[]> {
   const text = await readArtifactText(path)
-  const isWord = isWordPackage(path) || /\.doc$/i.test(path)
+  const isWord = (await isWordPackage(path)) || /\.doc$/i.test(path)
   const pictures = isWord ? await picturesIn(path) : 0
   return text.trim() || pictures > 0 ? [{ author, path, text, isWord, pictures }] : []
 }

@@ -107,4 +107,4 @@ async function write(
 
 /** A text that only has the ending of a Word file is none. */
 const wordFileOf = async ({ path, text }: Chapter): Promise<string | Uint8Array> =>
-  path && isWordPackage(path) ? path : renderDocxBuffer(text)
+  path && (await isWordPackage(path)) ? path : renderDocxBuffer(text)

@@ -2,8 +2,8 @@
  * The members' results become one file. Short texts are merged by the project manager, if it leaves nothing out. All else
  * is joined as it is, at any length, and the project manager only reviews it.
  */
-import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import { statOf } from '../../../system/lenient-files'
 import { inWords, type JsonObject, readObject, textsIn } from '../../../system/model-replies'
 import { samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
@@ -44,7 +44,7 @@ export async function pmMergeFinal(context: TeamContext, round: TeamRound): Prom
 
 export async function previousDocument({ prevHistory }: TeamRound): Promise<Chapter | undefined> {
   const path = prevHistory?.finalFile
-  if (!path || !existsSync(path)) return undefined
+  if (!path || !(await statOf(path))) return undefined
   return (await chapterIn('', path))[0] ?? { author: '', path, text: '', isWord: false, pictures: 0 }
 }
 

@@ -1,5 +1,4 @@
 /** Members say that they have written files, and haven't. Nothing that isn't there may pass for their work. */
-import { existsSync } from 'node:fs'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { nameKey } from '../../../system/paths'
 import { walkFiles } from '../../tasks/folder-walk'
@@ -21,7 +20,7 @@ async function missingWork(
   if (artifacts.length === 0 && (!answer || answer === NO_MODEL_TEXT)) return deliverables.join('、') || '任何内容'
   const found = await walkFiles(outDir, { maxDepth: 3, skip: ['node_modules', '.git'], followLinks: false })
   const known = new Set([...found, ...attachments].map(({ path }) => nameKey(path.split(/[\\/]/).at(-1)!)))
-  const isMissing = (name: string) => !known.has(nameKey(name)) && !existsSync(name)
+  const isMissing = (name: string) => !known.has(nameKey(name))
   const claimed = (answer.match(FILE_NAME) ?? []).filter(isMissing)
   if (artifacts.length > 0) {
     // It may well speak of other files than its own.

@@ -1,11 +1,10 @@
 /** From a team's files to their texts, and back. */
-import { existsSync } from 'node:fs'
 import { extname } from 'node:path'
-import { readBeginning } from '../../../system/util'
+import { statOf } from '../../../system/lenient-files'
 import { readDocumentText } from '../../documents/document-text'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { readDocText, readDocxText } from '../../documents/word-text'
-import { isRealDocx } from '../../tasks/word-files'
+import { isRealDocx, isZipPackage } from '../../tasks/word-files'
 
 const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 
@@ -13,8 +12,8 @@ const PLAIN = ['.md', '.markdown', '.txt', '.json', '.csv']
 export async function readArtifactText(path: string, { anyEnding = false } = {}): Promise<string> {
   const ending = extname(path).toLowerCase()
   try {
-    if (isRealDocx(path) === false) return await readPretendedDocx(path)
-    if (isWordPackage(path)) return await readDocxText(path)
+    if ((await isRealDocx(path)) === false) return await readPretendedDocx(path)
+    if (await isWordPackage(path)) return await readDocxText(path)
     if (ending === '.doc') return await readDocText(path)
     return anyEnding || PLAIN.includes(ending) ? await readDocumentText('text', path) : ''
   } catch {
@@ -23,8 +22,8 @@ export async function readArtifactText(path: string, { anyEnding = false } = {})
 }
 
 /** Whatever version its ending speaks of. */
-export const isWordPackage = (path: string): boolean =>
-  /\.docx?$/i.test(path) && existsSync(path) && readBeginning(path, 2).toString('latin1') === 'PK'
+export const isWordPackage = async (path: string): Promise<boolean> =>
+  /\.docx?$/i.test(path) && (await statOf(path)) !== undefined && isZipPackage(path)
 
 /** Told to deliver a Word file, a model without a script for it saves its text under that name. */
 async function readPretendedDocx(path: string): Promise<string> {

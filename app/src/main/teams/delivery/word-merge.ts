@@ -1,6 +1,6 @@
 /** When no model has reviewed a round's results, what there is becomes one document all the same. */
-import { statSync } from 'node:fs'
 import { basename } from 'node:path'
+import { statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
 import { walkFiles } from '../../tasks/folder-walk'
@@ -40,7 +40,7 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
   try {
     const previous = await previousDocument(round)
     const { path, isTextOnly } = await writeDocument(context, round, { ...work, previous }, { isFallback: true })
-    const text = mergedText(reason, path, sources, isTextOnly === true)
+    const text = await mergedText(reason, path, sources, isTextOnly === true)
     say(text)
     return { text, files: [fileOf(path), ...files], ok: true, finalFile: path }
   } catch (error) {
@@ -59,17 +59,26 @@ async function unnamedFiles({ outDir, attachments }: TeamRound): Promise<TeamFil
     .map(({ path }) => fileOf(path))
 }
 
-const mergedText = (reason: string, path: string, sources: readonly Chapter[], isTextOnly: boolean): string =>
-  lines(
+async function mergedText(
+  reason: string,
+  path: string,
+  sources: readonly Chapter[],
+  isTextOnly: boolean,
+): Promise<string> {
+  const sizes = await Promise.all(
+    sources.map(async ({ path: source, text }) => (source && (await statOf(source))?.size) || Buffer.byteLength(text)),
+  )
+  return lines(
     `【兜底合并 · ${isTextOnly ? '文字版合并（图片未含）' : '完整合并（保留图片/表格）'}】`,
     `最终汇总模型未能完成（${reason}），软件已自动把本轮已有成果合并成一份整体文档，保证你有可交付的整体文件。`,
     `📄 合并文件：${basename(path)}`,
     `📂 完整路径：${path}`,
     `📎 合并来源（${sources.length} 份）：`,
-    ...sources.map(({ path: source, author, text }, index) => {
-      const bytes = source ? statSync(source).size : Buffer.byteLength(text)
-      return `  ${index + 1}. ${source ? basename(source) : author}（${Math.round(bytes / 1024)}KB）`
-    }),
+    ...sources.map(
+      ({ path: source, author }, index) =>
+        `  ${index + 1}. ${source ? basename(source) : author}（${Math.round(sizes[index]! / 1024)}KB）`,
+    ),
     isTextOnly && '⚠️ 本版为纯文字合并（图片未包含），图片请见上述分册文件。',
     '如需润色/补章/排版，直接发「继续润色并重新排版」即可按此稿继续。',
   )
+}

@@ -2,9 +2,9 @@
  * Whether a goal is new or goes on with the last. What goes on is a question about the finished round, a rule for the
  * future, or a change to its result.
  */
-import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { TeamHistoryEntry } from '../../../shared/teams'
+import { statOf } from '../../../system/lenient-files'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { isBelow, samePath } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
@@ -86,7 +86,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   // What the user has said since the question is still to be done.
   if (kind.type === 'modify' || round.userText !== said) {
     const { finalFile } = previous
-    if (finalFile && !existsSync(finalFile)) {
+    if (finalFile && !(await statOf(finalFile))) {
       systemSays(context, round, missingText(finalFile))
       round.prevHistory = { ...previous, finalFile: null }
     }
