@@ -1,6 +1,6 @@
 import { truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { readShared } from './shared-reading'
 import { tooLargeError } from './too-large'
@@ -19,6 +19,21 @@ test('all who ask get one reading, until the file changes', async () => {
   expect(await Promise.all([read(), read(), read()])).toEqual([1, 1, 1])
   expect(await readShared('other', path, async () => 'other')).toBe('other')
   truncateSync(path, 2)
+  expect(await read()).toBe(2)
+})
+
+test('a text is forgotten once nobody has asked for a while', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const path = fileOf(1)
+  let readings = 0
+  const read = () => readShared('text', path, async () => ++readings)
+  await read()
+  vi.advanceTimersByTime(60_000)
+  expect(await read()).toBe(1)
+  vi.advanceTimersByTime(90_000)
+  expect(await read()).toBe(1)
+  vi.advanceTimersByTime(120_000)
   expect(await read()).toBe(2)
 })
 

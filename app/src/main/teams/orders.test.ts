@@ -8,7 +8,8 @@ test.each([
   ],
   [
     'progress',
-    '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status 什么时候能好 还有多久？ 完成多少了 标书进展如何 出来了吗',
+    '进展 请汇报当前各主业务Agent的进展。 进度如何？ 做到哪了 完成了吗？ 好了没 标书写好了吗 怎么样了 还要多久 现在什么进度 有进展吗 status 什么时候能好 还有多久？ 完成多少了 标书进展如何 出来了吗 ' +
+      '进展如何 你好，进展如何？ 目前的进展如何呢 工作进展得如何 进行得如何 进展顺利吗 请汇报一下目前的进展情况',
   ],
   [
     'accept',
@@ -22,7 +23,7 @@ test.each([
   [
     undefined,
     '编制施工进度计划 写停水通知 编写停电应急预案 取消封面 停止使用蓝色 写一份进度情况说明 如何写标书 按二百四十天 确认单模板 ' +
-      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 停止。停止使用蓝色 计算每天做多少 混凝土养护需要多久 汇报材料 停工令 确认函 可以用蓝色 检查施工状态',
+      '新建筑施工方案 继续教育培训方案 恢复供电方案 第三章改成表格 项目情况汇报 停止。停止使用蓝色 计算每天做多少 混凝土养护需要多久 汇报材料 停工令 确认函 可以用蓝色 检查施工状态 你好 评价文章写得如何 工程情况说明',
   ],
 ])('%s: %s', (order, texts) => {
   for (const text of texts.split(' ')) expect(orderIn(text), text).toBe(order)
@@ -32,6 +33,8 @@ test.each([
   ['how far are you?', 'progress'],
   ['How is the report going?', 'progress'],
   ['Are you done yet?', 'progress'],
+  ['Hi, how is the progress?', 'progress'],
+  ['Highlight the status', undefined],
   ['please stop the round', 'stop'],
   ['stop working on this', 'stop'],
   ['Cancel this task, please', 'stop'],

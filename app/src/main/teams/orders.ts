@@ -7,8 +7,8 @@ export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 
 /** What may stand around a command without changing it. */
 const BEFORE =
-  /^(?:@\S+\s+)?(?:(?:请你?们?|麻烦你?们?|你们|大家|帮我|给我|现在|马上|立刻|立即|赶紧|赶快|快|先|那就?|(?:can|could|would) you|please)\s*)*/i
-const AFTER = /(?:[\s，,。．.！!？?~～…]|吧|啊|呀|哦|谢谢|please|now)+$/i
+  /^(?:@\S+\s+)?(?:(?:你好|您好|(?:hi|hello)\b|请问|请你?们?|麻烦你?们?|你们|大家|帮我|给我|现在|马上|立刻|立即|赶紧|赶快|快|先|那就?|(?:can|could|would) you|please)\s*)*/i
+const AFTER = /(?:[\s，,。．.！!？?~～…]|吧|啊|呀|哦|呢|啦|谢谢|please|now)+$/i
 const MARKS = /\p{Extended_Pictographic}|\uFE0F|[「」【】“”"]/gu
 
 const ROUND = '(?:本轮|这一?轮|本次|这次|当前|全部|所有|整个|整轮|的|任务|执行|工作|运行)*'
@@ -32,12 +32,13 @@ const COMMANDS: [Order, RegExp[]][] = [
     'progress',
     [
       new RegExp(
-        `^(?:汇报|报告|说说|说|讲讲|看看|查看|查询|告诉我|报)?(?:一下)?${WHO}(?:是|有)?(?:什么|啥)?(?:进展|进度|状态|情况)(?:怎么样|怎样|如何|咋样|呢|到哪(?:里|儿|一?步)?)?[了吗]?$`,
+        `^(?:汇报|报告|说说|说|讲讲|看看|查看|查询|告诉我|报)?(?:一下)?${WHO}(?:是|有)?(?:什么|啥)?(?:进展|进度|状态|情况)+得?(?:怎么样|怎样|如何|咋样|顺利|到哪(?:里|儿|一?步)?)?[了吗]?$`,
       ),
       new RegExp(`^.{0,15}?(?:${MADE}|进行|完成|进展|进度)?到(?:哪(?:里|儿|一?步)?|什么(?:程度|地步|阶段))了$`),
       new RegExp(`^(?:${MADE}|进行|完成)到(?:哪(?:里|儿|一?步)?|什么(?:程度|地步|阶段))$`),
       new RegExp(`^.{0,15}?${MADE}?(?:好|完|完成|结束|搞定)(?:了(?:吗|么|没有?)|没有?)$`),
       /^(?:.{0,15}?(?:怎么样|怎样|咋样|如何)了|怎么样|咋样)$/,
+      new RegExp(`^${WHO}(?:${MADE}|进行)得(?:怎么样|怎样|咋样|如何|顺利吗)$`),
       /^进[展度]汇报$/,
       /^(?:.{0,15}?还|大概|大约)?(?:有|要|需要?)?(?:多久|多长时间)(?:才?能|可以)?(?:好|完|完成|做完|写完|结束|交付)?$/,
       /^(?:大概|大约)?(?:什么时候|啥时候|何时|几点)(?:才?能|可以|会)?(?:好|完|完成|做完|写完|做好|写好|弄好|结束|交付)$/,
@@ -46,6 +47,7 @@ const COMMANDS: [Order, RegExp[]][] = [
       /^(?:有结果|出来|完事)(?:了吗|了没有?|吗|没有?)$/,
       /^(?:怎么|为什么)还(?:没有?|不)(?:好|完|完成|做完|写完|做好|写好|弄好|结束)$/,
       /^(?:any (?:news|updates?|progress)|(?:(?:what(?:'s| is)|report|show me|give me|tell me) )?(?:(?:the|your|an?|current|latest) )*(?:progress|status|update)(?: report)?)(?: so far)?$/,
+      /^how(?:'s| is| are) (?:(?:the|your) )?(?:progress|things|work)$/,
       /^how far (?:along )?(?:are|is|have) [\w ']{1,30}$/,
       /^how(?:'s| is| are) [\w ']{1,30} (?:going|coming along|progressing|doing)$/,
       /^(?:are|is) [\w ']{1,30} (?:done|finished|ready)(?: yet)?$/,

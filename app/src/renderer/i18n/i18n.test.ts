@@ -37,6 +37,10 @@ test.each([
   ['第 2 个节点没选工具', 'Node 2 has no tool'],
   ['1 tools, #2 step', '1 tools, #2 step'],
   [
+    '「手动模式」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
+    '"Manual" lacks skills that are gone. The task runs without them',
+  ],
+  [
     '技能「a」为覆盖安装：原有旧版本已备份到 D:\\备份\\a（如需还原，把该目录拷回技能目录即可），本次上传的新版本已生效。',
     'Skill "a" was overwritten. Its old version is in D:\\备份\\a (copy it back to the skills folder to restore it).',
   ],

@@ -202,15 +202,15 @@ export const failures: Phrases = [
   ],
   ['选择它现在的位置', 'Show where it is now'],
   ['重新开始', 'Begin anew'],
-  ['所在的磁盘或共享文件夹现在没有连接：', 'is on a drive or shared folder that is not connected now: '],
+  ['」所在的磁盘或共享文件夹现在没有连接：', '" is on a drive or shared folder that is not connected now: '],
   ['。请接好后重新发送，或者先换一个项目', '. Connect it and send again, or choose another project'],
   [
-    '的文件夹不在原处，可能被移动或改名了。本次任务的文件会放进重新建立的文件夹：',
-    'has lost its folder. Perhaps it was moved or renamed. The files of this task go into a new folder: ',
+    '」的文件夹不在原处，可能被移动或改名了。本次任务的文件会放进重新建立的文件夹：',
+    '" has lost its folder. Perhaps it was moved or renamed. The files of this task go into a new folder: ',
   ],
   [
-    '绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
-    "lacks skills that don't exist any more. The task runs without them",
+    '」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
+    '" lacks skills that are gone. The task runs without them',
   ],
   ['独立直连模型缺少 API 密钥，请在大模型设置中填写', 'The model has no API key. Enter it in LLM Settings.'],
   [
