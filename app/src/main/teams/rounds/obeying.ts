@@ -33,10 +33,12 @@ export function obey(context: TeamContext, team: TeamRecord, order: Order, said:
     if (goal) return open(context, team.id, { ...goal, forceNew: true })
   }
   const history = historyOf(context, team.id)
-  const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
-  if (order === 'resume' && !isRunning && last?.status === 'stopped') {
-    const stopped = round && rowId(round) === last.id ? round : last
-    return open(context, team.id, { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) })
+  if (order === 'resume' && !isRunning) {
+    const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
+    if (last?.status === 'stopped') {
+      const stopped = round && rowId(round) === last.id ? round : last
+      return open(context, team.id, { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) })
+    }
   }
 
   userSays(context, round && (isRunning || isInterrupted) ? round : team, said, isRunning ? { adjust: true } : {})

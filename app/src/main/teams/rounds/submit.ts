@@ -1,6 +1,7 @@
 /** Every message of the user comes in here. It is an order, or said to the round that runs, or opens a round. */
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
+import { requireAnswer } from '../../../system/silent-disks'
 import { trimmed } from '../../../system/util'
 import { projectRootDir, requireOutputFolder } from '../../tasks/output-folders'
 import { requireAbleTeam } from '../able-members'
@@ -35,6 +36,7 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   const forceNew = Boolean(message.forceNew) || newGoal !== undefined
   // "开始执行" with a file has its goal in the file.
   if (order && (given.length === 0 || isBusy(context, id))) {
+    await requireFolders(context, id, order, movedTo)
     return obey(context, workingTeam(context, id), order, {
       text: said,
       attachments: given,
@@ -43,7 +45,9 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
       ...known,
     })
   }
-  await requireOutputFolder(context.deps)
+  const left = context.rounds.get(id)
+  const goesOn = left?.status === 'interrupted' && !forceNew && !onTaken && isForInterrupted(left, said) === true
+  await Promise.all([requireOutputFolder(context.deps), requireAnswer(movedTo, goesOn ? left.outDir : undefined)])
   const goal = await withTypedFiles(context, id, {
     text: newGoal ?? said,
     attachments: given,
@@ -79,6 +83,19 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
     if (feedback) return { preReview: true, feedback }
   }
   return open(context, id, goal, { onTaken })
+}
+
+/** A round that begins or goes on looks at its folders at once. All other orders are obeyed whatever hangs. */
+async function requireFolders(
+  { deps, rounds, heldGoals }: TeamContext,
+  teamId: string,
+  order: Order,
+  movedTo: string | undefined,
+): Promise<void> {
+  const round = rounds.get(teamId)
+  if (order === 'stop' || order === 'progress' || (round && isActive(round))) return
+  if (round?.status === 'interrupted' && order !== 'new') return requireAnswer(round.outDir, movedTo)
+  await Promise.all([requireOutputFolder(deps), requireAnswer(heldGoals.get(teamId)?.projectDir, movedTo)])
 }
 
 /** "不是", to the question whether a goal goes on with the interrupted round, makes it a new one. */
