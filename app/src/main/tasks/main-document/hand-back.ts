@@ -1,5 +1,4 @@
 /** The user hands over a file with marks, which becomes the main document. Whatever it replaces is kept. */
-import { existsSync } from 'node:fs'
 import { lstat, open, readFile, rename, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { AttachAnswer, AttachedMainFile } from '../../../shared/tasks'
@@ -71,7 +70,7 @@ async function replace(task: LiveTask, folder: string, source: string): Promise<
 /** Answers the backup of the file that was in the way, if one was. */
 async function copyIn(source: string, target: string): Promise<string> {
   const bytes = await readFile(source).catch(refuseCopy)
-  const backupPath = !existsSync(target)
+  const backupPath = !(await statOf(target))
     ? ''
     : await backUp(target).catch(error => {
         throw new Error(`复制文件失败：${errorText(error)}`)

@@ -1,10 +1,10 @@
 /** Pictures for the marks of a document, fetched from a search service without any model: one request for each mark. */
-import { createReadStream, existsSync } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { join, win32 } from 'node:path'
 import { answerText } from '../../../system/answer-text'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
-import { namesInSync } from '../../../system/lenient-files'
+import { namesIn, statOf } from '../../../system/lenient-files'
 import { samePath } from '../../../system/paths'
 import { asText, cutWhole, errorText, tryEnsureDir } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
@@ -41,7 +41,7 @@ export function keywordOf(mark: string): string {
 
 /** Answers the report, whose lines tell the inserting step which picture belongs where. Fails without any picture. */
 export async function deterministicImageCollect(keywords: string[], search: Search): Promise<string> {
-  const present = numberedPictures(tryEnsureDir(search.folder))
+  const present = await numberedPictures(tryEnsureDir(search.folder))
   const last = Math.max(0, ...present.keys())
   const lines = last > 0 ? [resumeNote(last)] : []
   let found = last
@@ -65,9 +65,9 @@ export async function deterministicImageCollect(keywords: string[], search: Sear
 }
 
 /** What earlier rounds have collected. */
-const numberedPictures = (folder: string): Map<number, string> =>
+const numberedPictures = async (folder: string): Promise<Map<number, string>> =>
   new Map(
-    namesInSync(folder).flatMap(name => {
+    (await namesIn(folder)).flatMap(name => {
       const number = /^(?:图|Picture)(\d+)_/.exec(name)?.[1]
       return number ? [[Number(number), name] as const] : []
     }),
@@ -114,7 +114,7 @@ async function ask(keyword: string, { service, signal }: Search): Promise<Hit> {
 
 /** Answers the name of the copy. */
 async function copy({ path, filename }: Hit, number: number, folder: string): Promise<string> {
-  if (!existsSync(path)) {
+  if (!(await statOf(path))) {
     throw new Error('图片服务返回的路径不存在（图片文件可能已被移动/删除，需在图片管理系统中重新导入该图）')
   }
   // Windows' own rule takes both kinds of slashes.

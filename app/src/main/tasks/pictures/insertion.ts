@@ -1,8 +1,8 @@
 /** Before a step inserts pictures: whether it can, and the script and mapping that it is to run. */
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { assetsDir } from '../../../system/folders'
+import { statOf } from '../../../system/lenient-files'
 import { sleep } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import type { RunContext } from '../context'
@@ -19,7 +19,7 @@ const LOCK_PAUSE_MS = 900
 /** Answers the step's instruction and, when there are pictures, the one script that it may run. */
 export async function prepareInsertion(context: RunContext, { task, outDir }: Round, step: LiveStep, position: number) {
   const document = task.mainFile!.path
-  if (!isDocx(document) || !existsSync(document)) throw new Error(noDocument(document))
+  if (!isDocx(document) || !(await statOf(document))) throw new Error(noDocument(document))
   const { primary, allFiles } = await scanImageAssets(outDir)
   const hasPictures = allFiles.length > 0
   // A round's first step may still search for them itself.
