@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   callTools,
   type ModelRequest,
@@ -33,6 +33,17 @@ const resultsIn = ({ body }: ModelRequest): Record<string, unknown>[] =>
 
 const save = (path: string, content = '甲') => callTools(['save_file', { path, content }])
 const READ = callTools(['read_file', { path: 'a.txt' }])
+
+test('a step that has worked for hours still goes on after an interruption', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  await using step = await stepWithTools(({ index }) => {
+    vi.setSystemTime(Date.now() + 19 * 60_000)
+    if (index < 8) return save(`${index}.txt`)
+    return index === 8 ? ['一半', { cut: true }] : ['，全部完成']
+  })
+  expect(await step.run()).toMatch(/^一半，全部完成/)
+})
 
 test('carries out calls that arrive in interleaved pieces, and gives the model their real results', async () => {
   let script = ''
