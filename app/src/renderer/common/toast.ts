@@ -28,9 +28,9 @@ function remove(element: HTMLElement): void {
 function pile(): HTMLElement {
   const toasts = document.querySelector<HTMLElement>('.toasts') ?? document.createElement('div')
   toasts.className = 'toasts'
-  // Between the title and the badges, however long these are.
-  const left = $('.top-bar > .app-title').getBoundingClientRect().right + 10
+  // Between the title and the badges. A title that leaves no room is covered for a moment.
   const { right } = $('.top-bar > .push').getBoundingClientRect()
+  const left = Math.min($('.top-bar > .app-title').getBoundingClientRect().right + 10, right - innerWidth / 3)
   toasts.style.insetInline = `${left}px ${innerWidth - right}px`
   if (!toasts.isConnected) document.body.append(toasts)
   return toasts
