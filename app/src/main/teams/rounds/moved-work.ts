@@ -8,6 +8,7 @@ import { MISSING_DOCUMENT, MISSING_FOLDER, type MovedWork } from '../../../share
 import type { TeamHistoryEntry } from '../../../shared/teams'
 import { isFolder } from '../../../system/lenient-files'
 import { isBelow } from '../../../system/paths'
+import { isSilent } from '../../../system/silent-disks'
 import { missing } from '../../tasks/moved-work'
 import type { TeamContext } from '../context'
 import { fileOf } from '../delivery/file-names'
@@ -77,7 +78,7 @@ export function findDeliverable(
   { text, movedTo, beginsAnew }: Pick<Goal, 'text'> & MovedWork,
 ): TeamHistoryEntry | null {
   const path = previous?.finalFile
-  if (!path || existsSync(path)) return previous
+  if (!path || isSilent(path) || existsSync(path)) return previous
   if (beginsAnew) return { ...previous, finalFile: null }
   if (movedTo && existsSync(movedTo) && !isFolder(movedTo)) {
     const history = findTeam(context, teamId)?.history ?? []

@@ -1,7 +1,7 @@
 /** Every message of the user comes in here. It is an order, or said to the round that runs, or opens a round. */
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
-import { requireAnswer } from '../../../system/silent-disks'
+import { existsInTime, requireAnswer } from '../../../system/silent-disks'
 import { trimmed } from '../../../system/util'
 import { projectRootDir, requireOutputFolder } from '../../tasks/output-folders'
 import { requireAbleTeam } from '../able-members'
@@ -16,6 +16,8 @@ import { historyOf, open, openHeld, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
 import { collectLocalFiles, withCaution } from './typed-paths'
+
+const DELIVERED_PATIENCE_MS = 5_000
 
 export interface Submission extends Partial<Goal> {
   skipPreReview?: boolean
@@ -47,7 +49,13 @@ export async function submit(context: TeamContext, teamId: string, message: Subm
   }
   const left = context.rounds.get(id)
   const goesOn = left?.status === 'interrupted' && !forceNew && !onTaken && isForInterrupted(left, said) === true
-  await Promise.all([requireOutputFolder(context.deps), requireAnswer(movedTo, goesOn ? left.outDir : undefined)])
+  const delivered = historyOf(context, id)[0]?.finalFile
+  await Promise.all([
+    requireOutputFolder(context.deps),
+    requireAnswer(movedTo, goesOn ? left.outDir : undefined),
+    // It may lie elsewhere by now, and the round begins without it.
+    delivered && existsInTime(delivered, DELIVERED_PATIENCE_MS),
+  ])
   const goal = await withTypedFiles(context, id, {
     text: newGoal ?? said,
     attachments: given,
