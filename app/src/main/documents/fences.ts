@@ -10,13 +10,14 @@ interface Fence {
   language: string
 }
 
-const FENCE = /^\s*`{3,}\s*([^`]*?)\s*$/
+/** Of a line without the blanks around it. */
+const FENCE = /^`{3,}([^`]*)$/
 /** Told to write Markdown, models like to put all of it into a fence. */
 const WRAPS = /^(?:markdown|md)$/i
 
 export function fencesIn(lines: readonly string[]): Fences {
   const found = lines.flatMap((line, at): Fence | [] => {
-    const language = FENCE.exec(line)?.[1]
+    const language = FENCE.exec(line.trim())?.[1]?.trim()
     return language === undefined ? [] : { at, language }
   })
   const fences: Fences = { code: new Set(), marks: new Set() }
