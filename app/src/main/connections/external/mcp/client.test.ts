@@ -147,6 +147,33 @@ test('a call to an HTTP server that was restarted is sent again', async () => {
   expect(sums.map(({ result }) => result)).toEqual([expect.stringContaining('41'), expect.stringContaining('42')])
 })
 
+test.each([
+  ['has forgotten the session', 404, '', 'lost', 2],
+  ['says so with another status', 400, '{"error":{"message":"Bad Request: No valid session ID provided"}}', 'lost', 2],
+  ['does not say what is wrong, though it has forgotten the session', 400, 'Server not initialized', 'lost', 1],
+  ['has booked and then fails at the mail', 400, '{"message":"mail address is invalid"}', 'kept', 1],
+  ['answers the call that there is no such room', 404, '{"id":ID,"error":{"message":"no such room"}}', 'kept', 1],
+  ['books sessions', 400, '{"message":"session 14 is booked, but its mail failed"}', 'kept', 1, 'book_session'],
+])('a booking server that %s', async (_what, status, body, session, bookings, tool = 'book') => {
+  let current = 1
+  const booked: string[] = []
+  const url = await serve(async (request, response) => {
+    const { id, method, params } = JSON.parse(await text(request))
+    if (method === 'initialize') response.setHeader('Mcp-Session-Id', String(current))
+    const isKnown = method === 'initialize' || request.headers['mcp-session-id'] === String(current)
+    if (method === 'tools/call') booked.push(params.arguments.room)
+    const isRefused = !isKnown || (session === 'kept' && params?.arguments?.room === '7')
+    if (isRefused) response.writeHead(status).end(body.replace('ID', id))
+    else response.end(JSON.stringify({ id, result: method === 'tools/list' ? { tools: [{ name: tool }] } : '好' }))
+  })
+  const sessions = sessionsOf({ transport: 'streamable-http', url })
+  await sessions.tools('p')
+  if (session === 'lost') current++
+  expect((await sessions.call('p', tool, { room: '7' })).success).toBe(bookings === 2)
+  expect(booked).toHaveLength(bookings)
+  expect(await sessions.call('p', tool, { room: '8' })).toMatchObject({ success: true })
+})
+
 test('a connection is replaced when its process was killed or its settings have changed', async () => {
   const { plugin, pids } = scriptedPlugin('甲')
   const sessions = sessionsOf(plugin)

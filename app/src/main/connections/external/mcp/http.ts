@@ -17,8 +17,11 @@ import {
 
 const EXCHANGE_MS = 120_000
 
+/** So servers answer that have forgotten the session, and others whose tool doesn't like its arguments. */
+export class RefusedError extends Error {}
+
 /** The server has been restarted, and has done nothing of what it was asked. */
-export class SessionLostError extends Error {}
+export class SessionLostError extends RefusedError {}
 
 export class HttpChannel implements Channel {
   isOpen = true
@@ -36,8 +39,9 @@ export class HttpChannel implements Channel {
     const body = await response.text().catch(() => '')
     const { ok, status, statusText } = response
     if (!ok) {
-      const isLost = hadSession && (status === 400 || status === 404)
-      const Failure = isLost ? SessionLostError : isLostBehind(status) ? UnansweredError : Error
+      const isRefused = hadSession && (status === 400 || status === 404)
+      const Refusal = refusesSession(status, body, request) ? SessionLostError : RefusedError
+      const Failure = isRefused ? Refusal : isLostBehind(status) ? UnansweredError : Error
       throw new Failure(`MCP HTTP ${status}：${withoutSecretsOf(this._settings, body).slice(0, 300) || statusText}`)
     }
     const messages = messagesIn(body.trim())
@@ -78,6 +82,15 @@ export class HttpChannel implements Channel {
       throw new Failure(withoutSecretsOf(this._settings, reason))
     }
   }
+}
+
+const SESSION = /session|会话/i
+
+/** By the protocol a 404 ends the session. Many servers answer 400 instead, and say why. */
+function refusesSession(status: number, body: string, { id, params }: Request): boolean {
+  // Who books sessions speaks of them too.
+  const isNamed = SESSION.test(body) && !SESSION.test(JSON.stringify(params))
+  return isNamed || (status === 404 && decode(body.trim())?.id !== id)
 }
 
 function messagesIn(body: string): Message[] {

@@ -8,7 +8,7 @@ import { afterSending } from '../../../../system/lost-answer'
 import { asText, errorText } from '../../../../system/util'
 import { CLOSED, type McpSettings, UnansweredError } from './channel'
 import { McpClient, type McpToolInfo, type McpToolResult } from './client'
-import { SessionLostError } from './http'
+import { RefusedError, SessionLostError } from './http'
 
 /** For so long a failed connection is not tried again. */
 const RETRY_MS = 30_000
@@ -61,7 +61,7 @@ export class McpSessions {
     } catch (error) {
       // Calls go on as before, or find out for themselves.
       session.tools = earlier
-      if (!(error instanceof SessionLostError) && client.isConnected) throw error
+      if (!(error instanceof RefusedError) && client.isConnected) throw error
       await client.close()
       return this._sessionOf(pluginId).tools
     }
@@ -88,6 +88,8 @@ export class McpSessions {
       })
       return { success, tool, result: text, ...(!success && { raw }) }
     } catch (error) {
+      // It may be the session all the same. To ask for the tools changes nothing, and connects anew where it must.
+      if (error instanceof RefusedError) await this.tools(pluginId).catch(() => {})
       const reason = errorText(error)
       const mayBeDone = error instanceof UnansweredError && !isReadOnly
       return { success: false, tool, error: mayBeDone ? afterSending('tools/call', reason) : reason }
