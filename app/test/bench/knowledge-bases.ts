@@ -68,8 +68,11 @@ function writeDocuments(root: string, chunks: number): (length: number) => strin
     return made.slice(0, length)
   }
   mkdirSync(root)
-  for (let file = 0; file < chunks / CHUNKS_IN_A_FILE; file++) {
-    writeFileSync(join(root, `${file}.txt`), text(80 + 420 * CHUNKS_IN_A_FILE))
+  for (let file = 0, left = chunks; left > 0; file++) {
+    const written = text(80 + 420 * CHUNKS_IN_A_FILE)
+    const { cuts } = cutText(written)
+    writeFileSync(join(root, `${file}.txt`), written.slice(0, cuts[2 * left - 1]))
+    left -= cuts.length / 2
   }
   return text
 }
