@@ -14,7 +14,6 @@ import { WatchedDocument } from '../main/model-loop/built-in/watched-document'
 import { CancelledError, untilStopped } from '../main/model-loop/cancelled'
 import { functionsWithoutFiles, stepFunctions } from '../main/model-loop/functions'
 import type { ChatMessage } from '../main/model-loop/messages'
-import { closingNote } from '../main/model-loop/resume'
 import type { StepFunction } from '../main/model-loop/work'
 import type { ModelConfig } from '../shared/connections/chat-models'
 import { DEFAULT_CONTEXT_WINDOW } from '../shared/connections/providers'
@@ -135,8 +134,7 @@ export class Session {
         document: this._document,
       }
       const others = await untilStopped(host.functions(), signal)
-      let note = ''
-      const { text: answer, roundLimitHit } = await runModel({
+      const { text: output, roundLimitHit } = await runModel({
         modelConfig,
         instruction: host.instruction(this._cwd),
         earlier: this._withinBudget(modelConfig),
@@ -155,13 +153,8 @@ export class Session {
             const usage = { inputTokens: input, outputTokens: output, ...(estimated && { estimated }) }
             this._tell({ type: 'assistant/chunk', data: { chunk: { type: 'usage', usage } } })
           },
-          resumed: ({ count }) => {
-            note = closingNote(count)
-          },
         },
       })
-      // The history holds the model's words alone: whoever reads them may write them into a file.
-      const output = note && answer.endsWith(note) ? answer.slice(0, -note.length) : answer
       this._earlier.push({ role: 'user', content: text }, { role: 'assistant', content: output })
       this._tell({
         type: 'assistant/message',

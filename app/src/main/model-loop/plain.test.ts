@@ -18,9 +18,6 @@ vi.mock('../connections/chat-models/limits', async original => ({
 }))
 beforeEach(() => void Object.assign(limits, { segment: 1_200_000, pause: 1 }))
 
-const CLOSING = (count: number) =>
-  `\n\n（说明：本次执行中途因超时/中断被软件自动续接 ${count} 次后完成，无需人工点击续接。）`
-
 test('streams an answer: what was asked, what is shown, what it cost', async () => {
   await using server = await startModelServer([
     {
@@ -61,14 +58,14 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
     return replies[index]!
   })
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
-  expect(await run()).toBe(text + CLOSING(3))
+  expect(await run()).toBe(text)
   const last = server.requests[3]!.body.messages
   const said = last.filter(({ role }) => role === 'assistant').map(({ content }) => content)
   expect(said).toEqual([text.slice(0, 3), text.slice(3, 5), text.slice(5, 9)])
   expect(last[3]!.content).toContain('因网络/连接中断')
   expect(last[5]!.content).toContain('因单次请求达到 20 分钟上限被中断')
   expect(last[7]!.content).toContain('因单次输出达到长度上限被截断')
-  expect(step._autoResumeNotes).toHaveLength(3)
+  expect([step._autoResumeCount, step._autoResumeNotes?.length]).toEqual([3, 3])
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
 })
 
@@ -78,7 +75,7 @@ test('thoughts that a template has begun, and words that are repeated after a cu
     '本工程采用商品混凝土浇筑。',
   ])
   const { run } = standaloneStep({ baseURL: server.baseURL })
-  expect(await run()).toBe(`一、总则：本工程采用商品混凝土浇筑。${CLOSING(1)}`)
+  expect(await run()).toBe('一、总则：本工程采用商品混凝土浇筑。')
   const [, , answer, directive] = server.requests[1]!.body.messages
   expect(answer!.content).toBe('一、总则：本工程采用商品混凝土')
   // It has no tools, and a report would stand in its text.
@@ -104,7 +101,7 @@ test('goes on in the morning when the machine has slept', async () => {
     yield { cut: true as const }
   }
   await using server = await startModelServer([untilTheNight(), ['，早上']])
-  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe(`晚上，早上${CLOSING(1)}`)
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe('晚上，早上')
 })
 
 test('a lost network and a busy provider are waited for, longer each time, and the answer holds nothing of that', async () => {
@@ -112,7 +109,7 @@ test('a lost network and a busy provider are waited for, longer each time, and t
   const busy: Reply = { status: 429, error: 'too many requests', retryAfter: 0 }
   await using server = await startModelServer([...Array(4).fill(lost), busy, ['方', { cut: true }], lost, '案'])
   const { run, step } = standaloneStep({ baseURL: server.baseURL })
-  expect(await run()).toBe(`方案${CLOSING(1)}`)
+  expect(await run()).toBe('方案')
   const notices = step.events.flatMap(({ data }) => (data.chunk?.isNotice ? data.chunk.text.trim().split('。')[0] : []))
   const [unreachable, waiting] = ['连不上模型接口', '模型接口繁忙'].map(
     why => `【软件自动续接】${why}，约 1 秒后自动重试`,
@@ -221,6 +218,6 @@ test('a stream that ends properly in the middle of an event is a cut one; parts 
     { body: event('二') },
   ])
   const { run, eventTypes } = standaloneStep({ baseURL: server.baseURL })
-  expect(await run()).toBe(`一二${CLOSING(1)}`)
+  expect(await run()).toBe('一二')
   expect(eventTypes()).toContain('reasoning-delta')
 })

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { httpErrorMessage } from '../connections/chat-models/error-messages'
-import { waitingNotice } from '../connections/chat-models/waiting'
-import { autoResumeNotice, autoResumeReason, isAutoResumableError, withoutNotices } from './resume'
+import { autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
 const fault = (body: string, status = 502) => ({
@@ -21,16 +20,10 @@ test.each([
   expect(isAutoResumableError(failure)).toBe(expected)
 })
 
-test('notices of earlier resumes are no part of what the model wrote', () => {
-  const notice = autoResumeNotice(3, 3, autoResumeReason(abort), { calls: 1, chars: 3 })
-  expect(notice).toBe(
+test('who reads the process hears why the step goes on, and how to end it', () => {
+  expect(autoResumeNotice(3, 3, autoResumeReason(abort), { calls: 1, chars: 3 })).toBe(
     '\n\n【软件自动续接 3/3】因单次请求达到 20 分钟上限被中断（已自动保存已生成部分）。\n' +
       '软件已自动继续执行本步，不需要您点「🔄 续接修改」：本步已完成工具操作 1 次，已生成约 3 字，正在从中断处接着做（本次为最后一次自动续接）。\n' +
       '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n',
   )
-  let streamed = `第一${waitingNotice(1000, new Error())}章${notice}的正文`
-  expect(withoutNotices(streamed)).toBe('第一章的正文')
-  streamed += '\n（接口提示上下文超限：已自动识别，正在重试…）\n'
-  streamed += '【软件自动续接 残留\n尾'
-  expect(withoutNotices(streamed)).toBe('第一章的正文尾')
 })

@@ -40,15 +40,6 @@ export const missingResultsNotice = (names: readonly string[]): string =>
 export const TEXT_ONLY_NOTICE =
   '（本步没有技能和工具，只能用文字回答，不会生成文件。需要文件时，请给 Agent 勾选技能或工具后再执行，或在任务完成后导出为 docx）\n\n'
 
-/** What the model itself has written of a streamed text. */
-export const withoutNotices = (streamed: string): string =>
-  streamed
-    // With the line breaks that were put around them, and no others.
-    .replace(/\n?（(?:接口提示上下文超限|上下文已接近该模型窗口上限)：[^\n]*\n?/g, '')
-    .replace(/^（(?:附件太长，没有整篇直接交给模型|此前的成果已不在任务文件夹里|本步没有技能和工具)，[^\n]*\n*/gm, '')
-    .replace(/\n{0,2}【软件自动续接(?:[\s\S]{0,600}?如需中止：)?[^\n]*\n?/g, '')
-    .replace(/^[ \t]*(?:软件已自动继续执行本步|如需中止：)[^\n]*\n?/gm, '')
-
 /** What the user sees in the step's process. */
 export function autoResumeNotice(
   count: number,
@@ -78,10 +69,3 @@ export function autoResumeDirective(count: number, max: number, reason: string, 
         '最后用一两句话说明本步实际完成的操作与产物的绝对路径（必须真实，不得虚构）。')
   )
 }
-
-export const closingNote = (resumes: number): string =>
-  `\n\n（说明：本次执行中途因超时/中断被软件自动续接 ${resumes} 次后完成，无需人工点击续接。）`
-
-/** An answer as the model gave it, for whoever makes a document of it. */
-export const withoutClosingNote = (output: string): string =>
-  output.replace(/\n{0,2}（说明：本次执行中途因超时\/中断被软件自动续接 \d+ 次后完成，无需人工点击续接。）/g, '')

@@ -18,7 +18,7 @@ import { untilReached, waitingNotice } from '../connections/chat-models/waiting'
 import { CancelledError } from './cancelled'
 import { AUTO_RESUME_TOTAL_MS, BUSY_PATIENCE_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import { type ChatMessage, messagesTokens } from './messages'
-import { autoResumeDirective, autoResumeNotice, autoResumeReason, closingNote, isAutoResumableError } from './resume'
+import { autoResumeDirective, autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
 import { deltaEvent, noticeEvent, stepEvent } from './step-events'
 import { addCost, estimatedCost, NO_COST, reportedCost } from './tokens'
 import type { ModelOutcome, ModelWork } from './work'
@@ -185,8 +185,7 @@ export class StepRun {
     this.push('assistant/chunk', { chunk: { type: 'usage', usage: this._spent } })
     this.push('assistant/chunk', { chunk: { type: 'finish', reason: { kind: 'done' } } })
     this.push('turn/end', { reason: { kind: 'done' } })
-    const note = this.resumes > 0 && !roundLimitHit ? closingNote(this.resumes) : ''
-    return { text: output + note, roundLimitHit }
+    return { text: output, roundLimitHit }
   }
 
   /** Accounts for one request. What the provider doesn't say is estimated by what has come of its answer. */

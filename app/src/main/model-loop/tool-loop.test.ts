@@ -106,9 +106,7 @@ test('an answer that is interrupted is joined with its continuation', async () =
     ['章，第一', { cut: true }],
     '章是概况。',
   ])
-  expect(await step.run()).toMatch(
-    /^方案分三章，第一章是概况。\n\n（说明：本次执行中途因超时\/中断被软件自动续接 2 次后完成/,
-  )
+  expect([await step.run(), step.step._autoResumeCount]).toEqual(['方案分三章，第一章是概况。', 2])
 })
 
 test('an interruption before the first word sends the same conversation again', async () => {

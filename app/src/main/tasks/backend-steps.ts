@@ -25,7 +25,7 @@ import { nextPause, saysNetworkLost, waitingNotice } from '../connections/chat-m
 import { fileFingerprint } from '../documents/file-fingerprint'
 import { backendPrompt } from '../guard/skill-gate'
 import { CancelledError } from '../model-loop/cancelled'
-import { autoResumeNotice, closingNote, withoutNotices } from '../model-loop/resume'
+import { autoResumeNotice } from '../model-loop/resume'
 import { noticeEvent } from '../model-loop/step-events'
 import { addCost, estimatedCost, NO_COST } from '../model-loop/tokens'
 import { isStopRequested } from './cancellation'
@@ -114,7 +114,8 @@ export class BackendSteps {
       const from = step.events.length
       try {
         const output = await this._runSession(work, goingOnText({ calls, answer: begun }))
-        return joinAnswer(begun, output) + (resumes > 0 ? closingNote(resumes) : '')
+        if (resumes > 0) step._autoResumeCount = resumes
+        return joinAnswer(begun, output)
       } catch (error) {
         const mayGoOn = error instanceof SessionLost && !isStopRequested(task, step) && !this._context.isEnding
         if (!mayGoOn || resumes >= AUTO_RESUME_MAX) throw error
@@ -192,7 +193,7 @@ export class BackendSteps {
   private async _settle(sessionId: string, step: LiveStep, prompt: string, begin: Begin): Promise<string> {
     const history = await historyOf(this._context.deps.dsh, sessionId)
     const events = step.events.slice(begin.events)
-    const output = lastReply(history).trim() || withoutNotices(streamedText({ ...step, events })).trim()
+    const output = lastReply(history).trim() || streamedText({ ...step, events }).trim()
     const recorded = (history.events ?? [])
       .flatMap(({ event }) => (event && costIn(event)) ?? [])
       .reduce(addCost, begin.spent)
@@ -256,7 +257,7 @@ export class BackendSteps {
     const message = kind === 'error' && !hasWaited ? (error?.message ?? '') : ''
     const isLost = saysNetworkLost(message)
     if (!isLost && !saysBusy(message)) return false
-    const hasBegun = toolEventsOf(step).length > 0 || withoutNotices(streamedText(step)).trim() !== ''
+    const hasBegun = toolEventsOf(step).length > 0 || streamedText(step).trim() !== ''
     const pause = hasBegun ? undefined : nextPause(waiter.repeats)
     if (pause === undefined) return false
     waiter.repeats++

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { claimedPaths, verifyClaimedFiles } from './claimed-files'
+import { noteText } from './step-notes'
 
 test.each([
   ['已保存到 D:\\out\\报告.docx）。', ['D:\\out\\报告.docx']],
@@ -22,13 +23,12 @@ test.each([
   expect(await claimedPaths(text, '', 'linux')).toEqual(paths)
 })
 
-test('an answer about real files stays as it is, whatever their folder is called', async () => {
+test('nothing is said of an answer about real files, whatever their folder is called', async () => {
   const folder = join(scratchDir(), '简历 v2.10，全部（共 3 份）')
   mkdirSync(folder)
   writeFileSync(join(folder, '报告.docx'), 'PK')
   const output = `已保存：${join(folder, '报告.docx')}`
-  expect(await verifyClaimedFiles(output, { standalone: true, workDir: folder })).toBe(output)
-  expect(await verifyClaimedFiles('')).toBe('')
+  expect(await verifyClaimedFiles(output, { standalone: true, workDir: folder })).toEqual([])
 })
 
 test('a missing file is reported, with files of its name that do exist', async () => {
@@ -37,7 +37,8 @@ test('a missing file is reported, with files of its name that do exist', async (
   mkdirSync(join(near, '5'), { recursive: true })
   for (const place of [near, join(near, '5')]) writeFileSync(join(place, '报告.MD'), '')
   const claimed = join(folder, '别处/报告.md')
-  const output = await verifyClaimedFiles(`已保存：${claimed}`, { skillIds: ['s'], workDir: folder })
+  const notes = await verifyClaimedFiles(`已保存：${claimed}`, { skillIds: ['s'], workDir: folder })
+  const output = notes.map(noteText).join()
   expect(output).toContain(`结果核验：以下文件路径在本机并不存在`)
   expect(output.split('\n').filter(line => line.startsWith('- '))).toEqual([
     `- ${claimed}`,
@@ -50,13 +51,11 @@ test('a document that can’t be read now isn’t called a text', async () => {
   // Its bytes can't be had, as when Word holds a file.
   const path = join(scratchDir(), '报告.docx')
   mkdirSync(path)
-  expect(await verifyClaimedFiles(`已保存：${path}`)).toBe(`已保存：${path}`)
+  expect(await verifyClaimedFiles(`已保存：${path}`)).toEqual([])
 })
 
 test('a text that calls itself a Word document is reported', async () => {
   const path = join(scratchDir(), '报告.docx')
   writeFileSync(path, '# 标题')
-  const output = await verifyClaimedFiles(`已保存：${path}`)
-  expect(output).toContain(`\n\n⚠️⚠️ 伪 Word 文件警告（重要）`)
-  expect(output).not.toContain('结果核验')
+  expect(await verifyClaimedFiles(`已保存：${path}`)).toEqual([{ kind: 'no-word-files', paths: [path] }])
 })

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { StepEvent, TaskEvent } from '../../shared/tasks'
-import { deltaEvent, stepEvent } from '../model-loop/step-events'
+import { deltaEvent, noticeEvent, stepEvent } from '../model-loop/step-events'
 import { pushStepEvent, streamedText } from './events'
 import type { LiveStep, LiveTask } from './records'
 
@@ -49,4 +49,11 @@ test('beyond the cap a slow answer is sent on once a second', () => {
     `text-delta:${'字'.repeat(11)}`,
     `text-delta:${'字'.repeat(10)}`,
   ])
+})
+
+test.each([0, 1500])('after %d events a notice is still none of the model’s words', count => {
+  const step = { events: Array.from({ length: count }, () => stepEvent('tool/call', {})) } as unknown as LiveStep
+  const pieces = [deltaEvent('text-delta', '第一'), noticeEvent('\n【软件自动续接】\n'), deltaEvent('text-delta', '章')]
+  for (const event of pieces) pushStepEvent(() => {}, step, null, event)
+  expect(streamedText(step)).toBe('第一章')
 })

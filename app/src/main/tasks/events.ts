@@ -18,7 +18,8 @@ const HELD_BACK = { 'text-delta': '_accText', 'reasoning-delta': '_accReason' } 
 const MERGE_NOTICE = '（流式输出过长：后续文本分片已由软件自动合并显示，不再逐条记录，避免界面卡顿与文件膨胀）'
 
 export function pushStepEvent(emit: Emit, step: LiveStep | null, task: LiveTask | null, event: StepEvent): void {
-  const delta = deltaTypeOf(event)
+  // Between two pieces of the model's own a notice stays one of the platform's.
+  const delta = event.data?.chunk?.isNotice ? undefined : deltaTypeOf(event)
   if (!step || !delta || step.events.length < MAX_STEP_EVENTS) {
     if (step) flushDeltaRemainder(emit, step, task)
     record(emit, step, task, event)
@@ -64,9 +65,11 @@ function deltaTypeOf(event: StepEvent): DeltaType | undefined {
   return type === 'text-delta' || type === 'reasoning-delta' ? type : undefined
 }
 
-/** The text that a step has streamed so far, as far as its events still hold it. */
+/** What a step's model has written so far, as far as the events still hold it. */
 export function streamedText(step: Pick<LiveStep, 'events' | '_accText'>): string {
-  const texts = step.events.filter(event => deltaTypeOf(event) === 'text-delta').map(event => event.data.chunk.text)
+  const texts = step.events
+    .filter(event => deltaTypeOf(event) === 'text-delta' && !event.data.chunk.isNotice)
+    .map(event => event.data.chunk.text)
   return texts.join('') + (step._accText ?? '')
 }
 

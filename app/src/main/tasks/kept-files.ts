@@ -6,6 +6,7 @@
 import { constants } from 'node:fs'
 import { access, copyFile, mkdir, open, rename, rm, rmdir, utimes } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
+import type { StepNote } from '../../shared/tasks'
 import { freeFilePath } from '../../system/free-names'
 import { statOf } from '../../system/lenient-files'
 import { pathKey, samePath } from '../../system/paths'
@@ -14,13 +15,11 @@ import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
 import { keptFolder } from './folder-walk'
 import type { FileToKeep, KeptFile, LiveStep } from './records'
-import { originalsNote, restoredNote, shorterNote } from './result-notes'
 
 type EndedStep = Pick<LiveStep, 'events' | 'status' | '_autoResumeCount' | '_roundLimitHit'>
 
 const PACKAGES = /\.(?:docx|xlsx|xlsm|pptx)$/i
 const TEXTS = /\.(?:md|txt)$/i
-const LISTED = 5
 
 export class KeptFiles {
   private readonly _kept: Map<string, KeptFile>
@@ -58,7 +57,7 @@ export class KeptFiles {
    * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
    * meanwhile, so it can't be said that the step has changed it. What the user `wants` shorter may be.
    */
-  async settle(step: EndedStep, { foreign = '', wantsLess = false } = {}): Promise<string> {
+  async settle(step: EndedStep, { foreign = '', wantsLess = false } = {}): Promise<StepNote[]> {
     const changed: (KeptFile & { now: FileState })[] = []
     for (const file of this._kept.values()) {
       const now = await stateOf(file.path)
@@ -75,7 +74,7 @@ export class KeptFiles {
 
     const originals: string[] = []
     const shorter: string[] = []
-    const notes: string[] = []
+    const notes: StepNote[] = []
     for (const { now, ...file } of changed) {
       const isShorter = now.size < file.size
       const isMuchShorter = now.size < file.size / 2
@@ -87,15 +86,15 @@ export class KeptFiles {
         ((brokeOff ? isShorter : mayHaveBrokenOff && isMuchShorter) && now.mtimeMs === lastWritten) ||
         (await isTorn(file.path))
       ) {
-        notes.push(restoredNote(file.path, await this._restore(file)))
+        notes.push({ kind: 'restored', path: file.path, unfinished: await this._restore(file) })
       } else if ((brokeOff && isShorter) || (TEXTS.test(file.path) && isMuchShorter)) {
         shorter.push(file.copy)
         this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
       } else await this._forget(file)
     }
-    if (originals.length > 0) notes.unshift(originalsNote(listed(originals)))
-    if (shorter.length > 0) notes.push(shorterNote(listed(shorter)))
-    return notes.join('\n')
+    if (originals.length > 0) notes.unshift({ kind: 'originals', paths: originals })
+    if (shorter.length > 0) notes.push({ kind: 'shorter', paths: shorter })
+    return notes
   }
 
   /** Where the file is as a step has found it; empty when it isn't kept. */
@@ -161,9 +160,6 @@ async function stateOf(path: string): Promise<FileState | undefined> {
   const { size, mtimeMs } = found
   return { state: `${size}|${mtimeMs}`, size, mtimeMs }
 }
-
-const listed = (paths: readonly string[]): string =>
-  paths.slice(0, LISTED).join('、') + (paths.length > LISTED ? ` 等共 ${paths.length} 个` : '')
 
 /** A killed writer leaves an office file without the list of its parts, which stands at its end. */
 async function isTorn(path: string): Promise<boolean> {

@@ -7,7 +7,7 @@ import { errorText } from '../../system/util'
 import type { RunContext } from './context'
 import { KeptFiles } from './kept-files'
 import type { LiveStep, LiveTask } from './records'
-import { withNotes } from './result-notes'
+import { addNotes } from './step-notes'
 import { sumUp } from './totals'
 
 const underWay = new WeakMap<LiveStep, Promise<void>>()
@@ -26,7 +26,7 @@ async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Prom
   const found = await Promise.all((step._keptFiles ?? []).map(async file => ((await statOf(file.copy)) ? [file] : [])))
   const kept = new KeptFiles(task.projectDir, found.flat())
   try {
-    step.output = withNotes(step.output, await kept.settle(step))
+    addNotes(step, ...(await kept.settle(step)))
     await kept.end()
     if (task.steps.at(-1) === step) sumUp(task)
   } catch (error) {

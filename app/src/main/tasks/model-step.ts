@@ -15,6 +15,7 @@ import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
 import { runStandaloneStep } from './standalone-step'
+import { addNotes, answerOf, doubtsOf } from './step-notes'
 import { canAct, composeTexts, type ModelStep } from './step-texts'
 import { resolveStepTools } from './step-tools'
 
@@ -75,18 +76,20 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
         before,
         save,
       })
-  const output = await answer.catch(explainOverflow)
-
-  step.output = await verifyClaimedFiles(output, { standalone, skillIds: plan.skillIds, workDir: outDir })
+  step.output = await answer.catch(explainOverflow)
+  if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
+  const claims = { standalone, skillIds: plan.skillIds, workDir: outDir }
+  addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
   if (position === 0 && task.mainFile?.mode === 'generate') {
-    const note = await finalizeGeneratedDocxMain({
+    const made = await finalizeGeneratedDocxMain({
       path: task.mainFile.path,
-      answer: step.output,
+      // One that names files which don't exist only reports on the work.
+      answer: doubtsOf(step).length > 0 ? '' : answerOf(step),
       before: round.before,
       failure: lastFailure(step),
       isLocked: context.isFileLocked,
     })
-    if (note) step.output += `\n\n${note}`
+    if (made) addNotes(step, made)
   }
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)

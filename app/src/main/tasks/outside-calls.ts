@@ -2,12 +2,11 @@
  * What steps have done that can't be undone: letters sent, orders placed, records written elsewhere. It is kept on the
  * step, whose events soon go, and told to whoever goes on with the work.
  */
-import type { OutsideCall, StepEvent } from '../../shared/tasks'
+import type { OutsideCall, StepEvent, StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { mayBeDone } from '../../system/lost-answer'
 import { cutWhole, estimateTokens } from '../../system/util'
 import type { LiveStep } from './records'
-import { unansweredNote } from './result-notes'
 
 const KEPT_CHARS = 400
 const KEPT_VALUE_CHARS = 120
@@ -38,11 +37,13 @@ const keptArguments = ({ arguments: args }: StepEvent['data']): string =>
   )
 
 /** For the user: a model may call such work done, or failed, and knows neither. */
-export function unansweredCallsNote({ outsideCalls = [] }: Pick<LiveStep, 'outsideCalls'>): string {
+export function unansweredCallsNotes({ outsideCalls = [] }: Pick<LiveStep, 'outsideCalls'>): StepNote[] {
   const calls = outsideCalls.filter(({ state }) => state !== 'done')
-  const names = calls.slice(0, NAMED).map(({ name, arguments: args }) => `${name} ${cutWhole(args, SHORT_CHARS)}`)
+  const names = calls
+    .slice(0, NAMED)
+    .map(({ name, arguments: args }) => `${name} ${cutWhole(args, SHORT_CHARS)}`.replaceAll('\n', ' '))
   if (calls.length > NAMED) names.push(`等 ${calls.length} 次`)
-  return names.length > 0 ? unansweredNote(names.join('；').replaceAll('\n', ' ')) : ''
+  return names.length > 0 ? [{ kind: 'unanswered', calls: names }] : []
 }
 
 /** Empty when there was none. `room` is in tokens: hundreds of calls are told by what tells them apart. */

@@ -1,7 +1,6 @@
 /** What a step of the agent backend is told when it goes on in a new session, because the old one was lost. */
 import type { OutsideCall, StepEvent } from '../../shared/tasks'
 import { withoutMiddle } from '../model-loop/budget'
-import { withoutNotices } from '../model-loop/resume'
 import { streamedText } from './events'
 import { noteOutsideCall, outsideCallsText } from './outside-calls'
 import type { LiveStep } from './records'
@@ -21,7 +20,7 @@ export function workIn(step: LiveStep, events: readonly StepEvent[]): SessionWor
     noteOutsideCall(noted, { ...event, type, data: type === 'tool/call' ? { ...data, changesOutside: true } : data })
   }
   const lastTool = events.findLastIndex(({ type }) => type.startsWith('tool'))
-  const answer = withoutNotices(streamedText({ ...step, events: events.slice(lastTool + 1) }))
+  const answer = streamedText({ ...step, events: events.slice(lastTool + 1) })
   return { calls: noted.outsideCalls ?? [], answer }
 }
 

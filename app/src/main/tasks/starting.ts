@@ -92,6 +92,7 @@ export function continueTask(
     error: '',
     terminated: false,
     ...(task.steps.length === 0 && {
+      lastResult: undefined,
       archived: { round: task.round, output: task.finalText || task.summary || '', tokens: task.totalTokens },
     }),
     // Whatever the store still had of the earlier rounds: from now on memory holds the details.

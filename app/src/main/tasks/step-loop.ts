@@ -19,7 +19,7 @@ import type { BackendSteps } from './backend-steps'
 import { isCancelledStepError, STOPPED_BY_USER } from './cancellation'
 import type { RunContext } from './context'
 import { toolEventsOf } from './events'
-import { guardedFilesNote } from './guarded-files'
+import { guardedFilesNotes } from './guarded-files'
 import { probeServices } from './http-probe'
 import { KeptFiles } from './kept-files'
 import { settleLeftFiles } from './left-files'
@@ -27,14 +27,14 @@ import { runLocalCommand } from './local-commands'
 import { checkMainFileAfterStep } from './main-document'
 import { runModelStep } from './model-step'
 import { taskWorkDir } from './output-folders'
-import { unansweredCallsNote } from './outside-calls'
+import { unansweredCallsNotes } from './outside-calls'
 import { connectionOf, missingModelText, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
-import { foreignNote, withNotes } from './result-notes'
 import { resumePoint } from './resume-point'
 import { isCurrent, isOver, type Round } from './round'
 import { changedFiles, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
+import { addNotes } from './step-notes'
 import type { ModelStep } from './step-texts'
 import { noTokens, sumUp } from './totals'
 import { endUnfinished } from './unfinished-steps'
@@ -142,13 +142,13 @@ async function settleFiles(context: RunContext, { kept, task, params }: Round, s
   if (context.isEnding) return
   const isForeign = toolEventsOf(step).some(({ data }) => saysChangedByOthers(readToolResult(data).output))
   const foreign = (isForeign && task.mainFile?.path) || ''
-  if (foreign) step.output = withNotes(step.output, foreignNote(foreign, kept.copyOf(foreign)))
-  const note = await kept
-    .settle(step, { foreign, wantsLess: wantsLess(params.message) })
-    .catch(error => context.log(`[run] 改动前备份整理失败：${errorText(error)}`))
+  if (foreign) addNotes(step, { kind: 'changed-by-others', path: foreign, before: kept.copyOf(foreign) })
+  const notes = await kept.settle(step, { foreign, wantsLess: wantsLess(params.message) }).catch(error => {
+    context.log(`[run] 改动前备份整理失败：${errorText(error)}`)
+    return []
+  })
   delete step._keptFiles
-  if (note) step.output = withNotes(step.output, note)
-  step.output = withNotes(step.output, await guardedFilesNote(step), unansweredCallsNote(step))
+  addNotes(step, ...notes, ...(await guardedFilesNotes(step)), ...unansweredCallsNotes(step))
 }
 
 function newStep(
@@ -171,6 +171,7 @@ function newStep(
     sessionId: null,
     input,
     output: '',
+    notes: [],
     error: '',
     status: 'running',
     events: [],

@@ -1,29 +1,33 @@
 /** A task is stored in two pieces: its entry in the list, and its details. */
 import { basename } from 'node:path'
 import type { LiveStep, LiveTask } from './records'
+import { takeApart } from './step-notes'
 import { shortened } from './task-views'
 
 export type Detail = Pick<
   LiveTask,
-  'steps' | 'finalText' | 'roundMsgs' | 'artifactsByRound' | 'outsideCalls' | 'archived'
+  'steps' | 'finalText' | 'lastResult' | 'roundMsgs' | 'artifactsByRound' | 'outsideCalls' | 'archived'
 >
 
 /** In older lists some tasks still have their details. */
 export type ListEntry = Omit<LiveTask, keyof Detail> & Partial<Detail>
 
-export function detailOf({ steps, finalText, roundMsgs, artifactsByRound, outsideCalls, archived }: Detail): Detail {
+export function detailOf(detail: Detail): Detail {
+  const { steps, finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived } = detail
   const stored = steps.map(({ abortController, ...step }: LiveStep) => step)
-  return { steps: stored, finalText, roundMsgs, artifactsByRound, outsideCalls, archived }
+  return { steps: stored, finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived }
 }
 
 /** Without its steps. What was asked and answered stays, which files there are, and what must not be done again. */
 export function archiveOf(detail: Detail): Detail {
   const { steps, finalText } = detail
   if (steps.length === 0) return detail
+  const last = steps.findLast(({ output }) => output)
   return {
     ...detailOf(detail),
     steps: [],
-    finalText: finalText || (steps.findLast(({ output }) => output)?.output ?? ''),
+    finalText: finalText || (last?.output ?? ''),
+    lastResult: last && { output: last.output, answer: last.answer, notes: last.notes },
     artifactsByRound: withSavedFiles(detail),
     outsideCalls: [detail, ...steps].flatMap(({ outsideCalls = [] }) => outsideCalls),
     archived: undefined,
@@ -46,7 +50,7 @@ function withSavedFiles({ steps, artifactsByRound }: Detail): Detail['artifactsB
  * once the details are stored, where it is the first of all requests.
  */
 export function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
-  const { finalText, roundMsgs, artifactsByRound, outsideCalls, archived, _completedRound, ...entry } = task
+  const { finalText, lastResult, roundMsgs, artifactsByRound, outsideCalls, archived, _completedRound, ...entry } = task
   if (isDetailStored && roundMsgs[0] === task.message) entry.message = shortened(task.message)
   if (isDetailStored && task.status === 'running' && _completedRound && _completedRound === task.round) {
     entry.status = 'done'
@@ -59,6 +63,7 @@ export function listEntry(task: LiveTask, isDetailStored: boolean): ListEntry {
 const withDefaults = ({ steps, finalText, roundMsgs, artifactsByRound, ...rest }: Partial<Detail>): Detail => ({
   steps: steps ?? [],
   finalText: finalText ?? '',
+  lastResult: rest.lastResult,
   roundMsgs: roundMsgs ?? [],
   artifactsByRound: artifactsByRound ?? null,
   outsideCalls: rest.outsideCalls,
@@ -74,6 +79,11 @@ export const fromList = (entry: ListEntry, scope: string): LiveTask => ({
 
 export function restore(task: LiveTask, detail: Partial<Detail>): void {
   Object.assign(task, withDefaults(detail))
+  for (const step of task.steps) takeApart(step)
+  if (task.steps.length === 0 && task.finalText) {
+    task.lastResult ??= { output: task.finalText }
+    takeApart(task.lastResult)
+  }
   // The list may hold only its beginning.
   task.message = task.roundMsgs[0] || task.message
   // An archived task has details, but none of its steps.

@@ -70,7 +70,39 @@ export interface OutsideCall {
   state: 'begun' | 'done' | 'unknown'
 }
 
-export interface TaskStep {
+/** Something that the platform has to say of a step, beside what its model has written. */
+export type StepNote =
+  /** It was interrupted, and has gone on by itself. */
+  | { kind: 'resumed'; times: number }
+  /** What stands above it ends before its time. */
+  | { kind: 'cut-off' }
+  /** The answer names files that don't exist, or texts that only pose as Word files. */
+  | { kind: 'missing-files'; paths: string[]; foundAt: string[]; hint?: 'standalone' | 'skill' }
+  | { kind: 'no-word-files'; paths: string[] }
+  /** The main document was made of drafts; without any, of the answer. */
+  | { kind: 'document-made'; path: string; drafts: string[] }
+  /** `before` is where the document is as the step has found it, if it was kept. */
+  | { kind: 'changed-by-others'; path: string; before: string }
+  /** Copies of what the step has written over. */
+  | { kind: 'originals' | 'shorter'; paths: string[] }
+  | { kind: 'restored'; path: string; unfinished: string }
+  | { kind: 'untouched'; count: number; paths: string[] }
+  /** Calls that may have changed something elsewhere. */
+  | { kind: 'unanswered'; calls: string[] }
+  /** As an earlier version has worded it. */
+  | { kind: 'old-note' | 'old-doubt'; text: string }
+
+/** What a step has come to. */
+export interface StepText {
+  /** All that there is to read: the model's answer, and behind it the notes. */
+  output: string
+  /** What the model itself has written, where the output says more. */
+  answer?: string
+  /** Missing where an earlier version has stored the step. */
+  notes?: StepNote[]
+}
+
+export interface TaskStep extends StepText {
   index: number
   round: number
   /** Its place among the steps of its chain, from 0. */
@@ -88,7 +120,6 @@ export interface TaskStep {
   pluginId: string
   sessionId: string | null
   input: string
-  output: string
   status: 'running' | 'done' | 'failed' | 'stopped'
   error: string
   events: StepEvent[]
@@ -146,6 +177,8 @@ export interface TaskRecord {
   teamTitle?: string
   steps: TaskStep[]
   finalText: string
+  /** The same with its parts, where the steps are gone. */
+  lastResult?: StepText | undefined
   roundMsgs: string[]
   artifactsByRound: Record<number, RoundArtifact[]> | null
   /** How many more files its rounds have made than are listed. */

@@ -7,10 +7,9 @@ import { cutWhole } from '../../../system/util'
 import { replaceFileLater } from '../../../system/whole-files'
 import { askWorker } from '../../../system/workers'
 import type { RunService } from '..'
-import { splitAtWarnings } from '../claimed-files'
 import type { RunDependencies } from '../dependencies'
 import { taskWorkDir } from '../output-folders'
-import { withoutNotes } from '../result-notes'
+import { answerOf, doubtsOf, noteText } from '../step-notes'
 
 interface ExportDependencies extends Pick<RunDependencies, 'projects'> {
   runService: Pick<RunService, 'lookAt' | 'getTask'>
@@ -25,10 +24,11 @@ export class ExportService {
     const task = runService.getTask(taskId)
     const step = task.steps.findLast(({ status, output }) => status === 'done' && output?.trim())
     // An old task has lost its steps.
-    const result = step?.output ?? (task.steps.length === 0 && task.status === 'done' ? task.finalText : '')
-    if (!result) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
+    const result = step ?? (task.steps.length === 0 && task.status === 'done' ? task.lastResult : undefined)
+    if (!result?.output) throw new Error('该任务没有可导出的最终成果正文（任务可能执行失败或没有文字成果）')
     // The model's closing lines are such even when a warning of ours follows them.
-    const bytes = await askWorker<Uint8Array | null>('result-export', splitAtWarnings(withoutNotes(result)))
+    const texts = [answerOf(result), ...doubtsOf(result).map(noteText)]
+    const bytes = await askWorker<Uint8Array | null>('result-export', texts)
     if (!bytes) throw new Error('最终成果正文为空，无法导出')
     await requireAnswer(task.projectDir)
     const file = join(taskWorkDir(this._deps, task), exportName(task.message))

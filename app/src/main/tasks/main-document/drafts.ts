@@ -1,14 +1,12 @@
 /** A document that is to be generated: models write Markdown drafts beside it, and we make the Word file of them. */
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
 import { namesIn, statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { decodeText, errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
-import { withoutClosingNote } from '../../model-loop/resume'
-import { splitAtWarnings } from '../claimed-files'
-import { withoutNotes } from '../result-notes'
 import type { FolderSnapshot } from '../round-artifacts'
 import { isDocx, isRealDocx } from '../word-files'
 import { type Draft, joinDrafts } from './joined-drafts'
@@ -44,9 +42,15 @@ interface Work {
   isLocked: (path: string) => Promise<boolean>
 }
 
-/** Answers a note for the user; none when there is a real Word file already. */
-export async function finalizeGeneratedDocxMain({ path, answer, before, failure, isLocked }: Work): Promise<string> {
-  if (!isDocx(path) || (await isRealDocx(path))) return ''
+/** Nothing is made where there is a real Word file already. */
+export async function finalizeGeneratedDocxMain({
+  path,
+  answer,
+  before,
+  failure,
+  isLocked,
+}: Work): Promise<StepNote | undefined> {
+  if (!isDocx(path) || (await isRealDocx(path))) return undefined
   if (await isLocked(path)) {
     throw new Error(
       `${FAILED}文件正被 Word/WPS 等程序占用（${path}）。请在该程序中保存并关闭此文件，再点「🔄 续接修改」让软件重新执行第 1 步自动生成。`,
@@ -75,11 +79,7 @@ export async function finalizeGeneratedDocxMain({ path, answer, before, failure,
   })
   if (!(await isRealDocx(path)))
     throw new Error(`${FAILED}软件生成的 Word 文件校验未通过（${path}）。请点「🔄 续接修改」重试。`)
-  const source = drafts.length > 0 ? `草稿文件（${drafts.join('、')}）` : '本步的回答正文'
-  return (
-    `【系统已自动生成主载体 Word 文档】软件已把${source}自动转换为真正的 Word 主载体：${path}` +
-    '（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。'
-  )
+  return { kind: 'document-made', path, drafts }
 }
 
 const isTooShort = (text: string): boolean => text.replace(/\s/g, '').length < MIN_CHARACTERS
@@ -117,10 +117,8 @@ const SURELY_TEXT = 1500
 
 /** The text that an answer consists of; nothing when it only reports on the work. */
 function textInAnswer(answer: string): string {
-  const [own = '', ...warnings] = splitAtWarnings(withoutNotes(withoutClosingNote(answer)))
-  const text = own.trim().replace(PREFACE, '')
-  const isReport = warnings.length > 0 || (text.length < SURELY_TEXT && REPORT.test(text))
-  return isReport ? '' : text
+  const text = answer.trim().replace(PREFACE, '')
+  return text.length < SURELY_TEXT && REPORT.test(text) ? '' : text
 }
 
 const TOO_SHORT =

@@ -4,7 +4,7 @@ import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
 import { samePath } from '../../../system/paths'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import type { LiveStep } from '../records'
-import { foreignNoteIn } from '../result-notes'
+import { answerOf, notesOf, noteText } from '../step-notes'
 import { isRealDocx } from '../word-files'
 import { draftPath } from './drafts'
 
@@ -14,7 +14,7 @@ const ROOT = `(?<![A-Za-z])[A-Za-z]:[\\\\/]${process.platform === 'win32' ? '' :
 const DOCUMENT_PATH = new RegExp(`(?:${ROOT})${IN_PATH}{0,1000}?\\.(?:docx|doc|md|xlsx)(?![A-Za-z0-9])`, 'g')
 const MAX_EXTRA_SAVES = 5
 
-type CheckedStep = Pick<LiveStep, 'index' | 'agentName' | 'output' | '_insertsPictures'>
+type CheckedStep = Pick<LiveStep, 'index' | 'agentName' | 'output' | 'answer' | 'notes' | '_insertsPictures'>
 
 /** Fails when the document is a text that poses as a Word file: nobody could mark it, and no step could go on with it. */
 export async function checkStep(path: string, step: CheckedStep, before: FileFingerprint): Promise<StepFileCheck> {
@@ -24,12 +24,12 @@ export async function checkStep(path: string, step: CheckedStep, before: FileFin
   const differs = before.size !== after.size || before.mtime !== after.mtime || before.hash !== after.hash
   const wasModified = before.exists && after.exists && differs
   const changed = wasCreated || wasModified
-  const named = new Set(step.output.match(DOCUMENT_PATH))
+  const named = new Set(answerOf(step).match(DOCUMENT_PATH))
   const extraSaves = [...named].filter(other => !samePath(other, path)).slice(0, MAX_EXTRA_SAVES)
   const areReal = await Promise.all(extraSaves.map(isRealDocx))
   const fakeDocx = extraSaves.filter((_, index) => areReal[index] === false)
   const tips = [
-    foreignNoteIn(step.output),
+    ...notesOf(step, 'changed-by-others').map(noteText),
     step._insertsPictures ? (changed ? `${CHANGED}\n${INSERTED}` : NOT_INSERTED) : changed ? CHANGED : UNCHANGED,
     !changed && extraSaves.length > 0 && savedElsewhere(extraSaves),
     fakeDocx.length > 0 && fakeFiles(fakeDocx),

@@ -4,9 +4,7 @@ import type { Attachment, StartTaskParams, TaskDetail } from '../../../shared/ta
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText, truncate } from '../../../system/util'
-import { withoutClosingNote } from '../../model-loop/resume'
-import { splitAtWarnings } from '../../tasks/claimed-files'
-import { withoutNotes } from '../../tasks/result-notes'
+import { answerOf } from '../../tasks/step-notes'
 import type { TeamContext } from '../context'
 import { memberName, type TaskEnd, type TaskOwner, type TeamRound } from '../round'
 import { findTeam } from '../team-store'
@@ -115,7 +113,7 @@ export function safeGetTask({ deps }: TeamContext, taskId: string): TaskDetail |
 }
 
 /** What the model itself has said. */
-export const ownWords = (output: string): string => splitAtWarnings(withoutNotes(withoutClosingNote(output)))[0]!.trim()
+export const replyOf = ({ steps }: Pick<TaskDetail, 'steps'>): string =>
+  lastAnswer(steps) || steps.map(answerOf).join('\n').trim()
 
-export const replyOf = ({ finalText, steps }: Pick<TaskDetail, 'finalText' | 'steps'>): string =>
-  ownWords(finalText || steps.flatMap(({ output }) => output || []).join('\n')).trim()
+export const lastAnswer = (steps: TaskDetail['steps']): string => steps.slice(-1).map(answerOf).join('').trim()

@@ -2,8 +2,8 @@
 import type { TaskRecord } from '../../../shared/tasks'
 import type { TeamMember, TeamPolicy } from '../../../shared/teams'
 import { truncate } from '../../../system/util'
-import { notesIn } from '../../tasks/result-notes'
-import { ownWords, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
+import { aftermathOf, noteText } from '../../tasks/step-notes'
+import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { deliveredFiles, fileOf } from '../delivery/file-names'
 import { stillMissing } from '../delivery/missing-work'
@@ -139,9 +139,9 @@ async function takeResult(
   const task = safeGetTask(context, taskId)
   const { input, output, total } = task?.totalTokens ?? noTokens()
   const tokens = { input, output, total }
-  const said = task?.finalText || task?.steps.at(-1)?.output || ''
-  const resultText = ownWords(said)
-  const isTextOnly = task?.steps.at(-1)?.isTextOnly === true
+  const last = task?.steps.at(-1)
+  const resultText = lastAnswer(task?.steps ?? [])
+  const isTextOnly = last?.isTextOnly === true
   const files = await filesOf(round, assignment, task?.artifacts ?? [], {
     answer: isWork(resultText, isTextOnly) && (isTextOnly || !assignment.contract) ? resultText : '',
     author: memberName(teamOf(context, round), assignment.memberId),
@@ -157,7 +157,10 @@ async function takeResult(
     round,
     assignment,
     'deliver',
-    lines(deliverText(resultText, files, assignment.unlistedFiles, zeroToken), notesIn(said) || null),
+    lines(
+      deliverText(resultText, files, assignment.unlistedFiles, zeroToken),
+      ...aftermathOf(last ?? {}).map(noteText),
+    ),
     meta,
   )
   return missing

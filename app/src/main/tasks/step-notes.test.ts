@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import type { StepNote, StepText } from '../../shared/tasks'
+import { addNotes, aftermathOf, answerOf, doubtsOf, noteText, takeApart } from './step-notes'
+
+const NOTES: StepNote[] = [
+  { kind: 'resumed', times: 2 },
+  { kind: 'missing-files', paths: ['/a/甲.docx'], foundAt: ['/b/甲.docx'], hint: 'skill' },
+  { kind: 'changed-by-others', path: '/a/合同.docx', before: '/k/合同.docx' },
+  { kind: 'originals', paths: ['/k/一.docx', '/k/二.docx'] },
+  { kind: 'restored', path: '/a/报告.md', unfinished: '/a/报告（未写完）.md' },
+  { kind: 'unanswered', calls: ['call_http_api {"path":"/张三"}'] },
+]
+
+test('a step’s output is the answer with the notes behind it, and each is still known by itself', () => {
+  const step: StepText = { output: '第一章', notes: [] }
+  addNotes(step, ...NOTES.slice(0, 2))
+  addNotes(step, ...NOTES.slice(2))
+  expect(step.output).toBe(['第一章', ...NOTES.map(noteText)].join('\n\n'))
+  expect([answerOf(step), doubtsOf(step), aftermathOf(step)]).toEqual(['第一章', [NOTES[1]], NOTES.slice(2)])
+})
+
+test('a stored output that has both in one text is taken apart, and reads as before', () => {
+  const output = ['第一章', ...NOTES.map(noteText)].join('\n\n')
+  const step: StepText = { output }
+  takeApart(step)
+  const words = (notes: StepNote[]) => notes.map(noteText).sort()
+  expect([step.output, answerOf(step)]).toEqual([output, '第一章'])
+  expect(words(doubtsOf(step))).toEqual([noteText(NOTES[1]!)])
+  expect(words(aftermathOf(step))).toEqual(words([NOTES[0]!, ...NOTES.slice(2)]))
+})
+
+test('what a model writes is never taken for a note', () => {
+  const output = `原文：\n${noteText(NOTES[3]!)}`
+  const step: StepText = { output, notes: [] }
+  takeApart(step)
+  expect([answerOf(step), aftermathOf(step)]).toEqual([output, []])
+})

@@ -1,0 +1,111 @@
+/**
+ * What the platform has to say of a step, beside what its model has written. A step keeps the two apart, and its output is
+ * both together, as whoever goes on with the work must read them. What has happened is read from the notes, never from
+ * their words: these are for people and models.
+ */
+import type { StepNote, StepText } from '../../shared/tasks'
+import { withoutOldNotes } from './old-notes'
+
+const LISTED = 5
+
+export function addNotes(step: StepText, ...notes: readonly StepNote[]): void {
+  if (notes.length === 0) return
+  step.answer ??= step.output
+  step.notes = [...(step.notes ?? []), ...notes]
+  step.output = [step.answer, ...step.notes.map(noteText)].filter(text => text !== '').join('\n\n')
+}
+
+/** The model's own words. */
+export const answerOf = ({ answer, output }: StepText): string => answer ?? output
+
+type Kind = StepNote['kind']
+
+/** The notes of these kinds. */
+export const notesOf = <Wanted extends Kind>(
+  { notes = [] }: Pick<StepText, 'notes'>,
+  ...kinds: readonly Wanted[]
+): Extract<StepNote, { kind: Wanted }>[] =>
+  notes.filter((note): note is Extract<StepNote, { kind: Wanted }> => (kinds as readonly Kind[]).includes(note.kind))
+
+/** Whoever makes a document of an answer says so there: its files aren't what it calls them. */
+export const doubtsOf = (step: Pick<StepText, 'notes'>) => notesOf(step, 'missing-files', 'no-word-files', 'old-doubt')
+
+/** What has become of files and of work elsewhere. Nobody who takes over a step's work may miss it. */
+export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
+  notesOf(step, 'changed-by-others', 'originals', 'restored', 'shorter', 'untouched', 'unanswered', 'old-note')
+
+/** A stored step that has both in one text is taken apart. */
+export function takeApart(step: StepText): void {
+  if (step.notes || !step.output) return
+  const { answer, notes } = withoutOldNotes(step.output)
+  Object.assign(step, notes.length > 0 ? { answer, notes } : { notes })
+}
+
+export function noteText(note: StepNote): string {
+  switch (note.kind) {
+    case 'resumed':
+      return `（说明：本次执行中途因超时/中断被软件自动续接 ${note.times} 次后完成，无需人工点击续接。）`
+    case 'cut-off':
+      return '（↑ 以上为超时中断前已生成的部分内容，可在此基础上「🔄 续接修改」继续）'
+    case 'missing-files':
+      return [
+        `${MISSING}\n${inLines(note.paths)}`,
+        note.foundAt.length > 0 && `${FOUND_ELSEWHERE}\n${inLines(note.foundAt)}`,
+        note.hint && HINTS[note.hint],
+      ]
+        .filter(Boolean)
+        .join('\n\n')
+    case 'no-word-files':
+      return `${FAKE_WORD}\n${inLines(note.paths.slice(0, LISTED))}\n${FAKE_WORD_ADVICE}`
+    case 'document-made':
+      return (
+        `【系统已自动生成主载体 Word 文档】软件已把${
+          note.drafts.length > 0 ? `草稿文件（${note.drafts.join('、')}）` : '本步的回答正文'
+        }自动转换为真正的 Word 主载体：${note.path}` +
+        '（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。'
+      )
+    case 'changed-by-others':
+      return `（说明：${note.path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${note.before && `；本步开始前的版本在：${note.before}`}）`
+    case 'originals':
+      return `（说明：本步改动了用户给的文件，改动前的原件在：${listed(note.paths)}）`
+    case 'shorter':
+      return `（说明：有文件比改动前短了，改动前的版本在：${listed(note.paths)}）`
+    case 'restored':
+      return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${note.unfinished}）`
+    case 'untouched':
+      return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
+    case 'unanswered':
+      return `（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：${note.calls.join('；')}）`
+    case 'old-note':
+    case 'old-doubt':
+      return note.text
+  }
+}
+
+const inLines = (paths: readonly string[]): string => paths.map(path => `- ${path}`).join('\n')
+
+const listed = (paths: readonly string[]): string =>
+  paths.slice(0, LISTED).join('、') + (paths.length > LISTED ? ` 等共 ${paths.length} 个` : '')
+
+const MISSING =
+  '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行' +
+  '（常见原因：外部软件服务未启动、接口调用失败，或模型编造了结果）：'
+const FOUND_ELSEWHERE = '检测到工作目录内存在同名文件（文件可能实际已生成，但模型报告的路径有误）：'
+const HINTS = {
+  standalone:
+    '（提示：本次使用的是独立直连模型。若技能要求生成文件，模型应通过软件提供的 save_file / run_script 工具真实执行；' +
+    '以上文件仍不存在，说明工具调用失败或模型未真正执行，请重新运行任务或检查技能脚本路径是否正确、' +
+    '本机是否安装了技能所需运行环境（如 Python）。）',
+  skill:
+    '（提示：任务使用了技能。若技能需要调用本地脚本/软件生成文件，请确认：' +
+    '① 技能上传时是否包含了 scripts 等脚本文件（仅上传 SKILL.md 不会包含脚本）；' +
+    '② 技能说明中引用的脚本路径在本机是否存在；③ 输出目录是否在软件允许写入的范围内。）',
+}
+const FAKE_WORD =
+  '⚠️⚠️ 伪 Word 文件警告（重要）：以下 .docx 文件【不是】真正的 Word 文档——其内容实为纯文本/Markdown' +
+  '（很可能是用 save_file 直接把文本存成了 .docx 扩展名）。' +
+  '用户用 Word 打开会提示“文件格式与扩展名不匹配”，无法在其中加粗/标蓝并按格式保存，后续步骤也无法读取用户标注：'
+const FAKE_WORD_ADVICE =
+  '正确的 Word 文档由软件自动生成或由技能脚本真实生成并写入段落与样式。' +
+  '请重新生成真正的 .docx（若这是第 1 步要生成的主载体，请把正文写成 Markdown 草稿，软件会自动转换为真正的 Word）；' +
+  '若只是内容文本，请改存为 .md 并在汇报中如实说明，不要继续冒充 Word 文件。'
