@@ -1,6 +1,7 @@
 /** Batch work's questions, without anybody watching the answer grow. */
 
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import { isSpent } from './chat-models/busy'
 import { isCalledDirectly } from './chat-models/chat-request'
 import { refusalMessage } from './chat-models/error-messages'
 import { AskError, askModel, type Question, type QuestionTexts, type Reply } from './question'
@@ -42,7 +43,8 @@ function textsFor(timeoutMs: number): QuestionTexts {
   const timedOut = `模型调用超时（${Math.round(timeoutMs / 1000)} 秒），可减少单次文本量后重试`
   return {
     failed: reason => `模型调用失败：${reason}`,
-    refused: (status, refusal, hint) => refusalMessage(status, refusal, hint || HINTS[status]),
+    refused: (status, refusal, hint) =>
+      refusalMessage(status, refusal, hint || (isSpent(refusal) ? '' : HINTS[status])),
     timedOut,
     notAnAnswer: body => `模型返回内容无法解析为 JSON：${body.slice(0, 300)}`,
     empty: `这次接口返回了空内容${KEY_IS_FINE}`,

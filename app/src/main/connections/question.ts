@@ -25,6 +25,8 @@ export interface Question {
   dsh?: BackendClient
   /** Of one request until its answer has been read. Pauses for a busy provider or a lost network come on top. */
   timeoutMs: number
+  /** How long a busy provider is waited for, where somebody waits for the answer. */
+  patienceMs?: number
   /** The provider decides about what is left out here. */
   temperature?: number
   maxTokens?: number
@@ -107,7 +109,7 @@ async function askProvider(question: Question): Promise<Reply> {
 }
 
 async function oneAnswer(question: Question, messages: { role: string; content: string }[]): Promise<ChatAnswer> {
-  const { modelConfig, temperature, maxTokens, timeoutMs, signal, onDelta, texts } = question
+  const { modelConfig, temperature, maxTokens, timeoutMs, patienceMs, signal, onDelta, texts } = question
   let timeout: AbortSignal | undefined
   const attempt = () => {
     timeout = AbortSignal.timeout(timeoutMs)
@@ -116,7 +118,7 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
   const request = { messages, stream: Boolean(onDelta), temperature, max_tokens: maxTokens }
   let response: Response | undefined
   try {
-    const send = () => requestChat(modelConfig, request, { attempt, stop: signal })
+    const send = () => requestChat(modelConfig, request, { attempt, stop: signal, patienceMs })
     // Somebody may be looking at the dialog in which the address was mistyped.
     response = hasAnswered(modelConfig)
       ? await untilReached(modelConfig, send, pause => wait(pause, undefined, { signal }))

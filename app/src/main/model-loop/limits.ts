@@ -6,11 +6,11 @@ const MINUTE = 60_000
 export const MAX_TOOL_ROUNDS = envInteger('DSH_MAX_TOOL_ROUNDS', 30)
 export const TOOL_RESULT_MAX_CHARS = envInteger('DSH_TOOL_RESULT_MAX_CHARS', 3000, true)
 export const TOOL_RESULT_COMPACT_AFTER = envInteger('DSH_TOOL_RESULT_COMPACT_AFTER', 0, true)
-/** The longest single request of a direct model step. */
+/** How long a request of a direct model step may bring nothing. */
 export const STANDALONE_SEGMENT_TIMEOUT_MS = envNum('DSH_SEGMENT_TIMEOUT_MS', 20 * MINUTE)
 export const AUTO_RESUME_TOTAL_MS = envNum('DSH_AUTO_RESUME_TOTAL_MS', 100 * MINUTE)
-/** How long a step waits for a busy provider, in all, before one answer. */
-export const BUSY_PATIENCE_MS = 5 * MINUTE
+/** How long a step waits for a busy provider, in all, before one answer. A class may share one account. */
+export const BUSY_PATIENCE_MS = 60 * MINUTE
 /** What OpenAI takes; one function beyond it has the whole request refused. */
 export const MAX_FUNCTIONS = 128
 export const LONGEST_DESCRIPTION = 1024

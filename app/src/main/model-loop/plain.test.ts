@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { freePort } from '../../../test/support/free-port'
-import { type Reply, startModelServer } from '../../../test/support/model-server'
+import { type Piece, type Reply, startModelServer } from '../../../test/support/model-server'
 import { standaloneStep } from '../../../test/support/standalone-step'
 
 const limits = vi.hoisted(() => ({ segment: 0, pause: 0 }))
@@ -67,6 +67,13 @@ test('goes on after a cut connection, a stall and an answer that was too long, w
   expect(last[7]!.content).toContain('因单次输出达到长度上限被截断')
   expect([step._autoResumeCount, step._autoResumeNotes?.length]).toEqual([3, 3])
   expect(server.requests.map(({ closedAt }) => closedAt !== null)).toEqual([false, true, false, false])
+})
+
+test('an answer that is being written is never cut, however long a single request may last', async () => {
+  limits.segment = 2000
+  const slowly = Array.from('一二三四五', (character): Piece[] => [character, { pause: 700 }]).flat()
+  await using server = await startModelServer([slowly])
+  expect(await standaloneStep({ baseURL: server.baseURL }).run()).toBe('一二三四五')
 })
 
 test('thoughts that a template has begun, and words that are repeated after a cut, are no part of the answer', async () => {

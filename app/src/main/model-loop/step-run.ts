@@ -14,7 +14,7 @@ import { cutAnswerMessage } from '../connections/chat-models/error-messages'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
 import type { ChatRequest } from '../connections/chat-models/refusals'
-import { untilReached, waitingNotice } from '../connections/chat-models/waiting'
+import { busyNotice, lostNotice, untilReached } from '../connections/chat-models/waiting'
 import { CancelledError } from './cancelled'
 import { AUTO_RESUME_TOTAL_MS, BUSY_PATIENCE_MS, STANDALONE_SEGMENT_TIMEOUT_MS } from './limits'
 import { type ChatMessage, messagesTokens } from './messages'
@@ -38,7 +38,10 @@ export class StepRun {
   private _spent = NO_COST
   /** While the provider works on a request: what it was offered beside the messages. */
   private _asked: Partial<ChatRequest> | undefined
-  private _timer: NodeJS.Timeout | undefined
+  /** Ends a request that brings nothing. */
+  private _silence: NodeJS.Timeout | undefined
+  /** Ends it when the step's time is over. */
+  private _end: NodeJS.Timeout | undefined
   private _worked = 0
   private _lookedAt = Date.now()
 
@@ -92,9 +95,12 @@ export class StepRun {
             return this._beginAttempt()
           },
           stop: signal,
-          waiting: pause => {
+          waiting: (pause, waited) => {
             this._asked = undefined
-            this.notify(waitingNotice(pause))
+            // Time in which nobody works is no part of the step's.
+            this._worked -= pause
+            const notice = busyNotice(pause, waited)
+            if (notice) this.notify(notice)
           },
           patienceMs: BUSY_PATIENCE_MS,
         },
@@ -105,7 +111,7 @@ export class StepRun {
       })
     }
     return untilReached(modelConfig, send, (pause, failure) => {
-      this.notify(waitingNotice(pause, failure))
+      this.notify(lostNotice(pause, failure))
       return this._pause(pause)
     })
   }
@@ -117,12 +123,14 @@ export class StepRun {
     let received = ''
     try {
       const onDelta: OnDelta = (type, text) => {
+        this._silence?.refresh()
         received += text
         if (type === 'text-delta') this.written += text
         this._unfinished[type === 'text-delta' ? 'text' : 'reasoning'] += text
         this.work.report.event(deltaEvent(type, text))
       }
       answer = await readAnswer(response, this.work.modelConfig, onDelta, piece => {
+        this._silence?.refresh()
         received += piece
       })
       // The time limit is one for going on after interruptions. A step that works isn't ended.
@@ -132,7 +140,7 @@ export class StepRun {
       this.written = before + this._newIn(text)
       return { ...answer, text }
     } finally {
-      clearTimeout(this._timer)
+      this._stopTimers()
       this._count(answer?.usage ?? null, received)
     }
   }
@@ -153,7 +161,7 @@ export class StepRun {
 
   /** Prepares the next attempt after a failure, or fails for good. */
   async recover(error: unknown, timeoutMessage: () => string): Promise<void> {
-    clearTimeout(this._timer)
+    this._stopTimers()
     if (error instanceof CancelledError) throw error
     this.failIfStopped()
     const failure = error as Error
@@ -243,12 +251,20 @@ export class StepRun {
     return this._worked
   }
 
+  /** A long answer may take all the time that the step has, as long as it is being written. */
   private _beginAttempt(): AbortSignal {
     const timeLimit = new AbortController()
-    clearTimeout(this._timer)
-    const limit = Math.min(STANDALONE_SEGMENT_TIMEOUT_MS, AUTO_RESUME_TOTAL_MS - this._elapsed())
-    this._timer = setTimeout(() => timeLimit.abort(), Math.max(MIN_ATTEMPT_MS, limit))
+    const end = () => timeLimit.abort()
+    this._stopTimers()
+    const left = Math.max(MIN_ATTEMPT_MS, AUTO_RESUME_TOTAL_MS - this._elapsed())
+    this._silence = setTimeout(end, Math.min(STANDALONE_SEGMENT_TIMEOUT_MS, left))
+    this._end = setTimeout(end, left)
     return AbortSignal.any([this.work.signal, timeLimit.signal])
+  }
+
+  private _stopTimers(): void {
+    clearTimeout(this._silence)
+    clearTimeout(this._end)
   }
 }
 

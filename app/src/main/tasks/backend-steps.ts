@@ -18,13 +18,15 @@ import {
   SESSION_LOST,
   type TurnEndReason,
 } from '../connections/backend/session-history'
-import { saysBusy } from '../connections/chat-models/busy'
+import { ownPause, saysBusy } from '../connections/chat-models/busy'
 import { joinAnswer } from '../connections/chat-models/continuation'
+import { limitHint } from '../connections/chat-models/error-messages'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
-import { nextPause, saysNetworkLost, waitingNotice } from '../connections/chat-models/waiting'
+import { busyNotice, lostNotice, nextPause, saysNetworkLost } from '../connections/chat-models/waiting'
 import { fileFingerprint } from '../documents/file-fingerprint'
 import { backendPrompt } from '../guard/skill-gate'
 import { CancelledError } from '../model-loop/cancelled'
+import { BUSY_PATIENCE_MS } from '../model-loop/limits'
 import { autoResumeNotice } from '../model-loop/resume'
 import { noticeEvent } from '../model-loop/step-events'
 import { addCost, estimatedCost, NO_COST } from '../model-loop/tokens'
@@ -57,6 +59,8 @@ interface Waiter {
   save?(): Promise<void>
   /** How often it has been sent again. */
   repeats: number
+  /** How long a busy provider has been waited for. */
+  waitedMs: number
   resolve(): void
   reject(error: Error): void
   stopTimer(): void
@@ -226,7 +230,7 @@ export class BackendSteps {
     return new Promise((resolve, reject) => {
       const stopTimer = this._limit(sessionId)
       const over = Promise.withResolvers<void>()
-      const waiter = { ...work, repeats: 0, resolve, reject, stopTimer, stopFirstTimer() {}, over }
+      const waiter = { ...work, repeats: 0, waitedMs: 0, resolve, reject, stopTimer, stopFirstTimer() {}, over }
       // Known before the prompt goes out: a turn can end at once.
       this._waiters.set(sessionId, waiter)
       this._prompt(sessionId, waiter)
@@ -258,10 +262,12 @@ export class BackendSteps {
     const isLost = saysNetworkLost(message)
     if (!isLost && !saysBusy(message)) return false
     const hasBegun = toolEventsOf(step).length > 0 || streamedText(step).trim() !== ''
-    const pause = hasBegun ? undefined : nextPause(waiter.repeats)
-    if (pause === undefined) return false
+    const pause = isLost ? nextPause(waiter.repeats) : ownPause(waiter.repeats)
+    if (hasBegun || pause === undefined || waiter.waitedMs > BUSY_PATIENCE_MS) return false
+    const notice = isLost ? lostNotice(pause, new Error(message)) : busyNotice(pause, waiter.waitedMs)
+    if (notice) this._context.pushStepEvent(step, task, noticeEvent(notice))
     waiter.repeats++
-    this._context.pushStepEvent(step, task, noticeEvent(waitingNotice(pause, isLost ? new Error(message) : undefined)))
+    if (!isLost) waiter.waitedMs += pause
     waiter.stopFirstTimer = setAwakeTimeout(() => this._prompt(sessionId, waiter), pause)
     return true
   }
@@ -336,10 +342,14 @@ function refuseWhenStopped(task: LiveTask, step: LiveStep): void {
 }
 
 /** What the reason of a turn's end means for the step; nothing when it succeeded. */
-function failureOf({ kind, error }: TurnEndReason): Error | undefined {
+function failureOf({ kind, error, hasWaited }: TurnEndReason): Error | undefined {
   switch (kind) {
-    case 'error':
-      return new Error(`Agent 执行失败：${error ? error.message || JSON.stringify(error) : '后台没有给出原因'}`)
+    case 'error': {
+      const message = error?.message ?? ''
+      // Backends from outside hand on what the provider has sent.
+      const advice = !hasWaited && saysBusy(message) ? limitHint(429, message) : ''
+      return new Error(`Agent 执行失败：${advice || message || (error ? JSON.stringify(error) : '后台没有给出原因')}`)
+    }
     case 'cancelled':
     case 'interrupted':
       return new CancelledError()

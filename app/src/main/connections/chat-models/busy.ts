@@ -1,28 +1,44 @@
-/** A provider that is busy is asked again after a pause, unless only money or another day would help. */
+/**
+ * A provider that is busy is asked again after a pause, unless only money or another day would help.
+ *
+ * Often a whole class shares one account, which serves a few requests at a time. So the pauses differ from one computer
+ * to the next, and stay short: whoever waits for long leaves a place empty that has become free.
+ */
 
 /** Too many requests, or a server that is overloaded for the moment. */
-export const isBusy = ({ status }: Response): boolean => status === 429 || status === 503
+export const isBusy = ({ status }: Pick<Response, 'status'>): boolean => status === 429 || status === 503
 
-const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|(?<!rate)quota/i
+const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|quota/i
+/** Google and Alibaba call a limit per minute a quota too. */
+const PASSES = /"retryDelay"|throttling/i
+const UNTIL_TOMORROW = /PerDay|每日|每天|当日|今日/
+
+/** Asking again won't help today. */
+export const isSpent = (refusal: string): boolean =>
+  UNTIL_TOMORROW.test(refusal) || (SPENT.test(refusal) && !PASSES.test(refusal))
 
 /** For the words of somebody who has asked a provider for us. */
 export const saysBusy = (message: string): boolean =>
-  /\b(429|503)\b|too many requests|rate.?limit|overloaded/i.test(message) && !SPENT.test(message)
+  /\b(429|503)\b|too many requests|rate.?limit|overloaded/i.test(message) && !isSpent(message)
 
-/** Google names the pause in its answer, and calls a limit per minute a quota. */
+/** Google names the pause in its answer. */
 const NAMED_IN_ANSWER = /"retryDelay":\s*"([\d.]+)s"/
 
-const [FIRST_PAUSE_MS, LONGEST_OWN_PAUSE_MS] = [1000, 30_000]
+const [FIRST_PAUSE_MS, LONGEST_PAUSE_MS] = [1000, 12_000]
+
+/** How long to wait after so many pauses where the provider names no time. */
+export const ownPause = (pauses: number): number =>
+  (Math.min(FIRST_PAUSE_MS * 2 ** pauses, LONGEST_PAUSE_MS) * (1 + Math.random())) / 2
 
 /** How long to wait before asking again, after so many pauses; undefined when asking again won't help. */
 export function pauseAfter(response: Response, refusal: string, pauses: number): number | undefined {
-  if (!isBusy(response)) return undefined
+  if (!isBusy(response) || isSpent(refusal)) return undefined
   const named = NAMED_IN_ANSWER.exec(refusal)?.[1]
-  if (!named && SPENT.test(refusal)) return undefined
   const wanted = named ? 1000 * Number(named) : retryAfter(response.headers.get('retry-after'))
-  // Some name a pause that is too short, again and again.
-  const own = pauses === 0 && wanted !== undefined ? 0 : Math.min(FIRST_PAUSE_MS * 2 ** pauses, LONGEST_OWN_PAUSE_MS)
-  return Math.max(wanted ?? 0, own)
+  if (wanted === undefined) return ownPause(pauses)
+  // All who were refused together are told the same. And some name a pause that is too short, again and again.
+  const spread = wanted * (1 + Math.random() / 2)
+  return pauses === 0 ? spread : Math.max(spread, ownPause(pauses))
 }
 
 /** The header holds seconds or a date. */
@@ -30,5 +46,5 @@ function retryAfter(header: string | null): number | undefined {
   if (!header) return undefined
   const wanted = Number(header) * 1000
   const pause = Number.isNaN(wanted) ? Date.parse(header) - Date.now() : wanted
-  return Number.isNaN(pause) ? undefined : pause
+  return Number.isNaN(pause) ? undefined : Math.max(0, pause)
 }

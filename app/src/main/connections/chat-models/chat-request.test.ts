@@ -87,23 +87,38 @@ test('a refusal that no other form mends comes back, and nothing is learnt from 
 
 const inTwoMinutes = () => new Date(Date.now() + 120_000).toUTCString()
 
-test.each<[string, number, string | undefined, string, number, number | undefined]>([
-  ['seconds', 429, '7', 'slow down', 0, 7000],
-  ['a date', 503, inTwoMinutes(), '', 0, 120_000],
-  ['a date that has passed', 429, 'Sat, 26 Dec 2020 00:00:00 GMT', '', 0, 0],
-  ['no pause', 429, undefined, 'Throttling.RateQuota', 0, 1000],
-  ['no pause, for the fourth time', 503, 'soon', 'overloaded', 3, 8000],
-  ['too short a pause, for the fourth time', 429, '0', '', 3, 8000],
-  ['a pause in its answer', 429, undefined, '{"message":"exceeded your quota","retryDelay": "34.4s"}', 0, 34_400],
+/** In ms, the shortest and the longest pause that somebody may make. */
+test.each<[string, number, string | undefined, string, number, [least: number, most: number] | undefined]>([
+  ['seconds', 429, '7', 'slow down', 0, [7000, 10_500]],
+  ['a date', 503, inTwoMinutes(), '', 0, [60_000, 181_000]],
+  ['a date that has passed', 429, 'Sat, 26 Dec 2020 00:00:00 GMT', '', 0, [0, 0]],
+  ['no pause', 429, undefined, 'Throttling.RateQuota', 0, [500, 1000]],
+  ['no pause, for the fourth time', 503, 'soon', 'overloaded', 3, [4000, 8000]],
+  ['no pause, for the hundredth time', 429, undefined, '', 99, [6000, 12_000]],
+  ['too short a pause, for the fourth time', 429, '0', '', 3, [4000, 8000]],
+  [
+    'a pause in its answer',
+    429,
+    undefined,
+    '{"message":"exceeded your quota","retryDelay": "34.4s"}',
+    0,
+    [34_400, 51_600],
+  ],
   ['a spent balance', 429, '1', '{"code":"1113","message":"余额不足或无可用资源包,请充值。"}', 0, undefined],
   ['a spent quota', 429, '1', '{"code":"insufficient_quota"}', 0, undefined],
   ['another failure', 500, '1', '', 0, undefined],
 ])('a busy provider that names %s', (_what, status, retryAfter, refusal, pauses, expected) => {
   const response = new Response('', { status, headers: retryAfter ? { 'retry-after': retryAfter } : {} })
-  const pause = pauseAfter(response, refusal, pauses)
-  // A date holds whole seconds only, and some time has passed since the table was written.
-  if (pause === undefined || expected === undefined) expect(pause).toBe(expected)
-  else expect(Math.abs(pause - expected)).toBeLessThan(status === 503 && pauses === 0 ? 60_000 : 1)
+  const made = Array.from({ length: 50 }, () => pauseAfter(response, refusal, pauses))
+  if (!expected) return expect(new Set(made)).toEqual(new Set([undefined]))
+  const [least, most] = expected
+  for (const pause of made) {
+    expect(pause).toBeGreaterThanOrEqual(least)
+    expect(pause).toBeLessThanOrEqual(most)
+  }
+  // Those who were refused together don't all come back together.
+  if (most > 0)
+    expect(Math.max(...(made as number[])) - Math.min(...(made as number[]))).toBeGreaterThan((most - least) / 4)
 })
 
 test('a busy provider is asked again, unless the pause is too long or a stop ends it', async () => {

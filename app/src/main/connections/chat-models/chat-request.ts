@@ -13,13 +13,14 @@ interface Patience {
   attempt(): AbortSignal
   /** Ends a pause. */
   stop?: AbortSignal
-  /** Told before each pause. */
-  waiting?(pauseMs: number): void
+  /** Told before each pause, with how long the provider has been waited for by then. */
+  waiting?(pauseMs: number, waitedMs: number): void
   /** How long a busy provider is waited for in all. */
   patienceMs?: number
 }
 
-const PATIENCE_MS = 120_000
+/** Twenty people may have asked together, and be answered three at a time. */
+const PATIENCE_MS = 10 * 60_000
 
 /** Addresses from which anything has come in this run. */
 const answered = new Set<string>()
@@ -37,19 +38,19 @@ export async function requestChat(
   { attempt, stop, waiting, patienceMs = PATIENCE_MS }: Patience,
 ): Promise<Response> {
   const adaptation = new Adaptation(provider, wanted)
-  let pauses = 0
-  for (let left = patienceMs; ; ) {
+  let waited = 0
+  for (let pauses = 0; ; ) {
     const response = await post(provider, adaptation.request, attempt())
     answered.add(provider.baseURL)
     if (response.ok) adaptation.accepted()
     if (response.status < 400 || response.status > 599) return response
     const refusal = withoutKey(await response.text().catch(() => ''), provider.apiKey)
     const pause = pauseAfter(response, refusal, pauses)
-    if (pause !== undefined && pause < left) {
-      left -= pause
-      pauses++
-      waiting?.(pause)
+    if (pause !== undefined && waited + pause < patienceMs) {
+      waiting?.(pause, waited)
       await wait(pause, undefined, { signal: stop })
+      waited += pause
+      pauses++
     } else if (!adaptation.learn(response.status, refusal)) return new Response(refusal, { status: response.status })
   }
 }

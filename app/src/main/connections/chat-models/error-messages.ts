@@ -1,6 +1,7 @@
 /**
  * What a refused model request most probably means, said so that the user can mend it.
  */
+import { isBusy, isSpent } from './busy'
 import { refusalHint, saysWindowIsFull, timeOutHint, USUAL_ADDRESSES, zhipuErrorHint } from './hints'
 
 const ADDRESS_HINT = `接口地址可能填错（填成了网页地址）。${USUAL_ADDRESSES}`
@@ -29,19 +30,24 @@ const SERVER_FAULT_NOTE =
   '常见原因：① 模型名称填错、该模型已下架或未对当前密钥开通；② 账户额度不足/触发限流；③ 服务端临时故障。' +
   '处理办法：请到大模型设置里核对【模型名】与【密钥】是否匹配，稍后重试；仍不行就换一个可用的模型名（例如 GLM 换 DeepSeek）。）'
 
+const BUSY_HINT =
+  '模型接口繁忙，自动等待后仍未轮到本次请求，通常是同时使用的人较多。请稍后重试，或换一个模型；经常如此时，请向服务商申请提高并发上限'
+const SPENT_HINT = '账户的余额或额度已用完。请到服务商处充值或提高额度，或换一个模型'
+
 /** A hint when the refusal is about tool calls. */
 const toolCall400Hint = (body: string): string => (NO_TOOL_CALLS.test(body) ? TOOL_CALL_HINT : '')
 
 /** The whole message for a fault of the provider's own server. */
-function model5xxHint(status: number, body: string, message: string): string {
+function model5xxHint(status: number, body: string): string {
   const words = innerMessage(body)
-  return `${words ? `大模型接口返回服务端错误（HTTP ${status}）：${words}` : message}\n${SERVER_FAULT_NOTE}`
+  const message = words ? `大模型接口返回服务端错误（HTTP ${status}）：${words}` : answered(status, body)
+  return `${message}\n${SERVER_FAULT_NOTE}`
 }
 
 function innerMessage(body: string): string {
   try {
     const answer = JSON.parse(body)
-    const words = [answer?.error?.message, answer?.error?.msg, answer?.msg, answer?.message]
+    const words = [answer?.error?.message, answer?.error?.msg, answer?.msg, answer?.message, answer?.error]
     return words.find(text => typeof text === 'string' && text) ?? ''
   } catch {
     return ''
@@ -58,9 +64,28 @@ interface Refusal {
   window?: number
 }
 
+/** A busy provider meets people who have done nothing wrong, so they read its sentence without what stands around it. */
+export function refusalWords(status: number, body: string): string {
+  const words = isBusy({ status }) ? innerMessage(body) || (/^\s*[{[<]/.test(body) ? '' : body) : body
+  return words.slice(0, 300)
+}
+
+/** What helps against a limit of the provider's; empty for other refusals. */
+export function limitHint(status: number, body: string): string {
+  if (!isBusy({ status })) return ''
+  return isSpent(body) ? SPENT_HINT : BUSY_HINT
+}
+
+function answered(status: number, body: string): string {
+  const words = refusalWords(status, body)
+  return `接口返回 HTTP ${status}${words && `：${words}`}`
+}
+
 /** An HTTP error in the provider's own words, with what they most probably mean. */
-export const refusalMessage = (status: number, body: string, hint = ''): string =>
-  `接口返回 HTTP ${status}：${body.slice(0, 300)}${hint && `\n（提示：${hint}）`}`
+export function refusalMessage(status: number, body: string, hint = ''): string {
+  const advice = hint || limitHint(status, body)
+  return answered(status, body) + (advice && `\n（提示：${advice}）`)
+}
 
 /** The message for an answer that is an HTTP error. */
 export function httpErrorMessage({ status, body, baseURL, withTools = false, window = 0 }: Refusal): string {
@@ -75,7 +100,7 @@ export function httpErrorMessage({ status, body, baseURL, withTools = false, win
   }
   const hint = status >= 500 ? zhipuErrorHint(baseURL, body) || timeOutHint(body) : refusalHint(baseURL, body)
   if (hint) return withHint(hint)
-  if (status >= 500) return model5xxHint(status, body, message)
+  if (status >= 500) return model5xxHint(status, body)
   // Whoever asked explains that.
   if (saysWindowIsFull(body)) return message
   if ([403, 404, 405].includes(status)) return UNDERSTOOD.test(innerMessage(body)) ? message : withHint(ADDRESS_HINT)

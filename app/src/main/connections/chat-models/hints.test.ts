@@ -64,3 +64,25 @@ test.each([
   const message = httpErrorMessage({ status, body, baseURL: 'https://api.example/v1' })
   expect(message).toEqual(hint ? expect.stringContaining(`（提示：${hint}`) : expect.not.stringContaining('提示'))
 })
+
+test.each([
+  [
+    'too many people',
+    429,
+    '{"error":{"message":"Rate limit reached"}}',
+    /^接口返回 HTTP 429：Rate limit reached\n（提示：模型接口繁忙，/,
+  ],
+  ['a text', 429, 'Too Many Requests', /^接口返回 HTTP 429：Too Many Requests\n（提示：模型接口繁忙，/],
+  ['no words', 429, '{"code":1}', /^接口返回 HTTP 429\n（提示：模型接口繁忙，/],
+  [
+    'a spent account',
+    429,
+    '{"error":{"code":"insufficient_quota","message":"exceeded"}}',
+    /：exceeded\n（提示：账户的余额或额度已用完/,
+  ],
+  ['a server under load', 503, '{"error":"overloaded"}', /（HTTP 503）：overloaded\n（说明：/],
+])('whoever meets a limit reads a sentence with advice: %s', (_what, status, body, message) => {
+  const told = httpErrorMessage({ status, body, baseURL: 'https://api.example/v1' })
+  expect(told).toMatch(message)
+  expect(told).not.toContain('{')
+})

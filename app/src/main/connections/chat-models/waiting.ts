@@ -57,7 +57,26 @@ function pauseAfter(failure: Error, pauses: number, most: number): number {
 /** In whole seconds, as people are told them. */
 export const inSeconds = (ms: number): string => `约 ${Math.max(1, Math.ceil(ms / 1000))} 秒后自动重试`
 
-/** What the user sees while the provider is waited for: one that can't be reached, or one that is busy. */
-export const waitingNotice = (pauseMs: number, failure?: Error): string =>
-  `\n\n【软件自动续接】${failure ? '连不上模型接口' : '模型接口繁忙'}，${inSeconds(pauseMs)}。` +
-  `${failure ? networkHint(failure) : ''}\n${HOW_TO_STOP}`
+/** What the user sees while a provider can't be reached. */
+export const lostNotice = (pauseMs: number, failure: Error): string =>
+  notice(`连不上模型接口，${inSeconds(pauseMs)}。${networkHint(failure)}`)
+
+const MINUTE = 60_000
+
+/**
+ * Why nothing happens while a provider is busy. That may take an hour, in short pauses: after the first one it is told
+ * once a minute, and empty in between.
+ */
+export function busyNews(pauseMs: number, waitedMs: number): string {
+  if (waitedMs === 0) return `模型接口繁忙，${inSeconds(pauseMs)}`
+  const minutes = Math.floor((waitedMs + pauseMs) / MINUTE)
+  return minutes > Math.floor(waitedMs / MINUTE) ? `模型接口仍然繁忙，已等待 ${minutes} 分钟，轮到时自动继续` : ''
+}
+
+/** The same in a step's process. */
+export function busyNotice(pauseMs: number, waitedMs: number): string {
+  const news = busyNews(pauseMs, waitedMs)
+  return news && notice(`${news}。`)
+}
+
+const notice = (text: string): string => `\n\n【软件自动续接】${text}\n${HOW_TO_STOP}`

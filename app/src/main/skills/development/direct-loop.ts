@@ -6,8 +6,8 @@ import { readArguments } from '../../../system/model-replies'
 import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
-import { cutAnswerMessage } from '../../connections/chat-models/error-messages'
-import { inSeconds, untilReached } from '../../connections/chat-models/waiting'
+import { cutAnswerMessage, refusalMessage } from '../../connections/chat-models/error-messages'
+import { busyNews, inSeconds, untilReached } from '../../connections/chat-models/waiting'
 import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
 import { isAutoResumableError } from '../../model-loop/resume'
@@ -119,15 +119,15 @@ class DirectLoop {
     const { session, signal, push } = this._attempt
     const { cfg, dir } = session
     const request = { messages: this._messages, ...withTools(offeredFunctions(dir)) }
-    const tell = (why: string, pause: number) => push('status', { text: `⏳ ${why}，${inSeconds(pause)}…` })
+    const tell = (why: string) => why && push('status', { text: `⏳ ${why}…` })
     const send = () =>
       requestChat(cfg, request, {
         attempt: () => signal,
         stop: signal,
-        waiting: pause => tell('模型接口繁忙', pause),
+        waiting: (pause, waited) => tell(busyNews(pause, waited)),
       })
     const response = await untilReached(cfg, send, pause => {
-      tell('连不上模型接口', pause)
+      tell(`连不上模型接口，${inSeconds(pause)}`)
       return wait(pause, undefined, { signal })
     })
     if (!response.ok) throw new Error(httpFailure(response.status, await response.text()))
@@ -195,5 +195,5 @@ const HINTS: [statuses: number[], hint: string][] = [
 
 function httpFailure(status: number, refusal: string): string {
   const hint = HINTS.find(([statuses]) => statuses.includes(status))?.[1]
-  return `接口返回 HTTP ${status}：${refusal.slice(0, 300) || '请求失败'}${hint ? `\n（提示：${hint}）` : ''}`
+  return refusalMessage(status, refusal || '请求失败', hint)
 }

@@ -44,6 +44,7 @@ export async function answerQuestion({ model, snapshot, question, ...asked }: Pr
       `【实时进展快照】（由软件从正在执行的任务中直接读取，只读，不打扰任务）\n${snapshot}\n\n【用户提问】\n${question}\n\n` +
       withLanguageRule(`请按规则用${wantedLanguage()}回答（≤300 字，先结论后依据后建议；不要调用任何工具）。`),
     timeoutMs: ASK_TIMEOUT_MS,
+    patienceMs: ASK_TIMEOUT_MS,
     texts: {
       failed: (reason, hasBegun) =>
         hasBegun ? reason : `问答请求失败：${reason}（该问答为独立调用，任务仍在正常执行）`,

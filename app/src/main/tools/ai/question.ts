@@ -2,6 +2,7 @@
 
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { BackendClient } from '../../connections/backend/dsh-client'
+import { limitHint, refusalWords } from '../../connections/chat-models/error-messages'
 import { AskError, askModel, type QuestionTexts } from '../../connections/question'
 
 const TOOL_AI_TIMEOUT = 130_000
@@ -12,8 +13,9 @@ const NO_SESSION = '无法在后台创建生成会话：'
 const TEXTS: QuestionTexts = {
   failed: reason => reason,
   refused(status, refusal) {
-    const hint = status === 401 ? '（密钥未被识别：请检查该模型密钥是否完整、无空格）' : ''
-    return `模型接口返回 HTTP ${status}${hint}：${refusal.slice(0, 300)}`
+    const hint = status === 401 ? '密钥未被识别：请检查该模型密钥是否完整、无空格' : limitHint(status, refusal)
+    const words = refusalWords(status, refusal)
+    return `模型接口返回 HTTP ${status}${hint && `（${hint}）`}${words && `：${words}`}`
   },
   timedOut: `模型响应超时（${SECONDS} 秒），请重试或换一个更快的模型`,
   notAnAnswer: () => '模型返回的不是标准 JSON，请重试一次',

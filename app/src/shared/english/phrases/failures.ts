@@ -360,6 +360,14 @@ export const failures: Phrases = [
   ['模型名不在该密钥/套餐可用范围内。编码套餐可用模型：', 'This key cannot use the model. The coding plan has '],
   ['触发限流，请稍后重试或降低并发', 'Too many requests. Try again later.'],
   [
+    '模型接口繁忙，自动等待后仍未轮到本次请求，通常是同时使用的人较多。请稍后重试，或换一个模型；经常如此时，请向服务商申请提高并发上限',
+    'The provider is busy, and this request was not served even after waiting, usually because many people use it at once. Try again later, or take another model. If this happens often, ask the provider for a higher limit',
+  ],
+  [
+    '账户的余额或额度已用完。请到服务商处充值或提高额度，或换一个模型',
+    'The balance or quota of the account is used up. Top it up with the provider, or take another model',
+  ],
+  [
     '该接口没有这个模型，或当前密钥无权使用它。请在大模型设置中核对模型名（大小写、版本号须与服务商的一致）',
     "This service does not have the model, or the key may not use it. Compare the model's name in the model settings with the provider's",
   ],

@@ -20,6 +20,10 @@ const resuming: Forms = [
     '[Auto-resume] The provider is busy. Trying again in about {1} s.',
   ],
   [
+    '【软件自动续接】模型接口仍然繁忙，已等待 {n} 分钟，轮到时自动继续。',
+    '[Auto-resume] The provider is still busy after {1} min. The step goes on by itself as soon as there is room.',
+  ],
+  [
     '（提示：找不到该地址的服务器，请检查网络连接和接口地址）',
     '(Hint: There is no server at this address. Look at your network connection and at the API address.)',
   ],

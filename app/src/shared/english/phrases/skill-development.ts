@@ -223,6 +223,8 @@ export const skillDevelopment: Phrases = [
   ['⏳ 连不上模型接口，约 ', "⏳ The model can't be reached. Trying again in about "],
   ['⏳ 模型接口繁忙，约 ', '⏳ The provider is busy. Asking again in about '],
   [' 秒后自动重试…', ' s…'],
+  ['⏳ 模型接口仍然繁忙，已等待 ', '⏳ The provider is still busy. Waited so far: '],
+  [' 分钟，轮到时自动继续…', ' min. It goes on by itself…'],
   ['⏳ 请求超时/中断：软件自动续接（第 ', '⏳ Timed out or interrupted: going on ('],
   [' 次），基于上次已写出的文件继续完成…', ') from the files that are written…'],
   ['本轮消耗 token：输入 ', 'Tokens of the last round: in '],
