@@ -13,6 +13,7 @@ import { scratchDir } from './scratch'
 
 export const NO_RESOURCES: ExternalResources = {
   resolveRef: () => null,
+  removedResource: () => undefined,
   withoutKeys: answer => answer,
   startHttpService: () => Promise.reject(new Error('HTTP 服务不存在或已被删除')),
 }

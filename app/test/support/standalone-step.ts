@@ -12,10 +12,11 @@ import { memoryCommon } from './memory-common'
 import { scratchDir } from './scratch'
 
 export const NO_TOOLS: StepTools = {
-  http: null,
+  services: [],
   apps: [],
   mcpPlugins: [],
   boundTools: [],
+  removed: [],
   skillTools: [],
   skillIds: [],
   tvKbIds: [],

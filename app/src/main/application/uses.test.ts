@@ -60,6 +60,20 @@ test('before anything goes, all who would lose it are named', async () => {
   expect(usesOf(services, 'other')).toEqual([])
 })
 
+test('who loses a plug-in also loses the tools that were imported from it', async () => {
+  const services = flowServices()
+  const { external, tools, agents, flows } = services
+  const plugin = external.savePlugin({ name: '仓库', command: 'node' }).plugins[0]!
+  const input = { pluginId: plugin.id, pluginName: plugin.name, toolName: 'stock', toolDescription: '查库存' }
+  const tool = tools.importFromMcp(input)
+  const [service] = external.saveHttpService({ name: 'ERP', baseUrl: 'http://a' }).httpServices
+  agents.save({ name: '甲', modelConfigId: 'm', toolIds: [tool.id] })
+  agents.save({ name: '乙', modelConfigId: 'm', pluginIds: [plugin.id, service!.id] })
+  flows.save({ name: '盘点', nodes: [toolNode('a', tool.id)] })
+  expect(usesOf(services, plugin.id).map(({ name }) => name)).toEqual(['甲', '乙', '盘点', tool.name])
+  expect(usesOf(services, service!.id)).toEqual([{ by: 'agent', name: '乙' }])
+})
+
 test('steps follow the parameters of their tool to new names, and who loses one is named', async () => {
   const { flows, skillTools, installed, id, skill, echo, ...services } = await exportedFlow()
   const { toolSave } = toolRequests({ flows, skillTools, ...services }, {} as Desktop)

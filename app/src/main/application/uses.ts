@@ -1,20 +1,27 @@
 /**
- * Who uses an agent, a model, a skill, a tool or a flow. The question before it is deleted names them, since they would
- * lose it unseen.
+ * Who uses an agent, a model, a skill, a tool, a flow or an external resource. The question before it is deleted names
+ * them, since they would lose it unseen.
  */
 import type { Use } from '../../shared/uses'
 import type { Services } from '../services'
 
-type Users = Pick<Services, 'agents' | 'workflows' | 'teams' | 'flows' | 'skillTools' | 'skills'>
+type Users = Pick<Services, 'agents' | 'workflows' | 'teams' | 'flows' | 'skillTools' | 'skills' | 'tools'>
 
 export function usesOf(users: Users, id: string): Use[] {
   const { agents, workflows, teams, flows, skillTools } = users
   const skills = users.skills.list()
   const isInstalled = (skillName: string) => skills.some(({ name }) => name === skillName)
+  // The tools that were imported from a plug-in go with it.
+  const imported = users.tools.list().filter(({ runtime, mcp }) => runtime === 'mcp' && mcp?.pluginId === id)
+  const ids = [id, ...imported.map(tool => tool.id)]
   // Ids are unique, so whoever refers to one holds it somewhere, in whatever place of its record.
   const among = (by: Use['by'], records: readonly { id?: string; name: string }[]): Use[] =>
     records
-      .filter(record => record.id !== id && JSON.stringify(record).includes(`"${id}"`))
+      .filter(record => record.id !== id)
+      .filter(record => {
+        const text = JSON.stringify(record)
+        return ids.some(each => text.includes(`"${each}"`))
+      })
       .map(({ name }) => ({ by, name }))
   const skill = skills.find(other => other.id === id)
   const exported = flows.skillsOf(id)
@@ -28,6 +35,7 @@ export function usesOf(users: Users, id: string): Use[] {
       'skill',
       skillTools.list().flatMap(({ skillName: name, nodes }) => (isInstalled(name) ? { name, nodes } : [])),
     ),
+    ...imported.map(({ name }): Use => ({ by: 'tool', name })),
     ...(skill ? skillTools.toolsOfScripts(skill.name) : []).map(({ name }): Use => ({ by: 'tool', name })),
     // A flow is used by the skills that it was exported as, and by all who have these.
     ...skills

@@ -36,6 +36,10 @@ export const cutAttachmentsNotice = (names: readonly string[]): string =>
 export const missingResultsNotice = (names: readonly string[]): string =>
   `（此前的成果已不在任务文件夹里，可能被移动或删除了：${names.slice(0, 5).join('、')}${names.length > 5 ? '…' : ''}）\n\n`
 
+/** Nothing else is used in their place. Only some names may be known. */
+export const removedResourcesNotice = (count: number, names: string): string =>
+  `（本步绑定的外部接口或工具有 ${count} 个已被删除，相关操作不会执行，也不会用别的代替，请重新选择${names && `：${names}`}）\n\n`
+
 /** For a request that wants a file of a model that can make none. */
 export const TEXT_ONLY_NOTICE =
   '（本步没有技能和工具，只能用文字回答，不会生成文件。需要文件时，请给 Agent 勾选技能或工具后再执行，或在任务完成后导出为 docx）\n\n'

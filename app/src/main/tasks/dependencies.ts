@@ -3,6 +3,7 @@
 import type { AgentRecord } from '../../shared/agents'
 import type { WorkflowRecord } from '../../shared/agents/workflows'
 import type { ModelConfig } from '../../shared/connections/chat-models'
+import type { RemovedResource } from '../../shared/connections/external'
 import type { KbAnswer } from '../../shared/knowledge/documents'
 import type { Settings } from '../../shared/settings'
 import type { ProjectRecord } from '../../shared/settings/projects'
@@ -82,6 +83,7 @@ export type ExternalRef = HttpServiceRef | AppRef | McpPluginRef
 
 export interface ExternalResources {
   resolveRef(id: string): ExternalRef | null
+  removedResource(id: string): Pick<RemovedResource, 'kind' | 'name'> | undefined
   withoutKeys<Value>(answer: Value): Value
   startHttpService(id: string): Promise<{ reachable: boolean; started: boolean; message: string }>
 }

@@ -1,22 +1,25 @@
-/** Tasks whose agent is bound to plug-ins and programs. */
+/** Tasks whose agent is bound to plug-ins, programs and HTTP services. */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { externalService, scriptedPlugin } from '../../../test/support/external'
+import { externalService, scriptedPlugin, serve } from '../../../test/support/external'
 import { callTools, type ModelRequest, type Script, startModelServer } from '../../../test/support/model-server'
 import { isRunning } from '../../../test/support/processes'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { AgentRecord } from '../../shared/agents'
-import type { LocalApp, McpPlugin } from '../../shared/connections/external'
+import type { HttpService, LocalApp, McpPlugin } from '../../shared/connections/external'
 import { killTree } from '../../system/processes'
 import { uuid } from '../../system/util'
 import { pickLocalApp } from '../model-loop/built-in/local-app'
 
-async function boundTo(resources: (Partial<McpPlugin> | Partial<LocalApp>)[], script: Script) {
+type Resource = Partial<McpPlugin> | Partial<LocalApp> | Partial<HttpService>
+
+async function boundTo(resources: Resource[], script: Script) {
   const server = await startModelServer(script)
   const external = externalService()
   const pluginIds = resources.map(resource => {
+    if ('baseUrl' in resource) return external.saveHttpService(resource).httpServices.at(-1)!.id
     const saved = 'path' in resource ? external.saveApp(resource).apps : external.savePlugin(resource).plugins
     return saved.at(-1)!.id
   })
@@ -32,7 +35,7 @@ async function boundTo(resources: (Partial<McpPlugin> | Partial<LocalApp>)[], sc
   const runner = taskRunner({ baseURL: server.baseURL, agents: [agent], deps: { external } })
   onTestFinished(async () => void (await Promise.all([runner.run.disposeMcp(), server.close()])))
   const task = (message = '做') => ({ mode: 'single' as const, agentIds: ['a'], message })
-  return { ...runner, server, pluginIds, task }
+  return { ...runner, server, external, pluginIds, task }
 }
 
 const resultsIn = ({ body }: ModelRequest) =>
@@ -119,6 +122,61 @@ test('a program starts once with the arguments of the model, and outlives the st
   expect(readFileSync(join(folder, 'started'), 'utf8')).toBe('图 一\n')
   expect(isRunning(first.pid)).toBe(true)
   await expect(run.listMcpTools(pluginIds[0]!)).rejects.toThrow('所选资源不是 MCP 插件')
+})
+
+/** Notes what it is asked to do. */
+async function shop(name: string, orders: string[]) {
+  const baseUrl = await serve(({ method }, response) => {
+    if (method === 'POST') orders.push(name)
+    response.end('{"ok":true}')
+  })
+  return { name, baseUrl }
+}
+
+const ordering = (service?: string) =>
+  ['call_http_api', { ...(service && { service }), method: 'POST', path: '/orders', body: {} }] as [string, object]
+
+test('each call reaches the service that it names, and one that names none reaches nobody', async () => {
+  const orders: string[] = []
+  const services = [await shop('ERP', orders), await shop('商城', orders), await shop('ERP', orders)]
+  const second = `ERP（${services[2]!.baseUrl}）`
+  const calls = [ordering('商城'), ordering(second), ordering(), ordering('ERP'), ordering('仓库')]
+  const { finish, task, server } = await boundTo(services, [callTools(...calls), '好'])
+  await finish(task())
+  expect(orders).toEqual(['商城', 'ERP'])
+  const results = resultsIn(server.requests[1]!)
+  expect(results.map(({ success }) => success)).toEqual([true, true, false, false, false])
+  expect(results[1].url).toContain(services[2]!.baseUrl)
+  expect(results[4].error).toContain(second)
+  const { parameters } = server.requests[0]!.body.tools.at(-1).function
+  expect(parameters.properties.service.enum).toContain('商城')
+})
+
+test('a service that was deleted is named before the step begins, and its orders go nowhere else', async () => {
+  const orders: string[] = []
+  const services = [await shop('ERP', orders), await shop('商城', orders)]
+  const letter = { name: '信', path: join(scratchDir(), 'letter') }
+  const map = { name: '地图', path: join(scratchDir(), 'map') }
+  const script = [
+    callTools(ordering(), ordering('ERP'), ['start_local_app', {}], ['start_local_app', { app: '信' }]),
+    '好',
+  ]
+  const { finish, task, server, external, pluginIds, events } = await boundTo([...services, letter, map], script)
+  external.removeHttpService(pluginIds[0]!)
+  external.removeApp(pluginIds[2]!)
+  const { steps } = await finish(task('向 ERP 下单'))
+  expect(orders).toEqual([])
+  expect(resultsIn(server.requests[1]!).map(({ error }) => error)).toEqual([
+    expect.stringContaining('没有说明要调用哪个服务'),
+    expect.stringContaining('HTTP 服务「ERP」已被删除'),
+    expect.stringContaining('未找到要启动的软件'),
+    expect.stringContaining('本地软件「信」已被删除'),
+  ])
+  expect(steps[0]!.events[0]!.data.chunk?.text).toContain(
+    '已被删除，相关操作不会执行，也不会用别的代替，请重新选择：ERP、信',
+  )
+  expect(JSON.stringify(events[0])).toContain('「助手」绑定的外部接口或工具有的已被删除')
+  expect(JSON.stringify(server.requests[0]!.body.messages)).toContain('有 2 个已被删除：ERP、信')
 })
 
 test.each([

@@ -4,6 +4,7 @@ import { maskAddress } from '../connections/external/masking'
 import type { RunContext } from './context'
 import type { HttpServiceRef } from './dependencies'
 import type { StepPlan } from './plans'
+import { boundResources } from './removed-resources'
 
 const PROBE_TIMEOUT_MS = 3000
 
@@ -12,14 +13,15 @@ const failedProbes = new WeakSet<Promise<boolean>>()
 /** A service is looked at by each round until it has answered once; rounds that need it meanwhile wait for the outcome. */
 export async function probeServices(context: RunContext, taskId: string, plans: StepPlan[]): Promise<void> {
   const { httpProbeCache, deps } = context
-  for (const id of new Set(plans.map(({ pluginId }) => pluginId))) {
-    const service = id ? deps.external.resolveRef(id) : null
-    if (service?.kind !== 'http') continue
+  const ids = [...new Set(plans.flatMap(boundResources))]
+  const services = ids.flatMap(id => deps.external.resolveRef(id) ?? []).filter(ref => ref.kind === 'http')
+  const probes = services.map(async service => {
     const earlier = httpProbeCache.get(service.id)
     const probe = earlier !== undefined && !failedProbes.has(earlier) ? earlier : probeFor(context, taskId, service)
     httpProbeCache.set(service.id, probe)
     if (!(await probe)) failedProbes.add(probe)
-  }
+  })
+  await Promise.all(probes)
 }
 
 async function probeFor(context: RunContext, taskId: string, service: HttpServiceRef): Promise<boolean> {

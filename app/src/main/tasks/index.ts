@@ -60,6 +60,7 @@ import {
 import { ProgressQuestions, type ProgressRequest, refuseQuestion } from './progress'
 import { buildProgressContext } from './progress/snapshot'
 import { isUnfinished, type LiveTask } from './records'
+import { missingResourcesNote } from './removed-resources'
 import type { StartOptions } from './round'
 import { RunningRounds } from './running-rounds'
 import { continueTask, createTask, noteOrigin, refuseContinuation } from './starting'
@@ -129,6 +130,7 @@ export class RunService {
     refuseUnableSteps(this._deps, plans)
     const notes = [
       missingSkillsNote(this._deps, plans),
+      missingResourcesNote(this._deps, plans),
       missingAttachmentsNote(params),
       params.outDir ? '' : movedProjectNote(this._deps),
     ]

@@ -43,7 +43,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
   const compose = () => composeTexts(context, work, tools, duty)
   const texts = await compose()
 
-  const report = duty.role === 'collect' && tools.http && (await collectWithoutModel(context, round, step, tools.http))
+  const report = duty.role === 'collect' && (await collectWithoutModel(context, round, step, tools))
   if (report) {
     step.tokens = NO_COST
     step.output = report

@@ -57,15 +57,21 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
   const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task), document }
   const custom = [...tools.boundTools, ...tools.skillTools]
   const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir)
+  const removedOf = (wanted: 'http' | 'app') =>
+    tools.removed.flatMap(({ kind = wanted, name = '' }) => (kind === wanted ? name : []))
+  const services = { all: tools.services, removed: removedOf('http') }
+  const apps = { all: tools.apps, removed: removedOf('app') }
   const others = [
-    ...(tools.http ? [httpFunction(tools.http, workDir)] : []),
-    ...(tools.apps.length > 0 ? [appFunction(tools.apps)] : []),
+    ...(services.all.length > 0 ? [httpFunction(services, workDir)] : []),
+    ...(apps.all.length > 0 ? [appFunction(apps)] : []),
     ...customFunctions(context.deps.tools, custom, { ...place, signal }, context.log),
     ...functions,
   ]
   const { offered, callable } = stepFunctions(context, place, { files: tools.files, scriptPolicy, others })
-  // A model that asks for a program where none is bound hears just that.
-  return { offered, callable: new Map([['start_local_app', appFunction([])], ...callable]), idlePlugins }
+  // A model that asks for a program where none is bound hears just that, and so it does of a service that was deleted.
+  const missing = [appFunction(apps), ...(services.removed.length > 0 ? [httpFunction(services, workDir)] : [])]
+  const byName = missing.map(fn => [fn.definition.function.name, fn] as const)
+  return { offered, callable: new Map([...byName, ...callable]), idlePlugins }
 }
 
 const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report => ({

@@ -13,7 +13,12 @@ import { samePath } from '../../system/paths'
 import { withLanguageRule } from '../../system/user-language'
 import { estimateTokens } from '../../system/util'
 import { getContextWindow, truncateToBudget } from '../model-loop/budget'
-import { cutAttachmentsNotice, missingResultsNotice, TEXT_ONLY_NOTICE } from '../model-loop/resume'
+import {
+  cutAttachmentsNotice,
+  missingResultsNotice,
+  removedResourcesNotice,
+  TEXT_ONLY_NOTICE,
+} from '../model-loop/resume'
 import { noticeEvent, stepEvent } from '../model-loop/step-events'
 import type { StepTexts } from '../model-loop/work'
 import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
@@ -27,6 +32,7 @@ import type { ImageDuty } from './pictures'
 import type { StepPlan } from './plans'
 import { priorRoundsText } from './prior-rounds'
 import type { LiveStep } from './records'
+import { namesOf } from './removed-resources'
 import { isOver, type Round } from './round'
 import { searchedBases } from './searched-bases'
 import { hasTools, type StepTools } from './step-tools'
@@ -104,6 +110,8 @@ export async function composeTexts(
   }
   const lost = missing.filter(({ nowAt }) => nowAt === '').map(({ path }) => basename(path))
   if (lost.length > 0) showOnce(context, work, missingResultsNotice(lost))
+  const { removed } = tools
+  if (removed.length > 0) showOnce(context, work, removedResourcesNotice(removed.length, namesOf(removed)))
   if (!isActing && wantsFile(task)) showOnce(context, work, TEXT_ONLY_NOTICE)
   if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
 

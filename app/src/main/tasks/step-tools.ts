@@ -7,15 +7,17 @@ import type { ToolRecord } from '../../shared/tools'
 import { errorText } from '../../system/util'
 import { filterSkillIds } from '../guard/skill-gate'
 import type { RunContext } from './context'
-import type { AppRef, ExternalRef, HttpServiceRef, McpPluginRef } from './dependencies'
+import type { AppRef, HttpServiceRef, McpPluginRef } from './dependencies'
+import { boundResources, type Removed, removedFrom } from './removed-resources'
 
 export interface StepTools {
-  /** Only one HTTP service can be called. */
-  http: HttpServiceRef | null
+  services: HttpServiceRef[]
   apps: AppRef[]
   mcpPlugins: McpPluginRef[]
   /** Custom tools that are bound to the step itself. */
   boundTools: ToolRecord[]
+  /** What was bound to it and is gone. */
+  removed: Removed[]
   /** Custom tools that come with the step's skills. */
   skillTools: ToolRecord[]
   /** The step's skills, without those that need a request of their own and didn't get it. */
@@ -33,9 +35,9 @@ export const hasTools = ({ files, mcpPlugins }: StepTools): boolean => files || 
 
 /** Takes the requests of the whole task, because they decide which skills may be offered. */
 export function resolveStepTools(context: Services, step: Bindings, requests: string): StepTools {
-  const { tools, skills, tavrin } = context.deps
-  const refs = resolveBoundRefs(context, step.pluginIds.length > 0 ? step.pluginIds : [step.pluginId])
-  const http = refs.find(ref => ref.kind === 'http') ?? null
+  const { external, tools, skills, tavrin } = context.deps
+  const refs = boundResources(step).flatMap(id => external.resolveRef(id) ?? [])
+  const services = refs.filter(ref => ref.kind === 'http')
   const apps = refs.filter(ref => ref.kind === 'app')
   const skillIds = filterSkillIds(step.skillIds, { text: requests, skills }).ids
   const boundTools = tools.resolveBound(step.toolIds)
@@ -44,21 +46,18 @@ export function resolveStepTools(context: Services, step: Bindings, requests: st
   // Its bases are reached through a script.
   const bases = step.tvKbIds.length > 0 ? tavrin.boundKbs(step.tvKbIds) : []
   return {
-    http,
+    services,
     apps,
     mcpPlugins: refs.filter(ref => ref.kind === 'mcp'),
     boundTools,
+    removed: removedFrom(context.deps, step),
     skillTools,
     skillIds,
     tvKbIds: step.tvKbIds,
     files: Boolean(
-      step.skillIds.length || http || apps.length || boundTools.length || skillTools.length || bases.length,
+      step.skillIds.length || services.length || apps.length || boundTools.length || skillTools.length || bases.length,
     ),
   }
-}
-
-function resolveBoundRefs({ deps }: Services, ids: readonly string[]): ExternalRef[] {
-  return [...new Set(ids)].flatMap(id => (id && deps.external.resolveRef(id)) || [])
 }
 
 /** The tools that are steps of the skills' own procedures. */

@@ -42,6 +42,13 @@ export interface ExternalResources {
 export type ExternalRef =
   (HttpService & { kind: 'http' }) | (LocalApp & { kind: 'app' }) | (McpPlugin & { kind: 'mcp' })
 
+/** One that has been deleted. Whoever was bound to it hears its name. */
+export interface RemovedResource {
+  id: string
+  kind: ExternalRef['kind']
+  name: string
+}
+
 export interface PluginTestResult {
   ok: true
   /** What the server calls itself. */

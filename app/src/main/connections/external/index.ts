@@ -24,6 +24,7 @@ import {
   type LocalApp,
   type McpPlugin,
   type PluginTestResult,
+  type RemovedResource,
   splitArguments,
   transportFor,
 } from '../../../shared/connections/external'
@@ -51,23 +52,29 @@ interface ExternalDependencies extends Common {
 
 export type PluginToTest = Omit<Partial<McpPlugin>, 'args'> & { args?: string[] | string }
 
+interface StoredResources extends ExternalResources {
+  removed?: RemovedResource[]
+}
+
 type ListName = keyof ExternalResources
 type Entry<Name extends ListName> = ExternalResources[Name][number]
 
 const NO_COMMAND = '请填写「③ 启动命令」（如 python）与「参数」（如 server.py）'
 const NAMED_TOOLS = 8
+const KINDS = { httpServices: 'http', apps: 'app', plugins: 'mcp' } as const
 
 export class ExternalService {
-  private readonly _stored: ScopedRecord<ExternalResources>
+  private readonly _stored: ScopedRecord<StoredResources>
   private readonly _services: ServiceProcesses
   private readonly _testClients = new Set<McpClient>()
 
   constructor(private readonly _deps: ExternalDependencies) {
     this._stored = sharedRecord(_deps, 'external', {
-      open: ({ plugins = [], apps = [], httpServices = [] }: Partial<ExternalResources>) => ({
+      open: ({ plugins = [], apps = [], httpServices = [], removed }: Partial<StoredResources>) => ({
         plugins,
         apps,
         httpServices,
+        ...(removed && { removed }),
       }),
       stored: resources => resources,
     })
@@ -75,7 +82,8 @@ export class ExternalService {
   }
 
   get(): ExternalResources {
-    return structuredClone(this._resources)
+    const { removed: _, ...resources } = this._resources
+    return structuredClone(resources)
   }
 
   resolveRef(id: string): ExternalRef | null {
@@ -85,6 +93,11 @@ export class ExternalService {
     if (app) return { ...app, kind: 'app' }
     const plugin = this._find('plugins', id)
     return plugin ? { ...structuredClone(plugin), kind: 'mcp' } : null
+  }
+
+  /** Nothing for what was never here. */
+  removedResource(id: string): RemovedResource | undefined {
+    return this._resources.removed?.find(removed => removed.id === id)
   }
 
   /** For what plug-ins have answered to somebody else, who may hand on the keys that they repeat. */
@@ -215,11 +228,14 @@ export class ExternalService {
   }
 
   private _remove(list: ListName, id: string): void {
-    if (!this._find(list, id)) return
-    this._stored.save({ ...this._resources, [list]: this._entries(list).filter(entry => entry.id !== id) })
+    const entry = this._find(list, id)
+    if (!entry) return
+    const removed = [...(this._resources.removed ?? []), { id, kind: KINDS[list], name: entry.name }]
+    const rest = this._entries(list).filter(other => other !== entry)
+    this._stored.save({ ...this._resources, [list]: rest, removed })
   }
 
-  private get _resources(): ExternalResources {
+  private get _resources(): StoredResources {
     return this._stored.value
   }
 }

@@ -13,6 +13,7 @@ import { identityBlock, roleLine } from '../../model-loop/platform'
 import type { RunContext } from '../context'
 import { pictureRoleOf } from '../pictures/roles'
 import type { WorkflowMemory } from '../plans'
+import { removedBlock } from '../removed-resources'
 import { hasTools, type StepTools } from '../step-tools'
 import { isDocx } from '../word-files'
 import { KB_NOT_CONFIGURED, kbResultsBlock, kbScopeRule, keptHit, missingBasesNote, warning } from './knowledge-blocks'
@@ -21,7 +22,7 @@ import { type MainDocument, mainDocumentBlock } from './main-document-block'
 import { agentMemoryBlock, workflowMemoryBlock } from './memory-blocks'
 import { PICTURE_INPUTS, pictureDutyBlock } from './picture-blocks'
 import {
-  httpServiceBlock,
+  httpServicesBlock,
   imageSearchBlock,
   localAppsBlock,
   mcpPluginsBlock,
@@ -67,7 +68,7 @@ interface StepInstruction {
 export async function buildInstruction(context: RunContext, request: InstructionRequest): Promise<StepInstruction> {
   const { deps, httpProbeCache } = context
   const { modelConfig, tools, kbEnabled, mainFile, outDir, isConfined } = request
-  const { http, apps, mcpPlugins, skillIds, tvKbIds } = tools
+  const { services, apps, mcpPlugins, skillIds, tvKbIds } = tools
   const direct = modelConfig?.standalone === true
   const canAct = !direct || hasTools(tools)
   const lang = getLang()
@@ -111,15 +112,16 @@ export async function buildInstruction(context: RunContext, request: Instruction
     } else varying.push(...kbNotes.map(warning), KB_NOT_CONFIGURED)
   }
 
-  if (http) {
-    stable.push(
-      httpServiceBlock(http, { direct, reachable: await httpProbeCache.get(http.id) }),
-      imageSearchBlock(http, request.agent, outDir),
-    )
-  }
-  stable.push(localAppsBlock(apps), mcpPluginsBlock(mcpPlugins, apps.length > 0))
+  const known = services.map(async service => ({ ...service, reachable: await httpProbeCache.get(service.id) }))
+  stable.push(
+    httpServicesBlock(await Promise.all(known), direct),
+    imageSearchBlock(services, request.agent, outDir),
+    localAppsBlock(apps),
+    mcpPluginsBlock(mcpPlugins, apps.length > 0),
+    removedBlock(tools.removed),
+  )
   const programPath = agent?.pluginPath
-  if (canAct && programPath && programPath !== NO_PROGRAM && !http && apps.length === 0 && mcpPlugins.length === 0) {
+  if (canAct && programPath && programPath !== NO_PROGRAM && services.length + apps.length + mcpPlugins.length === 0) {
     stable.push(programPathBlock(programPath))
   }
   if (pictureRole && mainFile && isDocx(mainFile.path)) varying.push(pictureDutyBlock(pictureRole, outDir))

@@ -105,7 +105,7 @@ test('only tools that the step really has are described', async () => {
 test('a picture service comes with its workflow, for agents that search', async () => {
   const http = { kind: 'http' as const, id: 'h', name: '图片库', baseUrl: 'http://127.0.0.1:9' }
   const searcher = { ...AGENT, name: '图片处理师' }
-  const { instruction } = await build({ agent: searcher, tools: { ...FILES, http } })
+  const { instruction } = await build({ agent: searcher, tools: { ...FILES, services: [http] } })
   expect(headings(instruction).slice(3)).toEqual([
     '外部 HTTP 服务调用',
     '本步图片获取作业流程（覆盖一切冲突说法，必须严格执行）',
@@ -115,7 +115,9 @@ test('a picture service comes with its workflow, for agents that search', async 
   expect(instruction).toContain(`把图片复制到 ${join('/out/task', '图片')}，`)
   // The mark of an expired folder speaks of searching, which makes nobody a searcher.
   for (const agent of [AGENT, { ...AGENT, description: '资料在 D:/Tessivar/方案库' }]) {
-    expect((await build({ agent, tools: { ...FILES, http } })).instruction).not.toContain('本步图片获取作业流程')
+    expect((await build({ agent, tools: { ...FILES, services: [http] } })).instruction).not.toContain(
+      '本步图片获取作业流程',
+    )
   }
 })
 

@@ -2,39 +2,42 @@
 import type { AgentRecord } from '../../../shared/agents'
 import { maskAddress } from '../../connections/external/masking'
 import type { AppRef, HttpServiceRef, McpPluginRef } from '../dependencies'
+import { pictureServiceOf } from '../pictures/roles'
 import { numberedPicture, pictureFolderOf } from '../pictures/scan'
 
-interface HttpUse {
-  /** The step calls it with a function of its own, not from a command line. */
-  direct: boolean
+interface KnownService extends HttpServiceRef {
   /** Whether it answered when the round began; unknown when nobody asked. */
   reachable: boolean | undefined
 }
 
-export function httpServiceBlock({ name, baseUrl, endpoints }: HttpServiceRef, { direct, reachable }: HttpUse): string {
-  const state =
-    reachable === undefined
-      ? ''
-      : reachable
-        ? '（服务已探测可达）'
-        : '（\u26A0\uFE0F 服务当前不可达，请先用命令行启动该服务，再调用）'
+const stateOf = ({ reachable }: KnownService): string => {
+  if (reachable === undefined) return ''
+  return reachable ? '（服务已探测可达）' : '（\u26A0\uFE0F 服务当前不可达，请先用命令行启动该服务，再调用）'
+}
+
+/** Direct steps call them with a function of their own, others from a command line. */
+export function httpServicesBlock(services: readonly KnownService[], direct: boolean): string {
+  const [first] = services
+  if (!first) return ''
+  const isChoice = services.length > 1
+  const named = isChoice ? `service="${first.name}"、` : ''
   const call = direct
-    ? '必须用 call_http_api 工具真实调用该服务接口（例：method="GET"、path="/api/search?q=钢筋&top_k=2"）。'
-    : `必须用命令行工具（如 curl）真实调用该服务接口（例：curl "${baseUrl}/api/search?q=钢筋&top_k=2"）。`
+    ? `必须用 call_http_api 工具真实调用该服务接口（例：${named}method="GET"、path="/api/search?q=钢筋&top_k=2"）。`
+    : `必须用命令行工具（如 curl）真实调用该服务接口（例：curl "${first.baseUrl}/api/search?q=钢筋&top_k=2"）。`
   return [
-    `【外部 HTTP 服务调用】本 Agent 绑定了本地 HTTP 服务「${name}」。`,
-    `地址：${direct ? maskAddress(baseUrl) : baseUrl}${state}`,
-    `接口说明：${endpoints || '（未提供，请先调用 GET /api/health 或 / 探活，再根据返回尝试其它接口）'}`,
+    ...services.flatMap(service => [
+      `【外部 HTTP 服务调用】本 Agent 绑定了本地 HTTP 服务「${service.name}」。`,
+      `地址：${direct ? maskAddress(service.baseUrl) : service.baseUrl}${stateOf(service)}`,
+      `接口说明：${service.endpoints || '（未提供，请先调用 GET /api/health 或 / 探活，再根据返回尝试其它接口）'}`,
+    ]),
     '调用要求：',
     `1) ${call}检索数量用 top_k 控制：用户只要前 N 张就传 top_k=N；逐条标注检索时每条 top_k=1。图片路径一律取接口返回 JSON 里的 path 字段，禁止臆造路径。`,
     '2) 严禁编造结果：不得凭空声称"文件已创建/打包成功/搜索完成"，所有文件路径与数据必须来自接口真实返回。',
     '3) 服务不可达时先尝试启动（如 python "<脚本路径>"），仍失败则如实报告，不得虚构成功。',
     '4) 调用返回 404/错误时说明该接口不存在或参数错误——立即换用上面列出的真实接口，不要反复重发同一请求，也不要编造成功。',
+    ...(isChoice ? ['5) 每次只调用任务所指的那个服务，不得用另一个服务代替它。'] : []),
   ].join('\n')
 }
-
-const findsPictures = ({ name, endpoints }: HttpServiceRef): boolean =>
-  /图片|图库|图像|image|picture|photo/i.test(name) || /图片|图库|图像|search|检索/i.test(endpoints ?? '')
 
 const isSearcher = ({ name, description }: AgentRecord): boolean =>
   /处理|搜索|查找|收集|检索|查图/.test(name) ||
@@ -42,8 +45,13 @@ const isSearcher = ({ name, description }: AgentRecord): boolean =>
   /\b(?:search|find|collect|gather|fetch|retriev)/i.test(`${name} ${description}`)
 
 /** How a searching agent gets pictures from a picture service; empty for other agents and services. */
-export function imageSearchBlock(service: HttpServiceRef, agent: AgentRecord | null, outDir: string): string {
-  if (!agent || !findsPictures(service) || !isSearcher(agent)) return ''
+export function imageSearchBlock(
+  services: readonly HttpServiceRef[],
+  agent: AgentRecord | null,
+  outDir: string,
+): string {
+  const service = pictureServiceOf(services)
+  if (!agent || !service || !isSearcher(agent)) return ''
   const pictures = pictureFolderOf(outDir)
   return [
     `【本步图片获取作业流程（覆盖一切冲突说法，必须严格执行）】已连接的服务「${service.name}」是【图片检索服务】（通过接口按关键词从真实图库检索图片），【不是】本地知识库。本地知识库目录里的是文字资料，不是图片。`,

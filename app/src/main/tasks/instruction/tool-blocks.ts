@@ -19,7 +19,7 @@ export function directToolsBlock(
   registry: Pick<Tools, 'describeForAgent'>,
 ): string {
   if (!hasTools(stepTools)) return NO_TOOLS
-  const { files, http, apps, mcpPlugins, boundTools } = stepTools
+  const { files, services, apps, mcpPlugins, boundTools } = stepTools
   const lines: string[] = []
   if (files) {
     lines.push(
@@ -27,9 +27,11 @@ export function directToolsBlock(
       `run_script：参数只有 script（本机已存在的脚本文件绝对路径，如 .py/.ps1，用于执行技能脚本生成 docx/ppt 或复制文件）、args（可选参数数组）、cwd（可选工作目录）。它【没有】名为 path / command / code 的参数；也【没有】名为 read_file / read / write_file 的工具。${HOW_TO_READ}。`,
     )
   }
-  if (http) {
+  if (services.length > 0) {
+    const names = services.map(({ name }) => `「${name}」`).join('')
+    const choice = services.length > 1 ? 'service（要调用的服务名称，必填）、' : ''
     lines.push(
-      `call_http_api：调用你绑定的 HTTP 服务「${http.name}」的接口。参数：method（GET 或 POST）、path（接口路径，如 /api/search；查询参数直接写在路径里，如 /api/search?q=钢筋&top_k=2）、body（可选，JSON 对象）。接口路径与参数以服务返回为准：调用后必须查看真实返回 JSON 再决定下一步；返回 404 说明接口不存在，立即改用已知接口，严禁把同一请求反复重发。`,
+      `call_http_api：调用你绑定的 HTTP 服务${names}的接口。参数：${choice}method（GET 或 POST）、path（接口路径，如 /api/search；查询参数直接写在路径里，如 /api/search?q=钢筋&top_k=2）、body（可选，JSON 对象）。接口路径与参数以服务返回为准：调用后必须查看真实返回 JSON 再决定下一步；返回 404 说明接口不存在，立即改用已知接口，严禁把同一请求反复重发。`,
     )
   }
   for (const { name, path } of apps) {

@@ -9,13 +9,13 @@
 import { pathKey } from '../../../system/paths'
 import { isStopRequested } from '../cancellation'
 import type { RunContext } from '../context'
-import type { HttpServiceRef } from '../dependencies'
 import { toolEventsOf } from '../events'
 import type { LiveStep } from '../records'
 import type { Round } from '../round'
+import type { StepTools } from '../step-tools'
 import { deterministicImageCollect, keywordOf } from './collection'
 import { prepareInsertion } from './insertion'
-import { type PictureRole, pictureRoleOf } from './roles'
+import { type PictureRole, pictureRoleOf, pictureServiceOf } from './roles'
 import { pictureFolderOf, scanImageAssets } from './scan'
 
 export interface ImageDuty {
@@ -46,8 +46,12 @@ export async function collectWithoutModel(
   { wordMarks }: RunContext,
   { task, outDir }: Round,
   step: LiveStep,
-  service: HttpServiceRef,
+  { services, removed }: Pick<StepTools, 'services' | 'removed'>,
 ): Promise<string> {
+  // With one of them gone, the others may be anything.
+  const isWhole = removed.every(({ kind = 'http' }) => kind !== 'http')
+  const service = isWhole ? (pictureServiceOf(services) ?? services[0]) : undefined
+  if (!service) return ''
   const read = task.mainFile && (await wordMarks.of(task.mainFile.path))
   const keywords = read?.ok ? read.passages.flatMap(text => keywordOf(text) || []) : []
   if (keywords.length === 0) return ''

@@ -108,6 +108,8 @@ test('a service that fails is named, and a stop ends the wait for one that is si
 
   isSilent = true
   const task = start(params)
+  // Before the step begins, the service has been looked at in vain.
+  await seen(task.id, 'stepStart')
   await expect.poll(() => unanswered).toBe(1)
   await run.stopTask(task.id)
   expect((await seen(task.id, 'stepEnd')).stepEnd).toEqual({ status: 'stopped', error: '任务已被停止' })

@@ -1,5 +1,8 @@
-/** Whether a step collects pictures or inserts them is told by its name and by those of its skills. */
-import type { Skills } from '../dependencies'
+/**
+ * Whether a step collects pictures or inserts them is told by its name and by those of its skills, and where it finds
+ * them by what its services say of themselves.
+ */
+import type { HttpServiceRef, Skills } from '../dependencies'
 
 export type PictureRole = 'collect' | 'insert'
 
@@ -30,3 +33,8 @@ export function pictureRoleOf(
   if (names.some(each => ENGLISH_INSERTS.test(each))) return 'insert'
   return COLLECTS.test(text) || names.some(each => ENGLISH_COLLECTS.test(each)) ? 'collect' : null
 }
+
+/** A name says more than a list of interfaces: many services can search for something. */
+export const pictureServiceOf = (services: readonly HttpServiceRef[]): HttpServiceRef | undefined =>
+  services.find(({ name }) => /图片|图库|图像|image|picture|photo/i.test(name)) ??
+  services.find(({ endpoints = '' }) => /图片|图库|图像|search|检索/i.test(endpoints))

@@ -28,9 +28,10 @@ test.each(['zh', 'en'] as const)('markup in every field stays text, and the dial
 
 test('failures are not shown as successes', async () => {
   const { page, services } = await openPage({
-    prepare({ external }) {
+    prepare({ external, agents }) {
       external.savePlugin({ command: 'python' })
-      external.saveHttpService({ name: '图库', baseUrl: 'a' })
+      const [service] = external.saveHttpService({ name: '图库', baseUrl: 'a' }).httpServices
+      agents.save({ name: '配图员', modelConfigId: 'm', pluginIds: [service!.id] })
     },
     answers: {
       externalSavePlugin: () => Promise.reject(new Error('磁盘已满')),
@@ -50,6 +51,7 @@ test('failures are not shown as successes', async () => {
   expect(await toast('error', '未就绪')).toBe('未就绪（http://a）')
 
   await page.click('#external-services [data-do=remove]')
+  await page.locator('.users', { hasText: 'Agent：配图员' }).waitFor()
   await page.getByRole('button', { name: '确定' }).click()
   await page.getByText('暂无连接的服务').waitFor()
   expect(services.external.get().httpServices).toEqual([])

@@ -16,7 +16,7 @@ import {
   API,
   apiPickFile,
   bracketed,
-  confirmBox,
+  confirmRemoval,
   fillIn,
   forgetEdits,
   html,
@@ -74,6 +74,8 @@ const control = (section: HTMLElement, name: string) => $<HTMLInputElement>(`[na
 const entered = <Name extends string>(section: HTMLElement, ...names: Name[]) =>
   Object.fromEntries(names.map(name => [name, control(section, name).value.trim()])) as Record<Name, string>
 
+const CONSEQUENCE = '删除后它们就没有它了，也不会改用别的。'
+
 interface RowActions {
   question: string
   remove(id: string): Promise<IpcResult<ExternalResources>>
@@ -85,7 +87,8 @@ function watchRows(section: HTMLElement, { question, remove, start }: RowActions
     const { action, id } = pressed(event)
     if (!id) return
     if (action === 'start') await start?.(id, event.target as HTMLButtonElement)
-    if (action === 'remove' && (await confirmBox(question))) showChange(section, await remove(id))
+    if (action === 'remove' && (await confirmRemoval(question, id, { consequence: CONSEQUENCE, agree: '确定' })))
+      showChange(section, await remove(id))
   })
 }
 

@@ -69,6 +69,7 @@ export const external: Phrases = [
   ['启动中…', 'Starting…'],
   ['HTTP 服务连接已保存', 'Service saved'],
   ['确定删除该连接？', 'Delete this service?'],
+  ['删除后它们就没有它了，也不会改用别的。', 'They will be without it, and use nothing else in its place.'],
   [
     '请填写「③ 启动命令」（如 python）与「参数」（如 server.py）',
     'Please enter the command (e.g. python) and its arguments (e.g. server.py)',

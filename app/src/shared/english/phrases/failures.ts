@@ -212,6 +212,10 @@ export const failures: Phrases = [
     '」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
     '" lacks skills that are gone. The task runs without them',
   ],
+  [
+    '」绑定的外部接口或工具有的已被删除，本次任务没有它们，也不会用别的代替',
+    '" lacks services or tools that were deleted. The task runs without them, and uses nothing else in their place',
+  ],
   ['独立直连模型缺少 API 密钥，请在大模型设置中填写', 'The model has no API key. Enter it in LLM Settings.'],
   [
     '独立直连模型的 API 密钥含有中文或不可见字符，请在大模型设置中重新填写',
