@@ -21,6 +21,7 @@ import { sleep } from '../../src/system/util'
 import { memoryCommon } from '../support/memory-common'
 import { tokenTexts } from '../support/tokens'
 import type { Figure } from './figures'
+import { CORRESPONDENCES, writeManuals } from './letters'
 import { medianTime, timeAndBlock, timeOf } from './measuring'
 
 const CHUNKS = 60_000
@@ -140,7 +141,7 @@ async function memoryHeld(): Promise<number> {
 }
 
 export async function measureKnowledgeBases(): Promise<Figure[]> {
-  return [...(await inFolder(measureIn)), ...(await inFolder(measureRecall))]
+  return [...(await inFolder(measureIn)), ...(await inFolder(measureRecall)), ...(await inFolder(measureLetters))]
 }
 
 async function inFolder(measure: (folder: string) => Promise<Figure[]>): Promise<Figure[]> {
@@ -197,6 +198,31 @@ async function measureRecall(folder: string): Promise<Figure[]> {
     share('right passage first: ten bases', await recall(await splitInto(10)), one - 1),
     share('right passage first: within a long task', await recall(IDS, ask => TASK.replace('QUESTION', ask)), one - 5),
   ]
+}
+
+/** Of each set the worse of two ways to lay out a manual. */
+async function measureLetters(folder: string): Promise<Figure[]> {
+  const kb = startService(folder, false)
+  const figures: Figure[] = []
+  for (const [set, correspondence] of Object.entries(CORRESPONDENCES)) {
+    const found = { letter: Number.POSITIVE_INFINITY, question: Number.POSITIVE_INFINITY }
+    for (const layout of ['titles', 'texts'] as const) {
+      const root = join(folder, `${set}-${layout}`)
+      const inquiries = writeManuals(root, correspondence, layout)
+      const { id } = (await kb.create({ name: root, root })).kbs.at(-1)!
+      for (const kind of ['letter', 'question'] as const) {
+        let count = 0
+        for (const { [kind]: text, answer } of inquiries) {
+          if ((await kb.searchMany(text, [id], 5)).some(hit => hit.text.includes(answer))) count++
+        }
+        found[kind] = Math.min(found[kind], count)
+      }
+    }
+    const aim = set === 'named' ? {} : { atLeast: 81 }
+    figures.push({ what: `right passage among five: letters, ${set}`, value: found.letter, unit: 'of 84', ...aim })
+    figures.push({ what: `right passage among five: questions, ${set}`, value: found.question, unit: 'of 84', ...aim })
+  }
+  return figures
 }
 
 async function measureIn(folder: string): Promise<Figure[]> {

@@ -2,7 +2,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { articleWords } from './indexing/clauses'
 import { COUNT_BITS, COUNT_MASK, entriesFor, type Postings } from './indexing/postings'
-import { tfMapOf, tokenize } from './indexing/tokens'
+import { namesIn, tfMapOf, tokenize } from './indexing/tokens'
 
 const K1 = 1.5
 const B = 0.75
@@ -12,8 +12,8 @@ const ARTICLE_WEIGHT = 5
 const LONGEST_QUESTION = 100
 const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
-const QUESTION = /[？?]|吗|什么|多少|哪|如何|怎|是否|谁|何时/
-const QUESTION_WEIGHT = 2
+const QUESTION = /[？?]|吗|什么|多少|哪|如何|怎|是否|谁|何时|请(?:问|教|告|说明)|想(?:问|知道|了解)/
+const QUESTION_WEIGHT = 6
 /** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
 const ENTRIES_IN_A_TURN = 200_000
 
@@ -22,7 +22,7 @@ interface KeywordScores {
   scores: Float64Array[]
   /** What the text asks: its own words, or the sentences of a long one that the bases have most to say about. */
   asked: string[]
-  /** It asks for an article by its number, of which vectors know little. */
+  /** It asks for an article by its number, or is a letter about a KM-310: vectors know little of such names. */
   isByNumber: boolean
 }
 
@@ -32,16 +32,19 @@ export async function keywordScores(all: readonly Postings[], query: string): Pr
     const isByNumber = articleWords(query).length > 0
     return { scores: (await scorer.score(query)).scores, asked: [query], isByNumber }
   }
-  const best = all.map(({ lengths }) => new Float64Array(lengths.length))
+  const sums = all.map(({ lengths }) => new Float64Array(lengths.length))
   const sentences: { sentence: string; score: number }[] = []
+  // What a letter is about is named in one sentence and meant in all.
+  const { scores: named } = await scorer.score(namesIn(query).join(' '))
   for (const sentence of sentencesOf(query)) {
     const { scores, most } = await scorer.score(sentence)
     const weight = (QUESTION.test(sentence) ? QUESTION_WEIGHT : 1) / Math.sqrt(most)
-    const highest = scores.map((own, base) => keepHigher(best[base]!, own, weight))
+    const highest = scores.map((own, base) => addSentence(sums[base]!, own, named[base]!, weight))
     sentences.push({ sentence, score: Math.max(...highest) })
   }
   const asked = sentences.sort((a, b) => b.score - a.score).slice(0, SENTENCES_ASKED)
-  return { scores: best, asked: asked.map(({ sentence }) => sentence), isByNumber: false }
+  const isByNumber = named.some(scores => scores.some(score => score > 0))
+  return { scores: sums, asked: asked.map(({ sentence }) => sentence), isByNumber }
 }
 
 function sentencesOf(query: string): string[] {
@@ -55,12 +58,12 @@ function sentencesOf(query: string): string[] {
 }
 
 /** A text that has much of one sentence counts more than one that has a word of each. Answers the highest score. */
-function keepHigher(best: Float64Array, scores: Float64Array, weight: number): number {
+function addSentence(sums: Float64Array, scores: Float64Array, named: Float64Array, weight: number): number {
   let highest = 0
   for (let chunk = 0; chunk < scores.length; chunk++) {
     if (scores[chunk] === 0) continue
-    const score = scores[chunk]! ** 1.5 * weight
-    if (score > best[chunk]!) best[chunk] = score
+    const score = (scores[chunk]! + named[chunk]!) ** 1.5 * weight
+    sums[chunk]! += score
     if (score > highest) highest = score
   }
   return highest

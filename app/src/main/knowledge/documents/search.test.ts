@@ -113,6 +113,25 @@ test('an article is found by its number, also where the vectors find another tex
   expect(first).toMatchObject({ mode: 'hybrid', text: expect.stringContaining('第七条') })
 })
 
+test('in a letter, the machine that it is about counts for each of its sentences', async () => {
+  const machines = ['KM-310', 'KM-320', 'KM-310S', 'GT-80', 'GT-310', 'XR-320', 'ZL-16']
+  const rules = (size: number) => `供电为三相电，空气开关不小于 ${size} 安。\n## 皮带\n皮带的张紧力为 ${size} 牛。`
+  const manuals = machines.map((name, place) => [`${name}.md`, `# ${name}\n## 电源\n${rules(place + 11)}`])
+  const office = '客户来信写明厂房搬迁的，由行政部联系电工，随信附上配电图。'
+  const { start } = await documentBase({ ...Object.fromEntries(manuals), '制度.md': office })
+  const kb = start()
+  kb.setVectorEnabled(false)
+  const letter = (name: string) =>
+    `您好！我们厂三年前买了一台 ${name}，一直很好用，感谢贵公司的支持。下个月厂房要搬迁，电工正在画配电图，催得很急。\n` +
+    '请问需要多大的空气开关？\n如果能随信附上图纸就更好了，我们会转交给行政部。盼复，祝工作顺利！王建国，电话 0512-6688 2301'
+  for (const [place, name] of machines.entries()) {
+    for (const written of [name, name.replace('-', ''), name.replace('-', ' ').toLowerCase()]) {
+      const texts = (await kb.searchMany(letter(written), IDS, 3)).map(({ text }) => text)
+      expect(texts, written).toContainEqual(expect.stringContaining(`空气开关不小于 ${place + 11} 安`))
+    }
+  }
+})
+
 test('a remote service answers in place of the index, unless it fails', async () => {
   const { start, root } = await documentBase({ 'a.md': '塔吊' })
   let answer: [number, string] = [200, JSON.stringify([{ file: join(root, '远.md'), text: '远', score: 9 }])]

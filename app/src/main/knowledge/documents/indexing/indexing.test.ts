@@ -71,13 +71,23 @@ test.each([
 })
 
 test.each([
-  ['Hello, 世界 World_2!', 'hello world_2 世界'],
+  ['Hello, 世界 World_2!', 'hello world_2 world2 世界'],
   ['一a\u9fff，中', 'a 一\u9fff \u9fff中'],
   ['中', ''],
   ['Ünïcode', 'n code'],
-  ['YJV-3×25+2*16', 'yjv 3 25 2 16 3x25 2x16'],
+  ['YJV-3×25+2*16', 'yjv 3 25 2 16 yjv3 3x25 2x16'],
+  ['2026-03-12 state-of-the-art', '2026 03 12 state of the art'],
 ])('tokens of %s', (text, tokens) => {
   expect(tokenTexts(text).join(' ')).toBe(tokens)
+})
+
+test.each([
+  ['km310', 'KM-310', 'KM310', 'km 310', 'ＫＭ－３１０', 'KM_310_手册', 'KM–310型'],
+  ['km310s', 'KM-310S', 'KM310-S', 'km 310s'],
+  ['jgj130', 'JGJ 130-2011', 'JGJ130—2011', '《ＪＧＪ130》'],
+  ['s71200', 'S7-1200', 'S7 1200', 'S71200'],
+])('the name %s is known in %s, %s and %s', (name, ...texts) => {
+  for (const text of texts) expect(tokenTexts(text)).toContain(name)
 })
 
 test('the walk takes texts and Word files, follows no link, and reads 4 MiB at most', async () => {

@@ -4,9 +4,31 @@ const FIRST_CHARACTER = 0x4e00
 const LAST_CHARACTER = 0x9fff
 
 export function wordsOf(text: string): string[] {
-  const words: string[] = text.toLowerCase().match(/[a-z0-9_]+/g) ?? []
-  return SIGNS_IN_SIZES.test(text) ? words.concat(sizesIn(text)) : words
+  const plain = (WIDE.test(text) ? text.replace(/[！-～]/g, narrow) : text).toLowerCase()
+  const words: string[] = plain.match(/[a-z0-9_]+/g) ?? []
+  return words.concat(joinedNames(plain), SIGNS_IN_SIZES.test(text) ? sizesIn(text) : [])
 }
+
+/** Letters and digits as wide as a Chinese character. */
+const WIDE = /[０-９Ａ-Ｚａ-ｚ]/
+const narrow = (sign: string) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)
+
+/** KM-310 and km 310 are both found as KM310, which is a word by itself. */
+const PARTED_NAMES = /(?<![a-z0-9])[a-z0-9]+(?:(?:[-‐-―−_·]|[ \u00a0](?=\d)(?<=[a-z]\d*.))[a-z0-9]+)+/g
+
+/** JGJ 130-2011 is found as JGJ130, too. */
+const joinedNames = (text: string): string[] =>
+  (text.match(PARTED_NAMES) ?? []).flatMap(name => {
+    const parts = name.split(/[^a-z0-9]/)
+    return parts
+      .map((_, last) => parts.slice(0, last + 1).join(''))
+      .filter((joined, last) => last > 0 && isName(joined))
+  })
+
+const isName = (word: string): boolean => /[a-z]/.test(word) && /\d/.test(word)
+
+/** What has letters and digits is the name of something: a machine, a part, an error. */
+export const namesIn = (text: string): string[] => [...new Set(wordsOf(text).filter(isName))]
 
 /** A size such as 3×25 is written with many signs. All find "3x25", and each other. */
 const SIGNS_IN_SIZES = /\d\s?[×✕╳*＊]\s?\d/
