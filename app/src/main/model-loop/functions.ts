@@ -4,7 +4,6 @@
  */
 
 import { basename, join } from 'node:path'
-import { reportedFailure } from '../../shared/tools'
 import type { Log } from '../../system/common'
 import { errorText } from '../../system/util'
 import {
@@ -16,6 +15,7 @@ import {
   type ToolContext,
 } from './built-in'
 import { PATH_NAMES, textArgument, withOwnSeparators } from './built-in/arguments'
+import { isTripleTool } from './built-in/tavrin-binding'
 import type { WatchedDocument } from './built-in/watched-document'
 import { imageInsertFunctions } from './image-insert'
 import { type DescribedTool, scriptSends, toolActs } from './outside-calls'
@@ -128,6 +128,7 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
       ['script'],
     ),
     changesOutside: ({ script }) => typeof script === 'string' && scriptSends(script),
+    answersWhole: ({ script }) => typeof script === 'string' && isTripleTool(script),
     writesFiles: true,
     run: async args => ({ ...(await execRunScript(context, { ...place, args })) }),
   }
@@ -143,10 +144,7 @@ export interface ToolRegistry<Tool> {
 }
 
 /** An interface's whole answer stands beside the part that was asked for, and a model reads only so much. */
-function toldToModel({ raw: _, ...outcome }: CallResult & { raw?: unknown; result?: unknown }): CallResult {
-  const reported = outcome.success ? reportedFailure(outcome.result) : ''
-  return reported ? { ...outcome, success: false, error: reported } : outcome
-}
+const withoutRepetition = ({ raw: _, ...result }: CallResult & { raw?: unknown }): CallResult => result
 
 /** Tools of the user's own registry. */
 export function customFunctions<Tool extends DescribedTool>(
@@ -160,7 +158,7 @@ export function customFunctions<Tool extends DescribedTool>(
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
-      const run = async (args: ToolArguments) => toldToModel(await registry.invoke(tool, args, call))
+      const run = async (args: ToolArguments) => withoutRepetition(await registry.invoke(tool, args, call))
       const changesOutside = () => toolActs(tool)
       const writesFiles = tool.runtime !== 'http'
       return [{ definition, label: `工具:${tool.name}`, changesOutside, writesFiles, run }]

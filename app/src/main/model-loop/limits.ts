@@ -5,6 +5,8 @@ const MINUTE = 60_000
 
 export const MAX_TOOL_ROUNDS = envInteger('DSH_MAX_TOOL_ROUNDS', 30)
 export const TOOL_RESULT_MAX_CHARS = envInteger('DSH_TOOL_RESULT_MAX_CHARS', 3000, true)
+/** Of a result that the model should have whole. */
+export const WHOLE_RESULT_MAX_CHARS = 20_000
 export const TOOL_RESULT_COMPACT_AFTER = envInteger('DSH_TOOL_RESULT_COMPACT_AFTER', 0, true)
 /** How long a request of a direct model step may bring nothing. */
 export const STANDALONE_SEGMENT_TIMEOUT_MS = envNum('DSH_SEGMENT_TIMEOUT_MS', 20 * MINUTE)

@@ -11,6 +11,7 @@ import type { ToolCall } from '../connections/chat-models/chat-stream'
 import { clipToolResult } from './budget'
 import { salvageToolArgs, type ToolArguments } from './built-in'
 import { CancelledError, untilStopped } from './cancelled'
+import { WHOLE_RESULT_MAX_CHARS } from './limits'
 import type { ToolMessage, ToolResult } from './messages'
 import { HOW_TO_READ } from './platform'
 import type { StepRun } from './step-run'
@@ -88,7 +89,9 @@ export class ToolCalls {
     run.push('tool/result', forTheRecord(result))
     if (changesOutside) await run.work.report.stored?.()
     const failures = this._countFailures(name, args, result)
-    this._writeBack(call.id, name, failures === MAX_SAME_FAILURES ? withWarning(name, result) : result)
+    const isWhole = this._functions.callable.get(name)?.answersWhole?.(args)
+    const maxChars = isWhole ? WHOLE_RESULT_MAX_CHARS : this._maxResultChars
+    this._writeBack(call.id, name, failures === MAX_SAME_FAILURES ? withWarning(name, result) : result, maxChars)
     if (failures > MAX_SAME_FAILURES) throw new Error(`已停止本步：${repeated(name, failures, result)}`)
   }
 
@@ -121,8 +124,8 @@ export class ToolCalls {
     }
   }
 
-  private _writeBack(id: string, name: string, result: CallResult): void {
-    const content = clipToolResult(JSON.stringify(result), this._maxResultChars)
+  private _writeBack(id: string, name: string, result: CallResult, maxChars: number): void {
+    const content = clipToolResult(JSON.stringify(result), maxChars)
     const message: ToolMessage = { role: 'tool', tool_call_id: id, content }
     this._run.messages.push(message)
     this.results.push({ message, name, chars: content.length, folded: false })

@@ -9,6 +9,7 @@ import {
   startModelServer,
 } from '../../../test/support/model-server'
 import { NO_TOOLS, standaloneStep } from '../../../test/support/standalone-step'
+import { tripleBases } from '../../../test/support/triples'
 
 vi.hoisted(() => {
   process.env.DSH_AUTO_RESUME_WAIT_MS = '10'
@@ -283,6 +284,39 @@ test('of a result of megabytes the step records only the beginning', async () =>
   const { data } = step.step.events.find(({ type }) => type === 'tool/result')!
   expect(data).toMatchObject({ success: true, result: { price: 4200 } })
   expect(JSON.stringify(data).length).toBeLessThan(60_000)
+})
+
+test('a model reads all that a query of triples finds, page by page where they are very many', async () => {
+  const point = (index: number) => `第${index}项：基坑周边两米内不得堆放材料，堆载不大于设计规定的限值，并每日巡查记录`
+  const lines = (from: number, to: number, subject: string) =>
+    Array.from({ length: to - from }, (_, at) => ({
+      s: subject,
+      p: '审核项',
+      lit: point(from + at),
+      source: '要点.docx',
+    }))
+  const { tavrin, kb } = await tripleBases()
+  await tavrin.addTriples(kb.id, [...lines(0, 60, '深基坑'), ...lines(60, 1000, '脚手架')])
+  const script = tavrin.cliPath()
+  const ask = (...args: string[]) => callTools(['run_script', { script, args: ['triples', '--kb', kb.id, ...args] }])
+  const skips: string[] = []
+  await using step = await stepWithTools(
+    ({ index, body }) => {
+      if (index === 0) return ask('--q', '深基坑')
+      const skip = /--skip (\d+)/.exec(body.messages.at(-1)!.content)?.[1]
+      if (index > 1 && !skip) return ['完成']
+      if (skip) skips.push(skip)
+      return ask('--q', '脚手架', ...(skip ? ['--skip', skip] : []))
+    },
+    { deps: { tavrin }, inputs: { tools: { ...FILES, tvKbIds: [kb.id] } } },
+  )
+  await step.run()
+  const [few, ...pages] = resultsIn(step.requests.at(-1)!).map(({ stdout }) => String(stdout))
+  const pointsIn = (text: string) => [...text.matchAll(/第(\d+)项：[^\n]*记录/g)].map(([, index]) => Number(index))
+  expect(pointsIn(few!)).toEqual(Array.from({ length: 60 }, (_, index) => index))
+  expect(few!.length).toBeLessThan(60 * (point(10).length + 4) + 100)
+  expect(pages.length).toBe(skips.length + 1)
+  expect(pages.flatMap(pointsIn)).toEqual(Array.from({ length: 940 }, (_, index) => index + 60))
 })
 
 test('custom tools are offered with their own description; a stop doesn’t wait for them', async () => {

@@ -64,6 +64,8 @@ export interface StepFunction {
   label?: string
   /** Whether such a call changes something outside the step's folder, and must not be repeated unasked. */
   changesOutside?(args: ToolArguments): boolean
+  /** Whether such a call answers nothing but what was asked for, which then reaches the model whole. */
+  answersWhole?(args: ToolArguments): boolean
   /** It may write any file on this machine, also the document that the step works on. */
   writesFiles?: boolean
   /** `written` is the JSON that they came in: it alone says whether a long number was one, or a text. */

@@ -37,6 +37,35 @@ test('each command answers JSON and an exit code', async () => {
   expect(await Promise.all(cases.map(([line]) => run(line)))).toMatchObject(cases.map(([, answer]) => answer))
 })
 
+test('for a model, a query answers in lines that leave out what is known', async () => {
+  const { tavrin, kb } = await tool()
+  for (const [s, p, o, source] of [
+    ['张三', '负责', '塔吊', '纪要'],
+    ['李四', '负责', '塔吊', '纪要'],
+    ['张三', '位于', '3号楼', '纪要'],
+    ['张三', '负责', '电梯', ''],
+  ])
+    await tavrin.addTriple(kb.id, { s, p, o, source })
+  await tavrin.upsertEntity(kb.id, { name: '塔吊', type: '设备', aliases: 'T1' })
+  const answer = (...args: string[]) =>
+    new Promise<string>(resolve =>
+      execFile(process.execPath, [tavrin.cliPath(), ...args, '--kb', kb.id, '--brief'], (_, output) => resolve(output)),
+    )
+  const HINT = '（省去的主语、关系和来源同上一行）'
+  expect(await answer('triples')).toBe(
+    `知识库「工地」：4 条关系${HINT}\n张三 —负责→ 塔吊（来源：纪要）\n→ 电梯（来源：无）\n—位于→ 3号楼（来源：纪要）\n李四 —负责→ 塔吊\n`,
+  )
+  expect(await answer('triples', '--skip', '3')).toContain('\n李四 —负责→ 塔吊（来源：纪要）\n')
+  expect(await answer('detail', '塔吊')).toContain('塔吊（设备；2 条关系；又名 T1）\n张三 —负责→ 塔吊')
+  // Walked from both ends, and told once.
+  expect((await answer('neighbors', '张三', '--depth', '2')).match(/张三/g)).toHaveLength(1)
+  expect(await answer('path', '李四', '3号楼')).toContain(
+    '李四 —负责→ 塔吊（来源：纪要）\n张三 —负责→ 塔吊\n—位于→ 3号楼\n',
+  )
+  expect(await answer('search', '四')).toBe('知识库「工地」：1 个实体，0 条关系\n李四（概念；1 条关系）\n')
+  expect(JSON.parse(await answer('detail', '王五'))).toEqual({ ok: false, error: '未找到实体「王五」' })
+})
+
 test('megabytes pass through its pipes whole', async () => {
   const { run } = await tool()
   const name = '长'.repeat(1_800_000)

@@ -10,9 +10,15 @@ import * as core from './tavrin-core'
 
 /** Agents' scripts are started with a standard input that stays open and silent. */
 const SILENT_INPUT_MS = 3000
+const MOST_NEIGHBORS = 2000
 
 const { command, positionals, given } = parseTavrinArguments(process.argv.slice(2))
 const [first, second] = positionals
+/** For a model, which pays for each character and reads no JSON. Scripts leave it out. */
+const isBrief = given('brief') !== undefined
+const [depth, limit] = [given('depth'), given('limit')]
+const keyword = given('q', 'query') ?? first
+const entity = given('entity', 'name') ?? first
 
 const SHORT_FOR = new Map(
   Object.entries({
@@ -62,7 +68,7 @@ function rootBeside(): string | undefined {
   }
 }
 
-async function run(): Promise<object> {
+async function run(): Promise<object | string> {
   const store = new core.Tavrin(dataRoot())
   const { root } = store
   const name = SHORT_FOR.get(command) ?? command
@@ -85,7 +91,9 @@ async function run(): Promise<object> {
   if (!reference) throw new Error('请用 --kb 指定知识库（可先用 list 查看）')
   if (name === 'import') store.open(reference)
   const change = await changeOf(name)
-  return change ? (await store.change(reference, change)).result : query(name, store.open(reference))
+  if (change) return (await store.change(reference, change)).result
+  const kb = store.open(reference)
+  return (isBrief && briefly(name, kb)) || query(name, kb)
 }
 
 /** What the command does to a base, if it is one that writes. Input is read first: the base is locked meanwhile. */
@@ -117,10 +125,39 @@ async function changeOf(name: string): Promise<((kb: core.TavrinKb) => object) |
   return undefined
 }
 
+/** All that is found, where no limit is given. Nothing for what isn't a list of relations or entities. */
+function briefly(name: string, kb: core.TavrinKb): string | undefined {
+  const brief = (found: core.Found) => core.briefText(kb.name, found, Number(given('skip')) || 0)
+  switch (name) {
+    case 'search':
+      return brief({ entities: core.searchEntities(kb, keyword, { type: given('type'), limit, isWhole: true }) })
+    case 'triples':
+      return brief({ relations: core.inGroups(core.searchTriples(kb, keyword, { limit, isWhole: true })) })
+    case 'detail': {
+      const found = core.entityDetail(kb, entity)
+      return brief({ entities: [found.entity], relations: core.inGroups([...found.out, ...found.in]) })
+    }
+    case 'neighbors': {
+      const { start, nodes, links } = neighbors(kb, limit ?? MOST_NEIGHBORS)
+      return brief({ entities: [start, ...nodes].filter(core.isDescribed), relations: core.inGroups(links) })
+    }
+    case 'path': {
+      const { message, path: relations } = path(kb)
+      return message ?? brief({ relations })
+    }
+  }
+  return undefined
+}
+
+function neighbors(kb: core.TavrinKb, most: unknown) {
+  const predicates = given('pred')?.split(core.LIST_SEPARATOR)
+  return core.neighbors(kb, entity, { depth, direction: given('dir', 'direction'), predicates, limit: most })
+}
+
+const path = (kb: core.TavrinKb) =>
+  core.shortestPath(kb, given('from', 'a') ?? first, given('to', 'b') ?? second, { maxDepth: given('max', 'depth') })
+
 async function query(name: string, kb: core.TavrinKb): Promise<object> {
-  const [depth, limit] = [given('depth'), given('limit')]
-  const keyword = given('q', 'query') ?? first
-  const entity = given('entity', 'name') ?? first
   const listing = (rows: object[]) => ({ kb: kb.summary(), count: rows.length, rows })
   switch (name) {
     case 'search':
@@ -129,14 +166,10 @@ async function query(name: string, kb: core.TavrinKb): Promise<object> {
       return listing(core.searchTriples(kb, keyword, { limit }))
     case 'detail':
       return core.entityDetail(kb, entity)
-    case 'neighbors': {
-      const predicates = given('pred')?.split(core.LIST_SEPARATOR)
-      return core.neighbors(kb, entity, { depth, direction: given('dir', 'direction'), predicates, limit })
-    }
-    case 'path': {
-      const options = { maxDepth: given('max', 'depth') }
-      return core.shortestPath(kb, given('from', 'a') ?? first, given('to', 'b') ?? second, options)
-    }
+    case 'neighbors':
+      return neighbors(kb, limit)
+    case 'path':
+      return path(kb)
     case 'export': {
       const [format, out] = [given('format') || 'csv', given('out')]
       return out ? core.exportFile(kb, format, resolve(out)) : { format, text: core.exportText(kb, format) }
@@ -173,10 +206,11 @@ async function standardInput(): Promise<string> {
 }
 
 /** The process ends by itself: ending it here would cut off what a pipe hasn't taken yet. */
-function answer(ok: boolean, members: object): void {
+function answer(ok: boolean, members: object | string): void {
   process.exitCode = ok ? 0 : 1
   try {
-    process.stdout.write(`${JSON.stringify({ ok, ...members }, null, 2)}\n`)
+    if (typeof members === 'string') return void process.stdout.write(`${members}\n`)
+    process.stdout.write(`${JSON.stringify({ ok, ...members }, null, isBrief ? 0 : 2)}\n`)
   } catch (error) {
     process.exitCode = 1
     process.stdout.write(`{"ok":false,"error":"输出失败:${core.errorText(error)}"}\n`)

@@ -4,6 +4,7 @@
  * find the rules for ids, names and lines here as well.
  */
 export { decodeText, errorText, trimmed as str } from '../../../system/util'
+export { briefText, type Found, inGroups, isDescribed } from './brief'
 export { exportFile, exportText, formatOfFile, importAuto } from './formats'
 export { parseCsvLine } from './formats/delimited'
 export { TavrinKb } from './store/base'

@@ -16,7 +16,7 @@ import type { ToolArguments, ToolContext } from './context'
 import { pathFixStreakNote, resetPathFixStreak } from './path-fix-streak'
 import { fuzzyExistingPath } from './path-repair'
 import { inLines, runGuarded, type ScriptRunResult } from './script-run'
-import { tvKbArgGuard } from './tavrin-binding'
+import { isTripleTool, tvKbArgGuard } from './tavrin-binding'
 import type { WatchedDocument } from './watched-document'
 
 const SCRIPT_NAMES = [
@@ -93,10 +93,12 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
   const staleNote = decision.stale ? STALE : ''
   if (decision.action === 'reject') return refusal(script, inLines(decision.message, staleNote))
 
+  // A model reads what was found. The user's own commands may go on with the JSON.
+  const brief = isTripleTool(script) && !call.viaLocalCommand ? ['--brief'] : []
   return runGuarded(context, {
     script,
     srcTxt,
-    command: interpreter(script, binding.argsList),
+    command: interpreter(script, [...binding.argsList, ...brief]),
     cwd,
     timeoutMs: timeLimit(args.timeoutMs),
     decision,

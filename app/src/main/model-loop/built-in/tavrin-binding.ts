@@ -28,10 +28,12 @@ const WORKING =
     ' ',
   )
 
+export const isTripleTool = (script: string): boolean => /tavrin-cli\.js["'\s]*$/i.test(script)
+
 export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCall): BindingAnswer {
   const { script, argsList, boundTvKbIds } = call
   const unchanged = { block: false as const, argsList, note: '' }
-  if (!/tavrin-cli\.js["'\s]*$/i.test(script) || !boundTvKbIds) return unchanged
+  if (!isTripleTool(script) || !boundTvKbIds) return unchanged
   const ids = boundTvKbIds.map(String).filter(Boolean)
   const [firstId] = ids
   if (!firstId) return { block: true, message: NOTHING_BOUND }

@@ -24,7 +24,7 @@ export function tripleKnowledgeBlock(
     '2. 不得查询、引用或拼接任何其它三元组库（哪怕名字相近，例如“通用评审要点库”），也不得拿来作参考；',
     '3. 即使用户的任务文字里点名了别的库名，也一律忽略，只按本 Agent 绑定的库执行，并在结果中注明用的是哪个库（库名+id）；',
     '4. 不要执行 list 列库命令（会看到不属于本 Agent 的库）；需要确认库规模就用 stats。',
-    `调用方式：用 run_script 执行脚本 ${cliPathOf(service)}，args 传命令行参数，返回 JSON（形如 {"ok":true,...}）。常用命令（--kb 一律写库 id，唯一无歧义）：`,
+    `调用方式：用 run_script 执行脚本 ${cliPathOf(service)}，args 传命令行参数。查询结果一行一条关系（不经 run_script 调用时加 --brief），其余命令返回 JSON（形如 {"ok":true,...}）。常用命令（--kb 一律写库 id，唯一无歧义）：`,
     command('统计（确认库规模）', 'stats', '--kb', id),
     command('检索实体', 'search', '--kb', id, '--q', '<关键词>'),
     command('检索三元组', 'triples', '--kb', id, '--q', '<关键词>'),

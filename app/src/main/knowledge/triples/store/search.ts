@@ -5,8 +5,14 @@ import { bounded, type Entity, type Input, normKey, type Triple } from './record
 
 let collator: Intl.Collator | undefined
 
+/** A whole search has no limit but the one that is given. */
+type Limit = Input<'limit'> & { isWhole?: boolean }
+
+const limitOf = ({ limit, isWhole }: Limit, initial: number): number =>
+  isWhole ? Number(limit) || Number.POSITIVE_INFINITY : bounded(limit, 1, 500, initial)
+
 /** The best match first; of equally good ones the better connected. */
-export function searchEntities(kb: TavrinKb, query: unknown, options: Input<'type' | 'limit'> = {}): EntityView[] {
+export function searchEntities(kb: TavrinKb, query: unknown, options: Limit & Input<'type'> = {}): EntityView[] {
   const keyword = normKey(query)
   const type = normKey(options.type)
   const rows: { entity: Entity; score: number }[] = []
@@ -17,7 +23,7 @@ export function searchEntities(kb: TavrinKb, query: unknown, options: Input<'typ
   }
   collator ??= new Intl.Collator('zh')
   const { compare } = collator
-  const limit = bounded(options.limit, 1, 500, 50)
+  const limit = limitOf(options, 50)
   // Comparing names is slow, so only those that can still be among the first are compared.
   const least = Int32Array.from(rows, ({ score }) => score).sort()[rows.length - Math.ceil(limit)] ?? 0
   return rows
@@ -40,7 +46,7 @@ function scoreOf({ name, aliases, desc, props, type }: Entity, keyword: string):
 }
 
 /** The heaviest first, then the oldest. */
-export function searchTriples(kb: TavrinKb, query: unknown, options: Input<'limit'> = {}): TripleView[] {
+export function searchTriples(kb: TavrinKb, query: unknown, options: Limit = {}): TripleView[] {
   const keyword = normKey(query)
   const nameOf = (id: string) => kb.entityById(id)?.name
   const matches = ({ s, p, o, lit, source, note }: Triple) => {
@@ -51,7 +57,7 @@ export function searchTriples(kb: TavrinKb, query: unknown, options: Input<'limi
   }
   return (keyword ? kb.triples.filter(matches) : [...kb.triples])
     .sort((a, b) => (b.weight || 1) - (a.weight || 1) || (a.createdAt || 0) - (b.createdAt || 0))
-    .slice(0, bounded(options.limit, 1, 500, 100))
+    .slice(0, limitOf(options, 100))
     .map(triple => kb.tripleView(triple))
 }
 
