@@ -32,6 +32,7 @@ function reportSkill() {
     skills: {
       list: () => [{ id: 's1', name: 'report', enabled: true }] as never,
       readSkillContent: () => '先保存 JSON，再运行脚本生成报告。',
+      awaited: () => [],
       dshSkillsDir: () => home,
     },
   }

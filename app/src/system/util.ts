@@ -130,6 +130,8 @@ export function estimateTokens(text: string | null | undefined): number {
 
 export const uuid = (): string => randomUUID()
 
+export const isUuid = (text: string): boolean => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
+
 export const randomHex = (digits: number): string => uuid().replaceAll('-', '').slice(0, digits)
 
 export const sleep = (ms: number): Promise<void> => wait(ms)

@@ -39,7 +39,7 @@ export function runContext(deps: Partial<RunDependencies> = {}): RunContext {
     dsh: { rpc: async () => ({ groups: [] }) as never, subscribeMux: () => () => {} },
     backendManager: { status: 'stopped' },
     projects: { current: missing },
-    skills: { list: () => [], readSkillContent: missing, dshSkillsDir: () => '/none' },
+    skills: { list: () => [], awaited: () => [], readSkillContent: missing, dshSkillsDir: () => '/none' },
     models: { get: missing, getActive: missing },
     agents: { get: missing },
     workflows: { get: missing },

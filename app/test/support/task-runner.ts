@@ -58,7 +58,7 @@ export function taskRunner(options: Options = {}): TaskRunner {
     dsh: { rpc: async () => ({}) as never, subscribeMux: () => () => {} },
     backendManager: { status: 'stopped' },
     projects: { current: () => ({ id: 'p', name: 'p', dir: folder, baseDir: folder, createdAt: 0 }) },
-    skills: { list: () => [], readSkillContent: () => null, dshSkillsDir: () => `${folder}/skills` },
+    skills: { list: () => [], awaited: () => [], readSkillContent: () => null, dshSkillsDir: () => `${folder}/skills` },
     models: { get: id => (id === connection.id ? connection : null), getActive: () => connection },
     agents: { get: id => (agents.find(agent => agent.id === id) as AgentRecord) ?? null },
     workflows: { get: () => null },

@@ -25,7 +25,7 @@ interface AgentsDependencies extends Common {
   getModelById(id: string): Pick<ModelConfig, 'name'> | null | undefined
   listModels(): Pick<ModelConfig, 'id' | 'name'>[]
   /** Also those whose folders are away. */
-  knownSkills(): readonly Pick<SkillRecord, 'id' | 'name'>[]
+  knownSkills(): readonly Pick<SkillRecord, 'id' | 'name' | 'isGone'>[]
   /** One that isn't here yet has the answered id when it comes. */
   idOfSkill(name: string): string
 }
@@ -243,7 +243,8 @@ export class AgentsService {
   private _withSkills(agents: AgentRecord[]): AgentRecord[] {
     const skills = this._deps.knownSkills()
     const ids = new Set(skills.map(({ id }) => id))
-    const idOf = (given: string) => (ids.has(given) ? given : (skills.find(({ name }) => name === given)?.id ?? given))
+    const idOf = (given: string) =>
+      ids.has(given) ? given : (skills.find(({ name, isGone }) => name === given && !isGone)?.id ?? given)
     return structuredClone(agents).map(agent => ({ ...agent, skillIds: agent.skillIds.map(idOf) }))
   }
 

@@ -18,6 +18,7 @@ export const skillRequests = (
   desktop: Desktop,
 ) => ({
   skillList: () => skills.list(),
+  skillAwaited: () => skills.awaited(),
   skillSyncSystem: () => skills.syncSystemSkills(),
   skillUpload: (upload: UploadParams) => skills.upload(upload),
   skillBatchUpload: (upload: UploadParams) => skills.batchUpload(upload),

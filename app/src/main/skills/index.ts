@@ -31,7 +31,7 @@ import { freeName } from '../../system/free-names'
 import { isFolder, statOf } from '../../system/lenient-files'
 import { isFileName } from '../../system/paths'
 import { existsInTime, isSilent, refuseSilent } from '../../system/silent-disks'
-import { ensureDir, trimmed } from '../../system/util'
+import { ensureDir, isUuid, trimmed } from '../../system/util'
 import { DevelopedSkills } from './developed'
 import {
   deleteFolders,
@@ -273,11 +273,18 @@ export class SkillsService {
     return this._records.registry
   }
 
+  /** Skills that somebody is bound to although they aren't here: not yet, or their folders are away. */
+  awaited(): SkillRecord[] {
+    this.list()
+    return this._records.registry.filter(({ isGone }) => isGone)
+  }
+
   /** A skill that isn't here yet will have this id when its folder comes, so that whoever names it finds it then. */
   idOf(name: string): string {
     this.list()
     const known = this._records.named(name)
-    if (known || !isFileName(name)) return known?.id ?? name
+    // An id is all that was left of a skill that had been deleted where its agent comes from.
+    if (known || !isFileName(name) || isUuid(name)) return known?.id ?? name
     const awaited = { ...newSkill(name, this._records.scope, this._places.isShipped(name)), isGone: true }
     this._records.put(awaited)
     return awaited.id

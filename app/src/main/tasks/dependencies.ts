@@ -39,6 +39,8 @@ export interface RunDependencies extends Common {
 
 export interface Skills {
   list(): SkillRecord[]
+  /** Those that somebody is bound to although they aren't here. */
+  awaited(): SkillRecord[]
   readSkillContent(name: string): string | null
   dshSkillsDir(): string
 }

@@ -45,13 +45,13 @@ import { settleLeftFiles } from './left-files'
 import { attachMainFile } from './main-document/hand-back'
 import { listMcpTools } from './mcp-listing'
 import { continueMediaTask, createMediaTask, mediaStepStart, patchMediaTask } from './media-tasks'
+import { missingSkillsNotes, withArrivedSkills } from './missing-skills'
 import { findWork, movedProjectNote } from './moved-work'
 import { requireOutputFolder } from './output-folders'
 import { outsideCallsText } from './outside-calls'
 import {
   connectionOf,
   missingAttachmentsNote,
-  missingSkillsNote,
   needsBackend,
   refuseMissingModels,
   refuseUnableSteps,
@@ -118,7 +118,7 @@ export class RunService {
     const store = this._store
     const params = { ...wanted, message: trimmed(wanted.message) }
     if (!params.message) throw new Error('请输入任务内容')
-    const plans = resolvePlans(this._deps, params)
+    const plans = withArrivedSkills(this._deps, resolvePlans(this._deps, params))
     refuseMissingModels(this._deps, plans, options.managerName)
     if (!takesWork(this._deps.backendManager.status) && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error(
@@ -129,7 +129,7 @@ export class RunService {
     }
     refuseUnableSteps(this._deps, plans)
     const notes = [
-      missingSkillsNote(this._deps, plans),
+      ...missingSkillsNotes(this._deps, plans),
       missingResourcesNote(this._deps, plans),
       missingAttachmentsNote(params),
       params.outDir ? '' : movedProjectNote(this._deps),

@@ -12,6 +12,7 @@ import type { RunContext } from './context'
 import { filesToKeep } from './earlier-files'
 import { toolEventsOf } from './events'
 import { finalizeGeneratedDocxMain } from './main-document/drafts'
+import { awaitedSkillNames } from './missing-skills'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
 import { runStandaloneStep } from './standalone-step'
@@ -78,6 +79,8 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
       })
   step.output = await answer.catch(explainOverflow)
   if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
+  const lacking = awaitedSkillNames(context.deps, plan.skillIds)
+  if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
   const claims = { standalone, skillIds: plan.skillIds, workDir: outDir }
   addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
   if (position === 0 && task.mainFile?.mode === 'generate') {

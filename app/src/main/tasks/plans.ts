@@ -144,12 +144,3 @@ export function missingAttachmentsNote({ attachments = [] }: StartTaskParams): s
   const names = attachments.filter(({ path }) => path && !existsSync(path)).map(({ name }) => name)
   return names.length > 0 ? `找不到这些附件，本次任务会在没有它们的情况下执行：${names.join('、')}` : ''
 }
-
-/** Empty when all are there. Without one a step still works, but not as its user expects. */
-export function missingSkillsNote({ skills }: Pick<RunDependencies, 'skills'>, plans: readonly StepPlan[]): string {
-  const known = new Set(plans.some(({ skillIds }) => skillIds.length > 0) ? skills.list().map(({ id }) => id) : [])
-  const names = plans.filter(({ skillIds }) => skillIds.some(id => !known.has(id))).map(({ agentName }) => agentName)
-  return names.length > 0
-    ? `「${[...new Set(names)].join('、')}」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行`
-    : ''
-}

@@ -6,6 +6,7 @@ import { startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { WorkflowRecord } from '../../shared/agents/workflows'
+import type { SkillRecord } from '../../shared/skills'
 import type { StartTaskParams } from '../../shared/tasks'
 
 const agents = ['甲', '乙'].map(name => ({ id: name, name, modelConfigId: 'm1', description: '' }))
@@ -194,4 +195,21 @@ test('a chain whose later step can’t work isn’t begun, and a skill that is g
   expect(events[0]).toEqual({ message: expect.stringContaining('绑定的技能有的已不存在') })
   run.startTask({ mode: 'manual', message: '写', attachments: [{ name: '图纸.pdf', path: '/没有/图纸.pdf' }] })
   expect(events).toContainEqual({ message: expect.stringMatching(/^找不到这些附件.*图纸\.pdf$/) })
+})
+
+test('a step that does without a skill says which one, before and after', async () => {
+  await using server = await startModelServer(['完成'])
+  const skills = {
+    ...{ readSkillContent: () => null, dshSkillsDir: () => scratchDir() },
+    list: () => [],
+    awaited: () =>
+      [
+        { id: 's1', name: 'monthly-report' },
+        { id: 's2', name: 'other' },
+      ] as SkillRecord[],
+  }
+  const { finish, events } = taskRunner({ baseURL: server.baseURL, deps: { skills } })
+  const { steps } = await finish({ mode: 'manual', message: '写', skillIds: ['s1'] })
+  expect(events[0]).toEqual({ message: expect.stringMatching(/绑定的技能本机还没有.*：monthly-report$/) })
+  expect(steps[0]!.output).toMatch(/^完成\n\n（说明：本步绑定的技能本机还没有，.*：monthly-report）$/)
 })

@@ -74,6 +74,8 @@ export function noteText(note: StepNote): string {
       return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${note.unfinished}）`
     case 'untouched':
       return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
+    case 'without-skills':
+      return `（说明：本步绑定的技能本机还没有，本步没有用到它们，装上后会自动使用：${note.names.join('、')}）`
     case 'unanswered':
       return `（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：${note.calls.join('；')}）`
     case 'old-note':

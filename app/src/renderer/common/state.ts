@@ -14,7 +14,7 @@ import type { PackageProgress } from '../../shared/distribution'
 import type { KnowledgeBaseOverview } from '../../shared/knowledge/documents'
 import type { Settings } from '../../shared/settings'
 import type { ProjectList } from '../../shared/settings/projects'
-import type { SkillView } from '../../shared/skills'
+import type { SkillRecord, SkillView } from '../../shared/skills'
 import type { Attachment, MainDocumentRef, StepFileCheck, TaskDetail, TaskEvent, TaskSummary } from '../../shared/tasks'
 import type { TeamDetail, TeamMessage, TeamSummary } from '../../shared/teams'
 import type { ManagerDetail, ManagerSummary } from '../../shared/teams/managers'
@@ -36,6 +36,8 @@ export interface PageState {
   lang: 'zh' | 'en'
 
   skills: SkillView[]
+  /** Skills that agents are bound to although they aren't here. */
+  awaitedSkills: SkillRecord[]
   agents: AgentRecord[]
   workflows: WorkflowSummary[]
   teams: TeamSummary[]
@@ -114,6 +116,7 @@ export const state: PageState = {
   lang: 'zh',
 
   skills: [],
+  awaitedSkills: [],
   agents: [],
   workflows: [],
   teams: [],
@@ -170,6 +173,10 @@ export function currentProject() {
 }
 
 export const modelOf = (id?: string): ModelConfig | undefined => state.models.configs.find(model => model.id === id)
+
+/** A package names those that it didn't bring. */
+export const awaitedSkill = (bound: string): SkillRecord | undefined =>
+  state.awaitedSkills.find(({ id, name }) => id === bound || name === bound)
 
 export const enabledSkills = (): SkillView[] => state.skills.filter(({ enabled }) => enabled)
 

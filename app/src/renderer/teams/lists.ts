@@ -12,17 +12,13 @@ export async function refreshTeams(): Promise<TeamSummary[]> {
 /** Never fails: when a request can't even be sent, the dialog opens with what the page knows. */
 export async function readLists(): Promise<Choices> {
   const choices = new Choices()
-  const asked = [API.agentList(), API.managerList(), API.modelList(), API.skillList(), API.externalGet()] as const
+  const asked = [API.agentList(), API.managerList(), API.modelList(), choices.loadSkills(), API.externalGet()] as const
   const [answers] = await Promise.all([Promise.all(asked).catch(() => undefined), refreshTeams()])
   if (!answers) return choices
   const [agents, managers] = answers
-  const [, , models, skills, external] = asked
+  const [, , models, , external] = asked
   if (agents.ok) state.agents = agents.value
   if (managers.ok) state.managers = managers.value
-  await Promise.all([
-    choices.load(state, 'models', models),
-    choices.load(state, 'skills', skills),
-    choices.load(state, 'external', external),
-  ])
+  await Promise.all([choices.load(state, 'models', models), choices.load(state, 'external', external)])
   return choices
 }

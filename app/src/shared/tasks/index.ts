@@ -87,6 +87,8 @@ export type StepNote =
   | { kind: 'originals' | 'shorter'; paths: string[] }
   | { kind: 'restored'; path: string; unfinished: string }
   | { kind: 'untouched'; count: number; paths: string[] }
+  /** Skills that the step is bound to, and that aren't here yet. */
+  | { kind: 'without-skills'; names: string[] }
   /** Calls that may have changed something elsewhere. */
   | { kind: 'unanswered'; calls: string[] }
   /** As an earlier version has worded it. */

@@ -8,6 +8,7 @@ import type { PackageCounts } from '../../../shared/distribution'
 import { listOf } from '../../../shared/json'
 import type { ExportedTeam } from '../../../shared/teams'
 import { statOf } from '../../../system/lenient-files'
+import { asText } from '../../../system/util'
 import { writeJsonFile } from '../../../system/whole-files'
 import { isPartOfSkill, SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
 import { isPlainFolderName, type Registries, type ResolvedSelection } from './selection'
@@ -109,6 +110,11 @@ export function installPackage(
   const isNamed = (record: { name: unknown } | null) => typeof record?.name === 'string' && record.name !== ''
   const agents = listOf(manifest.agents).filter(agent => isNamed(agent) && agent.modelConfigId)
   const teams = listOf(manifest.teams).filter(isNamed)
+  // Those that didn't come along are waited for.
+  const holders = [...agents, ...teams.flatMap(({ pm, members }) => [pm, ...listOf(members)])]
+  for (const name of holders.flatMap(holder => listOf(holder?.skillIds).map(asText))) {
+    if (!nameToId.has(name)) registries.skills.idOf(name)
+  }
   const installed = registries.agents.importSystemAgents(agents, { nameToId, hasOlderArrivals })
   const agentsById = new Map(installed.flatMap(agent => (agent.arrival ? [[agent.arrival.id, agent]] : [])))
   registries.teams.importSystemTeams(teams, { nameToId, agentsById })

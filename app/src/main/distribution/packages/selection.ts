@@ -7,7 +7,7 @@ import type { SkillsService } from '../../skills'
 import type { TeamsService } from '../../teams'
 
 export interface Registries {
-  skills: Pick<SkillsService, 'list' | 'getSkillDirsForNames' | 'importSystemSkills' | 'idsInPackages'>
+  skills: Pick<SkillsService, 'list' | 'getSkillDirsForNames' | 'importSystemSkills' | 'idsInPackages' | 'idOf'>
   agents: Pick<AgentsService, 'list' | 'importSystemAgents'>
   teams: Pick<TeamsService, 'list' | 'getSystemTeamsForExport' | 'importSystemTeams'>
 }

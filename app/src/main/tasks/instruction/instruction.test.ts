@@ -41,6 +41,7 @@ function skillDeps(...skills: { name: string; content: string; enabled?: boolean
     skills: {
       list: () => skills.map(({ name, enabled = true }) => ({ id: name, name, enabled })) as never,
       readSkillContent: name => skills.find(skill => skill.name === name)?.content ?? null,
+      awaited: () => [],
       dshSkillsDir: () => home,
     },
   }

@@ -3,6 +3,7 @@ import { type AgentRecord, NO_PROGRAM } from '../../../shared/agents'
 import { mediaLabel } from '../../../shared/connections/media'
 import {
   actsOn,
+  awaitedSkill,
   bracketed,
   displayModelName,
   html,
@@ -93,7 +94,9 @@ function modelPart({ modelKind, modelConfigId }: AgentRecord): Markup {
 const skillNames = ({ skillIds }: AgentRecord): string[] =>
   skillIds.flatMap(id => {
     const skill = state.skills.find(other => other.id === id)
-    return skill ? skill.name + (skill.enabled ? '' : say('（已停用）')) : []
+    if (skill) return skill.name + (skill.enabled ? '' : say('（已停用）'))
+    const awaited = awaitedSkill(id)
+    return awaited ? awaited.name + say('（本机未安装）') : []
   })
 
 function resources({ pluginIds, pluginId, pluginPath }: AgentRecord): Markup {

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openPage } from '../../../../test/support/page-window'
+import { skillText, writeFiles } from '../../../../test/support/skills'
 import type { Services } from '../../../main/services'
 import type { AgentInput } from '../../../shared/agents'
 
@@ -72,6 +73,28 @@ test.each([
   await press(page, '保存 Agent')
   await expect.poll(toast).toBe('Agent 已保存')
   expect(services.agents.list()).toMatchObject([{ ...expected, description: '新职责' }])
+})
+
+test('an agent that waits for a skill says so, keeps it when its form is saved, and has it when it comes', async () => {
+  const { page, services, toast } = await openPage({
+    prepare: services => withAgent({ skillIds: [services.skills.idOf('monthly-report')] })(services),
+  })
+  await page.click('[data-page=agents]')
+  await page.click('text=已建Agent')
+  await expect.poll(() => page.innerText('[data-panel=agents] .card')).toContain('技能：monthly-report（本机未安装）')
+  await press(page, '编辑')
+  expect(await page.innerText('[data-group=skills] .chosen')).toBe('monthly-report')
+  await open(page, '技能')
+  expect(await page.innerText('[data-binding=skillIds] .options')).toMatch(
+    /monthly-report\s*（本机未安装，装上后自动使用）/,
+  )
+  await page.fill('.agent-form [name=description]', '新职责')
+  await press(page, '保存 Agent')
+  await expect.poll(toast).toBe('Agent 已保存')
+
+  writeFiles(join(services.skills.dshSkillsDir(), 'monthly-report'), { 'SKILL.md': skillText('monthly-report') })
+  const { id } = services.skills.list().find(({ name }) => name === 'monthly-report')!
+  expect(services.agents.list()).toMatchObject([{ description: '新职责', skillIds: [id] }])
 })
 
 test('a list that can’t be read is named in its group, with the bindings that stay', async () => {

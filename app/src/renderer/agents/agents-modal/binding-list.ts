@@ -59,7 +59,7 @@ export class BindingList {
   draw(): void {
     const { list, groups, whenEmpty } = this._binding
     const shown = groups(this._choices)
-      .map(group => ({ ...group, options: group.options.filter(({ id, isOff }) => !isOff || this._bound.has(id)) }))
+      .map(group => ({ ...group, options: group.options.filter(({ id, off }) => !off || this._bound.has(id)) }))
       .filter(({ options }) => options.length > 0)
     this._options = shown.flatMap(({ options }) => options)
     const problem = this._choices.problem(list)
@@ -74,10 +74,10 @@ export class BindingList {
 
   private _group({ title, options }: OptionGroup): Markup {
     const boxes = options.map(
-      ({ id, name, icon, note, isOff }) => html`
+      ({ id, name, icon, note, off }) => html`
         <label class="check" data-id="${id}">
           <input type="checkbox" value="${id}" ${this._bound.has(id) && 'checked'}>
-          <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${isOff && html`<span class="hint">（已停用）</span>`}${note && html`<span class="hint">${note}</span>`}</span>
+          <span class="clamp">${icon && `${icon}\u00a0`}${verbatim(name)} ${off && html`<span class="hint">${off}</span>`}${note && html`<span class="hint">${note}</span>`}</span>
         </label>`,
     )
     if (!title) return html`${boxes}`

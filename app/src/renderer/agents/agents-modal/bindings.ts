@@ -2,6 +2,7 @@
 
 import type { KbStatus } from '../../../shared/knowledge/documents'
 import type { TavrinKbSummary } from '../../../shared/knowledge/triples'
+import type { SkillRecord, SkillView } from '../../../shared/skills'
 import type { ToolView } from '../../../shared/tools'
 import { html, listed, state, verbatim } from '../../common'
 import type { Choices, ListName, Option, OptionGroup } from './choices'
@@ -22,7 +23,7 @@ export const BINDINGS: Record<BindingField, Binding> = {
     list: 'skills',
     label: '技能选择（勾选已安装可用技能）',
     whenEmpty: '暂无可用技能',
-    groups: () => [{ options: state.skills.map(({ id, name, enabled }) => ({ id, name, isOff: !enabled })) }],
+    groups: () => [{ options: [...state.skills.map(skillOption), ...state.awaitedSkills.flatMap(awaitedOptions)] }],
   },
   kbIds: {
     list: 'kb',
@@ -54,6 +55,18 @@ export const BINDINGS: Record<BindingField, Binding> = {
   },
 }
 
+const SWITCHED_OFF = '（已停用）'
+
+const skillOption = ({ id, name, enabled }: SkillView): Option => ({
+  id,
+  name,
+  off: enabled ? undefined : SWITCHED_OFF,
+})
+
+/** Agents are bound to such a skill by its id, or by its name. */
+const awaitedOptions = ({ id, name }: SkillRecord): Option[] =>
+  [id, name].map(bound => ({ id: bound, name, off: '（本机未安装，装上后自动使用）' }))
+
 const documentKbOption = ({ id, name, closedTo }: KbStatus): Option => ({
   id,
   name,
@@ -77,7 +90,7 @@ const toolOption = (tool: ToolView): Option => {
     id,
     name,
     icon: '🧰',
-    isOff: !isUsable(tool),
+    off: isUsable(tool) ? undefined : SWITCHED_OFF,
     note: html`${verbatim(__i18n.translateRemarks(desc))}｜参数：${names ? verbatim(names) : '无参数'}`,
   }
 }

@@ -39,8 +39,15 @@ export class Choices {
     return list
   }
 
+  /** What is awaited comes first: without it, a binding to such a skill would seem to lead nowhere. */
+  async loadSkills(): Promise<ListName> {
+    const awaited = await API.skillAwaited()
+    if (awaited.ok) state.awaitedSkills = awaited.value
+    return this.load(state, 'skills', awaited.ok ? API.skillList() : Promise.resolve(awaited))
+  }
+
   read(onNews: (list: ListName) => void): void {
-    void this.load(state, 'skills', API.skillList()).then(onNews)
+    void this.loadSkills().then(onNews)
     void this.load(state, 'models', API.modelList()).then(onNews)
     void this.load(state, 'videoModels', API.videoModelList()).then(onNews)
     void this.load(state, 'external', API.externalGet()).then(onNews)
@@ -56,8 +63,8 @@ export interface Option {
   name: string
   icon?: string
   note?: Markup
-  /** Switched off: it is offered to nobody, and stays with those who have it. */
-  isOff?: boolean
+  /** Why it is offered to nobody. It stays with those who have it. */
+  off?: string
 }
 
 export interface OptionGroup {

@@ -83,7 +83,10 @@ const stepRow = (step: WorkflowStep, index: number, isLast: boolean): Markup => 
 
 function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Markup {
   const models = state.models.configs.map(config => ({ id: config.id, label: displayModelName(config) }))
-  const skills = state.skills.filter(({ id, enabled }) => enabled || skillIds?.includes(id))
+  const skills = [
+    ...state.skills.map(({ id, name, enabled }) => ({ id, name, off: enabled ? '' : '（已停用）' })),
+    ...state.awaitedSkills.map(({ id, name }) => ({ id, name, off: '（本机未安装）' })),
+  ].filter(({ id, off }) => !off || skillIds?.includes(id))
   return html`
     <div class="pair">
       ${select('modelConfigId', '— 选择模型 —', models, modelConfigId)}
@@ -95,9 +98,7 @@ function manualFields({ modelConfigId, pluginId, skillIds }: WorkflowStep): Mark
         skills.length > 0
           ? html`
             <select name="skillIds" multiple size="2">
-              ${skills.map(({ id, name, enabled }) =>
-                option({ id, label: enabled ? name : name + say('（已停用）') }, skillIds?.includes(id)),
-              )}
+              ${skills.map(({ id, name, off }) => option({ id, label: name + say(off) }, skillIds?.includes(id)))}
             </select>`
           : html`<span class="hint">暂无技能</span>`
       }

@@ -209,6 +209,10 @@ export const failures: Phrases = [
     '" has lost its folder. Perhaps it was moved or renamed. The files of this task go into a new folder: ',
   ],
   [
+    '」绑定的技能本机还没有，本次任务会在没有它们的情况下执行：',
+    '" needs skills that are not installed here. The task runs without them: ',
+  ],
+  [
     '」绑定的技能有的已不存在，本次任务会在没有它们的情况下执行',
     '" lacks skills that are gone. The task runs without them',
   ],

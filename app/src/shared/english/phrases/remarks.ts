@@ -69,6 +69,10 @@ const resuming: Forms = [
     '(This step has no skills or tools, so it can only answer in text and makes no file. For a file, give the agent a skill or a tool and run it again, or export the finished task as docx)',
   ],
   [
+    '（说明：本步绑定的技能本机还没有，本步没有用到它们，装上后会自动使用：{names}）',
+    '(This step did without skills that are not installed here yet. They are used as soon as they are: {1})',
+  ],
+  [
     '（说明：有操作没有收到结果，可能已经生效，请先核实，再决定是否重做：{names}）',
     '(Note: No result came for these actions. They may have been carried out, so check before you repeat them: {1})',
   ],
