@@ -199,11 +199,8 @@ export interface FlowView extends FlowRecord {
 
 export const TOOL_GONE = '（工具已删除）'
 
-/** What nobody has chosen: all loops once had a number of rounds, and these are the usual ones. */
-const USUAL_ROUNDS = [20, 50, MAX_LOOP]
-
-export const maxItemsOf = ({ maxItems, maxIter }: Pick<LoopNode, 'maxItems' | 'maxIter'>): number =>
-  maxItems ?? (USUAL_ROUNDS.includes(maxIter) ? 0 : maxIter)
+/** Older loops over lists have a number of rounds, which holds. */
+export const maxItemsOf = ({ maxItems, maxIter }: Pick<LoopNode, 'maxItems' | 'maxIter'>): number => maxItems ?? maxIter
 
 export const isLinkedTo = (edges: readonly Pick<FlowEdge, 'to'>[], id: string): boolean =>
   edges.some(({ to }) => to === id)

@@ -50,6 +50,13 @@ test('a sloppy reply becomes a plan that can be saved', async () => {
   expect(flows.save(plan).nodeCount).toBe(6)
 })
 
+test('a planned loop takes its whole list, unless the model says how many items', async () => {
+  const loops = [{}, { maxItems: 0, maxIter: 50 }, { maxIter: 20 }, { maxItems: 5, maxIter: 50 }, { maxItems: '5' }]
+  const { plan } = await planned({ nodes: loops.map(loop => ({ kind: 'loop', list: '{{to}}', ...loop })) })
+  expect(plan.nodes.map(node => node.kind === 'loop' && node.maxItems)).toEqual([0, 0, 0, 5, 5])
+  expect(plan.warnings.filter(text => text.includes('轮数上限'))).toEqual([expect.stringContaining('第 3 步')])
+})
+
 test('what a model has left unlinked goes on in the round that it speaks of, and otherwise follows the loop', async () => {
   const { plan } = await planned({
     nodes: [

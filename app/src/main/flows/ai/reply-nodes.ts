@@ -10,7 +10,6 @@ import {
   LOOP_MODES,
   type LoopNode,
   type ModelNode,
-  maxItemsOf,
   type NodeBase,
   type NodeKind,
   onErrorOf,
@@ -237,12 +236,12 @@ const loopNode: Convert<LoopNode> = (given, base, step, reading) => {
   if (!list) {
     questions.push(`${step}（${base.label}）没说要遍历哪个集合：已先按「上一步结果」循环，请在画布上改成真正的集合变量`)
   }
-  const { maxItems } = given
-  return {
-    ...node,
-    list: list || '{{last}}',
-    maxItems: maxItemsOf({ ...node, ...(typeof maxItems === 'number' && { maxItems }) }),
+  if (given.maxItems === undefined && Number(given.maxIter)) {
+    reading.warnings.push(
+      `${step}（${base.label}）里 AI 写的轮数上限不限制对集合的循环：只想处理前几项的话，请在画布上填「只处理前几项」`,
+    )
   }
+  return { ...node, list: list || '{{last}}', maxItems: Math.max(0, Number(textOrJson(given.maxItems)) || 0) }
 }
 
 const modelNode: Convert<ModelNode> = (given, base, step, reading) => {

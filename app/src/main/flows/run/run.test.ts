@@ -14,6 +14,8 @@ import {
   setting,
   toolNode,
 } from '../../../../test/support/flows'
+import { memoryCommon } from '../../../../test/support/memory-common'
+import { FlowsService } from '..'
 
 const taking = (param: string, nodeId: string, path = '') => ({ param, from: 'node', nodeId, path })
 const branchOn = (id: string, left: string, op = 'truthy', right = '') =>
@@ -122,6 +124,25 @@ test('a list is finished however long it is, and what a limit leaves out is told
   const refined = await run({ mode: 'while', maxIter: 3, cond: { left: '1' } })
   expect(refined.summary).toMatch(/做满了 3 轮的上限，条件仍然成立/)
 })
+
+test.each([20, 50, 200])(
+  'a loop that was stored with %i rounds sends so many messages, and tells of the rest',
+  async rounds => {
+    const services = flowServices()
+    const send = addScript(services, 'send', 'return params.to', [{ name: 'to' }])
+    const common = memoryCommon()
+    const loop = { mode: 'for', list: '{{to}}', itemVar: 'item', indexVar: 'index', maxIter: rounds, collect: 'sent' }
+    const sending = toolNode('t', send.id, { kind: 'tool', inputs: [fixed('to', '{{item}}')], store: { vars: [] } })
+    const stored = { id: 'old', name: '通知', nodes: [node('l', 'loop', loop), sending], edges: links('l.body>t') }
+    common.storeWrite(common.secretProtector(), 'flows:__guest__', { registry: [stored] })
+    const means = { getAi: () => undefined, getUserDataDir: () => services.folder, emit: () => {}, log: () => {} }
+    const flows = new FlowsService({ ...services, ...common, ...means })
+    const { vars, summary } = await flows.test('old', { to: Array.from({ length: 300 }, (_, index) => index) })
+    expect(vars!.sent).toHaveLength(rounds)
+    expect(summary).toContain(`还有 ${300 - rounds} 项没有处理`)
+    expect(flows.save(flows.existing('old')).nodes[0]).toMatchObject({ maxItems: rounds })
+  },
+)
 
 test('a path leads out of the folder only where the user has typed it so', async () => {
   const services = flowServices()

@@ -129,6 +129,10 @@ export const flowMessages: Phrases = [
   ['」是按名称相近匹配到工具「', '" was taken for the similar tool "'],
   ['」的，请在画布上确认一眼', '"; check it on the canvas'],
   ['）里 AI 给了参数 ', ') was given the parameters '],
+  [
+    '）里 AI 写的轮数上限不限制对集合的循环：只想处理前几项的话，请在画布上填「只处理前几项」',
+    ') takes the whole list, whatever number of rounds was given. For the first items only, say so on the canvas',
+  ],
   ['，但这个工具没有这些参数，已忽略', ', which the tool lacks; they were left out'],
   ['）的必填参数 ', ') requires '],
   [' 用户没说值，已放成「用户输入」，请在画布上确认', ', for which no value was named; it is now a user input'],
