@@ -1,6 +1,6 @@
 /** The files that a round finds: those that the user gave, and what the rounds before it have made. */
 import { extname } from 'node:path'
-import type { StepEvent } from '../../shared/tasks'
+import type { RoundArtifact, StepEvent } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { namesIn } from '../../system/lenient-files'
 import { isBelow, pathKey, samePath } from '../../system/paths'
@@ -12,7 +12,6 @@ import type { Round } from './round'
 import type { FolderSnapshot } from './round-artifacts'
 
 const RESULT_ENDINGS = ['.docx', '.doc', '.pptx', '.ppt', '.xlsx', '.xls', '.csv', '.pdf', '.md', '.txt']
-/** Above these, keeping every result of a long task would cost more than it saves. */
 const [MOST_KEPT, MOST_KEPT_BYTES] = [1000, 500 * 2 ** 20]
 
 export const isResultFile = (path: string): boolean => RESULT_ENDINGS.includes(extname(path).toLowerCase())
@@ -34,8 +33,14 @@ export function earlierFiles(
   task: Pick<LiveTask, 'round' | 'teamId' | 'projectDir' | 'projectRoot' | 'artifactsByRound' | 'steps'>,
   before: FolderSnapshot,
 ): string[] {
-  if (task.round < 2) return []
-  const found = [...before.values()].map(({ path }) => path)
+  return task.round < 2 ? [] : ownFiles(task, before).map(({ path }) => path)
+}
+
+function ownFiles(
+  task: Pick<LiveTask, 'teamId' | 'projectDir' | 'projectRoot' | 'artifactsByRound' | 'steps'>,
+  folder: FolderSnapshot,
+): FoundFile[] {
+  const found = [...folder.values()]
   const isShared = Boolean(task.teamId) || samePath(task.projectDir, task.projectRoot ?? '')
   if (!isShared) return found
   const recorded = Object.values(task.artifactsByRound ?? {}).flatMap(files => files.map(({ path }) => pathKey(path)))
@@ -43,7 +48,7 @@ export function earlierFiles(
     ...recorded,
     ...task.steps.flatMap(({ savedFiles }) => savedFiles ?? []).map(path => pathKey(path)),
   ])
-  return found.filter(path => own.has(pathKey(path)))
+  return found.filter(({ path }) => own.has(pathKey(path)))
 }
 
 /** A result of an earlier round that isn't where that has left it. */
@@ -65,29 +70,58 @@ export function missingResults(
   const strangers = [...before].filter(([key]) => !recorded.has(key)).map(([, file]) => file)
   return [...recorded].flatMap(([key, { path, size, mtimeMs }]) => {
     if (before.has(key) || !isBelow(projectDir, path) || !isResultFile(path)) return []
-    const isSame = (file: FoundFile) => file.size === size && Math.round(file.mtimeMs) === Math.round(mtimeMs ?? 0)
-    return { path, nowAt: strangers.find(isSame)?.path ?? '' }
+    return { path, nowAt: strangers.find(file => isSameVersion({ size, mtimeMs }, file))?.path ?? '' }
   })
 }
 
-export async function filesToKeep({
-  task,
-  outDir,
-  before,
-}: Pick<Round, 'task' | 'outDir' | 'before'>): Promise<FileToKeep[]> {
+const isSameVersion = ({ size, mtimeMs = 0 }: Partial<FoundFile>, file: FoundFile): boolean =>
+  size === file.size && Math.round(mtimeMs) === Math.round(file.mtimeMs)
+
+/** Before a step, with what is in its folder `now`. */
+export async function filesToKeep(
+  { task, outDir, before }: Pick<Round, 'task' | 'outDir' | 'before'>,
+  now: FolderSnapshot,
+): Promise<FileToKeep[]> {
   const { mainFile, attachments } = task
   const given = [...attachments.map(({ path }) => path), ...(await typedDocuments(task))].filter(
     path => path && !isBelow(outDir, path),
   )
   if (mainFile?.mode === 'existing') given.push(mainFile.path)
-  const results = earlierFiles(task, before).filter(isResultFile)
-  const bytes = results.reduce((sum, path) => sum + (before.get(pathKey(path))?.size ?? 0), 0)
-  const isTooMuch = results.length > MOST_KEPT || bytes > MOST_KEPT_BYTES
+  const originOf = originsIn(task, before)
   const files = [
-    ...(isTooMuch ? [] : results.map(path => ({ path, isUsers: false }))),
-    ...given.map(path => ({ path, isUsers: true })),
+    ...newestWithin(ownFiles(task, now).filter(({ path }) => isResultFile(path))).map(file => ({
+      path: file.path,
+      origin: originOf(file),
+    })),
+    ...given.map(path => ({ path, origin: 'given' as const })),
   ]
   return [...new Map(files.map(file => [pathKey(file.path), file])).values()]
+}
+
+/** Who has made a result as it is now. What a round has recorded in another form, the user has edited since. */
+function originsIn({ artifactsByRound }: Pick<LiveTask, 'artifactsByRound'>, before: FolderSnapshot) {
+  const recorded = new Map<string, RoundArtifact>()
+  for (const files of Object.values(artifactsByRound ?? {}))
+    for (const file of files) recorded.set(pathKey(file.path), file)
+  return (file: FoundFile): FileToKeep['origin'] => {
+    const key = pathKey(file.path)
+    const found = before.get(key)
+    if (!found) return 'new'
+    const known = recorded.get(key)
+    return known?.mtimeMs === undefined || isSameVersion(known, found) ? 'earlier' : 'edited'
+  }
+}
+
+/** As many as can be copied in a reasonable time: the last that somebody has worked on. */
+function newestWithin(files: readonly FoundFile[]): FoundFile[] {
+  let bytes = 0
+  return files
+    .toSorted((one, other) => other.mtimeMs - one.mtimeMs)
+    .slice(0, MOST_KEPT)
+    .filter(({ size }, index) => {
+      bytes += size
+      return index === 0 || bytes <= MOST_KEPT_BYTES
+    })
 }
 
 /** Whoever types a document's path has given it too. A team attaches what its user types. */

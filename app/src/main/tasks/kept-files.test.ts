@@ -4,7 +4,32 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
+import { paragraphsOf } from '../../../test/support/word'
 import { KEPT_FOLDER } from './folder-walk'
+import { KeptFiles } from './kept-files'
+import { noteText } from './step-notes'
+
+/** On Windows, a program that has a file open keeps others from replacing it, and some from writing it. */
+const held = vi.hoisted(() => ({ path: '', refused: [] as string[] }))
+const refuse = (act: string, path: unknown) => {
+  if (path === held.path && held.refused.includes(act)) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' })
+}
+vi.mock('../../system/whole-files', async original => {
+  const actual = await original<typeof import('../../system/whole-files')>()
+  const takePlaceOf = async (path: string, temporary: string) => {
+    refuse('rename', path)
+    await actual.takePlaceOf(path, temporary)
+  }
+  return { ...actual, takePlaceOf }
+})
+vi.mock('node:fs/promises', async original => {
+  const actual = await original<typeof import('node:fs/promises')>()
+  const copyFile: typeof actual.copyFile = async (from, to, mode) => {
+    refuse('copy', to)
+    await actual.copyFile(from, to, mode)
+  }
+  return { ...actual, copyFile }
+})
 
 const python = (code: string): string => {
   const script = join(scratchDir(), 'edit.py')
@@ -77,20 +102,86 @@ const cutCall = (content: string): Reply => [
   { finish: 'length' },
 ]
 
-test.each([
-  ['whose text was cut', cutCall('新的第一章'), LONG, '新的第一章'],
-  ['that is whole', save('新的报告。\n'.repeat(500)), '新的报告。\n'.repeat(500), undefined],
-])('a later version %s', async (_what, revision, content, unfinished) => {
-  await using server = await startModelServer(rounds(save(LONG), revision))
+test('a later version whose text was cut gives its place back to the earlier one', async () => {
+  await using server = await startModelServer(rounds(save(LONG), cutCall('新的第一章')))
   const { finish } = taskRunner(server)
   const { id } = await finish({ message: '写报告', skillIds: ['写作'] })
   const { projectDir, finalText } = await finish({ message: '改第一章', skillIds: ['写作'], continueTaskId: id })
-  expect(readFileSync(join(projectDir, '报告.md'), 'utf8')).toBe(content)
-  const aside = join(projectDir, '报告（未写完）.md')
-  expect(existsSync(aside) ? readFileSync(aside, 'utf8') : undefined).toBe(unfinished)
-  expect(finalText.includes('没有写完，已恢复为改动前的版本')).toBe(unfinished !== undefined)
+  const texts = ['报告.md', '报告（未写完）.md'].map(name => readFileSync(join(projectDir, name), 'utf8'))
+  expect([...texts, finalText.includes('没有写完，已恢复为改动前的版本')]).toEqual([LONG, '新的第一章', true])
   expect(existsSync(join(projectDir, KEPT_FOLDER))).toBe(false)
 })
+
+const chapters = (...numbers: number[]) => numbers.map(each => `第${each}章\n第${each}章的正文，写到这里。\n`).join('')
+
+test('five rounds, each of which saves its own chapter as the report, leave the work of all, and each says where', async () => {
+  const versions = [
+    chapters(1, 2, 3, 4, 5, 6),
+    ...[1, 2, 3, 4, 5].map(each => `# 第${each}章\n\n第${each}章改好的正文。\n`),
+  ]
+  const saveAs = (content: string) => callTools(['save_file', { path: '报告.docx', content }])
+  await using server = await startModelServer(rounds(...versions.map(saveAs)))
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const named: string[] = []
+  for (const round of [1, 2, 3, 4, 5]) {
+    const task = await finish({ message: `改第${round}章`, skillIds: ['写作'], continueTaskId: id })
+    named.push(/可能少了原有的内容，改动前的版本在：(.+)）/.exec(task.finalText)![1]!)
+  }
+  const texts = [...named, join(projectDir, '报告.docx')].map(path => paragraphsOf(path).join('\n'))
+  expect(texts).toEqual(versions.map(text => text.replaceAll(/# |\n(?=\n|$)/g, '')))
+})
+
+test('a paragraph that the user has typed into a result isn’t lost without a word', async () => {
+  await using server = await startModelServer(rounds(save(LONG), save(`${LONG}第二章。\n`), save(`${LONG}第三章。\n`)))
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const report = join(projectDir, '报告.md')
+  const go = async () => (await finish({ message: '再加一章', skillIds: ['写作'], continueTaskId: id })).finalText
+  // Nothing is gone, so nothing is kept.
+  expect([await go(), existsSync(join(projectDir, KEPT_FOLDER))]).toEqual(['已完成', false])
+  const edited = `${readFileSync(report, 'utf8')}我加的一段。\n`
+  writeFileSync(report, edited)
+  const [, copy] = /改动了用户改过的文件，改动前的版本在：(.+)）/.exec(await go())!
+  expect(readFileSync(copy!, 'utf8')).toBe(edited)
+})
+
+test('what a step has made is kept from the next one too', async () => {
+  const replies = [save(LONG), '完成', save('第八章'), '完成']
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const agents = ['甲', '乙'].map(name => ({
+    id: name,
+    name,
+    modelConfigId: 'm1',
+    description: '',
+    skillIds: ['写作'],
+  }))
+  const task = await taskRunner({ ...server, agents }).finish({ mode: 'multi', agentIds: ['甲', '乙'] })
+  const copy = join(task.projectDir, KEPT_FOLDER, '报告.md')
+  expect([readFileSync(copy, 'utf8'), task.finalText.includes(copy)]).toEqual([LONG, true])
+})
+
+test.each([
+  ['can be written, but not replaced', ['rename'], LONG, /已恢复为改动前的版本；没写完的内容在：/],
+  ['can be neither', ['rename', 'copy'], '开头', /文件正被占用，未能恢复；改动前的版本在：(.+)）/],
+])(
+  'a finished version outlives a rewrite that was stopped, when the file is open and %s',
+  async (_what, refused, text, told) => {
+    const folder = scratchDir()
+    const path = join(folder, '报告.md')
+    writeFileSync(path, LONG)
+    const kept = new KeptFiles(folder)
+    await kept.keep([{ path, origin: 'earlier' }])
+    writeFileSync(path, '开头')
+    held.path = path
+    held.refused = refused
+    onTestFinished(() => void Object.assign(held, { path: '', refused: [] }))
+    const [note] = await kept.settle({ status: 'stopped', events: [] })
+    await kept.end()
+    const [, copy = path] = told.exec(noteText(note!))!
+    expect([readFileSync(path, 'utf8'), readFileSync(copy, 'utf8')]).toEqual([text, LONG])
+  },
+)
 
 test('a revision that fails half-way leaves the earlier version, and one that is much shorter leaves both', async () => {
   const failing = rounds(save(LONG), save('只有开头'), save('短'))

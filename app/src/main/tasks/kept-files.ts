@@ -1,28 +1,38 @@
 /**
- * What a step may write over is kept in the task's folder meanwhile: files that the user gave, and results that earlier
- * rounds have finished. Of the user's files the original stays there once a step has changed them. A result whose new
- * version broke off gets its earlier one back.
+ * What a step writes over stays: files that the user gave or has changed by hand, and what earlier rounds and steps have
+ * made. A whole copy is made before each step that can write, in a folder of the task's own. It goes only when the file is
+ * as it was, or whole in its place again. The user hears of it wherever more may be gone than was asked for.
+ *
+ * A version that broke off gives its place back to the one before it.
  */
 import { constants } from 'node:fs'
-import { access, copyFile, mkdir, open, rename, rm, rmdir, utimes } from 'node:fs/promises'
+import { access, copyFile, mkdir, open, rm, rmdir, utimes } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve } from 'node:path'
 import type { StepNote } from '../../shared/tasks'
-import { freeFilePath } from '../../system/free-names'
+import { freeFilePath, takeFreeFilePath } from '../../system/free-names'
 import { statOf } from '../../system/lenient-files'
 import { pathKey, samePath } from '../../system/paths'
 import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
-import { keptFolder } from './folder-walk'
+import { keptFolder, walkFiles } from './folder-walk'
+import { lossOf } from './lost-content'
 import type { FileToKeep, KeptFile, LiveStep } from './records'
 
-type EndedStep = Pick<LiveStep, 'events' | 'status' | '_autoResumeCount' | '_roundLimitHit'>
+type EndedStep = Pick<LiveStep, 'events' | 'status' | '_roundLimitHit'>
+
+/** How a step has left a file. Nothing where it is gone. */
+type Change = KeptFile & { now: FileState | undefined }
 
 const PACKAGES = /\.(?:docx|xlsx|xlsm|pptx)$/i
-const TEXTS = /\.(?:md|txt)$/i
+/** Below the task's folder, where a file that was moved is looked for. */
+const MOVED_DEPTH = 4
 
 export class KeptFiles {
+  /** Each has a copy of the version that is in its place. */
   private readonly _kept: Map<string, KeptFile>
+  /** How the round's steps have left what they have changed. */
+  private readonly _left = new Map<string, string>()
 
   /** With the `kept` ones of a step that the application's end has broken off. */
   constructor(
@@ -36,65 +46,60 @@ export class KeptFiles {
     return [...this._kept.values()]
   }
 
-  /** Before a step that can write. Fails when the user's file can't be kept: then nothing may touch it. */
+  /** Before a step that can write. Fails when a file can't be kept: then nothing may touch it. */
   async keep(files: readonly FileToKeep[]): Promise<void> {
     for (const file of files) {
-      const known = this._kept.get(pathKey(file.path))
-      const found = await stateOf(file.path)
+      const key = pathKey(file.path)
+      const known = this._kept.get(key)
+      const found = (await isWritable(file.path)) ? await stateOf(file.path) : undefined
       if (!found || known?.state === found.state) continue
-      // Somebody else has changed it between two steps.
+      const left = known?.state ?? this._left.get(key)
       if (known) await this._forget(known)
+      // Between two steps only the user changes it.
+      const origin = left && left !== found.state && file.origin !== 'given' ? 'edited' : file.origin
       try {
-        const copy = await this._copy(file.path)
-        this._kept.set(pathKey(file.path), { ...file, ...found, copy, stays: false })
+        this._kept.set(key, { ...file, ...found, origin, copy: await this._copy(file.path) })
       } catch (error) {
-        if (file.isUsers) throw new Error(`无法保留「${basename(file.path)}」的原件，本步没有开始：${errorText(error)}`)
+        if (await statOf(file.path)) {
+          throw new Error(`无法保留「${basename(file.path)}」的原件，本步没有开始：${errorText(error)}`)
+        }
       }
     }
   }
 
   /**
    * After a step, however it has ended. Answers what the user must know. Somebody else has saved the `foreign` file
-   * meanwhile, so it can't be said that the step has changed it. What the user `wants` shorter may be.
+   * meanwhile, so it can't be said that the step has changed it. `wish` is what the user wants changed.
    */
-  async settle(step: EndedStep, { foreign = '', wantsLess = false } = {}): Promise<StepNote[]> {
-    const changed: (KeptFile & { now: FileState })[] = []
-    for (const file of this._kept.values()) {
-      const now = await stateOf(file.path)
-      if (now?.state === file.state) continue
-      if (now) changed.push({ ...file, now })
-      else if (!file.isUsers) await this._forget(file)
-      else if (!file.stays) changed.push({ ...file, now: { state: '', size: 0, mtimeMs: 0 } })
-    }
-    const lastWritten = Math.max(...changed.map(({ now }) => now.mtimeMs))
+  async settle(step: EndedStep, { foreign = '', wish = '' } = {}): Promise<StepNote[]> {
+    const changed = await this._changes()
+    const lastWritten = Math.max(...changed.map(({ now }) => now?.mtimeMs ?? 0))
     const brokeOff = step.status !== 'done' || step._roundLimitHit === true
-    // It went on after an interruption, but perhaps not with the file.
-    const mayHaveBrokenOff = Boolean(step._autoResumeCount) && !wantsLess
     const cutSaves = pathsOfCutSaves(step, this._folder)
-
-    const originals: string[] = []
-    const shorter: string[] = []
-    const notes: StepNote[] = []
-    for (const { now, ...file } of changed) {
-      const isShorter = now.size < file.size
-      const isMuchShorter = now.size < file.size / 2
-      if (file.isUsers) {
-        if (!file.stays && !samePath(file.path, foreign)) originals.push(file.copy)
-        this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
-      } else if (
-        cutSaves.has(pathKey(file.path)) ||
-        ((brokeOff ? isShorter : mayHaveBrokenOff && isMuchShorter) && now.mtimeMs === lastWritten) ||
-        (await isTorn(file.path))
-      ) {
-        notes.push({ kind: 'restored', path: file.path, unfinished: await this._restore(file) })
-      } else if ((brokeOff && isShorter) || (TEXTS.test(file.path) && isMuchShorter)) {
-        shorter.push(file.copy)
-        this._kept.set(pathKey(file.path), { ...file, state: now.state, stays: true })
-      } else await this._forget(file)
+    const copies = { given: [] as string[], edited: [] as string[], lacking: [] as string[] }
+    const putBack: StepNote[] = []
+    for (const file of changed) {
+      const { path, copy, origin, size, now } = file
+      const isCut = brokeOff && origin !== 'given' && now && now.size < size && now.mtimeMs === lastWritten
+      if (!samePath(path, foreign)) {
+        if (cutSaves.has(pathKey(path)) || isCut || (await isTorn(path))) putBack.push(await this._putBack(file))
+        else if (origin === 'given' || origin === 'edited') copies[origin].push(copy)
+        else {
+          const loss = await this._lossOf(file, wish)
+          if (loss === 'more') copies.lacking.push(copy)
+          // What the round itself has made in between is nobody's result.
+          else if (loss === 'nothing' || origin === 'new') await rm(copy, { force: true }).catch(() => {})
+        }
+      }
+      this._kept.delete(pathKey(path))
+      this._left.set(pathKey(path), (await stateOf(path))?.state ?? '')
     }
-    if (originals.length > 0) notes.unshift({ kind: 'originals', paths: originals })
-    if (shorter.length > 0) notes.push({ kind: 'shorter', paths: shorter })
-    return notes
+    return [
+      ...(copies.given.length > 0 ? [{ kind: 'originals' as const, paths: copies.given }] : []),
+      ...(copies.edited.length > 0 ? [{ kind: 'edited' as const, paths: copies.edited }] : []),
+      ...putBack,
+      ...(copies.lacking.length > 0 ? [{ kind: 'lacking' as const, paths: copies.lacking }] : []),
+    ]
   }
 
   /** Where the file is as a step has found it; empty when it isn't kept. */
@@ -104,61 +109,90 @@ export class KeptFiles {
 
   /** At the round's end. What nobody has changed needs no copy. */
   async end(): Promise<void> {
-    for (const file of this._kept.values()) await this._forget(file)
+    const changed = new Set((await this._changes()).map(({ copy }) => copy))
+    for (const file of this.files) if (!changed.has(file.copy)) await this._forget(file)
     await rmdir(join(this._folder, keptFolder())).catch(() => {})
+  }
+
+  private async _changes(): Promise<Change[]> {
+    const files = await Promise.all(this.files.map(async file => ({ ...file, now: await stateOf(file.path) })))
+    return files.filter(({ state, now }) => now?.state !== state)
   }
 
   private async _copy(path: string): Promise<string> {
     const folder = join(this._folder, keptFolder())
     await mkdir(folder, { recursive: true })
-    for (;;) {
-      const copy = await freeFilePath(join(folder, basename(path)))
-      try {
-        await copyFile(path, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-        const { atime, mtime } = (await statOf(path)) ?? { atime: new Date(), mtime: new Date() }
-        await utimes(copy, atime, mtime).catch(() => {})
-        return copy
-      } catch (error) {
-        // Another task of the same folder keeps a file of this name.
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      }
+    // Another task of the same folder may keep a file of this name.
+    const copy = await takeFreeFilePath(join(folder, basename(path)))
+    try {
+      await copyFile(path, copy, constants.COPYFILE_FICLONE)
+      await keepTime(copy, path)
+      return copy
+    } catch (error) {
+      await rm(copy, { force: true }).catch(() => {})
+      throw error
     }
   }
 
-  /** Answers where the unfinished version is. */
-  private async _restore(file: KeptFile): Promise<string> {
-    const ending = extname(file.path)
-    const name = basename(file.path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
-    const unfinished = await freeFilePath(join(dirname(file.path), name))
-    await rename(file.path, unfinished)
-    await takePlaceOf(file.path, file.copy)
-    this._kept.delete(pathKey(file.path))
-    return unfinished
+  /** The unfinished version stays beside it. */
+  private async _putBack({ path, copy, now }: Change): Promise<StepNote> {
+    const ending = extname(path)
+    const name = basename(path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
+    try {
+      const unfinished = now ? await freeFilePath(join(dirname(path), name)) : ''
+      if (unfinished) await copyFile(path, unfinished, constants.COPYFILE_EXCL)
+      // On Windows, whoever has a file open keeps it from being replaced, but perhaps not from being written.
+      await takePlaceOf(path, copy).catch(() => writeOver(path, copy))
+      return { kind: 'restored', path, unfinished }
+    } catch {
+      return { kind: 'not-restored', path, before: copy }
+    }
+  }
+
+  private async _lossOf({ path, copy, state, now }: Change, wish: string) {
+    if (now) return lossOf(copy, path, wish)
+    // It may only have got another name.
+    const files = await walkFiles(this._folder, { maxDepth: MOVED_DEPTH, skip: [], followLinks: false })
+    return files.some(file => stateText(file) === state) ? 'nothing' : 'more'
   }
 
   private async _forget(file: KeptFile): Promise<void> {
     this._kept.delete(pathKey(file.path))
-    if (!file.stays) await rm(file.copy, { force: true }).catch(() => {})
+    await rm(file.copy, { force: true }).catch(() => {})
   }
 }
 
 interface FileState {
+  /** As a text, for comparing. */
   state: string
   size: number
   mtimeMs: number
 }
 
-/** Nothing for what isn't there, and for what can't be written and so needs no copy. */
+const stateText = ({ size, mtimeMs }: Omit<FileState, 'state'>): string => `${size}|${Math.round(mtimeMs)}`
+
 async function stateOf(path: string): Promise<FileState | undefined> {
   const found = await statOf(path)
-  const isWritable = () =>
-    access(path, constants.W_OK).then(
-      () => true,
-      () => false,
-    )
-  if (!found?.isFile() || !(await isWritable())) return undefined
-  const { size, mtimeMs } = found
-  return { state: `${size}|${mtimeMs}`, size, mtimeMs }
+  return found?.isFile() ? { state: stateText(found), size: found.size, mtimeMs: found.mtimeMs } : undefined
+}
+
+/** What can't be written needs no copy. */
+const isWritable = (path: string): Promise<boolean> =>
+  access(path, constants.W_OK).then(
+    () => true,
+    () => false,
+  )
+
+/** The copy goes when the file has all of it. */
+async function writeOver(path: string, copy: string): Promise<void> {
+  await copyFile(copy, path)
+  await keepTime(path, copy)
+  await rm(copy, { force: true }).catch(() => {})
+}
+
+async function keepTime(path: string, model: string): Promise<void> {
+  const { atime, mtime } = (await statOf(model)) ?? { atime: new Date(), mtime: new Date() }
+  await utimes(path, atime, mtime).catch(() => {})
 }
 
 /** A killed writer leaves an office file without the list of its parts, which stands at its end. */

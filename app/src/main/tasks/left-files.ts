@@ -1,5 +1,5 @@
 /**
- * A step that the application's end has broken off leaves its files as they were in that moment. They are looked after at
+ * A round that the application's end has broken off leaves its files as they were in that moment. They are looked after at
  * the next start, as those of any other step that fails, and before anything goes on with them.
  */
 import { statOf } from '../../system/lenient-files'
@@ -26,11 +26,13 @@ async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Prom
   const found = await Promise.all((step._keptFiles ?? []).map(async file => ((await statOf(file.copy)) ? [file] : [])))
   const kept = new KeptFiles(task.projectDir, found.flat())
   try {
-    addNotes(step, ...(await kept.settle(step)))
+    // One that was done has been looked after. Whatever has changed since, the user has.
+    if (step.status !== 'done') addNotes(step, ...(await kept.settle(step, { wish: task.roundMsgs.at(-1) })))
     await kept.end()
     if (task.steps.at(-1) === step) sumUp(task)
+    for (const each of task.steps) delete each._keptFiles
   } catch (error) {
+    // The next start tries again.
     log(`[run] 改动前备份整理失败：${errorText(error)}`)
   }
-  delete step._keptFiles
 }

@@ -15,6 +15,7 @@ import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { awaitedSkillNames } from './missing-skills'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
+import { snapshotDir } from './round-artifacts'
 import { runStandaloneStep } from './standalone-step'
 import { addNotes, answerOf, doubtsOf } from './step-notes'
 import { canAct, composeTexts, type ModelStep } from './step-texts'
@@ -36,7 +37,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
   if (canAct(work, tools)) {
-    await round.kept.keep(await filesToKeep(round))
+    await round.kept.keep(await filesToKeep(round, position === 0 ? round.before : await snapshotDir(outDir)))
     step._keptFiles = round.kept.files
     // Should the application be killed, the next start finds them.
     if (step._keptFiles.length > 0) await saveNow(task)

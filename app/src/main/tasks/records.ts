@@ -3,17 +3,18 @@ import type { OutsideCall, TaskRecord, TaskStep, TokenUsage } from '../../shared
 
 export interface FileToKeep {
   path: string
-  /** Its original stays, whatever becomes of it. */
-  isUsers: boolean
+  /**
+   * `given` by the user; made by an `earlier` round, or such a one that the user has `edited` since; or `new`, made by an
+   * earlier step of this round.
+   */
+  origin: 'given' | 'edited' | 'earlier' | 'new'
 }
 
 export interface KeptFile extends FileToKeep {
   copy: string
   size: number
-  /** How the file was when a step was last seen to leave it. */
+  /** How the file was when it was copied. */
   state: string
-  /** The user has been told of the copy, and may need it. */
-  stays: boolean
 }
 
 export interface LiveStep extends TaskStep {

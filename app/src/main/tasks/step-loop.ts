@@ -9,7 +9,6 @@ import { readToolResult } from '../../shared/tasks/tool-results'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import { fileFingerprint } from '../documents/file-fingerprint'
-import { wantsLess } from '../documents/revision'
 import { saysChangedByOthers } from '../guard/script-guard'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
@@ -65,7 +64,7 @@ async function runToEnd(runner: Runner, round: Round): Promise<void> {
   try {
     if (!(await runLocalCommand(runner, round))) await runSteps(runner, round)
   } finally {
-    if (!runner.context.isEnding) await round.kept.end()
+    if (!runner.context.isEnding) await endKeeping(round)
     await removeWholeTexts(runner.context, round)
     await recordArtifacts(runner.context, round)
     await reportStrayMedia(runner.context, round)
@@ -137,17 +136,24 @@ async function runStep(runner: Runner, round: Round, { position, plan, input, be
   return step
 }
 
+async function endKeeping({ kept, task, number }: Round): Promise<void> {
+  await kept.end()
+  for (const step of task.steps) if (step.round === number) delete step._keptFiles
+}
+
 /** Whatever becomes of this, the step has ended as it has. */
-async function settleFiles(context: RunContext, { kept, task, params }: Round, step: LiveStep): Promise<void> {
+async function settleFiles(context: RunContext, { kept, task, params, options }: Round, step: LiveStep): Promise<void> {
   if (context.isEnding) return
   const isForeign = toolEventsOf(step).some(({ data }) => saysChangedByOthers(readToolResult(data).output))
   const foreign = (isForeign && task.mainFile?.path) || ''
   if (foreign) addNotes(step, { kind: 'changed-by-others', path: foreign, before: kept.copyOf(foreign) })
-  const notes = await kept.settle(step, { foreign, wantsLess: wantsLess(params.message) }).catch(error => {
+  const wish = options.userWords ?? params.message
+  const notes = await kept.settle(step, { foreign, wish }).catch(error => {
     context.log(`[run] 改动前备份整理失败：${errorText(error)}`)
     return []
   })
-  delete step._keptFiles
+  // They are the next step's. Should the application be killed before it, the next start removes them.
+  step._keptFiles = kept.files
   addNotes(step, ...notes, ...(await guardedFilesNotes(step)), ...unansweredCallsNotes(step))
 }
 

@@ -32,7 +32,18 @@ export const doubtsOf = (step: Pick<StepText, 'notes'>) => notesOf(step, 'missin
 
 /** What has become of files and of work elsewhere. Nobody who takes over a step's work may miss it. */
 export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
-  notesOf(step, 'changed-by-others', 'originals', 'restored', 'shorter', 'untouched', 'unanswered', 'old-note')
+  notesOf(
+    step,
+    'changed-by-others',
+    'originals',
+    'edited',
+    'lacking',
+    'restored',
+    'not-restored',
+    'untouched',
+    'unanswered',
+    'old-note',
+  )
 
 /** A stored step that has both in one text is taken apart. */
 export function takeApart(step: StepText): void {
@@ -68,10 +79,14 @@ export function noteText(note: StepNote): string {
       return `（说明：${note.path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${note.before && `；本步开始前的版本在：${note.before}`}）`
     case 'originals':
       return `（说明：本步改动了用户给的文件，改动前的原件在：${listed(note.paths)}）`
-    case 'shorter':
-      return `（说明：有文件比改动前短了，改动前的版本在：${listed(note.paths)}）`
+    case 'edited':
+      return `（说明：本步改动了用户改过的文件，改动前的版本在：${listed(note.paths)}）`
+    case 'lacking':
+      return `（说明：有文件可能少了原有的内容，改动前的版本在：${listed(note.paths)}）`
     case 'restored':
       return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${note.unfinished}）`
+    case 'not-restored':
+      return `（说明：${note.path} 的新版本没有写完，文件正被占用，未能恢复；改动前的版本在：${note.before}）`
     case 'untouched':
       return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
     case 'without-skills':

@@ -83,9 +83,12 @@ export type StepNote =
   | { kind: 'document-made'; path: string; drafts: string[] }
   /** `before` is where the document is as the step has found it, if it was kept. */
   | { kind: 'changed-by-others'; path: string; before: string }
-  /** Copies of what the step has written over. */
-  | { kind: 'originals' | 'shorter'; paths: string[] }
+  /** Copies of what the step has written over: files that the user gave or has edited, and what may have lost something. */
+  | { kind: 'originals' | 'edited' | 'lacking'; paths: string[] }
+  /** The version that broke off lies beside the earlier one. */
   | { kind: 'restored'; path: string; unfinished: string }
+  /** The version that broke off is still in its place, because somebody has it open. */
+  | { kind: 'not-restored'; path: string; before: string }
   | { kind: 'untouched'; count: number; paths: string[] }
   /** Skills that the step is bound to, and that aren't here yet. */
   | { kind: 'without-skills'; names: string[] }
