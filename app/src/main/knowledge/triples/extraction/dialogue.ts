@@ -12,6 +12,7 @@ import {
   isLiteralRelation,
   limitIn,
   normalizePredicate,
+  relatingPart,
   relationKeys,
 } from './dictionary'
 import type { Evidence, evidenceIn } from './evidence'
@@ -171,7 +172,7 @@ const PAUSE = /[，,；;。！？]/
 
 /** Told to use the standard relations alone, a model writes "所在部位" for "不得位于", and takes one limit for the other. */
 function correctedBy({ between, after }: Evidence, relation: string): string {
-  const clause = between.split(PAUSE).at(-1)!
+  const clause = relatingPart(between.split(PAUSE).at(-1)!)
   const limit = /^最[大小]限值$/.test(relation) && limitIn(clause)
   if (limit) return limit
   const [behind = ''] = after.split(PAUSE)

@@ -31,6 +31,27 @@ const NO_DENIAL =
 
 export const denies = (text: string): boolean => DENIAL.test(text.replace(NO_DENIAL, ''))
 
+/** What ends a part of a sentence that only says when, or of what: "停止作业后", "未验收的". */
+const BORDER = new RegExp(
+  [
+    '(?<![随先最今售提目当])(?:后(?!续|期|方|台|勤)|前(?!期|方|提|置|往))',
+    '(?<![小同及临随按平暂定实])时(?!间|刻|效|长|段)',
+    '时间|期间|阶段|过程中|之日起|[情况形条件]下|的话',
+    `的(?=${[...ALIAS_MAP.keys()].join('|')})`,
+  ].join('|'),
+  'g',
+)
+/** "不得在验收前使用" forbids the use all the same. */
+const FORBIDS_BEHIND = /(?:[不未勿][得能准许可应宜]?|禁止)[在于]/
+const BY_WHOM = new RegExp(`(?:(?:[不非未无勿]${MAY}(?:再|是|必|须|需要?)?|禁止))?[由归]$`)
+
+/** Of the words that lead to an object, those that say how it is related: what they deny is the relation. */
+export function relatingPart(words: string): string {
+  const border = [...words.matchAll(BORDER)].findLast(({ index }) => !FORBIDS_BEHIND.test(words.slice(0, index)))
+  const rest = border ? words.slice(border.index + border[0].length) : words
+  return (!FORBIDS_BEHIND.test(rest) && BY_WHOM.exec(rest)?.[0]) || rest
+}
+
 /** The limit that stands last in a text: "不低于80%且不超过" is an upper one. */
 export function limitIn(text: string): string {
   const found = LIMITS.map(([pattern, key]) => ({
