@@ -64,6 +64,8 @@ export class AskError extends Error {
   retryable?: true
   /** Asking again at once won't help: the provider has been waited for, or the answer continued, as far as it goes. */
   final?: true
+  /** What had come of the answer: all of it where somebody hears it as it comes, and otherwise whole pieces. */
+  soFar = ''
 
   constructor(message: string, marks: Pick<AskError, 'cancelled' | 'empty' | 'retryable' | 'final'> = {}) {
     super(message)
@@ -78,6 +80,18 @@ const noAnswer = (message: string) => new AskError(message, { empty: true, retry
 export async function askModel(question: Question): Promise<Reply> {
   if (question.signal?.aborted) throw stopped()
   return isCalledDirectly(question.modelConfig) ? askProvider(question) : askBackend(question)
+}
+
+const alsoInto =
+  (said: string[], onDelta?: OnDelta): OnDelta =>
+  (kind, text) => {
+    if (kind === 'text-delta') said.push(text)
+    onDelta?.(kind, text)
+  }
+
+function withSoFar(error: unknown, soFar: string): unknown {
+  if (error instanceof AskError) error.soFar = withoutThoughts(soFar)
+  return error
 }
 
 const MOST_CONTINUATIONS = 3
@@ -96,14 +110,18 @@ async function askProvider(question: Question): Promise<Reply> {
           { role: 'user', content: GO_ON },
         ]
       : []
-    const answer = await oneAnswer(question, [...asked, ...soFar])
+    const said: string[] = []
+    const onDelta = question.onDelta && alsoInto(said, question.onDelta)
+    const answer = await oneAnswer({ ...question, onDelta }, [...asked, ...soFar]).catch(error => {
+      throw withSoFar(error, joinAnswer(text, withoutThoughts(said.join(''))))
+    })
     text = joinAnswer(text, withoutThoughts(answer.text))
     const cut = whyCut(answer.finishReason)
     if (!text.trim()) throw noAnswer(cut || answer.reasoning || answer.text.trim() ? texts.onlyThoughts : texts.empty)
     if (!cut) return { text, usage: answer.usage, mode: 'direct' }
     if (continuations === MOST_CONTINUATIONS) {
       const message = `模型没有写完回答，自动续写后仍未结束：${cut}。请把要求拆小，或换一个模型`
-      throw new AskError(message, { final: true })
+      throw withSoFar(new AskError(message, { final: true }), text)
     }
   }
 }
@@ -138,7 +156,9 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
 }
 
 async function askBackend(question: Question): Promise<Reply> {
-  const { dsh, modelConfig, system, user, cwd, timeoutMs, signal, onDelta } = question
+  const { dsh, modelConfig, system, user, cwd, timeoutMs, signal } = question
+  const said: string[] = []
+  const onDelta = alsoInto(said, question.onDelta)
   const { missing, empty, ...texts } = question.texts.backend
   if (!dsh) throw new AskError(missing)
   const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, signal, texts }
@@ -146,10 +166,10 @@ async function askBackend(question: Question): Promise<Reply> {
     ...turn,
     onEvent({ type, data }) {
       const { type: kind, text, isNotice } = (type === 'assistant/chunk' && data?.chunk) || {}
-      if (text && !isNotice && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta?.(kind, text)
+      if (text && !isNotice && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta(kind, text)
     },
   }).catch(error => {
-    throw error instanceof TurnCancelled ? stopped() : new AskError(errorText(error))
+    throw withSoFar(error instanceof TurnCancelled ? stopped() : new AskError(errorText(error)), said.join(''))
   })
   const text = withoutThoughts(answer)
   if (!text.trim()) throw noAnswer(empty)

@@ -228,6 +228,25 @@ test('what is finished is kept through a failure', async () => {
   expect(endpoint.texts.length - paid).toBeLessThan(600 - 400 + 64)
 })
 
+test('each answer of an endpoint is stored when it comes: a quit before the next one loses nothing', async () => {
+  const { start, endpoint, store, root } = await documentBase(numbered(200))
+  const asked = Promise.withResolvers<void>()
+  endpoint.script = items => {
+    if (endpoint.texts.length <= 64) return items
+    asked.resolve()
+    return new Promise(() => {})
+  }
+  await start().restoreOrBuild()
+  await asked.promise
+  const stored = () => {
+    let count = 0
+    using vectors = VectorsFile.open(store.vectorsPath(root, 'm'))
+    vectors?.read(() => void count++)
+    return count
+  }
+  await expect.poll(stored).toBe(64)
+})
+
 /** As earlier versions have written them. */
 function writeOldCache({ store, root }: Base, texts: Record<string, string[]>) {
   const files = Object.entries(texts).map(([rel, own], place, all) => {

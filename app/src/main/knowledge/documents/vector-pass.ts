@@ -33,21 +33,22 @@ export async function makeVectors(pass: Pass): Promise<void> {
       pass.onVectors(vectors)
       continue
     }
-    const rows: number[] = []
+    let next = 0
+    const tell = (answer: Encoded) => keeper.postMessage(answer)
     const texts = news.missing.map(row => textAt(index.texts, row))
     const take = (numbers: Float32Array) => {
       if (numbers.length !== dim) throw new Error(`向量维度不一致：应为 ${dim} 维，实为 ${numbers.length} 维`)
-      const row = news.missing[rows.length]!
+      const row = news.missing[next++]!
       vectors!.matrix.set(numbers, row * dim)
       vectors!.known[row] = 1
-      rows.push(row)
+      return row
     }
     try {
-      if (isWanted()) await embed.embedDocs(texts, { isWanted, onVectors: some => some.forEach(take) })
+      if (isWanted()) await embed.embedDocs(texts, { isWanted, onVectors: some => tell({ rows: some.map(take) }) })
     } catch (error) {
       failure = error
     }
-    keeper.postMessage({ rows, isLast: failure !== undefined || !isWanted() } satisfies Encoded)
+    tell({ rows: [], end: failure !== undefined || !isWanted() ? 'pass' : 'portion' })
   }
   if (failure) throw failure
 }

@@ -97,8 +97,9 @@ export type VectorNews = { vectors: KbVectors } | { missing: number[] }
 export interface Encoded {
   /** Those that are in the matrix now. */
   rows: number[]
-  isLast: boolean
+  /** No more come of this portion, or of any. */
+  end?: 'portion' | 'pass'
 }
 
-/** Each portion is answered with `Encoded`. The thread ends when there is none left. */
+/** Each portion is answered by `Encoded`, one for each answer of the model. The thread ends when there is none left. */
 export const startVectorKeeper = (order: VectorOrder): Worker => startWorker('kb-vectors', order)

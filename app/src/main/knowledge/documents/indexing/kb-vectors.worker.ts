@@ -3,7 +3,7 @@
  * stored, a portion at a time: colleagues who start on the same morning take turns, and nobody pays for what another
  * has.
  */
-import { once } from 'node:events'
+import { on } from 'node:events'
 import { mkdir } from 'node:fs/promises'
 import { parentPort, workerData } from 'node:worker_threads'
 import { withFileLock } from '../../../../system/file-lock'
@@ -59,12 +59,14 @@ class Keeper {
       setRow(this._vectors, this._places.get(stamp), numbers)
     }, this._end)
     this._add(file, this._unstored())
+    file.endAt(this._end)
     const missing = this._missing()
     this.isCrowded = file.rows > spareRows(this._places.size)
     if (missing.length === 0) return false
     file.reserve(missing.length, this._end)
-    const { rows, isLast } = await this._encoded(missing)
-    this._add(file, rows)
+    // The application may quit before the rest has come.
+    const isLast = await this._encode(missing, rows => this._add(file, rows))
+    file.endAt(this._end)
     return !isLast
   }
 
@@ -86,7 +88,7 @@ class Keeper {
 
   async portionInMemory(): Promise<boolean> {
     const missing = this._missing()
-    return missing.length > 0 && !(await this._encoded(missing)).isLast
+    return missing.length > 0 && !(await this._encode(missing))
   }
 
   private _open(): VectorsFile {
@@ -116,13 +118,18 @@ class Keeper {
     return rows
   }
 
-  private async _encoded(missing: number[]): Promise<Encoded> {
+  /** `keep` is given the rows of each answer. Answers whether no more are to be made. */
+  private async _encode(missing: number[], keep: (rows: number[]) => void = () => {}): Promise<boolean> {
+    const replies = on(parentPort!, 'message') as AsyncIterable<[Encoded]>
     tell({ missing })
-    const [reply]: Encoded[] = await once(parentPort!, 'message')
-    for (const row of reply!.rows) {
-      setRow(this._vectors, this._places.get(stampAt(this._vectors.layout, row)), rowOf(this._vectors, row))
+    for await (const [{ rows, end }] of replies) {
+      for (const row of rows) {
+        setRow(this._vectors, this._places.get(stampAt(this._vectors.layout, row)), rowOf(this._vectors, row))
+      }
+      keep(rows)
+      if (end) return end === 'pass'
     }
-    return reply!
+    return true
   }
 
   private _add(file: VectorsFile, rows: readonly number[]): void {

@@ -103,14 +103,15 @@ export class VectorsFile {
     }
   }
 
-  /** Answers where the next row goes. What was reserved behind these is given back. */
+  /** Answers where the next row goes. */
   write(rows: readonly VectorRow[], at: number): number {
-    return friendly(() => {
-      this._write(Buffer.concat(rows.map(bytesOf)), at)
-      const end = at + rows.length * sizeOf(this.dim)
-      ftruncateSync(this._handle, end)
-      return end
-    })
+    friendly(() => this._write(Buffer.concat(rows.map(bytesOf)), at))
+    return at + rows.length * sizeOf(this.dim)
+  }
+
+  /** Gives back what was reserved from here on. */
+  endAt(place: number): void {
+    friendly(() => ftruncateSync(this._handle, place))
   }
 
   /** How many rows it has room for. */

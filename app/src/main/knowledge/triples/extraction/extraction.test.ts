@@ -200,6 +200,8 @@ async function extraction(script: Script) {
   return { ...bases, server, service, start, ended, queue: () => service.listReview(bases.kb.id, { status: 'all' }) }
 }
 
+const row = (index: number) => `${index === 1 ? '[' : ''}{"s":"甲${index}","p":"不得超过","o":"1.8m"},\n`
+
 const reply = (...subjects: string[]) => [JSON.stringify(subjects.map(s => ({ s, p: '不得超过', o: '1.8m' })))]
 
 test('a PDF becomes triples and review items, after a blank reply too', async () => {
@@ -214,6 +216,18 @@ test('a PDF becomes triples and review items, after a blank reply too', async ()
   )
   expect(said()).toEqual(['步距|最大限值|"1.8m"'])
   expect(queue().items).toMatchObject([{ source: 'AI抽取:libreoffice.pdf', chunk: '1/1', status: 'pending' }])
+})
+
+test.each<[string, Script]>([
+  ['is cut at its limit again and again', ({ index }) => [row(index + 1), { finish: 'length' }]],
+  ['breaks off each time', ({ index }) => [...(index === 1 ? [row(1), row(2)] : []), '{"s":"', { cut: true }]],
+])('of a reply that %s, the whole triples are kept, and the piece is asked about again', async (_what, script) => {
+  const { start, ended, said } = await extraction(script)
+  start({ text: '立杆步距不得超过 1.8m。' })
+  const { created, errors } = await ended()
+  expect(said()).toHaveLength(created)
+  expect(said().slice(0, 2)).toEqual(['甲1|最大限值|"1.8m"', '甲2|最大限值|"1.8m"'])
+  expect(errors).toEqual([expect.stringContaining('没有写完或读不全')])
 })
 
 test('a provider that wants money is not asked again about the same text', async () => {

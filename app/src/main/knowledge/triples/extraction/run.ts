@@ -146,19 +146,24 @@ async function ask(run: Run, piece: Chunk, number: number): Promise<{ reply?: Re
   const { job, dsh, signal, dictKeys, maxTriples } = run
   const { name, text, index, total } = piece
   const { system, user } = buildMessages({ chunk: text, fileName: name, index, total, dictKeys, maxTriples })
+  /** Of answers that never ended, the one with most in it. */
+  let cut: Reply | undefined
   for (let call = 1; ; call++) {
     job.llmCalls++
     // A model that thinks first may have used up its room before it came to the answer.
     const attempt = call === 1 ? { user, maxTokens: 8192 } : { user: user + ASK_AGAIN, maxTokens: 12_288 }
     try {
-      const question = { modelConfig: run.getModel(), system, ...attempt, dsh, signal }
+      // Heard as it comes, so that something is left of an answer that never ends.
+      const question = { modelConfig: run.getModel(), system, ...attempt, dsh, signal, onDelta: () => {} }
       const reply = parseTriples((await askOnce({ ...question, timeoutMs: 180_000, temperature: 0 })).text)
       if (!reply) throw new Error('模型的回答里读不出三元组')
       return { reply }
     } catch (error) {
       const failure = errorText(error)
       const isFinal = error instanceof AskError && error.final
-      if (job.stopRequested || isFinal || call === MOST_CALLS) return { failure }
+      const begun = error instanceof AskError ? parseTriples(error.soFar) : undefined
+      if (begun && begun.items.length > (cut?.items.length ?? 0)) cut = { ...begun, isWhole: false }
+      if (job.stopRequested || isFinal || call === MOST_CALLS) return { reply: cut, failure }
       job.log.push(`第 ${number} 段第 ${call} 次调用没拿到内容：${failure}，正在自动重试`)
     }
   }
