@@ -25,7 +25,7 @@ export interface ToolParam {
   type: ParamType
   desc: string
   required: boolean
-  /** For the page; a call doesn't fill it in. */
+  /** Stands in the page, and in a call that lacks the value though it needs it. */
   default?: unknown
   options?: string[]
   /** What its type alone doesn't say, such as the items of a list, in JSON Schema. */
@@ -112,6 +112,8 @@ export interface ToolDefinition extends Partial<Omit<ToolRecord, 'params' | 'htt
 export type ToolInvokeResult = {
   success: boolean
   result?: unknown
+  /** What is to be known about a result that isn't what was asked for. */
+  note?: string
   error?: string
   /** Of every call that wasn't refused. */
   tool?: string
@@ -139,6 +141,7 @@ export interface ToolTestResult {
   /** A tool that doesn't exist has none of these. */
   ms?: number
   result?: unknown
+  note?: string
   logs?: string
   stderr?: string
   preview?: string
@@ -233,11 +236,16 @@ export const exportsRun = (code: string): boolean => code.includes('module.expor
 /** The reason, where a tool has run and its result says that it has failed. Empty otherwise. Plug-ins answer texts. */
 export function reportedFailure(answer: unknown): string {
   const result = typeof answer === 'string' && /^\s*\{/.test(answer) ? parseJson(answer) : answer
-  if (!isRecord(result)) return ''
-  const { ok, success, status, errcode } = result
-  // The robots of office chats answer every message with 200, and say in it whether they took it.
-  const isRefusal = errcode !== undefined && errcode !== '' && Number(errcode) !== 0
-  if (!(ok === false || success === false || status === 'error' || isRefusal)) return ''
+  if (!isRecord(result) || !isRefusal(result)) return ''
   const reason = result.error || result.message || result.msg || result.errmsg || '工具自己返回了失败（没有写原因）'
   return typeof reason === 'string' ? reason : JSON.stringify(reason)
+}
+
+function isRefusal({ ok, success, status, errcode, code, message, msg }: Record<string, unknown>): boolean {
+  const saysNo = [ok, success].some(word => String(word).toLowerCase() === 'false')
+  // The robots of office chats answer every message with 200, and say in it whether they took it.
+  const isNumbered = errcode !== undefined && errcode !== '' && Number(errcode) !== 0
+  // So do services that put the status of HTTP beside their message.
+  const hasStatus = Boolean(message || msg) && Number(code) >= 400 && Number(code) <= 599
+  return saysNo || status === 'error' || isNumbered || hasStatus
 }

@@ -1,4 +1,5 @@
 /** The text of an HTTP answer. `Response.text()` takes every body for UTF-8; many services in China answer in GBK. */
+import { encodingIn } from './encodings'
 import { decodeText } from './util'
 
 /** The label that servers put on whatever they send, unless somebody tells them better. */
@@ -6,7 +7,7 @@ const SERVERS_DEFAULT = 'windows-1252'
 
 /** In the encoding that the answer names; without one, as a file is read. `isCutOff`: only the beginning was fetched. */
 export function answerText(bytes: Uint8Array, headers: Headers, isCutOff = false): string {
-  const named = namedEncoding(headers.get('content-type') ?? '')
+  const named = encodingIn(headers.get('content-type') ?? '')
   if (!named) return decodeText(bytes, isCutOff)
   const decode = (encoding: string, fatal = false) =>
     new TextDecoder(encoding, { fatal }).decode(bytes, { stream: isCutOff })
@@ -16,14 +17,5 @@ export function answerText(bytes: Uint8Array, headers: Headers, isCutOff = false
     return decode('utf-8', true)
   } catch {
     return decode(named)
-  }
-}
-
-function namedEncoding(contentType: string): string | undefined {
-  const label = /;\s*charset\s*=\s*["']?([^"';\s]+)/i.exec(contentType)?.[1]
-  try {
-    return label && new TextDecoder(label).encoding
-  } catch {
-    return undefined
   }
 }

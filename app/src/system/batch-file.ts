@@ -2,6 +2,7 @@
  * Batch files as Windows' command shell reads them: in the code page of its console. Texts of models are in UTF-8, and a
  * Chinese path in one would lead nowhere.
  */
+import { encodeText } from './encodings'
 import { runProcess } from './processes'
 
 const CHINESE = 936
@@ -14,7 +15,7 @@ export async function batchFileBytes(text: string): Promise<Uint8Array> {
   const lines = text.replace(/^\ufeff/, '').replace(/\r?\n/g, '\r\n')
   // What every code page has.
   if (/^[\u0000-\u007f]*$/.test(lines)) return Buffer.from(lines)
-  const chinese = (await consoleCodePage()) === CHINESE && inGbk(lines.replace(CHANGE, `$1${CHINESE}`))
+  const chinese = (await consoleCodePage()) === CHINESE && encodeText(lines.replace(CHANGE, `$1${CHINESE}`), 'gbk')
   if (chinese) return chinese
   return Buffer.from(CHANGE.test(lines) ? lines : `@chcp ${UTF8}>nul\r\n${lines}`)
 }
@@ -31,32 +32,4 @@ function consoleCodePage(): Promise<number> {
     () => UTF8,
   )
   return codePage
-}
-
-let codes: Map<string, number> | undefined
-
-/** Nothing when it has characters that the code page lacks. */
-function inGbk(text: string): Uint8Array | undefined {
-  codes ??= gbkCodes()
-  const bytes: number[] = []
-  for (const character of text) {
-    const code = character < '\u0080' ? character.charCodeAt(0) : codes.get(character)
-    if (code === undefined) return undefined
-    if (code > 0xff) bytes.push(code >> 8)
-    bytes.push(code & 0xff)
-  }
-  return Buffer.from(bytes)
-}
-
-/** Node only reads this encoding, so what each pair of bytes means is turned around. */
-function gbkCodes(): Map<string, number> {
-  const decoder = new TextDecoder('gbk')
-  const found = new Map<string, number>()
-  for (let high = 0x81; high <= 0xfe; high++) {
-    for (let low = 0x40; low <= 0xfe; low++) {
-      const character = decoder.decode(Uint8Array.of(high, low))
-      if ([...character].length === 1 && character !== '\ufffd') found.set(character, (high << 8) | low)
-    }
-  }
-  return found
 }

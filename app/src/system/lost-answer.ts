@@ -17,10 +17,14 @@ export const mayBeDone = (failure: string): boolean => failure.includes(WARNING)
 
 export const isLostBehind = (status: number): boolean => LOST_BEHIND.includes(status)
 
+/** The other side has said itself that it hasn't taken the request. */
+export class NotTakenError extends Error {}
+
 const NEVER_SENT = /ECONNREFUSED|CONNECT_TIMEOUT|EPROTO|CERT|ERR_(TLS|SSL|INVALID)|UNABLE_TO/
 
-/** Whether a request has failed before anything of it arrived. */
+/** Whether a request has failed before anything came of it. */
 export function neverSent(error: unknown): boolean {
+  if (error instanceof NotTakenError) return true
   const { code, syscall, cause } = error as NodeJS.ErrnoException
   if (syscall === 'connect' || syscall === 'getaddrinfo' || NEVER_SENT.test(String(code))) return true
   return cause instanceof Error && neverSent(cause)

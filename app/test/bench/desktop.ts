@@ -1,7 +1,7 @@
 /** What the window costs: its start beside the same browser's on an empty page, the way to the main process, memory. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -53,10 +53,14 @@ export async function measureDesktop(): Promise<Figure[]> {
 const UNWATCHED_MS = 2500
 
 async function startOf(application: RunningApplication): Promise<number> {
+  const portFile = join(application.userDataDir, 'browser', 'DevToolsActivePort')
+  // That of the last start would lead nowhere.
+  rmSync(portFile, { force: true })
   const begin = Date.now()
   const child = application.spawn()
-  await wait(UNWATCHED_MS)
-  const browser = await connect(join(application.userDataDir, 'browser', 'DevToolsActivePort'))
+  do await wait(UNWATCHED_MS)
+  while (!existsSync(portFile))
+  const browser = await connect(portFile)
   const page = browser.contexts()[0]!.pages()[0]!
   await page.waitForFunction(() => performance.getEntriesByName('usable').length > 0)
   const usable = () => performance.timeOrigin + performance.getEntriesByName('usable')[0]!.startTime

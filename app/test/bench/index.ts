@@ -51,9 +51,16 @@ export async function runBench(names: string[]): Promise<boolean> {
     throw new Error(`No such group: ${unknown.join(', ')}. There are: ${Object.keys(GROUPS).join(', ')}`)
   let allMet = true
   for (const name of names.length > 0 ? names : Object.keys(GROUPS)) {
-    const { text, met } = tableOf(await GROUPS[name]!())
-    console.log(`\n${name}\n${text}`)
-    allMet &&= met
+    console.log(`\n${name}`)
+    // What breaks one group off hides none of the others.
+    try {
+      const { text, met } = tableOf(await GROUPS[name]!())
+      console.log(text)
+      allMet &&= met
+    } catch (error) {
+      console.log('  ✗ broke off:', error)
+      allMet = false
+    }
   }
   return allMet
 }

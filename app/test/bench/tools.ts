@@ -6,6 +6,7 @@ import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { leaveDialogs } from '../support/dialogs'
 import { RunningApplication } from '../support/running-application'
 import { type Figure, median } from './figures'
 import { benchServices, timeAndBlock, timeOf } from './measuring'
@@ -73,7 +74,7 @@ async function measureDialog(): Promise<Figure> {
         return performance.now() - start
       })
       times.push(time)
-      await page.click('.dialog-head [data-close]')
+      await leaveDialogs(page)
     }
     return { what: `the dialog opens with ${TOOLS} tools`, value: median(times), unit: 'ms', atMost: 100 }
   } finally {

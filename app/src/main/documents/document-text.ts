@@ -1,6 +1,8 @@
 /** The plain text of the user's documents, read in a thread of its own. */
 import { once } from 'node:events'
+import { readFile, stat } from 'node:fs/promises'
 import type { Worker } from 'node:worker_threads'
+import { decodeText } from '../../system/util'
 import { askWorker, startWorker } from '../../system/workers'
 import type { PdfText } from './pdf-text'
 import { readShared } from './shared-reading'
@@ -29,10 +31,19 @@ export const readPdfText = (path: string): Promise<PdfText> =>
 const MEMORY = { maxOldGenerationSizeMb: 1536 }
 const LIMITS = { ...MEMORY, timeoutMs: 10 * 60_000 }
 
+/** Decoded in a moment, while a thread takes a hundred times as long to begin. */
+const SMALL_TEXT_BYTES = 128 * 1024
+
 const ask = <Answer>(what: { kind: string; path: string; isWhole?: boolean }): Promise<Answer> =>
-  readShared(what.isWhole ? `whole ${what.kind}` : what.kind, what.path, () =>
-    askWorker<Answer>('document-text', what, LIMITS).catch(refuse),
-  )
+  readShared(what.isWhole ? `whole ${what.kind}` : what.kind, what.path, async () => {
+    if (what.kind === 'text' && (await isSmallFile(what.path))) return decodeText(await readFile(what.path)) as Answer
+    return askWorker<Answer>('document-text', what, LIMITS).catch(refuse)
+  })
+
+async function isSmallFile(path: string): Promise<boolean> {
+  const status = await stat(path)
+  return status.isFile() && status.size <= SMALL_TEXT_BYTES
+}
 
 function refuse(error: unknown): never {
   throw isTooLarge(error) ? tooLargeError() : error

@@ -1,8 +1,8 @@
 /** Joins Word files beside the event loop: large ones take seconds. */
 import { parentPort, workerData } from 'node:worker_threads'
 import { writeWholeFile } from '../../system/whole-files'
-import { type Joining, joinedWordFile } from './word-joining'
+import { joinedWordFile, type WordFile } from './word-joining'
 
-const { target, ...joining } = workerData as Joining & { target: string }
+const { target, files } = workerData as { files: readonly WordFile[]; target: string }
 
-void writeWholeFile(target, joinedWordFile(joining)).then(() => parentPort!.postMessage('joined'))
+void writeWholeFile(target, joinedWordFile(files)).then(() => parentPort!.postMessage('joined'))

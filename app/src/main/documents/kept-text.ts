@@ -17,15 +17,24 @@ export const spoken = (text: string): string =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '')
 
+/** Of a long text, what it is compared by takes a while to find, and most comparisons are settled without it. */
 export class KeptText {
   private readonly _text: string
-  private readonly _pieces = new Set<string>()
-  private readonly _words: ReadonlyMap<string, number>
+  private _knownPieces: ReadonlySet<string> | undefined
+  private _knownWords: ReadonlyMap<string, number> | undefined
 
-  constructor(text: string) {
-    this._words = wordsIn(text)
-    this._text = spoken(text)
-    for (let at = 0; at + PIECE <= this._text.length; at++) this._pieces.add(this._text.slice(at, at + PIECE))
+  constructor(private readonly _written: string) {
+    this._text = spoken(_written)
+  }
+
+  private get _pieces(): ReadonlySet<string> {
+    this._knownPieces ??= piecesIn(this._text)
+    return this._knownPieces
+  }
+
+  private get _words(): ReadonlyMap<string, number> {
+    this._knownWords ??= wordsIn(this._written)
+    return this._knownWords
   }
 
   /** From 0 to 1: how much of a text is in paragraphs that stand here in some form. */
@@ -77,6 +86,12 @@ export class KeptText {
     for (let at = 0; at + PIECE <= line.length; at++) if (this._pieces.has(line.slice(at, at + PIECE))) known++
     return known / (line.length - PIECE + 1)
   }
+}
+
+function piecesIn(text: string): Set<string> {
+  const pieces = new Set<string>()
+  for (let at = 0; at + PIECE <= text.length; at++) pieces.add(text.slice(at, at + PIECE))
+  return pieces
 }
 
 const linesIn = (text: string): string[] => text.split('\n').map(spoken).filter(Boolean)

@@ -69,7 +69,7 @@ function tableOf(lines: readonly string[]): TextTable | undefined {
   }
 }
 
-function cellsOf(line: string): string[] {
+export function cellsOf(line: string): string[] {
   const cells = line.trim().split(BAR)
   if (cells.length > 1 && cells[0] === '') cells.shift()
   if (cells.length > 1 && cells.at(-1) === '') cells.pop()

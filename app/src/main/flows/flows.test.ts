@@ -237,20 +237,21 @@ test('an optional parameter that was left empty is not sent where the empty text
   const run = (inputs: object[]) =>
     services.runOnce([toolNode('t', id, { inputs })], [], { text: '', count: '', order: '' })
   expect((await run(inputs.with(3, fixed('needed', '￥1,250.10')))).result).toEqual({ text: '', needed: 1250.1 })
-  expect((await run(inputs)).error).toContain('参数「needed」要填数字')
+  expect((await run(inputs)).error).toContain('缺少必填参数：needed')
 })
 
 test('whatever is passed over is told: missing inputs, failed calls, reported failures, files not written', async () => {
   const services = flowServices()
   const { echo } = services
   const goesOn = { onError: 'continue' }
+  const inputs = [fixed('text', '文')]
   const { ok, soft, trace, summary } = await services.runOnce([
     toolNode('off', echo.id, { disabled: true }),
     toolNode('lacks', echo.id, { ...goesOn, inputs: [{ param: 'text', from: 'input', inputName: '正文' }] }),
     toolNode('throws', addScript(services, 'a', "throw new Error('坏了')").id, goesOn),
     toolNode('reports', addScript(services, 'b', "return { ok: false, error: '没货' }").id, goesOn),
-    toolNode('named', echo.id, { ...goesOn, store: { file: { path: '2026-01-05 09:30.txt' } } }),
-    toolNode('works', echo.id),
+    toolNode('named', echo.id, { ...goesOn, inputs, store: { file: { path: '2026-01-05 09:30.txt' } } }),
+    toolNode('works', echo.id, { inputs }),
   ])
   expect(ok).toBe(true)
   expect(soft).toEqual([

@@ -4,6 +4,7 @@
  */
 
 import { basename, join } from 'node:path'
+import { reportedFailure } from '../../shared/tools'
 import type { Log } from '../../system/common'
 import { errorText } from '../../system/util'
 import {
@@ -144,7 +145,10 @@ export interface ToolRegistry<Tool> {
 }
 
 /** An interface's whole answer stands beside the part that was asked for, and a model reads only so much. */
-const withoutRepetition = ({ raw: _, ...result }: CallResult & { raw?: unknown }): CallResult => result
+function toldToModel({ raw: _, ...outcome }: CallResult & { raw?: unknown; result?: unknown }): CallResult {
+  const reported = outcome.success ? reportedFailure(outcome.result) : ''
+  return reported ? { ...outcome, success: false, error: reported } : outcome
+}
 
 /** Tools of the user's own registry. */
 export function customFunctions<Tool extends DescribedTool>(
@@ -158,7 +162,7 @@ export function customFunctions<Tool extends DescribedTool>(
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
-      const run = async (args: ToolArguments) => withoutRepetition(await registry.invoke(tool, args, call))
+      const run = async (args: ToolArguments) => toldToModel(await registry.invoke(tool, args, call))
       const changesOutside = () => toolActs(tool)
       const writesFiles = tool.runtime !== 'http'
       return [{ definition, label: `工具:${tool.name}`, changesOutside, writesFiles, run }]

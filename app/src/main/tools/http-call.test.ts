@@ -1,11 +1,11 @@
 import { readFileSync, rmSync } from 'node:fs'
 import type { RequestListener } from 'node:http'
-import { text } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { serve } from '../../../test/support/external'
 import { freePort } from '../../../test/support/free-port'
 import { toolRegistry } from '../../../test/support/tools'
-import type { HttpBinding, ToolValues } from '../../shared/tools'
+import { type HttpBinding, reportedFailure, type ToolValues } from '../../shared/tools'
 
 const echo: RequestListener = (request, response) =>
   void text(request).then(body => response.end(`${request.method} ${request.url} ${body}`.trim()))
@@ -23,6 +23,7 @@ async function call(
 }
 
 const FORM = { 'content-type': 'application/x-www-form-urlencoded' }
+const TRAP = '5</a><a>"9&'
 
 test.each<[Partial<HttpBinding>, ToolValues, string]>([
   [{ path: '/items/{id}' }, { id: 'a b/c', q: false, none: '' }, 'GET /items/a%20b%2Fc?q=false'],
@@ -35,7 +36,22 @@ test.each<[Partial<HttpBinding>, ToolValues, string]>([
     'PATCH / {"a":"钢\\"\\n$&","b":{"c":1}}',
   ],
   [{ method: 'POST', headers: FORM, bodyTemplate: 'a={a}' }, { a: '钢&' }, 'POST / a=%E9%92%A2%26'],
+  [{ method: 'POST', bodyTemplate: '{"n":{n},"a":{a}}' }, { n: '5', a: '1,"n":9' }, 'POST / {"n":5,"a":"1,\\"n\\":9"}'],
+  [
+    { method: 'POST', bodyTemplate: '<r b="{x}"><a>{x}</a>{none}</r>' },
+    { x: TRAP },
+    'POST / <r b="5&lt;/a&gt;&lt;a&gt;&#34;9&amp;"><a>5&lt;/a&gt;&lt;a&gt;"9&amp;</a></r>',
+  ],
+  [
+    {
+      method: 'POST',
+      bodyTemplate: '<a><![CDATA[{x}]]></a><b><![CDATA[<a>{x}</a>]]></b><c>&lt;a&gt;{x}&lt;/a&gt;</c>',
+    },
+    { x: '<]]>' },
+    'POST / <a><![CDATA[<]]]]><![CDATA[>]]></a><b><![CDATA[<a>&lt;]]&gt;</a>]]></b><c>&lt;a&gt;&amp;lt;]]&amp;gt;&lt;/a&gt;</c>',
+  ],
   [{ path: '/a/{id}/b' }, { id: '..' }, '路径参数不能是 . 或 ..，请求没有发出'],
+  [{ method: 'POST', path: '/a/{id}/b' }, {}, '路径参数 id 不能为空，请求没有发出'],
   [{ method: 'DELETE', path: '/a/{id}' }, {}, '路径参数 id 不能为空，请求没有发出'],
 ])('%j with %j', async (http, values, expected) => {
   const { result, error } = await call(echo, http, values)
@@ -45,10 +61,94 @@ test.each<[Partial<HttpBinding>, ToolValues, string]>([
 test.each([
   ['data.items.0', null],
   [' data. .items.length', 1],
-  ['data.none', { data: { items: [null] } }],
-])('the result at %s', async (resultPath, result) => {
+  ['data.none', { data: { items: [null] } }, '没有「data.none」这一层'],
+])('the result at %s', async (resultPath, result, note = '') => {
   const outcome = await call((_, response) => response.end('{"data":{"items":[null]}}'), { resultPath })
   expect(outcome).toMatchObject({ success: true, result, bytes: 25 })
+  if (note) expect(outcome.note).toContain(note)
+})
+
+test.each([
+  ['{"ok":false,"message":"余额不足","data":null}', '余额不足', ''],
+  ['{"code":500,"msg":"余额不足","data":{}}', '余额不足', ''],
+  ['{"code":1001,"msg":"余额不足","data":null}', '', '余额不足'],
+  ['{"code":0,"msg":"成功","data":{"ok":1}}', '', ''],
+])('of %s more is read than the part that was chosen', async (answer, refusal, note) => {
+  const outcome = await call((_, response) => response.end(answer), { resultPath: 'data' })
+  expect(reportedFailure(outcome.result)).toBe(refusal)
+  expect(outcome.note ?? '').toContain(note)
+})
+
+/** What the service gets, as bytes. */
+async function bytesSent(http: Partial<HttpBinding>, values: ToolValues) {
+  let bytes: Buffer | undefined
+  const { error } = await call(
+    async (request, response) => {
+      bytes = await buffer(request)
+      response.end()
+    },
+    { method: 'POST', ...http },
+    values,
+  )
+  return bytes ?? error
+}
+
+test.each([
+  [{ 'content-type': 'text/xml; charset=GBK' }, '<a>{x}</a>', '水泵𠮷', 'gbk', '<a>水泵&#134071;</a>'],
+  [
+    {},
+    '<?xml version="1.0" encoding="gb2312"?><a>{x}</a>',
+    '水泵',
+    'gbk',
+    '<?xml version="1.0" encoding="gb2312"?><a>水泵</a>',
+  ],
+  [{ 'content-type': 'application/json; charset=GBK' }, '', '水泵𠮷', 'gbk', '{"x":"水泵\\ud842\\udfb7"}'],
+  [{ 'content-type': `${FORM['content-type']}; charset=gbk` }, 'x={x}', '水泵', 'utf-8', 'x=%CB%AE%B1%C3'],
+  [{ 'content-type': 'text/plain; charset=big5' }, '{x}', '水泵', 'big5', '水泵'],
+  [{ 'content-type': 'text/plain; charset=GBK' }, '{x}', '𠮷', '', '内容里有 gbk 编码写不出的字，请求没有发出'],
+])('a body of the type %j is sent in its encoding', async (headers, bodyTemplate, x, encoding, text) => {
+  const sent = await bytesSent({ headers, bodyTemplate }, { x })
+  expect(typeof sent === 'string' ? sent : new TextDecoder(encoding).decode(sent)).toBe(text)
+})
+
+test.each([301, 302, 303, 307, 308])('a call that is answered with %i', async status => {
+  const seen: string[] = []
+  const listener: RequestListener = async (request, response) => {
+    seen.push(`${request.method} ${request.url} ${await text(request)}`)
+    if (request.url === '/') response.writeHead(status, { location: '/orders/?a=1' }).end()
+    else response.end('"收到"')
+  }
+  const outcome = await call(listener, { method: 'POST' }, { n: 1 })
+  if (status > 303) {
+    expect([outcome.result, seen]).toEqual(['收到', ['POST / {"n":1}', 'POST /orders/?a=1 {"n":1}']])
+  } else {
+    expect(outcome.error).toMatch(/指向 http.*\/orders\/\?a=1。.*可能已经执行/)
+    expect(seen.length).toBe(1)
+  }
+})
+
+test('a call that lacks what it needs doesn’t leave, whatever the way to run it', async () => {
+  const { tools, add, addScript } = toolRegistry()
+  const asked: string[] = []
+  const baseUrl = await serve((request, response) => {
+    asked.push(`${request.method} ${request.url}`)
+    response.end()
+  })
+  const params = [
+    { name: 'order', required: true },
+    { name: 'p2', orig: '客户', required: true },
+    { name: 'kind', required: true, default: '普通' },
+  ]
+  const deletion = add({ runtime: 'http', params, http: { baseUrl, method: 'DELETE', path: '/orders' } })
+  const order = add({ runtime: 'http', params, http: { baseUrl, method: 'POST', path: '/orders' } })
+  const script = addScript('return params', { params })
+  const errorOf = async (id: string, values: ToolValues) => (await tools.invoke(id, values)).error
+  expect(await errorOf(deletion.id, { order: ' ', 客户: '甲' })).toBe('缺少必填参数：order。这次调用没有发出')
+  expect(await errorOf(order.id, { order: '', p2: null })).toBe('缺少必填参数：p2（客户）。这次调用没有发出')
+  expect(await errorOf(script.id, {})).toBe('缺少必填参数：order、p2（客户）。这次调用没有发出')
+  expect(asked).toEqual([])
+  await tools.invoke(deletion.id, { order: '7', p2: '甲' })
+  expect(decodeURI(asked.join())).toBe('DELETE /orders?order=7&kind=普通&客户=甲')
 })
 
 test.each<[string, RequestListener, string]>([

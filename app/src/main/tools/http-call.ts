@@ -1,13 +1,25 @@
-/** An HTTP tool is one request. No redirect is followed, so its headers reach no address but its own. */
+/**
+ * An HTTP tool is one request. Where the service has taken it, no redirect is followed; where it wants the same at another
+ * address of its own, it gets it there. So the tool's headers reach no other service.
+ */
 import { type ClientRequest, type IncomingMessage, request as requestHttp } from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { isWebAddress } from '../../shared/addresses'
-import type { HttpBinding, ToolInvokeResult, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { textOrJson } from '../../shared/json'
+import {
+  type HttpBinding,
+  reportedFailure,
+  type ToolInvokeResult,
+  type ToolParam,
+  type ToolRecord,
+  type ToolValues,
+} from '../../shared/tools'
 import { answerText } from '../../system/answer-text'
 import { agentFor } from '../../system/company-network'
 import { exactJson } from '../../system/exact-json'
-import { afterSending, isLostBehind, neverSent } from '../../system/lost-answer'
+import { afterSending, changesSomething, isLostBehind, neverSent } from '../../system/lost-answer'
 import { fileIn, saveReceived } from '../../system/received-files'
+import { isSameService, redirectIn, wantsRepetition } from '../../system/redirects'
 import { asText, errorText } from '../../system/util'
 import { keyMask } from '../connections/external/masking'
 import { cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
@@ -16,6 +28,7 @@ import { placedRequest } from './placed-request'
 import { timeoutOf } from './validation'
 
 const MAX_REPLY_BYTES = 4 * 1024 * 1024
+const MAX_MOVES = 5
 
 export const clientFor = ({ protocol }: URL) => (protocol === 'https:' ? requestHttps : requestHttp)
 
@@ -39,7 +52,7 @@ export async function callHttp(
   const timeout = timeoutOf(tool)
   let silence: NodeJS.ErrnoException | undefined
   let request: ClientRequest | undefined
-  try {
+  const send = async (): Promise<IncomingMessage> => {
     const length = body.length > 0 && { 'Content-Length': Buffer.byteLength(body) }
     const sent = clientFor(url)(url, {
       method,
@@ -49,7 +62,7 @@ export async function callHttp(
       agent: agentFor(url),
     })
     request = sent
-    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    return new Promise((resolve, reject) => {
       sent.on('response', resolve).on('error', reject)
       // An answer that stalls ends too.
       sent.on('timeout', () => {
@@ -59,7 +72,17 @@ export async function callHttp(
       })
       sent.end(body.length > 0 ? body : undefined)
     })
-    return await outcomeOf(response, { http, address, folder, withoutKeys: keyMask(givenTo(http, tool.params)) })
+  }
+  try {
+    let response = await send()
+    for (let moves = 0; moves < MAX_MOVES; moves++) {
+      const next = leadsTo(response, url)
+      if (!next || !wantsRepetition(response.statusCode!) || !isSameService(url, next)) break
+      response.destroy()
+      url = next
+      response = await send()
+    }
+    return await outcomeOf(response, { http, url, folder, withoutKeys: keyMask(givenTo(http, tool.params)) })
   } catch (error) {
     const reason = signal?.aborted ? STOPPED : (silence?.message ?? `接口调用失败：${reasonOf(error)}`)
     return failure(!request || neverSent(silence ?? error) ? reason : afterSending(method, reason))
@@ -84,22 +107,25 @@ const givenTo = ({ baseUrl, path, headers, bodyTemplate }: HttpBinding, params: 
   ],
 })
 
+const leadsTo = ({ statusCode = 0, headers }: IncomingMessage, from: URL): URL | undefined =>
+  redirectIn(statusCode, headers.location, from)
+
 interface Call {
   http: HttpBinding
-  address: string
+  url: URL
   folder: string | undefined
   withoutKeys: ReturnType<typeof keyMask>
 }
 
 async function outcomeOf(
   response: IncomingMessage,
-  { http, address, folder, withoutKeys }: Call,
+  { http, url, folder, withoutKeys }: Call,
 ): Promise<ToolInvokeResult> {
   const status = response.statusCode ?? 0
   const hasSucceeded = status >= 200 && status <= 299
   const headers = new Headers()
   for (const [name, value] of Object.entries(response.headers)) headers.set(name, asText(value))
-  const file = hasSucceeded ? fileIn(headers, address) : undefined
+  const file = hasSucceeded ? fileIn(headers, url.href) : undefined
   if (file) {
     const saved = await saveReceived(response, file, folder)
     return { success: true, status, result: saved, path: saved.path, bytes: saved.bytes }
@@ -110,16 +136,21 @@ async function outcomeOf(
   const text = answerText(bytes, headers)
   if (!hasSucceeded) {
     const reason = `接口返回 HTTP ${status}`
+    const next = leadsTo(response, url)
+    const place = next && withoutKeys(`指向 ${next}`)
+    if (place && changesSomething(http.method)) {
+      const told = `${reason}，${place}`
+      return failure(wantsRepetition(status) ? told : afterSending(http.method, told), { status })
+    }
     const error = isLostBehind(status) ? afterSending(http.method, reason) : reason
-    return failure(error, { status, body: cut(withoutKeys(text)) })
+    return failure(error, { status, body: place ?? cut(withoutKeys(text)) })
   }
   const raw = withoutKeys(exactJson(text) ?? undefined)
   const payload = raw ?? withoutKeys(text)
-  const picked = pickResult(payload, http.resultPath)
   return {
     success: true,
     status,
-    result: picked === undefined ? payload : picked,
+    ...chosenPart(payload, http.resultPath),
     ...(raw !== undefined && { raw }),
     bytes: bytes.length,
   }
@@ -146,10 +177,16 @@ const tooBig = (method: string): string =>
     ? '接口返回的内容超过 4 MB，没有采用（只取一半会让结果出错）：请加上筛选或分页参数，分几次取'
     : '接口已经执行，但返回的内容超过 4 MB，没有采用（只取一半会让结果出错）'
 
-function pickResult(payload: unknown, path: string): unknown {
+/** Of a refusal everything counts: the part that a success would have is empty, and the reason stands beside it. */
+function chosenPart(payload: unknown, path: string): Pick<ToolInvokeResult, 'result' | 'note'> {
   const keys = path.split('.').flatMap(key => key.trim() || [])
-  return keys.reduce(
+  if (keys.length === 0 || reportedFailure(payload)) return { result: payload }
+  const part = keys.reduce(
     (value, key) => (value && typeof value === 'object' ? Reflect.get(value, key) : undefined),
     payload,
   )
+  if (part === undefined) return { note: `返回里没有「${path}」这一层，这里是整个返回`, result: payload }
+  // Many services say with a number of their own why there is nothing.
+  const note = `返回里的「${path}」是空的，整个返回是：${textOrJson(payload).slice(0, 500)}`
+  return { ...(part === null && { note }), result: part }
 }

@@ -3,7 +3,9 @@
  * follow the method: into the query, or into a body of JSON.
  */
 import type { HttpBinding, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { inDeclaredCharset } from '../../system/body-charset'
 import { declaredMembers } from '../../system/declared-values'
+import { filledBody, PLACEHOLDER } from './body-template'
 import { schemaOfParams } from './param-schema'
 import { inUrl, plain } from './value-styles'
 
@@ -13,12 +15,7 @@ export interface HttpRequest {
   body: string | Uint8Array
 }
 
-const PLACEHOLDER = /\{([^{}]+)\}/g
 const IDENTIFIER = /^[A-Za-z_]\w*$/
-
-/** A text comes without quotes: the template has its own. */
-const inJson = (value: unknown): string =>
-  typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : plain(value)
 
 export const headerIn = (headers: Record<string, string>, wanted: string): [name: string, value: string] | undefined =>
   Object.entries(headers).find(([name]) => name.toLowerCase() === wanted)
@@ -51,8 +48,8 @@ export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, p
     })
 
   const inSegment = (value: unknown, key: string) => {
-    // `DELETE /pets/` may well delete them all.
-    if (method !== 'GET' && method !== 'POST' && plain(value) === '') {
+    // `DELETE /pets/` may well delete them all, and `POST /pets/` adds one.
+    if (method !== 'GET' && plain(value).trim() === '') {
       throw new Error(`路径参数 ${key} 不能为空，请求没有发出`)
     }
     return inUrl(value)
@@ -71,16 +68,16 @@ export function requestOf(http: HttpBinding, tool: Pick<ToolRecord, 'params'>, p
     }
   }
   const type = headerIn(headers, 'content-type')?.[1]
+  const valueFor = (name: string) => {
+    const key = keyOf(name)
+    return key === undefined ? undefined : { value: values.get(key) }
+  }
+  const body = bodyTemplate ? filledBody(bodyTemplate, type, valueFor) : JSON.stringify(Object.fromEntries(values))
   return {
     address,
     headers: type === undefined ? { ...headers, 'Content-Type': 'application/json' } : headers,
-    body: bodyTemplate ? fill(bodyTemplate, writerFor(type)) : JSON.stringify(Object.fromEntries(values)),
+    body: inDeclaredCharset(body, type),
   }
-}
-
-function writerFor(contentType = 'application/json'): (value: unknown) => string {
-  if (/x-www-form-urlencoded/i.test(contentType)) return inUrl
-  return /json/i.test(contentType) ? inJson : plain
 }
 
 function underOutsideNames(declared: readonly ToolParam[], params: ToolValues): Map<string, unknown> {

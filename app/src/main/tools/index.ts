@@ -18,14 +18,15 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type {
-  ToolAuditEntry,
-  ToolDefinition,
-  ToolInvokeResult,
-  ToolRecord,
-  ToolTestResult,
-  ToolValues,
-  ToolView,
+import {
+  reportedFailure,
+  type ToolAuditEntry,
+  type ToolDefinition,
+  type ToolInvokeResult,
+  type ToolRecord,
+  type ToolTestResult,
+  type ToolValues,
+  type ToolView,
 } from '../../shared/tools'
 import type { Common, Log } from '../../system/common'
 import { textInFile } from '../../system/lenient-files'
@@ -181,17 +182,18 @@ export class ToolsService {
     const start = Date.now()
     const outcome = await this._run(tool, params, context).catch(error => failure(errorText(error)))
     const ms = Date.now() - start
+    const error = outcome.success ? reportedFailure(outcome.result) : (outcome.error ?? '')
     this._count(toolId)
     this.audit({
       kind: 'invoke',
       toolId,
       name,
       runtime,
-      ok: outcome.success,
+      ok: outcome.success && !error,
       ms,
       source: context.source ?? '',
       params: truncate(jsonOf(params, maskSecrets), 500),
-      error: outcome.error?.slice(0, 300) ?? '',
+      error: error.slice(0, 300),
     })
     return { ...outcome, tool: name, toolId, runtime, ms }
   }
@@ -203,11 +205,12 @@ export class ToolsService {
     const start = Date.now()
     const call = (tool: ToolRecord) => this.invoke(tool, params, { source: 'test' })
     const outcome = await (definition ? this._withTrial(definition, stored, call) : call(stored))
-    const { success, result = null, error, stdout = '', stderr = '' } = outcome
+    const { success, result = null, note = '', error, stdout = '', stderr = '' } = outcome
     return {
       ok: success,
       ms: Date.now() - start,
       result,
+      note,
       error: success ? '' : error || '执行失败',
       logs: stdout,
       stderr,
@@ -238,8 +241,7 @@ export class ToolsService {
   }
 
   private async _run(tool: ToolRecord, given: ToolValues, context: InvokeContext): Promise<ToolInvokeResult> {
-    // What runs a skill's script takes its arguments as a text or as a list.
-    const params = tool.source === 'skill-script' ? given : declaredValues(tool, given)
+    const params = declaredValues(tool, given)
     if (tool.runtime === 'mcp') {
       const { workDir, filesDir, signal } = context
       return callMcp(tool, params, this.mcpInvoke, { folder: workDir || filesDir, signal })

@@ -4,8 +4,9 @@ import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { declaredMembers, type Schema } from '../../system/declared-values'
 import { ANY_ITEM } from '../connections/external/mcp/schema'
 import { normalizeType } from './outside-params'
+import { withRequired, withRequiredInside } from './required-values'
 
-type Declaring = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'mcp'>>
+type Declaring = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'mcp' | 'http' | 'runtime' | 'source'>>
 
 export function schemaOfParams({ params, mcp }: Declaring): Schema {
   const required = params.filter(param => param.required).map(({ name }) => name)
@@ -23,18 +24,26 @@ export function schemaOfParams({ params, mcp }: Declaring): Schema {
 const isAlike = (name: string, given: string): boolean => lettersOf(name) === lettersOf(given)
 const lettersOf = (name: string): string => name.replace(/[\s_$.-]/g, '').toLowerCase()
 
-/** The values of a call by the tool's own names. Models use an interface's name too, having read it in a description. */
+/** The values of a call, as the tool declares them. Fails where one is missing that it needs. */
 export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
-  const known = tool.params.map(({ name }) => name)
+  const schema = schemaOfParams(tool)
+  const values = withRequired(tool, schema, underOwnNames(tool.params, given))
+  // What runs a skill's script takes its arguments as a text or as a list.
+  if (tool.source === 'skill-script') return values
+  return withRequiredInside(schema, declaredMembers(values, schema, 'script'))
+}
+
+/** Models use an interface's name too, having read it in a description. */
+function underOwnNames(params: readonly ToolParam[], given: ToolValues): ToolValues {
+  const known = params.map(({ name }) => name)
   const nameOf = (key: string) => {
     if (known.includes(key)) return key
     const meant =
-      tool.params.find(({ orig }) => orig === key) ??
-      tool.params.find(({ name }) => !Object.hasOwn(given, name) && isAlike(name, key))
+      params.find(({ orig }) => orig === key) ??
+      params.find(({ name }) => !Object.hasOwn(given, name) && isAlike(name, key))
     return meant?.name ?? key
   }
-  const named = Object.entries(given).map(([key, value]) => [nameOf(key), value])
-  return declaredMembers(Object.fromEntries(named), schemaOfParams(tool), 'script')
+  return Object.fromEntries(Object.entries(given).map(([key, value]) => [nameOf(key), value]))
 }
 
 /** The user may have given it another type than the one that it came with. */

@@ -1,11 +1,15 @@
 /** The request of an imported interface: each parameter goes where its document puts it. */
 import { readFile } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
+import { fieldsOf } from '../../shared/json'
 import type { HttpBinding, ParamPlace, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import { inDeclaredCharset } from '../../system/body-charset'
 import { declaredMembers } from '../../system/declared-values'
 import { errorText } from '../../system/util'
+import { filledBody, PLACEHOLDER } from './body-template'
 import { filledRoute, type HttpRequest, headerIn } from './http-request'
 import { schemaOfParams } from './param-schema'
+import { isEmptyFor, outsideName, usualPlace } from './required-values'
 import { inHeader, inUrl, joined, pairsOf, plain, type Sent } from './value-styles'
 
 interface Placed extends Sent {
@@ -23,21 +27,20 @@ export async function placedRequest(
   folder = '',
 ): Promise<HttpRequest> {
   const { method, bodyType } = http
-  const placed = placedValues(tool, params, key => {
-    // Whoever edits an imported tool may give its path further placeholders.
-    if (http.path.includes(`{${key}}`)) return 'path'
-    return bodyType || method === 'POST' ? 'field' : 'query'
-  })
+  const placed = placedValues(tool, params, http)
   const at = (place: ParamPlace) => placed.filter(each => each.place === place)
   const inPath = at('path')
+  const valueFor = (name: string) => {
+    const param = tool.params.find(each => [outsideName(each), each.name].includes(name))
+    return param && { value: placed.find(({ key }) => key === outsideName(param))?.value }
+  }
   // Some documents tell operations of one address apart by what follows a "#".
   const path = filledRoute(http.path.replace(/#.*/, ''), segment =>
-    segment.replace(/\{([^{}]+)\}/g, (whole, name) => {
+    segment.replace(PLACEHOLDER, (_whole, name) => {
       const param = inPath.find(({ key }) => key === name)
       if (param && !isLeftOut(param)) return joined(param, inUrl)
-      const declared = tool.params.find(({ orig, name: own }) => (orig ?? own) === name)
-      if (!declared) return whole
-      if (declared.place !== 'path' && !declared.required) return ''
+      const declared = tool.params.find(param => outsideName(param) === name)
+      if (declared && declared.place !== 'path' && !declared.required) return ''
       throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
     }),
   )
@@ -49,45 +52,39 @@ export async function placedRequest(
     const [name = 'Cookie', stored] = headerIn(headers, 'cookie') ?? []
     headers[name] = [stored, ...cookies].filter(Boolean).join('; ')
   }
-  const isField = ({ key }: Sent) => tool.params.some(({ place, orig }) => place === 'field' && orig === key)
+  const isField = ({ key }: Sent) => tool.params.some(param => param.place === 'field' && outsideName(param) === key)
   const repeated = method === 'PUT' ? inPath.filter(isField) : []
   const sent = [...at('field'), ...at('body')]
   const hasBody = sent.length > 0 || (bodyType && tool.params.some(({ place }) => place === 'field'))
-  const { body, type } = hasBody ? await bodyOf(bodyType || 'application/json', sent, repeated, folder) : NO_BODY
-  if (type && (type.includes('boundary=') || !headerIn(headers, 'content-type'))) {
-    const [name = 'Content-Type'] = headerIn(headers, 'content-type') ?? []
-    headers[name] = type
-  }
+  const [typeName = 'Content-Type', ownType] = headerIn(headers, 'content-type') ?? []
+  const { body, type } = http.bodyTemplate
+    ? { body: filledBody(http.bodyTemplate, ownType || bodyType, valueFor), type: bodyType || 'application/json' }
+    : hasBody
+      ? await bodyOf(bodyType || 'application/json', sent, repeated, folder)
+      : NO_BODY
+  if (type && (type.includes('boundary=') || !ownType)) headers[typeName] = type
   const separator = path.includes('?') ? '&' : '?'
   const address = http.baseUrl + path + (query.length > 0 ? separator + query.join('&') : '')
-  return { address, headers, body }
+  return { address, headers, body: typeof body === 'string' ? inDeclaredCharset(body, headers[typeName]) : body }
 }
 
 /** Those that the document doesn't know go where most do. */
-function placedValues(
-  tool: Pick<ToolRecord, 'params' | 'mcp'>,
-  params: ToolValues,
-  placeOf: (key: string) => ParamPlace,
-): Placed[] {
-  const values = declaredMembers(params, schemaOfParams(tool), 'service')
-  // What the document has it be is what most callers want, as with an interface's version.
-  for (const { name, required, default: usual } of tool.params) {
-    if (required && usual !== '' && (values[name] ?? '') === '') values[name] = usual
-  }
+function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValues, http: HttpBinding): Placed[] {
+  const schema = schemaOfParams(tool)
+  const values = declaredMembers(params, schema, 'service')
+  const isLeftOpen = ({ name, required }: ToolParam, value: unknown) =>
+    !required && value !== null && isEmptyFor(value, fieldsOf(schema.properties)[name])
   const nulls = tool.params.filter(({ name, orNull }) => orNull && (values[name] ?? '') === '')
   return Object.entries({ ...values, ...Object.fromEntries(nulls.map(({ name }) => [name, null])) }).flatMap(
     ([name, value]) => {
       const param = tool.params.find(each => each.name === name)
-      if (value === undefined || (param && value === '' && isNoValue(param))) return []
-      const { orig, place, style, explode, isFile } = param ?? {}
-      return { key: orig ?? name, value, place: place ?? placeOf(orig ?? name), style, explode, isFile }
+      if (value === undefined || (param && isLeftOpen(param, value))) return []
+      const { place, style, explode, isFile } = param ?? {}
+      const key = param ? outsideName(param) : name
+      return { key, value, place: place ?? usualPlace(http, [key]), style, explode, isFile }
     },
   )
 }
-
-/** The empty text is no date and none of a choice, though it may well be a remark. */
-const isNoValue = ({ required, options, schema }: ToolParam): boolean =>
-  !required && Boolean(options?.length || schema?.format)
 
 interface Body {
   body: string | Uint8Array

@@ -42,6 +42,15 @@ export class WordDocument {
     this._package.close()
   }
 
+  /** Reads elements of a file's text that somebody else takes apart, in their order, since lists and notes count on. */
+  static async readerOf(file: OfficePackage): Promise<(element: XmlElement) => Block[]> {
+    const { _controls, _reader } = await WordDocument._in(file)
+    return element => {
+      _controls.fill(element)
+      return _reader.blocks([element])
+    }
+  }
+
   private static async _in(file: OfficePackage, joins = 0): Promise<WordDocument> {
     const start = [...(await file.relations()).values()].find(({ type }) => type === 'officeDocument')
     const main = start?.part ?? 'word/document.xml'

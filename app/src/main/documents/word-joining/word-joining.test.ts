@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { withDocx, writeWordXml } from '../../../../test/support/word'
+import { changeWordFile } from '../changed-word-file'
 import { readDocumentText } from '../document-text'
 import { joinWordFiles } from '../joined-word-file'
 
@@ -33,7 +34,7 @@ test('each file keeps its text, lists, pictures, tables, links and paper; header
     return file
   })
   const out = join(folder, '全.docx')
-  await joinWordFiles({ files }, out)
+  await joinWordFiles(files, out)
   const texts = await Promise.all(files.map(file => readDocumentText('docx-body', file)))
   const spoken = (text: string) => text.split('\n').filter(line => line.trim())
   expect(spoken(await readDocumentText('docx-body', out))).toEqual(texts.flatMap(spoken))
@@ -80,37 +81,10 @@ test('files of other programs come along with their notes and comments, whatever
       '<document xmlns="http://purl.oclc.org/ooxml/wordprocessingml/main"><body><p><r><t>丙</t></r></p></body></document>',
   })
   const out = join(folder, '全.docx')
-  await joinWordFiles({ files: [strange, noted('甲'), noted('乙')] }, out)
+  await joinWordFiles([strange, noted('甲'), noted('乙')], out)
   expect(new Set((await readDocumentText('docx', out)).match(/[甲乙丙][注批]?/g))).toEqual(
     new Set(['丙', '甲', '甲注', '甲批', '乙', '乙注', '乙批']),
   )
-})
-
-test.each([
-  ['补充应急预案', '# 第二章 施工\n概要\n# 第三章 应急预案\n新的预案', ['总则', '施工内容', '<图>', '新的预案']],
-  ['第二章改写得正式一些', '# 第二章 施工\n正式的说法', ['总则', '<图>', '正式的说法']],
-  ['删掉第一章', '# 第二章 施工\n施工内容', ['施工内容', '<图>']],
-])('%s: what was asked for changes, and the rest stays', async (wish, version, expected) => {
-  const folder = scratchDir()
-  const [base, changed, out] = ['旧', '新', '全'].map(name => join(folder, `${name}.docx`)) as [string, string, string]
-  const write = `
-import io, struct, zlib
-file, text = args
-for line in text.split('\\n'):
-    if line == '<图>':
-        part = lambda kind, data: struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))
-        d.add_picture(io.BytesIO(b'\\x89PNG\\r\\n\\x1a\\n' + part(b'IHDR', struct.pack('>IIBBBBB', 1, 1, 8, 0, 0, 0, 0)) + part(b'IDAT', zlib.compress(bytes(2))) + part(b'IEND', b'')))
-    elif line.startswith('# '): d.add_heading(line[2:], 1)
-    else: d.add_paragraph(line * 9)
-d.save(file)`
-  withDocx(null, write, base, '# 第一章 总则\n总则的第一条\n# 第二章 施工\n施工内容写在这里\n<图>')
-  withDocx(null, write, changed, version.replace('施工内容', '施工内容写在这里'))
-  await joinWordFiles({ files: [base], versions: [changed], wish }, out)
-  const found = withDocx<string[]>(out, `show(['<图>' if p._p.xpath('.//a:blip') else p.text for p in d.paragraphs])`)
-  const kinds = found.flatMap(
-    text => ['总则的', '施工内容', '<图>', '新的预案', '正式的说法'].find(kind => text.includes(kind)) ?? [],
-  )
-  expect(kinds.map(kind => (kind === '总则的' ? '总则' : kind)).sort()).toEqual([...expected].sort())
 })
 
 test('a chapter that comes again has its picture once, and its pages end where they did', async () => {
@@ -121,8 +95,8 @@ test('a chapter that comes again has its picture once, and its pages end where t
     withDocx(null, withEnd, file.at(-6)!, file)
   }
   const [both, again] = ['全', '再'].map(name => join(folder, `${name}.docx`)) as [string, string]
-  await joinWordFiles({ files }, both)
-  await joinWordFiles({ files: [both], versions: [files[0]!], wish: '润色' }, again)
+  await joinWordFiles(files, both)
+  await changeWordFile({ file: both, version: { file: files[0]! }, wish: '润色' }, again)
   const count = `show([len(d.element.body.xpath('.//a:blip')), len(d.sections), sum(p.text == '末段' for p in d.paragraphs)])`
   expect(withDocx(again, count)).toEqual([2, 2, 2])
 })

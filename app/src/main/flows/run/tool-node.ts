@@ -8,7 +8,7 @@ import { reportedFailure, type ToolParam, type ToolRecord } from '../../../share
 import { errorText } from '../../../system/util'
 import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
-import { fillTpl, ownField, pickPath } from '../templates'
+import { fillTpl, lookupPath, ownField, pickPath, wholeVar } from '../templates'
 import { noteFiles, ownFilesIn, storeFile } from './file-store'
 import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
@@ -18,11 +18,14 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const tool = run.tools.get(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
   const declared = (param: string) => tool.params.find(({ name }) => name === param)
-  const params = Object.fromEntries(node.inputs.map(input => [input.param, valueFor(tool, run, input) ?? '']))
+  const found = node.inputs.map(input => [input.param, valueFor(tool, run, input)] as const)
+  // What a required one is to come from may not be there, which is no empty text.
+  const given = found.filter(([param, value]) => (value ?? null) !== null || !declared(param)?.required)
+  const params = Object.fromEntries(given.map(([param, value]) => [param, value ?? '']))
   for (const param of tool.params)
     if (params[param.name] === '' && isLeftOutWhenEmpty(param, tool)) delete params[param.name]
   const missing = node.inputs
-    .filter(({ from, param }) => from === 'input' && params[param] === '' && declared(param)?.required)
+    .filter(({ from, param }) => from === 'input' && (params[param] ?? '') === '' && declared(param)?.required)
     .map(({ inputName, param }) => inputName || param)
   if (missing.length > 0) {
     const error = `节点「${node.label}」缺少必填输入：${missing.join('、')}`
@@ -37,7 +40,9 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   }
   const source = run.ctx.source || 'flow'
   const context = { ...run.ctx, source, flowId: run.flow.id, nodeId: node.id, filesDir: run.folder }
-  const { success, result = null, error, body, path: received } = await run.tools.invoke(tool.id, params, context)
+  const { success, result = null, note, error, body, path: received } = await run.tools.invoke(tool.id, params, context)
+  // In a loop, one of many says enough.
+  if (note && !run.notes.some(each => each.startsWith(`「${node.label}」`))) run.notes.push(`「${node.label}」${note}`)
   if (tool.runtime !== 'http') await noteFiles(run, ownFiles)
   const facts = { toolId: tool.id, toolName: tool.name, ms: Date.now() - start, params, result }
   run.results.set(node.id, result)
@@ -86,7 +91,11 @@ const withReason = ({ params }: CallFacts, error: string, body = ''): string => 
 function boundValue(run: RunState, { from, param, value, inputName, nodeId = '', path }: FlowParamBinding): unknown {
   if (from === 'input') return ownField(run.data.inputs, inputName || param) ?? ownField(run.data.inputs, param)
   if (from === 'node') return pickPath(run.results.get(nodeId), path)
-  if (from !== 'file') return typeof value === 'string' ? fillTpl(value, run.data) : value
+  if (from !== 'file') {
+    const name = typeof value === 'string' ? wholeVar(value) : undefined
+    if (name) return lookupPath(name, run.data)
+    return typeof value === 'string' ? fillTpl(value, run.data) : value
+  }
   const filled = textOrJson(fillTpl(path, run.data))
   const absolute = resolve(run.folder, filled)
   return filled && existsSync(absolute) ? absolute : filled

@@ -1,5 +1,7 @@
 /** Reads what a model may have sent under several names, or in another type than the one it was asked for. */
 import nodePath from 'node:path'
+import { textOrJson } from '../../../shared/json'
+import { exactJson } from '../../../system/exact-json'
 import type { ToolArguments } from './context'
 
 /** Where to write, and what: the names of both, and those that models make up for them. */
@@ -35,9 +37,12 @@ export function contentArgument(args: ToolArguments): string | undefined {
   return typeof value === 'object' ? JSON.stringify(value, null, 2) : value?.toString()
 }
 
-/** A list of texts; anything else counts as none. */
-export const textList = (value: unknown): string[] =>
-  Array.isArray(value) ? value.map(item => (typeof item === 'object' ? JSON.stringify(item) : String(item))) : []
+/** A list of texts. A value that is no list is its only one, unless it is a list written as JSON. */
+export function textList(value: unknown): string[] {
+  const list = typeof value === 'string' ? exactJson(value) : value
+  const items = Array.isArray(list) ? list : [value].filter(only => textOrJson(only).trim())
+  return items.map(item => (typeof item === 'object' ? JSON.stringify(item) : String(item)))
+}
 
 /** Models write Windows' separator on every system. */
 export const withOwnSeparators = (file: string): string =>

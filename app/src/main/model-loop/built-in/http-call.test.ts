@@ -49,8 +49,31 @@ test('the headers do not follow to another origin', async () => {
   expect(result.response).toBe('GET|/there|||')
 })
 
+test.each([301, 302, 303, 307, 308])('what changes something is not taken for done after a %i', async status => {
+  const other = await mirror()
+  const seen: string[] = []
+  const baseUrl = await serve(async (request, response) => {
+    seen.push([request.method, request.url, request.headers['x-key'], await text(request)].join('|'))
+    if (request.url === '/new') return response.end('好')
+    return response.writeHead(status, { location: request.url === '/here' ? '/new' : `${other}/there` }).end()
+  })
+  const post = (path: string) => execHttpCall({ baseUrl, headers }, { method: 'POST', path, body: 'x' })
+  const [here, away] = [await post('/here'), await post('/away')]
+  const wasTaken = status < 307
+  const mayBeDone = expect.stringMatching(/指向 http.*（HTTP 30\d）。.*可能已经执行/)
+  expect(here).toMatchObject(
+    wasTaken ? { success: false, status, error: mayBeDone } : { success: true, response: '好' },
+  )
+  expect(away).toMatchObject({
+    success: false,
+    error: wasTaken ? mayBeDone : expect.stringMatching(/there 提交.*没有转过去$/),
+  })
+  expect(seen).toEqual(['POST|/here|k|x', ...(wasTaken ? [] : ['POST|/new|k|x']), 'POST|/away|k|x'])
+})
+
 test.each<[string, (response: ServerResponse) => unknown, object]>([
   ['404', response => response.writeHead(404).end('无'), { status: 404, response: '无' }],
+  ['a refusal', response => response.end('{"ok":false,"message":"余额不足"}'), { status: 200, error: '余额不足' }],
   [
     'an answer that breaks off',
     response => response.write('半', () => response.socket?.end()),

@@ -1,7 +1,10 @@
 /** `call_http_api`: one request to the service that is bound to a step. */
+
+import { reportedFailure } from '../../../shared/tools'
 import { answerText } from '../../../system/answer-text'
+import { inDeclaredCharset } from '../../../system/body-charset'
 import { jsonLike, readableJson } from '../../../system/exact-json'
-import { fetchWithKeys } from '../../../system/fetch-with-keys'
+import { fetchWithKeys, RedirectError } from '../../../system/fetch-with-keys'
 import { afterSending, isLostBehind, neverSent } from '../../../system/lost-answer'
 import { fileIn, saveReceived } from '../../../system/received-files'
 import { errorText } from '../../../system/util'
@@ -51,13 +54,16 @@ export async function execHttpCall(
   const url = shownBase + path
   const given = { url: service.baseUrl, headers: service.headers }
   let status = 0
+  let isOut = false
   try {
     const headers = new Headers(service.headers)
     // Two methods are offered, but a model that knows the service may well choose PUT.
     const body = /^(GET|HEAD)$/.test(method) ? undefined : bodyOf(args.body, written)
     if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
     const signal = AbortSignal.timeout(timeoutMs)
-    const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body, signal })
+    const sent = body && inDeclaredCharset(body, headers.get('Content-Type') ?? '')
+    isOut = true
+    const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body: sent, signal })
     status = answer.status
     const file = answer.ok ? fileIn(answer.headers, url) : undefined
     if (file && answer.body) {
@@ -65,15 +71,18 @@ export async function execHttpCall(
       return { success: true, status, url, response: `接口返回了一个文件（${type}，${bytes} 字节），已保存`, path }
     }
     const response = keyMask(given)(await textOf(answer))
-    const error = isLostBehind(status) ? afterSending(method, `接口返回 HTTP ${status}`) : undefined
-    return { success: answer.ok, status, url, response, ...(error && { error }) }
+    const reported = answer.ok && reportedFailure(response)
+    const error = isLostBehind(status) ? afterSending(method, `接口返回 HTTP ${status}`) : reported
+    return { success: answer.ok && !error, status, url, response, ...(error && { error }) }
   } catch (error) {
+    if (error instanceof RedirectError) status = error.status
     const reason = withoutSecretsOf(
       given,
       errorText(error).replaceAll(service.baseUrl, () => shownBase),
     )
-    const told = status ? `响应未接收完整：${reason}` : reason
-    return { success: false, status, url, error: neverSent(error) ? told : afterSending(method, told) }
+    const isBroken = status && !(error instanceof RedirectError)
+    const told = isBroken ? `响应未接收完整：${reason}` : reason
+    return { success: false, status, url, error: !isOut || neverSent(error) ? told : afterSending(method, told) }
   }
 }
 

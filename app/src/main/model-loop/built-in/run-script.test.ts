@@ -67,6 +67,19 @@ test.each([
 })
 
 test.each([
+  ['100.5', '100.5'],
+  [100.5, '100.5'],
+  ['图 一.png', '图 一.png'],
+  ['["a", "b c"]', 'a|b c'],
+  [{ n: 1 }, '{"n":1}'],
+  ['', ''],
+  [undefined, ''],
+])('arguments that come as %j', async (args, expected) => {
+  const script = write('a.js', 'console.log(process.argv.slice(2).join("|"))')
+  expect((await run({ script, args })).stdout?.trim()).toBe(expected)
+})
+
+test.each([
   ['data', 'data'],
   ['missing', 'out'],
   ['a.py', 'out'],

@@ -7,7 +7,7 @@ import { statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { KeptText, spoken } from '../../documents/kept-text'
 import { picturesIn } from '../../documents/picture-count'
-import { withoutNumber } from '../../documents/revision'
+import { withoutNumber } from '../../documents/revision/lines'
 import type { TeamContext } from '../context'
 import { memberName, type TeamAssignment, type TeamFile, type TeamRound } from '../round'
 import { teamOf } from '../round-home'
@@ -131,7 +131,8 @@ function authorsBefore({ assignments }: TeamRound, { memberId }: TeamAssignment)
 /** Nobody knows whose file it is where no authors are given. */
 function take(work: TeamWork, chapter: Chapter, authors?: readonly string[]): void {
   const { chapters } = work
-  const same = chapters.findIndex(({ text }) => spoken(text) === spoken(chapter.text))
+  const all = spoken(chapter.text)
+  const same = chapters.findIndex(({ text }) => spoken(text) === all)
   if (same >= 0) {
     const before = chapters[same]!
     if (isWhole(chapter, before)) chapters[same] = chapter
@@ -140,7 +141,7 @@ function take(work: TeamWork, chapter: Chapter, authors?: readonly string[]): vo
   const known = new KeptText(chapter.text)
   const sources = sourcesOf(chapter, chapters, authors)
   const held = sources.filter(({ text }) => known.shareOf(text) >= 0.2)
-  const isNew = held.length === 0 && new KeptText(textOf(sources)).shareOf(chapter.text) < 0.6
+  const isNew = sources.length === 0 || (held.length === 0 && new KeptText(textOf(sources)).shareOf(chapter.text) < 0.6)
   if (isNew) chapters.push(chapter)
   else if (held.length > 0 && held.every(each => isWhole(chapter, each)) && picturesOf(held) <= chapter.pictures) {
     work.isAdopted = true

@@ -6,8 +6,9 @@ import { freeFilePath } from '../../../system/free-names'
 import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { joinMarkdown } from '../../documents/joined-markdown'
+import { changeWordFile } from '../../documents/changed-word-file'
 import { joinWordFiles } from '../../documents/joined-word-file'
+import { changedText } from '../../documents/revision'
 import { isDocx, isFileLocked } from '../../tasks/word-files'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
@@ -88,15 +89,21 @@ async function write(
   const wish = previous ? `${round._modifyNote}\n${round.userText}` : ''
   const isNewVersion = previous && chapters.some(chapter => isWhole(chapter, previous))
   const [files, changes] = previous && !isNewVersion ? [[previous], [...chapters, ...versions]] : [chapters, versions]
-  const textsOf = (list: readonly Chapter[]) => list.map(({ text }) => text)
-  const markdown = () => joinMarkdown({ texts: textsOf(files), versions: textsOf(changes), wish })
+  const markdown = () =>
+    changes.reduce(
+      (text, version) => changedText(text, version.text, wish).content,
+      `${files.map(({ text }) => text.trim()).join('\n\n')}\n`,
+    )
   if (!isWord) {
     await writeWholeFile(path, markdown())
     return false
   }
   try {
-    const wordFiles = (list: readonly Chapter[]) => Promise.all(list.map(wordFileOf))
-    await joinWordFiles({ files: await wordFiles(files), versions: await wordFiles(changes), wish }, path)
+    await joinWordFiles(await Promise.all(files.map(wordFileOf)), path)
+    for (const change of changes) {
+      const version = change.isWord && change.path ? { file: change.path } : { text: change.text }
+      await changeWordFile({ file: path, version, wish }, path)
+    }
     return false
   } catch (error) {
     context.log(`合并改用纯文字: ${errorText(error)}`)

@@ -11,22 +11,31 @@ import { hasRow, writeOwedRows } from './rows'
 
 const recordName = (scope: string, teamId: string): string => `teamround:${scope}:${teamId}`
 
+/** Beside the event loop, which many rounds would hold at each of their steps. */
 export function saveRound(context: TeamContext, round: TeamRound): void {
-  if (isActive(round) && !round.stopped) write(context, round, serializeRound(round))
+  if (!isActive(round) || round.stopped || !hasRecord(context, round)) return
+  const { deps } = context
+  deps
+    .storeWriteLater(deps.secretProtector(), recordName(round.scope, round.teamId), serializeRound(round))
+    .catch(error => tellFailure(context, error))
 }
 
-export const clearRound = (context: TeamContext, round: TeamRound): void => write(context, round, null)
-
-/** Once the team has its next round, the record is that one's. */
-function write(context: TeamContext, round: TeamRound, checkpoint: RoundCheckpoint | null): void {
-  if (!isCurrent(context, round) || !isAtHome(context, round)) return
-  const { deps, log } = context
+/** At once: no kill may leave a round that has ended as one to resume. */
+export function clearRound(context: TeamContext, round: TeamRound): void {
+  if (!hasRecord(context, round)) return
+  const { deps } = context
   try {
-    deps.storeWrite(deps.secretProtector(), recordName(round.scope, round.teamId), checkpoint)
+    deps.storeWrite(deps.secretProtector(), recordName(round.scope, round.teamId), null)
   } catch (error) {
-    log(`断点保存失败: ${errorText(error)}`)
+    tellFailure(context, error)
   }
 }
+
+/** Once the team has its next round, the record is that one's. */
+const hasRecord = (context: TeamContext, round: TeamRound): boolean =>
+  isCurrent(context, round) && isAtHome(context, round)
+
+const tellFailure = ({ log }: TeamContext, error: unknown): void => log(`断点保存失败: ${errorText(error)}`)
 
 function serializeRound(round: TeamRound): RoundCheckpoint {
   const { scope, _team, _checks, _judged, _confirm, _interruptNoticeSent, _recorded, ...kept } = round

@@ -33,12 +33,13 @@ export function inputs(params: readonly ToolParam[]): Markup {
   )}`
 }
 
-/** Whether an empty field says nothing: what a plug-in or a described interface hears of, it goes by. */
+/** Whether an empty field says nothing: what a plug-in or an interface hears of, it goes by, and nobody means an empty number. */
 const saysNothing = (
-  { required, place }: ToolParam,
+  { required, type: kind }: ToolParam,
   runtime: ToolRuntime,
   { type, checked, value }: HTMLInputElement,
-) => !required && (runtime === 'mcp' || place !== undefined) && (type === 'checkbox' ? !checked : value === '')
+) =>
+  required ? kind === 'number' && value === '' : runtime !== 'node' && (type === 'checkbox' ? !checked : value === '')
 
 /** `bad` names a parameter whose text is no JSON. */
 export function valuesIn(

@@ -79,7 +79,7 @@ const box = (label: Markup | string, rows: number, text: string) =>
 
 /** `fixRound` is 0 for a run that follows no repair. */
 export function outcome(run: ToolTestResult, verdict: Verdict, fixRound: number): Markup {
-  const { ms = 0, error, preview = '', logs, stderr } = run
+  const { ms = 0, error, note, preview = '', logs, stderr } = run
   const { kind } = verdict
   const items = digest(verdict)
   return html`
@@ -90,6 +90,7 @@ export function outcome(run: ToolTestResult, verdict: Verdict, fixRound: number)
         ${fixRound > 0 && html`<span class="tag warn">AI 修复后第 ${fixRound} 次重测</span>`}
       </div>
       ${error && html`<div class="hint bad">执行报错：${error}</div>`}
+      ${note && html`<div class="notice">${verbatim(__i18n.translateText(note))}</div>`}
       ${items.length > 0 && headed('结果速读', lines(...items))}
       ${kind !== 'success' && [kind === 'markup' ? MARKUP_ADVICE : ADVICE, repairPanel()]}
       ${box(titled('返回结果（真实内容，可复制）'), 8, preview)}

@@ -6,7 +6,7 @@ const KINDS: Record<string, string> = { install: '➕ 新建', update: '✏️ �
 
 function line({ at, kind, ok, name, toolId, ms, error }: ToolAuditEntry) {
   const what = kind === 'invoke' ? (ok ? '✅ 调用成功' : '❌ 调用失败') : (KINDS[kind] ?? kind)
-  return html`<div>${fmtDate(at)}｜${what}｜${verbatim(name || toolId || '')}${ms !== undefined && `｜${ms} 毫秒`}${error && `｜${error}`}</div>`
+  return html`<div>${fmtDate(at)}｜${what}｜${verbatim(name || toolId || '')}${ms !== undefined && `｜${ms} 毫秒`}${error && html`｜${verbatim(__i18n.translateText(error))}`}</div>`
 }
 
 /** Takes the place of the dialog that asks, if that is still there. */

@@ -1,0 +1,110 @@
+/** Which lines of a new version are which lines of the old text. */
+import { likeness, type Spoken, saysTheSame } from './lines'
+
+/** From the places in the version to those in the old text. */
+export type Matches = Map<number, number>
+
+/** Less than this in common is another line on the same subject. */
+const ALIKE = 0.4
+/** Beyond it only lines that say the same are found. */
+const MOST_COMPARED = 400_000
+
+/** Lines that say the same decide, and what lies between them is compared by likeness. Moved ones are found last. */
+export function matchLines(old: readonly Spoken[], version: readonly Spoken[]): Matches {
+  const matches: Matches = new Map()
+  let [left, right] = [old.map((_, at) => at), version.map((_, at) => at)]
+  for (;;) {
+    const found = aligned(old, version, left, right)
+    const isSame = found.some(([at, own]) => saysTheSame(version[at]!, old[own]!) && version[at]!.words.length > 1)
+    // The second time, only what stands elsewhere as a whole has moved. A likeness alone would be chance.
+    if (matches.size > 0 && !isSame) return matches
+    for (const [at, own] of found) matches.set(at, own)
+    if (found.length === 0) return matches
+    const taken = new Set(matches.values())
+    left = left.filter(own => !taken.has(own))
+    right = right.filter(at => !matches.has(at))
+  }
+}
+
+type Pair = [at: number, own: number]
+
+/** In the order of both texts. */
+function aligned(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
+  const pairs: Pair[] = []
+  let [fromLeft, fromRight] = [0, 0]
+  for (const [toRight, toLeft] of [...anchors(old, version, left, right), [right.length, left.length] as Pair]) {
+    pairs.push(...between(old, version, left.slice(fromLeft, toLeft), right.slice(fromRight, toRight)))
+    if (toRight < right.length) pairs.push([right[toRight]!, left[toLeft]!])
+    ;[fromLeft, fromRight] = [toLeft + 1, toRight + 1]
+  }
+  return pairs
+}
+
+/** Lines that stand once in each text, and in the same order in both. */
+function anchors(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
+  const once = (spoken: readonly Spoken[], places: number[]) => {
+    const found = new Map<string, number>()
+    for (const [index, place] of places.entries()) {
+      const { words, number } = spoken[place]!
+      const key = words.length < 4 ? `${number} ${words}` : words
+      found.set(key, found.has(key) ? -1 : index)
+    }
+    return found
+  }
+  const own = once(old, left)
+  const both: Pair[] = []
+  for (const [key, at] of once(version, right)) {
+    const place = own.get(key) ?? -1
+    if (at >= 0 && place >= 0 && key !== ' ') both.push([at, place])
+  }
+  return longestRising(both.sort(([one], [other]) => one - other))
+}
+
+function longestRising(pairs: readonly Pair[]): Pair[] {
+  const ends: number[] = []
+  const before: number[] = []
+  for (const [index, [, own]] of pairs.entries()) {
+    let [low, high] = [0, ends.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (pairs[ends[middle]!]![1] < own) low = middle + 1
+      else high = middle
+    }
+    before[index] = low > 0 ? ends[low - 1]! : -1
+    ends[low] = index
+  }
+  const rising: Pair[] = []
+  for (let index = ends.at(-1) ?? -1; index >= 0; index = before[index]!) rising.unshift(pairs[index]!)
+  return rising
+}
+
+/** The pairs that have most in common together. */
+function between(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
+  if (left.length === 0 || right.length === 0) return []
+  const isLarge = left.length * right.length > MOST_COMPARED
+  const width = left.length + 1
+  const best = new Float32Array((right.length + 1) * width)
+  const worthOf = (at: number, own: number) => {
+    const [line, other] = [version[right[at]!]!, old[left[own]!]!]
+    if (saysTheSame(line, other)) return line.number === other.number ? 2 : 1.9
+    const common = isLarge ? 0 : likeness(line, other)
+    return common >= ALIKE ? common : 0
+  }
+  for (let at = right.length - 1; at >= 0; at--) {
+    for (let own = left.length - 1; own >= 0; own--) {
+      const worth = worthOf(at, own)
+      const [here, below] = [at * width + own, (at + 1) * width + own]
+      best[here] = Math.max(best[below]!, best[here + 1]!, worth > 0 ? worth + best[below + 1]! : 0)
+    }
+  }
+  const pairs: Pair[] = []
+  for (let [at, own] = [0, 0]; at < right.length && own < left.length; ) {
+    const here = at * width + own
+    const worth = worthOf(at, own)
+    // Of two that are as good, the first.
+    if (worth > 0 && best[here]! <= worth + best[here + width + 1]! + 1e-4) pairs.push([right[at++]!, left[own++]!])
+    else if (best[here] === best[here + width]) at++
+    else own++
+  }
+  return pairs
+}

@@ -1,0 +1,145 @@
+/** A text in whatever form it has: lines that can be compared, and what stands around them. */
+import type { Line } from './lines'
+import type { Plan } from './plan'
+
+export interface Piece {
+  source: string
+  /** None for what only holds others, such as a table's beginning. A paragraph with breaks in it has several. */
+  lines: readonly Line[]
+  /** What hangs on it and is read as lines of its own: notes and boxes. */
+  hanging?: readonly Line[]
+  /** A paragraph, or a whole table with its rows. These are what moves. */
+  block: number
+  /** Its source with other words in its lines; nothing where these can't be brought in. */
+  reworded?(now: readonly NewLine[]): string | undefined
+  /** What must stay of it in its place. */
+  rest?(): string
+}
+
+/** One of a new version. */
+export interface NewLine extends Line {
+  /** In Word's own form, where it comes from a Word file. */
+  source?: string
+  /** What stands around the rows of its table there. */
+  table?: { opening: string; closing: string }
+  /** As it is written, where it comes from a text. */
+  written?: string
+}
+
+export interface Body {
+  pieces: readonly Piece[]
+  /** The source of a piece, or nothing at the beginning, with new lines behind it in the form of others there. */
+  withNewLines(source: string, lines: readonly NewLine[], piece: Piece | undefined): string
+}
+
+export interface Changed {
+  content: string
+  /** How many lines say something else, are new, or are gone. */
+  changes: number
+  /** What the version says and the text doesn't now. */
+  unplaced: string[]
+  /** What the version lacks and the text still has, though the version has what stands around it. */
+  kept: string[]
+}
+
+interface Place {
+  line: Line
+  piece: number
+  /** Among the lines of its piece; nothing for what hangs on it. */
+  index?: number
+}
+
+/** In the order in which they are read. */
+export const placesIn = ({ pieces }: Body): Place[] =>
+  pieces.flatMap(({ lines, hanging = [] }, piece) => [
+    ...lines.map((line, index) => ({ line, piece, index })),
+    ...hanging.map(line => ({ line, piece })),
+  ])
+
+/** Those of another Word file, with the form that they have there. */
+export function wholeLines({ pieces }: Body): NewLine[] {
+  const tables = new Map<number, { opening: string; closing: string }>()
+  for (const { block, lines, source } of pieces) {
+    const table = tables.get(block) ?? { opening: '', closing: '' }
+    if (lines.length > 0) table.closing = ''
+    else table[table.opening ? 'closing' : 'opening'] += source
+    tables.set(block, table)
+  }
+  return pieces.flatMap(({ lines, hanging = [], source, block }) => [
+    ...lines.map((line, index) => ({
+      ...line,
+      source: index === 0 ? source : '',
+      ...(line.cells && { table: tables.get(block)! }),
+    })),
+    ...hanging,
+  ])
+}
+
+export function withChanges(body: Body, version: readonly NewLine[], plan: Plan): Changed {
+  const places = placesIn(body)
+  const { pieces } = body
+  const sources = pieces.map(({ source }) => source)
+  const unplaced = [...plan.unplaced]
+  const kept = [...plan.kept]
+  let changes = 0
+
+  /** What the lines of a piece say now; nothing for those that go. */
+  const changed = new Map<number, (NewLine | undefined)[]>()
+  const change = (own: number, now: NewLine | undefined) => {
+    const { piece, index } = places[own]!
+    if (index === undefined) return false
+    if (!changed.has(piece)) changed.set(piece, [...pieces[piece]!.lines])
+    changed.get(piece)![index] = now
+    return true
+  }
+  for (const [own, at] of plan.reworded) if (!change(own, version[at])) unplaced.push(at)
+  for (const own of plan.removed) change(own, undefined)
+  for (const [piece, lines] of changed) {
+    const { source, rest, reworded } = pieces[piece]!
+    const left = lines.flatMap(line => line ?? [])
+    const now = left.length > 0 ? reworded?.(left) : (rest?.() ?? '')
+    if (now !== undefined && now !== source) {
+      sources[piece] = now
+      changes++
+    }
+    if (now === source && left.length > 0) continue
+    const own = places.findIndex(place => place.piece === piece)
+    if (now === undefined) unplaced.push(...left.flatMap(line => (version.includes(line) ? version.indexOf(line) : [])))
+    else if (now === source) kept.push(own)
+  }
+
+  let beginning = ''
+  for (const [own, added] of plan.added) {
+    const piece = own < 0 ? -1 : places[own]!.piece
+    const lines = added.map(at => version[at]!)
+    if (piece < 0) beginning = body.withNewLines('', lines, undefined)
+    else sources[piece] = body.withNewLines(sources[piece]!, lines, pieces[piece])
+    changes += added.length
+  }
+  const blocks = new Map<number, string>()
+  for (const [index, { block }] of pieces.entries()) {
+    blocks.set(block, (blocks.get(block) ?? '') + sources[index])
+  }
+  const order = plan.order?.map(own => pieces[places[own]!.piece]!.block) ?? []
+  const moved = order.length > 0 ? inOrder([...blocks.keys()], order) : [...blocks.keys()]
+  const said = (at: number) => version[at]!.cells?.join(' | ') ?? version[at]!.text
+  return {
+    content: beginning + moved.map(block => blocks.get(block)).join(''),
+    changes: changes + (moved.some((block, index) => index > 0 && block < moved[index - 1]!) ? 1 : 0),
+    unplaced: unplaced.map(said),
+    kept: kept.map(own => places[own]!.line.text),
+  }
+}
+
+/** Blocks without a line go with the one before them. */
+function inOrder(blocks: readonly number[], wanted: readonly number[]): number[] {
+  const named = new Set(wanted)
+  const first = blocks.findIndex(block => named.has(block))
+  const followers = new Map<number, number[]>()
+  let leader = blocks[first]!
+  for (const block of blocks.slice(first)) {
+    if (named.has(block)) leader = block
+    followers.set(leader, [...(followers.get(leader) ?? []), block])
+  }
+  return [...blocks.slice(0, first), ...[...new Set(wanted)].flatMap(block => followers.get(block) ?? [])]
+}

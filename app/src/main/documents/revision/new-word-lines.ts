@@ -1,0 +1,102 @@
+/** New lines of a Word file, which look like others of their kind there. */
+import { emphasisRuns } from '../emphasis'
+import { writtenNumber } from '../word-file/number-formats'
+import { paragraph, table } from '../word-writer'
+import type { NewLine, Piece } from './body'
+import { numberAt } from './lines'
+import { escaped, segmentsOf } from './paragraph-words'
+import { childIn, elementsIn, SECTION } from './word-elements'
+
+/** How pages end there, and who has changed the paragraph. */
+const OF_ITS_PARAGRAPH =
+  /<w:(?:sectPr|ins|del|moveFrom|moveTo)\b[^>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?<\/w:\1>/gs
+
+/** New lines look like others of their kind, the nearest ones. */
+export function composedLines(lines: readonly NewLine[], behind: Piece | undefined, pieces: readonly Piece[]): string {
+  const at = behind ? pieces.indexOf(behind) : 0
+  const near = pieces
+    .map((piece, index) => ({ piece, far: Math.abs(index - at) + (index < at ? 0 : 0.5) }))
+    .sort((one, other) => one.far - other.far)
+    .map(({ piece }) => piece)
+  const isInTable = behind?.lines[0]?.cells !== undefined
+  const parts: string[] = []
+  for (let index = 0; index < lines.length; index++) {
+    const line = lines[index]!
+    if (line.source && !line.table) parts.push(line.source.replace(SECTION, ''))
+    else if (line.table) {
+      const rows = [line.source]
+      while (lines[index + 1]?.table === line.table) rows.push(lines[++index]!.source)
+      parts.push(isInTable ? rows.join('') : line.table.opening + rows.join('') + line.table.closing)
+    } else if (line.cells && isInTable) parts.push(rowLike(behind!, line.cells))
+    else if (line.cells) {
+      const rows = [line.cells]
+      while (lines[index + 1]?.cells && !lines[index + 1]!.source) rows.push(lines[++index]!.cells!)
+      parts.push(table({ rows: rows.map(cells => cells.map(cell => emphasisRuns(cell))), alignments: [], size: 21 }))
+    } else parts.push(paragraphLike(line, near))
+  }
+  return parts.join('')
+}
+
+function rowLike({ source }: Piece, cells: readonly string[]): string {
+  const row = /<w:tr\b.*<\/w:tr>/s.exec(source)![0].replace(/<w:tblHeader\b[^>]*\/>/, '')
+  const [, , end = ''] = /^(.*?)(<\/w:tr>)$/s.exec(row)!
+  const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(row) ?? []
+  const own = elementsIn(row.slice(opening.length, row.length - end.length)).filter(({ name }) => name === 'w:tc')
+  const filled = cells.map((text, index) => {
+    const cell = own[Math.min(index, own.length - 1)]!
+    const [properties = ''] = /<w:tcPr\b.*?<\/w:tcPr>/s.exec(cell.source) ?? []
+    const like = elementsIn(cell.source.slice(...cell.inner)).find(({ name }) => name === 'w:p')
+    return `<w:tc>${properties}${paragraphFrom(like?.source ?? '<w:p/>', text)}</w:tc>`
+  })
+  return opening + filled.join('') + end
+}
+
+function paragraphLike(line: NewLine, near: readonly Piece[]): string {
+  const { label } = numberAt(line.text)
+  const isCounted = label !== '' || line.number !== undefined
+  const isLike = ({ lines: [other], source }: Piece) =>
+    other !== undefined && !other.cells && other.text.trim() !== '' && /<w:r\b/.test(source)
+  const likes = near.filter(isLike)
+  const isSameKind = ({ lines: [other] }: Piece) => Boolean(other!.number) === isCounted
+  const sameLevel = likes.filter(({ lines: [other] }) => other!.level === line.level)
+  // Models begin with any level of heading.
+  const headings = line.level > 0 ? likes.filter(({ lines: [other] }) => other!.level > 0) : []
+  const like = sameLevel.find(isSameKind) ?? sameLevel[0] ?? headings[0]
+  if (!like) return paragraph(emphasisRuns(line.text), line.level > 0 ? { style: `Heading${line.level}` } : {})
+  const { text: likeText, number } = like.lines[0]!
+  const text = line.text.slice(label.length)
+  return paragraphFrom(like.source, number ? text : countedLike(label, numberAt(likeText).label) + text)
+}
+
+/** "第 5 章" stands as "第五章" among such. */
+function countedLike(label: string, other: string): string {
+  const [, count] = /^第\s*(\d+)\s*[章节篇条]/.exec(label) ?? []
+  const isSameKind = label.replace(/[\s\d]/g, '') === other.replace(/\s|(?<=第).+(?=[章节篇条])/g, '')
+  return count && isSameKind && !/\d/.test(other)
+    ? other.replace(/(?<=第\s*)[^\s章节篇条]+/, writtenNumber(Number(count), 'chineseCounting'))
+    : label
+}
+
+/** The paragraph's look, and that of most of its text. */
+export function paragraphFrom(source: string, text: string): string {
+  const properties = childIn(source, 'w:pPr').replace(OF_ITS_PARAGRAPH, '')
+  const [longest] = segmentsOf(source)
+    .filter(({ isText }) => isText)
+    .sort((one, other) => other.text.length - one.text.length)
+  const run = longest ? source.slice(source.slice(0, longest.start).search(/<w:r[ >](?!.*<w:r[ >])/s)) : ''
+  const look = childIn(run, 'w:rPr').replace(OF_ITS_PARAGRAPH, '')
+  const written = emphasisRuns(text).map(({ text: words, bold }) => {
+    const isBold = bold && !/<w:b\/>/.test(look)
+    const own = isBold ? `<w:rPr>${withBold(look.replace(/^<w:rPr>|<\/w:rPr>$/g, ''))}</w:rPr>` : look
+    return `<w:r>${own}${words.split('\n').map(textOf).join('<w:br/>')}</w:r>`
+  })
+  return `<w:p>${properties}${written.join('')}</w:p>`
+}
+
+/** Word wants it behind the style and the fonts. */
+const withBold = (look: string): string => {
+  const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
+  return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^>]*\/>/g, '')}`
+}
+
+const textOf = (text: string): string => `<w:t xml:space="preserve">${escaped(text)}</w:t>`

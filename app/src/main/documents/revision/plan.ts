@@ -1,0 +1,390 @@
+/**
+ * What a new version changes in a text. The version may be whole or a part, in the text's order or in another one, and
+ * may lack what nobody has spoken of. So a line of the text stays unless the version says it otherwise, or the user wants
+ * it gone and the version, which has its neighbours, lacks it.
+ */
+import { type Matches, matchLines } from './alignment'
+import { type Line, likeness, type Spoken, saysTheSame, shareIn, spokenOf } from './lines'
+import { isPlaceholder, maybePlaceholder } from './placeholders'
+import type { Wish } from './wish'
+
+/** Lines are named by their places in the text and in the version. */
+export interface Plan {
+  reworded: Map<number, number>
+  removed: Set<number>
+  /** Behind a line of the text, or -1 for its beginning. */
+  added: Map<number, number[]>
+  /** All lines of the text in their new order, where the version has moved some. */
+  order: number[] | undefined
+  /** Of the version: no place was found for them. */
+  unplaced: number[]
+  /** Of the text: the version, which has what stands around them, lacks them. */
+  kept: number[]
+}
+
+/** How much of a stretch of the text must be in the version to be taken for all of it. */
+const COVERED = 0.5
+/** Below all headings. */
+const CLAUSE = 10
+/** A line whose words stand in new ones to this degree was joined with them. */
+const ABSORBED = 0.6
+
+export function planOf(old: readonly Line[], version: readonly Line[], wish: Wish): Plan {
+  return new Comparison(old, version, wish).plan()
+}
+
+class Comparison {
+  private readonly _old: Spoken[]
+  private readonly _new: Spoken[]
+  private readonly _matches: Matches
+  /** The places of the version's lines, by those of the text. */
+  private readonly _placeOf: Map<number, number>
+  private readonly _placeholders = new Set<number>()
+  private readonly _plan: Plan = {
+    reworded: new Map(),
+    removed: new Set(),
+    added: new Map(),
+    order: undefined,
+    unplaced: [],
+    kept: [],
+  }
+
+  constructor(
+    private readonly _lines: readonly Line[],
+    private readonly _version: readonly Line[],
+    private readonly _wish: Wish,
+  ) {
+    this._old = _lines.map(spokenOf)
+    this._new = _version.map(spokenOf)
+    const known = new Set(this._old.map(({ words }) => words))
+    for (const [at, { text }] of _version.entries()) {
+      if (maybePlaceholder(text) && !known.has(this._new[at]!.words)) this._placeholders.add(at)
+    }
+    const compared = this._new.flatMap((_, at) => (this._placeholders.has(at) || isEmpty(this._new[at]!) ? [] : at))
+    const found = matchLines(
+      this._old,
+      compared.map(at => this._new[at]!),
+    )
+    this._matches = new Map(Array.from(found, ([index, own]) => [compared[index]!, own]))
+    this._leaveNewSections()
+    this._placeOf = new Map(Array.from(this._matches, ([at, own]) => [own, at]))
+  }
+
+  /**
+   * Chapters that were written after one form, as for two buildings, share most of their words. What stands below a new
+   * heading is new, unless somebody has only put that heading above known lines.
+   */
+  private _leaveNewSections(): void {
+    const heads = this._new.flatMap((line, at) => {
+      const own = this._matches.get(at)
+      const isHead =
+        this._version[at]!.level > 0 || (own !== undefined && this._lines[own]!.level > 0) || isChapter(line)
+      return isHead ? at : []
+    })
+    for (const [index, head] of heads.entries()) {
+      if (this._matches.has(head)) continue
+      const below: number[] = []
+      for (let at = head + 1; at < (heads[index + 1] ?? this._new.length); at++) below.push(at)
+      const isKnown = (at: number) => {
+        const own = this._matches.get(at)
+        return own !== undefined && saysTheSame(this._new[at]!, this._old[own]!)
+      }
+      if (2 * below.filter(isKnown).length < below.length) for (const at of below) this._matches.delete(at)
+    }
+  }
+
+  plan(): Plan {
+    for (const at of this._placeholders) {
+      if (!isPlaceholder(this._version[at]!.text) && !this._standsForText(at)) this._placeholders.delete(at)
+    }
+    if (this._matches.size === 0) this._placeAlone()
+    else {
+      for (const stretch of this._stretches()) this._changeStretch(stretch)
+      this._addNewLines()
+      this._removeNamed()
+      this._removeEnd()
+      this._plan.order = this._newOrder()
+    }
+    this._rewordMatched()
+    return this._plan
+  }
+
+  /** Notes and pictures are what versions lack. */
+  private _counts(own: number): boolean {
+    return !isEmpty(this._old[own]!) && !this._lines[own]!.isFixed
+  }
+
+  /** The text has more between the neighbours of such a line, or it is the line of somebody who means what it says. */
+  private _standsForText(at: number): boolean {
+    const before = this._ownBefore(at)
+    const behind = this._ownBehind(at)
+    for (let own = before + 1; own < behind; own++) if (!this._placeOf.has(own) && this._counts(own)) return true
+    return behind <= before
+  }
+
+  private _ownBefore(at: number): number {
+    for (let before = at - 1; before >= 0; before--) if (this._matches.has(before)) return this._matches.get(before)!
+    return -1
+  }
+
+  private _ownBehind(at: number): number {
+    for (let behind = at + 1; behind < this._new.length; behind++)
+      if (this._matches.has(behind)) return this._matches.get(behind)!
+    return this._old.length
+  }
+
+  /** Parts of the text that the version has as a whole: between them it has left out what it doesn't speak of. */
+  private _stretches(): [first: number, last: number][] {
+    const found = [...this._placeOf.keys()].sort((one, other) => one - other)
+    const split = (from: number, to: number): [number, number][] => {
+      const [first, last] = [found[from]!, found[to]!]
+      if (from === to || this._isCovered(first, last)) return [[first, last]]
+      let widest = from
+      for (let index = from; index < to; index++) {
+        if (found[index + 1]! - found[index]! > found[widest + 1]! - found[widest]!) widest = index
+      }
+      return [...split(from, widest), ...split(widest + 1, to)]
+    }
+    return split(0, found.length - 1)
+  }
+
+  private _isCovered(first: number, last: number): boolean {
+    const share = (isMeant: (own: number) => boolean) => {
+      let [all, found] = [0, 0]
+      for (let own = first; own <= last; own++) {
+        if (!isMeant(own)) continue
+        all++
+        if (this._placeOf.has(own)) found++
+      }
+      return all > 1 ? found / all : 0
+    }
+    const isHeading = (own: number) => this._lines[own]!.level > 0
+    return share(own => this._counts(own)) >= COVERED || share(isHeading) > COVERED
+  }
+
+  /** What is missing between two lines that the version has. */
+  private _changeStretch([first, last]: [number, number]): void {
+    let own = first
+    while (own <= last) {
+      if (this._placeOf.has(own)) {
+        own++
+        continue
+      }
+      const from = own
+      while (own <= last && !this._placeOf.has(own)) own++
+      this._changeGap(from, own)
+    }
+  }
+
+  /** `from` and `to` are the first line that is missing and the one behind the last. */
+  private _changeGap(from: number, to: number): void {
+    const gone: number[] = []
+    for (let own = from; own < to; own++) if (this._counts(own)) gone.push(own)
+    const [start, end] = [this._placeOf.get(from - 1)!, this._placeOf.get(to)!]
+    const between: number[] = []
+    for (let at = start + 1; at < end; at++) {
+      if (this._placeholders.has(at)) return
+      if (!this._matches.has(at) && !isEmpty(this._new[at]!)) between.push(at)
+    }
+    const left = new Set(gone)
+    const pair = (own: number, at: number) => {
+      left.delete(own)
+      this._matches.set(at, own)
+      this._placeOf.set(own, at)
+    }
+    const isSameKind = (own: number, at: number) => !this._lines[own]!.cells === !this._version[at]!.cells
+    if (between.length === gone.length) {
+      for (const [index, own] of gone.entries()) if (isSameKind(own, between[index]!)) pair(own, between[index]!)
+    } else {
+      for (const at of between) {
+        const likest = [...left]
+          .filter(own => isSameKind(own, at))
+          .map(own => ({ own, common: likeness(this._old[own]!, this._new[at]!) }))
+          .sort((one, other) => other.common - one.common)[0]
+        if (likest && likest.common > 0.15) pair(likest.own, at)
+      }
+    }
+    // What stands there as before has taken in nothing.
+    const written = [start, ...between, end].flatMap(at => {
+      const [line, own] = [this._new[at], this._matches.get(at)]
+      return line && (own === undefined || !saysTheSame(line, this._old[own]!)) ? line : []
+    })
+    for (const own of left) {
+      if (this._mayGo(own) || shareIn(this._old[own]!, written) >= ABSORBED) this._plan.removed.add(own)
+      else this._plan.kept.push(own)
+    }
+  }
+
+  /** Where the wish names places, only what stands there may go. */
+  private _mayGo(own: number): boolean {
+    if (this._wish.isOnly) return true
+    if (!this._wish.isLess && !this._wish.isAnew) return false
+    this._named ??= this._sections().filter(({ head }) => this._wish.names(this._old[head]!))
+    return this._named.length === 0 || this._named.some(({ head, end }) => own >= head && own < end)
+  }
+
+  private _named: Section[] | undefined
+
+  /** A heading or a numbered clause with all that belongs to it. */
+  private _sections(): Section[] {
+    const rankOf = (own: number) => {
+      const { level } = this._lines[own]!
+      const { number, words } = this._old[own]!
+      if (level > 0) return level
+      if (isChapter(this._old[own]!) || (/^附[件录表]\d+/.test(words) && words.length <= 40)) return 1
+      return /^第\d+[条节]/.test(number) ? CLAUSE : 0
+    }
+    const ranks = this._lines.map((_, own) => rankOf(own))
+    return ranks.flatMap((rank, head) => {
+      if (rank === 0) return []
+      const next = ranks.findIndex((other, own) => own > head && other > 0 && other <= rank)
+      // The last clause of a contract isn't signed for itself.
+      const last = rank === CLAUSE ? Math.max(head, this._endOfText()) + 1 : ranks.length
+      return [{ head, end: next < 0 ? last : next }]
+    })
+  }
+
+  /** Whole sections that the wish names and the version lacks, though it has what stands before them. */
+  private _removeNamed(): void {
+    const { isLess, isOnly } = this._wish
+    const first = Math.min(...this._placeOf.keys())
+    const last = Math.max(...this._placeOf.keys())
+    if (isOnly) {
+      for (const own of this._lines.keys()) if (!this._placeOf.has(own)) this._plan.removed.add(own)
+      this._plan.kept = []
+      return
+    }
+    if (!isLess || this._placeholders.size > 0) return
+    for (const { head, end } of this._sections()) {
+      const isMissing = !this._lines.slice(head, end).some((_, index) => this._placeOf.has(head + index))
+      const isAround = head > first && (end <= last || this._isCovered(0, last))
+      if (!isMissing || !isAround || !this._wish.names(this._old[head]!)) continue
+      for (let own = head; own < end; own++) this._plan.removed.add(own)
+    }
+    this._plan.kept = this._plan.kept.filter(own => !this._plan.removed.has(own))
+  }
+
+  /** A version that has all but the beginning or the end, and the wish to take something out, mean the same. */
+  private _removeEnd(): void {
+    const { removed, added } = this._plan
+    const isOther = [...this._matches].some(([at, own]) => !saysTheSame(this._new[at]!, this._old[own]!))
+    if (!this._wish.isLess || isOther || removed.size + added.size + this._placeholders.size > 0) return
+    const missing = this._lines.flatMap((_, own) => (this._counts(own) && !this._placeOf.has(own) ? own : []))
+    const isOnePlace = missing.every((own, index) => index === 0 || !this._hasBetween(missing[index - 1]!, own))
+    if (isOnePlace && missing.length <= this._placeOf.size / 4 + 1) for (const own of missing) removed.add(own)
+  }
+
+  private _hasBetween(own: number, other: number): boolean {
+    for (let at = own + 1; at < other; at++) if (this._placeOf.has(at)) return true
+    return false
+  }
+
+  /** Behind the line that they stand behind in the version, or before the one that they stand before. */
+  private _addNewLines(): void {
+    for (let at = 0; at < this._new.length; at++) {
+      if (this._matches.has(at) || this._placeholders.has(at) || isEmpty(this._new[at]!)) continue
+      const lines = [at]
+      while (at + 1 < this._new.length && !this._matches.has(at + 1) && !this._placeholders.has(at + 1))
+        lines.push(++at)
+      const added = lines.filter(line => !isEmpty(this._new[line]!))
+      this._add(this._placeFor(added[0]!, added.at(-1)!), added)
+    }
+  }
+
+  private _placeFor(first: number, last: number): number {
+    const isBehindPlaceholder = this._placeholders.has(first - 1)
+    const behind = this._ownBehind(last)
+    const before = isBehindPlaceholder ? -1 : this._ownBefore(first)
+    if (before < 0) return behind < this._old.length ? behind - 1 : this._endOfText()
+    const section = this._sections().find(({ head }) => head === before)
+    // A heading that comes with a new text alone says where that belongs: behind what the section has already.
+    const hasOthers = section && behind > before + 1 && behind >= section.end && !this._placeOf.has(before + 1)
+    return hasOthers ? section.end - 1 : before
+  }
+
+  /** Whoever names single places names them in any order. Only a version that has all between them has moved something. */
+  private _newOrder(): number[] | undefined {
+    const found = [...this._matches].sort(([one], [other]) => one - other).map(([, own]) => own)
+    if (found.every((own, index) => index === 0 || own > found[index - 1]!)) return undefined
+    const [first, last] = [Math.min(...found), Math.max(...found)]
+    if (!this._isCovered(first, last)) return undefined
+    const end = this._sections().find(({ head }) => head === last)?.end ?? last + 1
+    const order = Array.from({ length: first }, (_, own) => own)
+    for (const head of found) {
+      order.push(head)
+      // What the version doesn't speak of goes with the line before it.
+      for (let own = head + 1; own < end && !this._placeOf.has(own); own++) order.push(own)
+    }
+    for (let own = end; own < this._lines.length; own++) order.push(own)
+    return order
+  }
+
+  private _add(behind: number, lines: readonly number[]): void {
+    this._plan.added.set(behind, [...(this._plan.added.get(behind) ?? []), ...lines])
+  }
+
+  /** Nothing of the text is in the version. */
+  private _placeAlone(): void {
+    const lines = this._new.flatMap((line, at) => (isEmpty(line) || this._placeholders.has(at) ? [] : at))
+    if (lines.length === 0) return
+    const { number } = this._new[lines[0]!]!
+    const before = number ? this._old.findLastIndex(line => isNext(line.number, number)) : -1
+    const section = this._sections().find(({ head }) => head === before)
+    const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
+    if (before >= 0) this._add(section ? section.end - 1 : before, lines)
+    else if (this._wish.isMore) this._add(this._endOfText(), lines)
+    else if (sizeOf(lines.map(at => this._new[at]!)) >= sizeOf(this._old)) this._replaceAll(lines)
+    else this._plan.unplaced.push(...lines)
+  }
+
+  /** Somebody has written all of it anew. */
+  private _replaceAll(lines: readonly number[]): void {
+    const own = this._lines.flatMap((_, at) => (this._counts(at) ? at : []))
+    for (const [index, at] of lines.entries()) if (own[index] !== undefined) this._matches.set(at, own[index])
+    for (const gone of own.slice(lines.length)) this._plan.removed.add(gone)
+    if (lines.length > own.length) this._add(own.at(-1) ?? -1, lines.slice(own.length))
+  }
+
+  /** Before the names and dates that letters and notices end with. */
+  private _endOfText(): number {
+    const isText = ({ text, cells, level }: Line) =>
+      cells !== undefined || level > 0 || text.length > 24 || (text.length > 8 && /[。；;！!.]$/.test(text.trim()))
+    const last = this._lines.findLastIndex(isText)
+    return last < 0 ? this._lines.length - 1 : last
+  }
+
+  private _rewordMatched(): void {
+    const { reworded, removed, added } = this._plan
+    const marks: [number, number][] = []
+    for (const [at, own] of this._matches) {
+      const [line, now] = [this._old[own]!, this._new[at]!]
+      if (!saysTheSame(line, now)) reworded.set(own, at)
+      else if (line.exact !== now.exact || line.number !== now.number) marks.push([own, at])
+    }
+    // Models are careless with marks: these count when they are all that has changed. Numbers follow what was taken out.
+    const isAll = reworded.size + removed.size + added.size === 0
+    const isWhole = this._isCovered(0, this._lines.length - 1)
+    const numbers = new Set([...added.values()].flat().map(at => this._new[at]!.number))
+    for (const [own, at] of marks) {
+      const isNumber = this._old[own]!.number !== this._new[at]!.number && this._new[at]!.number !== ''
+      const isTaken = numbers.has(this._old[own]!.number)
+      if (isAll || (isNumber && (isWhole || isTaken) && !this._lines[own]!.number)) reworded.set(own, at)
+    }
+  }
+}
+
+interface Section {
+  head: number
+  /** Behind its last line. */
+  end: number
+}
+
+const isChapter = ({ number, words }: Spoken): boolean => /^第\d+[章篇编]/.test(number) && words.length <= 40
+
+const isEmpty = ({ words, number }: Spoken): boolean => words === '' && number === ''
+
+/** "第8章" comes before "第9章". */
+function isNext(number: string, next: string): boolean {
+  const [count, following] = [number, next].map(text => Number(/\d+(?=\D*$)/.exec(text)?.[0]))
+  return count! + 1 === following && number.replace(/\d+(?=\D*$)/, '') === next.replace(/\d+(?=\D*$)/, '')
+}

@@ -1,0 +1,256 @@
+/**
+ * Documents × habits of models × wishes. In every case the change is there once, and all else equals the old file: its
+ * lines in their order, and what stands in its XML.
+ */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { strFromU8, unzipSync } from 'fflate'
+import { describe, expect, test } from 'vitest'
+import { scratchDir } from '../../../../test/support/scratch'
+import { writeWordXml } from '../../../../test/support/word'
+import { readWordText } from '../word-file'
+import { changedText } from '.'
+import { changedWordFile } from './word-file'
+
+const run = (text: string, look = '') => `<w:r>${look}<w:t xml:space="preserve">${text}</w:t></w:r>`
+const bold = (text: string) => run(text, '<w:rPr><w:b/></w:rPr>')
+const paragraph = (...runs: string[]) => `<w:p>${runs.join('')}</w:p>`
+const heading = (text: string) => `<w:p><w:pPr><w:pStyle w:val="H1"/></w:pPr>${run(text)}</w:p>`
+const clause = (text: string) =>
+  `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${run(text)}</w:p>`
+const note = (id: number) => `<w:r><w:footnoteReference w:id="${id}"/></w:r>`
+const FORMULA =
+  '<m:oMath><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:sSup></m:oMath>'
+const PICTURE =
+  '<w:r><w:drawing><wp:inline xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing"><wp:extent cx="100" cy="200"/></wp:inline></w:drawing></w:r>'
+const table = (...rows: string[][]) =>
+  `<w:tbl><w:tblPr/>${rows
+    .map(cells => `<w:tr>${cells.map(text => `<w:tc>${paragraph(run(text))}</w:tc>`).join('')}</w:tr>`)
+    .join('')}</w:tbl>`
+
+const NOTICE = [
+  '关于召开安全生产会议的通知',
+  '各部门：',
+  '为进一步加强安全生产工作，经研究决定召开会议。现将有关事项通知如下：',
+  '会议时间定于2026年3月5日上午9点，地点在三楼会议室。',
+  '请各部门负责人准时参加，不得无故缺席。',
+  '参会人员须携带本部门的隐患排查记录。',
+  '特此通知。',
+  '办公室',
+  '2026年3月1日',
+]
+const CLAUSES = [
+  ['第一条 标的　', '甲方向乙方采购水泵十台，型号为KM-310。'],
+  ['第二条 价格　', '合同总价为人民币4200元，含税。'],
+  ['第三条 交货　', '乙方应在合同签订后六十日内交货。'],
+  ['第四条 付款　', '验收合格后三十日内，甲方支付全部货款。'],
+  ['第五条 争议　', '因本合同产生的争议，由甲方所在地人民法院管辖。'],
+  ['第六条 其他　', '本合同一式两份，双方各执一份，自签字之日起生效。'],
+] as const
+const REPORT = [
+  heading('第一章 绪论'),
+  paragraph(run('数据结构是计算机存储数据的方式'), note(1), run('，也是程序设计的基础。')),
+  heading('第二章 线性表'),
+  paragraph(run('查找的时间与长度的平方成正比，即'), FORMULA, run('次比较。')),
+  `<w:p><w:commentRangeStart w:id="0"/>${run('链表在插入时无需移动元素。')}<w:commentRangeEnd w:id="0"/><w:r><w:commentReference w:id="0"/></w:r></w:p>`,
+  table(['结构', '查找', '插入'], ['数组', '1毫秒', '20毫秒'], ['链表', '15毫秒', '2毫秒']),
+  heading('第三章 树'),
+  paragraph(run('树由结点和边组成，根结点没有父结点'), note(2), run('。')),
+  `<w:p>${run('平衡树不超过')}<w:del w:id="9" w:author="a"><w:r><w:delText>十</w:delText></w:r></w:del><w:ins w:id="8" w:author="a">${run('二十')}</w:ins>${run('层。')}</w:p>`,
+  paragraph(PICTURE),
+  heading('第四章 图'),
+  paragraph(run('图可以用邻接矩阵来表示。')),
+]
+
+const bodies = {
+  notice: [...NOTICE.map(text => paragraph(run(text))), '<w:sectPr/>'],
+  contract: [
+    paragraph(run('水泵采购合同')),
+    paragraph(run('根据《中华人民共和国民法典》，双方经协商一致，订立本合同：')),
+    ...CLAUSES.map(([title, text]) => paragraph(bold(title), run(text))),
+    paragraph(run('甲方（盖章）：')),
+  ],
+  numbered: [paragraph(run('采购合同')), ...CLAUSES.map(([, text]) => clause(text)), paragraph(run('甲方（盖章）：'))],
+  report: REPORT,
+}
+const parts = {
+  styles: '<w:styles><w:style w:type="paragraph" w:styleId="H1"><w:name w:val="heading 1"/></w:style></w:styles>',
+  numbering:
+    '<w:numbering><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
+  footnotes: `<w:footnotes>${[1, 2].map(id => `<w:footnote w:id="${id}">${paragraph(run(`见文献${id}。`))}</w:footnote>`).join('')}</w:footnotes>`,
+  comments: `<w:comments><w:comment w:id="0">${paragraph(run('请核实'))}</w:comment></w:comments>`,
+}
+
+type Lines = readonly string[]
+interface Wish {
+  wish: string
+  edit: (lines: Lines) => Lines
+  /** What a model returns that writes the changed part only. */
+  part: (changed: Lines) => Lines
+}
+
+const all = (lines: Lines) => lines
+const swap = (from: string, to: string) => (lines: Lines) => lines.map(line => line.replaceAll(from, to))
+const without = (text: string) => (lines: Lines) => lines.filter(line => !line.includes(text))
+const only = (text: string) => (lines: Lines) => lines.filter(line => line.includes(text))
+const behind = (text: string, added: Lines) => (lines: Lines) =>
+  lines.flatMap(line => [line, ...(line.includes(text) ? added : [])])
+const chapter = (lines: Lines, title: string) => {
+  const start = lines.findIndex(line => line.startsWith(title))
+  const length = lines.slice(start + 1).findIndex(line => /^第.章/.test(line)) + 1
+  return [start, length > 0 ? start + length : lines.length] as const
+}
+const value = (wish: string, from: string, to: string): Wish => ({ wish, edit: swap(from, to), part: only(to) })
+
+const WISHES: Record<keyof typeof bodies, Wish[]> = {
+  notice: [
+    value('地点换成五楼报告厅', '三楼会议室', '五楼报告厅'),
+    { wish: '再加一段，请大家静音', edit: behind('隐患排查', ['会议期间请将手机调至静音。']), part: only('静音') },
+    { wish: '无故缺席那句删了吧', edit: without('无故缺席'), part: all },
+    {
+      wish: '太长了，缩短一半',
+      edit: lines => [
+        ...lines.slice(0, 2),
+        '定于2026年3月5日上午9点在三楼会议室召开安全生产会议，请负责人携带隐患排查记录参加。',
+        ...lines.slice(-3),
+      ],
+      part: all,
+    },
+  ],
+  contract: [
+    value('第三条改成三十日', '六十日内交货', '三十日内交货'),
+    { wish: '合同里统一叫采购方', edit: swap('甲方', '采购方'), part: only('采购方') },
+    {
+      wish: '删除第五条',
+      edit: lines => without('第五条')(lines).map(line => line.replace('第六条', '第五条')),
+      part: all,
+    },
+  ],
+  numbered: [
+    value('第三条改成三十日', '六十日内交货', '三十日内交货'),
+    { wish: '加一条保密条款', edit: behind('第六条', ['第七条 双方对合同内容负有保密义务。']), part: only('保密') },
+  ],
+  report: [
+    value('平衡树改为不超过三十层', '二十层', '三十层'),
+    value('链表查找改成16毫秒', '15毫秒', '16毫秒'),
+    value('第一章写得准确些：存储和组织', '存储数据', '存储和组织数据'),
+    { wish: '第四章不要了', edit: lines => lines.slice(0, chapter(lines, '第四章')[0]), part: all },
+    {
+      wish: '把第三章放到第二章前面',
+      edit: lines => {
+        const [[second], [third, end]] = [chapter(lines, '第二章'), chapter(lines, '第三章')]
+        return [
+          ...lines.slice(0, second),
+          ...lines.slice(third, end),
+          ...lines.slice(second, third),
+          ...lines.slice(end),
+        ]
+      },
+      part: all,
+    },
+    {
+      wish: '新增一章讲散列表',
+      edit: lines => [...lines, '第五章 散列表', '散列表的平均查找时间是常数。'],
+      part: lines => lines.slice(-2),
+    },
+  ],
+}
+
+const NUMBERS = '零一二三四五'
+const HABITS: Record<string, (whole: Lines, part: Lines) => string> = {
+  'the whole text': whole => whole.join('\n\n'),
+  'the part alone': (_whole, part) => part.join('\n\n'),
+  'the rest in dots': (whole, part) =>
+    part.length === whole.length ? whole.join('\n\n') : ['……', ...part, '……其余内容保持不变'].join('\n\n'),
+  'a fence around it': (_whole, part) => `\`\`\`markdown\n${part.join('\n\n')}\n\`\`\``,
+  'other marks, no notes, other numbers': whole =>
+    whole
+      .join('\n')
+      .replace(/\[注\d\]/g, '')
+      .replaceAll('，', ',')
+      .replace(/^第([一二三四五])章 /gm, (_all, digit: string) => `## 第 ${NUMBERS.indexOf(digit)} 章 `),
+}
+
+const linesOf = async (file: string) => (await readWordText(file)).text.split('\n').flatMap(line => line.trim() || [])
+/** With the notes' labels out, which are counted anew when chapters change places. */
+const spoken = (lines: Lines) =>
+  lines
+    .map(line => line.normalize('NFKC').replace(/\s|\[注\d\]|[,，]/g, ''))
+    .map(line => line.replace(/^第(\d)章/, (_all, digit: string) => `第${NUMBERS[Number(digit)]}章`))
+    .sort()
+const elementsOf = (file: Uint8Array): string[] =>
+  strFromU8(unzipSync(file)['word/document.xml']!).match(/<w:(?:p|tr)\b.*?<\/w:(?:p|tr)>/gs) ?? []
+
+describe.each(Object.keys(bodies) as (keyof typeof bodies)[])('%s', kind => {
+  const cases = WISHES[kind].flatMap(wish => Object.keys(HABITS).map(habit => ({ ...wish, habit })))
+  test.each(cases)('$wish: $habit', async ({ wish, edit, part, habit }) => {
+    const folder = scratchDir()
+    const file = writeWordXml(join(folder, `${kind}.docx`), bodies[kind].join(''), parts)
+    const old = await linesOf(file)
+    const wanted = edit(old)
+    const pieces: Uint8Array[] = []
+    const version = { text: HABITS[habit]!(wanted, part(wanted)) }
+    for await (const piece of changedWordFile({ file, version, wish })) pieces.push(piece)
+    const out = join(folder, `${kind}-out.docx`)
+    const bytes = Buffer.concat(pieces)
+    writeFileSync(out, bytes)
+    const now = await linesOf(out)
+    expect(spoken(now)).toEqual(spoken(wanted))
+    const order = (lines: Lines) => lines.flatMap(line => /^第.[章条]/.exec(line)?.[0] ?? [])
+    expect(order(now)).toEqual(order(wanted))
+    const changed = old.filter(line => !wanted.includes(line)).length
+    const elements = elementsOf(bytes)
+    const lost = bodies[kind]
+      .join('')
+      .match(/<w:(?:p|tr)\b.*?<\/w:(?:p|tr)>/gs)!
+      .filter(each => !elements.includes(each))
+    expect(lost.length).toBeLessThanOrEqual(changed)
+  })
+})
+
+const MARKDOWN =
+  '# 水泵报价\n\n下表为本季度报价，**含税**：\n\n| 型号 | 单价 |\n| --- | ---: |\n| QW-100 | 4200 |\n| QW-200 | 5300 |\n\n## 交货\n\n- 现货三日内发出。\n- 定制产品四十五日内发出。\n\n## 补充说明\n\n1号泵房每周检修一次。\n\n2号泵房每周检修一次。\n'
+const CSV = '型号,单价,备注\r\nQW-100,4200,"现货,含税"\r\nQW-200,5300,\r\nKM-310,8800,定制\r\n'
+
+test.each([
+  ['一个格子', MARKDOWN, '单价改成4600', '| 型号 | 单价 |\n|---|---|\n| QW-100 | 4600 |', ['4200', '4600']],
+  ['一项', MARKDOWN, '定制改为三十日', '定制产品三十日内发出。', ['四十五日', '三十日']],
+  ['相似的两行之一', MARKDOWN, '2号泵房改成两周', '2号泵房每两周检修一次。', ['2号泵房每周', '2号泵房每两周']],
+  [
+    '表格里加一行',
+    MARKDOWN,
+    '加上QW-300',
+    '| QW-200 | 5300 |\n| QW-300 | 6100 |',
+    ['5300 |\n', '5300 |\n| QW-300 | 6100 |\n'],
+  ],
+  ['CSV的一行', CSV, '单价改成4600', 'QW-100,4600,"现货,含税"', ['4200', '4600']],
+  [
+    'CSV以表格写回',
+    CSV,
+    '单价改成4600',
+    '| 型号 | 单价 | 备注 |\n|---|---|---|\n| QW-100 | 4600 | 现货,含税 |',
+    ['4200', '4600'],
+  ],
+  ['CSV多一行', CSV, '加一个型号', 'KM-310,8800,定制\nKM-320,9900,停产', ['定制\r\n', '定制\r\nKM-320,9900,停产\r\n']],
+  ['CSV少一行', CSV, '删掉QW-200', CSV.replace('QW-200,5300,\r\n', ''), ['QW-200,5300,\r\n', '']],
+])('%s', (_what, text, wish, version, [from, to]) => {
+  expect(changedText(text, version, wish, text === CSV).content).toBe(text.replace(from!, to!))
+})
+
+test.each([
+  ['a bare claim', '单价改成4600', '已按要求修改并保存。'],
+  ['the old text', '改得更好', MARKDOWN],
+  ['only marks that stand for it', '单价改成4600', '……其余不变'],
+])('nothing changes for %s, and it counts as nothing', (_what, wish, version) => {
+  expect(changedText(MARKDOWN, version, wish)).toMatchObject({ content: MARKDOWN, changes: 0 })
+})
+
+test('what a lazy version lacks stays and is named; a clause about the rest is a clause', () => {
+  const lazy = MARKDOWN.replace('4200', '4600').replace('1号泵房每周检修一次。\n\n', '')
+  const changed = changedText(MARKDOWN, lazy, '单价改成4600')
+  expect(changed).toMatchObject({ content: MARKDOWN.replace('4200', '4600'), kept: ['1号泵房每周检修一次。'] })
+
+  const supplement = '补充协议\n\n一、单价调整为4600元。\n\n双方签字：\n'
+  const version = supplement.replace('双方签字', '二、原合同其余条款不变。\n\n双方签字')
+  expect(changedText(supplement, version, '写明其余条款不变').content).toBe(version)
+})

@@ -1,0 +1,85 @@
+/** Markdown and plain texts as lines, each with the marks and blanks that it was written with. */
+import { fencesIn } from '../fences'
+import { cellsOf, isTableRule } from '../markdown-table'
+import type { Body, NewLine, Piece } from './body'
+import { type Line, numberAt } from './lines'
+import { differencesIn } from './wording'
+
+/** Of a heading, a quotation or an item, with the blanks around them. */
+export const MARKS = /^\s*(?:(#{1,6})\s+|(?:>\s*)+|([-*+•])\s+(?:\[[ xX]\]\s+)?)?/
+
+export function textBody(text: string): Body {
+  // Blank lines go with the one before them.
+  const sources = text.match(/^(?:[ \t]*\r?\n)+|[^\n]*\n(?:[ \t]*\r?\n)*|[^\n]+$/g) ?? []
+  const { marks } = fencesIn(sources.map(source => source.trimEnd()))
+  let block = -1
+  const pieces = sources.map((source, at): Piece => {
+    const line = marks.has(at) || isTableRule(source.trim()) ? undefined : lineIn(source)
+    const isRow = line?.cells !== undefined || isTableRule(source.trim())
+    if (!isRow || !sources[at - 1]?.trimStart().startsWith('|')) block++
+    return { source, block, lines: line ? [line] : [], reworded: ([now]) => reworded(source, now!) }
+  })
+  return { pieces, withNewLines: (source, lines, piece) => withNewLines(source, lines, piece?.lines[0], text) }
+}
+
+/** The lines of a text that a model has written. */
+export function linesIn(text: string): NewLine[] {
+  const written = text.replace(/^\ufeff/, '').split(/\r?\n/)
+  const { marks } = fencesIn(written)
+  return written.flatMap((source, at) => {
+    const line = marks.has(at) || isTableRule(source.trim()) ? undefined : lineIn(source)
+    return line ? { ...line, written: source.trimEnd() } : []
+  })
+}
+
+/** Nothing for one that says nothing. */
+function lineIn(source: string): Line | undefined {
+  const text = source.trim()
+  if (!/[\p{L}\p{N}]/u.test(text) && !/^[.…。]{3,}$/.test(text)) return undefined
+  if (text.startsWith('|') || text.includes('\t')) {
+    const cells = text.startsWith('|') ? cellsOf(text) : source.trimEnd().split('\t')
+    return { text: cells.join('\t'), level: 0, cells }
+  }
+  const [marks = '', heading = '', bullet] = MARKS.exec(source) ?? []
+  return { text: source.slice(marks.length).trim(), level: heading.length, ...(bullet && { number: bullet }) }
+}
+
+function reworded(source: string, now: NewLine): string {
+  const [marks = ''] = MARKS.exec(source) ?? []
+  const own = source.slice(marks.length)
+  const { label, number } = numberAt(own)
+  const isRow = now.cells && source.trimStart().startsWith('|') && !now.written?.trimStart().startsWith('|')
+  const wanted = isRow ? `| ${now.cells!.join(' | ')} |` : withoutMarks(now)
+  const other = numberAt(wanted)
+  const text = number && number === other.number ? label + wanted.slice(other.label.length) : wanted
+  let changed = own
+  for (const difference of differencesIn(own.trimEnd(), text.trimEnd()).reverse()) {
+    changed = changed.slice(0, difference.start) + difference.text + changed.slice(difference.end)
+  }
+  return marks + changed
+}
+
+const withoutMarks = ({ written, text }: NewLine): string =>
+  written === undefined ? text : written.slice(MARKS.exec(written)?.[0].length ?? 0)
+
+/** With as much room between them as the text has between its lines. */
+function withNewLines(source: string, lines: readonly NewLine[], before: Line | undefined, text: string): string {
+  const end = text.includes('\r\n') ? '\r\n' : '\n'
+  const isApart = /\S[^\n]*\r?\n[ \t]*\r?\n[ \t]*\S/.test(text)
+  const isItem = ({ cells, number }: Line) => cells !== undefined || number !== undefined
+  const room = (one: Line, other: Line) =>
+    isApart && !(isItem(one) && isItem(other) && !one.cells === !other.cells) ? end : ''
+  const own = source.trimEnd()
+  // What stood behind the line stands behind the new ones now.
+  const behind = source.slice(own.length) || (source ? '' : room({ text: '', level: 0 }, lines[0]!))
+  let written = own
+  let last = before
+  for (const line of lines) {
+    const row = line.cells && `| ${line.cells.join(' | ')} |`
+    if (last) written += end + room(last, line)
+    written += line.written ?? row ?? line.text
+    if (row && !last?.cells) written += `${end}|${' --- |'.repeat(line.cells!.length)}`
+    last = line
+  }
+  return written + (source ? behind : end + behind)
+}

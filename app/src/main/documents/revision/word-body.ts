@@ -1,0 +1,241 @@
+/** The body of a Word file as lines: its paragraphs and the rows of its tables, as a model has read them. */
+import { withoutEmphasis } from '../emphasis'
+import { type XmlElement, XmlReader } from '../office-file/xml'
+import type { Block, Paragraph } from '../word-file/blocks'
+import { lineOf, noteText, paragraphText } from '../word-file/text'
+import type { Body, Piece } from './body'
+import { type Line, numberAt } from './lines'
+import { composedLines, paragraphFrom } from './new-word-lines'
+import { withWords } from './paragraph-words'
+import { MARKS } from './text-body'
+import { childIn, type Element, elementsIn, SECTION } from './word-elements'
+
+/** Reads elements in the order of the text, since lists and notes count on. */
+export type Read = (element: XmlElement) => Block[]
+
+/** What only says something about the elements in it. */
+const WRAPPERS = new Set(['w:sdt', 'w:sdtContent', 'w:customXml', 'w:ins', 'w:moveTo'])
+/** In files whose headings only look so. */
+const CHAPTER = /^第[\d一二三四五六七八九十百]+章/
+
+export function wordBody(content: string, read: Read): Body {
+  const pieces = new Pieces(read)
+  for (const element of elementsIn(content)) pieces.addBlock(element)
+  return {
+    pieces: pieces.all,
+    withNewLines: (source, lines, piece) => source + composedLines(lines, piece, pieces.all),
+  }
+}
+
+class Pieces {
+  readonly all: Piece[] = []
+  private _block = -1
+
+  constructor(private readonly _read: Read) {}
+
+  addBlock(element: Element): void {
+    this._block++
+    this._add(element)
+  }
+
+  private _add(element: Element): void {
+    const { name, source, inner } = element
+    if (name === 'w:p') this._paragraph(source)
+    else if (name === 'w:tr') this._row(element)
+    else if (name === 'w:tbl' || WRAPPERS.has(name)) {
+      this._hold(source.slice(0, inner[0]))
+      for (const child of elementsIn(source.slice(...inner))) this._add(child)
+      this._hold(source.slice(inner[1]))
+    } else if (name === 'w:altChunk') this._joinedFile(source)
+    else this._hold(source)
+  }
+
+  /** A whole file within this one. */
+  private _joinedFile(source: string): void {
+    this.all.push({ source, lines: [], hanging: this._blocksOf(source).flatMap(fixedLines), block: this._block })
+  }
+
+  private _hold(source: string): void {
+    this.all.push({ source, lines: [], block: this._block })
+  }
+
+  private _paragraph(source: string): void {
+    const [first, ...others] = this._blocksOf(source)
+    const block = this._block
+    if (!first || 'rows' in first) {
+      this.all.push({ source, lines: [], block })
+      return
+    }
+    const picture = first.runs.some(({ text }) => text.trim()) ? '' : pictureIn(source)
+    if (picture) {
+      const line: Line = { text: picture, level: 0, isFixed: true }
+      this.all.push({ source, block, lines: [line], hanging: hangingOn(first), rest: () => restOf(source) })
+      return
+    }
+    const line = lineOfParagraph(first)
+    this.all.push({
+      source,
+      block,
+      lines: line.text
+        .split('\n')
+        .flatMap((text, index) => (text.trim() ? [index === 0 ? { ...line, text } : { text, level: 0 }] : [])),
+      hanging: hangingOn(first),
+      rest: () => restOf(source),
+      ...(others.length === 0 && {
+        reworded: now =>
+          withWords(source, now.map((each, index) => asRead(each, index === 0 ? line : each)).join('\n')),
+      }),
+    })
+  }
+
+  private _blocksOf(source: string): Block[] {
+    const [element] = new XmlReader().read(source)
+    return element ? this._read(element) : []
+  }
+
+  /** A cell that has its row to itself may hold a whole document. */
+  private _row(row: Element): void {
+    const cells = cellsIn(row)
+    const [first, ...others] = cells
+    const content = first ? elementsIn(first.source.slice(...first.inner)) : []
+    const isAlone = first && !others.some(saysSomething)
+    if (isAlone && (others.length === 0 || content.filter(saysSomething).length > 1)) {
+      const at = row.source.indexOf(first.source)
+      this._hold(row.source.slice(0, at + first.inner[0]))
+      for (const child of content) this._add(child)
+      this._hold(row.source.slice(at + first.inner[1]))
+      return
+    }
+    const hanging: Line[] = []
+    const read = cells.map((cell): Cell => {
+      const blocks = elementsIn(cell.source.slice(...cell.inner)).flatMap(each => this._blocksOf(each.source))
+      for (const block of blocks) if (!('rows' in block)) hanging.push(...notesOf(block))
+      const isCounted = blocks.some(block => 'rows' in block || block.number)
+      const [, span = '1'] = /<w:gridSpan\b[^>]*\bw:val="(\d{1,2})"/.exec(childIn(cell.source, 'w:tcPr')) ?? []
+      return { ...cell, text: lineOf(blocks), isCounted, width: Math.max(1, Number(span)) }
+    })
+    const texts = read.flatMap(({ text, width }) => [text, ...Array.from({ length: width - 1 }, () => '')])
+    this.all.push({
+      source: row.source,
+      block: this._block,
+      lines: [{ text: texts.join('\t'), level: 0, cells: texts }],
+      hanging,
+      reworded: ([now]) => withCells(row.source, read, now!),
+    })
+  }
+}
+
+/** Also those that stand in a control. */
+const cellsIn = ({ source, inner }: Element): Element[] =>
+  elementsIn(source.slice(...inner)).flatMap(child =>
+    child.name === 'w:tc' ? child : WRAPPERS.has(child.name) ? cellsIn(child) : [],
+  )
+
+const saysSomething = ({ source }: Element): boolean => /<w:t[\s>]/.test(source)
+
+interface Cell extends Element {
+  text: string
+  /** Word counts something in it, which no text of a row shows apart. */
+  isCounted: boolean
+  /** In columns. */
+  width: number
+}
+
+/** Two of one size are the same to a reader. */
+function pictureIn(source: string): string {
+  const [, width, height] = /<wp:extent\b[^>]*\bcx="(\d+)"[^>]*\bcy="(\d+)"/.exec(source) ?? []
+  return width ? `图${width}×${height}` : ''
+}
+
+function lineOfParagraph(read: Paragraph): Line {
+  const text = paragraphText({ ...read, number: '' })
+  const isChapter = read.level === 0 && text.trim().length < 40 && CHAPTER.test(text.trim())
+  return {
+    text,
+    ...(read.number.trim() && { number: read.number }),
+    level: text.trim() ? (isChapter ? 1 : read.level) : 0,
+  }
+}
+
+const hangingOn = (read: Paragraph): Line[] => [...read.boxes.flatMap(fixedLines), ...notesOf(read)]
+const fixedLines = (block: Block): Line[] =>
+  'rows' in block
+    ? block.rows.map(cells => fixed(cells.map(cell => lineOf(cell)).join('\t')))
+    : [fixed(paragraphText(block)), ...notesOf(block)]
+const notesOf = ({ notes }: Paragraph): Line[] => notes.map(note => fixed(noteText(note)))
+const fixed = (text: string): Line => ({ text, level: 0, isFixed: true })
+
+/** The words that a paragraph is to have: without the number that Word puts there, and with the old form of another. */
+function asRead({ text }: Line, old: Line): string {
+  const plain = withoutEmphasis(text)
+    .replace(/\[(?:\^?\d{1,4}|尾?注\d{1,4})\]/g, '')
+    .trim()
+  const { label, number } = numberAt(plain)
+  const automatic = old.number?.trim()
+  if (automatic) return plain.startsWith(automatic) ? plain.slice(automatic.length).trim() : plain.slice(label.length)
+  // Some type their own signs before an item.
+  const [marks = ''] = MARKS.exec(old.text) ?? []
+  const own = numberAt(old.text.slice(marks.length))
+  return marks + (label && own.number === number ? own.label + plain.slice(label.length) : plain)
+}
+
+function withCells(source: string, cells: readonly Cell[], now: Line): string | undefined {
+  const wanted = textsFor(cells, now.cells ?? now.text.split('\t'))
+  if (!wanted) return undefined
+  let changed = ''
+  let at = 0
+  for (const [index, cell] of cells.entries()) {
+    const start = source.indexOf(cell.source, at)
+    const end = start + cell.source.length
+    const words = withoutEmphasis(wanted[index]!).trim()
+    const isSame = words.replace(/\s/g, '') === cell.text.replace(/\s/g, '')
+    if (!isSame && cell.isCounted) return undefined
+    const said = isSame
+      ? cell.source
+      : cell.text.trim()
+        ? withWords(cell.source, words)
+        : withNewText(cell.source, words)
+    if (said === undefined) return undefined
+    changed += source.slice(at, start) + said
+    at = end
+  }
+  return changed + source.slice(at)
+}
+
+/** Models leave out the empty places of cells that go over several columns. */
+function textsFor(cells: readonly Cell[], wanted: readonly string[]): readonly string[] | undefined {
+  if (wanted.length === cells.length) return wanted
+  const columns = cells.reduce((sum, { width }) => sum + width, 0)
+  if (wanted.length === columns) {
+    let column = 0
+    return cells.map(({ width }) => {
+      column += width
+      return wanted[column - width]!
+    })
+  }
+  const filled = wanted.filter(text => text.trim())
+  if (filled.length !== cells.filter(({ text }) => text.trim()).length) return undefined
+  return cells.map(({ text }) => (text.trim() ? filled.shift()! : text))
+}
+
+/** For a cell that says nothing yet. */
+function withNewText(source: string, text: string): string | undefined {
+  const own = elementsIn(source.slice(...elementsIn(source)[0]!.inner)).find(({ name }) => name === 'w:p')
+  return own && source.replace(own.source, () => paragraphFrom(own.source, text))
+}
+
+/** How pages are set, and the halves of marks and fields whose other half stands elsewhere. */
+function restOf(source: string): string {
+  const section = SECTION.exec(source)?.[0] ?? ''
+  const halves = ['bookmark', 'commentRange'].flatMap(kind => {
+    const marks = Array.from(
+      source.matchAll(new RegExp(`<w:${kind}(?:Start|End)\\b[^>]*\\bw:id="([^"]*)"[^>]*/>`, 'g')),
+    )
+    return marks.filter(([, id]) => marks.filter(([, other]) => other === id).length === 1).map(([mark]) => mark)
+  })
+  const signs = source.match(/<w:fldChar\b[^>]*>/g) ?? []
+  const isBroken =
+    signs.filter(sign => sign.includes('begin')).length !== signs.filter(sign => sign.includes('end')).length
+  if (isBroken) return source
+  return halves.join('') + (section && `<w:p><w:pPr>${section}</w:pPr></w:p>`)
+}

@@ -1,0 +1,43 @@
+/** A Word file with the changes of a new version in it, which may be a text or another Word file. In workers only. */
+import { OfficePackage } from '../office-file/package'
+import { WordDocument } from '../word-file/document'
+import { bring, changeBody, type WordFile } from '../word-joining'
+import { NewPackage, SourceFile } from '../word-joining/new-package'
+import { changedBody } from '.'
+import { type Changed, type NewLine, wholeLines } from './body'
+import { linesIn } from './text-body'
+import { wordBody } from './word-body'
+
+export interface Change {
+  file: WordFile
+  /** In Markdown, or as a Word file. */
+  version: { text: string } | { file: WordFile }
+  /** What the user wants changed. */
+  wish: string
+}
+
+export type Outcome = Omit<Changed, 'content'>
+
+/** Answers the file's bytes piece by piece, and at the end what has become of the changes. */
+export async function* changedWordFile({ file, version, wish }: Change): AsyncGenerator<Uint8Array, Outcome> {
+  await using base = await OfficePackage.open(file)
+  const changed = await NewPackage.of(await SourceFile.in(base))
+  const read = await WordDocument.readerOf(base)
+  let outcome: Outcome | undefined
+  const change = (content: string, lines: readonly NewLine[]) => {
+    const { content: now, ...rest } = changedBody(wordBody(content, read), lines, wish)
+    outcome = rest
+    return now
+  }
+  if ('text' in version) {
+    await changeBody(changed, own => change(own, linesIn(version.text)))
+    yield* changed.content()
+  } else {
+    await using other = await OfficePackage.open(version.file)
+    const source = await SourceFile.in(other)
+    const readOther = await WordDocument.readerOf(other)
+    await bring(changed, source, (own, brought) => change(own, wholeLines(wordBody(brought, readOther))))
+    yield* changed.content()
+  }
+  return outcome!
+}

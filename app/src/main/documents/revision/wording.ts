@@ -1,0 +1,90 @@
+/** What differs between two wordings of a line, as the places in the old one and what stands there now. */
+
+export interface Difference {
+  start: number
+  end: number
+  text: string
+}
+
+interface Token {
+  key: string
+  start: number
+  end: number
+}
+
+/** A character of Chinese, a word, a number with its marks, or a sign. */
+const TOKEN = /\p{Script=Han}|\d+(?:[.,:]\d+)*|[^\P{L}\p{Script=Han}]+|[^\s]/gu
+const QUOTES: Record<string, string> = { '“': '"', '”': '"', '„': '"', '‘': "'", '’': "'", '「': '"', '」': '"' }
+/** A table of so many places is compared in a moment. */
+const MOST_PLACES = 16_000_000
+
+export function differencesIn(old: string, now: string): Difference[] {
+  const [own, other] = [tokensIn(old), tokensIn(now)]
+  const differences: Difference[] = []
+  let [from, at] = [0, 0]
+  const end: [number, number] = [own.length, other.length]
+  for (const [nextOwn, nextOther] of [...common(own, other), end]) {
+    if (nextOwn > from || nextOther > at) {
+      // From the token before to the one behind, so that blanks come out right.
+      const start = own[from - 1]?.end ?? 0
+      const stop = own[nextOwn]?.start ?? old.length
+      const text = now.slice(other[at - 1]?.end ?? 0, other[nextOther]?.start ?? now.length)
+      differences.push(withoutEqualEnds(old, { start, end: stop, text }))
+    }
+    ;[from, at] = [nextOwn + 1, nextOther + 1]
+  }
+  return differences
+}
+
+const tokensIn = (text: string): Token[] =>
+  Array.from(text.matchAll(TOKEN), ({ 0: token, index }) => ({
+    key: QUOTES[token] ?? token.normalize('NFKC'),
+    start: index,
+    end: index + token.length,
+  }))
+
+function withoutEqualEnds(old: string, { start, end, text }: Difference): Difference {
+  let [from, to] = [start, end]
+  let now = text
+  while (from < to && /^\s/.test(now) && /\s/.test(old[from]!)) {
+    from++
+    now = now.slice(1)
+  }
+  while (from < to && /\s$/.test(now) && /\s/.test(old[to - 1]!)) {
+    to--
+    now = now.slice(0, -1)
+  }
+  return { start: from, end: to, text: now }
+}
+
+/** The longest sequence of tokens that both have. */
+function common(own: readonly Token[], other: readonly Token[]): [number, number][] {
+  let start = 0
+  while (start < own.length && own[start]!.key === other[start]?.key) start++
+  let [end, last] = [own.length, other.length]
+  while (end > start && last > start && own[end - 1]!.key === other[last - 1]!.key) {
+    end--
+    last--
+  }
+  const pairs = Array.from({ length: start }, (_, index): [number, number] => [index, index])
+  const [rows, columns] = [end - start, last - start]
+  if (rows * columns > 0 && rows * columns <= MOST_PLACES) {
+    const width = columns + 1
+    const best = new Uint16Array((rows + 1) * width)
+    const isSame = (row: number, column: number) => own[start + row]!.key === other[start + column]!.key
+    for (let row = rows - 1; row >= 0; row--) {
+      for (let column = columns - 1; column >= 0; column--) {
+        best[row * width + column] = isSame(row, column)
+          ? best[(row + 1) * width + column + 1]! + 1
+          : Math.max(best[(row + 1) * width + column]!, best[row * width + column + 1]!)
+      }
+    }
+    for (let [row, column] = [0, 0]; row < rows && column < columns; ) {
+      if (isSame(row, column)) pairs.push([start + row++, start + column++])
+      else if (best[(row + 1) * width + column]! >= best[row * width + column + 1]!) row++
+      else column++
+    }
+  }
+  for (let index = 0; end + index < own.length; index++) pairs.push([end + index, last + index])
+  return pairs
+}
