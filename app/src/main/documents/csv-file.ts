@@ -1,7 +1,7 @@
 /** CSV files that Excel opens. */
 import { isRecord, textOrJson } from '../../shared/json'
 import { exactJson } from '../../system/exact-json'
-import { fencesIn } from './fences'
+import { withoutFence } from './answered-text'
 import { tableAt } from './markdown-table'
 
 const MARK = '\ufeff'
@@ -15,15 +15,9 @@ export const forExcel = (text: string): string =>
 /** A list becomes rows, also one that came as JSON or Markdown; any other text is a table already. */
 export function csvText(value: unknown): string {
   if (typeof value !== 'string') return forExcel(Array.isArray(value) ? rowsOf(value) : textOrJson(value))
-  const text = withoutFence(value)
+  const text = withoutFence(value, false)
   const list = exactJson(text) ?? markdownRows(text)
   return forExcel(Array.isArray(list) ? rowsOf(list) : text)
-}
-
-function withoutFence(text: string): string {
-  const lines = text.trim().split(/\r?\n/)
-  const { marks } = fencesIn(lines)
-  return marks.size === 2 && marks.has(0) && marks.has(lines.length - 1) ? lines.slice(1, -1).join('\n') : text
 }
 
 function markdownRows(text: string): string[][] | undefined {

@@ -6,8 +6,11 @@
  * `lines.ts` says what two lines have in common and `alignment.ts` which belong together; `plan.ts` decides what stays,
  * goes and comes. A body carries that out in its own form: `word-body.ts`, `text-body.ts`, `csv-body.ts`.
  */
+import { documentIn } from '../answered-text'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
+import type { Line } from './lines'
+import { passagesIn, planOfPassages } from './passages'
 import { planOf } from './plan'
 import { linesIn, textBody } from './text-body'
 import { Wish } from './wish'
@@ -17,17 +20,23 @@ export { wantsLess } from './wish'
 
 /** `wish` is what the user wants changed. */
 export function changedBody(body: Body, version: readonly NewLine[], wish: string): Changed {
-  const plan = planOf(
-    placesIn(body).map(({ line }) => line),
-    version,
-    new Wish(wish),
-  )
+  return withChanges(body, version, planOf(linesOf(body), version, new Wish(wish)))
+}
+
+/** The same of what a model has written: pairs of passages, the text or a part of it. */
+export function bodyWithAnswer(body: Body, answer: string, wish: string): Changed {
+  const passages = passagesIn(answer)
+  if (passages.length === 0) return changedBody(body, linesIn(documentIn(answer)), wish)
+  const { plan, version } = planOfPassages(linesOf(body), passages)
   return withChanges(body, version, plan)
 }
 
+const linesOf = (body: Body): Line[] => placesIn(body).map(({ line }) => line)
+
 /** Of a table in CSV where `isCsv`, else of Markdown or a plain text. */
 export function changedText(text: string, version: string, wish: string, isCsv = false): Changed {
-  if (!isCsv) return changedBody(textBody(text), linesIn(version), wish)
+  if (!isCsv || passagesIn(version).length > 0)
+    return bodyWithAnswer(isCsv ? csvBody(text) : textBody(text), version, wish)
   const isMarkdown = /^\s*\|/m.test(version)
   return changedBody(csvBody(text), isMarkdown ? linesIn(version) : csvLines(version), wish)
 }

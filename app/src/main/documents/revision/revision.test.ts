@@ -238,6 +238,32 @@ test.each([
 })
 
 test.each([
+  ['one value', '【原文】QW-100 4200【改为】QW-100 4600', '4200', '4600'],
+  [
+    'a sentence, quoted with other marks',
+    '【原文】定制产品,四十五日内发出\n【改为】定制产品,三十日内发出',
+    '四十五',
+    '三十',
+  ],
+  [
+    'one more paragraph',
+    '【原文】1号泵房每周检修一次。\n【改为】1号泵房每周检修一次。\n\n检修前须断电。\n【完】',
+    '一次。\n\n2',
+    '一次。\n\n检修前须断电。\n\n2',
+  ],
+  [
+    'one that is gone',
+    '好的，改动如下：\n【原文】1号泵房每周检修一次。\n【改为】（删除）',
+    '1号泵房每周检修一次。\n\n',
+    '',
+  ],
+  ['a name wherever it stands', '【原文】泵房【改为】机房', '泵房', '机房'],
+])('pairs of passages change %s', (_what, answer, from, to) => {
+  const changed = changedText(MARKDOWN, answer, '改一下')
+  expect(changed).toMatchObject({ content: MARKDOWN.replaceAll(from, to), unplaced: [] })
+})
+
+test.each([
   ['a bare claim', '单价改成4600', '已按要求修改并保存。'],
   ['the old text', '改得更好', MARKDOWN],
   ['only marks that stand for it', '单价改成4600', '……其余不变'],

@@ -3,9 +3,8 @@ import { OfficePackage } from '../office-file/package'
 import { WordDocument } from '../word-file/document'
 import { bring, changeBody, type WordFile } from '../word-joining'
 import { NewPackage, SourceFile } from '../word-joining/new-package'
-import { changedBody } from '.'
-import { type Changed, type NewLine, wholeLines } from './body'
-import { linesIn } from './text-body'
+import { bodyWithAnswer, changedBody } from '.'
+import { type Changed, wholeLines } from './body'
 import { wordBody } from './word-body'
 
 export interface Change {
@@ -24,19 +23,20 @@ export async function* changedWordFile({ file, version, wish }: Change): AsyncGe
   const changed = await NewPackage.of(await SourceFile.in(base))
   const read = await WordDocument.readerOf(base)
   let outcome: Outcome | undefined
-  const change = (content: string, lines: readonly NewLine[]) => {
-    const { content: now, ...rest } = changedBody(wordBody(content, read), lines, wish)
+  const take = ({ content, ...rest }: Changed) => {
     outcome = rest
-    return now
+    return content
   }
   if ('text' in version) {
-    await changeBody(changed, own => change(own, linesIn(version.text)))
+    await changeBody(changed, own => take(bodyWithAnswer(wordBody(own, read), version.text, wish)))
     yield* changed.content()
   } else {
     await using other = await OfficePackage.open(version.file)
     const source = await SourceFile.in(other)
     const readOther = await WordDocument.readerOf(other)
-    await bring(changed, source, (own, brought) => change(own, wholeLines(wordBody(brought, readOther))))
+    await bring(changed, source, (own, brought) =>
+      take(changedBody(wordBody(own, read), wholeLines(wordBody(brought, readOther)), wish)),
+    )
     yield* changed.content()
   }
   return outcome!

@@ -5,7 +5,7 @@
 import { withoutEmphasis } from '../../documents/emphasis'
 import { fencesIn } from '../../documents/fences'
 import { isTableRule, type TextTable, tableAt } from '../../documents/markdown-table'
-import { isClosing, isPath, isSavedNotice } from './remarks'
+import { isClosing, isPath, isSavedNotice } from '../../documents/remarks'
 
 export interface ExportLine {
   level: 'h1' | 'h2' | 'p'

@@ -6,6 +6,7 @@ import { namesIn, statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { decodeText, errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
+import { documentIn } from '../../documents/answered-text'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import type { FolderSnapshot } from '../round-artifacts'
 import { isDocx, isRealDocx } from '../word-files'
@@ -111,13 +112,12 @@ async function otherDrafts(folder: string, before: FolderSnapshot): Promise<stri
 }
 
 const REPORT = /(?:草稿|文件|正文)[^。\n]{0,40}(?:已|均)[^。\n]{0,10}(?:写入|保存|生成|完成)|已(?:写入|保存|生成)/
-const PREFACE = /^(?:好的|当然|以下|下面|根据|按照)[^\n]{0,80}[：:。]\s*\n/
 /** What a report on the work never is. */
 const SURELY_TEXT = 1500
 
 /** The text that an answer consists of; nothing when it only reports on the work. */
 function textInAnswer(answer: string): string {
-  const text = answer.trim().replace(PREFACE, '')
+  const text = documentIn(answer)
   return text.length < SURELY_TEXT && REPORT.test(text) ? '' : text
 }
 

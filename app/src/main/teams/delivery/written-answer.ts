@@ -3,6 +3,7 @@ import { extname, join } from 'node:path'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { freeFilePath } from '../../../system/free-names'
 import { writeWholeFile } from '../../../system/whole-files'
+import { documentIn } from '../../documents/answered-text'
 import { isDocx } from '../../tasks/word-files'
 import type { TeamFile } from '../round'
 import { cleanContractFileName, fileOf, stemOf } from './file-names'
@@ -25,7 +26,8 @@ export async function writeAnswer(
   earlier?: string,
 ): Promise<TeamFile> {
   const path = earlier ?? (await freeFilePath(join(folder, nameFor(cleanContractFileName(promised, fallback)))))
-  await writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(answer) : `${answer.trim()}\n`)
+  const text = documentIn(answer)
+  await writeWholeFile(path, isDocx(path) ? await renderDocxBuffer(text) : `${text.trim()}\n`)
   return fileOf(path)
 }
 

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { documentIn } from './answered-text'
+
+const TEXT = '关于放假的通知\n\n各部门：\n\n十月一日起放假。'
+
+test.each([
+  ['an opening', `好的，以下是修改后的全文：\n\n${TEXT}`],
+  ['an opening that names the order', `根据您的要求，已修改如下：\n---\n${TEXT}`],
+  ['an English one', `Here is the revised version:\n\n${TEXT}`],
+  ['a fence', `\`\`\`markdown\n${TEXT}\n\`\`\``],
+  ['all of it', `以下是修改后的通知全文：\n\n\`\`\`\n${TEXT}\n\`\`\`\n\n如需进一步修改，请告诉我。`],
+])('%s doesn’t belong to the document', (_what, answer) => {
+  expect(documentIn(answer)).toBe(TEXT)
+})
+
+test.each([
+  '根据《中华人民共和国民法典》，双方经协商一致，订立本合同：\n第一条 标的',
+  '以下是各部门的职责：\n办公室负责考勤。',
+  '好的产品自己会说话。\n这是我们的信条。',
+  '```bash\nnpm start\n```',
+  '```js\n1\n```\n\n说明\n\n```js\n2\n```',
+  '---\ntitle: a\n---\n正文',
+])('%j stays as it is', text => {
+  expect(documentIn(text)).toBe(text)
+})
