@@ -56,6 +56,8 @@ export interface LiveTask extends TaskRecord {
   outsideCalls?: OutsideCall[] | undefined
   /** Of one that was continued since: the last of the rounds whose steps are gone, and what all of them have cost. */
   archived?: { round: number; output: string; tokens: TokenUsage } | undefined
+  /** It has left the list, and its steps are still stored. */
+  keepsSteps?: true
   /** It ran when the user ended the application. */
   endedByQuit?: boolean
   /** Of a task whose request a service has worded: what the user has said about recording, which may be nothing. */

@@ -16,7 +16,7 @@ export const newestFirst = (tasks: LiveTask[]): LiveTask[] =>
   tasks.toSorted((a, b) => (b.endedAt ?? 0) - (a.endedAt ?? 0))
 
 /** The finished tasks whose steps need no longer be kept. */
-function outsideRetention(finished: LiveTask[], settings: Partial<Settings>, now = Date.now()): LiveTask[] {
+export function outsideRetention(finished: LiveTask[], settings: Partial<Settings>, now = Date.now()): LiveTask[] {
   const keepCount = countFrom(settings.taskDetailKeepCount, TASK_DETAIL_KEEP_COUNT)
   const keepSince = now - countFrom(settings.taskDetailKeepDays, TASK_DETAIL_KEEP_DAYS) * DAY_MS
   return newestFirst(finished)
@@ -31,10 +31,11 @@ const beyondLimit = (finished: LiveTask[]): LiveTask[] => newestFirst(finished).
 export const usersOldest = (finished: LiveTask[]): LiveTask[] => beyondLimit(finished.filter(({ teamId }) => !teamId))
 export const teamsOldest = (finished: LiveTask[]): LiveTask[] => beyondLimit(finished.filter(({ teamId }) => teamId))
 
-/** The finished tasks that lose their steps now. Of those that nobody has opened, only the ones that are too many. */
-export const losingSteps = (finished: LiveTask[], settings: Partial<Settings>): LiveTask[] => [
-  ...new Set([...outsideRetention(finished, settings).filter(({ _slim }) => !_slim), ...usersOldest(finished)]),
-]
+/** The finished tasks that lose their steps now. Of those that nobody has opened, only the ones that leave the list. */
+export function losingSteps(finished: LiveTask[], settings: Partial<Settings>): LiveTask[] {
+  const leaving = new Set(usersOldest(finished))
+  return outsideRetention(finished, settings).filter(task => !task._slim || leaving.has(task))
+}
 
 /** Cuts the events of finished steps to the last ones. Outputs, times and files stay. */
 export function trimFinishedSteps(steps: LiveStep[]): { trimmedSteps: number; trimmedEvents: number } {

@@ -150,6 +150,33 @@ test('the user’s task that leaves the list keeps its request, its answer, its 
   expect(storeOver(common).all).toHaveLength(99)
 })
 
+test('a case keeps the answers of all its rounds for as long as the settings say, however many tasks come after it', async () => {
+  const common = memoryCommon()
+  const kbHits = [{ file: '退款规定.md', text: '七天内全额退款', score: 1, headingPath: [], parent: null }]
+  const rounds = [1, 2].map(round => step({ round, output: `第 ${round} 轮：取件码 QJ-552${round}`, kbHits }))
+  const taskAt = (id: string, days: number) => taskOf(id, { endedAt: Date.now() - days * DAY, steps: rounds, round: 2 })
+  const stepsOf = (id: string) => {
+    const store = storeOver(common)
+    const task = store.find(id)!
+    store.loadDetail(task)
+    return task.steps.map(({ output, kbHits }) => [output, kbHits])
+  }
+  const answers = rounds.map(({ output, kbHits }) => [output, kbHits])
+  const store = storeOver(common)
+  const others = Array.from({ length: 100 }, (_, index) => taskOf(`t${index}`, { endedAt: Date.now() + index }))
+  const [morning, month] = [taskAt('morning', 0.2), taskAt('month', 29.9)]
+  add(store, month, morning, ...others)
+  expect(storeOver(common).tasks).toHaveLength(100)
+  expect(stepsOf('morning')).toEqual(answers)
+  expect(stepsOf('month')).toEqual(answers)
+
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + DAY })
+  const next = taskOf('next', { endedAt: Date.now() })
+  store.tasks.push(next)
+  await store.saveNow(next)
+  expect([stepsOf('morning'), stepsOf('month')]).toEqual([answers, []])
+})
+
 test('tasks that ended long ago lose their steps, but not their place in the list', () => {
   const common = memoryCommon()
   const ages = [...Array(30).fill(1), 29, 31]
@@ -165,7 +192,8 @@ test('tasks that ended long ago lose their steps, but not their place in the lis
 
 test('memory holds the details of the latest tasks, and of an older one as soon as it is opened', () => {
   const store = storeOver(memoryCommon())
-  add(store, ...Array.from({ length: 60 }, (_, index) => taskOf(`t${index}`, { endedAt: Date.now() - index })))
+  const now = Date.now()
+  add(store, ...Array.from({ length: 60 }, (_, index) => taskOf(`t${index}`, { endedAt: now - index })))
   const held = () => store.tasks.filter(({ steps }) => steps.length > 0).map(({ id }) => id)
   expect(held()).toEqual(Array.from({ length: 30 }, (_, index) => `t${index}`))
   for (const task of store.tasks) store.loadDetail(task)

@@ -12,7 +12,7 @@ import { SAVE_DEBOUNCE_MS } from './limits'
 import { OldTasks } from './old-tasks'
 import { isUnfinished, type LiveTask } from './records'
 import { endStepsLeftRunning, recoverInterrupted } from './recovery'
-import { losingSteps, newestFirst, teamsOldest, trimFinishedSteps, usersOldest } from './retention'
+import { losingSteps, newestFirst, outsideRetention, teamsOldest, trimFinishedSteps, usersOldest } from './retention'
 import { archiveOf, type Detail, detailOf, fromList, type ListEntry, listEntry, restore, unload } from './stored-forms'
 
 interface TaskStoreDependencies extends Common {
@@ -29,6 +29,7 @@ const LIST_BEFORE_SCOPES = 'tasks'
 const RETRY_MS = 10_000
 /** With the files that models write, the details of a hundred tasks can take more memory than there is. */
 const FINISHED_IN_MEMORY = 30
+const ARCHIVED_AT_ONCE = 3
 
 export class TaskStore {
   /** In the order of their creation. */
@@ -61,7 +62,7 @@ export class TaskStore {
     return this.tasks.find(task => task.id === id) ?? this._old.list.find(task => task.id === id)
   }
 
-  /** The old ones too, which have no steps. */
+  /** The old ones too. */
   get all(): readonly LiveTask[] {
     const ids = new Set(this.tasks.map(({ id }) => id))
     return [...this._old.list.filter(({ id }) => !ids.has(id)), ...this.tasks]
@@ -152,6 +153,7 @@ export class TaskStore {
 
   /** An old task that is continued. It is in the list on the disk before it leaves the old ones. */
   private _takeBack(task: LiveTask): void {
+    delete task.keepsSteps
     this.tasks.unshift(task)
     this._try(() => {
       this._write(this._listKey, this._listWithout([]))
@@ -269,34 +271,36 @@ export class TaskStore {
     this._listChanged = true
   }
 
-  /** Old tasks lose their steps with this. The user's oldest leave the list for a record of their own, those of teams go. */
+  /**
+   * Tasks whose time is over lose their steps with this. The user's oldest leave the list for a record of their own, those
+   * of teams go.
+   */
   private _writeList(): void {
-    const archived = losingSteps(this._finished, this._deps.getSettings()).filter(task =>
-      this._try(() => this._write(this._detailKey(task.id), archiveOf(this._detailFor(task)))),
-    )
-    for (const task of archived) unload(task)
+    const losing = losingSteps(this._finished, this._deps.getSettings())
+    const refused = losing.filter(task => !this._try(() => this._archive(task)))
+    for (const task of losing) if (!refused.includes(task)) unload(task)
     this._unloadOlder()
-    const old = usersOldest(this._finished).filter(task => archived.includes(task))
+    const old = this._leaving(losing, refused)
     if (!this._closed && this._try(() => this._old.add(old))) this._leaveOut(old)
     this.remove(teamsOldest(this._finished))
   }
 
   private async _writeListLater(): Promise<void> {
-    const archived: LiveTask[] = []
-    for (const task of losingSteps(this._finished, this._deps.getSettings())) {
+    const losing = losingSteps(this._finished, this._deps.getSettings())
+    const refused: LiveTask[] = []
+    for (const task of losing) {
       // While the disk is waited for, the user may continue or delete any of them.
-      if (!this._isAtRest(task)) continue
-      const isArchived = await this._tryLater(async () =>
-        this._writeLater(this._detailKey(task.id), archiveOf(this._detailFor(task))),
-      )
-      if (!isArchived || !this._isAtRest(task)) continue
-      unload(task)
-      archived.push(task)
+      const isArchived =
+        this._isAtRest(task) &&
+        (await this._tryLater(async () => this._writeLater(this._detailKey(task.id), archiveOf(this._detailFor(task)))))
+      if (isArchived && this._isAtRest(task)) unload(task)
+      else refused.push(task)
     }
     this._unloadOlder()
     this._joinRefusedList()
-    const old = usersOldest(this._finished).filter(task => archived.includes(task))
-    if (!this._closed && (await this._tryLater(() => this._old.addLater(old)))) {
+    const old = this._leaving(losing, refused)
+    const changed = old.length > 0 ? [...this._archiveOld(), ...old] : []
+    if (!this._closed && (await this._tryLater(() => this._old.addLater(changed)))) {
       this._leaveOut(old.filter(task => this._isAtRest(task)))
     }
     const oldest = teamsOldest(this._finished)
@@ -304,6 +308,26 @@ export class TaskStore {
     await this._writeLater(this._listKey, this._listWithout(oldest))
     if (this._changes === changes) this._listChanged = false
     this._forget(oldest.filter(task => !this._isLive(task)))
+  }
+
+  private _archive(task: LiveTask): void {
+    this._write(this._detailKey(task.id), archiveOf(this._detailFor(task)))
+  }
+
+  /** The user's tasks that are too many for the list. Those whose time isn't over take their steps with them. */
+  private _leaving(losing: readonly LiveTask[], refused: readonly LiveTask[]): LiveTask[] {
+    const leaving = usersOldest(this._finished).filter(task => this._isAtRest(task) && !refused.includes(task))
+    for (const task of leaving) if (!losing.includes(task)) task.keepsSteps = true
+    return leaving
+  }
+
+  /** Of those that have left the list. Each time that others do, a few are enough. */
+  private _archiveOld(): LiveTask[] {
+    const tasks = [...this._finished, ...this._old.list]
+    const over = outsideRetention(tasks, this._deps.getSettings()).filter(({ keepsSteps }) => keepsSteps)
+    const archived = over.slice(-ARCHIVED_AT_ONCE).filter(task => this._try(() => this._archive(task)))
+    for (const task of archived) delete task.keepsSteps
+    return archived
   }
 
   private _isAtRest(task: LiveTask): boolean {
