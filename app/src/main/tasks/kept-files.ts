@@ -15,8 +15,8 @@ import { pathKey, samePath } from '../../system/paths'
 import { bilingual } from '../../system/user-language'
 import { errorText } from '../../system/util'
 import { takePlaceOf } from '../../system/whole-files'
+import { lossOf } from '../documents/loss'
 import { keptFolder, walkFiles } from './folder-walk'
-import { lossOf } from './lost-content'
 import type { FileToKeep, KeptFile, LiveStep } from './records'
 
 type EndedStep = Pick<LiveStep, 'events' | 'status' | '_roundLimitHit'>

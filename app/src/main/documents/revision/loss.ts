@@ -1,0 +1,30 @@
+/** What a new version of a text has lost, for whoever decides what becomes of the earlier one. */
+import { matchLines } from './alignment'
+import { spokenOf } from './lines'
+import { planOf } from './plan'
+import { linesIn } from './text-body'
+import { Wish } from './wish'
+
+/** `little` was said otherwise, or wasn't wanted any more; `more` is gone than was asked for. */
+export type Loss = 'nothing' | 'little' | 'more'
+
+/** `wish` is what the user wants changed. */
+export function lossIn(earlier: string, now: string, wish: string): Loss {
+  if (hasAllLines(earlier, now)) return 'nothing'
+  const [old, version] = [linesIn(earlier), linesIn(now)]
+  const { reworded, removed } = planOf(old, version, new Wish(wish))
+  const found = new Set(matchLines(old.map(spokenOf), version.map(spokenOf)).values())
+  return old.every((_line, at) => found.has(at) || reworded.has(at) || removed.has(at)) ? 'little' : 'more'
+}
+
+/** As often as they stood there: two similar tables may share their heading. */
+function hasAllLines(earlier: string, now: string): boolean {
+  const counts = new Map<string, number>()
+  for (const line of now.split('\n')) counts.set(line.trim(), (counts.get(line.trim()) ?? 0) + 1)
+  return earlier.split('\n').every(each => {
+    const line = each.trim()
+    const left = counts.get(line) ?? 0
+    counts.set(line, left - 1)
+    return line === '' || left > 0
+  })
+}
