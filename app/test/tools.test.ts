@@ -21,7 +21,7 @@ test('tools are made and imported by the page, called by an agent, and ended', a
   const [stopped, quit] = [join(scratchDir(), 'stopped'), join(scratchDir(), 'quit')]
   await using provider = await startModelServer([
     callTools(['tool_price', { keyword: '钢筋' }], ['tool_echo', { text: '好' }], ['tool_pid', {}]),
-    callTools(['tool_price', { file: stopped }]),
+    callTools(['tool_price', { keyword: '', file: stopped }]),
   ])
   const application = await startApplication()
   const { page } = application
@@ -104,7 +104,7 @@ test('tools are made and imported by the page, called by an agent, and ended', a
 
   const listed = await application.request('toolList')
   const { id } = listed.ok ? listed.value.at(-1)! : expect.unreachable()
-  application.request('toolTest', { id, params: { file: quit } }).catch(() => {})
+  application.request('toolTest', { id, params: { keyword: '', file: quit } }).catch(() => {})
   const last = await pidIn(quit)
   expect(await application.stop()).toBe(0)
   await vi.waitFor(() => expect(isRunning(last)).toBe(false))

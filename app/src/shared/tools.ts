@@ -105,6 +105,8 @@ export interface ToolDefinition extends Partial<Omit<ToolRecord, 'params' | 'htt
   http?: Partial<HttpBinding> | null
   mcp?: Partial<McpBinding> | null
   description?: string
+  /** The tool as the dialog has shown it that this comes from. What was changed elsewhere since then stays. */
+  opened?: ToolRecord | null
   code?: string
   files?: { path: string; content: string }[]
 }
@@ -166,6 +168,8 @@ export interface OpenApiOperation {
   description: string
   params: ToolParam[]
   bodyType?: string
+  /** The base address, where it isn't that of the others. */
+  server?: string
 }
 
 export interface OpenApiListing {
@@ -222,6 +226,9 @@ export interface ToolCheckRow extends Omit<UrlProbeResult, 'finalUrl' | 'content
   name: string
   url: string
 }
+
+/** What the interface or the plug-in calls it. */
+export const outsideName = ({ name, orig }: Pick<ToolParam, 'name' | 'orig'>): string => orig || name
 
 /** With its placeholders as they stand. */
 export const addressOf = ({ baseUrl, path }: Pick<HttpBinding, 'baseUrl' | 'path'>): string =>

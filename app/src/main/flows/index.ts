@@ -36,11 +36,12 @@ import type { SkillsService } from '../skills'
 import { projectRootDir } from '../tasks/output-folders'
 import type { ToolsService } from '../tools'
 import type { NewAuditEntry } from '../tools/audit'
+import type { Renamed } from '../tools/edits'
 import { inputNames } from './inputs'
 import { runFlow } from './run'
 import type { Ai, RunContext } from './run/state'
 import { skillTextOf, slugAscii } from './skill-text'
-import { type Renamed, withParams } from './tool-params'
+import { withParams } from './tool-params'
 import { type ValidFlow, validate } from './validation'
 
 const skillNamesOf = ({ skillName, formerSkills = [] }: FlowRecord): string[] =>

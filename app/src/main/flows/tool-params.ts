@@ -1,19 +1,6 @@
 /** A tool's parameters may get other names. The steps that fill them follow. */
 import type { FlowNode } from '../../shared/flows'
-import type { ToolParam } from '../../shared/tools'
-
-export type Renamed = ReadonlyMap<string, string>
-type Params = readonly Pick<ToolParam, 'name'>[]
-
-/** One that stands where the old one stood is the same under another name, as long as none came or went. */
-export function renamedParams(before: Params, after: Params): Renamed {
-  const has = (params: Params, wanted: string) => params.some(({ name }) => name === wanted)
-  const pairs = before.flatMap(({ name }, index): [string, string][] => {
-    const now = after[index]?.name
-    return now && !has(after, name) && !has(before, now) ? [[name, now]] : []
-  })
-  return new Map(before.length === after.length ? pairs : [])
-}
+import type { Renamed } from '../tools/edits'
 
 export const withParams = <Node extends FlowNode>(nodes: Node[], toolId: string, renamed: Renamed): Node[] =>
   nodes.map(node =>

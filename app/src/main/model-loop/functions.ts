@@ -137,8 +137,9 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
 
 export interface ToolRegistry<Tool> {
   buildSchema(tool: Tool): FunctionDefinition
+  /** By its id, since a tool may get a new token while a step works. */
   invoke(
-    tool: Tool,
+    id: string,
     params: ToolArguments,
     call: { workDir: string; taskId: string | null; source: 'agent'; signal: AbortSignal },
   ): Promise<CallResult>
@@ -151,7 +152,7 @@ function toldToModel({ raw: _, ...outcome }: CallResult & { raw?: unknown; resul
 }
 
 /** Tools of the user's own registry. */
-export function customFunctions<Tool extends DescribedTool>(
+export function customFunctions<Tool extends DescribedTool & { id: string }>(
   registry: ToolRegistry<Tool>,
   tools: readonly Tool[],
   { workDir, taskId, signal }: Workplace & { signal: AbortSignal },
@@ -162,7 +163,7 @@ export function customFunctions<Tool extends DescribedTool>(
       const definition = registry.buildSchema(tool)
       if (!definition.function.name) return []
       const call = { workDir, taskId, source: 'agent', signal } as const
-      const run = async (args: ToolArguments) => toldToModel(await registry.invoke(tool, args, call))
+      const run = async (args: ToolArguments) => toldToModel(await registry.invoke(tool.id, args, call))
       const changesOutside = () => toolActs(tool)
       const writesFiles = tool.runtime !== 'http'
       return [{ definition, label: `工具:${tool.name}`, changesOutside, writesFiles, run }]

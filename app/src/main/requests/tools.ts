@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
 import type { ToolDefinition, ToolParam, ToolValues } from '../../shared/tools'
 import { isFileName } from '../../system/paths'
-import { fillsLost, renamedParams } from '../flows/tool-params'
+import { fillsLost } from '../flows/tool-params'
 import type { Services } from '../services'
 import type { DraftRequest, RepairRequest } from '../tools/ai'
+import { renamedParams } from '../tools/edits'
 import type { McpImport, OpenApiImport } from '../tools/imports'
 import type { Desktop } from './desktop'
 
@@ -72,6 +73,7 @@ export const toolRequests = (
     const repair = await toolAi.repairStored(request)
     return { ...repair, lostBy: await followParams(callers, repair.id, before, repair.params) }
   },
-  toolProbe: (url: string, method?: string, hasValues?: boolean) => toolAi.probe(url, method, hasValues),
+  toolProbe: (url: string, method?: string, hasValues?: boolean, id = '') =>
+    toolAi.probe(url, method, hasValues, tools.get(id)?.http),
   toolCheckUrls: () => toolAi.checkTools(tools.list()),
 })

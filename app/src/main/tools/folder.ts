@@ -52,6 +52,12 @@ export function withManifest(stored: ToolRecord, folder: string): ToolRecord {
   }
 }
 
+/** When and how the file was last written. */
+export function manifestStamp(folder: string): string {
+  const { mtimeMs = 0, size = 0 } = statSync(join(folder, MANIFEST), { throwIfNoEntry: false }) ?? {}
+  return `${mtimeMs}/${size}`
+}
+
 /** Another program may have kept the file from being replaced. It still counts if somebody has edited it since. */
 function isOutdated(manifest: Record<string, unknown>, { updatedAt }: ToolRecord, folder: string): boolean {
   const editedAt = statSync(join(folder, MANIFEST), { throwIfNoEntry: false })?.mtimeMs ?? 0
@@ -59,8 +65,13 @@ function isOutdated(manifest: Record<string, unknown>, { updatedAt }: ToolRecord
 }
 
 /** For its owner's eyes only: the headers of an interface may hold a key. */
-export const writeManifest = (tool: ToolRecord, folder: string): void =>
-  replaceFile(join(ensureDir(folder), MANIFEST), JSON.stringify(tool, null, 2), 0o600)
+export function writeManifest(tool: ToolRecord, folder: string): void {
+  const file = join(ensureDir(folder), MANIFEST)
+  const present = textInFile(file, decodeText)
+  // Somebody has forgotten a comma, and looks for what was written there.
+  if (present.trim() && !isRecord(parseJson(present))) replaceFile(`${file}.bak`, present, 0o600)
+  replaceFile(file, JSON.stringify(tool, null, 2), 0o600)
+}
 
 /** The tool's code and further files are replaced once `save` has stored its record. */
 export function replaceCode(

@@ -28,6 +28,7 @@ export interface OpenApiImport {
   headers?: Record<string, string>
   resultPath?: string
   bodyType?: string
+  server?: string
 }
 
 export function mcpDefinition(input: McpImport, registry: readonly ToolRecord[]): ToolDefinition {
@@ -61,7 +62,7 @@ function descSummary(description: unknown, toolName: string, pluginName?: string
 
 export function openApiDefinition(input: OpenApiImport): ToolDefinition {
   const { params, headers, resultPath, bodyType } = input
-  const baseUrl = trimmed(input.baseUrl)
+  const baseUrl = trimmed(input.server || input.baseUrl)
   if (!isWebAddress(baseUrl)) throw new Error('请填写以 http:// 或 https:// 开头的接口基地址')
   const method = methodOf(input.method)
   const path = asText(input.path || '/')

@@ -3,7 +3,7 @@
  * (`script-call.ts`), an HTTP interface (`http-call.ts`) or a tool of an MCP plug-in (`mcp-call.ts`).
  *
  * `ToolsService` keeps the registry of each scope. A definition passes `validation.ts`, becomes a record (`records.ts`)
- * and gets a folder (`folder.ts`), whose `tool.json` wins over the store at the next load. `imports.ts` and
+ * and gets a folder (`folder.ts`), whose `tool.json` wins over the store as soon as somebody has changed it (`edits.ts`). `imports.ts` and
  * `open-api.ts` make definitions of what others wrote, `descriptions.ts` tells models about tools, and in `ai/` a model
  * drafts and repairs them.
  *
@@ -36,7 +36,8 @@ import { writeWholeFile } from '../../system/whole-files'
 import { appendAudit, maskSecrets, type NewAuditEntry, readAudit } from './audit'
 import { failure, type InvokeContext } from './call'
 import { buildSchema, describeForAgent } from './descriptions'
-import { moveToTrash, replaceCode, withManifest, writeManifest } from './folder'
+import { withEditsSince, withOutsideNames } from './edits'
+import { manifestStamp, moveToTrash, replaceCode, withManifest, writeManifest } from './folder'
 import { callHttp } from './http-call'
 import { declaredDefinition, type McpImport, mcpDefinition, type OpenApiImport, openApiDefinition } from './imports'
 import { callMcp, type McpInvoke } from './mcp-call'
@@ -69,12 +70,14 @@ export class ToolsService {
   private readonly _tools: ScopedRecord<readonly ToolRecord[]>
   private _countsTimer: NodeJS.Timeout | undefined
   private _hasQuit = false
+  /** What each tool's `tool.json` was when it was read. */
+  private readonly _manifests = new WeakMap<ToolRecord, string>()
   /** The scripts and requests under way, each with what ends it. */
   private readonly _running = new Map<AbortController, Promise<unknown>>()
 
   constructor(private readonly _deps: ToolsDependencies) {
     this._tools = new ScopedRecord(_deps, 'tools', {
-      ...listForm('registry', (tool: ToolRecord) => withManifest(tool, this.toolDir(tool.id))),
+      ...listForm('registry', (tool: ToolRecord) => this._asWritten(tool)),
       leaving: () => void this._writeCounts(),
     })
   }
@@ -82,7 +85,7 @@ export class ToolsService {
   /** The newest first. */
   list(): ToolView[] {
     return this._tools.value
-      .map(tool => this._view(tool))
+      .map(tool => this._view(this._asWritten(tool)))
       .sort((one, other) => (other.createdAt || 0) - (one.createdAt || 0))
   }
 
@@ -117,8 +120,9 @@ export class ToolsService {
   }
 
   /** With the id of a tool that exists, that one is changed. */
-  install(definition: ToolDefinition, { id }: { id?: string } = {}): ToolView {
+  install(given: ToolDefinition, { id }: { id?: string } = {}): ToolView {
     const old = this._find(id)
+    const definition = withOutsideNames(withEditsSince(given, old), old)
     const hasCode = trimmed(definition.code) !== ''
     const valid = validate(definition, { allowNoCode: old !== undefined && !hasCode })
     const tool = recordOf(definition, valid, old, this._tools.value)
@@ -204,7 +208,8 @@ export class ToolsService {
     if (!stored) return { ok: false, error: '工具不存在' }
     const start = Date.now()
     const call = (tool: ToolRecord) => this.invoke(tool, params, { source: 'test' })
-    const outcome = await (definition ? this._withTrial(definition, stored, call) : call(stored))
+    const tried = definition && withOutsideNames(withEditsSince(definition, stored), stored)
+    const outcome = await (tried ? this._withTrial(tried, stored, call) : call(stored))
     const { success, result = null, note = '', error, stdout = '', stderr = '' } = outcome
     return {
       ok: success,
@@ -304,7 +309,17 @@ export class ToolsService {
   }
 
   private _find(id: string | undefined): ToolRecord | undefined {
-    return this._tools.value.find(tool => tool.id === id)
+    const tool = this._tools.value.find(each => each.id === id)
+    return tool && this._asWritten(tool)
+  }
+
+  /** What people write into `tool.json`, such as a new token, holds from the next call on. */
+  private _asWritten(tool: ToolRecord): ToolRecord {
+    const folder = this.toolDir(tool.id)
+    const stamp = manifestStamp(folder)
+    if (this._manifests.get(tool) === stamp) return tool
+    this._manifests.set(tool, stamp)
+    return Object.assign(tool, withManifest(tool, folder))
   }
 
   private _existing(id: string): ToolRecord {

@@ -1,5 +1,5 @@
 /** A tool of a plug-in is called over the connection that the runner's steps use. */
-import type { ToolInvokeResult, ToolRecord, ToolValues } from '../../shared/tools'
+import { outsideName, type ToolInvokeResult, type ToolRecord, type ToolValues } from '../../shared/tools'
 import { afterSending } from '../../system/lost-answer'
 import type { McpCallResult } from '../connections/external/mcp/sessions'
 import { cut, failure, STOPPED } from './call'
@@ -13,8 +13,8 @@ export async function callMcp(
   { folder, signal }: { folder?: string; signal?: AbortSignal },
 ): Promise<ToolInvokeResult> {
   if (!invoke) return failure('MCP 工具调用通道未就绪（请在【其他接口】确认该 MCP 插件测试连接通过后重试）')
-  const outsideName = (key: string) => tool.params.find(({ name }) => name === key)?.orig ?? key
-  const args = Object.fromEntries(Object.entries(params).map(([key, value]) => [outsideName(key), value]))
+  const nameOf = (key: string) => outsideName(tool.params.find(({ name }) => name === key) ?? { name: key })
+  const args = Object.fromEntries(Object.entries(params).map(([key, value]) => [nameOf(key), value]))
   const call = invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder)
   const answer = await orStopped(call, signal)
   if (answer.success !== false) return { success: true, result: answer.result ?? answer }

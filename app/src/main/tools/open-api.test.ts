@@ -115,6 +115,62 @@ test('an imported tool that was edited by hand fills its new placeholders, and t
   }
 })
 
+test('an operation is called at its own server, and its service’s names outlive those that the user gives', async () => {
+  const { tools } = toolRegistry()
+  const [base, other] = [await serve(echo), await serve(echo)]
+  const get = { parameters: [{ name: 'warehouse', in: 'query', schema: { type: 'string' }, required: true }] }
+  const paths = {
+    '/a': { get },
+    '/b': { servers: [{ url: '/v2/' }], get },
+    '/c': {
+      servers: [{ url: '/v2' }],
+      get: { ...get, servers: [{ url: `${other}/{v}`, variables: { v: { default: 'v3' } } }] },
+    },
+  }
+  const { baseUrl, ops } = tools.parseOpenApi({ servers: [{ url: `${base}/v1` }], paths })
+  const imported = ops.map(operation => tools.importFromOpenApi({ ...operation, baseUrl }))
+  expect(imported.map(({ http }) => http!.baseUrl)).toEqual([`${base}/v1`, `${base}/v2`, `${other}/v3`])
+  const { id, params } = imported[1]!
+  const rename = (orig?: string) =>
+    tools.install({ ...imported[1], params: [{ ...params[0], name: 'store', ...(orig && { orig }) }] }, { id })
+  rename()
+  expect((await tools.invoke(id, { store: 'N' })).result).toBe('GET /v2/b?warehouse=N')
+  rename('site')
+  expect((await tools.invoke(id, { store: 'N' })).result).toBe('GET /v2/b?site=N')
+})
+
+test('a plug-in’s parameter may get another name here, and keeps its own there', async () => {
+  const { tools } = toolRegistry()
+  const sent: unknown[] = []
+  tools.mcpInvoke = async (_plugin, _tool, args) => {
+    sent.push(args)
+    return { success: true, result: '' }
+  }
+  const schema = { properties: { warehouse: { type: 'string' }, 'top-k': { type: 'number' } }, required: ['warehouse'] }
+  const tool = tools.importFromMcp({ pluginId: 'p', toolName: 't', description: '查库存', schema })
+  const renamed = tool.params.map(({ orig: _, ...param }, index) => ({ ...param, name: `n${index}` }))
+  tools.install({ ...tool, params: renamed }, { id: tool.id })
+  await tools.invoke(tool.id, { n0: 'N', n1: 5 })
+  expect((await tools.invoke(tool.id, { n1: 5 })).error).toContain('缺少必填参数：n0（warehouse）')
+  expect(sent).toEqual([{ warehouse: 'N', 'top-k': 5 }])
+})
+
+test('of what lies inside a body, all that is demanded is there', async () => {
+  const line = {
+    type: 'object',
+    required: ['sku', 'unit', 'id'],
+    properties: {
+      sku: { type: 'string' },
+      unit: { type: 'string', default: '件' },
+      id: { type: 'string', readOnly: true },
+    },
+  }
+  const operation = body('application/json', { properties: { lines: { type: 'array', items: line } } })
+  const order = (lines: object[]) => callOperation('post', '/x', operation, { lines })
+  expect((await order([{ sku: 'a' }, { unit: '箱' }])).said).toBe('缺少必填参数：lines[1].sku。这次调用没有发出')
+  expect((await order([{ sku: '' }])).said).toBe('POST /x application/json {"lines":[{"sku":"","unit":"件"}]}')
+})
+
 test('what is demanded and may be null is the model’s to leave out, and is sent as null', async () => {
   const nullable = { name: { type: 'string' }, due: { type: ['null', 'string'], format: 'date' } }
   const schema = { required: ['name', 'due'], properties: nullable }

@@ -43,9 +43,17 @@ export function parseOpenApi(text: unknown): OpenApiListing {
 }
 
 function baseUrlOf({ servers, host, schemes, basePath }: Schema): string {
-  const { url } = fieldsOf(listIn(servers)[0])
-  if (url) return asText(url)
+  const url = serverIn(servers)
+  if (url) return url
   return host ? `${listIn(schemes)[0] || 'http'}://${host}${asText(basePath)}` : ''
+}
+
+/** The first one, with the usual values of its variables. */
+function serverIn(servers: unknown): string {
+  const { url, variables } = fieldsOf(listIn(servers)[0])
+  return asText(url).replace(/\{([^{}]+)\}/g, (whole, name) =>
+    asText(fieldsOf(fieldsOf(variables)[name]).default ?? whole),
+  )
 }
 
 const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOperation[] =>
@@ -63,6 +71,8 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
     const isRepeated = ({ orig }: Outside) =>
       method === 'PUT' && parameters.some(({ name, in: place }) => place === 'path' && name === orig)
     const fields = params.map(param => (isRepeated(param) ? { ...param, required: false } : param))
+    const own = serverIn(operation.servers ?? item.servers)
+    const server = own && (URL.parse(own, baseUrlOf(document))?.href.replace(/\/+$/, '') ?? own)
     return {
       method,
       path,
@@ -71,6 +81,7 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
       params: named([...parameters.flatMap(parameter => parameterOf(document, parameter)), ...fields]),
       // Empty for an operation without a body.
       bodyType,
+      ...(server && { server }),
     }
   })
 
@@ -160,7 +171,9 @@ function contentOf(document: Schema, type: string, { schema }: Schema, encoding:
   if (!hasFields) {
     const desc = about.description || declared.description || '请求体'
     const isFile = !/json|form|xml|text/.test(bodyType)
-    const whole = isFile ? { type: 'string', format: 'binary' } : declared
+    // Of another kind of text nobody but the caller knows how it is written.
+    const text = { type: 'string', description: declared.description }
+    const whole = isFile ? { type: 'string', format: 'binary' } : /json|form/.test(bodyType) ? declared : text
     return { bodyType, params: [{ ...outside('body', whole, { ...about, description: desc }), place: 'body' }] }
   }
   const nulls = filledWithNull(resolved(document, schema), declared)

@@ -2,14 +2,21 @@
 import { readFile } from 'node:fs/promises'
 import { basename, resolve } from 'node:path'
 import { fieldsOf } from '../../shared/json'
-import type { HttpBinding, ParamPlace, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import {
+  type HttpBinding,
+  outsideName,
+  type ParamPlace,
+  type ToolParam,
+  type ToolRecord,
+  type ToolValues,
+} from '../../shared/tools'
 import { inDeclaredCharset } from '../../system/body-charset'
 import { declaredMembers } from '../../system/declared-values'
 import { errorText } from '../../system/util'
 import { filledBody, PLACEHOLDER } from './body-template'
 import { filledRoute, type HttpRequest, headerIn } from './http-request'
 import { schemaOfParams } from './param-schema'
-import { isEmptyFor, outsideName, usualPlace } from './required-values'
+import { isEmptyFor, usualPlace } from './required-values'
 import { inHeader, inUrl, joined, pairsOf, plain, type Sent } from './value-styles'
 
 interface Placed extends Sent {

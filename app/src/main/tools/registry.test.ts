@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { serve } from '../../../test/support/external'
 import { scriptOf, toolRegistry } from '../../../test/support/tools'
-import type { ToolDefinition } from '../../shared/tools'
+import type { ToolDefinition, ToolRecord } from '../../shared/tools'
 
 test.each<[ToolDefinition, string]>([
   [{ name: ' ' }, '请填写工具名称'],
@@ -55,6 +56,52 @@ test('a tool keeps its function name, its code and three backups through its cha
   expect(readdirSync(tools.toolsRoot()).filter(name => name.startsWith(id))).toEqual([`${id}.trash-${Date.now()}`])
   expect(() => tools.remove(id)).toThrow('工具不存在')
   expect(tools.auditTail(0)).toMatchObject([{ kind: 'remove', toolId: id, name: '改名' }])
+})
+
+test('a token that is written into tool.json holds from the next call on, whatever the window does with the tool', async () => {
+  const { add, tools, restart } = toolRegistry()
+  const seen: unknown[] = []
+  const baseUrl = await serve((request, response) => {
+    seen.push(`${request.headers.token} ${request.url}`)
+    response.end()
+  })
+  const opened = add({
+    runtime: 'http',
+    params: [{ name: 'a' }, { name: 'b' }],
+    http: { baseUrl, headers: { token: '1' }, path: '/x' },
+  })
+  const { id } = opened
+  const file = join(tools.toolDir(id), 'tool.json')
+  const edit = (change: (tool: ToolRecord) => void) => {
+    const tool = JSON.parse(readFileSync(file, 'utf8'))
+    change(tool)
+    writeFileSync(file, JSON.stringify(tool))
+  }
+  await tools.invoke(id)
+  edit(({ http }) => (http!.headers = { token: '22' }))
+  await tools.invoke(id)
+  edit(({ http, params }) => {
+    http!.headers = { token: '333' }
+    params[1]!.default = '新值'
+  })
+  tools.setEnabled(id, true)
+  await tools.invoke(id)
+  edit(({ http }) => (http!.headers = { token: '4444' }))
+  const typed = {
+    ...opened,
+    desc: '新',
+    http: { ...opened.http!, path: '/y' },
+    params: opened.params.with(0, { ...opened.params[0]!, desc: '甲' }),
+  }
+  await tools.test(id, {}, { ...typed, opened })
+  const saved = tools.install({ ...typed, opened }, { id })
+  await restart().invoke(id)
+  expect(seen).toEqual(['1 /x', '22 /x', '333 /x', '4444 /y', '4444 /y'])
+  expect(saved).toMatchObject({ desc: '新', params: [{ desc: '甲' }, { default: '新值' }] })
+
+  writeFileSync(file, '{"http": 5,}')
+  tools.setEnabled(id, false)
+  expect(readFileSync(`${file}.bak`, 'utf8')).toBe('{"http": 5,}')
 })
 
 test('hand edits, the switch and the counts hold after a restart; nonsense in a file harms nobody', async () => {

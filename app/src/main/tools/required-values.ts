@@ -3,11 +3,15 @@
  * a service makes of half an order nobody knows.
  */
 import { fieldsOf, isRecord, listIn } from '../../shared/json'
-import type { HttpBinding, ParamPlace, ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
+import {
+  type HttpBinding,
+  outsideName,
+  type ParamPlace,
+  type ToolParam,
+  type ToolRecord,
+  type ToolValues,
+} from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
-
-/** What the interface or the plug-in calls it. */
-export const outsideName = ({ name, orig }: Pick<ToolParam, 'name' | 'orig'>): string => orig || name
 
 /** Where a value goes of which no document has said it. */
 export function usualPlace({ path, method, bodyType }: HttpBinding, names: readonly string[]): ParamPlace {

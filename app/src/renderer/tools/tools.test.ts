@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { chineseLeft } from '../../../test/support/chinese-left'
 import { leaveDialogs } from '../../../test/support/dialogs'
 import { serve } from '../../../test/support/external'
@@ -49,6 +49,50 @@ test('a new description changes nothing else, whatever the kind of tool', async 
     await page.locator(`[data-id=${id}]`, { hasText: '新说明' }).waitFor()
     expect(stored()).toEqual([files, String(manifest).replace(`"desc": "${MARKUP}"`, '"desc": "新说明"')])
   }
+})
+
+test('an imported operation is shown with its own address and names, and both can be corrected', async () => {
+  const asked: string[] = []
+  const own = await serve(({ url, headers }, response) => {
+    asked.push(`${url} ${headers.token}`)
+    response.writeHead(headers.token ? 200 : 401).end('{"ok":false,"message":"余额不足","data":null}')
+  })
+  const { page, services, press } = await withTools([])
+  await press('import')
+  await page.click('[data-shows=document]')
+  const parameters = [
+    { name: 'warehouse', in: 'query', required: true, schema: { type: 'string' } },
+    { name: 'count', in: 'query', required: true, schema: { type: 'integer' } },
+  ]
+  const paths = { '/a': { get: {} }, '/b': { servers: [{ url: own }], get: { summary: '库存', parameters } } }
+  await page.fill('[name=document]', JSON.stringify({ servers: [{ url: 'http://127.0.0.1:9' }], paths }))
+  await press('parse')
+  await page.selectOption('[name=operation]', '1')
+  expect(await page.inputValue('[name=baseUrl]')).toBe(own)
+  await page.selectOption('[name=operation]', '0')
+  expect(await page.inputValue('[name=baseUrl]')).toBe('http://127.0.0.1:9')
+  await page.selectOption('[name=operation]', '1')
+  await press('operation')
+
+  const { id } = await vi.waitUntil(() => services.tools.list()[0])
+  await press('edit', id)
+  // While the dialog is open, somebody writes the new token into the file.
+  const file = join(services.tools.toolDir(id), 'tool.json')
+  const tool = JSON.parse(readFileSync(file, 'utf8'))
+  const http = { ...tool.http, headers: { token: 'new' }, resultPath: 'data' }
+  writeFileSync(file, JSON.stringify({ ...tool, http }))
+  expect(await page.locator('[data-member=orig]').first().inputValue()).toBe('warehouse')
+  await page.locator('[data-member=name]').first().fill('store')
+  await page.locator('[data-member=orig]').first().fill('site')
+  await press('save')
+  await press('test', id)
+  await page.locator('[data-value]').first().fill('N')
+  await press('run')
+  await page.getByText('执行报错：缺少必填参数：count。这次调用没有发出').waitFor()
+  await page.locator('[data-value]').last().fill('3')
+  await press('run')
+  await page.getByText('原因：余额不足').waitFor()
+  expect(asked).toEqual(['/b new', '/b?site=N&count=3 new'])
 })
 
 test('what stands in the form is tried, without being saved, and is still there afterwards', async () => {

@@ -1,14 +1,20 @@
 /** Whether an address can serve as an interface. It is asked by GET alone, which changes nothing. */
 import type { IncomingMessage } from 'node:http'
 import { isWebAddress } from '../../../shared/addresses'
-import { addressOf, type ToolCheckRow, type ToolRecord, type UrlProbeResult } from '../../../shared/tools'
+import {
+  addressOf,
+  type HttpBinding,
+  type ToolCheckRow,
+  type ToolRecord,
+  type UrlProbeResult,
+} from '../../../shared/tools'
 import { agentFor } from '../../../system/company-network'
+import { isSameService, redirectIn } from '../../../system/redirects'
 import { trimmed } from '../../../system/util'
 import { clientFor } from '../http-call'
 
 const PROBE_TIMEOUT = 9000
 const AT_ONCE = 6
-const REDIRECTS = [301, 302, 303, 307, 308]
 const MAX_REDIRECTS = 20
 const NO_CONNECTION = '连不上这个地址（网络层失败）'
 const DOC_PATH_RE = /\.(html?|md|pdf|zip|rar|7z|txt|docx?|xlsx?|png|jpe?g|git)$/i
@@ -21,14 +27,22 @@ const HEADERS = {
 type Findings = Partial<UrlProbeResult>
 type Head = Pick<UrlProbeResult, 'status' | 'finalUrl' | 'contentType'>
 
-/** Never fails. `method` is the one by which the tool will call, and with values it will fill in more than stands here. */
-export async function probe(address: string, method = 'GET', hasValues = false): Promise<UrlProbeResult> {
+/**
+ * Never fails. `method` is the one by which the tool will call, and with values it will fill in more than stands here. What
+ * the tool sends with each call goes along, to its own service alone.
+ */
+export async function probe(
+  address: string,
+  method = 'GET',
+  hasValues = false,
+  tool?: Pick<HttpBinding, 'baseUrl' | 'headers'> | null,
+): Promise<UrlProbeResult> {
   const url = trimmed(address)
   const blank = { ok: false, status: 0, ms: 0, finalUrl: url, contentType: '', isDocPage: false, error: '', hint: '' }
   if (!isWebAddress(url)) return { ...blank, error: '地址不是 http:// 或 https:// 开头' }
   const start = Date.now()
   const signal = AbortSignal.timeout(PROBE_TIMEOUT)
-  const findings = await headOf(url, signal).then(
+  const findings = await headOf(url, signal, tool).then(
     head => judge(head, method, complaintsOf(url, hasValues)),
     error => explain(error, signal.aborted),
   )
@@ -39,31 +53,31 @@ export async function probe(address: string, method = 'GET', hasValues = false):
  * Asks with the client that a tool's call uses. `fetch` refuses ports such as 10080 and an address with a user name,
  * and tools that work would be offered for removal.
  */
-async function headOf(address: string, signal: AbortSignal): Promise<Head> {
+async function headOf(address: string, signal: AbortSignal, tool: Parameters<typeof probe>[3]): Promise<Head> {
+  const own = tool ? URL.parse(tool.baseUrl) : null
   let url = new URL(address)
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const headers = { ...HEADERS, ...(own && isSameService(own, url) && tool?.headers) }
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
-      clientFor(url)(url, { headers: HEADERS, signal, agent: agentFor(url) }, resolve)
+      clientFor(url)(url, { headers, signal, agent: agentFor(url) }, resolve)
         .on('error', reject)
         .end()
     })
     // The head says all that is asked, and the body may have no end.
     response.destroy()
-    const { statusCode: status = 0, headers } = response
-    if (!REDIRECTS.includes(status) || !headers.location) {
-      return { status, finalUrl: url.href, contentType: headers['content-type']?.toLowerCase() ?? '' }
-    }
-    // Node reads each byte of a header as a character.
-    url = new URL(Buffer.from(headers.location, 'latin1').toString(), url)
+    const { statusCode: status = 0, headers: said } = response
+    const next = redirectIn(status, said.location, url)
+    if (!next) return { status, finalUrl: url.href, contentType: said['content-type']?.toLowerCase() ?? '' }
+    url = next
   }
   throw new Error(NO_CONNECTION)
 }
 
 const PLACEHOLDER = /\{[^{}]+\}/
 
-/** How an interface refuses a request in which its values are missing: nobody has the number "{id}". */
+/** How an interface refuses a request in which its values are missing: nobody has the number "{id}". One may be its key. */
 const complaintsOf = (url: string, hasValues: boolean): number[] =>
-  PLACEHOLDER.test(url) ? [400, 404, 422] : hasValues ? [400, 422] : []
+  PLACEHOLDER.test(url) ? [400, 401, 403, 404, 422] : hasValues ? [400, 401, 403, 422] : []
 
 function judge(answered: Head, method: string, complaints: readonly number[]): Findings {
   const { status, finalUrl, contentType } = answered
@@ -120,7 +134,7 @@ export async function checkTools(tools: readonly ToolRecord[]): Promise<ToolChec
     for (const tool of waiting) {
       const { id, name, http, params } = tool
       const url = toolUrl(tool)
-      const { ok, status, ms, error, hint, isDocPage } = await probe(url, http?.method, params.length > 0)
+      const { ok, status, ms, error, hint, isDocPage } = await probe(url, http?.method, params.length > 0, http)
       rows.push({ id, name, url, ok: ok && !isDocPage, status, ms, error, hint, isDocPage })
     }
   }

@@ -168,6 +168,23 @@ test('probes tell interfaces from pages and from what is not there', async () =>
   }
 })
 
+test('a probe brings along what the tool sends, to no other service', async () => {
+  const keys: unknown[] = []
+  const guarded = (location?: string) =>
+    serve(({ headers }, response) => {
+      keys.push(headers.token)
+      response.writeHead(location ? 302 : headers.token ? 200 : 401, location ? { location } : {}).end()
+    })
+  const [own, other] = [await guarded(), await guarded()]
+  const headers = { token: 'k' }
+  const tool = (baseUrl: string) => ({ runtime: 'http' as const, http: { baseUrl, headers } })
+  const { tools, add } = toolRegistry()
+  for (const baseUrl of [own, await guarded(other)]) add(tool(baseUrl))
+  expect((await checkTools(tools.list())).map(({ status }) => status).sort()).toEqual([200, 401])
+  expect(await probe(`${other}/x`, 'GET', false, { baseUrl: own, headers })).toMatchObject({ ok: false })
+  expect(keys.sort()).toEqual(['k', 'k', undefined, undefined])
+})
+
 test('twenty addresses are asked six at a time, by GET', async () => {
   const waiting: (() => void)[] = []
   const methods: unknown[] = []

@@ -4,6 +4,7 @@ import {
   exportsRun,
   type HttpBinding,
   type HttpMethod,
+  outsideName,
   type ToolDefinition,
   type ToolRuntime,
   type ToolView,
@@ -32,7 +33,7 @@ import {
 import { fieldOf, freshModels, lines, tellLost } from '../parts'
 import { openToolTestModal } from '../test-bench'
 import { newParam, ParamTable } from './param-table'
-import { body, draftMessage, foot } from './view'
+import { body, draftMessage, foot, isImported } from './view'
 
 interface Edited {
   /** Empty for a new tool. */
@@ -73,8 +74,10 @@ class ToolForm {
     private readonly _edited: Edited,
   ) {
     const { id, stored, code, skeleton } = _edited
-    this._table = new ParamTable($('.tool-params', _mask))
-    this._table.show(structuredClone(stored?.params) ?? [newParam('keyword', say('关键词（示例，可改）'), true)])
+    const hasOutsideNames = isImported(stored)
+    const params = structuredClone(stored?.params) ?? [newParam('keyword', say('关键词（示例，可改）'), true)]
+    this._table = new ParamTable($('.tool-params', _mask), hasOutsideNames)
+    this._table.show(hasOutsideNames ? params.map(param => ({ ...param, orig: outsideName(param) })) : params)
     this._field('code').value = code || skeleton
     this._field('runtime').addEventListener('change', () => this._showRuntime())
     this._showRuntime()
@@ -156,7 +159,8 @@ class ToolForm {
   private _definition(): ToolDefinition {
     const { id, stored, code } = this._edited
     const { returns, timeoutMs, entry } = stored ?? {}
-    const common = { ...(id && { id }), ...this._about(), params: this._table.entries, returns, timeoutMs, entry }
+    const form = { ...this._about(), params: this._table.entries, returns, timeoutMs, entry }
+    const common = { ...(id && { id }), ...form, opened: stored }
     if (common.runtime === 'mcp') return { ...common, mcp: stored?.mcp }
     if (common.runtime === 'http') return { ...common, http: { ...stored?.http, ...this._http() } }
     const typed = this._field('code').value
@@ -189,7 +193,7 @@ class ToolForm {
     const address = addressOf(http)
     this._tell(html`⏳ 正在检查接口地址能不能打开：${verbatim(address)}`)
     const answer = await whileReading(button, '检查地址…', () =>
-      answerOf(API.toolProbe(address, http.method, this._table.entries.length > 0), ''),
+      answerOf(API.toolProbe(address, http.method, this._table.entries.length > 0, this._edited.id), ''),
     )
     const probe = answer.ok ? answer.value : undefined
     if (probe?.ok && !probe.isDocPage) {

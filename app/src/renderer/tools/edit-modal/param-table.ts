@@ -11,9 +11,15 @@ export const newParam = (name: string, desc = '', required = false): ToolParam =
   options: [],
 })
 
-const row = ({ name, type, desc, required }: ToolParam, index: number) => html`
-  <div class="tool-param" ${actsOn(index, name)}>
+const outsideField = ({ orig }: ToolParam) => html`
+  <input class="input" data-member="orig" value="${orig}" placeholder="${say('对方用的名字')}" title="${say('调用时对方收到的名字。对方改了名，在这里改')}" spellcheck="false">`
+
+const row = (param: ToolParam, index: number, isImported: boolean) => {
+  const { name, type, desc, required } = param
+  return html`
+  <div class="tool-param ${isImported && 'imported'}" ${actsOn(index, name)}>
     <input class="input" data-member="name" value="${name}" placeholder="${say('参数名')}" spellcheck="false">
+    ${isImported && outsideField(param)}
     <select class="input" data-member="type" aria-label="${say('类型')}">${PARAM_TYPES.map(
       each => html`<option ${each === type && 'selected'}>${each}</option>`,
     )}</select>
@@ -21,11 +27,16 @@ const row = ({ name, type, desc, required }: ToolParam, index: number) => html`
     <label class="check"><input type="checkbox" data-member="required" ${required && 'checked'}>必填</label>
     <button type="button" class="btn-icon" data-do="drop" title="${say('删除该参数')}">✕</button>
   </div>`
+}
 
 export class ParamTable {
   entries: ToolParam[] = []
 
-  constructor(private readonly _rows: HTMLElement) {
+  /** Of an imported tool, whose parameters have a second name: the one by which its service or plug-in knows them. */
+  constructor(
+    private readonly _rows: HTMLElement,
+    private readonly _isImported: boolean,
+  ) {
     _rows.addEventListener('input', event => {
       const { dataset, type, checked, value } = event.target as HTMLInputElement
       const entry = this.entries[Number(pressed(event).id)]
@@ -40,12 +51,17 @@ export class ParamTable {
   show(entries: ToolParam[]): void {
     this.entries = entries
     const none = html`<div class="hint">还没有参数（无参数工具也可以，例如“生成当天日期文件”）</div>`
-    setMarkup(this._rows, entries.length > 0 ? html`${entries.map(row)}` : none)
+    setMarkup(
+      this._rows,
+      entries.length > 0 ? html`${entries.map((entry, index) => row(entry, index, this._isImported))}` : none,
+    )
   }
 
   add(): void {
     if (this.entries.length < PARAMS_MAX) {
-      this.show([...this.entries, newParam(`param${this.entries.length + 1}`)])
+      const added = newParam(`param${this.entries.length + 1}`)
+      // Said to be empty, or it would count as the one whose place it may have taken.
+      this.show([...this.entries, this._isImported ? { ...added, orig: '' } : added])
       $<HTMLInputElement>('.tool-param:last-child input', this._rows).select()
     } else toast(`参数最多 ${PARAMS_MAX} 个`, 'warn')
   }

@@ -3,6 +3,10 @@ import { DESC_MAX, HTTP_METHODS, TOOL_NAME_MAX, type ToolDraft, type ToolView } 
 import { html, listed, type Markup, say, state, titled, verbatim } from '../../common'
 import { lines, modelOptions } from '../parts'
 
+/** Then each parameter has a second name: the one by which the service or the plug-in knows it. */
+export const isImported = (tool: ToolView | null): boolean =>
+  tool?.source === 'import-http' || tool?.source === 'import-mcp'
+
 const option = (value: string, label: string, chosen: string | undefined) =>
   html`<option value="${value}" ${value === chosen && 'selected'}>${label}</option>`
 
@@ -72,6 +76,7 @@ export const body = (tool: ToolView | null): Markup => html`
   ${aiBox()}
   <div class="field"><span>参数表</span>
     <div class="hint">参数名只能用英文字母/数字/下划线；带「必填」的，模型调用时必须给。</div>
+    ${isImported(tool) && html`<div class="hint">第二栏是对方收到的名字：对方改了名，就在那里改；参数名怎么改都不影响对方。</div>`}
   </div>
   <div class="list tool-params"></div>
   <div class="row"><button type="button" class="btn small" data-do="add">➕ 添加参数</button></div>

@@ -33,6 +33,9 @@ export async function openToolImportModal(): Promise<void> {
 class ImportDialog {
   private _listing: McpToolListing | undefined
   private _operations: OpenApiOperation[] = []
+  /** Of the operations that have no address of their own, as the user has left it. */
+  private _baseUrl = ''
+  private _shown: OpenApiOperation | undefined
 
   constructor(private readonly _mask: HTMLElement) {
     watchTabs(_mask)
@@ -102,7 +105,9 @@ class ImportDialog {
     if (answer.ok) {
       const { baseUrl, ops } = answer.value
       this._operations = ops
-      setMarkup(area, operations({ baseUrl: baseUrl || serviceUrl, ops }))
+      this._baseUrl = baseUrl || serviceUrl
+      this._shown = undefined
+      setMarkup(area, operations({ baseUrl: this._baseUrl, ops }))
       this._showOperation()
     } else setMarkup(area, problem(answer.message))
     area.scrollIntoView({ block: 'nearest' })
@@ -113,7 +118,11 @@ class ImportDialog {
   }
 
   private _showOperation(): void {
-    const { description = '', params = [] } = this._chosenOperation() ?? {}
+    const address = fieldOf(this._mask, 'baseUrl')
+    if (!this._shown?.server) this._baseUrl = address.value.trim()
+    this._shown = this._chosenOperation()
+    address.value = this._shown?.server || this._baseUrl
+    const { description = '', params = [] } = this._shown ?? {}
     setMarkup($('.operation-detail', this._mask), lines(verbatim(description), paramsText(params)))
   }
 

@@ -282,6 +282,15 @@ export const tools: Phrases = [
     '参数名只能用英文字母/数字/下划线；带「必填」的，模型调用时必须给。',
     'Names take letters, digits and underscores only. The model must give those marked "required".',
   ],
+  [
+    '第二栏是对方收到的名字：对方改了名，就在那里改；参数名怎么改都不影响对方。',
+    'The second field is the name that the service gets. Change it there when the service has changed it; the first may be anything.',
+  ],
+  ['对方用的名字', 'Their name for it'],
+  [
+    '调用时对方收到的名字。对方改了名，在这里改',
+    'The name that the service gets. Change it here when the service has changed it',
+  ],
   ['参数名', 'Name'],
   ['参数说明（给模型看）', 'Description (for the model)'],
   ['必填', 'required'],
