@@ -271,7 +271,8 @@ class Comparison {
     if (!this._wish.isLess || isOther || removed.size + added.size + this._placeholders.size > 0) return
     const missing = this._lines.flatMap((_, own) => (this._counts(own) && !this._placeOf.has(own) ? own : []))
     const isOnePlace = missing.every((own, index) => index === 0 || !this._hasBetween(missing[index - 1]!, own))
-    if (isOnePlace && missing.length <= this._placeOf.size / 4 + 1) for (const own of missing) removed.add(own)
+    const isMeant = isOnePlace && missing.every(own => this._mayGo(own))
+    if (isMeant && missing.length <= this._placeOf.size / 4 + 1) for (const own of missing) removed.add(own)
   }
 
   private _hasBetween(own: number, other: number): boolean {
