@@ -66,7 +66,8 @@ const codeOf = (line: string): TextBlock => ({
 function paragraphOf(line: string, level: number): TextBlock {
   const [, marks, title = ''] = HEADING.exec(line) ?? []
   if (marks) return { style: `Heading${marks.length}`, runs: emphasisRuns(title, { color: BLACK }) }
-  const text = line.trim()
+  // Several tabs put a signature where it belongs.
+  const text = (level === 0 && /^\t{2,}\S/.test(line) ? line : line.trim()).trimEnd()
   // Bold and blue is how users mark such a place by hand, and what the picture steps look for.
   if (isPicturePlace(text)) return { runs: [{ text, bold: true, color: '0000FF' }] }
   if (LINE.test(text)) return { style: 'Line', runs: [] }

@@ -20,10 +20,10 @@ const MOST_COLUMNS = 63
 /** Answers also where it ends. None when there is nothing below a head. */
 export function tableAt(lines: readonly string[], at: number): { table: TextTable; end: number } | undefined {
   // Most lines are none, and long texts have many.
-  if (!/[|\t]/.test(lines[at] ?? '')) return undefined
+  if (!lines[at]?.includes('|')) return undefined
   const end = rowsEnd(lines, at)
-  const table = end > at + 1 ? tableOf(lines.slice(at, end)) : tabbedTable(lines, at)
-  return table && { table, end: Math.max(end, at + table.rows.length) }
+  const table = end > at + 1 ? tableOf(lines.slice(at, end)) : undefined
+  return table && { table, end }
 }
 
 /**
@@ -40,14 +40,23 @@ function rowsEnd(lines: readonly string[], at: number): number {
   return end
 }
 
-/** What was read from a document, and what scripts write. One tab may as well stand behind an item's number. */
-function tabbedTable(lines: readonly string[], at: number): TextTable | undefined {
-  const cellsAt = (index: number) => (lines[index] ?? '').split('\t').map(cell => cell.trim())
-  const head = cellsAt(at)
-  if (!head[0] || head.length < 3 || head.length > MOST_COLUMNS) return undefined
-  const rows = [head]
-  for (let cells = cellsAt(at + 1); cells.length === head.length; cells = cellsAt(at + rows.length)) rows.push(cells)
-  return rows.length > 1 ? { rows, alignments: [] } : undefined
+/**
+ * The text of a Word file as we read it, with its tables in Markdown. There the rows of a table follow each other, and
+ * an empty line stands behind every paragraph. Elsewhere tabs say nothing: people set signatures with them.
+ */
+export const withBars = (text: string): string =>
+  text
+    .split('\n\n')
+    .map(block => {
+      const lines = block.replace(/^\n|\n$/g, '').split('\n')
+      return lines.length > 1 && lines.every(line => line.includes('\t')) ? barred(lines) : block
+    })
+    .join('\n\n')
+
+function barred(lines: readonly string[]): string {
+  const rows = lines.map(line => line.replaceAll('|', '\\|').split('\t'))
+  const [head = [], ...others] = rows
+  return [head, head.map(() => '---'), ...others].map(cells => `| ${cells.join(' | ')} |`).join('\n')
 }
 
 const hasBar = (line: string): boolean => line.includes('|') && BAR.test(line)

@@ -4,7 +4,9 @@ import { expect, test } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { withDocx } from '../../../test/support/word'
 import { markdownBlocks } from './markdown-blocks'
+import { withBars } from './markdown-table'
 import { renderDocxFromMd } from './markdown-to-word'
+import { readDocxText } from './word-text'
 
 const plain = (text: string) => ({ runs: [{ text }] })
 const item = (text: string, style = 'ListBullet') => ({ style, ...plain(text) })
@@ -14,6 +16,8 @@ test.each([
   ['  # 缩进\r\n\r\n', [plain('# 缩进')]],
   ['| 独行 |\n|---|', [plain('| 独行 |')]],
   ['|x|=5\n|y|=3', [plain('|x|=5'), plain('|y|=3')]],
+  ['甲方：\t\t乙方：\n日期：\t\t日期：', [plain('甲方：\t\t乙方：'), plain('日期：\t\t日期：')]],
+  ['\t\t\t编制人：张三\n\t- 甲', [plain('\t\t\t编制人：张三'), item('甲')]],
   ['见在此插入图片：甲', [plain('见在此插入图片：甲')]],
   [' 在此插入图片 : *甲*', [{ runs: [{ text: '在此插入图片 : *甲*', bold: true, color: '0000FF' }] }]],
   ['1. `a` _b_ 2*3', [plain('1. `a` _b_ 2*3')]],
@@ -45,13 +49,6 @@ test.each([
     ],
   ],
   [
-    '日期\t借\t贷\n3-1\t5\t\n合计',
-    [
-      ['日期', '借', '贷'],
-      ['3-1', '5', ''],
-    ],
-  ],
-  [
     '甲 | 乙\n--- | ---\n1 | \n后文',
     [
       ['甲', '乙'],
@@ -62,6 +59,15 @@ test.each([
   const [table] = markdownBlocks(markdown)
   const text = (runs: { text: string }[]) => runs.map(run => run.text).join('')
   expect(table && 'rows' in table && table.rows.map(row => row.map(text))).toEqual(cells)
+})
+
+test('the tables of a Word file that we have read are tables again, and its signature lines stay lines', async () => {
+  const markdown = '说明\n\n| 日期 | 借\\|贷 |\n|---|---|\n| 3-1 |  |\n\n甲方：\t\t乙方：\n日期：\t\t日期：'
+  const file = join(scratchDir(), 'a.docx')
+  writeFileSync(file, await renderDocxFromMd(markdown))
+  const read = await readDocxText(file)
+  expect(read).toContain('日期\t借|贷\n3-1\t\n')
+  expect(markdownBlocks(withBars(read))).toEqual(markdownBlocks(markdown))
 })
 
 test('what no table of Word can hold stays text', () => {

@@ -64,9 +64,8 @@ function withoutRemarks(blocks: ExportBlock[]): ExportBlock[] {
 
 function cleanLine(raw: string): string {
   const line = raw
-    .replaceAll('\t', ' ')
     // A script's output may hold any control character.
-    .replace(/[\u0000-\u001f\ufffe\uffff]/g, '')
+    .replace(/[\u0000-\u0008\u000a-\u001f\ufffe\uffff]/g, '')
     .trim()
   if (ONLY_DECORATION.test(line) || isTableRule(line)) return ''
   const bare = withoutEmphasis(line)
@@ -80,4 +79,4 @@ function cleanLine(raw: string): string {
 const withoutRuns = (text: string): string =>
   RUNS.reduce((rest, run) => rest.replace(run, ' '), text)
     .replace(DASHES, (dashes, decoration) => (decoration ? ' ' : dashes))
-    .replace(/\s{2,}/g, ' ')
+    .replace(/ {2,}/g, ' ')

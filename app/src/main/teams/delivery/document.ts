@@ -8,6 +8,7 @@ import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { changeWordFile } from '../../documents/changed-word-file'
 import { joinWordFiles } from '../../documents/joined-word-file'
+import { withBars } from '../../documents/markdown-table'
 import { changedText } from '../../documents/revision'
 import { isDocx, isFileLocked } from '../../tasks/word-files'
 import type { TeamContext } from '../context'
@@ -91,8 +92,8 @@ async function write(
   const [files, changes] = previous && !isNewVersion ? [[previous], [...chapters, ...versions]] : [chapters, versions]
   const markdown = () =>
     changes.reduce(
-      (text, version) => changedText(text, version.text, wish).content,
-      `${files.map(({ text }) => text.trim()).join('\n\n')}\n`,
+      (text, version) => changedText(text, markdownOf(version), wish).content,
+      `${files.map(chapter => markdownOf(chapter).trim()).join('\n\n')}\n`,
     )
   if (!isWord) {
     await writeWholeFile(path, markdown())
@@ -111,6 +112,8 @@ async function write(
     return files.concat(changes).some(({ pictures }) => pictures > 0)
   }
 }
+
+const markdownOf = ({ text, isWord }: Chapter): string => (isWord ? withBars(text) : text)
 
 /** A text that only has the ending of a Word file is none. */
 const wordFileOf = async ({ path, text }: Chapter): Promise<string | Uint8Array> =>
