@@ -83,5 +83,24 @@ test.runIf(process.platform === 'linux')(
     expect(JSON.stringify(models.requests[0]!.body)).toMatch(/^(?=.*附件里的话)(?=.*六七四十二)/)
     expect(models.requests[1]!.body.messages.at(-1)!.content).toContain('42')
     expect(answered(await copy.request('backendStart')).status).toBe('running')
+
+    // A corrected installer, run over the first one.
+    writeFiles(join(maker.home, '.dsh/skills/count'), { 'count.py': 'print(6 * 8)' })
+    const { modelConfigId } = answered(await maker.request('agentList'))[0]!
+    const added = answered(await maker.request('agentSave', { name: '乙', modelConfigId })).at(-1)!
+    answered(await maker.request('agentPromoteSystem', { id: added.id, newName: '乙' }))
+    const selection = { agentIds: ['a', added.id] }
+    const corrected = answered(
+      await maker.request('appBuildPackage', { outDir: scratchDir(), name: '平台', selection }),
+    )
+    await copy.stop()
+    expect(spawnSync('sh', [corrected.file, '--headless'], { env }).status).toBe(0)
+    await copy.start()
+    expect(readFileSync(script, 'utf8')).toBe('print(6 * 8)')
+    // The model that the user has chosen stays.
+    expect(answered(await copy.request('agentList'))).toMatchObject([
+      { name: '甲', modelConfigId: activeId },
+      { name: '乙' },
+    ])
   },
 )

@@ -29,6 +29,13 @@ interface Form<Kept, Fields> {
   complete(fields: Fields, id: string, stored: Kept | undefined): Kept
 }
 
+/** What a package has brought before, by the ids or names that it has there, and is gone, was deleted by the user. */
+export const wasDeleted = (
+  items: readonly Item[],
+  id: string,
+  broughtBefore: ReadonlySet<string> | undefined,
+): boolean => broughtBefore?.has(id) === true && !items.some(({ arrival }) => arrival?.id === id)
+
 /** The list with the newcomer in it. */
 export function withArrived<Kept extends Item, Fields extends { name: string }>(
   items: readonly Kept[],

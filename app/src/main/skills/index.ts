@@ -235,9 +235,10 @@ export class SkillsService {
 
   /**
    * Installs the skills of a package as system skills. An entry that can't be used is passed over. What a package has
-   * brought before is updated; where the user has a skill of that name, the newcomer gets another.
+   * brought before is updated; where the user has a skill of that name, the newcomer gets another. What is gone of those
+   * `broughtBefore` stays so.
    */
-  importSystemSkills(entries: SkillFolder[]): SkillView[] {
+  importSystemSkills(entries: SkillFolder[], broughtBefore?: ReadonlySet<string>): SkillView[] {
     this._makeFolder()
     // So that it is known which skills are the user's.
     this.list()
@@ -247,6 +248,7 @@ export class SkillsService {
       const [name, dir] = [trimmed(entry.name), trimmed(entry.dir)]
       if (!isPlainName(name) || !isFileName(name) || !dir || !existsSync(join(dir, SKILL_FILE))) continue
       const before = [...fromPackages].find(([, packagedAs]) => packagedAs === name)?.[0]
+      if (broughtBefore?.has(name) && !(before && this._places.folderOf(before))) continue
       const isTaken = (wanted: string) => this._places.copiesOf(wanted).length > 0 && isUsers(wanted)
       const isProtected = this._deps.protectedSkills.has(name)
       const localName = before ?? (isProtected ? name : freeName(name, isTaken, '-'))

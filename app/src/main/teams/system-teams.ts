@@ -4,7 +4,7 @@ import type { AgentRecord } from '../../shared/agents'
 import { listOf } from '../../shared/json'
 import { type ExportedTeam, MANAGER_CHAT, type TeamMember, type TeamRecord } from '../../shared/teams'
 import { GUEST_SCOPE } from '../../system/common'
-import { withArrived } from '../../system/packaged-items'
+import { wasDeleted, withArrived } from '../../system/packaged-items'
 import { asText, errorText, trimmed } from '../../system/util'
 import { chatRecordName } from './chat-logs'
 import type { TeamContext } from './context'
@@ -21,6 +21,8 @@ export interface ImportOptions {
   nameToId?: Map<string, string> | Record<string, string>
   /** The package's agents as they are here, by the ids that they have there. */
   agentsById?: ReadonlyMap<string, Pick<AgentRecord, 'id' | 'name' | 'modelConfigId'>>
+  /** What is gone of these stays so. */
+  broughtBefore?: ReadonlySet<string>
 }
 
 /** In a package these are of its maker's machine, or of its maker's work. */
@@ -44,7 +46,7 @@ const exportedForm = (team: TeamRecord): ExportedTeam => {
 export function withImported(
   teams: TeamRecord[],
   records: Partial<TeamRecord>[],
-  { nameToId = {}, agentsById = new Map() }: ImportOptions,
+  { nameToId = {}, agentsById = new Map(), broughtBefore }: ImportOptions,
 ): TeamRecord[] {
   const skillIds = nameToId instanceof Map ? nameToId : new Map(Object.entries(nameToId))
   const withLocalSkills = <Holder extends { skillIds: string[] }>(holder: Holder): Holder => ({
@@ -76,6 +78,7 @@ export function withImported(
       members: byAgent(packed.members.map(withLocalSkills).map(withLocalAgent)),
     }
     const newcomer = { id: asText(id) || `name:${fields.name}`, fields }
+    if (wasDeleted(list, newcomer.id, broughtBefore)) return list
     return withArrived<TeamRecord, typeof fields>(list, newcomer, {
       own: CHOSEN_HERE,
       fieldsOf: team => ({ ...team, members: byAgent(team.members) }),

@@ -8,17 +8,20 @@
  */
 import { existsSync, readFileSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
-import { basename, dirname, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { PackageCounts, PackageOrder, PackageProgress, PackageSelection } from '../../../shared/distribution'
 import type { Settings } from '../../../shared/settings'
 import type { Common, Log } from '../../../system/common'
 import { resourcesDir } from '../../../system/folders'
 import { isFolder } from '../../../system/lenient-files'
 import { isFileName } from '../../../system/paths'
+import { refusedToSave } from '../../../system/storage'
 import { errorText, trimmed } from '../../../system/util'
 import { buildInstaller } from './installer'
 import {
+  contentOf,
   countsOf,
+  idsIn,
   installPackage,
   MANIFEST_FILE,
   type PackageManifest,
@@ -29,12 +32,21 @@ import {
 import { type Registries, type ResolvedSelection, resolveSelection } from './selection'
 
 const IMPORT_MARKER = 'system-package-imported'
-const ARRIVALS_MARKED = 'package-arrivals-marked'
+const ARRIVALS = 'package-arrivals-marked'
 
 interface ImportMark {
   imported?: boolean
-  /** The installed products whose package was imported. Older versions named none, and knew only one. */
-  products?: string[]
+  /** Packages that have been looked at, so that their files aren't read at every start. */
+  packages?: string[]
+  /** What was in them. Older versions kept none of this. */
+  contents?: string[]
+}
+
+interface Arrivals {
+  /** What has arrived bears its mark. */
+  marked?: boolean
+  /** All that packages have ever brought. */
+  brought?: string[]
 }
 
 interface PackageDependencies extends Registries, Common {
@@ -69,23 +81,32 @@ export class PackageService {
     return { ok: true, ...(await withSkillsHere(file, manifest, copy => this._install(copy, manifest))) }
   }
 
-  /** What the installer has brought along, once for each product: also a reset doesn't bring it back. Never fails. */
+  /**
+   * What the installer has brought along, once for each content: neither a reset nor another installer with the same items
+   * brings back what is gone. Never fails.
+   */
   autoImportSystemPackage(log: Log): void {
-    const { storeRead, storeIsRefused, storeWrite, secretProtector } = this._deps
+    const { storeRead, storeIsRefused, storeWrite, secretProtector, agents } = this._deps
     const file = join(resourcesDir(), 'system-package', MANIFEST_FILE)
-    // Each product is installed into a folder of its own name.
-    const product = basename(dirname(resourcesDir()))
     try {
       if (!existsSync(file)) return
-      const { imported = false, products } = storeRead<ImportMark>(secretProtector(), IMPORT_MARKER, {})
-      // Imported again, it would bring back what the user has deleted since.
-      if (storeIsRefused(IMPORT_MARKER) || products?.includes(product)) return
-      const isOlderMark = imported && !products
-      const manifest = isOlderMark ? null : readManifest(readFileSync(file))
-      if (!manifest && !isOlderMark) return
-      const counts = manifest && this._install(file, manifest)
-      const mark: ImportMark = { imported: true, products: [...(products ?? []), product] }
-      storeWrite(secretProtector(), IMPORT_MARKER, { ...mark, at: Date.now() })
+      const mark = storeRead<ImportMark>(secretProtector(), IMPORT_MARKER, {})
+      if (storeIsRefused(IMPORT_MARKER)) return
+      const manifest = readManifest(readFileSync(file))
+      const { packages = [], contents = [] } = mark
+      if (!manifest || packages.includes(manifest.packageId)) return
+      const content = contentOf(file, manifest)
+      // Older versions only knew that they had imported something. After a reset, nothing is left of that.
+      const wasReset =
+        mark.imported && !mark.contents && !this._hasArrivals() && !agents.list().some(({ system }) => system)
+      if (wasReset) this._noteArrivals(manifest)
+      const counts = wasReset || contents.includes(content) ? null : this._install(file, manifest, true)
+      storeWrite(secretProtector(), IMPORT_MARKER, {
+        imported: true,
+        packages: manifest.packageId ? [...packages, manifest.packageId] : packages,
+        contents: [...new Set([...contents, content])],
+        at: Date.now(),
+      })
       if (!counts) return
       log(`[main] system-package imported: skills=${counts.skills} agents=${counts.agents} teams=${counts.teams}`)
     } catch (error) {
@@ -115,18 +136,36 @@ export class PackageService {
     await this._lastBuild
   }
 
-  private _install(file: string, manifest: PackageManifest): PackageCounts {
-    const { storeRead, storeWrite, secretProtector, skills, teams } = this._deps
-    const read = (name: string) => storeRead<ImportMark & { marked?: boolean }>(secretProtector(), name, {})
-    const areMarked = read(ARRIVALS_MARKED).marked === true
+  /** Whoever imports a package by hand wants all of it. */
+  private _install(file: string, manifest: PackageManifest, isBuiltIn = false): PackageCounts {
+    const { storeRead, secretProtector } = this._deps
+    const { marked, brought } = this._arrivals()
     const hasOlderArrivals =
-      !areMarked &&
-      (read(IMPORT_MARKER).imported === true ||
-        skills.list().some(({ thirdParty }) => thirdParty) ||
-        teams.list().some(({ origin }) => origin === 'imported'))
-    const counts = installPackage(this._deps, file, manifest, hasOlderArrivals)
-    if (!areMarked) storeWrite(secretProtector(), ARRIVALS_MARKED, { marked: true })
+      !marked && (storeRead<ImportMark>(secretProtector(), IMPORT_MARKER, {}).imported === true || this._hasArrivals())
+    const broughtBefore = isBuiltIn ? new Set(brought) : undefined
+    const counts = installPackage(this._deps, file, manifest, { hasOlderArrivals, broughtBefore })
+    this._noteArrivals(manifest)
     return counts
+  }
+
+  private _arrivals(): Arrivals {
+    const { storeRead, storeIsRefused, secretProtector } = this._deps
+    const arrivals = storeRead<Arrivals>(secretProtector(), ARRIVALS, {})
+    if (storeIsRefused(ARRIVALS)) throw refusedToSave(ARRIVALS)
+    return arrivals
+  }
+
+  private _noteArrivals(manifest: PackageManifest): void {
+    const { storeWrite, secretProtector } = this._deps
+    const brought = new Set([...(this._arrivals().brought ?? []), ...idsIn(manifest)])
+    storeWrite(secretProtector(), ARRIVALS, { marked: true, brought: [...brought] })
+  }
+
+  private _hasArrivals(): boolean {
+    const { skills, teams } = this._deps
+    return (
+      skills.list().some(({ thirdParty }) => thirdParty) || teams.list().some(({ origin }) => origin === 'imported')
+    )
   }
 
   private async _write(folder: string, name: string, selection?: PackageSelection): Promise<PackageCounts> {

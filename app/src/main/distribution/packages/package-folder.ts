@@ -1,5 +1,6 @@
 /** A package is a folder: its manifest, and `skills` with a folder for each. */
-import { existsSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, realpath, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -7,7 +8,7 @@ import type { AgentRecord } from '../../../shared/agents'
 import type { PackageCounts } from '../../../shared/distribution'
 import { listOf } from '../../../shared/json'
 import type { ExportedTeam } from '../../../shared/teams'
-import { statOf } from '../../../system/lenient-files'
+import { isFolder, statOf } from '../../../system/lenient-files'
 import { asText } from '../../../system/util'
 import { writeJsonFile } from '../../../system/whole-files'
 import { isPartOfSkill, SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
@@ -95,17 +96,38 @@ export async function withSkillsHere<Result>(
   }
 }
 
+/** What tells one package's content from another's. Built again, the same items make the same content. */
+export function contentOf(file: string, manifest: PackageManifest): string {
+  const content = createHash('sha256').update(JSON.stringify([manifest.agents, manifest.teams]))
+  for (const name of skillNamesIn(manifest).sort()) {
+    const skill = join(dirname(file), 'skills', name)
+    if (!isFolder(skill)) continue
+    for (const path of readdirSync(skill, { recursive: true, encoding: 'utf8' }).sort()) {
+      if (statSync(join(skill, path)).isFile()) {
+        content.update(`\0${name}/${path}\0`).update(readFileSync(join(skill, path)))
+      }
+    }
+  }
+  return content.digest('hex')
+}
+
+/** The packaged items' own ids; skills have their names. */
+export function idsIn(manifest: PackageManifest): string[] {
+  const items = [...listOf(manifest.agents), ...listOf(manifest.teams)]
+  return [...skillNamesIn(manifest), ...items.map(item => asText(item?.id) || `name:${asText(item?.name).trim()}`)]
+}
+
 /** Skills first, since agents and teams need their new ids. Answers what was installed; the rest is passed over. */
 export function installPackage(
   registries: Registries,
   file: string,
   manifest: PackageManifest,
-  hasOlderArrivals: boolean,
+  { hasOlderArrivals, broughtBefore }: { hasOlderArrivals: boolean; broughtBefore?: ReadonlySet<string> },
 ): PackageCounts {
   const entries = skillNamesIn(manifest)
     .map(name => ({ name, dir: join(dirname(file), 'skills', name) }))
     .filter(({ dir }) => existsSync(join(dir, SKILL_FILE)))
-  registries.skills.importSystemSkills(entries)
+  registries.skills.importSystemSkills(entries, broughtBefore)
   const nameToId = registries.skills.idsInPackages()
   const isNamed = (record: { name: unknown } | null) => typeof record?.name === 'string' && record.name !== ''
   const agents = listOf(manifest.agents).filter(agent => isNamed(agent) && agent.modelConfigId)
@@ -115,9 +137,9 @@ export function installPackage(
   for (const name of holders.flatMap(holder => listOf(holder?.skillIds).map(asText))) {
     if (!nameToId.has(name)) registries.skills.idOf(name)
   }
-  const installed = registries.agents.importSystemAgents(agents, { nameToId, hasOlderArrivals })
+  const installed = registries.agents.importSystemAgents(agents, { nameToId, hasOlderArrivals, broughtBefore })
   const agentsById = new Map(installed.flatMap(agent => (agent.arrival ? [[agent.arrival.id, agent]] : [])))
-  registries.teams.importSystemTeams(teams, { nameToId, agentsById })
+  registries.teams.importSystemTeams(teams, { nameToId, agentsById, broughtBefore })
   const skills = entries.filter(({ name }) => nameToId.has(name)).length
   return { skills, agents: agents.length, teams: teams.length }
 }

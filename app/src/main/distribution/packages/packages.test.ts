@@ -1,5 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { bareServices } from '../../../../test/support/bare-services'
@@ -8,7 +17,7 @@ import { scratchDir } from '../../../../test/support/scratch'
 import { skillText, writeFiles } from '../../../../test/support/skills'
 import { smallApplication } from '../../../../test/support/small-application'
 import { staff } from '../../../../test/support/teams'
-import type { PackageProgress } from '../../../shared/distribution'
+import type { PackageProgress, PackageSelection } from '../../../shared/distribution'
 import { setupPs1Content, setupShContent } from './setup-scripts'
 
 const TYPE = 'oltrane-platform-package'
@@ -139,7 +148,7 @@ test('of a hostile manifest only the sound entries are installed, and counted', 
   await expect(importing('gbk.json')).rejects.toThrow('封装清单文件格式错误')
 })
 
-test('the package that came along is imported once for each product, and a broken one is tried again', () => {
+test('the package that came along is imported once for each content, and a broken one is tried again', () => {
   const { packageService, folder, teams, store } = machine()
   const logged: string[] = []
   const startWith = (manifest: string, product = '甲') => {
@@ -155,12 +164,44 @@ test('the package that came along is imported once for each product, and a broke
     expect.stringContaining('auto import system-package error: '),
     '[main] system-package imported: skills=0 agents=0 teams=1',
   ])
-  const others = [startWith(sound, '乙'), teams.reset().length, startWith(sound, '甲'), startWith(sound, '乙')]
-  expect(others).toEqual([1, 0, 0, 0])
+  const more = JSON.stringify({ type: TYPE, teams: [{ name: 't' }, { name: 'u' }] })
+  expect([startWith(sound, '乙'), startWith(more, '乙'), startWith(more)]).toEqual([0, 1, 1])
+  teams.reset()
   // As an older version has left it.
   const protector = { seal: (text: string) => Buffer.from(text), unseal: (sealed: Buffer) => sealed.toString() }
   store.write(protector, 'system-package-imported', { imported: true })
-  expect([startWith(sound, '甲'), startWith(sound, '乙')]).toEqual([0, 1])
+  expect([startWith(sound), startWith(more)]).toEqual([0, 0])
+})
+
+test('a corrected installer brings what is new or changed, and nothing that the user has deleted', async () => {
+  const from = await maker()
+  const there = machine()
+  const resources = join(there.folder, '班级/resources')
+  vi.stubEnv('OLTRANE_RESOURCES', resources)
+  const logged: string[] = []
+  /** As the setup script does it, over what is there. */
+  const install = async (selection: PackageSelection) => {
+    const { dir } = await from.packageService.exportSystemPackage({ outDir: scratchDir(), name: '包', selection })
+    cpSync(dir, join(resources, 'system-package'), { recursive: true })
+    there.packageService.autoImportSystemPackage(line => logged.push(line))
+  }
+  await install(from.selection)
+  await install(from.selection)
+  expect(logged).toEqual(['[main] system-package imported: skills=1 agents=1 teams=1'])
+  there.teams.reset()
+
+  writeFiles(join(from.skills.dshSkillsDir(), 'report'), { 'SKILL.md': skillText('report', '改正后的月报') })
+  await install(from.selection)
+  const [member] = from.agents.list()
+  from.agents.save({ ...member!, memoryRules: '改正后的规则' })
+  from.agents.save({ name: '新来的', modelConfigId: member!.modelConfigId })
+  const added = from.agents.list().at(-1)!
+  from.agents.promoteToSystemAgent({ id: added.id, newName: '新来的' })
+  await install({ ...from.selection, agentIds: [added.id] })
+
+  expect(there.skills.list()).toMatchObject([{ name: 'report', description: '改正后的月报' }])
+  expect(there.agents.list()).toMatchObject([{ memoryRules: '改正后的规则' }, { name: '新来的' }])
+  expect([logged.length, there.teams.list()]).toEqual([3, []])
 })
 
 test('every quote that ends a literal of PowerShell is doubled', () => {
@@ -242,7 +283,7 @@ describe.runIf(process.platform === 'linux')('an installer of a small applicatio
       ...Object.fromEntries(browsers.map(name => [name, ''])),
     })
     for (const name of browsers) chmodSync(join(bin, name), 0o755)
-    for (const name of ['dirname', 'mkdir', 'chmod', 'cp', 'sed', 'nohup'])
+    for (const name of ['dirname', 'mkdir', 'chmod', 'rm', 'cp', 'sed', 'nohup'])
       symlinkSync(`/usr/bin/${name}`, join(bin, name))
     writeFiles(join(folder, '.config'), { 'user-dirs.dirs': 'XDG_DESKTOP_DIR="$HOME/桌面"\n' })
     const script = join(

@@ -38,6 +38,9 @@ export const setupPs1Content = (name: string, exe: string): string =>
     `$exe = ${forPowerShell(exe)}`,
     "$destination = [IO.Path]::Combine($env:LOCALAPPDATA, 'Programs', $name)",
     '$failed = $false',
+    // What a corrected package no longer has must not stay behind in its skills.
+    "$package = [IO.Path]::Combine($destination, 'resources', 'system-package')",
+    'if ([IO.Directory]::Exists($package)) { try { [IO.Directory]::Delete($package, $true) } catch { } }',
     "try { $files = [IO.Directory]::GetFiles($source, '*', [IO.SearchOption]::AllDirectories) } catch { exit 2 }",
     'foreach ($file in $files) {',
     '  $relative = $file.Substring($source.Length + 1)',
@@ -77,6 +80,7 @@ config=${'$'}{XDG_CONFIG_HOME:-$HOME/.config}/user-dirs.dirs
 desktop=${'$'}{XDG_DESKTOP_DIR:-$HOME/Desktop}
 cd "$(dirname "$0")" && mkdir -p "$destination" "$desktop" || exit 1
 chmod -R u+w "$destination"
+rm -rf "$destination/resources/system-package"
 failed=0
 for entry in * .[!.]*; do
   case $entry in setup.bat | setup.ps1 | setup.sh) continue ;; esac
