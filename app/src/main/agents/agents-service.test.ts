@@ -7,7 +7,8 @@ import type { AgentInput } from '../../shared/agents'
 import { GUEST_SCOPE } from '../../system/common'
 import { AgentsService } from './index'
 
-const model = { id: 'm1', name: 'Home model' }
+const source = { provider: 'deepseek', model: 'deepseek-chat', baseURL: 'https://api.deepseek.com/v1' }
+const model = { id: 'm1', name: 'Home model', ...source }
 
 /** One machine: its records, its backend folder and its models. */
 function machine(models = [model], skills: { id: string; name: string }[] = []) {
@@ -166,7 +167,7 @@ describe('migration', () => {
     expect(home.agents.exportFileName(id)).toBe('A_B_ _Report_.agent.json')
     expect(() => home.agents.exportPackage('unknown')).toThrow('Agent 不存在')
 
-    const away = machine([{ id: 'other-id', name: 'Home model' }], [{ id: 'other-skill', name: 'to-pdf' }])
+    const away = machine([{ ...model, id: 'other-id', model: 'another' }], [{ id: 'other-skill', name: 'to-pdf' }])
     expect(away.agents.scanImports()).toEqual({ imported: 0, importedNames: [], failed: [], dir: away.imports })
     expect(existsSync(away.imports)).toBe(false)
     away.drop('a.agent.json', `\uFEFF${exported}`)
@@ -181,6 +182,21 @@ describe('migration', () => {
   })
 
   const packed = (agent: object) => JSON.stringify({ type: 'quorvane-agent', version: 1, agent })
+
+  test.each<[string, Partial<typeof model>, boolean]>([
+    ['the same model at the same address', { baseURL: 'https://API.deepseek.com/' }, true],
+    ['the same through another kind of connection', { provider: 'custom' }, true],
+    ['another model', { model: 'deepseek-reasoner' }, false],
+    ['another place', { baseURL: 'https://gateway.example/v1' }, false],
+  ])('where no model has the name, %s counts', (_what, differing, isFound) => {
+    const { agents, create } = machine()
+    const exported = agents.exportPackage(create().id)
+    const away = machine([{ ...model, id: 'there', name: '班级模型', ...differing }])
+    away.drop('a.agent.json', exported)
+    const { failed } = away.agents.scanImports()
+    expect(away.agents.list().map(({ modelConfigId }) => modelConfigId)).toEqual(isFound ? ['there'] : [])
+    if (!isFound) expect(failed[0]!.error).toMatch(/^模型「Home model（deepseek-chat，https:.*）」未在本机配置/)
+  })
 
   test('a bad file is named with its fault and stays, and the others are imported', () => {
     const { agents, drop, imports } = machine()

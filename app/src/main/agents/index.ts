@@ -6,24 +6,33 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentImportReport, AgentInput, AgentMemoryFile, AgentRecord } from '../../shared/agents'
-import type { ModelConfig } from '../../shared/connections/chat-models'
 import { listOf } from '../../shared/json'
 import type { SkillRecord } from '../../shared/skills'
 import type { Common } from '../../system/common'
 import { backendHome } from '../../system/folders'
-import { withArrived } from '../../system/packaged-items'
+import { wasDeleted, withArrived } from '../../system/packaged-items'
 import { listForm, ScopedRecord } from '../../system/scoped-record'
 import { isSilent } from '../../system/silent-disks'
 import { asText, errorText, put, trimmed, uuid } from '../../system/util'
 import { digestOf, listImportFiles, moveToDone, prepareDoneFolder, type StuckFile } from './import-folder'
 import { readMemoryFile } from './memory-file'
-import { type PackedAgent, packAgent, packageFileName, skillNamesOf, unmarked, unpackAgent } from './migration'
+import {
+  findModel,
+  modelLabel,
+  type NamedModel,
+  type PackedAgent,
+  packAgent,
+  packageFileName,
+  skillNamesOf,
+  unmarked,
+  unpackAgent,
+} from './migration'
 import { CHOSEN_HERE, completeAgent, normaliseAgent } from './record'
 
 interface AgentsDependencies extends Common {
   getSettings(): { dshHome?: string }
-  getModelById(id: string): Pick<ModelConfig, 'name'> | null | undefined
-  listModels(): Pick<ModelConfig, 'id' | 'name'>[]
+  getModelById(id: string): Omit<NamedModel, 'id'> | null | undefined
+  listModels(): NamedModel[]
   /** Also those whose folders are away. */
   knownSkills(): readonly Pick<SkillRecord, 'id' | 'name' | 'isGone'>[]
   /** One that isn't here yet has the answered id when it comes. */
@@ -35,6 +44,8 @@ interface AgentArrivals {
   nameToId: ReadonlyMap<string, string>
   /** Whether a version that marked no arrivals has brought some. */
   hasOlderArrivals?: boolean
+  /** What is gone of these stays so. */
+  broughtBefore?: ReadonlySet<string>
 }
 
 const STUCK_IMPORTS = 'agent-imports-stuck'
@@ -107,7 +118,10 @@ export class AgentsService {
    * Agents of a package name their skills; the names become the ids that the skills have on this machine. System agents
    * that bear no mark of where they came from are the user's, or the package's where an older version has brought some.
    */
-  importSystemAgents(entries: AgentInput[], { nameToId, hasOlderArrivals = false }: AgentArrivals): AgentRecord[] {
+  importSystemAgents(
+    entries: AgentInput[],
+    { nameToId, hasOlderArrivals = false, broughtBefore }: AgentArrivals,
+  ): AgentRecord[] {
     const marked = (agent: AgentRecord) =>
       agent.system && !agent.arrival && hasOlderArrivals ? { ...agent, arrival: { id: agent.id } } : agent
     let agents = this._agents.map(marked)
@@ -117,6 +131,7 @@ export class AgentsService {
       const skillIds = listOf(packed.skillIds).map(name => nameToId.get(asText(name)) ?? asText(name))
       const fields = { ...packed, ...normaliseAgent({ ...packed, skillIds }) }
       const newcomer = { id: asText(id) || `name:${fields.name}`, fields }
+      if (wasDeleted(agents, newcomer.id, broughtBefore)) continue
       agents = withArrived(agents, newcomer, {
         own: CHOSEN_HERE,
         complete: (merged, localId, stored) => ({
@@ -150,7 +165,7 @@ export class AgentsService {
 
   exportPackage(id: string): string {
     const agent = this._find(id)
-    return packAgent(agent, this._deps.getModelById(agent.modelConfigId)?.name, this._deps.knownSkills())
+    return packAgent(agent, this._deps.getModelById(agent.modelConfigId), this._deps.knownSkills())
   }
 
   exportFileName(id: string): string {
@@ -232,11 +247,12 @@ export class AgentsService {
     )
   }
 
-  private _localModelId({ modelConfigId, modelName }: PackedAgent): string {
+  private _localModelId(packed: PackedAgent): string {
+    const { modelConfigId } = packed
     if (this._deps.getModelById(modelConfigId)) return modelConfigId
-    const namesake = modelName ? this._deps.listModels().find(model => model.name === modelName) : undefined
-    if (namesake) return namesake.id
-    throw new Error(`模型「${modelName || modelConfigId}」未在本机配置，请先在【大模型设置】中配置相同模型后重试`)
+    const model = findModel(packed, this._deps.listModels())
+    if (model) return model.id
+    throw new Error(`模型「${modelLabel(packed)}」未在本机配置，请先在【大模型设置】中配置相同模型后重试`)
   }
 
   /** Skills that were missing when their agent came are known to it by their names. They may be here by now. */

@@ -2,9 +2,11 @@
  * The file by which an agent travels to another machine.
  */
 import type { AgentInput, AgentRecord } from '../../shared/agents'
+import type { ModelConfig } from '../../shared/connections/chat-models'
 import { listOf } from '../../shared/json'
 import type { SkillRecord } from '../../shared/skills'
 import { asText, decodeText } from '../../system/util'
+import { maskAddress } from '../connections/external/masking'
 
 const AGENT_PACKAGE_TYPE = 'quorvane-agent'
 const MAX_FILE_NAME_CHARS = 40
@@ -14,9 +16,15 @@ export type PackedAgent = AgentInput & {
   name: string
   modelConfigId: string
   modelName?: string
+  /** What it is, whatever somebody calls it. */
+  modelSource?: ModelSource
   /** In the order of `skillIds`. */
   skillNames?: string[]
 }
+
+type ModelSource = Pick<ModelConfig, 'provider' | 'model' | 'baseURL'>
+
+export type NamedModel = Pick<ModelConfig, 'id' | 'name'> & ModelSource
 
 type NamedSkill = Pick<SkillRecord, 'id' | 'name'>
 
@@ -32,14 +40,54 @@ export function unmarked<Agent extends AgentInput>(agent: Agent) {
   return { id, createdAt, packed }
 }
 
-export function packAgent(agent: AgentRecord, modelName: string | undefined, skills: readonly NamedSkill[]): string {
+export function packAgent(
+  agent: AgentRecord,
+  model: Omit<NamedModel, 'id'> | null | undefined,
+  skills: readonly NamedSkill[],
+): string {
   const skillNames = agent.skillIds.map(id => skills.find(skill => skill.id === id)?.name ?? id)
   const content: AgentMigrationPackage = {
     type: AGENT_PACKAGE_TYPE,
     version: 1,
-    agent: { ...unmarked(agent).packed, modelName, skillNames },
+    agent: {
+      ...unmarked(agent).packed,
+      modelName: model?.name,
+      skillNames,
+      modelSource: model ? sourceOf(model) : undefined,
+    },
   }
   return JSON.stringify(content, null, 2)
+}
+
+/** An address may hold a password. */
+const sourceOf = ({ provider, model, baseURL }: ModelSource): ModelSource => ({
+  provider,
+  model,
+  baseURL: maskAddress(asText(baseURL)),
+})
+
+/** Some write the version of the interface, or a slash at the end, and some don't. */
+const placeOf = ({ baseURL }: ModelSource): string =>
+  maskAddress(asText(baseURL)).toLowerCase().replace(/\/+$/, '').replace(/\/v1$/, '')
+
+/** A packed agent's model, as it is configured here: under the same name, or else under another. */
+export function findModel(
+  { modelName, modelSource }: PackedAgent,
+  models: readonly NamedModel[],
+): NamedModel | undefined {
+  const namesake = modelName ? models.find(({ name }) => name === modelName) : undefined
+  if (namesake || !modelSource) return namesake
+  const same = models.filter(other => other.model === modelSource.model && placeOf(other) === placeOf(modelSource))
+  const ofProvider = same.find(({ provider }) => provider === modelSource.provider)
+  // Where there is no address, only the provider says where the model is.
+  return ofProvider ?? (placeOf(modelSource) ? same[0] : undefined)
+}
+
+/** How the user knows the model that is looked for. */
+export function modelLabel({ modelConfigId, modelName, modelSource }: PackedAgent): string {
+  const { model, provider, baseURL } = modelSource ?? {}
+  const source = [model, baseURL || provider].filter(Boolean).join('，')
+  return (modelName || modelConfigId) + (source && `（${source}）`)
 }
 
 export function skillNamesOf({ skillIds, skillNames }: PackedAgent): string[] {

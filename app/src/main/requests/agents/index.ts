@@ -9,6 +9,7 @@ export const agentRequests = ({ agents }: Pick<Services, 'agents'>, desktop: Pic
   agentRemove: (id: string) => agents.remove(id),
   agentPromoteSystem: (change: { id?: string; newName?: string; newDescription?: string } = {}) =>
     agents.promoteToSystemAgent(change),
+  agentImportDir: () => agents.importDir(),
   agentScanImports: () => agents.scanImports(),
   agentReadMemoryFile: (path = '') => agents.readMemoryFile(path),
 

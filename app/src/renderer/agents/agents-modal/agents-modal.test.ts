@@ -83,7 +83,7 @@ test('an agent that waits for a skill says so, keeps it when its form is saved, 
   await page.click('text=已建Agent')
   await expect.poll(() => page.innerText('[data-panel=agents] .card')).toContain('技能：monthly-report（本机未安装）')
   await press(page, '编辑')
-  expect(await page.innerText('[data-group=skills] .chosen')).toBe('monthly-report')
+  expect(await page.innerText('[data-group=skills] .chosen')).toContain('monthly-report（本机未安装')
   await open(page, '技能')
   expect(await page.innerText('[data-binding=skillIds] .options')).toMatch(
     /monthly-report\s*（本机未安装，装上后自动使用）/,

@@ -43,7 +43,7 @@ export class BindingList {
 
   /** The names of what is bound, and how many there are whose names can't be had. */
   get chosen(): { names: string[]; unnamed: number } {
-    return { names: this._ticked.map(({ name }) => name), unnamed: this._unlisted.length }
+    return { names: this._ticked.map(({ name, off }) => name + say(off ?? '')), unnamed: this._unlisted.length }
   }
 
   private get _ticked(): Option[] {

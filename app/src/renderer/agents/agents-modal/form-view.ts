@@ -58,6 +58,7 @@ export const agentForm = () => html`
     <details class="fold">
       <summary><strong>跨设备迁移</strong></summary>
       <p>在「🤖 已建Agent」里点「导出」生成 .agent.json 迁移包；在另一台电脑上把它拷贝到「平台后台数据目录/agent-imports」文件夹（没有就新建），软件下次启动时会自动导入，随后即可在列表中看到该 Agent。</p>
+      <p class="import-folder" hidden></p>
       <p>技能的迁移：把旧电脑「平台后台数据目录/skills」下的技能文件夹拷贝到新电脑的同一文件夹，软件会自动识别。</p>
     </details>
   </form>`

@@ -65,6 +65,7 @@ export class AgentForm {
     $('.reset', this._form).addEventListener('click', () => this._reset())
     $('.pick-program', this._form).addEventListener('click', () => this._pickProgram())
     onSubmit(this._form, () => this._save())
+    void this._showImportFolder()
     // Its parts have told that they were drawn.
     forgetEdits(this._form)
   }
@@ -92,6 +93,15 @@ export class AgentForm {
     name.classList.add('outlined')
     setTimeout(() => name.classList.remove('outlined'), OUTLINED_MS)
     toast(html`正在编辑 Agent「${shownName}」，修改后点击「保存 Agent」`, 'info', 4000)
+  }
+
+  /** Nobody knows where the backend has its data. */
+  private async _showImportFolder(): Promise<void> {
+    const answer = await API.agentImportDir()
+    if (!answer.ok) return
+    const line = $('.import-folder', this._form)
+    setMarkup(line, html`本机的这个文件夹是：${verbatim(answer.value)}`)
+    line.hidden = false
   }
 
   private _reset(): void {

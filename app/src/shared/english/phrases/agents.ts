@@ -3,6 +3,7 @@ import type { Phrases } from '../phrase'
 
 export const agents: Phrases = [
   ['（已停用）', ' (off)'],
+  ['本机的这个文件夹是：', 'On this computer, that folder is: '],
   ['（本机未安装）', ' (not installed here)'],
   ['（本机未安装，装上后自动使用）', ' (not installed here; used as soon as it is)'],
   ['（已在聊天区关闭检索）', ' (search is off under the chat)'],
