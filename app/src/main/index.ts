@@ -8,6 +8,7 @@ import type { Emit } from '../system/common'
 import { closedToOthers, resolveAppPath, resolveUserDataDir } from '../system/folders'
 import { registerIpc } from '../system/ipc'
 import { createLog } from '../system/log'
+import { sleep } from '../system/util'
 import { tellFailedImports } from './application/agent-imports'
 import { setupAppMenu } from './application/application-menu'
 import { LastingWindow } from './application/lasting-window'
@@ -18,7 +19,7 @@ import { questionsAtStart, settleRecords, tellClosedRecords } from './applicatio
 import { mayEnd } from './application/running-work'
 import { enterScope } from './application/scope'
 import { showStartFailure } from './application/start-failure'
-import { askAlone } from './application/start-window'
+import { askAlone, focusStartWindow } from './application/start-window'
 import {
   runStartupWork,
   scheduleBackendStart,
@@ -66,7 +67,7 @@ start().catch(async error => {
 })
 
 async function start(): Promise<void> {
-  if (!(await claimInstance(userDataDir, () => void mainWindow?.show()))) {
+  if (!(await claimInstance(userDataDir, comeToFront))) {
     log('[main] already running on this data folder; its window comes to the front')
     process.exit(0)
   }
@@ -98,6 +99,21 @@ async function start(): Promise<void> {
   void tellClosedRecords(window, services.closedRecords)
   void tellFailedImports(window, built.failedImports)
   if (built.autoStart) backendStart = scheduleBackendStart(services, log)
+}
+
+/** For a user who starts the application once more. Answers false when it is about to end. */
+async function comeToFront(): Promise<boolean> {
+  for (let attempt = 1; !quitting && attempt <= 100; attempt++) {
+    try {
+      // What is asked after the window was closed, or before there is one, has a window of its own.
+      await (focusStartWindow() ?? mainWindow?.show())
+      break
+    } catch {
+      // It is just being closed, and in a moment it is known what follows from that.
+      await sleep(50)
+    }
+  }
+  return !quitting
 }
 
 async function openApplicationWindow(

@@ -115,11 +115,14 @@ export interface AppWindow {
   saveDialog(dialog: SaveDialog): Promise<string | undefined>
 }
 
+/** Brings the window to the front. Answers false when there will be none, because the application is about to end. */
+export type SecondStart = () => Promise<boolean>
+
 /**
  * The right to be the only application that works on a data folder; it ends with the process. Answers false when
- * another has it. That one has then been told, and its `onSecondStart` brings its window to the front.
+ * another has it, whose `onSecondStart` has then shown its window. One that is about to end is waited for.
  */
-export type ClaimInstance = (userDataDir: string, onSecondStart: () => void) => Promise<boolean>
+export type ClaimInstance = (userDataDir: string, onSecondStart: SecondStart) => Promise<boolean>
 
 /** Opens a window without a page, for `openWindow` to take over: the browser takes longer to start than all of ours. */
 export type OpenEmptyWindow = (options: EmptyWindowOptions) => Promise<EmptyWindow>

@@ -1,13 +1,16 @@
 import { spawn } from 'node:child_process'
 import { hash } from 'node:crypto'
-import { once } from 'node:events'
-import { chmodSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
+import { on, once } from 'node:events'
+import { chmodSync, cpSync, mkdirSync, statSync, symlinkSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { startProgram } from '../../test/support/program'
 import { scratchDir } from '../../test/support/scratch'
 import { claimInstance } from './instance'
+import { browserOn } from './profile-use'
 
 /** Anybody can work out the folder's first name, and hold it. */
 async function holdName(folder: string, answer: (visitor: Socket) => void): Promise<void> {
@@ -36,7 +39,7 @@ function openWindow(folder: string): void {
 test('the second start brings the first one’s window to the front, and the folder is closed to others', async () => {
   const folder = scratchDir()
   chmodSync(folder, 0o755)
-  const toFront = vi.fn()
+  const toFront = vi.fn(async () => true)
   const starts = await Promise.all([claimInstance(folder, toFront), claimInstance(folder, toFront)])
   expect(starts.sort()).toEqual([false, true])
   expect(toFront).toHaveBeenCalledOnce()
@@ -52,10 +55,10 @@ test.each<[string, (visitor: Socket) => void]>([
   async (_how, answer) => {
     const folder = scratchDir()
     await holdName(folder, answer)
-    const toFront = vi.fn()
+    const toFront = vi.fn(async () => true)
     expect(await claimInstance(folder, toFront)).toBe(true)
     openWindow(folder)
-    expect(await claimInstance(folder, () => {})).toBe(false)
+    expect(await claimInstance(folder, toFront)).toBe(false)
     expect(toFront).toHaveBeenCalledOnce()
   },
 )
@@ -64,5 +67,29 @@ test('an older version that has its window open keeps its folder', async () => {
   const folder = scratchDir()
   await holdName(folder, visitor => visitor.end())
   openWindow(folder)
-  expect(await claimInstance(folder, () => {})).toBe(false)
+  expect(await claimInstance(folder, async () => true)).toBe(false)
+})
+
+test('a copy of a folder that is in use is one of its own, and its window isn’t that of the original', async () => {
+  const [folder, elsewhere] = [scratchDir(), scratchDir()]
+  const toFront = vi.fn(async () => true)
+  expect(await claimInstance(folder, toFront)).toBe(true)
+  openWindow(folder)
+  // As in a backup, whose path ends like the original's.
+  const copy = join(elsewhere, folder)
+  cpSync(folder, copy, { recursive: true, verbatimSymlinks: true })
+  expect(await claimInstance(copy, toFront)).toBe(true)
+  expect(toFront).not.toHaveBeenCalled()
+  expect([folder, copy].map(each => browserOn(join(each, 'browser')) !== undefined)).toEqual([true, false])
+})
+
+test('who starts while the owner is about to end waits for that, and takes its place', async () => {
+  const folder = scratchDir()
+  const owner = await startProgram('support/leaving-owner.ts', [folder])
+  const lines = on(createInterface({ input: owner.stdout! }), 'line')
+  expect((await lines.next()).value).toEqual(['owner'])
+  const claim = claimInstance(folder, async () => true)
+  expect((await lines.next()).value).toEqual(['asked'])
+  owner.kill()
+  expect(await claim).toBe(true)
 })

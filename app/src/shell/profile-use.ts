@@ -14,7 +14,9 @@ export const isInUse = (profileDir: string): boolean =>
 export function browserOn(profileDir: string): number | undefined {
   try {
     const pid = Number(/\d+$/.exec(readlinkSync(profileLock(profileDir)))?.[0])
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profileDir) ? pid : undefined
+    // A copied profile brings along the lock of the browser that has the original open.
+    const given = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0')
+    return given.some(argument => argument.replace('--user-data-dir=', '') === profileDir) ? pid : undefined
   } catch {
     return undefined
   }

@@ -11,10 +11,22 @@ interface StartWindowOptions {
   onClosed(how: string, hasCrashed: boolean): void
 }
 
+let current: Promise<AppWindow> | undefined
+
+/** Answers nothing when there is none. */
+export const focusStartWindow = (): Promise<void> | undefined => current?.then(window => window.focus())
+
 export function openStartWindow(options: StartWindowOptions): Promise<AppWindow> {
   const nothing = () => {}
-  return openWindow({
+  const forget = () => {
+    current = undefined
+  }
+  current = openWindow({
     ...options,
+    onClosed: (how, hasCrashed) => {
+      forget()
+      options.onClosed(how, hasCrashed)
+    },
     title: PLATFORM_NAME,
     language: getLang(),
     arguments: process.argv.slice(2),
@@ -30,6 +42,8 @@ export function openStartWindow(options: StartWindowOptions): Promise<AppWindow>
     onUnresponsive: nothing,
     onResponsive: nothing,
   })
+  current.catch(forget)
+  return current
 }
 
 /** Asks in a window of its own. Answers nothing when that has crashed. */
