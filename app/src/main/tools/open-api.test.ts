@@ -115,6 +115,19 @@ test('an imported tool that was edited by hand fills its new placeholders, and t
   }
 })
 
+test('an imported interface in XML is told whole, or by a template that somebody has written into its file', async () => {
+  const { tools } = toolRegistry()
+  const xml = (schema: object) => ({ post: body('text/xml', schema) })
+  const Payment = { properties: { amount: { type: 'number' } } }
+  const [operation] = tools.parseOpenApi({ paths: { '/x': xml(Payment) } }).ops
+  const imported = tools.importFromOpenApi({ ...operation, baseUrl: await serve(echo) })
+  expect(imported.params).toMatchObject([{ name: 'body', type: 'string' }])
+  expect((await tools.invoke(imported.id, { body: '<a>1</a>' })).result).toBe('POST /x text/xml <a>1</a>')
+  const http = { ...imported.http, bodyTemplate: '<a>{amount}</a>' }
+  tools.install({ ...imported, http, params: [{ name: 'amount', required: true }] }, { id: imported.id })
+  expect((await tools.invoke(imported.id, { amount: '1<2' })).result).toBe('POST /x text/xml <a>1&lt;2</a>')
+})
+
 test('an operation is called at its own server, and its service’s names outlive those that the user gives', async () => {
   const { tools } = toolRegistry()
   const [base, other] = [await serve(echo), await serve(echo)]

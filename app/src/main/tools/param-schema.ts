@@ -2,9 +2,10 @@
 import { fieldsOf } from '../../shared/json'
 import type { ToolParam, ToolRecord, ToolValues } from '../../shared/tools'
 import { declaredMembers, type Schema } from '../../system/declared-values'
+import { withDemanded } from '../../system/demanded-values'
 import { ANY_ITEM } from '../connections/external/mcp/schema'
 import { normalizeType } from './outside-params'
-import { withRequired, withRequiredInside } from './required-values'
+import { withRequired } from './required-values'
 
 type Declaring = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'mcp' | 'http' | 'runtime' | 'source'>>
 
@@ -30,7 +31,7 @@ export function declaredValues(tool: Declaring, given: ToolValues): ToolValues {
   const values = withRequired(tool, schema, underOwnNames(tool.params, given))
   // What runs a skill's script takes its arguments as a text or as a list.
   if (tool.source === 'skill-script') return values
-  return withRequiredInside(schema, declaredMembers(values, schema, 'script'))
+  return withDemanded(schema, declaredMembers(values, schema, 'script'))
 }
 
 /** Models use an interface's name too, having read it in a description. */

@@ -12,11 +12,12 @@ import {
 } from '../../shared/tools'
 import { inDeclaredCharset } from '../../system/body-charset'
 import { declaredMembers } from '../../system/declared-values'
+import { isEmptyFor } from '../../system/demanded-values'
 import { errorText } from '../../system/util'
 import { filledBody, PLACEHOLDER } from './body-template'
 import { filledRoute, type HttpRequest, headerIn } from './http-request'
 import { schemaOfParams } from './param-schema'
-import { isEmptyFor, usualPlace } from './required-values'
+import { usualPlace } from './required-values'
 import { inHeader, inUrl, joined, pairsOf, plain, type Sent } from './value-styles'
 
 interface Placed extends Sent {

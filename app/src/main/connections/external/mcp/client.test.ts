@@ -347,6 +347,15 @@ test('what models write arrives as the server has declared it', async () => {
   expect((await sessions.call('p', 'find', { amount: '很多' })).error).toContain('参数「amount」要填数字')
 })
 
+test('a call without what its tool demands doesn’t reach the server', async () => {
+  const { state, sessions } = await changingServer()
+  const properties = { order: { type: 'string' }, unit: { type: 'string', default: '件' } }
+  state.tools = [{ name: 'cancel', inputSchema: { type: 'object', properties, required: ['order', 'unit'] } }]
+  expect((await sessions.call('p', 'cancel', { order: null })).error).toBe('缺少必填参数：order。这次调用没有发出')
+  await sessions.call('p', 'cancel', { order: 'A-1' })
+  expect(state.calls).toEqual(['{"order":"A-1","unit":"件"}'])
+})
+
 test('escaped characters count as what they are, and bytes are saved as files', async () => {
   const { state, sessions } = await changingServer()
   const folder = scratchDir()

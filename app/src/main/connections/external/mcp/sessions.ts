@@ -4,6 +4,7 @@ import { resolve } from 'node:path'
 import { fieldsOf, listIn } from '../../../../shared/json'
 import type { Log } from '../../../../system/common'
 import { declaredMembers } from '../../../../system/declared-values'
+import { withDemanded } from '../../../../system/demanded-values'
 import { afterSending } from '../../../../system/lost-answer'
 import { asText, errorText } from '../../../../system/util'
 import { CLOSED, type McpSettings, UnansweredError } from './channel'
@@ -172,7 +173,7 @@ function argumentsFor(tool: McpToolInfo | undefined, args: unknown): unknown {
   const given = fieldsOf(args)
   if (!tool) return given
   const said = Object.entries(given).filter(([, value]) => value !== null)
-  const members = declaredMembers(Object.fromEntries(said), tool.inputSchema, 'service')
+  const members = withDemanded(tool.inputSchema, declaredMembers(Object.fromEntries(said), tool.inputSchema, 'service'))
   return { ...Object.fromEntries(tool.nulls.map(name => [name, null])), ...members }
 }
 

@@ -1,0 +1,92 @@
+/** A company's services, called on each road: by a flow and by an agent. What arrives there is looked at. */
+import { text } from 'node:stream/consumers'
+import { expect, test } from 'vitest'
+import { serve } from '../../../test/support/external'
+import { fixed, flowServices, links, setting, toolNode } from '../../../test/support/flows'
+import { callTools, startModelServer } from '../../../test/support/model-server'
+import { NO_TOOLS, standaloneStep } from '../../../test/support/standalone-step'
+
+async function company() {
+  const arrived: string[] = []
+  const baseUrl = await serve(async (request, response) => {
+    const { method, url } = request
+    arrived.push(`${method} ${url} ${await text(request)}`.trim())
+    if (url === '/pay') response.end('{"ok":false,"message":"余额不足","data":null}')
+    else if (url === '/moved') response.writeHead(302, { location: '/orders/7' }).end()
+    else response.end('{"ok":true,"data":{"id":7}}')
+  })
+  const services = flowServices()
+  const { tools } = services
+  const orders = {
+    post: {
+      summary: 'order',
+      requestBody: {
+        content: {
+          'application/json': {
+            schema: {
+              required: ['customer', 'sku'],
+              properties: { customer: { type: 'string' }, sku: { type: 'string' } },
+            },
+          },
+        },
+      },
+    },
+    delete: { summary: 'cancel', parameters: [{ name: 'order', in: 'query', required: true }] },
+  }
+  const post = (summary: string) => ({ post: { summary } })
+  const document = { paths: { '/orders': orders, '/pay': post('pay'), '/moved': post('moved') } }
+  const ids = Object.fromEntries(
+    tools.parseOpenApi(document).ops.map(operation => {
+      const { id, name } = tools.importFromOpenApi({ ...operation, baseUrl, resultPath: 'data' })
+      return [name, id]
+    }),
+  )
+  return { ...services, ids, arrived }
+}
+
+test('a flow stops before a call that lacks something, and at a refusal', async () => {
+  const { ids, runOnce, arrived } = await company()
+  const order = (customer: unknown) =>
+    toolNode('o', ids.order!, { inputs: [fixed('customer', customer), fixed('sku', 'A')] })
+  const outcomes = [
+    await runOnce([setting('v', 'x', '1'), order('{{customer.name}}')], links('v>o')),
+    await runOnce([toolNode('c', ids.cancel!, { inputs: [fixed('order', '')] })]),
+    await runOnce([toolNode('c', ids.cancel!)]),
+    await runOnce([toolNode('p', ids.pay!), order('甲')]),
+    await runOnce([toolNode('m', ids.moved!), order('甲')]),
+  ]
+  expect(outcomes.map(({ ok, error }) => `${ok} ${error}`)).toEqual([
+    expect.stringContaining('缺少必填参数：customer'),
+    expect.stringContaining('缺少必填参数：order'),
+    expect.stringContaining('缺少必填参数：order'),
+    expect.stringContaining('余额不足'),
+    expect.stringMatching(/指向 http.*orders\/7。.*可能已经执行/),
+  ])
+  expect(arrived).toEqual(['POST /pay', 'POST /moved'])
+  expect((await runOnce([order('甲')])).result).toEqual({ id: 7 })
+})
+
+test('an agent reads the same', async () => {
+  const { ids, tools, arrived } = await company()
+  const name = (key: string) => tools.get(ids[key]!)!.fnName
+  await using server = await startModelServer([
+    callTools([name('order'), { sku: 'A' }], [name('cancel'), {}], [name('pay'), {}], [name('moved'), {}]),
+    '好',
+  ])
+  const boundTools = tools.resolveBound(Object.values(ids))
+  const step = standaloneStep({
+    baseURL: server.baseURL,
+    deps: { tools },
+    inputs: { tools: { ...NO_TOOLS, boundTools, files: true } },
+  })
+  await step.run()
+  const results = server.requests[1]!.body.messages.filter(({ role }) => role === 'tool')
+  const told = results.map(({ content }) => JSON.parse(content))
+  expect(told).toMatchObject([
+    { success: false, error: '缺少必填参数：customer。这次调用没有发出' },
+    { success: false, error: '缺少必填参数：order。这次调用没有发出' },
+    { success: false, error: '余额不足' },
+    { success: false, error: expect.stringMatching(/指向 http.*orders\/7。.*可能已经执行/) },
+  ])
+  expect(arrived).toEqual(['POST /pay', 'POST /moved'])
+})
