@@ -67,7 +67,7 @@ test('a window that turns out small costs a part of the instruction, never the r
 test('a lost network and a busy provider are waited for, and the output holds nothing of that', async () => {
   await using tasks = await routedTasks([[{ cut: true }], { status: 429, error: 'slow down' }, '完成'])
   const task = await tasks.finish({ message: '写标书' })
-  expect(task).toMatchObject({ status: 'done', finalText: '完成' })
+  expect(task).toMatchObject({ status: 'done', finalText: '完成', steps: [{ waitedMs: expect.any(Number) }] })
   const shown = task.steps[0]!.events.map(({ data }) => data.chunk?.text ?? '').join('')
   expect(shown).toMatch(/连不上模型接口，约 2 秒后自动重试。[\s\S]*模型接口繁忙，约 1 秒后自动重试。[\s\S]*完成$/)
 })

@@ -3,7 +3,7 @@
  * loop, with the same functions and the same guard.
  */
 
-import type { BackendEvent, TurnEndReason } from '../main/connections/backend/session-history'
+import { type BackendEvent, PROVIDER_BUSY, type TurnEndReason } from '../main/connections/backend/session-history'
 import type { ModelName } from '../main/connections/chat-models/harness'
 import { REQUEST_LABEL, requestIn } from '../main/guard/skill-gate'
 import { runModel } from '../main/model-loop'
@@ -149,6 +149,7 @@ export class Session {
         report: {
           event: event => this._onStepEvent(event),
           stored: () => this._onRecord(),
+          waiting: ms => host.send(this.id, { type: PROVIDER_BUSY, data: { ms } }),
           spent: ({ input, output, estimated }) => {
             const usage = { inputTokens: input, outputTokens: output, ...(estimated && { estimated }) }
             this._tell({ type: 'assistant/chunk', data: { chunk: { type: 'usage', usage } } })

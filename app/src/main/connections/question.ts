@@ -156,12 +156,12 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
 }
 
 async function askBackend(question: Question): Promise<Reply> {
-  const { dsh, modelConfig, system, user, cwd, timeoutMs, signal } = question
+  const { dsh, modelConfig, system, user, cwd, timeoutMs, patienceMs, signal } = question
   const said: string[] = []
   const onDelta = alsoInto(said, question.onDelta)
   const { missing, empty, ...texts } = question.texts.backend
   if (!dsh) throw new AskError(missing)
-  const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, signal, texts }
+  const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, patienceMs, signal, texts }
   const answer = await runBackendTurn({
     ...turn,
     onEvent({ type, data }) {

@@ -99,6 +99,7 @@ export class StepRun {
             this._asked = undefined
             // Time in which nobody works is no part of the step's.
             this._worked -= pause
+            this.work.report.waiting?.(pause)
             const notice = busyNotice(pause, waited)
             if (notice) this.notify(notice)
           },

@@ -30,6 +30,8 @@ export interface Report {
   event(event: StepEvent): void
   /** One request is over, well or not, and has cost this. */
   spent?(cost: TokenUsage): void
+  /** The provider is busy, and asked again after this time. */
+  waiting?(pauseMs: number): void
   /** Settles when all that was reported is on the disk. What can't be undone waits for it, so that no kill forgets it. */
   stored?(): Promise<void>
   /** An answer was cut or ran out of time. This is all that the model has written so far. */

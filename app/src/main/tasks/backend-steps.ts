@@ -15,6 +15,7 @@ import {
   type BackendEvent,
   historyOf,
   lastReply,
+  PROVIDER_BUSY,
   SESSION_LOST,
   type TurnEndReason,
 } from '../connections/backend/session-history'
@@ -34,7 +35,7 @@ import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
 import { streamedText, toolEventsOf } from './events'
 import { FIRST_TOKEN_TIMEOUT_MS, STEP_TIMEOUT_MS } from './limits'
-import type { LiveStep, LiveTask } from './records'
+import { type LiveStep, type LiveTask, noteWait } from './records'
 import { goingOnText, workIn } from './resumed-session'
 
 /** A backend that hangs must not hold up a stop, nor the end of the application. */
@@ -59,8 +60,6 @@ interface Waiter {
   save?(): Promise<void>
   /** How often it has been sent again. */
   repeats: number
-  /** How long a busy provider has been waited for. */
-  waitedMs: number
   resolve(): void
   reject(error: Error): void
   stopTimer(): void
@@ -230,7 +229,7 @@ export class BackendSteps {
     return new Promise((resolve, reject) => {
       const stopTimer = this._limit(sessionId)
       const over = Promise.withResolvers<void>()
-      const waiter = { ...work, repeats: 0, waitedMs: 0, resolve, reject, stopTimer, stopFirstTimer() {}, over }
+      const waiter = { ...work, repeats: 0, resolve, reject, stopTimer, stopFirstTimer() {}, over }
       // Known before the prompt goes out: a turn can end at once.
       this._waiters.set(sessionId, waiter)
       this._prompt(sessionId, waiter)
@@ -255,19 +254,27 @@ export class BackendSteps {
     })
   }
 
+  /** Nobody works meanwhile, so the step has its time anew. */
+  private _wait(sessionId: string, waiter: Waiter, ms: number): void {
+    noteWait(waiter.step, ms)
+    waiter.stopTimer()
+    waiter.stopTimer = this._limit(sessionId)
+  }
+
   /** Answers whether the turn failed for a reason that may pass, before anything had come of it. Then it is repeated. */
   private _repeats(sessionId: string, waiter: Waiter, { kind, error, hasWaited }: TurnEndReason): boolean {
     const { task, step } = waiter
+    const { waitedMs = 0 } = step
     const message = kind === 'error' && !hasWaited ? (error?.message ?? '') : ''
     const isLost = saysNetworkLost(message)
     if (!isLost && !saysBusy(message)) return false
     const hasBegun = toolEventsOf(step).length > 0 || streamedText(step).trim() !== ''
     const pause = isLost ? nextPause(waiter.repeats) : ownPause(waiter.repeats)
-    if (hasBegun || pause === undefined || waiter.waitedMs > BUSY_PATIENCE_MS) return false
-    const notice = isLost ? lostNotice(pause, new Error(message)) : busyNotice(pause, waiter.waitedMs)
+    if (hasBegun || pause === undefined || waitedMs > BUSY_PATIENCE_MS) return false
+    const notice = isLost ? lostNotice(pause, new Error(message)) : busyNotice(pause, waitedMs)
     if (notice) this._context.pushStepEvent(step, task, noticeEvent(notice))
     waiter.repeats++
-    if (!isLost) waiter.waitedMs += pause
+    if (!isLost) this._wait(sessionId, waiter, pause)
     waiter.stopFirstTimer = setAwakeTimeout(() => this._prompt(sessionId, waiter), pause)
     return true
   }
@@ -292,6 +299,10 @@ export class BackendSteps {
     if (!waiter || !payload.event) return
     waiter.stopFirstTimer()
     const event: BackendEvent = payload.event
+    if (event.type === PROVIDER_BUSY) {
+      this._wait(payload.sessionId, waiter, event.data.ms)
+      return
+    }
     // A backend from outside hands on whatever its plug-ins say.
     if (event.type.startsWith('tool')) event.data = this._context.deps.external.withoutKeys(event.data)
     waiter.step.tokens = addCost(waiter.step.tokens, costIn(event) ?? NO_COST)

@@ -70,3 +70,7 @@ export const isUnfinished = ({ status }: Pick<LiveTask, 'status'>): boolean =>
 /** All that the user has asked of a task. Some skills are offered, and run, only when this asks for them. */
 export const requestsOf = ({ roundMsgs, recordingWishes }: Pick<LiveTask, 'roundMsgs' | 'recordingWishes'>): string =>
   recordingWishes ?? roundMsgs.join('\n')
+
+export function noteWait(step: Pick<LiveStep, 'waitedMs'>, ms: number): void {
+  step.waitedMs = (step.waitedMs ?? 0) + ms
+}

@@ -9,7 +9,7 @@ import { addCost } from '../model-loop/tokens'
 import type { Report, StepFunctions, StepTexts } from '../model-loop/work'
 import { isStopRequested } from './cancellation'
 import type { RunContext } from './context'
-import { type LiveStep, type LiveTask, requestsOf } from './records'
+import { type LiveStep, type LiveTask, noteWait, requestsOf } from './records'
 import { hasTools, type StepTools } from './step-tools'
 
 export interface StandaloneStep extends StepTexts {
@@ -79,6 +79,7 @@ const reportTo = (context: RunContext, task: LiveTask, step: LiveStep): Report =
   spent(cost) {
     step.tokens = addCost(step.tokens, cost)
   },
+  waiting: pauseMs => noteWait(step, pauseMs),
   interrupted(written) {
     step._partialText = written
   },

@@ -139,6 +139,8 @@ export interface TaskStep extends StepText {
   awaited?: AwaitedResult
   id?: string
   name?: string
+  /** How long it has waited for a busy provider. No limit of time counts that. */
+  waitedMs?: number
   /** Its model had no tools, and could only answer. */
   isTextOnly?: true
   outsideCalls?: OutsideCall[]

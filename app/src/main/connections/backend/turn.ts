@@ -8,8 +8,9 @@ import { join } from 'node:path'
 import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, waitAtMost } from '../../../system/util'
+import { PATIENCE_MS } from '../chat-models/chat-request'
 import type { BackendClient, BackendFrame } from './dsh-client'
-import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
+import { type BackendEvent, historyOf, lastReply, PROVIDER_BUSY, SESSION_LOST } from './session-history'
 
 export interface TurnTexts {
   /** The reason follows these two. */
@@ -32,6 +33,8 @@ interface Turn {
   /** Where the model may write. Null names no folder at all; nothing gives the session an empty one of its own. */
   cwd?: string | null
   timeoutMs: number
+  /** How long a busy provider is waited for on top. */
+  patienceMs?: number
   signal?: AbortSignal
   texts: TurnTexts
   onEvent?(event: BackendEvent): void
@@ -116,11 +119,12 @@ interface Streamed {
 const CUT_TURNS = ['terminated', 'limit', 'content_filter']
 
 function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Promise<Streamed> {
-  const { dsh, prompt, timeoutMs, signal, texts } = turn
+  const { dsh, prompt, timeoutMs, patienceMs = PATIENCE_MS, signal, texts } = turn
   return new Promise((resolve, reject) => {
     let text = ''
     let complete = true
     let isOver = false
+    let waitedMs = 0
     let unsubscribe = () => {}
     const release = () => {
       isOver = true
@@ -137,6 +141,11 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
     const onEvent = (event: BackendEvent) => {
       const { type, data } = event
       if (isOver) return
+      if (type === PROVIDER_BUSY) {
+        waitedMs += data.ms
+        if (waitedMs < patienceMs) timer.refresh()
+        return
+      }
       if (texts.toolCalled && /^tool[/_]/.test(type)) return fail(new Error(texts.toolCalled))
       turn.onEvent?.(event)
       const chunk = type === 'assistant/chunk' ? data?.chunk : undefined

@@ -19,8 +19,8 @@ interface Patience {
   patienceMs?: number
 }
 
-/** Twenty people may have asked together, and be answered three at a time. */
-const PATIENCE_MS = 10 * 60_000
+/** For a busy provider: twenty people may have asked together, and be answered three at a time. */
+export const PATIENCE_MS = 10 * 60_000
 
 /** Addresses from which anything has come in this run. */
 const answered = new Set<string>()

@@ -82,17 +82,31 @@ function titleOf(context: TeamContext, { teamId, memberId }: TeamTask['by'], pur
   return truncate(`${who}：${purpose}`, 200)
 }
 
-function waitTask({ waiters }: TeamContext, taskId: string, timeoutMs: number): Promise<TaskEnd> {
+/** Time in which the provider was busy doesn't count: others may have pressed the same button. */
+function waitTask(context: TeamContext, taskId: string, timeoutMs: number): Promise<TaskEnd> {
+  const { waiters } = context
   return new Promise(settle => {
     const resolve = (end: TaskEnd) => {
       cancelTimer()
       waiters.delete(taskId)
       settle(end)
     }
-    const cancelTimer = setAwakeTimeout(() => resolve({ status: 'timeout', error: '' }), timeoutMs)
+    let stopTimer = () => {}
+    const cancelTimer = () => stopTimer()
+    const limit = (ms: number, known: number) => {
+      stopTimer = setAwakeTimeout(() => {
+        const waited = waitedIn(context, taskId)
+        if (waited > known) limit(waited - known, waited)
+        else resolve({ status: 'timeout', error: '' })
+      }, ms)
+    }
+    limit(timeoutMs, 0)
     waiters.set(taskId, { resolve, cancelTimer })
   })
 }
+
+const waitedIn = (context: TeamContext, taskId: string): number =>
+  safeGetTask(context, taskId)?.steps.reduce((sum, { waitedMs = 0 }) => sum + waitedMs, 0) ?? 0
 
 /** One that has ended stays as it is. Never fails. */
 export async function stopTeamTask({ deps, log }: TeamContext, taskId: string | null): Promise<void> {
