@@ -18,12 +18,11 @@ export interface ImportResult {
   prefixes?: number
 }
 
-/** For a line that names two things and not how they are related. */
-export const defaultPredicate = (): string => bilingual('关联', 'related to')
-
 export const UNKNOWN_END = '起点或终点无法对应'
 
 export class ImportRun {
+  /** For a line that names two things and not how they are related. The language is looked up once, not for each. */
+  readonly defaultPredicate = bilingual('关联', 'related to')
   private _added = 0
   private _skippedCount = 0
   private readonly _skipped: ImportResult['skipped'] = []

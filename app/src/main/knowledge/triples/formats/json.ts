@@ -4,7 +4,7 @@ import { listIn } from '../../../../shared/json'
 import { parseExactly } from '../../../../system/exact-json'
 import { errorText, trimmed } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
-import { defaultPredicate, type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
+import { type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
 
 const isSaid = (value: unknown): boolean => value === 0 || Boolean(value)
 
@@ -40,7 +40,7 @@ export function importJson(kb: TavrinKb, text: string): ImportResult {
     else {
       run.add({
         s: entityAt(s),
-        p: trimmed(member(element, 'p', 'predicate', 'rel', 'relation', 'type', 'label')) || defaultPredicate(),
+        p: trimmed(member(element, 'p', 'predicate', 'rel', 'relation', 'type', 'label')) || run.defaultPredicate,
         o: entityAt(o),
         lit: end(element, 'lit', 'literal', 'value'),
         weight: member(element, 'weight'),

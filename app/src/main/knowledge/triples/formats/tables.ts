@@ -4,7 +4,7 @@ import { asText } from '../../../../system/util'
 import type { TavrinKb } from '../store/base'
 import { defaultType, normKey } from '../store/records'
 import { recordsOf, type TextRecord } from './delimited'
-import { defaultPredicate, type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
+import { type ImportResult, ImportRun, UNKNOWN_END } from './import-run'
 
 /** Gives the first column that has one of the names, or -1. */
 function headerOf(record?: TextRecord): (names: string) => number {
@@ -45,11 +45,13 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
   if (isNodeTable) return importNeo4j(kb, text, '')
   const isMadeOfArrows = records.filter(({ fields }) => ARROW.test(fields[0]!)).length > records.length / 2
   const run = new ImportRun(kb)
+  const usualSource = bilingual('批量导入', 'Import')
   for (const [index, { fields, raw, isTorn }] of records.entries()) {
     if (index === headAt) continue
     // Blank lines, comments and breaks within quotes aren't counted, so the text tells which line is meant.
     const place = { line: index + 1, raw: raw.slice(0, 120) }
-    const arrow = arrows && !at.isHeader && (isMadeOfArrows || fields.length < 3) ? arrowIn(raw) : undefined
+    const arrow =
+      arrows && !at.isHeader && (isMadeOfArrows || fields.length < 3) ? arrowIn(raw, run.defaultPredicate) : undefined
     const cell = (column: number) => withoutGuard(fields[column] ?? '')
     const said = arrow ?? [cell(at.s), cell(at.p), cell(at.o)]
     // Spreadsheets fill short rows with empty cells.
@@ -61,7 +63,7 @@ export function importDelimited(kb: TavrinKb, text: string, { arrows = false } =
     else if (at.weight >= 0 && Number.isNaN(Number(cell(at.weight)))) run.skip('权重不是数字', place)
     else {
       const weight = at.weight < 0 ? 1 : cell(at.weight)
-      const source = at.source < 0 ? bilingual('批量导入', 'Import') : cell(at.source)
+      const source = at.source < 0 ? usualSource : cell(at.source)
       const object = LITERALS.includes(cell(at.kind)) ? { lit: said[2] } : { o: said[2] }
       run.add({ s: said[0], p: said[1], ...object, weight, source, note: cell(at.note) }, place)
     }
@@ -78,7 +80,7 @@ const ARROW = /-->|->|→|—>|=>/
  * `A -> B`, or `A -关系-> B`. Without a blank before its dash a relation must be a Chinese word: in `JGJ-130 -> B` there
  * is none. A second arrow leaves open what is meant, so such a line says nothing.
  */
-function arrowIn(line: string): string[] | undefined {
+function arrowIn(line: string, defaultPredicate: string): string[] | undefined {
   const [left = '', right, ...more] = line.split(ARROW)
   if (right === undefined) return undefined
   if (more.length > 0) return ['']
@@ -86,7 +88,7 @@ function arrowIn(line: string): string[] | undefined {
     /^(.+?)\s*[-—]\s*\[:?([^\]]+)\][\s—-]*$/.exec(left) ??
     /^(.*\S)\s+[-—]+\s*([^\s—-](?:.*[^\s—-])?)[\s—-]*$/.exec(left) ??
     /^(.+?)[-—]+(\p{Script=Han}+)[-—]*$/u.exec(left)
-  const [, subject = left.replace(/[\s—-]+$/, ''), predicate = defaultPredicate()] = relation ?? []
+  const [, subject = left.replace(/[\s—-]+$/, ''), predicate = defaultPredicate] = relation ?? []
   return [subject.trim(), predicate, right.trim()]
 }
 
@@ -102,6 +104,8 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
   const typeAt = nodeColumn(NODE_TYPE)
   const entities = new Map<string, string>()
   const run = new ImportRun(kb)
+  const usualType = defaultType()
+  const source = bilingual('Neo4j导入', 'Neo4j import')
   let entitiesAdded = 0
   for (const { fields } of nodes) {
     if (fields.length > nodeHeader!.fields.length) {
@@ -111,7 +115,7 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
     const id = fields[idAt] ?? ''
     const name = fields[nameAt < 0 ? 1 : nameAt] || id
     if (!name) continue
-    const type = typeAt < 0 ? defaultType() : fields[typeAt]
+    const type = typeAt < 0 ? usualType : fields[typeAt]
     // Under its own id the entity is found again by the table of relations, which may come later.
     const { entity } = kb.upsertEntity({ id: kb.entityById(id) ? '' : id, name, type })
     if (id) entities.set(id, entity.id)
@@ -128,11 +132,7 @@ export function importNeo4j(kb: TavrinKb, nodesText: unknown, relationsText: unk
     const s = entityOf(fields[startAt])
     const o = entityOf(fields[endAt < 0 ? 1 : endAt])
     const place = { row: fields.join(',') }
-    if (s && o)
-      run.add(
-        { s, p: fields[predicateAt] || defaultPredicate(), o, source: bilingual('Neo4j导入', 'Neo4j import') },
-        place,
-      )
+    if (s && o) run.add({ s, p: fields[predicateAt] || run.defaultPredicate, o, source }, place)
     else run.skip(UNKNOWN_END, place)
   }
   return { ...run.result(), entitiesAdded }

@@ -32,6 +32,7 @@ export class TavrinKb {
   private _duplicates?: DuplicateLookup
   private _degrees?: Map<string, number>
   private _predicates?: Set<string>
+  private _defaultType?: string
 
   constructor(
     readonly root: string,
@@ -258,7 +259,8 @@ export class TavrinKb {
 
   private _addEntity(name: string, typeHint: unknown, id = uid('e_')): Entity {
     const now = Date.now()
-    const type = trimmed(typeHint) || defaultType()
+    this._defaultType ??= defaultType()
+    const type = trimmed(typeHint) || this._defaultType
     const entity = { id, name, type, aliases: [], props: {}, desc: '', createdAt: now, updatedAt: now }
     this._lookup.add(entity)
     return entity
