@@ -205,7 +205,11 @@ async function measureLetters(folder: string): Promise<Figure[]> {
   const kb = startService(folder, false)
   const figures: Figure[] = []
   for (const [set, correspondence] of Object.entries(CORRESPONDENCES)) {
-    const found = { letter: Number.POSITIVE_INFINITY, question: Number.POSITIVE_INFINITY }
+    const found = {
+      letter: Number.POSITIVE_INFINITY,
+      question: Number.POSITIVE_INFINITY,
+      followUp: Number.POSITIVE_INFINITY,
+    }
     for (const layout of ['titles', 'texts'] as const) {
       const root = join(folder, `${set}-${layout}`)
       const inquiries = writeManuals(root, correspondence, layout)
@@ -217,10 +221,18 @@ async function measureLetters(folder: string): Promise<Figure[]> {
         }
         found[kind] = Math.min(found[kind], count)
       }
+      let count = 0
+      for (const { followUp, before, answer } of inquiries) {
+        const { hits } = await kb.search(followUp, [id], 5, [before])
+        if (hits.some(hit => hit.text.includes(answer))) count++
+      }
+      found.followUp = Math.min(found.followUp, count)
     }
     const aim = set === 'named' ? {} : { atLeast: 81 }
     figures.push({ what: `right passage among five: letters, ${set}`, value: found.letter, unit: 'of 84', ...aim })
     figures.push({ what: `right passage among five: questions, ${set}`, value: found.question, unit: 'of 84', ...aim })
+    const followUps = { what: `right passage among five: follow-up questions, ${set}`, value: found.followUp }
+    figures.push({ ...followUps, unit: 'of 84', atLeast: 76 })
   }
   return figures
 }

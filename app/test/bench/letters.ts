@@ -277,6 +277,9 @@ const SPELLINGS: ((name: string) => string)[] = [
 export interface Inquiry {
   letter: string
   question: string
+  /** The same without the machine's name, which stands in an earlier request on another subject. */
+  followUp: string
+  before: string
   /** Stands in the right passage, and nowhere else. */
   answer: string
 }
@@ -323,7 +326,8 @@ export function writeManuals(
       const name = spell(machine)
       const letter = letters[(index + spelling) % letters.length]!
       const fill = letter.replace('NAME', name).replace('STORY', story).replace('ASK', ask)
-      return { letter: fill, question: `${name} ${ask}`, answer: passage(index, place).text }
+      const before = `${name} ${topics[(place + 1) % topics.length]!.ask}`
+      return { letter: fill, question: `${name} ${ask}`, followUp: ask, before, answer: passage(index, place).text }
     }),
   )
 }

@@ -12,6 +12,8 @@ import { saysWindowIsFull } from '../connections/chat-models/hints'
 import { MAX_TOOL_ROUNDS, TOOL_RESULT_COMPACT_AFTER, TOOL_RESULT_MAX_CHARS } from './limits'
 
 const MIN_WINDOW = 1_000
+/** In characters. */
+const SHORTEST_CUT = 400
 
 type Connection = Pick<ModelConfig, 'provider' | 'model' | 'contextWindow' | 'standalone'>
 
@@ -84,8 +86,11 @@ export function truncateToBudget(
 ): string {
   if (!text) return ''
   if (estimateTokens(text) <= budgetTokens) return text
-  let cut = text.slice(0, Math.max(200, Math.floor(2 * budgetTokens)))
-  while (cut.length > 500 && estimateTokens(cut) > budgetTokens) cut = cut.slice(0, Math.floor(0.75 * cut.length))
+  // No character weighs less than a quarter of a token.
+  let cut = text.slice(0, Math.max(SHORTEST_CUT, Math.floor(4 * budgetTokens)))
+  for (let size = estimateTokens(cut); size > budgetTokens && cut.length > SHORTEST_CUT; size = estimateTokens(cut)) {
+    cut = cut.slice(0, Math.max(SHORTEST_CUT, Math.floor((cut.length * budgetTokens) / size)))
+  }
   return `${cut}\n${note}`
 }
 

@@ -48,7 +48,8 @@ export interface Skills {
 export interface KnowledgeBases {
   rootsFor(ids: string[]): { id: string; name: string; root: string }[]
   isClosed(id: string): boolean
-  search(query: string, ids: string[]): Promise<KbAnswer>
+  /** `before` is what the query goes on from, the last request first. */
+  search(query: string, ids: string[], count?: number, before?: readonly string[]): Promise<KbAnswer>
 }
 
 export interface TripleKnowledgeBases {

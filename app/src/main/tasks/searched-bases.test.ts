@@ -79,3 +79,18 @@ test('a model learns that it sees a few passages of many', async () => {
     '最相关的 5 个片段，所选知识库共有 75 个文件、75 个片段',
   )
 })
+
+test('the next round’s question is searched with what it goes on from', async () => {
+  const manual = (name: string) => `# ${name} 压装机\n\n## 保修\n保修期自开机起算。`
+  const machines = Array.from({ length: 9 }, (_, index) => `KM-3${index}0`)
+  const { start } = await documentBase(Object.fromEntries(machines.map(name => [`${name}.md`, manual(name)])))
+  const kb = start()
+  kb.setVectorEnabled(false)
+  await using server = await startModelServer(() => '好')
+  const { finish } = taskRunner({ ...server, deps: { kb } })
+  const kbIds = ['kb_default']
+  const { id } = await finish({ message: 'KM-370 滤芯怎么换？', kbIds })
+  await finish({ message: '谢谢', kbIds, continueTaskId: id })
+  const { steps } = await finish({ message: '保修期多长？', kbIds, continueTaskId: id })
+  expect(steps.at(-1)!.kbHits[0]!.file).toMatch(/KM-370\.md$/)
+})

@@ -75,12 +75,13 @@ export async function composeTexts(
   const wholePrior = priorWithin(Number.POSITIVE_INFINITY)
   const request = (!isActing && round.options.textRequest) || round.params.message
   const userPart = (budget: number) => userPartOf(work, request, attached, budget)
-  const wanted = [estimateTokens(userPart(Number.POSITIVE_INFINITY).text), estimateTokens(wholePrior)]
+  const wanted = [userPart(Number.POSITIVE_INFINITY).wanted, estimateTokens(wholePrior)]
   const built = await buildInstruction(context, {
     agent,
     modelConfig: connection,
     tools,
     input: step.input,
+    before: requestsBefore(work),
     ...searchedBases(context.deps.kb, task, agent),
     budget: Math.max(4000, room - Math.min(0.6 * room, sum(wanted))),
     memory: plan.memory,
@@ -120,6 +121,15 @@ export async function composeTexts(
   // Its own blocks have no budget. Together with the others they must leave room for an answer.
   const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)
   return { instruction: withLanguageRule(`${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim()), fullUser }
+}
+
+/** A service that words the requests itself says in each what it is about. */
+function requestsBefore({ round: { task, number, options }, position }: ModelStep): string[] {
+  if (options.userWords !== undefined) return []
+  return task.roundMsgs
+    .slice(0, position > 0 ? number : number - 1)
+    .toReversed()
+    .filter(Boolean)
 }
 
 const namedTexts = (round: Round) => readAttachments(round.options.namedFiles ?? [], () => isOver(round))

@@ -17,6 +17,7 @@ test('a request, the last result and each attachment reach the model, however lo
   expect(composeUserPart(texts, 1000).text).toBe('请求\n\n【上一步的执行结果】\n成果\n\n附件\n\n清单')
   expect(composeUserPart({ ...texts, previousOutput: '', attachments: [] }, 1000)).toEqual({
     text: '请求',
+    wanted: 2,
     isCut: false,
     cut: [],
   })
@@ -32,6 +33,21 @@ test('a request, the last result and each attachment reach the model, however lo
   expect(estimateTokens(cut)).toBeLessThan(3100)
   for (const part of ['请求', '成果', '附件', '清单']) expect(cut.split(part).length).toBeGreaterThan(150)
   expect(cut).toMatch(/按上下文窗口截断.*）$/)
+})
+
+test('what has room for all of it cuts nothing, whatever the lengths', () => {
+  for (let length = 3900; length < 3912; length++) {
+    const texts = {
+      request: '总结',
+      previousOutput: '成果',
+      attachments: ['字', 'word '].map(each => attached(each.repeat(length))),
+    }
+    const { wanted } = composeUserPart(texts, Number.POSITIVE_INFINITY)
+    expect(composeUserPart(texts, wanted).cut).toEqual([])
+    // With a little less, a little is missing.
+    const { text, cut } = composeUserPart(texts, wanted - 10)
+    expect([cut.length, text.length > 0.98 * 6 * length]).toEqual([1, true])
+  }
 })
 
 test.each(['成果。', 'result '])('a request whose end says how to answer loses its middle: %s', filler => {

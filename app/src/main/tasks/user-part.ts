@@ -17,6 +17,8 @@ interface UserPart<Attachment> {
 
 interface ComposedPart<Attachment> {
   text: string
+  /** In tokens, of all that it is made of, whole. */
+  wanted: number
   isCut: boolean
   /** The attachments of which only the beginning is there. */
   cut: Attachment[]
@@ -42,12 +44,12 @@ export function composeUserPart<Attachment extends Pick<AttachedText, 'text' | '
       truncateToBudget(text, shares[index]! - (isCutAt(index) ? estimateTokens(cutNote) : 0), cutNote),
     ),
   ]
-  const isCut = wanted.reduce((sum, size) => sum + size, 0) > budget
+  const all = wanted.reduce((sum, size) => sum + size, 0)
   const text = parts.filter(part => part !== '').join('\n\n')
   const cut = attachments.filter((_attachment, index) => isCutAt(index))
   // An attachment that was cut says itself how to read on.
   const isMoreCut = forRequest < wanted[0] || forPrevious < wanted[1]
-  return { text: isMoreCut ? `${text}\n${CUT_NOTE}` : text, isCut, cut }
+  return { text: isMoreCut ? `${text}\n${CUT_NOTE}` : text, wanted: all, isCut: all > budget, cut }
 }
 
 /** What a small text leaves over goes to the larger ones. */

@@ -34,7 +34,7 @@ import {
 import type { Common, Log } from '../../../system/common'
 import { ScopedRecord } from '../../../system/scoped-record'
 import { requireAnswer } from '../../../system/silent-disks'
-import { asText, errorText, put, tryEnsureDir, waitAtMost } from '../../../system/util'
+import { asText, cutWhole, errorText, put, tryEnsureDir, waitAtMost } from '../../../system/util'
 import {
   configOf,
   defaultConfig,
@@ -58,6 +58,8 @@ const isCutOff = ({ index, root }: SearchedBase, file: string): boolean => index
 
 /** Neither a provider nor a drive that doesn't answer holds up whoever deletes a base. */
 const REMOVAL_MS = 3000
+/** In characters, of the request before a question, which goes out with it in an address. */
+const LONGEST_LAST = 200
 
 export interface KbDeps extends Common {
   cacheDir: string
@@ -208,17 +210,20 @@ export class KbService {
     return (await this.search(query, ids, count)).hits
   }
 
-  /** The same, with what the user and the model should know about the answer. */
-  async search(query: string, ids: string[], count?: number): Promise<KbAnswer> {
+  /**
+   * The same, with what the user and the model should know about the answer. `before` is what the user has asked before
+   * this, the last first.
+   */
+  async search(query: string, ids: string[], count?: number, before: readonly string[] = []): Promise<KbAnswer> {
     const chosen = query ? this._chosen(ids) : []
     const [first] = chosen
     if (!first) return { hits: [], notes: [] }
     const wanted = typeof count === 'number' && count > 0 ? Math.floor(count) : undefined
-    const remoteHits = await this._remoteSearch(String(query), wanted ?? DEFAULT_TOPK)
+    const remoteHits = await this._remoteSearch(inOneText(String(query), before), wanted ?? DEFAULT_TOPK)
     if (remoteHits) return { hits: remoteHits.map(hit => ({ ...hit, kbId: first.id, kbName: first.name })), notes: [] }
 
     const bases = (await Promise.all(chosen.map(kb => this._searched(kb, wanted)))).flat()
-    const pick = await searchBases(bases, String(query), texts => this._encode(texts))
+    const pick = await searchBases(bases, String(query), texts => this._encode(texts), before)
     const matches = await readableMatches(hidden => pick(wanted ?? Math.max(...chosen.map(({ topK }) => topK)), hidden))
     const problems = chosen.flatMap(kb => {
       const { problem } = this._instance(kb)
@@ -364,3 +369,7 @@ export class KbService {
     return defaultConfig(root)
   }
 }
+
+/** For a service that takes one text. */
+const inOneText = (query: string, [last = '']: readonly string[]): string =>
+  last ? `${cutWhole(last, LONGEST_LAST)} ${query}` : query

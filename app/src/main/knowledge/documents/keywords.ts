@@ -14,6 +14,8 @@ const MOST_SENTENCES = 100
 const SENTENCES_ASKED = 3
 const QUESTION = /[？?]|吗|什么|多少|哪|如何|怎|是否|谁|何时|请(?:问|教|告|说明)|想(?:问|知道|了解)/
 const QUESTION_WEIGHT = 6
+/** More of them are another matter. */
+const REQUESTS_BEFORE = 4
 /** Then others get their turn. It is a few milliseconds of work even in the first search, which is much slower. */
 const ENTRIES_IN_A_TURN = 200_000
 
@@ -45,6 +47,33 @@ export async function keywordScores(all: readonly Postings[], query: string): Pr
   const asked = sentences.sort((a, b) => b.score - a.score).slice(0, SENTENCES_ASKED)
   const isByNumber = named.some(scores => scores.some(score => score > 0))
   return { scores: sums, asked: asked.map(({ sentence }) => sentence), isByNumber }
+}
+
+/**
+ * What a question goes on from, the last request first: "保修期多长？" is meant of the machine that was spoken of. Between 0
+ * and 1; nothing where it tells no text from others.
+ */
+export async function contextScores(
+  all: readonly Postings[],
+  before: readonly string[],
+): Promise<Float64Array[] | undefined> {
+  const scorer = new Scorer(all)
+  const sums = all.map(({ lengths }) => new Float64Array(lengths.length))
+  let weight = 1
+  let highest = 0
+  for (const text of before.slice(0, REQUESTS_BEFORE)) {
+    const { scores, most } = await scorer.score(text)
+    for (const [base, own] of scores.entries()) {
+      for (let chunk = 0; chunk < own.length; chunk++) {
+        sums[base]![chunk]! += (own[chunk]! * weight) / most
+        highest = Math.max(highest, sums[base]![chunk]!)
+      }
+    }
+    weight /= 2
+  }
+  if (highest === 0) return undefined
+  for (const own of sums) for (let chunk = 0; chunk < own.length; chunk++) own[chunk]! /= highest
+  return sums
 }
 
 function sentencesOf(query: string): string[] {

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { serve, unitVectorOf } from '../../../../test/support/embeddings-server'
 import { documentBase, piecesOf, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
@@ -188,4 +188,18 @@ test('until a large base has its new index, what has changed answers beside the 
     (await searchBases(bases, query, async () => []))(5, new Set()).map(({ hit }) => hit().text)
   expect((await textsFor('水泥单价')).sort()).toEqual(['水泥单价 455.5 元', '水泥单价含税'])
   expect(await textsFor('钢筋')).toHaveLength(5)
+})
+
+test('a question that names no machine is meant of the one that was asked about before, unless it names another', async () => {
+  const machines = ['KM-310', 'KM-320', '海豚', '白鹤']
+  const manual = (name: string) => `# ${name} 压装机\n\n## 保修\n保修期自开机起算。\n\n## 滤芯\n滤芯每三个月更换。`
+  const { start } = await documentBase(Object.fromEntries(machines.map(name => [`${name}.md`, manual(name)])))
+  const kb = start()
+  const first = async (query: string, ...before: string[]) =>
+    (await kb.search(query, IDS, 1, before)).hits.map(({ file, heading }) => `${basename(file, '.md')} ${heading}`)
+  for (const name of machines) {
+    expect(await first('保修期多长？', `${name} 滤芯怎么换？`)).toEqual([`${name} 保修`])
+    expect(await first('保修期多长？', '滤芯呢？', `${name} 好用吗？`)).toEqual([`${name} 保修`])
+    expect(await first('那 KM-320 的滤芯呢？', `${name} 滤芯怎么换？`)).toEqual([expect.stringMatching(/^KM-320 /)])
+  }
 })

@@ -5,12 +5,15 @@ import type { KbHit } from '../../../shared/knowledge/documents'
 import type { KbIndex } from './indexing/index-data'
 import { sizeOf, textAt } from './indexing/text-table'
 import type { KbVectors } from './indexing/vectors'
-import { keywordScores } from './keywords'
+import { contextScores, keywordScores } from './keywords'
 
 const WEIGHTS = { vectors: 0.7, keywords: 0.3 }
 const WEIGHTS_BY_NUMBER = { vectors: 0.3, keywords: 0.7 }
 /** Unrelated texts are this much alike. */
 const MIN_VEC_SCORE = 0.3
+/** How much more a text counts that also has to do with what the question goes on from, and how much that is alone. */
+const IN_CONTEXT = 0.5
+const CONTEXT_ALONE = 0.1
 const MAX_PARENT_CHARS = 2000
 /** Then others get their turn. */
 const PRODUCTS_IN_A_TURN = 400_000
@@ -47,17 +50,17 @@ export interface Match<Base> {
 
 /**
  * Answers who picks the best matches, and others when some of their files are hidden from the user. `encode` gives the
- * vectors of what is asked, or none.
+ * vectors of what is asked, or none. `before` is what the query goes on from, the last request first.
  */
 export async function searchBases<Base extends SearchedBase>(
   bases: readonly Base[],
   query: string,
   encode: (texts: string[]) => Promise<Float32Array[]>,
+  before: readonly string[] = [],
 ): Promise<(count: number, hidden: ReadonlySet<string>) => Match<Base>[]> {
-  const { scores, asked, isByNumber } = await keywordScores(
-    bases.map(({ index }) => index.postings),
-    query,
-  )
+  const postings = bases.map(({ index }) => index.postings)
+  const { scores, asked, isByNumber } = await keywordScores(postings, query)
+  const context = before.length > 0 ? await contextScores(postings, before) : undefined
   const all: Scores<Base>[] = bases.map((base, place) => {
     const raw = scores[place]!
     return { base, raw, blended: new Float64Array(raw.length) }
@@ -70,6 +73,7 @@ export async function searchBases<Base extends SearchedBase>(
   const nearest = cosines.length > 0 ? vectorPart(highestOf(cosines)) : 1
   const weights = isByNumber ? WEIGHTS_BY_NUMBER : WEIGHTS
   for (const scores of all) blend(scores, highest, nearest, weights)
+  for (const [place, { blended }] of all.entries()) if (context) inContext(blended, context[place]!)
 
   return (count, hidden) =>
     all
@@ -100,6 +104,15 @@ function blend(
     blended[chunk] = known?.[chunk]
       ? weights.vectors * vectorPart(cosines![chunk]!) + (weights.keywords * raw[chunk]!) / highest
       : withoutVector * raw[chunk]!
+  }
+}
+
+/** A text that has nothing of the question counts only where no others have. */
+function inContext(blended: Float64Array, context: Float64Array): void {
+  for (let chunk = 0; chunk < blended.length; chunk++) {
+    const near = context[chunk]!
+    blended[chunk] =
+      (blended[chunk]! * (1 + IN_CONTEXT * near) + CONTEXT_ALONE * near) / (1 + IN_CONTEXT + CONTEXT_ALONE)
   }
 }
 

@@ -42,6 +42,8 @@ export interface InstructionRequest {
   tools: StepTools
   /** The request in a round's first step, then what the step before has answered. */
   input: string
+  /** What it goes on from: what the user has asked before, the last first. */
+  before?: readonly string[]
   kbEnabled: boolean
   kbIds: string[]
   /** In tokens. */
@@ -105,7 +107,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
     const missing = request.kbIds.length - bases.length
     kbNotes = missing > 0 ? [missingBasesNote(missing, request.agent)] : []
     if (isSearched) {
-      const { notes, ...answer } = await deps.kb.search(request.input, request.kbIds)
+      const { notes, ...answer } = await deps.kb.search(request.input, request.kbIds, undefined, request.before)
       kbNotes.push(...notes)
       found = { ...answer, notes: kbNotes }
       varying.push(kbResultsBlock(bases, found, remaining()), kbScopeRule(bases))
