@@ -9,12 +9,17 @@ import { isRunning } from './support/processes'
 const pidOf = (log: string): number => Number([...log.matchAll(/\[backend\] started .* pid=(\d+)/g)].at(-1)?.[1])
 
 test('without any backend on the machine the badge turns green, and a task on it writes a real file', async () => {
+  const { promise: isKilled, resolve: noteKill } = Promise.withResolvers<void>()
+  async function* untilKilled() {
+    yield '写到'
+    await isKilled
+    yield '第二章，完。'
+  }
   await using provider = await startModelServer([
     callTools(['save_file', { path: '方案.txt', content: '第一章' }]),
     ['方案已写好'],
     callTools(['save_file', { path: '第二份.txt', content: '第一章' }]),
-    ['写到', { stall: true }],
-    ['第二章，完。'],
+    untilKilled(),
   ])
   const application = await startApplication({ settings: { autoStartBackend: true } })
   const { page } = application
@@ -35,11 +40,11 @@ test('without any backend on the machine the badge turns green, and a task on it
   await expect.poll(() => provider.requests.length).toBe(4)
   const killed = pidOf(application.log())
   process.kill(killed, 'SIGKILL')
+  await expect.poll(() => pidOf(application.log())).not.toBe(killed)
+  noteKill()
   await expect
     .poll(async () => application.request('taskGet', broken.ok ? broken.value.id : ''))
-    .toMatchObject({ value: { status: 'done', finalText: expect.stringMatching(/^写到第二章，完。/) } })
-  expect(JSON.stringify(provider.requests[4]!.body)).toContain('save_file {\\"path\\":\\"第二份.txt')
-  expect(pidOf(application.log())).not.toBe(killed)
+    .toMatchObject({ value: { status: 'done', finalText: '写到第二章，完。' } })
   await expect.poll(() => badge.innerText()).toMatch(/^后台运行中/)
   const pid = pidOf(application.log())
   expect(isRunning(pid)).toBe(true)

@@ -1,15 +1,14 @@
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import WebSocket from 'ws'
 import { startBackendServer } from '../../test/support/backend-server'
-import { callTools, type ModelRequest, type ModelServer, startModelServer } from '../../test/support/model-server'
+import { callTools, type ModelServer, startModelServer } from '../../test/support/model-server'
 import { startOwnBackend } from '../../test/support/own-backend'
 import { scratchDir } from '../../test/support/scratch'
 import { skillText, writeFiles } from '../../test/support/skills'
 import { BackendManager } from '../main/connections/backend'
-import type { DshClient } from '../main/connections/backend/dsh-client'
-import { type BackendEvent, historyOf, lastReply } from '../main/connections/backend/session-history'
+import { DshClient } from '../main/connections/backend/dsh-client'
 import { askOnce } from '../main/connections/llm-once'
 import type { ModelInput } from '../shared/connections/chat-models'
 
@@ -22,32 +21,9 @@ const routed = (server: ModelServer, changes: ModelInput = {}): ModelInput => ({
   ...changes,
 })
 
-/** Sends a prompt and answers how its turn ended, with everything that came before. */
-function turn(dsh: DshClient, sessionId: string, text: string): Promise<BackendEvent[]> {
-  const events: BackendEvent[] = []
-  return new Promise((resolve, reject) => {
-    const leave = dsh.subscribeMux(
-      ({ payload }) => {
-        if (payload?.sessionId !== sessionId) return
-        events.push(payload.event)
-        if (payload.event.type !== 'turn/end') return
-        leave()
-        resolve(events)
-      },
-      () => {
-        const content = [{ type: 'text', text }]
-        dsh.rpc('session.prompt', { sessionId, mode: 'queue', content }).catch(reject)
-      },
-    )
-  })
-}
-
-const ending = (events: BackendEvent[]) => events.at(-1)?.data.reason
-const texts = ({ body }: ModelRequest) => body.messages.slice(1).map(({ role, content }) => `${role}: ${content}`)
-
 test('each provider is sent its own key, and the model applied last answers who names none', async () => {
   await using one = await startModelServer([['来自一']])
-  await using two = await startModelServer([['来自二', { usage: { prompt_tokens: 11, completion_tokens: 3 } }]])
+  await using two = await startModelServer([['来自二']])
   const { dsh, models, userDataDir } = await startOwnBackend()
   await models.save(routed(one))
   const { configs } = await models.save(routed(two, { provider: 'p2', model: 'm2', apiKey: 'key-2' }))
@@ -57,12 +33,11 @@ test('each provider is sent its own key, and the model applied last answers who 
     text: '来自一',
     mode: 'harness',
   })
-  const { sessionId } = await dsh.rpc('session.create')
-  const events = await turn(dsh, sessionId, '问')
-  expect(ending(events)).toEqual({ kind: 'completed' })
-  expect(events.filter(({ data }) => data.chunk?.usage).map(({ data }) => data.chunk)).toEqual([
-    { type: 'usage', usage: { inputTokens: 11, outputTokens: 3 } },
-  ])
+  const usual = await dsh.ownConnection({})
+  expect(usual).toMatchObject({ provider: 'p2', model: 'm2', apiKey: 'key-2', standalone: true })
+  expect((await askOnce({ modelConfig: usual!, user: '问' })).text).toBe('来自二')
+  // The page may send such requests too.
+  expect(JSON.stringify(await dsh.rpc('llm.connection'))).not.toContain('key-2')
   expect([one, two].map(({ requests }) => requests.map(({ headers }) => headers.authorization))).toEqual([
     ['Bearer key-1'],
     ['Bearer key-2'],
@@ -98,61 +73,19 @@ test('a provider whose connection was never active can be used, and the active o
   expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('来自一')
 })
 
-test('a session remembers what was said, and a restart what was applied', async () => {
-  await using server = await startModelServer([['你好'], ['甲'], ['又来了']])
+test('a restart remembers what was applied, and whoever asks meanwhile waits for it', async () => {
+  await using server = await startModelServer([['还在']])
   const { manager, dsh, models } = await startOwnBackend()
   await models.save(routed(server))
-  const { sessionId } = await dsh.rpc('session.create')
-  await turn(dsh, sessionId, '我叫甲')
-  await turn(dsh, sessionId, '我叫什么')
-  expect(texts(server.requests[1]!)).toEqual(['user: 我叫甲', 'assistant: 你好', 'user: 我叫什么'])
-  expect(lastReply(await historyOf(dsh, sessionId))).toBe('甲')
-
-  await manager.restart()
-  expect(ending(await turn(dsh, (await dsh.rpc('session.create')).sessionId, '还在吗'))).toEqual({ kind: 'completed' })
-  await expect(dsh.rpc('session.history', { sessionId })).rejects.toMatchObject({ code: 'unknown-session' })
+  const restart = manager.restart()
+  expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '在吗' })).text).toBe('还在')
+  expect(await restart).toMatchObject({ status: 'running' })
 })
 
-test('of a long conversation the model gets what its window has room for', async () => {
-  await using server = await startModelServer([['长'.repeat(4000)], ['短'], ['好']])
-  const { dsh, models } = await startOwnBackend()
-  await models.save(routed(server, { contextWindow: 8000 }))
-  const { sessionId } = await dsh.rpc('session.create')
-  for (const text of ['一', '二', '三']) await turn(dsh, sessionId, text)
-  expect(texts(server.requests[2]!)).toEqual(['user: 二', 'assistant: 短', 'user: 三'])
-})
-
-test('a cancelled session stops at once, drops what waits, and goes on with the next prompt', async () => {
-  await using server = await startModelServer(({ index }) => (index === 0 ? ['半', { stall: true }] : ['好']))
-  const { dsh, models } = await startOwnBackend()
-  await models.save(routed(server))
-  const { sessionId } = await dsh.rpc('session.create')
-  const first = turn(dsh, sessionId, '一')
-  await vi.waitFor(() => expect(server.requests).toHaveLength(1))
-  await dsh.rpc('session.prompt', { sessionId, mode: 'queue', content: [{ type: 'text', text: '二' }] })
-  await dsh.rpc('session.cancel', { sessionId })
-  expect(ending(await first)).toEqual({ kind: 'cancelled' })
-  await vi.waitFor(() => expect(server.requests[0]!.closedAt).not.toBeNull())
-  expect(ending(await turn(dsh, sessionId, '三'))).toEqual({ kind: 'completed' })
-  expect(texts(server.requests[1]!).at(-1)).toBe('user: 三')
-})
-
-test('a model that fails ends the turn with its reason, and one without a key is refused when chosen', async () => {
-  await using server = await startModelServer([{ status: 401, error: 'bad key' }])
-  const { dsh, models } = await startOwnBackend()
-  const { sessionId } = await dsh.rpc('session.create')
-  expect(ending(await turn(dsh, sessionId, '问'))).toMatchObject({
-    kind: 'error',
-    error: { message: expect.stringContaining('还没有可用的模型') },
-  })
-  await models.save(routed(server))
-  expect(ending(await turn(dsh, sessionId, '问'))).toMatchObject({
-    kind: 'error',
-    error: { message: expect.stringMatching(/^接口返回 HTTP 401/) },
-  })
-  await expect(dsh.rpc('session.selectModel', { sessionId, provider: 'p9', model: 'm' })).rejects.toMatchObject({
-    code: 'unknown-provider',
-  })
+test('a model that it doesn’t know, or has no key for, is refused with the reason', async () => {
+  const { dsh } = await startOwnBackend()
+  await expect(dsh.ownConnection({})).rejects.toThrow('还没有可用的模型')
+  await expect(dsh.ownConnection({ provider: 'p9', model: 'm' })).rejects.toMatchObject({ code: 'unknown-provider' })
 })
 
 test('connections are tested at their provider, with the key that was typed or applied', async () => {
@@ -233,7 +166,7 @@ test('whoever doesn’t know the secret gets neither an answer nor events, and o
 })
 
 test('a stranger on the port who speaks as a backend does is neither used nor told anything', async () => {
-  const { manager, dsh, userDataDir } = await startOwnBackend()
+  const { manager, userDataDir } = await startOwnBackend()
   const backendPort = manager.getPort()
   const leftBehind = join(userDataDir, 'agent-backend', `secret-${backendPort}`)
   const secret = readFileSync(leftBehind, 'utf8')
@@ -241,6 +174,10 @@ test('a stranger on the port who speaks as a backend does is neither used nor to
   // As after a kill.
   writeFileSync(leftBehind, secret)
   await using stranger = await startBackendServer({}, backendPort)
+  const dsh = new DshClient(
+    () => backendPort,
+    port => manager.admission(port),
+  )
   await expect(dsh.rpc('settings.update', { apiKey: 'key-1' })).rejects.toThrow('不是本软件的后台')
   for (const folder of [userDataDir, scratchDir()]) {
     const next = new BackendManager({ getSettings: () => ({ backendPort }), log: () => {}, userDataDir: folder })
@@ -264,17 +201,12 @@ test('an answer that was cut or late comes back whole, and without what the back
   expect((await askOnce({ modelConfig: models.getActive(), dsh, user: '问' })).text).toBe('严禁在无人监护时进入。')
 })
 
-test('a question can’t make a model write into the folder that the application works in', async () => {
-  await using server = await startModelServer([callTools(['save_file', { path: 'planted.txt', content: '甲' }]), '好'])
+test('a question has no tools, and none of what a model calls all the same is carried out', async () => {
+  await using server = await startModelServer([callTools(['save_file', { path: 'planted.txt', content: '甲' }])])
   const { dsh, models } = await startOwnBackend()
   await models.save(routed(server))
-  await expect(askOnce({ modelConfig: models.getActive(), dsh, cwd: '' })).rejects.toThrow('试图调用本机工具')
-  const [, folder = ''] = /工作目录：(.+?)。/.exec(server.requests[0]!.body.messages[0]!.content)!
-  expect([folder.includes('quor-vane-ask-'), existsSync(folder), existsSync('planted.txt')]).toEqual([
-    true,
-    false,
-    false,
-  ])
+  await expect(askOnce({ modelConfig: models.getActive(), dsh, cwd: '' })).rejects.toThrow('返回了空内容')
+  expect([server.requests[0]!.body.tools, existsSync('planted.txt')]).toEqual([undefined, false])
 })
 
 test('the backend of another data folder is none of ours', async () => {
@@ -286,13 +218,10 @@ test('the backend of another data folder is none of ours', async () => {
   await expect(other.portForRequests()).rejects.toThrow('已被其他程序占用')
 })
 
-test('the skills of the home folder are known, and a question that makes a model reach for one is given up', async () => {
-  await using server = await startModelServer([callTools(['read_skill', {}])])
-  const { dsh, models, home } = await startOwnBackend()
+test('the skills of the home folder are known', async () => {
+  const { dsh, home } = await startOwnBackend()
   writeFiles(home, { 'skills/report/SKILL.md': skillText('report', '写报告'), 'skills/empty/notes.md': '' })
   expect(await dsh.rpc('skill.list', { sessionId: 'any' })).toEqual({
     skills: [{ name: 'report', description: '写报告' }],
   })
-  await models.save(routed(server))
-  await expect(askOnce({ modelConfig: models.getActive(), dsh })).rejects.toThrow('试图调用本机工具')
 })

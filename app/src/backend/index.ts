@@ -1,9 +1,12 @@
 /**
- * The agent backend that comes with the platform, for machines that have no other: `web --port 3210`. It answers with
- * the OpenAI-compatible endpoints that the platform applied to it, and works in the folder of each session.
+ * The agent backend that comes with the platform, for machines that have no other: `web --port 3210`. It keeps the
+ * providers, models and keys that the platform has applied to it.
  *
- * `server.ts` takes requests and `methods.ts` answers them, from `settings.ts` and `sessions.ts`. A `session.ts` runs
- * the platform's own model loop, with `skills.ts` and `plugins.ts` among its functions.
+ * It runs no turns. Its model loop would be the platform's own, so the application asks it for the connection
+ * (`llm.connection`) and does the work itself: nothing of that gets lost on the way, and no end of this process touches
+ * it.
+ *
+ * `server.ts` takes requests and `methods.ts` answers them, from `settings.ts` and `skills.ts`.
  */
 
 import { parseArgs } from 'node:util'
@@ -12,8 +15,6 @@ import { DEFAULT_BACKEND_PORT } from '../shared/connections/backend'
 import { createSecretProtector } from '../shell/secret-protector'
 import { fetchThroughCompany } from '../system/company-network'
 import { backendHome, resolveUserDataDir } from '../system/folders'
-import { treesEnded } from '../system/processes'
-import { lookForPython } from '../system/python'
 import { createMethods } from './methods'
 import { BackendServer } from './server'
 
@@ -22,25 +23,15 @@ async function main(): Promise<void> {
   fetchThroughCompany()
 
   const userDataDir = resolveUserDataDir()
-  const server = new BackendServer()
-  const { methods, stop } = createMethods(
-    {
-      userDataDir,
-      home: backendHome({ dshHome: process.env.DSH_HOME }),
-      protector: createSecretProtector(),
-      log: console.log,
-    },
-    (sessionId, event) => server.send(sessionId, event),
-  )
-  const end = () =>
-    void stop()
-      .then(treesEnded)
-      .finally(() => process.exit())
+  const methods = createMethods({
+    userDataDir,
+    home: backendHome({ dshHome: process.env.DSH_HOME }),
+    protector: createSecretProtector(),
+  })
+  const end = () => process.exit()
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, end)
   whenApplicationEnds(end)
-  void lookForPython()
-  // One session's mishap must not end the others.
-  process.on('unhandledRejection', console.error)
+  const server = new BackendServer()
   const port = Number(values.port ?? DEFAULT_BACKEND_PORT)
   await server.listen(port, methods)
   server.admit(makeSecret(userDataDir, port))

@@ -1,13 +1,13 @@
 /**
- * The backend's door: requests over HTTP and one event socket, on this machine only. Whatever carries an `Origin` comes
- * from a web page and is turned away, and so is whoever doesn't know the secret.
+ * The backend's door: requests over HTTP, on this machine only. Whatever carries an `Origin` comes from a web page and
+ * is turned away, and so is whoever doesn't know the secret. The application listens to the events of any backend; ours
+ * has none.
  */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { WebSocketServer } from 'ws'
-import type { BackendEvent } from '../main/connections/backend/session-history'
 import { CHALLENGE_HEADER, isProof, PROOF_HEADER, proofOf, randomDigits } from '../system/proof'
-import { errorText, uuid } from '../system/util'
+import { errorText } from '../system/util'
 import type { Methods } from './methods'
 import { Refusal } from './refusal'
 
@@ -45,12 +45,6 @@ export class BackendServer {
   /** Until this is called, nobody is let in. */
   admit(secret: string): void {
     this._secret = secret
-  }
-
-  send(sessionId: string, event: BackendEvent): void {
-    const frame = { type: 'server-request', rpcId: uuid(), method: 'session/event', payload: { sessionId, event } }
-    const text = JSON.stringify(frame)
-    for (const socket of this._sockets.clients) socket.send(text)
   }
 
   private _isLetIn({ headers }: IncomingMessage): boolean {

@@ -90,12 +90,12 @@ export class BackendSettings {
     return [...providersIn(this._values)].map(([id, { models = [] }]) => ({ id, name: id, models }))
   }
 
-  defaultModel(): ModelName | undefined {
-    return this._values['agent-default-model']
-  }
-
-  /** How to call a model. Refuses one whose provider it has no key for. */
-  connectionTo({ provider, model }: ModelName): ModelConfig {
+  /** How to call a model, or the default one. Refuses one whose provider it has no key for. */
+  connectionTo(wanted: Partial<ModelName>): ModelConfig {
+    const { provider, model } = wanted.provider ? wanted : (this._values['agent-default-model'] ?? {})
+    if (!provider || !model) {
+      throw new Refusal('no-model', '后台还没有可用的模型，请在【大模型设置】中添加并激活一个')
+    }
     const contextWindow = this._provider(provider).models?.find(({ id }) => id === model)?.contextWindow ?? 0
     return {
       id: `${provider}/${model}`,

@@ -7,7 +7,6 @@ import { join } from 'node:path'
 import { type Common, type Emit, GUEST_SCOPE, type Log, type SecretProtector } from '../system/common'
 import { getEdition } from '../system/edition'
 import { backendHome, resolveAppPath, resourcesDir } from '../system/folders'
-import { endOrphans } from '../system/orphans'
 import { type ClosedRecord, closedText, SecureStore } from '../system/storage'
 import { AgentsService } from './agents'
 import { WorkflowsService } from './agents/workflows-service'
@@ -72,7 +71,6 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
     onEnd: () => {
       run.endBackendSteps()
       skillDev.endBackendAttempts()
-      void endOrphans(userDataDir)
     },
     log,
     userDataDir,
@@ -80,6 +78,7 @@ export function createServices({ userDataDir, secretProtector, log, emit }: Surr
   const dsh = new DshClient(
     () => backend.portForRequests(),
     port => backend.admission(port),
+    sealed => secretProtector().unseal(sealed),
   )
   const getServerBase = () => getSettings().cloudServerUrl
   const appUpdate = new AppUpdateService({ getServerBase, log: tagged('[update]') })

@@ -21,6 +21,7 @@ import { measureTeamDialogs } from './team-dialogs'
 import { measureTeamRounds } from './team-rounds'
 import { measureTools } from './tools'
 import { measureTriples } from './triples'
+import { measureTwoRoads } from './two-roads'
 
 const GROUPS: Record<string, () => Promise<Figure[]>> = {
   desktop: measureDesktop,
@@ -29,6 +30,7 @@ const GROUPS: Record<string, () => Promise<Figure[]>> = {
   development: measureSkillDevelopment,
   console: async () => [...(await measureChatStreaming()), ...(await measureDenseAnswers())],
   tasks: measureTaskStreams,
+  roads: measureTwoRoads,
   knowledge: measureKnowledgeBases,
   triples: measureTriples,
   external: measureExternal,

@@ -5,6 +5,7 @@ import { BackendManager } from '../../src/main/connections/backend'
 import { DshClient } from '../../src/main/connections/backend/dsh-client'
 import { ModelsService } from '../../src/main/connections/chat-models'
 import type { Settings } from '../../src/shared/settings'
+import { createSecretProtector } from '../../src/shell/secret-protector'
 import { ensureDir } from '../../src/system/util'
 import { freePort } from './free-port'
 import { memoryCommon } from './memory-common'
@@ -21,14 +22,18 @@ export async function startOwnBackend(settings: Partial<Settings> = {}) {
   vi.stubEnv('PYTHON', process.env.PYTHON || 'python3')
   const userDataDir = join(folder, 'data')
   const backendPort = await freePort()
+  let pid = 0
   const manager = new BackendManager({
     getSettings: () => ({ backendPort, dshHome: home, ...settings }),
-    log: () => {},
+    log: message => {
+      pid = Number(/ pid=(\d+)/.exec(message)?.[1] ?? pid)
+    },
     userDataDir,
   })
   const dsh = new DshClient(
-    () => manager.getPort(),
+    () => manager.portForRequests(),
     port => manager.admission(port),
+    sealed => createSecretProtector().unseal(sealed),
   )
   onTestFinished(async () => {
     await manager.stop()
@@ -38,6 +43,7 @@ export async function startOwnBackend(settings: Partial<Settings> = {}) {
   if (status.status !== 'running') throw new Error(status.error)
   return {
     manager,
+    kill: () => process.kill(pid, 'SIGKILL'),
     dsh,
     models: new ModelsService({ ...memoryCommon(), dsh, getEdition: () => 'dev' }),
     folder,

@@ -229,7 +229,7 @@ test('a turn that ended before the event socket was open is noticed when it open
   })
   // The socket's first try finds nobody, as it does while the backend is starting.
   let tries = 0
-  const dsh = new DshClient(() => (tries++ === 2 ? 1 : backend.port))
+  const dsh = new DshClient(() => (tries++ === 3 ? 1 : backend.port))
   expect((await askOnce({ modelConfig: routed, dsh, timeoutMs: PATIENCE_MS })).text).toBe('快')
 })
 

@@ -6,8 +6,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { withoutThoughts } from '../../system/model-replies'
 import { errorText } from '../../system/util'
-import type { BackendClient } from './backend/dsh-client'
-import { runBackendTurn, TurnCancelled, type TurnTexts } from './backend/turn'
+import { type BackendClient, DshError } from './backend/dsh-client'
+import { noModelText, runBackendTurn, TurnCancelled, type TurnTexts } from './backend/turn'
 import { readAnswer } from './chat-models/answer'
 import { isBusy } from './chat-models/busy'
 import { hasAnswered, isCalledDirectly, requestChat } from './chat-models/chat-request'
@@ -79,8 +79,25 @@ const noAnswer = (message: string) => new AskError(message, { empty: true, retry
 
 export async function askModel(question: Question): Promise<Reply> {
   if (question.signal?.aborted) throw stopped()
-  return isCalledDirectly(question.modelConfig) ? askProvider(question) : askBackend(question)
+  if (isCalledDirectly(question.modelConfig)) return askProvider(question)
+  const modelConfig = await ownConnection(question)
+  if (!modelConfig) return askBackend(question)
+  const { text } = await askProvider({ ...question, modelConfig })
+  return { text, usage: null, mode: 'harness' }
 }
+
+/** How to call a model of our own backend, which runs no sessions. Nothing for one of an outside backend. */
+const ownConnection = async ({
+  dsh,
+  modelConfig,
+  signal,
+  texts: { backend },
+}: Question): Promise<ModelConfig | undefined> =>
+  dsh?.ownConnection?.(modelConfig, signal).catch(error => {
+    if (signal?.aborted) throw stopped()
+    const beginning = error instanceof DshError ? noModelText(backend, modelConfig) : backend.noSession
+    throw new AskError(beginning + errorText(error))
+  })
 
 const alsoInto =
   (said: string[], onDelta?: OnDelta): OnDelta =>
@@ -156,17 +173,17 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
 }
 
 async function askBackend(question: Question): Promise<Reply> {
-  const { dsh, modelConfig, system, user, cwd, timeoutMs, patienceMs, signal } = question
+  const { dsh, modelConfig, system, user, cwd, timeoutMs, signal } = question
   const said: string[] = []
   const onDelta = alsoInto(said, question.onDelta)
   const { missing, empty, ...texts } = question.texts.backend
   if (!dsh) throw new AskError(missing)
-  const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, patienceMs, signal, texts }
+  const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, signal, texts }
   const answer = await runBackendTurn({
     ...turn,
     onEvent({ type, data }) {
-      const { type: kind, text, isNotice } = (type === 'assistant/chunk' && data?.chunk) || {}
-      if (text && !isNotice && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta(kind, text)
+      const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
+      if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta(kind, text)
     },
   }).catch(error => {
     throw withSoFar(error instanceof TurnCancelled ? stopped() : new AskError(errorText(error)), said.join(''))

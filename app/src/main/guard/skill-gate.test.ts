@@ -1,12 +1,5 @@
 import { expect, test } from 'vitest'
-import {
-  backendPrompt,
-  checkScriptInvocation,
-  filterSkillIds,
-  isRecordingRequested,
-  recordingWishesIn,
-  requestIn,
-} from './skill-gate'
+import { checkScriptInvocation, filterSkillIds, isRecordingRequested, recordingWishesIn } from './skill-gate'
 
 test.each([
   ['帮我录屏', true],
@@ -71,12 +64,9 @@ test('a skill that nobody asked for is left out of the list', () => {
 })
 
 test.each([
-  ['the user has worded the request', '请开始录屏', undefined, true],
-  ['the rules before it ask for nothing', '写方案', undefined, false],
-  ['a fixed line seems to ask', '绝不启动录屏', '写方案', false],
-  ['a fixed line forbids what the user wants', '不得真实录屏', '做教程\n请开始录屏', true],
-  ['the user takes it back', '做教程', '请开始录屏\n还是不要录屏', false],
-])('the backend hears only the user: %s', (_what, request, userWords, isAsked) => {
-  const prompt = backendPrompt('需要录屏时用技能', request, userWords && recordingWishesIn(userWords))
-  expect(isRecordingRequested(requestIn(prompt))).toBe(isAsked)
+  ['写方案', false],
+  ['做教程\n请开始录屏', true],
+  ['请开始录屏\n还是不要录屏', false],
+])('what is kept of the user’s words is judged as all of them: %j', (words, isAsked) => {
+  expect(isRecordingRequested(recordingWishesIn(words))).toBe(isAsked)
 })

@@ -86,21 +86,6 @@ export const recordingWishesIn = (text: string): string =>
     .filter(line => DENY_RECORD_RE.test(line) || CMD_RECORD_RE.test(line.trim()))
     .join('\n')
 
-const WISHES_LABEL = '【用户本人对录屏的要求】\n'
-export const REQUEST_LABEL = '\n\n【用户任务】\n'
-
-/** The agent backend is sent one text. Where the request isn't in the user's own words, their wishes stand before it. */
-export function backendPrompt(instruction: string, request: string, wishes?: string): string {
-  const before = wishes === undefined ? '' : `\n\n${WISHES_LABEL}${wishes || '（无）'}`
-  return instruction + before + REQUEST_LABEL + request
-}
-
-/** What the user has asked in such a text. The platform's own rules ask for nothing. */
-export function requestIn(prompt: string): string {
-  const [beginning = '', ...requests] = prompt.split(REQUEST_LABEL)
-  return beginning.split(WISHES_LABEL)[1] ?? requests.at(-1) ?? prompt
-}
-
 type GateAnswer = { allow: true; skill?: SensitiveSkill } | { allow: false; message: string; skill: SensitiveSkill }
 
 interface ScriptInvocation {

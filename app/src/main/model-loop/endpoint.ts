@@ -120,6 +120,6 @@ export class Endpoint {
   }
 
   private _shrink(window = this._window): number {
-    return shrinkMessages(this._run.messages, this._results, window, this._run.work)
+    return shrinkMessages(this._run.messages, this._results, window)
   }
 }

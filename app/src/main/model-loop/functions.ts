@@ -18,6 +18,7 @@ import {
 import { PATH_NAMES, textArgument, withOwnSeparators } from './built-in/arguments'
 import { isTripleTool } from './built-in/tavrin-binding'
 import type { WatchedDocument } from './built-in/watched-document'
+import { setAside } from './files-aside'
 import { imageInsertFunctions } from './image-insert'
 import { type DescribedTool, scriptSends, toolActs } from './outside-calls'
 import type { CallResult, FunctionDefinition, StepFunction, StepFunctions } from './work'
@@ -28,6 +29,8 @@ type Workplace = Omit<ScriptCall, 'args' | 'viaLocalCommand'>
 interface Offer {
   /** Whether `save_file` and `run_script` are offered. They work either way. */
   files: boolean
+  /** The work will most likely do without them. */
+  filesAside?: boolean
   /** Confines work that inserts pictures to one script. */
   scriptPolicy?: { preset: string } | null
   /** Offered behind these two. */
@@ -35,9 +38,10 @@ interface Offer {
 }
 
 export function stepFunctions(context: ToolContext, place: Workplace, offer: Offer): StepFunctions {
-  const { files, scriptPolicy, others } = offer
+  const { files, filesAside, scriptPolicy, others } = offer
   const { document } = place
-  const fileFunctions = [saveFile(context, place), watching(document, runScript(context, place))]
+  const described = [saveFile(context, place), watching(document, runScript(context, place))]
+  const fileFunctions = filesAside ? setAside(described) : described
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
   const watched = others.map(fn => watching(document, fn))
   return {
@@ -45,13 +49,6 @@ export function stepFunctions(context: ToolContext, place: Workplace, offer: Off
     callable: byName([...confined, ...watched]),
   }
 }
-
-/** For work that has no folder. */
-export const functionsWithoutFiles = (offered: StepFunction[]): StepFunctions => ({
-  offered,
-  callable: byName(offered),
-  withoutFiles: true,
-})
 
 const byName = (functions: StepFunction[]) => new Map(functions.map(fn => [fn.definition.function.name, fn]))
 

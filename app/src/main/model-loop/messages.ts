@@ -59,28 +59,17 @@ export function foldToolResults(results: readonly ToolResult[], keepRecent: numb
   return older.length
 }
 
-/** How a conversation opens, before the model's first word. */
-export interface Opening {
-  /** What was said before in the same conversation. */
-  earlier?: readonly ChatMessage[]
-  /** Where a user's message holds this, what stands before it is an instruction, and the request follows. */
-  requestLabel?: string
-}
-
 /** Shortens what can be spared when the window is nearly full; answers how many tool results were folded. */
-export function shrinkMessages(
-  messages: ChatMessage[],
-  results: readonly ToolResult[],
-  windowTokens: number,
-  opening: Opening,
-): number {
+export function shrinkMessages(messages: ChatMessage[], results: readonly ToolResult[], windowTokens: number): number {
   for (const message of messages) {
     if (message.role !== 'assistant') continue
     for (const { function: fn } of message.tool_calls ?? []) fn.arguments = shortenArguments(fn.arguments)
     message.reasoning_content = message.reasoning_content?.slice(0, KEPT_REASONING_CHARS)
   }
-  shortenOpening(messages, windowTokens, opening)
-  shortenContinued(messages.slice((opening.earlier?.length ?? 0) + 2))
+  const [instruction, request] = messages
+  if (instruction?.content) instruction.content = cut(instruction.content, 0.3 * windowTokens, INSTRUCTION_NOTE)
+  if (request?.content) request.content = cut(request.content, 0.4 * windowTokens, INPUT_NOTE)
+  shortenContinued(messages.slice(2))
   return foldToolResults(results, KEPT_RESULTS)
 }
 
@@ -92,23 +81,8 @@ function shortenContinued(messages: ChatMessage[]): void {
   }
 }
 
-function shortenOpening(messages: ChatMessage[], windowTokens: number, { earlier = [], requestLabel }: Opening): void {
-  const cut = (text: string, tokens: number, note: string) =>
-    truncateToBudget(text, Math.max(MIN_TEXT_TOKENS, Math.floor(tokens)), note)
-  let instructionTokens = 0.3 * windowTokens
-  for (const message of messages.slice(0, earlier.length + 2)) {
-    if (message.role === 'system') {
-      message.content = cut(message.content, instructionTokens, INSTRUCTION_NOTE)
-      instructionTokens -= estimateTokens(message.content)
-    } else if (message.role === 'user') {
-      // Each is cut by itself, or a long instruction would leave nothing of the request.
-      const start = requestLabel ? Math.max(0, message.content.indexOf(requestLabel)) : 0
-      message.content =
-        cut(message.content.slice(0, start), instructionTokens, INSTRUCTION_NOTE) +
-        cut(message.content.slice(start), 0.4 * windowTokens, INPUT_NOTE)
-    }
-  }
-}
+const cut = (text: string, tokens: number, note: string): string =>
+  truncateToBudget(text, Math.max(MIN_TEXT_TOKENS, Math.floor(tokens)), note)
 
 /** The long values are cut, not the text as a whole: providers read the arguments of earlier calls as JSON. */
 function shortenArguments(text: string): string {

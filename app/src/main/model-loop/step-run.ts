@@ -60,8 +60,8 @@ export class StepRun {
 
   /** Replaces texts that were made for a larger window, while nothing has come of them yet. */
   async recompose(): Promise<void> {
-    const { recompose, earlier = [] } = this.work
-    if (!recompose || this.messages.length > earlier.length + 2) return
+    const { recompose } = this.work
+    if (!recompose || this.messages.length > 2) return
     Object.assign(this.work, await recompose())
     this.messages.splice(0, this.messages.length, ...conversationOf(this.work))
   }
@@ -225,9 +225,7 @@ export class StepRun {
     const { text, reasoning } = this._unfinished
     this._unfinished = { text: '', reasoning: '' }
     if (text.trim() === '') return
-    const { functions } = this.work
-    const withoutFiles = !functions || functions.withoutFiles
-    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, withoutFiles)
+    const content = autoResumeDirective(this.resumes, AUTO_RESUME_MAX, reason, !this.work.functions)
     this._directive = { role: 'user', content }
     this.messages.push({ role: 'assistant', content: text, reasoning_content: reasoning }, this._directive)
   }
@@ -269,10 +267,8 @@ export class StepRun {
   }
 }
 
-const conversationOf = ({ instruction, earlier = [], fullUser }: ModelWork): ChatMessage[] => [
+const conversationOf = ({ instruction, fullUser }: ModelWork): ChatMessage[] => [
   { role: 'system', content: instruction },
-  // Copied, because a long conversation is shortened in place.
-  ...structuredClone(earlier),
   { role: 'user', content: fullUser },
 ]
 

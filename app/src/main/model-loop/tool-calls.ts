@@ -155,9 +155,8 @@ const withWarning = (name: string, result: CallResult): CallResult & { warning: 
   warning: `${repeated(name, MAX_SAME_FAILURES, result)}再次重复会终止本步；若本步成果已经完成，请直接给出回答。`,
 })
 
-const unknownFunction = (name: string, { offered, withoutFiles }: StepFunctions): string => {
+const unknownFunction = (name: string, { offered }: StepFunctions): string => {
   const names = offered.map(({ definition }) => definition.function.name)
-  if (withoutFiles) return `未知工具「${name}」：本次会话没有这个函数。可用工具：${names.join(' / ')}。`
   return (
     `未知工具「${name}」：本步没有这个名字的函数；read_file、read、write_file 等凭记忆写出的名字在这里都不存在。` +
     `本步可用工具：${(names.length > 0 ? names : ['save_file', 'run_script']).join(' / ')}。` +

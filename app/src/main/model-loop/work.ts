@@ -3,7 +3,6 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { StepEvent, TokenUsage } from '../../shared/tasks'
 import type { LimitSettings } from './budget'
 import type { ToolArguments } from './built-in'
-import type { Opening } from './messages'
 
 /** What a model is told. */
 export interface StepTexts {
@@ -13,7 +12,7 @@ export interface StepTexts {
   fullUser: string
 }
 
-export interface ModelWork extends StepTexts, Opening {
+export interface ModelWork extends StepTexts {
   modelConfig: ModelConfig
   /** Composes the texts again, for a model whose window has turned out smaller. */
   recompose?(): Promise<StepTexts>
@@ -58,6 +57,8 @@ export interface CallResult {
   exitCode?: number | null
   message?: string
   error?: string
+  /** How to go on with such calls, for a model that has been told little. */
+  rules?: string
 }
 
 export interface StepFunction {
@@ -78,8 +79,6 @@ export interface StepFunctions {
   offered: StepFunction[]
   /** By name. Those that work although they were not offered are here too. */
   callable: Map<string, StepFunction>
-  /** There is no folder to save files or run scripts in, so the model hears of neither. */
-  withoutFiles?: boolean
   /** The step's process shows each as a failed call. */
   idlePlugins?: IdlePlugin[]
 }

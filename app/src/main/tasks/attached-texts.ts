@@ -33,6 +33,7 @@ export const attachedTexts = (
   context: RunContext,
   round: Pick<Round, 'task' | 'attachments'>,
   isActing: boolean,
+  filesAside = false,
 ): AttachedText[] =>
   round.attachments.map((attachment, index) => {
     const wholePath = join(folderOf(context, round), `${index + 1}.txt`)
@@ -41,15 +42,16 @@ export const attachedTexts = (
       name,
       content,
       wholePath,
-      text: isActing ? forActing(attachment) : forReading(attachment),
+      text: isActing ? forActing(attachment, filesAside) : forReading(attachment),
       cutNote: isActing ? readOnNote(name, content, wholePath) : endNote(name, content),
     }
   })
 
-function forActing({ name, path, content }: AttachmentText): string {
+function forActing({ name, path, content }: AttachmentText, filesAside: boolean): string {
   // A text that names the file is a remark about it, not what stands in it.
-  const note = content && !content.includes(path) ? READABLE_NOTE : UNREADABLE_NOTE
-  return `【附件：${name}】\n【附件真实路径】${path}\n\n${note}\n${content}`
+  const isReadable = content && !content.includes(path)
+  const note = isReadable ? (filesAside ? '' : `${READABLE_NOTE}\n`) : `${UNREADABLE_NOTE}\n`
+  return `【附件：${name}】\n【附件真实路径】${path}\n\n${note}${content}`
 }
 
 /** A model without tools hears of none. */

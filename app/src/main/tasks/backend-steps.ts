@@ -1,21 +1,19 @@
 /**
- * Steps that run as sessions of the agent backend. One event stream carries all sessions; what arrives there finds its
- * step by the session's id.
+ * Steps that run as sessions of an outside agent backend. One event stream carries all sessions; what arrives there finds
+ * its step by the session's id. Our own backend runs none: its models are called as standalone ones are.
  */
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { takesWork } from '../../shared/connections/backend'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import type { FileFingerprint, OutsideCall, StepEvent, TokenUsage } from '../../shared/tasks'
+import type { OutsideCall, StepEvent, TokenUsage } from '../../shared/tasks'
 import { setAwakeTimeout } from '../../system/awake-timeout'
-import { samePath } from '../../system/paths'
 import { estimateTokens, waitAtMost } from '../../system/util'
 import { type BackendFrame, DshError } from '../connections/backend/dsh-client'
 import {
   type BackendEvent,
   historyOf,
   lastReply,
-  PROVIDER_BUSY,
   SESSION_LOST,
   type TurnEndReason,
 } from '../connections/backend/session-history'
@@ -24,8 +22,6 @@ import { joinAnswer } from '../connections/chat-models/continuation'
 import { limitHint } from '../connections/chat-models/error-messages'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
 import { busyNotice, lostNotice, nextPause, saysNetworkLost } from '../connections/chat-models/waiting'
-import { fileFingerprint } from '../documents/file-fingerprint'
-import { backendPrompt } from '../guard/skill-gate'
 import { CancelledError } from '../model-loop/cancelled'
 import { BUSY_PATIENCE_MS } from '../model-loop/limits'
 import { autoResumeNotice } from '../model-loop/resume'
@@ -57,7 +53,6 @@ interface Waiter {
   task: LiveTask
   step: LiveStep
   prompt: string
-  save?(): Promise<void>
   /** How often it has been sent again. */
   repeats: number
   resolve(): void
@@ -75,10 +70,6 @@ interface BackendStep {
   instruction: string
   userPart: string
   outDir: string
-  /** The main document as it was when the step began. */
-  before?: FileFingerprint | null
-  /** Writes the task to the disk. */
-  save?(): Promise<void>
 }
 
 /** How the step stood when its session began. */
@@ -88,7 +79,11 @@ interface Begin {
 }
 
 /** The backend has ended, and its sessions with it. */
-class SessionLost extends Error {}
+class SessionLost extends Error {
+  constructor() {
+    super(`${SESSION_LOST}。${KEPT}`)
+  }
+}
 
 export class BackendSteps {
   private readonly _waiters = new Map<string, Waiter>()
@@ -105,6 +100,18 @@ export class BackendSteps {
   async dispose(): Promise<void> {
     this._unsubscribe()
     await Promise.all([...this._waiters.keys()].map(sessionId => this.cancel(sessionId)))
+  }
+
+  /** The connection as the platform can call it. One that only an outside backend can call stays as it is. */
+  async callable(task: LiveTask, step: LiveStep, connection: ModelConfig | null): Promise<ModelConfig | null> {
+    if (connection?.standalone) return connection
+    step.abortController = new AbortController()
+    const { signal } = step.abortController
+    const own = await this._context.deps.dsh.ownConnection?.(connection ?? {}, signal).catch(error => {
+      refuseWhenStopped(task, step)
+      throw error
+    })
+    return own ?? connection
   }
 
   /** Answers the step's output. When the backend is started again meanwhile, the step goes on in a new session. */
@@ -137,14 +144,14 @@ export class BackendSteps {
 
   /** `done` tells what has come of sessions that were lost. */
   private async _runSession(work: BackendStep, done: string): Promise<string> {
-    const { task, step, instruction, userPart, save } = work
+    const { task, step, instruction, userPart } = work
     const sessionId = await this._open(work)
     step.sessionId = sessionId
     refuseWhenStopped(task, step)
-    const text = backendPrompt(instruction + done, userPart, task.recordingWishes)
+    const text = `${instruction}${done}\n\n【用户任务】\n${userPart}`
     const begin = { spent: step.tokens, events: step.events.length }
     try {
-      await this._waitForEnd(sessionId, { task, step, prompt: text, save })
+      await this._waitForEnd(sessionId, { task, step, prompt: text })
     } catch (error) {
       await waitAtMost(CANCEL_TIMEOUT_MS, this._settle(sessionId, step, text, begin))
       throw error
@@ -168,18 +175,13 @@ export class BackendSteps {
     }
   }
 
-  private async _createSession({ task, step, connection, outDir, before }: BackendStep): Promise<string> {
+  private async _createSession({ connection, outDir }: BackendStep): Promise<string> {
     const { dsh } = this._context.deps
     const { sessionId } = await dsh.rpc('session.create', { cwd: outDir })
     if (connection) {
       const { provider, model } = connection
       await dsh.rpc('session.selectModel', { sessionId, provider, model })
     }
-    const path = task.mainFile?.path
-    const isOwn = step.savedFiles?.some(saved => samePath(saved, path ?? ''))
-    const seen = path && isOwn ? await fileFingerprint(path) : before
-    // A backend from outside doesn't know this.
-    await dsh.rpc('session.follow', { sessionId, document: path && seen ? { path, seen } : undefined }).catch(() => {})
     return sessionId
   }
 
@@ -189,7 +191,7 @@ export class BackendSteps {
   }
 
   private _isExpected(): boolean {
-    return takesWork(this._context.deps.backendManager.status)
+    return takesWork(this._context.deps.backendManager)
   }
 
   /** Answers the output. What was missed while the event stream was down is in the session's history. */
@@ -218,14 +220,14 @@ export class BackendSteps {
   }
 
   private _lose(sessionId: string): void {
-    this._release(sessionId)?.reject(new SessionLost(`${SESSION_LOST}。${KEPT}`))
+    this._release(sessionId)?.reject(new SessionLost())
   }
 
   private _cancelSession(sessionId: string): Promise<unknown> {
     return this._context.deps.dsh.rpc('session.cancel', { sessionId }, CANCEL_TIMEOUT_MS).catch(() => {})
   }
 
-  private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt' | 'save'>): Promise<void> {
+  private _waitForEnd(sessionId: string, work: Pick<Waiter, 'task' | 'step' | 'prompt'>): Promise<void> {
     return new Promise((resolve, reject) => {
       const stopTimer = this._limit(sessionId)
       const over = Promise.withResolvers<void>()
@@ -262,10 +264,10 @@ export class BackendSteps {
   }
 
   /** Answers whether the turn failed for a reason that may pass, before anything had come of it. Then it is repeated. */
-  private _repeats(sessionId: string, waiter: Waiter, { kind, error, hasWaited }: TurnEndReason): boolean {
+  private _repeats(sessionId: string, waiter: Waiter, { kind, error }: TurnEndReason): boolean {
     const { task, step } = waiter
     const { waitedMs = 0 } = step
-    const message = kind === 'error' && !hasWaited ? (error?.message ?? '') : ''
+    const message = kind === 'error' ? (error?.message ?? '') : ''
     const isLost = saysNetworkLost(message)
     if (!isLost && !saysBusy(message)) return false
     const hasBegun = toolEventsOf(step).length > 0 || streamedText(step).trim() !== ''
@@ -299,28 +301,16 @@ export class BackendSteps {
     if (!waiter || !payload.event) return
     waiter.stopFirstTimer()
     const event: BackendEvent = payload.event
-    if (event.type === PROVIDER_BUSY) {
-      this._wait(payload.sessionId, waiter, event.data.ms)
-      return
-    }
     // A backend from outside hands on whatever its plug-ins say.
     if (event.type.startsWith('tool')) event.data = this._context.deps.external.withoutKeys(event.data)
     waiter.step.tokens = addCost(waiter.step.tokens, costIn(event) ?? NO_COST)
     this._context.pushStepEvent(waiter.step, waiter.task, { time: Date.now(), ...event } as StepEvent)
-    if (event.type.startsWith('tool') && waiter.step.outsideCalls) void this._keepRecord(payload.sessionId, waiter)
     if (event.type === 'tool/result') {
       // A step that works isn't ended.
       waiter.stopTimer()
       waiter.stopTimer = this._limit(payload.sessionId)
     }
     if (event.type === 'turn/end') this._endTurn(payload.sessionId, event)
-  }
-
-  /** Our own backend begins a call that can't be undone only when it is on the disk. */
-  private async _keepRecord(sessionId: string, { step, save }: Waiter): Promise<void> {
-    const isBegun = step.outsideCalls?.at(-1)?.state === 'begun'
-    await save?.()
-    if (isBegun) await this._context.deps.dsh.rpc('session.stored', { sessionId }).catch(() => {})
   }
 
   /** Looks for ends that came while the event stream was down. */
@@ -339,11 +329,11 @@ export class BackendSteps {
     const waiter = this._waiters.get(sessionId)
     const reason: TurnEndReason = data?.reason ?? {}
     if (!waiter || this._repeats(sessionId, waiter, reason)) return
+    const failure = failureOf(reason)
     this._release(sessionId)
-    // Such a step fails further on, as one on a standalone model does: with its output, and the limit as the reason.
-    if (reason.roundLimitHit) waiter.step._roundLimitHit = true
-    const failure = !reason.roundLimitHit && failureOf(reason)
-    if (failure) waiter.reject(failure)
+    // A backend that is being restarted says so of turns that nobody has stopped.
+    const isRestart = this._context.deps.backendManager.isRestarting && !isStopRequested(waiter.task, waiter.step)
+    if (failure) waiter.reject(isRestart && failure instanceof CancelledError ? new SessionLost() : failure)
     else waiter.resolve()
   }
 }
@@ -353,12 +343,12 @@ function refuseWhenStopped(task: LiveTask, step: LiveStep): void {
 }
 
 /** What the reason of a turn's end means for the step; nothing when it succeeded. */
-function failureOf({ kind, error, hasWaited }: TurnEndReason): Error | undefined {
+function failureOf({ kind, error }: TurnEndReason): Error | undefined {
   switch (kind) {
     case 'error': {
       const message = error?.message ?? ''
       // Backends from outside hand on what the provider has sent.
-      const advice = !hasWaited && saysBusy(message) ? limitHint(429, message) : ''
+      const advice = saysBusy(message) ? limitHint(429, message) : ''
       return new Error(`Agent 执行失败：${advice || message || (error ? JSON.stringify(error) : '后台没有给出原因')}`)
     }
     case 'cancelled':
@@ -376,9 +366,9 @@ function failureOf({ kind, error, hasWaited }: TurnEndReason): Error | undefined
 /** What a request has cost that the backend has made for a session. */
 function costIn({ type, data }: BackendEvent): TokenUsage | undefined {
   if (type !== 'assistant/chunk' || data?.chunk?.type !== 'usage') return undefined
-  const { inputTokens, promptTokens, outputTokens, completionTokens, estimated } = data.chunk.usage ?? {}
+  const { inputTokens, promptTokens, outputTokens, completionTokens } = data.chunk.usage ?? {}
   const [input, output] = [countOf(inputTokens, promptTokens), countOf(outputTokens, completionTokens)]
-  return { input, output, total: input + output, estimated: estimated === true }
+  return { input, output, total: input + output, estimated: false }
 }
 
 const countOf = (...counts: unknown[]): number => counts.find(count => typeof count === 'number') ?? 0

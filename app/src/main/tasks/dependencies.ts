@@ -2,6 +2,7 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import type { WorkflowRecord } from '../../shared/agents/workflows'
+import type { BackendState } from '../../shared/connections/backend'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { RemovedResource } from '../../shared/connections/external'
 import type { KbAnswer } from '../../shared/knowledge/documents'
@@ -17,7 +18,7 @@ import type { McpInvoke } from '../tools/mcp-call'
 
 export interface RunDependencies extends Common {
   dsh: BackendClient
-  backendManager: { readonly status: string }
+  backendManager: BackendState
   kb: KnowledgeBases
   tavrin: TripleKnowledgeBases
   projects: { current(): ProjectRecord | null }

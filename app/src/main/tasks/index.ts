@@ -120,7 +120,7 @@ export class RunService {
     if (!params.message) throw new Error('请输入任务内容')
     const plans = withArrivedSkills(this._deps, resolvePlans(this._deps, params))
     refuseMissingModels(this._deps, plans, options.managerName)
-    if (!takesWork(this._deps.backendManager.status) && plans.some(plan => needsBackend(this._deps, plan))) {
+    if (!takesWork(this._deps.backendManager) && plans.some(plan => needsBackend(this._deps, plan))) {
       throw new Error(
         getEdition() === 'client'
           ? '客户版不使用平台后台，只能调用「独立直连」模型。请在【大模型设置】中添加一个，或把所用的模型改为独立直连'

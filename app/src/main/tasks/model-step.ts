@@ -23,19 +23,23 @@ import { resolveStepTools } from './step-tools'
 
 interface Runner {
   context: RunContext
-  backendSteps: Pick<BackendSteps, 'run'>
+  backendSteps: Pick<BackendSteps, 'callable' | 'run'>
   saveNow(task: LiveTask): Promise<void>
 }
 
 /** Runs the step and leaves its output on it. Fails when the step hasn't done what it was for. */
-export async function runModelStep({ context, backendSteps, saveNow }: Runner, work: ModelStep): Promise<void> {
-  const { round, step, position, plan, agent, connection, before } = work
+export async function runModelStep({ context, backendSteps, saveNow }: Runner, given: ModelStep): Promise<void> {
+  const { round, step, position, plan, agent, before } = given
   const { task, outDir } = round
+  const isRouted = !given.connection?.standalone
+  const connection = await backendSteps.callable(task, step, given.connection)
+  const work = { ...given, connection }
   if (plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
+  if (isRouted && !tools.files) Object.assign(tools, { files: true, filesAside: !task.mainFile })
   if (canAct(work, tools)) {
     await round.kept.keep(await filesToKeep(round, position === 0 ? round.before : await snapshotDir(outDir)))
     step._keptFiles = round.kept.files
@@ -53,9 +57,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
     return
   }
 
-  const standalone = connection?.standalone === true
-  const save = () => saveNow(task)
-  const answer = standalone
+  const answer = connection?.standalone
     ? runStandaloneStep(context, {
         task,
         step,
@@ -66,7 +68,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
         workDir: outDir,
         document: before && task.mainFile ? new WatchedDocument(task.mainFile.path, before) : undefined,
         scriptPolicy: duty.scriptPolicy,
-        save,
+        save: () => saveNow(task),
       })
     : backendSteps.run({
         task,
@@ -75,14 +77,12 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, w
         instruction: texts.instruction,
         userPart: texts.fullUser,
         outDir,
-        before,
-        save,
       })
   step.output = await answer.catch(explainOverflow)
   if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
   const lacking = awaitedSkillNames(context.deps, plan.skillIds)
   if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
-  const claims = { standalone, skillIds: plan.skillIds, workDir: outDir }
+  const claims = { standalone: !isRouted, skillIds: plan.skillIds, workDir: outDir }
   addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
   if (position === 0 && task.mainFile?.mode === 'generate') {
     const made = await finalizeGeneratedDocxMain({

@@ -67,7 +67,7 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
     ...customFunctions(context.deps.tools, custom, { ...place, signal }, context.log),
     ...functions,
   ]
-  const { offered, callable } = stepFunctions(context, place, { files: tools.files, scriptPolicy, others })
+  const { offered, callable } = stepFunctions(context, place, { ...tools, scriptPolicy, others })
   // A model that asks for a program where none is bound hears just that, and so it does of a service that was deleted.
   const missing = [appFunction(apps), ...(services.removed.length > 0 ? [httpFunction(services, workDir)] : [])]
   const byName = missing.map(fn => [fn.definition.function.name, fn] as const)

@@ -43,7 +43,7 @@ const HEARTBEAT_MS = 30_000
 
 export interface Runner {
   context: RunContext
-  backendSteps: Pick<BackendSteps, 'run'>
+  backendSteps: Pick<BackendSteps, 'callable' | 'run'>
   saveSoon(task: LiveTask): void
   saveNow(task: LiveTask): Promise<void>
 }

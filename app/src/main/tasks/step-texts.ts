@@ -68,7 +68,7 @@ export async function composeTexts(
   const isActing = canAct(work, tools)
   const room = inputRoom(window, isActing)
   const attachments = isActing ? round.attachments : [...round.attachments, ...(await namedTexts(round))]
-  const attached = attachedTexts(context, { task, attachments }, isActing)
+  const attached = attachedTexts(context, { task, attachments }, isActing, tools.filesAside)
   const files = earlierFiles(task, before)
   const missing = task.round > 1 ? missingResults(task, before) : []
   const priorWithin = (room: number) => priorRoundsText(task, files, room, missing)
@@ -100,7 +100,8 @@ export async function composeTexts(
   }
   for (const text of kbNotes) noteOnce(context, work, text)
 
-  const blocks = await stepBlocks(work, isActing, duty)
+  const hasFileRules = isActing && !tools.filesAside
+  const blocks = await stepBlocks(work, isActing, hasFileRules, duty)
   const fixed = estimateTokens(built.instruction) + estimateTokens(blocks.join('\n\n'))
   const [forUser = 0, forPrior = 0] = fairShares(wanted, Math.floor(Math.max(room - fixed, 0.25 * window)))
   const { text: fullUser, isCut, cut } = userPart(forUser)
@@ -117,7 +118,7 @@ export async function composeTexts(
   if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
 
   const prior = forPrior < estimateTokens(wholePrior) ? priorWithin(forPrior) : wholePrior
-  const rest = [...blocks, prior, isActing ? STABILITY_TEXT : ''].filter(text => text !== '').join('\n\n')
+  const rest = [...blocks, prior, hasFileRules ? STABILITY_TEXT : ''].filter(text => text !== '').join('\n\n')
   // Its own blocks have no budget. Together with the others they must leave room for an answer.
   const left = Math.floor(0.9 * window) - estimateTokens(fullUser) - estimateTokens(rest)
   return { instruction: withLanguageRule(`${truncateToBudget(built.instruction, left)}\n\n${rest}`.trim()), fullUser }
@@ -169,11 +170,18 @@ const userPartOf = (
   )
 
 /** What is said to a step beside its agent's own instruction. */
-async function stepBlocks({ round, step, position }: ModelStep, isActing: boolean, duty: ImageDuty): Promise<string[]> {
+async function stepBlocks(
+  { round, step, position }: ModelStep,
+  isActing: boolean,
+  hasFileRules: boolean,
+  duty: ImageDuty,
+): Promise<string[]> {
   const { task, plans, outDir } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   return [
-    isActing && !duty.scriptPolicy ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}` : '',
+    hasFileRules && !duty.scriptPolicy
+      ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`
+      : '',
     task.mode === 'workflow' && plans.length > 1
       ? stepBoundaryText(task.workflowName, plans, position, step.agentName)
       : '',

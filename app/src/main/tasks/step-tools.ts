@@ -26,6 +26,8 @@ export interface StepTools {
   tvKbIds: string[]
   /** Whether the step can save files and run scripts. */
   files: boolean
+  /** It can because its model stands in a backend, not for what is bound to it. Most such steps only answer. */
+  filesAside?: boolean
 }
 
 type Bindings = Pick<TaskStep, 'pluginIds' | 'pluginId' | 'toolIds' | 'skillIds'> & Pick<StepTools, 'tvKbIds'>

@@ -1,5 +1,6 @@
 /** What the teams ask of the other services. */
 import type { AgentRecord } from '../../shared/agents'
+import type { BackendState } from '../../shared/connections/backend'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import type { Common, Emit, Log } from '../../system/common'
 import type { RunService } from '../tasks'
@@ -10,7 +11,7 @@ export interface TeamDependencies extends Common {
   agents: { get(id: string): AgentRecord | null }
   models: { get(id: string): ModelConfig | null; getActive(): ModelConfig | null }
   run: Pick<RunService, 'startTask' | 'stopTask' | 'getTask' | 'deleteTask' | 'outsideCalls'>
-  backendManager: { readonly status: string }
+  backendManager: BackendState
   projects: RunDependencies['projects']
   skills: { dshSkillsDir(): string }
   notify: Pick<NotifyService, 'post'>

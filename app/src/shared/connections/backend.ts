@@ -9,5 +9,11 @@ export interface BackendStatus {
   startedAt: number | null
 }
 
+export interface BackendState {
+  readonly status: string
+  readonly isRestarting?: boolean
+}
+
 /** Steps wait for a backend that is just starting, be it at the beginning or again. */
-export const takesWork = (status: string): boolean => status === 'running' || status === 'starting'
+export const takesWork = ({ status, isRestarting = false }: BackendState): boolean =>
+  status === 'running' || status === 'starting' || isRestarting

@@ -3,9 +3,13 @@
  * nothing of sessions; each listener picks the frames of its own.
  */
 
+import { setTimeout as wait } from 'node:timers/promises'
 import WebSocket from 'ws'
+import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { parseJson } from '../../../shared/json'
+import { PROOF_HEADER } from '../../../system/proof'
 import { errorText, uuid } from '../../../system/util'
+import { nextPause } from '../chat-models/waiting'
 import type { Admission } from './secret'
 
 const REQUEST_TIMEOUT_MS = 60_000
@@ -21,7 +25,7 @@ export interface BackendFrame {
 type FrameListener = (frame: BackendFrame) => void
 
 /** What services that only talk to the backend are given. */
-export type BackendClient = Pick<DshClient, 'rpc' | 'subscribeMux'>
+export type BackendClient = Pick<DshClient, 'rpc' | 'subscribeMux'> & Partial<Pick<DshClient, 'ownConnection'>>
 
 /** A request that the backend refused or answered badly. */
 export class DshError extends Error {
@@ -56,7 +60,35 @@ export class DshClient {
     private readonly _getPort: () => number | Promise<number>,
     /** The headers that each request needs there. Fails when nothing may be sent. */
     private readonly _admission: (port: number) => Promise<Admission> = async () => ({}),
+    /** Opens a key that our own backend has sealed. */
+    private readonly _unseal?: (sealed: Buffer) => string,
   ) {}
+
+  /**
+   * How to call a model that our own backend keeps; without a name, its default one. Nothing where another backend
+   * answers: it calls its models itself. One that has just died is waited for, until somebody knows that it stays away.
+   */
+  async ownConnection(wanted: Partial<ModelConfig>, signal?: AbortSignal): Promise<ModelConfig | undefined> {
+    for (let pauses = 0; ; pauses++) {
+      const port = await this._getPort()
+      signal?.throwIfAborted()
+      try {
+        return await this._ownConnectionAt(port, wanted)
+      } catch (error) {
+        const pause = error instanceof DshError ? undefined : nextPause(pauses)
+        if (!pause) throw error
+        await wait(pause, undefined, { signal })
+      }
+    }
+  }
+
+  private async _ownConnectionAt(port: number, wanted: Partial<ModelConfig>): Promise<ModelConfig | undefined> {
+    const hasProvedItself = PROOF_HEADER in (await this._admission(port).catch(noAnswer))
+    if (!hasProvedItself || !this._unseal) return undefined
+    const { provider, model, id, name } = wanted
+    const own = await this.rpc<ModelConfig>('llm.connection', { provider, model })
+    return { ...own, id: id ?? own.id, name: name ?? own.name, apiKey: this._unseal(Buffer.from(own.apiKey, 'base64')) }
+  }
 
   // biome-ignore lint/suspicious/noExplicitAny: every method answers in a shape of its own; callers name it
   async rpc<Answer = any>(

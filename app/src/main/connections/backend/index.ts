@@ -54,6 +54,7 @@ export class BackendManager {
   private _restarts: number[] = []
   private _starting: Promise<BackendStatus> | undefined
   private _stopping: Promise<BackendStatus> | undefined
+  private _restarting: Promise<BackendStatus> | undefined
   private readonly _timing: typeof TIMING
 
   constructor(private readonly _deps: BackendDependencies) {
@@ -65,8 +66,12 @@ export class BackendManager {
     return this._port
   }
 
-  /** The port for requests. What they carry is not for another program that may have taken it. */
+  /**
+   * The port for requests. What they carry is not for another program that may have taken it. Whoever asks while the
+   * backend is coming up waits for it.
+   */
   async portForRequests(): Promise<number> {
+    while (this._restarting || this._starting) await (this._restarting ?? this._starting)
     if (this.status === 'running' || (await this._answers())) return this._port
     if (await isFree(this._port)) {
       throw new Error('平台后台没有运行。请点击窗口右上角的后台状态来启动它，变为“后台运行中”后再试。')
@@ -114,7 +119,20 @@ export class BackendManager {
     return this._stopping
   }
 
-  async restart(): Promise<BackendStatus> {
+  restart(): Promise<BackendStatus> {
+    const restart = this._restart().finally(() => {
+      if (this._restarting === restart) this._restarting = undefined
+    })
+    this._restarting = restart
+    return restart
+  }
+
+  /** Then it is only away for a moment, whatever its status says. */
+  get isRestarting(): boolean {
+    return this._restarting !== undefined
+  }
+
+  private async _restart(): Promise<BackendStatus> {
     await this.stop()
     await sleep(300)
     return this.start()

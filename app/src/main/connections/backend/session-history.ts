@@ -7,16 +7,9 @@ export interface BackendEvent {
   data?: any
 }
 
-/** Our own backend says so while it waits for a busy provider: `ms` until it asks again. No limit of time counts that. */
-export const PROVIDER_BUSY = 'provider/busy'
-
 export interface TurnEndReason {
   kind?: string
   error?: { message?: string }
-  /** Our own backend says so when its limit was that of the tool rounds. */
-  roundLimitHit?: boolean
-  /** Our own backend has waited itself for whatever might pass. */
-  hasWaited?: boolean
 }
 
 interface SessionHistory {

@@ -8,9 +8,8 @@ import { join } from 'node:path'
 import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, waitAtMost } from '../../../system/util'
-import { PATIENCE_MS } from '../chat-models/chat-request'
 import type { BackendClient, BackendFrame } from './dsh-client'
-import { type BackendEvent, historyOf, lastReply, PROVIDER_BUSY, SESSION_LOST } from './session-history'
+import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 
 export interface TurnTexts {
   /** The reason follows these two. */
@@ -33,8 +32,6 @@ interface Turn {
   /** Where the model may write. Null names no folder at all; nothing gives the session an empty one of its own. */
   cwd?: string | null
   timeoutMs: number
-  /** How long a busy provider is waited for on top. */
-  patienceMs?: number
   signal?: AbortSignal
   texts: TurnTexts
   onEvent?(event: BackendEvent): void
@@ -75,6 +72,10 @@ const oneTurn = (turn: Turn): Promise<string> =>
 /** Waits for the end of one more turn. */
 export type Ask = (prompt: string) => Promise<Streamed & { recordedReply(): Promise<string> }>
 
+/** The reason follows. */
+export const noModelText = ({ noModel }: TurnTexts, { provider, model }: Turn['model']): string =>
+  noModel ?? `后台无法选择模型 ${model}（${provider}）：`
+
 /** For a conversation of several turns. Without `cwd` the session has no folder. */
 export async function inBackendSession<Result>(
   setup: Omit<Turn, 'prompt'>,
@@ -89,7 +90,7 @@ export async function inBackendSession<Result>(
   try {
     await dsh
       .rpc('session.selectModel', { sessionId, provider, model })
-      .catch(failWith(texts.noModel ?? `后台无法选择模型 ${model}（${provider}）：`, texts.noModelAdvice))
+      .catch(failWith(noModelText(texts, setup.model), texts.noModelAdvice))
     let turns = 0
     return await work(async prompt => ({
       ...(await promptAndWait(sessionId, { ...setup, prompt }, turns++)),
@@ -119,12 +120,11 @@ interface Streamed {
 const CUT_TURNS = ['terminated', 'limit', 'content_filter']
 
 function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Promise<Streamed> {
-  const { dsh, prompt, timeoutMs, patienceMs = PATIENCE_MS, signal, texts } = turn
+  const { dsh, prompt, timeoutMs, signal, texts } = turn
   return new Promise((resolve, reject) => {
     let text = ''
     let complete = true
     let isOver = false
-    let waitedMs = 0
     let unsubscribe = () => {}
     const release = () => {
       isOver = true
@@ -141,16 +141,10 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
     const onEvent = (event: BackendEvent) => {
       const { type, data } = event
       if (isOver) return
-      if (type === PROVIDER_BUSY) {
-        waitedMs += data.ms
-        if (waitedMs < patienceMs) timer.refresh()
-        return
-      }
       if (texts.toolCalled && /^tool[/_]/.test(type)) return fail(new Error(texts.toolCalled))
       turn.onEvent?.(event)
       const chunk = type === 'assistant/chunk' ? data?.chunk : undefined
-      // Our own backend tells among the model's words why these are late.
-      if (chunk?.type === 'text-delta' && !chunk.isNotice) text += chunk.text ?? ''
+      if (chunk?.type === 'text-delta') text += chunk.text ?? ''
       if (type !== 'turn/end') return
       const { kind, error } = data?.reason ?? {}
       if (kind === 'error') return fail(new Error(texts.failed + (error?.message || JSON.stringify(error ?? {}))))

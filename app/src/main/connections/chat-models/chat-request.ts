@@ -20,7 +20,7 @@ interface Patience {
 }
 
 /** For a busy provider: twenty people may have asked together, and be answered three at a time. */
-export const PATIENCE_MS = 10 * 60_000
+const PATIENCE_MS = 10 * 60_000
 
 /** Addresses from which anything has come in this run. */
 const answered = new Set<string>()

@@ -6,8 +6,8 @@
  * all three is in `model-loop/external-functions.ts`.
  *
  * MCP plug-ins run once in each process that uses them. The runner's steps share one connection for each, looked up by
- * id at every use, so a plug-in that was changed or has died is connected anew. The backend knows only what was last
- * written into its profile, and has servers of its own. Both end theirs at the quit; the user's programs and HTTP
+ * id at every use, so a plug-in that was changed or has died is connected anew. An outside backend knows only what was
+ * last written into its profile, and has servers of its own. Both end theirs at the quit; the user's programs and HTTP
  * services go on.
  */
 import { existsSync } from 'node:fs'

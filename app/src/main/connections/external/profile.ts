@@ -15,13 +15,6 @@ const EARLIER_MARKERS = markersOf('QuorvaneAgent')
 
 export const profilePatchFile = (home: string): string => join(home, 'profiles', 'web', 'cordis.patch.yml')
 
-/** With its markers; empty when there is none. */
-export function readBlock(file: string): string {
-  const bytes = bytesOf(file)
-  const place = placeOfBlock(bytes)
-  return place ? bytes.subarray(...place).toString() : ''
-}
-
 export function writeBlock(file: string, plugins: readonly McpPlugin[]): Promise<void> {
   // As bytes: what others have written may be in any encoding.
   const bytes = bytesOf(file)

@@ -6,11 +6,9 @@ import type { Log } from '../../../system/common'
 interface ToolDependencies {
   getSettings(): Pick<Partial<Settings>, 'scriptWhitelist'>
   getUserDataDir(): string
-  /** The agent backend knows of no shipped skills. */
   skills: { dshSkillsDir(): string; systemSkillsDir?(): string }
-  /** Missing in the agent backend, which knows only the folder of each session. */
+  /** Without any, only the folder of the call counts. */
   projects?: { current(): { dir: string } | null }
-  /** Missing in the agent backend, whose sessions have no bound bases. */
   tavrin?: { boundKbs(ids: string[]): { id: string; name: string }[]; rootDir(): string }
 }
 

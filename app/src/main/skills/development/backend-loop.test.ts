@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackendServer } from '../../../../test/support/backend-server'
-import { startModelServer } from '../../../../test/support/model-server'
+import { callTools, startModelServer } from '../../../../test/support/model-server'
 import { startOwnBackend } from '../../../../test/support/own-backend'
 import { skillDevelopment } from '../../../../test/support/skill-development'
 import { skillText } from '../../../../test/support/skills'
@@ -12,22 +12,17 @@ const SKILL = `###FILE: SKILL.md\n${skillText('demo')}做完后说：全部完�
 const WITH_SCRIPT = `###FILE: SKILL.md\n${skillText('demo')}运行 scripts/a.py\n###END\n【全部完成】`
 const CUT = `${SKILL}###FILE: scripts/a.py\nprint(1`
 
-test('on our own backend a script that was cut ends whole, and the model hears of no function for files', async () => {
-  await using server = await startModelServer([
-    [CUT, { finish: 'length' }],
-    [')\nprint(2)\n###END\n###FILE: scripts/b.py\nprint('],
-    ['###FILE: scripts/b.py\nprint(3)\n【全部完成】'],
-  ])
-  const { dsh, manager, models } = await startOwnBackend()
+test('on our own backend the model saves and tries its files itself, also when the backend dies meanwhile', async () => {
+  await using server = await startModelServer(({ index }) => {
+    if (index > 0) return '完成'
+    kill()
+    return callTools(['save_file', { path: join(dir, 'SKILL.md'), content: `${skillText('demo')}数一数` }])
+  })
+  const { dsh, manager, models, kill } = await startOwnBackend()
   await models.save({ name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL })
-  const { finish, dir } = skillDevelopment(models.getActive()!, { dsh, backendManager: manager })
-  expect(await finish()).toMatchObject({ ok: true, scriptCount: 2 })
-  const scripts = ['a.py', 'b.py'].map(name => readFileSync(join(dir, 'scripts', name), 'utf8'))
-  expect(scripts).toEqual(['print(1)\nprint(2)\n', 'print(3)\n'])
-  expect(server.requests[2]!.body.messages.at(-1)!.content).toContain('已收到文件：scripts/a.py、SKILL.md。')
-  expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toMatch(
-    /save_file|run_script|自动续接 1 次后完成/,
-  )
+  const { finish, told, dir } = skillDevelopment(models.getActive()!, { dsh, backendManager: manager })
+  expect(await finish()).toMatchObject({ ok: true })
+  expect(told('status')[0]!.text).toContain('（模型：甲，经平台后台执行，')
 })
 
 /** Its turns end while no socket is open yet. Null stands for one that never ends. */

@@ -21,7 +21,7 @@ export interface Backend {
 }
 
 export async function runViaBackend(attempt: Attempt, backend: Backend): Promise<void> {
-  announce(attempt, '经平台后台执行')
+  announce(attempt)
   const { isResumed, push, signal } = attempt
   for (let pauses = 0; ; pauses++) {
     try {
@@ -57,8 +57,8 @@ async function converse(attempt: Attempt, { dsh, backendManager }: Backend): Pro
   const prompt = await firstPrompt(attempt)
   let heard = ''
   const onEvent = ({ type, data }: BackendEvent) => {
-    const { type: kind, text = '', isNotice } = (type === 'assistant/chunk' && data?.chunk) || {}
-    if (kind === 'text-delta' && !isNotice) heard += text
+    const { type: kind, text = '' } = (type === 'assistant/chunk' && data?.chunk) || {}
+    if (kind === 'text-delta') heard += text
     // From here on, the reply is taken from the record.
     if (type === 'turn/end') heard = ''
   }

@@ -1,4 +1,4 @@
-/** One attempt on a standalone connection: the model saves and tries its files itself, round after round. */
+/** One attempt on a connection that the platform calls itself: the model saves and tries its files itself, round after round. */
 import { setTimeout as wait } from 'node:timers/promises'
 import { NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
@@ -33,7 +33,7 @@ const CUT_CALL = {
 }
 
 export async function runDirect(attempt: Attempt, userDataDir: string): Promise<void> {
-  announce(attempt, '独立直连')
+  announce(attempt)
   const messages: ChatMessage[] = [
     { role: 'system', content: await buildSystemPrompt(attempt) },
     { role: 'user', content: `【新技能需求】\n${attempt.session.requirement}` },
@@ -66,12 +66,12 @@ class DirectLoop {
   ) {}
 
   async run(): Promise<void> {
-    const { session, signal, push } = this._attempt
+    const { cfg, signal, push } = this._attempt
     let rounds = 0
     let isAnswered = false
     while (!isAnswered && rounds < MAX_TOOL_ROUNDS) {
       signal.throwIfAborted()
-      push('status', { text: `第 ${++rounds} 轮：请求 ${session.cfg.model}…` })
+      push('status', { text: `第 ${++rounds} 轮：请求 ${cfg.model}…` })
       const answer = await this._ask()
       this._count(answer.usage)
       if (answer.calls.length === 0) isAnswered = await this._isEnd(answer)
@@ -116,9 +116,8 @@ class DirectLoop {
   }
 
   private async _ask(): Promise<ChatAnswer> {
-    const { session, signal, push } = this._attempt
-    const { cfg, dir } = session
-    const request = { messages: this._messages, ...withTools(offeredFunctions(dir)) }
+    const { cfg, session, signal, push } = this._attempt
+    const request = { messages: this._messages, ...withTools(offeredFunctions(session.dir)) }
     const tell = (why: string) => why && push('status', { text: `⏳ ${why}…` })
     const send = () =>
       requestChat(cfg, request, {

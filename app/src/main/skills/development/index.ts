@@ -126,8 +126,8 @@ export class SkillDevService {
 
   /** The agent backend has ended, so nothing will come of the turns that it had. */
   endBackendAttempts(): void {
-    for (const { cfg, controller } of this._sessions.values()) {
-      if (!cfg.standalone) controller?.abort(new Error(SESSION_LOST))
+    for (const { isInBackend, controller } of this._sessions.values()) {
+      if (isInBackend) controller?.abort(new Error(SESSION_LOST))
     }
   }
 
@@ -194,11 +194,12 @@ export class SkillDevService {
     for (let resumed = 1; ; resumed++) {
       failIfStopped(session)
       session.controller = new AbortController()
-      const given = { session, signal: session.controller.signal, push, isResumed: resumed > 1, readSkill }
+      const { signal } = session.controller
       try {
-        return await (session.cfg.standalone
-          ? runDirect(given, this._deps.getUserDataDir())
-          : runViaBackend(given, this._deps))
+        const cfg = await this._callable(session.cfg, signal)
+        session.isInBackend = !cfg
+        const given = { session, cfg: cfg ?? session.cfg, signal, push, isResumed: resumed > 1, readSkill }
+        return await (cfg ? runDirect(given, this._deps.getUserDataDir()) : runViaBackend(given, this._deps))
       } catch (error) {
         failIfStopped(session)
         if (resumed > MAX_AUTO_RESUME || !isInterruption(error as Error)) throw error
@@ -208,6 +209,13 @@ export class SkillDevService {
         text: `⏳ 请求超时/中断：软件自动续接（第 ${resumed}/${MAX_AUTO_RESUME} 次），基于上次已写出的文件继续完成…`,
       })
     }
+  }
+
+  /** Nothing for a model that only an outside backend can call, or while none runs. */
+  private async _callable(cfg: ModelConfig, signal: AbortSignal): Promise<ModelConfig | undefined> {
+    if (cfg.standalone) return cfg
+    const { dsh, backendManager } = this._deps
+    return backendManager?.status === 'running' ? dsh?.ownConnection?.(cfg, signal) : undefined
   }
 
   private _pusherOf({ id }: SkillDevSession): Push {

@@ -15,6 +15,8 @@ export interface SkillDevSession {
   status: 'running' | 'cancelled' | 'done' | 'error'
   /** Ends the attempt under way. */
   controller?: AbortController
+  /** That attempt is made of turns in an outside backend, which end with it. */
+  isInBackend?: boolean
   startedAt: number
   /** Set when the folder holds earlier output to go on from. */
   continueDir?: string
@@ -31,6 +33,8 @@ export type Push = <Type extends keyof SkillDevData>(type: Type, data: SkillDevD
 
 export interface Attempt {
   session: SkillDevSession
+  /** The session's connection, as it is called now. */
+  cfg: ModelConfig
   signal: AbortSignal
   push: Push
   /** An earlier attempt was interrupted. */
@@ -40,6 +44,7 @@ export interface Attempt {
 
 export const STOPPED = '已停止生成'
 
-export function announce({ session: { cfg, dir }, push }: Attempt, route: string): void {
+export function announce({ session: { cfg, dir }, push }: Attempt): void {
+  const route = cfg.standalone ? '独立直连' : '经平台后台执行'
   push('status', { text: `开始生成技能…（模型：${cfg.name || cfg.model}，${route}，输出目录：${dir}）` })
 }

@@ -8,6 +8,10 @@ const NO_TOOLS =
   '请直接把任务成果以【完整正文文字】形式输出，任务要求生成或导出 docx 时也是如此（用户可以把正文导出为 Word 文件）；' +
   '不要声称"已生成/已保存文件"，不要在回复中伪造文件路径，也不要用大段代码或伪脚本假装生成文件。正文输出完毕即正常结束本步。'
 
+/** For steps that will most likely only answer. */
+const FILES_ASIDE =
+  '【输出要求】直接以完整正文回答。需要交付文件时才用 save_file 保存，需要读取或处理文件时把脚本存好再用 run_script 运行；文件名简短固定，不带日期或版本号。没有真正保存，不要声称已生成文件。'
+
 /** For steps that may run one prepared script and nothing else. */
 export const ONLY_RUN_SCRIPT =
   '【工具说明（重要）】本步只有一个工具 run_script：参数为 script（脚本绝对路径）与 args（参数数组），只能执行下文指明的那个脚本。'
@@ -19,7 +23,9 @@ export function directToolsBlock(
   registry: Pick<Tools, 'describeForAgent'>,
 ): string {
   if (!hasTools(stepTools)) return NO_TOOLS
-  const { files, services, apps, mcpPlugins, boundTools } = stepTools
+  const { filesAside, services, apps, mcpPlugins, boundTools } = stepTools
+  if (filesAside && mcpPlugins.length === 0) return FILES_ASIDE
+  const files = stepTools.files && !filesAside
   const lines: string[] = []
   if (files) {
     lines.push(

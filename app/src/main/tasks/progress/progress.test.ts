@@ -128,7 +128,7 @@ test('a task whose own model is gone is told to no other vendor before its user 
   await vi.waitFor(() => expect(server.requests).toHaveLength(2))
 })
 
-test('the bundled backend answers for a routed connection; a model that reaches for a tool is given up', async () => {
+test('a question to a model of the bundled backend is asked without tools, and comes in pieces', async () => {
   await using server = await startModelServer([
     '完成',
     ['已', '完成'],
@@ -144,7 +144,8 @@ test('the bundled backend answers for a routed connection; a model that reaches 
   expect((await question.end()).text).toBe('已完成')
   expect(question.told().flatMap(({ delta }) => delta ?? [])).toEqual(['已', '完成'])
   expect((await ask(runner, id).end()).error).toMatch(/^模型没有返回任何内容/)
-  expect((await ask(runner, id).end()).error).toMatch(/^后台模型试图调用本机工具/)
+  expect((await ask(runner, id).end()).error).toMatch(/^模型没有返回任何内容/)
+  expect(server.requests.slice(1).flatMap(({ body }) => body.tools ?? [])).toEqual([])
   expect(readdirSync(projectDir)).toEqual([])
   await runner.run.dispose()
 })

@@ -112,7 +112,7 @@ function stillWorking({ members }: TeamRecord, { assignments }: TeamRound): Team
  * the failed round would take its contract and its finished work with it.
  */
 function requireBackend({ deps }: TeamContext, { pm }: TeamRecord, working: TeamRecord['members']): void {
-  if (takesWork(deps.backendManager.status)) return
+  if (takesWork(deps.backendManager)) return
   const models = [pm, ...working.map(({ agentId }) => deps.agents.get(agentId))].flatMap(
     each => deps.models.get(each?.modelConfigId ?? '') ?? [],
   )

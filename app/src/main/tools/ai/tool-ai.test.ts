@@ -1,13 +1,14 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { startBackendServer } from '../../../../test/support/backend-server'
 import { serve } from '../../../../test/support/external'
 import { freePort } from '../../../../test/support/free-port'
-import { callTools, type Reply, type Script, startModelServer } from '../../../../test/support/model-server'
-import { startOwnBackend } from '../../../../test/support/own-backend'
+import { type Reply, type Script, startModelServer } from '../../../../test/support/model-server'
 import { scriptOf, toolRegistry } from '../../../../test/support/tools'
 import { refusalOf } from '../../../../test/support/vendor-refusals'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
+import { DshClient } from '../../connections/backend/dsh-client'
 import { normParamName, ToolAiService } from '.'
 import { checkTools, probe } from './probe'
 import { readParams } from './replies'
@@ -115,26 +116,34 @@ test('a repair is saved only when it compiles and differs, and keeps what the mo
   expect(model.requests[0]!.body.messages[1]!.content).toContain('运行报错：坏了\n控制台输出（前 1200 字）：\n日志')
 })
 
-test('questions through the backend never mix, write only into their folder and leave no session', async () => {
-  await using server = await startModelServer(({ body: { messages } }) =>
-    messages.at(-1)!.role === 'tool'
-      ? { pieces: JSON.stringify({ name: /工具[甲乙]/.exec(JSON.stringify(messages))![0] }), everyMs: 5 }
-      : callTools(['save_file', { path: 'note.txt', content: '记' }]),
-  )
-  const { dsh, models } = await startOwnBackend()
-  await models.save({ name: 'r', provider: 'r', model: 'm', baseURL: server.baseURL, apiKey: 'k', standalone: false })
+test('questions to an outside backend never mix, know their folder and leave no session', async () => {
+  const asked = new Map<string, string>()
+  await using backend = await startBackendServer({
+    'session.prompt': ({ sessionId, content }) => {
+      asked.set(sessionId, content[0].text)
+      backend.event(sessionId, 'turn/end')
+    },
+    'session.history': ({ sessionId }) => {
+      const text = JSON.stringify({ name: /工具[甲乙]/.exec(asked.get(sessionId) ?? '')?.[0] })
+      const message = { role: 'assistant', content: [{ type: 'text', text }] }
+      return {
+        events: asked.has(sessionId)
+          ? [{ event: { type: 'message', data: { message } } }, { event: { type: 'turn/end' } }]
+          : [],
+      }
+    },
+  })
   const { tools, folder } = toolRegistry()
-  const rpc = vi.spyOn(dsh, 'rpc')
-  const ai = new ToolAiService({ models, dsh, tools, getWorkDir: () => join(folder, 'tool-ai'), log: () => {} })
-  const modelId = models.list().configs[0]!.id
-  const drafts = await Promise.all(['工具甲', '工具乙'].map(name => ai.draft({ modelId, hint: `做一个${name}` })))
+  const cwd = join(folder, 'tool-ai')
+  const config = { id: 'm', provider: 'p', model: 'x' } as ModelConfig
+  const models = { get: () => config, list: () => ({ configs: [config], activeId: null }) }
+  const dsh = new DshClient(() => backend.port)
+  const ai = new ToolAiService({ models, dsh, tools, getWorkDir: () => cwd, log: () => {} })
+  const drafts = await Promise.all(['工具甲', '工具乙'].map(name => ai.draft({ modelId: 'm', hint: `做一个${name}` })))
   expect(drafts.map(({ name }) => name)).toEqual(['工具甲', '工具乙'])
-  expect(existsSync(join(folder, 'tool-ai/note.txt'))).toBe(true)
-  const sessions = (method: string) =>
-    rpc.mock.calls
-      .flatMap(([name, args]) => (name === method ? [(args as { sessionId: string }).sessionId] : []))
-      .sort()
-  await vi.waitFor(() => expect(sessions('session.dispose')).toEqual(sessions('session.prompt')))
+  expect([backend.payloads('session.create'), existsSync(cwd)]).toEqual([[{ cwd }, { cwd }], true])
+  const sessions = (method: string) => backend.payloads(method).map(({ sessionId }) => sessionId)
+  await vi.waitFor(() => expect(sessions('session.dispose').sort()).toEqual(sessions('session.prompt').sort()))
 })
 
 test('probes tell interfaces from pages and from what is not there', async () => {
