@@ -1,5 +1,11 @@
-import { expect, test } from 'vitest'
-import { proxyFor } from './company-network'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import { get } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { ProxyAgent } from 'undici'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { agentFor, proxyFor } from './company-network'
+import { errorText } from './util'
 
 const THERE = 'http://proxy.corp.cn:8080'
 
@@ -22,4 +28,22 @@ test.each([
   ['https://example.com', { HTTPS_PROXY: THERE, NO_PROXY: '*' }, undefined],
 ])('%s with %o', (address, env, proxy) => {
   expect(proxyFor(new URL(address), env)).toBe(proxy)
+})
+
+test.each([
+  [407, /要求登录/],
+  [403, /拒绝了连接.*HTTP 403/],
+])('a proxy that answers %d is told as what it is', async (status, words) => {
+  const proxy = createServer().on('connect', (_request, socket) => socket.end(`HTTP/1.1 ${status} No\r\n\r\n`))
+  await once(proxy.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void proxy.close())
+  const uri = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  vi.stubEnv('https_proxy', uri)
+  vi.stubEnv('no_proxy', '')
+  const address = new URL('https://example.invalid')
+  const failures = [
+    fetch(address, { dispatcher: new ProxyAgent(uri) } as RequestInit),
+    once(get(address, { agent: agentFor(address) }), 'response'),
+  ]
+  for (const failure of failures) expect(errorText(await failure.catch(error => error))).toMatch(words)
 })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { isRunning, pidIn } from '../../test/support/processes'
 import { scratchDir } from '../../test/support/scratch'
-import { isMissingPython, killTree, refuseTraps, runProcess, spawnSettings, startProcess } from './processes'
+import { inQuotes, isMissingPython, killTree, refuseTraps, runProcess, spawnSettings, startProcess } from './processes'
 
 const node = process.execPath
 const run = (code: string, args: string[] = [], options = {}) => runProcess(node, ['-e', code, ...args], options)
@@ -33,6 +33,15 @@ test.each([
 ])('a batch file does not get %s: %j', (_what, argument, refused) => {
   if (refused) expect(() => refuseTraps(['ok', argument])).toThrow('批处理')
   else refuseTraps([argument])
+})
+
+test.each([
+  ['C:/a=b/x.bat', '""C:\\a=b\\x.bat" ^"1^""'],
+  // In quotes it would be filled in.
+  ['C:\\%TEMP%\\x.bat', '"C:\\^%TEMP^%\\x.bat ^"1^""'],
+])('the path of a batch file reaches the command shell whole: %s', (path, line) => {
+  const escaped = path.replaceAll('/', '\\').replaceAll('%', '^%')
+  expect(inQuotes(path, ['/c', `"${escaped} ^"1^""`], ['/c', `"${escaped}"`])).toEqual(['/c', line])
 })
 
 test('a program settles as soon as it has ended, although a grandchild holds its output', async () => {

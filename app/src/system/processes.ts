@@ -6,6 +6,7 @@ import { type ChildProcess, spawn as nodeSpawn, type SpawnOptions, spawnSync } f
 import { once } from 'node:events'
 import { closeSync, existsSync, openSync, readdirSync, readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
+import { win32 } from 'node:path'
 import crossSpawn from 'cross-spawn'
 import { setAwakeTimeout } from './awake-timeout'
 import { sleep } from './util'
@@ -30,12 +31,13 @@ interface ProcessOptions {
 export function startProcess(command: string, args: readonly string[], options: ProcessOptions = {}): ChildProcess {
   const { cwd, env, detached, openInput, outputFile } = options
   const isWindows = process.platform === 'win32'
-  const throughCmd = isWindows && startsThroughCmd(command, args, { cwd, env })
-  if (throughCmd) refuseTraps(args)
+  const shell = isWindows ? shellFor(command, args, { cwd, env }) : undefined
+  if (shell) refuseTraps(args)
   const output = outputFile ? openSync(outputFile, 'a') : detached ? 'ignore' : 'pipe'
   try {
-    const child = (throughCmd ? crossSpawn : nodeSpawn)(command, args, {
-      ...spawnSettings(command, options, { isWindows, throughCmd }),
+    const child = nodeSpawn(shell?.command ?? command, shell?.args ?? args, {
+      ...spawnSettings(command, options, { isWindows, throughCmd: shell !== undefined }),
+      windowsVerbatimArguments: shell !== undefined,
       stdio: [openInput ? 'pipe' : 'ignore', output, output],
     })
     if (detached) child.unref()
@@ -68,12 +70,31 @@ export function spawnSettings(
  * Windows runs `.cmd` and `.bat` files, and nothing else, through its command shell. A program from its Store is an
  * alias that can't be looked at, so it seems to be missing, but it starts like any other.
  */
-function startsThroughCmd(command: string, args: readonly string[], settings: SpawnOptions): boolean {
+function shellFor(command: string, args: readonly string[], settings: SpawnOptions): ShellCall | undefined {
   const { _parse: parse } = crossSpawn as unknown as {
-    _parse(command: string, args: readonly string[], settings: SpawnOptions): { file?: string; options: SpawnOptions }
+    _parse(command: string, args: readonly string[], settings: SpawnOptions): ShellCall
   }
-  const { file, options } = parse(command, args, settings)
-  return file !== undefined && options.windowsVerbatimArguments === true
+  const call = parse(command, args, settings)
+  if (call.file === undefined || !call.options.windowsVerbatimArguments) return undefined
+  return { ...call, args: inQuotes(command, call.args, parse(command, [], settings).args) }
+}
+
+interface ShellCall {
+  /** What it would run, if that is there. */
+  file?: string
+  command: string
+  args: string[]
+  options: SpawnOptions
+}
+
+/**
+ * The shell takes what stands before "=", "," or ";" for the whole path, also behind its sign for an escape. Only in
+ * quotes it doesn't; but there it would fill in a variable. `alone` is the same call without arguments.
+ */
+export function inQuotes(path: string, call: readonly string[], alone: readonly string[]): string[] {
+  if (/%[^%]+%/.test(path)) return [...call]
+  const given = call.at(-1)!.slice(alone.at(-1)!.length - 1)
+  return [...call.slice(0, -1), `""${win32.normalize(path)}"${given}`]
 }
 
 export const PYTHON_MISSING =

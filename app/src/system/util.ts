@@ -186,9 +186,20 @@ export function errorText(error: unknown, file?: string): string {
   // Of "localhost:11434/v1" the host is taken for a scheme.
   const isNoAddress = reason?.code === 'ERR_INVALID_URL' || reason?.message === 'unknown scheme'
   if (isNoAddress) return '地址无效，请检查它是否以 http:// 或 https:// 开头'
+  const refusal = proxyRefusal(error)
+  if (refusal) return refusal
   const trouble = /\b(?:E[A-Z]{3,}|UNKNOWN)\b/.test(error.message) && fileTrouble(error, file)
   if (trouble) return trouble
   return (error.message === 'fetch failed' && (reason?.message || reason?.code)) || error.message || error.name
+}
+
+/** Of `fetch` it is two causes deep, below "Request was cancelled.". */
+function proxyRefusal(error: Error): string | undefined {
+  const causes = [error, error.cause, (error.cause as Error | undefined)?.cause]
+  const said = causes.map(cause => (cause instanceof Error ? cause.message : '')).join('\n')
+  const [, status] = /^(?:Proxy response \(|Failed to establish tunnel to .* HTTP\/[\d.]+ )(\d{3})/m.exec(said) ?? []
+  if (status === '407') return '代理服务器要求登录，请在代理地址里填写用户名和密码，或联系网络管理员（HTTP 407）'
+  return status && `代理服务器拒绝了连接，请联系网络管理员（HTTP ${status}）`
 }
 
 /** The list with an entry in the place of the one that it replaces, or at the end. */

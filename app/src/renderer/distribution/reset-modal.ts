@@ -31,7 +31,7 @@ export function openResetModal({ leftovers = [] }: { leftovers?: Leftover[] } = 
     <p>✅ <b>必清空</b>：技能（含系统技能）、Agent（含系统Agent）、多Agent团队（含系统团队）</p>
     ${Object.entries(CHOICES).map(([name, label]) => html`<label class="check"><input type="checkbox" name="${name}"><span>${label}</span></label>`)}
     <div class="notice stack">
-      <p><b>不会清空</b>：系统设置、大模型与图片/视频模型连接（含密钥）、其他接口（含密钥）、手机与群机器人连接、工具、编排（工具编排与多Agent编排）、三元组知识库，以及项目文件夹和知识库目录里的文件。</p>
+      <p><b>不会清空</b>：系统设置（含向量接口的密钥）、大模型与图片/视频模型连接（含密钥）、其他接口（含密钥）、手机与群机器人连接、工具、编排（工具编排与多Agent编排）、三元组知识库，以及项目文件夹和知识库目录里的文件。</p>
       <p>把电脑交给别人之前，请在各自的界面里删除它们。</p>
     </div>
     ${leftovers.length > 0 && leftoversOf(leftovers)}`

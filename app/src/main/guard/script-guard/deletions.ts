@@ -33,7 +33,11 @@ const CONTINUED_LINE = /[`^][ \t]{0,9}\r?\n/g
 /** PowerShell takes it before the source too. */
 const DESTINATION = /(?<!\S)-dest[a-z]{0,7}[\s:]{1,9}(?:"[^"]{0,260}"|'[^']{0,260}'|\S{1,260})/i
 /** What PowerShell hands on through a pipe is known only when it runs. */
+const PIPED = '管道传来的文件'
 const AFTER_PIPE = /\|\s{0,50}(?:[\w.]{1,60}\\)?$/
+/** Of one file by its name they are no deletion, but of whatever a pipe brings they change as much. */
+const PIPED_CHANGE_RE = /(?<![\w.$-])(Clear-Content|Rename-Item|clc|rni|ren)(?![\w.-])(?:[ \t]+([^\r\n;|}]{0,200}))?/gi
+const PIPED_FILE = /^(?:-(?:literal)?path[\s:]{1,9})?["'(]{0,2}(?:\$\(\s{0,9})?\$(?:_|PSItem)\b/i
 /** By .NET's classes, or by an object of the system's for scripts. */
 const DOTNET_DELETE_RE =
   /(?:\b(?:IO\.(?:File|Directory)|FileSystem)\]\s{0,9}::\s{0,9}(Delete|Move)(?:File|Directory)?|\.\s{0,9}(Delete|Move)(?:File|Folder))\s{0,9}\(([^\r\n)]{0,200})/gi
@@ -70,7 +74,7 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     const before = code.slice(Math.max(0, index - 400), index)
     if (isWithinText(before, quotes)) return []
     if (isPowerShell && AFTER_PIPE.test(before)) {
-      return unknown(op, args.trim() || '管道传来的文件')
+      return unknown(op, args.trim() || PIPED)
     }
     return args.trim() ? finding(op, args) : []
   })
@@ -78,8 +82,14 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     ? [...code.matchAll(ROBOCOPY_DELETES)].map(([, args = '']) => unknown('robocopy', args))
     : []
   if (!isPowerShell) return [...commands, ...copies]
+  const changes = [...code.matchAll(PIPED_CHANGE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {
+    const before = code.slice(Math.max(0, index - 400), index)
+    const isPiped = AFTER_PIPE.test(before) || PIPED_FILE.test(args.trim())
+    return isPiped && !isWithinText(before, quotes) ? unknown(op, args.trim() || PIPED) : []
+  })
   return [
     ...commands,
+    ...changes,
     ...copies,
     ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op, other = '', args = '']) => finding(op ?? other, args)),
     ...[deletionsByFiles(code), EACH_DELETE_RE].flatMap(pattern =>

@@ -95,6 +95,11 @@ export const chatModels: Phrases = [
   ['请填写接口地址（baseURL），如 ', 'The API address is missing, such as '],
   ['接口地址换了主机，请重新填写 API 密钥', 'The address is on another host. Type the API key again.'],
   ['请求超时，对方没有应答', 'No answer came in time'],
+  [
+    '代理服务器要求登录，请在代理地址里填写用户名和密码，或联系网络管理员',
+    'The proxy wants a login. Write user name and password into its address, or ask your network’s administrator.',
+  ],
+  ['代理服务器拒绝了连接，请联系网络管理员', 'The proxy has refused the connection. Ask your network’s administrator.'],
   ['地址无效，请检查它是否以 http:// 或 https:// 开头', 'This is no address. Does it begin with http:// or https://?'],
   [
     '找不到该地址的服务器，请检查网络连接和接口地址',

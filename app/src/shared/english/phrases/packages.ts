@@ -115,8 +115,8 @@ export const packages: Phrases = [
   ['，将清空下面列出的内容。', '. What is listed here will be cleared.'],
   ['不会清空', 'Not cleared'],
   [
-    '：系统设置、大模型与图片/视频模型连接（含密钥）、其他接口（含密钥）、手机与群机器人连接、工具、编排（工具编排与多Agent编排）、三元组知识库，以及项目文件夹和知识库目录里的文件。',
-    ': settings, connections to models, pictures and videos with their keys, external services with their keys, the links to phone and group robots, tools, flows, workflows, triple knowledge bases, and the files in the folders of projects and knowledge bases.',
+    '：系统设置（含向量接口的密钥）、大模型与图片/视频模型连接（含密钥）、其他接口（含密钥）、手机与群机器人连接、工具、编排（工具编排与多Agent编排）、三元组知识库，以及项目文件夹和知识库目录里的文件。',
+    ': settings with the key for vectors, connections to models, pictures and videos with their keys, external services with their keys, the links to phone and group robots, tools, flows, workflows, triple knowledge bases, and the files in the folders of projects and knowledge bases.',
   ],
   [
     '把电脑交给别人之前，请在各自的界面里删除它们。',
