@@ -1,18 +1,26 @@
-/** What branches and loops decide by. Most values are texts from a user or a model, and are read as people mean them. */
+/**
+ * What branches and loops decide by. Whether a model's answer is a yes is asked of the model instead
+ * (`run/judgement.ts`).
+ */
 import { type FlowCondition, needsRight, OP_WORDS, operatorOf } from '../../shared/flows'
 import { fieldsOf, isRecord, textOrJson } from '../../shared/json'
 import { reportedFailure } from '../../shared/tools'
 import { asDates, asNumbers } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
 import { cutTo } from './text'
-import { isEmptyWord, isYes } from './verdicts'
+
+/** They stand for no value, whoever has written them. */
+const EMPTY = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
+
+/** Asked for one word, models set it in bold or quotes, and end it with a full stop. */
+const withoutMarks = (value: unknown): unknown =>
+  typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=.)[\s*"”」』。]+$/g, '') : value
 
 /** A tool's answer that reports a failure is a no, whatever else stands in it. */
-export const truthy = (value: unknown): boolean =>
-  !reportedFailure(value) && (typeof value === 'string' ? isYes(value) : hasValue(value))
+export const truthy = (value: unknown): boolean => !reportedFailure(value) && hasValue(withoutMarks(value))
 
 function hasValue(value: unknown): boolean {
-  if (typeof value === 'string') return !isEmptyWord(value)
+  if (typeof value === 'string') return !EMPTY.includes(value.trim().toLowerCase())
   if (typeof value === 'number') return Number.isFinite(value) && value !== 0
   return typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : value === true
 }
@@ -35,10 +43,6 @@ function contains(whole: unknown, part: unknown): boolean {
   if (Array.isArray(whole)) return whole.some(element => plainText(element) === wanted)
   return isRecord(whole) ? Object.hasOwn(whole, wanted) : plainText(whole).trim().includes(wanted.trim())
 }
-
-/** Asked for one word, models set it in bold or quotes, and end it with a full stop. */
-const withoutMarks = (value: unknown): unknown =>
-  typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=.)[\s*"”」』。]+$/g, '') : value
 
 export function evalCond(condition: unknown, context: TemplateContext): boolean {
   const given = fieldsOf(condition)

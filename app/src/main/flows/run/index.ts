@@ -3,7 +3,8 @@
  *
  * What the run answers must be true: a step that has failed counts as failed (`tested-answers.ts` says when the flow may
  * go on all the same), no item gets another one's results (`rounds.ts`), and a file that was stored is still the same
- * when it is used (`file-store.ts`). What is no failure and must be known stands in the notes.
+ * when it is used (`file-store.ts`). Whether a model's answer is a yes is for the model to say (`judgement.ts`). What is
+ * no failure and must be known stands in the notes.
  */
 
 import type { FlowRecord, FlowValues } from '../../../shared/flows'
@@ -26,6 +27,7 @@ export async function runFlow(flow: FlowRecord, inputs: FlowValues, ctx: RunCont
     soft: [],
     notes: [],
     written: new Map(),
+    answers: [],
     steps: 0,
     llmCalls: 0,
   }

@@ -4,8 +4,9 @@ import { bodyOf, nextId } from '../../../shared/flows/links'
 import { isRecord } from '../../../shared/json'
 import { exactJson } from '../../../system/exact-json'
 import { readValue } from '../../../system/model-replies'
-import { evalCond } from '../conditions'
+import { errorText } from '../../../system/util'
 import { fillTpl, lookupPath } from '../templates'
+import { holds } from './judgement'
 import { listRounds } from './rounds'
 import { addStep, fail, goOnAfter, keepValue, type Outcome, type RunState } from './state'
 
@@ -35,7 +36,10 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
   const facts = () => ({ mode, rounds, total, collect, collectedCount: collected.length })
   run.loop = node
   try {
-    while (rounds < total && (mode !== 'while' || evalCond(node.cond, data))) {
+    while (rounds < total) {
+      const isHeld = mode !== 'while' || (await holds(run, node).catch(errorText))
+      if (typeof isHeld === 'string') return failed(isHeld, facts())
+      if (!isHeld) break
       if (questions > 0 || Date.now() - toldAt > BETWEEN_NEWS_MS) {
         run.tell({ label, rounds, total, questions })
         toldAt = Date.now()
@@ -52,7 +56,7 @@ export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: str
       } else if (data.last !== undefined) collected.push(data.last)
     }
     isDone = true
-    if (mode === 'while' && rounds >= total && evalCond(node.cond, data)) {
+    if (mode === 'while' && rounds >= total && (await holds(run, node).catch(() => false))) {
       run.notes.push(`循环「${label}」做满了 ${rounds} 轮的上限，条件仍然成立，没有再做下去`)
     }
   } finally {

@@ -5,6 +5,7 @@ import { readValue, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { withLanguageRule } from '../../../system/user-language'
 import { errorText } from '../../../system/util'
 import { fillTpl } from '../templates'
+import { keepAnswer, verdictRequest } from './judgement'
 import { addStep, type Failure, fail, keepValue, type RunState } from './state'
 
 const MAX_LLM_CALLS = 40
@@ -16,16 +17,19 @@ const NO_JSON = '模型返回的不是标准 JSON，已按原文保存（可以�
 export async function execLlm(run: RunState, node: ModelNode): Promise<Failure | undefined> {
   const start = Date.now()
   const prompt = textOrJson(fillTpl(node.prompt, run.data))
+  const request = verdictRequest(run, node)
   let reply: string
   try {
-    reply = await ask(run, node, prompt)
+    reply = await ask(run, node, prompt, request)
   } catch (error) {
     return fail(run, node, errorText(error), { ms: Date.now() - start })
   }
+  const asked = { name: node.outputVar, modelId: node.modelId, prompt, wasAsked: request !== '' }
   const wantsJson = node.format === 'json'
   const parsed = wantsJson ? readValue(reply) : undefined
   if (parsed?.isCut) return fail(run, node, UNFINISHED_REPLY, { ms: Date.now() - start })
-  const result = parsed ? parsed.value : reply
+  const result = parsed ? parsed.value : keepAnswer(run, reply, asked)
+  if (parsed) run.answers.push({ ...asked, value: result, verdict: undefined })
   keepValue(run, node.outputVar, result)
   run.data.last = result
   run.typed.last = undefined
@@ -43,7 +47,7 @@ export async function execLlm(run: RunState, node: ModelNode): Promise<Failure |
   return undefined
 }
 
-async function ask(run: RunState, node: ModelNode, user: string): Promise<string> {
+async function ask(run: RunState, node: ModelNode, user: string, request: string): Promise<string> {
   const ai = run.ai()
   if (!ai) throw new Error('AI 推理节点需要大模型：请先到「🔌 大模型设置」里配置一个模型')
   if (++run.llmCalls > MAX_LLM_CALLS) {
@@ -51,7 +55,10 @@ async function ask(run: RunState, node: ModelNode, user: string): Promise<string
   }
   if (!user.trim()) throw new Error('AI 推理的提示词是空的（可能是变量没取到值）')
   const system = node.system ? textOrJson(fillTpl(node.system, run.data)) : withLanguageRule(DEFAULT_SYSTEM)
-  const reply = textOrJson((await ai.ask({ modelId: node.modelId, system, user, signal: run.ctx.signal })).text).trim()
+  const rules = [system, request].filter(Boolean).join('\n\n')
+  const reply = textOrJson(
+    (await ai.ask({ modelId: node.modelId, system: rules, user, signal: run.ctx.signal })).text,
+  ).trim()
   if (!reply) throw new Error('模型没有返回内容，请重试或换一个模型')
   return reply
 }

@@ -15,6 +15,7 @@ import {
   toolNode,
 } from '../../../../test/support/flows'
 import { memoryCommon } from '../../../../test/support/memory-common'
+import type { ModelRequest, Script } from '../../../../test/support/model-server'
 import { FlowsService } from '..'
 
 const taking = (param: string, nodeId: string, path = '') => ({ param, from: 'node', nodeId, path })
@@ -123,6 +124,81 @@ test('a list is finished however long it is, and what a limit leaves out is told
   expect(endless.summary).toMatch(/问了 40 次模型.*已收集的 40 条结果保留在变量「all」/)
   const refined = await run({ mode: 'while', maxIter: 3, cond: { left: '1' } })
   expect(refined.summary).toMatch(/做满了 3 轮的上限，条件仍然成立/)
+})
+
+const isSecondQuestion = ({ body }: ModelRequest) => body.messages[0]!.content.startsWith('你只做判断')
+
+/** One question and the branch that goes by its answer. */
+async function judged(script: Script, { prompt = '这封邮件紧急吗？', cond = {}, more = [] as object[] } = {}) {
+  const services = flowServices()
+  const server = await connectModel(services, script)
+  const asking = node('ask', 'llm', { prompt, outputVar: 'answer' })
+  const branch = node('b', 'branch', { label: '紧急吗', cond: { left: '{{answer}}', op: 'truthy', ...cond } })
+  const ends = [setting('sms', 'went', '短信'), setting('file', 'went', '归档')]
+  const way = more.length > 0 ? links('ask>m', 'm>b') : links('ask>b')
+  const run = await services.runOnce([asking, ...more, branch, ...ends], [...way, ...links('b.yes>sms', 'b.no>file')])
+  return { run, went: run.vars!.went, questions: server.requests.map(({ body }) => body.messages) }
+}
+
+test('a model is asked for a yes or no with its answer, knows what follows from it, and the text stays its own', async () => {
+  const { run, went, questions } = await judged(() => '不紧急，下周处理即可。\n\n**【判断】否**')
+  expect([went, run.vars!.answer, questions.length]).toEqual(['归档', '不紧急，下周处理即可。', 1])
+  expect(questions[0]![0]!.content).toContain('是＝接着做「sms」；否＝接着做「file」')
+  expect(questions[0]![1]!.content).toBe('这封邮件紧急吗？')
+  const opposite = await judged(() => '不紧急。【判断】否', { cond: { op: 'falsy' } })
+  expect(opposite.went).toBe('短信')
+})
+
+test.each([
+  ['不紧急。', '否', '归档'],
+  ['没有重复条目。', '否。', '归档'],
+  ['客户今天就要答复。', '是，客户在等。', '短信'],
+])('an answer without it, "%s", is asked about once more', async (answer, verdict, end) => {
+  const { went, questions } = await judged(request => (isSecondQuestion(request) ? verdict : answer))
+  expect([went, questions.length]).toEqual([end, 2])
+  expect(questions[1]![1]!.content).toContain(answer)
+})
+
+test('what is still unclear then ends the run, and neither way is gone', async () => {
+  const { run, went, questions } = await judged(() => '要看情况。')
+  expect([run.ok, run.failedAt, went, questions.length]).toEqual([false, 'b', undefined, 2])
+  expect(run.summary).toMatch(/紧急吗.*不是明确的“是”或“否”.*要看情况/)
+})
+
+test.each([
+  ['a copy', [setting('m', 'copy', '{{answer}}')], '{{copy}}'],
+  ['a text around it', [setting('m', 'x', '1')], '结论：{{answer}}'],
+])('%s of an answer is judged by the model too', async (_what, more, left) => {
+  const { went } = await judged(request => (isSecondQuestion(request) ? '否' : '不紧急。'), { more, cond: { left } })
+  expect(went).toBe('归档')
+})
+
+test('the same words may be a yes in one round and a no in the next', async () => {
+  const services = flowServices()
+  await connectModel(services, ({ index }) => `已核对。\n【判断】${index % 2 ? '是' : '否'}`)
+  const nodes = [
+    node('l', 'loop', { list: 'in', collect: 'all' }),
+    node('ask', 'llm', { prompt: '{{item}} 有重复吗？' }),
+    node('b', 'branch', { cond: { left: '{{aiText}}', op: 'truthy' } }),
+    setting('yes', 'x', '有'),
+    setting('no', 'x', '没有'),
+  ]
+  const edges = links('l>ask', 'ask>b', 'b.yes>yes', 'b.no>no')
+  const { vars } = await services.runOnce(nodes, edges, { in: ['甲', '乙', '丙'] })
+  expect(vars!.all).toEqual([{ x: '没有' }, { x: '有' }, { x: '没有' }])
+})
+
+test('a loop goes on as long as the model says so, and what no model has said costs no question', async () => {
+  const services = flowServices()
+  const server = await connectModel(services, ({ index }) => `第 ${index + 1} 稿\n【判断】${index < 2 ? '是' : '否'}`)
+  const again = { mode: 'while', maxIter: 9, cond: { left: '{{more}}', op: 'truthy' } }
+  const nodes = [
+    setting('start', 'more', '开始'),
+    node('l', 'loop', again),
+    node('ask', 'llm', { prompt: '再改一稿，还要改吗？', outputVar: 'more' }),
+  ]
+  const { ok, vars, trace } = await services.runOnce(nodes, links('start>l', 'l>ask'))
+  expect([ok, vars!.more, trace!.at(-1)!.rounds, server.requests.length]).toEqual([true, '第 3 稿', 3, 3])
 })
 
 test.each([20, 50, 200])(

@@ -26,6 +26,18 @@ export interface RunMeans {
   tell(progress: LoopProgress): void
 }
 
+/** What a model has answered in this run. */
+export interface ModelAnswer {
+  value: unknown
+  /** The variable that it went into. */
+  name: string
+  modelId: string
+  prompt: string
+  /** It was asked for a verdict too. */
+  wasAsked: boolean
+  verdict: boolean | undefined
+}
+
 export interface RunState extends RunMeans {
   flow: FlowRecord
   ctx: RunContext
@@ -40,6 +52,7 @@ export interface RunState extends RunMeans {
   typed: TemplateContext
   /** The files that this run has written, by the keys of their paths. */
   written: Map<string, { path: string; digest: string }>
+  answers: ModelAnswer[]
   /** The one whose round is under way. */
   loop?: LoopNode
   steps: number

@@ -2,8 +2,9 @@
 import { type BranchNode, entryOf, type FlowNode, type Port, type ToolNode, type VarsNode } from '../../../shared/flows'
 import { exitPassingOver, nextId, nodeOf } from '../../../shared/flows/links'
 import { errorText } from '../../../system/util'
-import { condText, evalCond } from '../conditions'
+import { condText } from '../conditions'
 import { fillTpl, pickPath } from '../templates'
+import { holds } from './judgement'
 import { execLoop } from './loop-node'
 import { execLlm } from './model-node'
 import {
@@ -77,9 +78,14 @@ async function visit(run: RunState, node: FlowNode): Promise<Port | Failure> {
   return 'out'
 }
 
-function execBranch(run: RunState, node: BranchNode): Port {
+async function execBranch(run: RunState, node: BranchNode): Promise<Port | Failure> {
   const { cond } = node
-  const picked = evalCond(cond, run.data) ? 'yes' : 'no'
+  let picked: 'yes' | 'no'
+  try {
+    picked = (await holds(run, node)) ? 'yes' : 'no'
+  } catch (error) {
+    return fail(run, node, errorText(error), { condText: condText(cond), left: fillTpl(cond.left, run.data) })
+  }
   const [left, right] = [fillTpl(cond.left, run.data), fillTpl(cond.right, run.data)]
   addStep(run, node, { ok: true, picked, condText: condText(cond), left, right })
   run.results.set(node.id, picked)

@@ -55,6 +55,10 @@ export const flowMessages: Phrases = [
   ['」在第 ', '" step '],
   [' 步失败（', ' failed ('],
   ['」失败：', '" failed: '],
+  [
+    '模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：',
+    'The model gave no clear yes or no, not even when it was asked again, so neither way was taken. Its answer: ',
+  ],
   ['」用的工具已被删除', '" uses a tool that was deleted'],
   ['」缺少必填输入：', '" lacks required inputs: '],
   [

@@ -1,0 +1,117 @@
+/**
+ * Branches and loops that go by a model's answer. The model is asked for a clear yes or no along with the answer, and
+ * once more where it gave none. What isn't clear then is told: neither way would be the right one.
+ */
+import { type BranchNode, type FlowNode, type LoopNode, type ModelNode, operatorOf, PORTS } from '../../../shared/flows'
+import { nextId, nodeOf } from '../../../shared/flows/links'
+import { reportedFailure } from '../../../shared/tools'
+import { evalCond } from '../conditions'
+import { namesMadeBy } from '../inputs'
+import { fillTpl, lookupPath, namesIn, wholeVar } from '../templates'
+import { directVerdict, VERDICT_LINES, verdictIn, withoutVerdict } from '../verdicts'
+import type { ModelAnswer, RunState } from './state'
+
+type Decider = BranchNode | LoopNode
+
+const MOST_QUESTIONS = 2
+
+/** Whether the flow goes on by a step's condition. Fails where nobody can say. */
+export async function holds(run: RunState, decider: Decider): Promise<boolean> {
+  const { cond } = decider
+  const value = fillTpl(cond?.left, run.data)
+  const answer = isVerdict(decider) && typeof value === 'string' ? answerIn(run, cond?.left) : undefined
+  if (!answer || !String(value).trim() || reportedFailure(value)) return evalCond(cond, run.data)
+  const isWhole = answer.value === value
+  let verdict = (isWhole ? answer.verdict : undefined) ?? verdictIn(String(value))
+  for (let asked = Number(answer.wasAsked); verdict === undefined && asked < MOST_QUESTIONS; asked++) {
+    verdict = directVerdict(await askAgain(run, decider, answer, String(value)))
+  }
+  if (verdict === undefined) {
+    throw new Error(
+      `模型的回答不是明确的“是”或“否”，再问一次也没有说清，所以两边都没有走。它的回答：${String(value).slice(0, 200)}`,
+    )
+  }
+  if (isWhole) answer.verdict = verdict
+  return verdict === (operatorOf(cond?.op) === 'truthy')
+}
+
+/** What a model is told beside its task, where the flow goes by what it answers. */
+export function verdictRequest(run: RunState, node: ModelNode): string {
+  const decider = node.format === 'text' && deciderFrom(run, nextId(run.flow, node, 'out'), [node.outputVar, 'last'])
+  if (!decider) return ''
+  const { yes, no } = VERDICT_LINES
+  return `先照要求回答，最后另起一行，只写「${yes}」或「${no}」，不要写别的。${purposeOf(run, decider)}`
+}
+
+/** Keeps a reply for those who will go by it. Answers it without its verdict. */
+export function keepAnswer(run: RunState, reply: string, asked: Omit<ModelAnswer, 'value' | 'verdict'>): string {
+  const value = asked.wasAsked ? withoutVerdict(reply) : reply
+  run.answers.push({ ...asked, value, verdict: verdictIn(reply) })
+  return value
+}
+
+const isVerdict = ({ kind, cond, ...node }: Decider): boolean =>
+  ['truthy', 'falsy'].includes(operatorOf(cond?.op)) && (kind === 'branch' || ('mode' in node && node.mode === 'while'))
+
+/** Also of a field of an answer, and of a text that was put together with one. */
+function answerIn({ data, answers }: RunState, template: unknown): ModelAnswer | undefined {
+  const paths = namesIn(template).flatMap(name => {
+    const pieces = name.split(/(?=[.[])/)
+    return pieces.map((_, index) => pieces.slice(0, index + 1).join(''))
+  })
+  for (const path of paths) {
+    const value = lookupPath(path, data)
+    const same = answers.filter(answer => answer.value === value)
+    const own = path === 'last' ? same.at(-1) : same.findLast(({ name }) => name === path)
+    if (own) return own
+    const latest = same.at(-1)
+    // Words that were a yes in one round and a no in another say nothing alone.
+    const isDoubtful = same.some(({ verdict }) => verdict !== latest?.verdict)
+    if (latest) return isDoubtful ? { ...latest, verdict: undefined } : latest
+  }
+  return undefined
+}
+
+/** The first step that goes by a value, before others have taken its names. */
+function deciderFrom(
+  run: RunState,
+  nodeId: string | undefined,
+  names: readonly string[],
+  passed = new Set<FlowNode>(),
+): Decider | undefined {
+  // A round that ends leads back to its loop.
+  const node = nodeOf(run.flow, nodeId) ?? run.loop
+  if (!node || passed.has(node) || names.length === 0) return undefined
+  passed.add(node)
+  let known = names
+  if (!node.disabled) {
+    const isDecider = node.kind === 'branch' || node.kind === 'loop'
+    if (isDecider && isVerdict(node) && names.includes(wholeVar(node.cond?.left ?? '') ?? '')) return node
+    const taken = [...namesMadeBy(node), ...(isDecider ? [] : ['last'])]
+    known = names.filter(name => !taken.includes(name))
+  }
+  for (const port of PORTS[node.kind]) {
+    const decider = deciderFrom(run, nextId(run.flow, node, port), known, passed)
+    if (decider) return decider
+  }
+  return undefined
+}
+
+/** A model that knows what follows knows what is meant by yes. */
+function purposeOf({ flow }: RunState, decider: Decider): string {
+  const after = (port: 'yes' | 'no') => {
+    const next = nodeOf(flow, nextId(flow, decider, port))
+    return next ? `接着做「${next.label}」` : '到此为止'
+  }
+  const ways = decider.kind === 'loop' ? ['再做一轮', '不再重复'] : [after('yes'), after('no')]
+  const [yes, no] = operatorOf(decider.cond?.op) === 'truthy' ? ways : ways.toReversed()
+  return `流程会在「${decider.label}」这一步根据它往下走：是＝${yes}；否＝${no}。`
+}
+
+async function askAgain(run: RunState, decider: Decider, { modelId, prompt }: ModelAnswer, answer: string) {
+  const ai = run.ai()
+  if (!ai) throw new Error('AI 推理节点需要大模型：请先到「🔌 大模型设置」里配置一个模型')
+  const user = `【当时的要求】\n${prompt}\n\n【当时的回答】\n${answer}\n\n【现在要判断的】\n${purposeOf(run, decider)}\n按这个回答，应该是哪一个？只输出“是”或“否”。`
+  const system = '你只做判断：只输出一个字，“是”或“否”，不要解释，不要写别的。'
+  return (await ai.ask({ modelId, system, user, signal: run.ctx.signal })).text
+}
