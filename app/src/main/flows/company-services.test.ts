@@ -45,7 +45,7 @@ async function company() {
 }
 
 test('a flow stops before a call that lacks something, and at a refusal', async () => {
-  const { ids, runOnce, arrived } = await company()
+  const { ids, runOnce, arrived, tools } = await company()
   const order = (customer: unknown) =>
     toolNode('o', ids.order!, { inputs: [fixed('customer', customer), fixed('sku', 'A')] })
   const outcomes = [
@@ -64,6 +64,10 @@ test('a flow stops before a call that lacks something, and at a refusal', async 
   ])
   expect(arrived).toEqual(['POST /pay', 'POST /moved'])
   expect((await runOnce([order('甲')])).result).toEqual({ id: 7 })
+  const usual = tools.get(ids.cancel!)!.params.map(param => ({ ...param, default: 'A-1' }))
+  tools.install({ ...tools.get(ids.cancel!)!, params: usual }, { id: ids.cancel })
+  await runOnce([toolNode('c', ids.cancel!, { inputs: [{ param: 'order', from: 'input' }] })])
+  expect(arrived.at(-1)).toBe('DELETE /orders?order=A-1')
 })
 
 test('an agent reads the same', async () => {

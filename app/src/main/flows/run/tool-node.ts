@@ -1,7 +1,7 @@
 /** A tool node: its parameters are gathered, the tool is called, and the result goes into variables and a file. */
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import type { FlowParamBinding, ToolNode } from '../../../shared/flows'
+import type { FlowParamBinding, FlowValues, ToolNode } from '../../../shared/flows'
 import type { FlowTraceStep } from '../../../shared/flows/runs'
 import { fieldsOf, textOrJson } from '../../../shared/json'
 import { reportedFailure, type ToolParam, type ToolRecord } from '../../../shared/tools'
@@ -17,16 +17,7 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   const start = Date.now()
   const tool = run.tools.get(node.toolId)
   if (!tool) return { ...fail(run, node, `节点「${node.label}」用的工具已被删除`), isRefusal: true }
-  const declared = (param: string) => tool.params.find(({ name }) => name === param)
-  const found = node.inputs.map(input => [input.param, valueFor(tool, run, input)] as const)
-  // What a required one is to come from may not be there, which is no empty text.
-  const given = found.filter(([param, value]) => (value ?? null) !== null || !declared(param)?.required)
-  const params = Object.fromEntries(given.map(([param, value]) => [param, value ?? '']))
-  for (const param of tool.params)
-    if (params[param.name] === '' && isLeftOutWhenEmpty(param, tool)) delete params[param.name]
-  const missing = node.inputs
-    .filter(({ from, param }) => from === 'input' && (params[param] ?? '') === '' && declared(param)?.required)
-    .map(({ inputName, param }) => inputName || param)
+  const { params, missing } = valuesFor(run, node, tool)
   if (missing.length > 0) {
     const error = `节点「${node.label}」缺少必填输入：${missing.join('、')}`
     return { ...fail(run, node, error, { params }), isRefusal: true }
@@ -49,6 +40,25 @@ export async function execTool(run: RunState, node: ToolNode): Promise<Failure |
   return success
     ? takeAnswer(run, node, facts, received)
     : fail(run, node, withReason(facts, error || '执行失败', body), facts)
+}
+
+/** `missing` names what the user should have typed. What else the tool lacks, it says itself. */
+function valuesFor(run: RunState, node: ToolNode, tool: ToolRecord) {
+  const params: FlowValues = {}
+  const missing: string[] = []
+  for (const input of node.inputs) {
+    const { param, from, inputName } = input
+    const declared = tool.params.find(({ name }) => name === param)
+    const value = valueFor(tool, run, input) ?? null
+    if (!declared?.required) {
+      const isEmpty = (value ?? '') === ''
+      if (!isEmpty || !declared || !isLeftOutWhenEmpty(declared, tool)) params[param] = value ?? ''
+    } else if (from === 'input' && (value ?? '') === '') {
+      if ((declared.default ?? '') === '') missing.push(inputName || param)
+      // Where it was to come from there may be nothing, which is no empty text.
+    } else if (value !== null) params[param] = value
+  }
+  return { params, missing }
 }
 
 type CallFacts = Pick<FlowTraceStep, 'toolId' | 'toolName' | 'ms' | 'params' | 'result'>
@@ -112,5 +122,5 @@ function valueFor({ source }: ToolRecord, run: RunState, binding: FlowParamBindi
  * The canvas binds every parameter, also those that nobody fills. The empty text is no number and none of a choice, and
  * a plug-in refuses the whole call for it.
  */
-const isLeftOutWhenEmpty = ({ required, type, options, place }: ToolParam, { runtime }: ToolRecord): boolean =>
-  !required && (runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length))
+const isLeftOutWhenEmpty = ({ type, options, place }: ToolParam, { runtime }: ToolRecord): boolean =>
+  runtime === 'mcp' || type !== 'string' || Boolean(place || options?.length)

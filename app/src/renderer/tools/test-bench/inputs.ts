@@ -33,13 +33,13 @@ export function inputs(params: readonly ToolParam[]): Markup {
   )}`
 }
 
-/** Whether an empty field says nothing: what a plug-in or an interface hears of, it goes by, and nobody means an empty number. */
-const saysNothing = (
-  { required, type: kind }: ToolParam,
-  runtime: ToolRuntime,
-  { type, checked, value }: HTMLInputElement,
-) =>
-  required ? kind === 'number' && value === '' : runtime !== 'node' && (type === 'checkbox' ? !checked : value === '')
+/** Whether an empty field says nothing: what a plug-in or a described interface hears of, it goes by. */
+function saysNothing(param: ToolParam, runtime: ToolRuntime, { type, checked, value }: HTMLInputElement): boolean {
+  // A script may well count from 0, but no service means the order with that number.
+  if (param.type === 'number' && value === '') return param.required || runtime !== 'node'
+  const isSilent = !param.required && (runtime === 'mcp' || param.place !== undefined)
+  return isSilent && (type === 'checkbox' ? !checked : value === '')
+}
 
 /** `bad` names a parameter whose text is no JSON. */
 export function valuesIn(
