@@ -150,6 +150,11 @@ test('an operation is called at its own server, and its service’s names outliv
   expect((await tools.invoke(id, { store: 'N' })).result).toBe('GET /v2/b?warehouse=N')
   rename('site')
   expect((await tools.invoke(id, { store: 'N' })).result).toBe('GET /v2/b?site=N')
+  for (const name of ['store', 'site']) {
+    const http = { ...imported[1]!.http, path: `/b/{${name}}/all` }
+    tools.install({ ...tools.get(id), http }, { id })
+    expect((await tools.invoke(id, { store: 'N' })).result).toBe('GET /v2/b/N/all')
+  }
 })
 
 test('a plug-in’s parameter may get another name here, and keeps its own there', async () => {

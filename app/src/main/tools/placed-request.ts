@@ -38,16 +38,19 @@ export async function placedRequest(
   const placed = placedValues(tool, params, http)
   const at = (place: ParamPlace) => placed.filter(each => each.place === place)
   const inPath = at('path')
+  /** A placeholder may have either of a parameter's names. */
+  const paramNamed = (name: string) =>
+    tool.params.find(param => outsideName(param) === name) ?? tool.params.find(param => param.name === name)
   const valueFor = (name: string) => {
-    const param = tool.params.find(each => [outsideName(each), each.name].includes(name))
+    const param = paramNamed(name)
     return param && { value: placed.find(({ key }) => key === outsideName(param))?.value }
   }
   // Some documents tell operations of one address apart by what follows a "#".
   const path = filledRoute(http.path.replace(/#.*/, ''), segment =>
     segment.replace(PLACEHOLDER, (_whole, name) => {
-      const param = inPath.find(({ key }) => key === name)
+      const declared = paramNamed(name)
+      const param = inPath.find(({ key }) => key === (declared ? outsideName(declared) : name))
       if (param && !isLeftOut(param)) return joined(param, inUrl)
-      const declared = tool.params.find(param => outsideName(param) === name)
       if (declared && declared.place !== 'path' && !declared.required) return ''
       throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
     }),
@@ -82,6 +85,8 @@ function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValu
   const values = declaredMembers(params, schema, 'service')
   const isLeftOpen = ({ name, required }: ToolParam, value: unknown) =>
     !required && value !== null && isEmptyFor(value, fieldsOf(schema.properties)[name])
+  // What somebody has written into the path counts more than where the document puts it.
+  const pathKeys = tool.params.filter(({ place }) => place === 'path').map(outsideName)
   const nulls = tool.params.filter(({ name, orNull }) => orNull && (values[name] ?? '') === '')
   return Object.entries({ ...values, ...Object.fromEntries(nulls.map(({ name }) => [name, null])) }).flatMap(
     ([name, value]) => {
@@ -89,7 +94,9 @@ function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValu
       if (value === undefined || (param && isLeftOpen(param, value))) return []
       const { place, style, explode, isFile } = param ?? {}
       const key = param ? outsideName(param) : name
-      return { key, value, place: place ?? usualPlace(http, [key]), style, explode, isFile }
+      const usual = usualPlace(http, [key, name])
+      const hasOwnPlace = place && (usual !== 'path' || pathKeys.includes(key))
+      return { key, value, place: hasOwnPlace ? place : usual, style, explode, isFile }
     },
   )
 }
