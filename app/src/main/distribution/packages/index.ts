@@ -26,6 +26,7 @@ import {
   MANIFEST_FILE,
   type PackageManifest,
   readManifest,
+  skillDigests,
   withSkillsHere,
   writePackage,
 } from './package-folder'
@@ -45,8 +46,10 @@ interface ImportMark {
 interface Arrivals {
   /** What has arrived bears its mark. */
   marked?: boolean
-  /** All that packages have ever brought. */
+  /** The agents and teams that packages have ever brought. */
   brought?: string[]
+  /** The same of skills, by their names, with how they were. */
+  skills?: Record<string, string>
 }
 
 interface PackageDependencies extends Registries, Common {
@@ -95,11 +98,12 @@ export class PackageService {
       const manifest = readManifest(readFileSync(file))
       const { packages = [], contents = [] } = mark
       if (!manifest || packages.includes(manifest.packageId)) return
-      const content = contentOf(file, manifest)
+      const skills = skillDigests(file, manifest)
+      const content = contentOf(manifest, skills)
       // Older versions only knew that they had imported something. After a reset, nothing is left of that.
       const wasReset =
         mark.imported && !mark.contents && !this._hasArrivals() && !agents.list().some(({ system }) => system)
-      if (wasReset) this._noteArrivals(manifest)
+      if (wasReset) this._noteArrivals(manifest, skills)
       const counts = wasReset || contents.includes(content) ? null : this._install(file, manifest, true)
       storeWrite(secretProtector(), IMPORT_MARKER, {
         imported: true,
@@ -138,13 +142,20 @@ export class PackageService {
 
   /** Whoever imports a package by hand wants all of it. */
   private _install(file: string, manifest: PackageManifest, isBuiltIn = false): PackageCounts {
-    const { storeRead, secretProtector } = this._deps
-    const { marked, brought } = this._arrivals()
+    const { storeRead, secretProtector, skills } = this._deps
+    const { marked, brought = [], skills: known = {} } = this._arrivals()
+    const digests = skillDigests(file, manifest)
     const hasOlderArrivals =
       !marked && (storeRead<ImportMark>(secretProtector(), IMPORT_MARKER, {}).imported === true || this._hasArrivals())
-    const broughtBefore = isBuiltIn ? new Set(brought) : undefined
-    const counts = installPackage(this._deps, file, manifest, { hasOlderArrivals, broughtBefore })
-    this._noteArrivals(manifest)
+    const counts = installPackage(this._deps, file, manifest, {
+      hasOlderArrivals,
+      ...(isBuiltIn && {
+        broughtBefore: new Set([...brought, ...Object.keys(known)]),
+        unchangedSkills: new Set(Object.keys(digests).filter(name => digests[name] === known[name])),
+      }),
+    })
+    const here = skills.idsInPackages()
+    this._noteArrivals(manifest, Object.fromEntries(Object.entries(digests).filter(([name]) => here.has(name))))
     return counts
   }
 
@@ -155,10 +166,11 @@ export class PackageService {
     return arrivals
   }
 
-  private _noteArrivals(manifest: PackageManifest): void {
+  private _noteArrivals(manifest: PackageManifest, skills: Record<string, string>): void {
     const { storeWrite, secretProtector } = this._deps
-    const brought = new Set([...(this._arrivals().brought ?? []), ...idsIn(manifest)])
-    storeWrite(secretProtector(), ARRIVALS, { marked: true, brought: [...brought] })
+    const before = this._arrivals()
+    const brought = [...new Set([...(before.brought ?? []), ...idsIn(manifest)])]
+    storeWrite(secretProtector(), ARRIVALS, { marked: true, brought, skills: { ...before.skills, ...skills } })
   }
 
   private _hasArrivals(): boolean {

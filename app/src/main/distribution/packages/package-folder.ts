@@ -7,8 +7,9 @@ import { basename, dirname, join } from 'node:path'
 import type { AgentRecord } from '../../../shared/agents'
 import type { PackageCounts } from '../../../shared/distribution'
 import { listOf } from '../../../shared/json'
+import type { SkillFolder } from '../../../shared/skills'
 import type { ExportedTeam } from '../../../shared/teams'
-import { isFolder, statOf } from '../../../system/lenient-files'
+import { statOf } from '../../../system/lenient-files'
 import { asText } from '../../../system/util'
 import { writeJsonFile } from '../../../system/whole-files'
 import { isPartOfSkill, SKILL_FILE, SKIPPED_NAMES } from '../../skills/folders'
@@ -96,25 +97,41 @@ export async function withSkillsHere<Result>(
   }
 }
 
-/** What tells one package's content from another's. Built again, the same items make the same content. */
-export function contentOf(file: string, manifest: PackageManifest): string {
-  const content = createHash('sha256').update(JSON.stringify([manifest.agents, manifest.teams]))
-  for (const name of skillNamesIn(manifest).sort()) {
-    const skill = join(dirname(file), 'skills', name)
-    if (!isFolder(skill)) continue
-    for (const path of readdirSync(skill, { recursive: true, encoding: 'utf8' }).sort()) {
-      if (statSync(join(skill, path)).isFile()) {
-        content.update(`\0${name}/${path}\0`).update(readFileSync(join(skill, path)))
-      }
+/** Tells a skill's texts and files from those of another version. Only of those that are really in the package. */
+export function skillDigests(file: string, manifest: PackageManifest): Record<string, string> {
+  const digests = entriesIn(file, manifest).map(({ name, dir }) => {
+    const digest = createHash('sha256')
+    for (const path of readdirSync(dir, { recursive: true, encoding: 'utf8' }).sort()) {
+      const found = join(dir, path)
+      if (statSync(found).isFile()) digest.update(`\0${path}\0`).update(readFileSync(found))
     }
-  }
-  return content.digest('hex')
+    return [name, digest.digest('hex')]
+  })
+  return Object.fromEntries(digests)
 }
 
-/** The packaged items' own ids; skills have their names. */
-export function idsIn(manifest: PackageManifest): string[] {
-  const items = [...listOf(manifest.agents), ...listOf(manifest.teams)]
-  return [...skillNamesIn(manifest), ...items.map(item => asText(item?.id) || `name:${asText(item?.name).trim()}`)]
+/** The same items make the same content, also when they are packed again. */
+export const contentOf = ({ agents, teams }: PackageManifest, skills: Record<string, string>): string =>
+  createHash('sha256')
+    .update(JSON.stringify([agents, teams, skills]))
+    .digest('hex')
+
+/** As the package's agents and teams are known where they come from. */
+export const idsIn = ({ agents, teams }: PackageManifest): string[] =>
+  [...listOf(agents), ...listOf(teams)].map(item => asText(item?.id) || `name:${asText(item?.name).trim()}`)
+
+const entriesIn = (file: string, manifest: PackageManifest): SkillFolder[] =>
+  skillNamesIn(manifest)
+    .map(name => ({ name, dir: join(dirname(file), 'skills', name) }))
+    .filter(({ dir }) => existsSync(join(dir, SKILL_FILE)))
+
+interface Before {
+  /** Whether a version that marked no arrivals has brought some. */
+  hasOlderArrivals: boolean
+  /** What packages have brought before. What is gone of that was deleted, and stays so. */
+  broughtBefore?: ReadonlySet<string>
+  /** Skills that are as they were brought before. Whatever the user has done with them stands. */
+  unchangedSkills?: ReadonlySet<string>
 }
 
 /** Skills first, since agents and teams need their new ids. Answers what was installed; the rest is passed over. */
@@ -122,12 +139,13 @@ export function installPackage(
   registries: Registries,
   file: string,
   manifest: PackageManifest,
-  { hasOlderArrivals, broughtBefore }: { hasOlderArrivals: boolean; broughtBefore?: ReadonlySet<string> },
+  { hasOlderArrivals, broughtBefore, unchangedSkills }: Before,
 ): PackageCounts {
-  const entries = skillNamesIn(manifest)
-    .map(name => ({ name, dir: join(dirname(file), 'skills', name) }))
-    .filter(({ dir }) => existsSync(join(dir, SKILL_FILE)))
-  registries.skills.importSystemSkills(entries, broughtBefore)
+  const entries = entriesIn(file, manifest)
+  registries.skills.importSystemSkills(
+    entries.filter(({ name }) => !unchangedSkills?.has(name)),
+    broughtBefore,
+  )
   const nameToId = registries.skills.idsInPackages()
   const isNamed = (record: { name: unknown } | null) => typeof record?.name === 'string' && record.name !== ''
   const agents = listOf(manifest.agents).filter(agent => isNamed(agent) && agent.modelConfigId)

@@ -192,6 +192,8 @@ test('a corrected installer brings what is new or changed, and nothing that the 
 
   writeFiles(join(from.skills.dshSkillsDir(), 'report'), { 'SKILL.md': skillText('report', '改正后的月报') })
   await install(from.selection)
+  // The user's own change of it stands until the package has another version.
+  writeFiles(join(there.skills.dshSkillsDir(), 'report'), { '模板.txt': '自己的' })
   const [member] = from.agents.list()
   from.agents.save({ ...member!, memoryRules: '改正后的规则' })
   from.agents.save({ name: '新来的', modelConfigId: member!.modelConfigId })
@@ -200,6 +202,7 @@ test('a corrected installer brings what is new or changed, and nothing that the 
   await install({ ...from.selection, agentIds: [added.id] })
 
   expect(there.skills.list()).toMatchObject([{ name: 'report', description: '改正后的月报' }])
+  expect(readFileSync(join(there.skills.dshSkillsDir(), 'report/模板.txt'), 'utf8')).toBe('自己的')
   expect(there.agents.list()).toMatchObject([{ memoryRules: '改正后的规则' }, { name: '新来的' }])
   expect([logged.length, there.teams.list()]).toEqual([3, []])
 })
