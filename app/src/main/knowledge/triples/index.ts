@@ -3,7 +3,8 @@
  *
  * `store/` keeps and queries them, `formats/` reads and writes other programs' texts. Two owners stand on both: this
  * service, for the page, the runner and `extraction/`, and the command-line tool (`tavrin-cli.ts`), which `bridge.ts`
- * lays into the skills folder for agents. No base stays open between two operations, so each sees what the other wrote.
+ * lays into the skills folder for agents. Scripts get its answers as JSON, and models in lines (`brief.ts`). No base
+ * stays open between two operations, so each sees what the other wrote.
  *
  * Both hold a lock file from reading to saving and replace a file whole; readers take no lock. The tool and the guard
  * that keeps an agent to its own bases read arguments with one parser.

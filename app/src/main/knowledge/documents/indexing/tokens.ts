@@ -10,16 +10,16 @@ export function wordsOf(text: string): string[] {
 }
 
 /** Letters and digits as wide as a Chinese character. */
-const WIDE = /[０-９Ａ-Ｚａ-ｚ]/
+const WIDE = /[０-９Ａ-Ｚａ-ｚ－]/
 const narrow = (sign: string) => String.fromCharCode(sign.charCodeAt(0) - 0xfee0)
 
-/** KM-310 and km 310 are both found as KM310, which is a word by itself. */
-const PARTED_NAMES = /(?<![a-z0-9])[a-z0-9]+(?:(?:[-‐-―−_·]|[ \u00a0](?=\d)(?<=[a-z]\d*.))[a-z0-9]+)+/g
+/** KM-310, km 310 and KM.310 are all found as KM310, which is a word by itself. */
+const PARTED_NAMES = /(?<![a-z0-9])[a-z0-9]+(?:(?: ?[-‐-―−_·] ?|[ \u00a0\u3000./](?=\d)(?<=[a-z]\d*.))[a-z0-9]+){1,7}/g
 
 /** JGJ 130-2011 is found as JGJ130, too. */
 const joinedNames = (text: string): string[] =>
   (text.match(PARTED_NAMES) ?? []).flatMap(name => {
-    const parts = name.split(/[^a-z0-9]/)
+    const parts = name.split(/[^a-z0-9]+/)
     return parts
       .map((_, last) => parts.slice(0, last + 1).join(''))
       .filter((joined, last) => last > 0 && isName(joined))
