@@ -114,22 +114,19 @@ test('a later version whose text was cut gives its place back to the earlier one
 
 const chapters = (...numbers: number[]) => numbers.map(each => `第${each}章\n第${each}章的正文，写到这里。\n`).join('')
 
-test('five rounds, each of which saves its own chapter as the report, leave the work of all, and each says where', async () => {
-  const versions = [
-    chapters(1, 2, 3, 4, 5, 6),
-    ...[1, 2, 3, 4, 5].map(each => `# 第${each}章\n\n第${each}章改好的正文。\n`),
-  ]
+test('five rounds, each of which saves its own chapter as the report, leave a report with the work of all', async () => {
+  const rewritten = (each: number) => `第${each}章改好的正文。`
+  const versions = [chapters(1, 2, 3, 4, 5, 6), ...[1, 2, 3, 4, 5].map(each => `# 第${each}章\n\n${rewritten(each)}\n`)]
   const saveAs = (content: string) => callTools(['save_file', { path: '报告.docx', content }])
   await using server = await startModelServer(rounds(...versions.map(saveAs)))
   const { finish } = taskRunner(server)
   const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
-  const named: string[] = []
-  for (const round of [1, 2, 3, 4, 5]) {
-    const task = await finish({ message: `改第${round}章`, skillIds: ['写作'], continueTaskId: id })
-    named.push(/可能少了原有的内容，改动前的版本在：(.+)）/.exec(task.finalText)![1]!)
-  }
-  const texts = [...named, join(projectDir, '报告.docx')].map(path => paragraphsOf(path).join('\n'))
-  expect(texts).toEqual(versions.map(text => text.replaceAll(/# |\n(?=\n|$)/g, '')))
+  for (const round of [1, 2, 3, 4, 5])
+    await finish({ message: `改第${round}章`, skillIds: ['写作'], continueTaskId: id })
+  expect(paragraphsOf(join(projectDir, '报告.docx'))).toEqual([
+    ...[1, 2, 3, 4, 5].flatMap(each => [`第${each}章`, rewritten(each)]),
+    ...['第6章', '第6章的正文，写到这里。'],
+  ])
 })
 
 test('a paragraph that the user has typed into a result isn’t lost without a word', async () => {

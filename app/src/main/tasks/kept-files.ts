@@ -102,6 +102,12 @@ export class KeptFiles {
     ]
   }
 
+  /** Those that are as they were when they were kept. */
+  async unchanged(): Promise<string[]> {
+    const changed = new Set((await this._changes()).map(({ path }) => path))
+    return this.files.flatMap(({ path }) => (changed.has(path) ? [] : path))
+  }
+
   /** Where the file is as a step has found it; empty when it isn't kept. */
   copyOf(path: string): string {
     return this._kept.get(pathKey(path))?.copy ?? ''
@@ -211,7 +217,7 @@ async function isTorn(path: string): Promise<boolean> {
 }
 
 /** The files whose last text from the model was cut before its end. */
-function pathsOfCutSaves({ events }: Pick<LiveStep, 'events'>, folder: string): Set<string> {
+export function pathsOfCutSaves({ events }: Pick<LiveStep, 'events'>, folder: string): Set<string> {
   const cut = new Set<string>()
   let isCut = false
   for (const { type, data } of events) {

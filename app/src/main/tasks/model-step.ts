@@ -1,4 +1,5 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
+import type { StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
@@ -7,6 +8,7 @@ import { maxToolRounds } from '../model-loop/budget'
 import { WatchedDocument } from '../model-loop/built-in/watched-document'
 import { NO_COST } from '../model-loop/tokens'
 import type { BackendSteps } from './backend-steps'
+import { changeableFiles, unchangedNotes, workInAnswer, workInSavedVersions } from './changed-documents'
 import { verifyClaimedFiles } from './claimed-files'
 import type { RunContext } from './context'
 import { filesToKeep } from './earlier-files'
@@ -15,6 +17,7 @@ import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { awaitedSkillNames } from './missing-skills'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
+import type { Round } from './round'
 import { snapshotDir } from './round-artifacts'
 import { runStandaloneStep } from './standalone-step'
 import { addNotes, answerOf, doubtsOf } from './step-notes'
@@ -82,6 +85,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
   if (step._autoResumeCount && !step._roundLimitHit) addNotes(step, { kind: 'resumed', times: step._autoResumeCount })
   const lacking = awaitedSkillNames(context.deps, plan.skillIds)
   if (lacking.length > 0) addNotes(step, { kind: 'without-skills', names: lacking })
+  addNotes(step, ...(await changedDocuments(context, round, step)))
   const claims = { standalone: !isRouted, skillIds: plan.skillIds, workDir: outDir }
   addNotes(step, ...(await verifyClaimedFiles(answerOf(step), claims)))
   if (position === 0 && task.mainFile?.mode === 'generate') {
@@ -97,6 +101,18 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
   }
   if (step._roundLimitHit) throw new Error(roundLimitText(maxToolRounds(context.deps.getSettings()), duty))
   await checkImageDuty(round, step, duty)
+}
+
+/** Whatever goes wrong with a document, the answer is there. */
+async function changedDocuments({ log }: RunContext, round: Round, step: LiveStep): Promise<StepNote[]> {
+  try {
+    const changed = await (step.isTextOnly ? workInAnswer(round, step) : workInSavedVersions(round, step))
+    return [...changed, ...(await unchangedNotes(round, step))]
+  } catch (error) {
+    log(`[run] 文档改动未能写入：${errorText(error)}`)
+    const paths = changeableFiles(round)
+    return paths.length > 0 ? [{ kind: 'unchanged', paths }] : []
+  }
 }
 
 const lastFailure = (step: LiveStep): string =>

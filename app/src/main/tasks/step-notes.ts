@@ -4,6 +4,7 @@
  * their words: these are for people and models.
  */
 import type { StepNote, StepText } from '../../shared/tasks'
+import { cutWhole } from '../../system/util'
 import { withoutOldNotes } from './old-notes'
 
 const LISTED = 5
@@ -87,6 +88,14 @@ export function noteText(note: StepNote): string {
       return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${note.unfinished}）`
     case 'not-restored':
       return `（说明：${note.path} 的新版本没有写完，文件正被占用，未能恢复；改动前的版本在：${note.before}）`
+    case 'worked-in':
+      return `（说明：本步写出的改动已写入 ${note.path}，其余内容保持原样）`
+    case 'not-worked-in':
+      return `（说明：${note.path} 里没有这些改动，因为没能确定它们该写在哪里：${quoted(note.texts)}）`
+    case 'stayed':
+      return `（说明：${note.path} 里保留了这些内容，新写的版本里没有它们，但没有要求删除：${quoted(note.texts)}）`
+    case 'unchanged':
+      return `⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：${listed(note.paths)}`
     case 'untouched':
       return `（说明：有 ${note.count} 处删除、移动或改名没有执行，这些文件仍在原处：${note.paths.slice(0, LISTED).join('、')}）`
     case 'without-skills':
@@ -103,6 +112,9 @@ const inLines = (paths: readonly string[]): string => paths.map(path => `- ${pat
 
 const listed = (paths: readonly string[]): string =>
   paths.slice(0, LISTED).join('、') + (paths.length > LISTED ? ` 等共 ${paths.length} 个` : '')
+
+const quoted = (texts: readonly string[]): string =>
+  listed(texts.map(text => `「${text.length > 40 ? `${cutWhole(text, 40)}…` : text.trim()}」`))
 
 const MISSING =
   '⚠️ 结果核验：以下文件路径在本机并不存在，说明任务可能并未真正执行' +

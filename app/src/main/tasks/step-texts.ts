@@ -23,11 +23,12 @@ import { noticeEvent, stepEvent } from '../model-loop/step-events'
 import type { StepTexts } from '../model-loop/work'
 import { type AttachedText, attachedTexts, storeWhole } from './attached-texts'
 import { readAttachments } from './attachments'
+import { changeableFiles } from './changed-documents'
 import type { RunContext } from './context'
 import { earlierFiles, missingResults } from './earlier-files'
 import { buildInstruction } from './instruction'
 import { buildStepSceneText } from './instruction/scene-text'
-import { fileOutputRuleText, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
+import { changesText, fileOutputRuleText, STABILITY_TEXT, stepBoundaryText } from './instruction/step-blocks'
 import type { ImageDuty } from './pictures'
 import type { StepPlan } from './plans'
 import { priorRoundsText } from './prior-rounds'
@@ -176,9 +177,10 @@ async function stepBlocks(
   hasFileRules: boolean,
   duty: ImageDuty,
 ): Promise<string[]> {
-  const { task, plans, outDir } = round
+  const { task, plans, outDir, before } = round
   const isShared = task.mode === 'workflow' || task.mode === 'multi'
   return [
+    isActing || task.teamId ? '' : changesText(changeableFiles({ task, before }).map(path => basename(path))),
     hasFileRules && !duty.scriptPolicy
       ? `【文件保存与命名规则（重要，必须严格遵循）】\n${fileOutputRuleText(outDir)}`
       : '',

@@ -89,6 +89,12 @@ export type StepNote =
   | { kind: 'restored'; path: string; unfinished: string }
   /** The version that broke off is still in its place, because somebody has it open. */
   | { kind: 'not-restored'; path: string; before: string }
+  /** A text that the step has written for a document was worked into it. */
+  | { kind: 'worked-in'; path: string }
+  /** What was written for the document and isn't in it, and what is still in it though the new version lacks it. */
+  | { kind: 'not-worked-in' | 'stayed'; path: string; texts: string[] }
+  /** The answer speaks of changes, and these are as they were. */
+  | { kind: 'unchanged'; paths: string[] }
   | { kind: 'untouched'; count: number; paths: string[] }
   /** Skills that the step is bound to, and that aren't here yet. */
   | { kind: 'without-skills'; names: string[] }

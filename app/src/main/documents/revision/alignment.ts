@@ -6,7 +6,7 @@ export type Matches = Map<number, number>
 
 /** Less than this in common is another line on the same subject. */
 const ALIKE = 0.4
-/** Beyond it only lines that say the same are found. */
+/** More pairs of lines would take too long. */
 const MOST_COMPARED = 400_000
 
 /** Lines that say the same decide, and what lies between them is compared by likeness. Moved ones are found last. */
@@ -28,12 +28,34 @@ export function matchLines(old: readonly Spoken[], version: readonly Spoken[]): 
 
 type Pair = [at: number, own: number]
 
-/** In the order of both texts. */
+/** In the order of both texts: lines with the same number and words part them, and where much is left, the same words. */
 function aligned(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
+  return parted(old, version, left, right, numbered, (ownLeft, ownRight) =>
+    ownLeft.length * ownRight.length <= MOST_COMPARED
+      ? between(old, version, ownLeft, ownRight)
+      : parted(old, version, ownLeft, ownRight, unnumbered, (restLeft, restRight) =>
+          restLeft.length * restRight.length <= MOST_COMPARED ? between(old, version, restLeft, restRight) : [],
+        ),
+  )
+}
+
+const numbered = ({ number, words }: Spoken): string => `${number} ${words}`.trim()
+const unnumbered = ({ number, words }: Spoken): string => (words.length < 4 ? `${number} ${words}`.trim() : words)
+
+function parted(
+  old: readonly Spoken[],
+  version: readonly Spoken[],
+  left: number[],
+  right: number[],
+  keyOf: (line: Spoken) => string,
+  fill: (left: number[], right: number[]) => Pair[],
+): Pair[] {
   const pairs: Pair[] = []
   let [fromLeft, fromRight] = [0, 0]
-  for (const [toRight, toLeft] of [...anchors(old, version, left, right), [right.length, left.length] as Pair]) {
-    pairs.push(...between(old, version, left.slice(fromLeft, toLeft), right.slice(fromRight, toRight)))
+  const end: Pair = [right.length, left.length]
+  for (const [toRight, toLeft] of [...anchors(old, version, left, right, keyOf), end]) {
+    const [gone, come] = [left.slice(fromLeft, toLeft), right.slice(fromRight, toRight)]
+    if (gone.length > 0 && come.length > 0) pairs.push(...fill(gone, come))
     if (toRight < right.length) pairs.push([right[toRight]!, left[toLeft]!])
     ;[fromLeft, fromRight] = [toLeft + 1, toRight + 1]
   }
@@ -41,12 +63,17 @@ function aligned(old: readonly Spoken[], version: readonly Spoken[], left: numbe
 }
 
 /** Lines that stand once in each text, and in the same order in both. */
-function anchors(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
+function anchors(
+  old: readonly Spoken[],
+  version: readonly Spoken[],
+  left: number[],
+  right: number[],
+  keyOf: (line: Spoken) => string,
+): Pair[] {
   const once = (spoken: readonly Spoken[], places: number[]) => {
     const found = new Map<string, number>()
     for (const [index, place] of places.entries()) {
-      const { words, number } = spoken[place]!
-      const key = words.length < 4 ? `${number} ${words}` : words
+      const key = keyOf(spoken[place]!)
       found.set(key, found.has(key) ? -1 : index)
     }
     return found
@@ -55,7 +82,7 @@ function anchors(old: readonly Spoken[], version: readonly Spoken[], left: numbe
   const both: Pair[] = []
   for (const [key, at] of once(version, right)) {
     const place = own.get(key) ?? -1
-    if (at >= 0 && place >= 0 && key !== ' ') both.push([at, place])
+    if (key && at >= 0 && place >= 0) both.push([at, place])
   }
   return longestRising(both.sort(([one], [other]) => one - other))
 }
@@ -74,20 +101,18 @@ function longestRising(pairs: readonly Pair[]): Pair[] {
     ends[low] = index
   }
   const rising: Pair[] = []
-  for (let index = ends.at(-1) ?? -1; index >= 0; index = before[index]!) rising.unshift(pairs[index]!)
-  return rising
+  for (let index = ends.at(-1) ?? -1; index >= 0; index = before[index]!) rising.push(pairs[index]!)
+  return rising.reverse()
 }
 
 /** The pairs that have most in common together. */
 function between(old: readonly Spoken[], version: readonly Spoken[], left: number[], right: number[]): Pair[] {
-  if (left.length === 0 || right.length === 0) return []
-  const isLarge = left.length * right.length > MOST_COMPARED
   const width = left.length + 1
   const best = new Float32Array((right.length + 1) * width)
   const worthOf = (at: number, own: number) => {
     const [line, other] = [version[right[at]!]!, old[left[own]!]!]
-    if (saysTheSame(line, other)) return line.number === other.number ? 2 : 1.9
-    const common = isLarge ? 0 : likeness(line, other)
+    if (saysTheSame(line, other)) return line.number === other.number ? 2 : 1.5
+    const common = likeness(line, other)
     return common >= ALIKE ? common : 0
   }
   for (let at = right.length - 1; at >= 0; at--) {

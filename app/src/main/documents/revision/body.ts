@@ -38,6 +38,8 @@ export interface Changed {
   changes: number
   /** What the version says and the text doesn't now. */
   unplaced: string[]
+  /** From 0 to 1: how much of the version the text has had in some form. */
+  known: number
   /** What the version lacks and the text still has, though the version has what stands around it. */
   kept: string[]
 }
@@ -127,6 +129,7 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
     content: beginning + moved.map(block => blocks.get(block)).join(''),
     changes: changes + (moved.some((block, index) => index > 0 && block < moved[index - 1]!) ? 1 : 0),
     unplaced: unplaced.map(said),
+    known: plan.known,
     kept: kept.map(own => places[own]!.line.text),
   }
 }

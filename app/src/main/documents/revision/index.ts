@@ -6,7 +6,7 @@
  * `lines.ts` says what two lines have in common and `alignment.ts` which belong together; `plan.ts` decides what stays,
  * goes and comes. A body carries that out in its own form: `word-body.ts`, `text-body.ts`, `csv-body.ts`.
  */
-import { documentIn } from '../answered-text'
+import { documentIn, isClaim } from '../answered-text'
 import { type Body, type Changed, type NewLine, placesIn, withChanges } from './body'
 import { csvBody, csvLines } from './csv-body'
 import type { Line } from './lines'
@@ -16,7 +16,8 @@ import { linesIn, textBody } from './text-body'
 import { Wish } from './wish'
 
 export type { Changed } from './body'
-export { wantsLess } from './wish'
+export { PASSAGES_ASKED, passagesIn } from './passages'
+export { wantsChange, wantsLess } from './wish'
 
 /** `wish` is what the user wants changed. */
 export function changedBody(body: Body, version: readonly NewLine[], wish: string): Changed {
@@ -26,7 +27,7 @@ export function changedBody(body: Body, version: readonly NewLine[], wish: strin
 /** The same of what a model has written: pairs of passages, the text or a part of it. */
 export function bodyWithAnswer(body: Body, answer: string, wish: string): Changed {
   const passages = passagesIn(answer)
-  if (passages.length === 0) return changedBody(body, linesIn(documentIn(answer)), wish)
+  if (passages.length === 0) return changedBody(body, isClaim(answer) ? [] : linesIn(documentIn(answer)), wish)
   const { plan, version } = planOfPassages(linesOf(body), passages)
   return withChanges(body, version, plan)
 }

@@ -47,6 +47,7 @@ export function planOfPassages(
     added: new Map(),
     order: undefined,
     unplaced: [],
+    known: 1,
     kept: [],
   }
   const push = (line: NewLine) => version.push(line) - 1

@@ -18,6 +18,8 @@ export interface Plan {
   order: number[] | undefined
   /** Of the version: no place was found for them. */
   unplaced: number[]
+  /** How much of the version was found in the text. */
+  known: number
   /** Of the text: the version, which has what stands around them, lacks them. */
   kept: number[]
 }
@@ -46,6 +48,7 @@ class Comparison {
     added: new Map(),
     order: undefined,
     unplaced: [],
+    known: 0,
     kept: [],
   }
 
@@ -94,6 +97,8 @@ class Comparison {
   }
 
   plan(): Plan {
+    const said = this._new.filter((line, at) => !isEmpty(line) && !this._placeholders.has(at)).length
+    this._plan.known = this._matches.size / Math.max(1, said)
     for (const at of this._placeholders) {
       if (!isPlaceholder(this._version[at]!.text) && !this._standsForText(at)) this._placeholders.delete(at)
     }

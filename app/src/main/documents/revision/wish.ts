@@ -11,6 +11,14 @@ const ANEW =
 const ONLY = /[只仅](?:保留|留|要|剩)|keep only|only keep|nothing but/i
 const MORE = /补充|增加|新增|添加|追加|加[上入一个]|再加|插入|补[上一]|\badd\b|insert|append/i
 
+const OTHERWISE =
+  /改|换成|换为|更新|更正|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
+const ASKS = /[?？吗]\s*$|哪些|有没有|是否|为什么|怎么样?|建议|意见/
+
+/** Whether somebody wants a text itself to be another, and no answer about it. */
+export const wantsChange = (wish: string): boolean =>
+  (OTHERWISE.test(wish) || wantsLess(wish) || MORE.test(wish)) && !ASKS.test(wish)
+
 export const wantsLess = (wish: string): boolean => LESS.test(wish) || ANEW.test(wish) || ONLY.test(wish)
 
 export class Wish {

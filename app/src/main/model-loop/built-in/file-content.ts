@@ -9,7 +9,9 @@ import { batchFileBytes, isBatchFile } from '../../../system/batch-file'
 import { statOf } from '../../../system/lenient-files'
 import { decodeText, readBeginning } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
+import { documentIn, withoutFence } from '../../documents/answered-text'
 import { csvText, isCsv } from '../../documents/csv-file'
+import { draftPath } from '../../documents/draft-path'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import { isUntouched } from '../../documents/word-writer/untouched'
 
@@ -24,12 +26,16 @@ interface Writing {
 export class Refusal extends Error {}
 
 const isWord = (path: string): boolean => /\.docx$/i.test(path)
+const isText = (path: string): boolean => /\.(?:docx|md|markdown|txt)$/i.test(path)
 
 /** Answers the Markdown of a Word file, to which more can be added. */
-export async function writeAsNamed(path: string, { content, append, earlier }: Writing): Promise<string | undefined> {
+export async function writeAsNamed(path: string, writing: Writing): Promise<string | undefined> {
   const otherWay = otherWayFor(path)
   if (otherWay) throw new Refusal(otherWay)
+  const { append, earlier } = writing
+  const content = append ? writing.content : ownContent(path, writing.content)
   if (isWord(path)) {
+    if (await holdsMore(path)) return changeAside(path, { content, append, earlier })
     const before = await wordText(path, append, earlier)
     const markdown = append ? before + breakBetween(before, content) + content : content
     await writeWholeFile(path, await renderDocxFromMd(markdown, { isOnlyText: true }))
@@ -39,6 +45,17 @@ export async function writeAsNamed(path: string, { content, append, earlier }: W
   if (append && !isEncoded) await appendFile(path, (await breakBefore(path, content)) + content)
   else await writeWholeFile(path, await encoded(path, append ? decodeText(await readFile(path)) + content : content))
   return undefined
+}
+
+/** Without what models put around a file's text. */
+const ownContent = (path: string, content: string): string =>
+  isText(path) ? documentIn(content) : isCsv(path) ? content : withoutFence(content, false)
+
+/** A text can't stand for such a file. What it changes is worked in when the step ends. */
+async function changeAside(path: string, { content, append, earlier = '' }: Writing): Promise<string> {
+  const markdown = append ? earlier + breakBetween(earlier, content) + content : content
+  await writeWholeFile(draftPath(path), markdown)
+  return markdown
 }
 
 /** Models write long texts in pieces and forget the line break between two. One that was cut goes on where it was. */
@@ -71,8 +88,8 @@ async function breakBefore(path: string, piece: string): Promise<string> {
   }
 }
 
-export function noteOn(path: string): string {
-  if (isWord(path)) return '（已按 Markdown 排成真正的 Word 文档）'
+export async function noteOn(path: string): Promise<string> {
+  if (isWord(path)) return (await holdsMore(path)) ? ASIDE : '（已按 Markdown 排成真正的 Word 文档）'
   return isCsv(path)
     ? '（含中文的 .csv 带字节顺序标记，Excel 可直接打开；用 Python 读取时请写 encoding="utf-8-sig"）'
     : ''
@@ -85,22 +102,29 @@ async function encoded(path: string, content: string): Promise<string | Uint8Arr
   return /\.ps1$/i.test(path) && !content.startsWith('\ufeff') ? `\ufeff${content}` : content
 }
 
-/** What is in a Word file, where that is no more than text. */
+/** Whether a Word file holds what no text does: formats, pictures, comments, or what somebody has changed in it. */
+async function holdsMore(path: string): Promise<boolean> {
+  return existsSync(path) && !isPretended(path) && !(await isUntouched(path))
+}
+
+/** Older versions have saved texts as they were under such names. */
+function isPretended(path: string): boolean {
+  const beginning = readBeginning(path, 4096)
+  return !beginning.includes(0) && !beginning.toString('latin1').startsWith('PK')
+}
+
+/** What is in a Word file that is no more than text. */
 async function wordText(path: string, append: boolean, earlier: string | undefined): Promise<string> {
   if (!existsSync(path)) return ''
-  const beginning = readBeginning(path, 4096)
-  // Older versions have saved texts as they were under such names.
-  if (!beginning.includes(0) && !beginning.toString('latin1').startsWith('PK')) return decodeText(await readFile(path))
-  if (!(await isUntouched(path))) throw new Refusal(HAS_MORE)
+  if (isPretended(path)) return decodeText(await readFile(path))
   if (append && earlier === undefined) throw new Refusal(NOT_KNOWN)
   return earlier ?? ''
 }
 
-const BY_SCRIPT = '请写一个 python-docx 脚本（.py），用 run_script 执行：打开该文件，改好后保存回原路径'
+const ASIDE =
+  '（这个 Word 文件里有格式、图片或批注，或者有人改过，所以没有整个替换：本步结束时，软件会把你写的改动并入其中，其余内容原样保留。只写改动的部分即可，不必重写全文）'
 
-const HAS_MORE =
-  '该 Word 文件不是 save_file 写的，或写好后又被修改过：用文字覆盖会丢掉其中的格式、图片和批注，因此没有写入。' +
-  `要修改它，${BY_SCRIPT}；要写的是另一份文件时，请换一个文件名。`
+const BY_SCRIPT = '请写一个 python-docx 脚本（.py），用 run_script 执行：打开该文件，改好后保存回原路径'
 
 const NOT_KNOWN = `该 Word 文件是更早写好的，不能用 append 接着写，文件未改动。${BY_SCRIPT}；或不带 append，重新写入全文。`
 

@@ -105,7 +105,7 @@ async function write(path: string, outputDir: string, writing: Writing): Promise
     const notes = [
       appended ? `（追加 ${content.length} 字）` : '',
       replaced ? REPLACED : '',
-      noteOn(path),
+      await noteOn(path),
       writing.salvaged ? salvagedNote(content.length) : '',
       fixed > 0
         ? `（正文里的路径已自动纠正 ${fixed} 处：模型把真实路径写成了带空格/大小写不一致的版本，已按磁盘真实路径改写，脚本可直接使用）`

@@ -2,9 +2,9 @@
 import { basename } from 'node:path'
 import type { MainDocumentRef } from '../../../shared/tasks'
 import { isBelow } from '../../../system/paths'
+import { draftPath } from '../../documents/draft-path'
 import { picturePlace } from '../../documents/picture-places'
 import type { WordMarks } from '../../documents/word-marks'
-import { draftPath } from '../main-document/drafts'
 import { mainFilePreview } from '../main-document/preview'
 import { isDocx } from '../word-files'
 
@@ -99,7 +99,7 @@ const draftDemands = (path: string): string[] => [
   '3) 严禁把草稿全文原样再重复输出一大段在回复里（可给简短总结）；严禁虚构“docx 已生成/已保存”等说法（docx 由软件自动生成）。',
 ]
 
-const READ_ONLY = '本步没有文件工具，不能改动该文档：请依据以上内容，把本步的成果作为回答正文完整写出。'
+const READ_ONLY = '本步没有文件工具：要修改该文档时，按【修改已有文件】的写法给出改动；其它成果作为回答正文完整写出。'
 
 const ONLY_PREPARED =
   '正文和【用户手工标注】（加粗、蓝色等标出的待处理位置）都必须原样保留；本步只通过下文指明的脚本写入该文件，不用其它方式改动它。'

@@ -1,4 +1,5 @@
 /** What a step is told about its place among the others, about its files, and about the user's machine. */
+import { PASSAGES_ASKED } from '../../documents/revision'
 import type { StepPlan } from '../plans'
 
 /** A step of a workflow minds its own part only. */
@@ -49,3 +50,10 @@ export const fileOutputRuleText = (outDir: string): string =>
     '4) 以工具返回的真实结果为准（save_file 返回“已保存”和字节数；脚本请自己打印所生成文件的路径与大小），' +
       '再如实报告文件的真实绝对路径；严禁在没有真正保存的情况下声称已保存。',
   ].join('\n')
+
+/** For whoever has no tools. Empty when there is no file that its answer could change. */
+export const changesText = (names: readonly string[]): string =>
+  names.length === 0
+    ? ''
+    : `【修改已有文件】用户要求修改${names.map(name => `《${name}》`).join('、')}时，不要把全文重写一遍，只写出改动：${PASSAGES_ASKED}` +
+      '提问、总结、翻译等其它要求，照常直接回答。'

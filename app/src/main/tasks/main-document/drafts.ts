@@ -7,6 +7,7 @@ import { pathKey } from '../../../system/paths'
 import { decodeText, errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
+import { draftPath, draftStem } from '../../documents/draft-path'
 import { renderDocxFromMd } from '../../documents/markdown-to-word'
 import type { FolderSnapshot } from '../round-artifacts'
 import { isDocx, isRealDocx } from '../word-files'
@@ -14,11 +15,6 @@ import { type Draft, joinDrafts } from './joined-drafts'
 
 const MIN_CHARACTERS = 80
 const FAILED = '【第一步主载体自动生成失败】'
-
-const draftStem = (path: string): string => `${path.replace(/\.docx$/i, '')}.内容`
-
-/** The first draft has no number. */
-export const draftPath = (path: string, number: number | '' = ''): string => `${draftStem(path)}${number}.md`
 
 /** Those that exist, in the order of their numbers. */
 async function docxDraftPaths(path: string): Promise<string[]> {

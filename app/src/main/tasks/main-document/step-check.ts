@@ -2,11 +2,11 @@
 import { basename } from 'node:path'
 import type { FileFingerprint, StepFileCheck } from '../../../shared/tasks'
 import { samePath } from '../../../system/paths'
+import { draftPath } from '../../documents/draft-path'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import type { LiveStep } from '../records'
 import { answerOf, notesOf, noteText } from '../step-notes'
 import { isRealDocx } from '../word-files'
-import { draftPath } from './drafts'
 
 const IN_PATH = '[^\\s"\'`）】]'
 /** Slashes also stand in web addresses and in "和/或". */

@@ -97,6 +97,22 @@ const resuming: Forms = [
     '(The new version of {1} was not finished, and another program holds the file, so the earlier one could not be put back. It is kept here: {2})',
   ],
   [
+    '（说明：本步写出的改动已写入 {name}，其余内容保持原样）',
+    '(What this step has written was worked into {1}. Everything else is as it was.)',
+  ],
+  [
+    '（说明：{name} 里没有这些改动，因为没能确定它们该写在哪里：{names}）',
+    '({1} does not have these changes, because their place could not be told: {2})',
+  ],
+  [
+    '（说明：{name} 里保留了这些内容，新写的版本里没有它们，但没有要求删除：{names}）',
+    '({1} still has these texts. The new version lacks them, but nobody asked for that: {2})',
+  ],
+  [
+    '⚠️ 结果核验：本步没有改动文件，这些文件与之前相同：{names}',
+    '⚠️ This step has changed no file. These are as they were: {1}',
+  ],
+  [
     '（说明：有文件比改动前短了，改动前的版本在：{names}）',
     '(Some files are now shorter. Their earlier versions are kept here: {1})',
   ],

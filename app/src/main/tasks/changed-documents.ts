@@ -1,0 +1,168 @@
+/**
+ * A part that a model has saved over a whole document, or answered for it, becomes a change of that part. This is judged
+ * after the step's last answer: long texts are written piece by piece, and the first call has only the beginning.
+ *
+ * Scripts edit a document in its place, and nothing of theirs is touched here.
+ */
+import { createReadStream, existsSync } from 'node:fs'
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import type { StepNote } from '../../shared/tasks'
+import { isBelow, pathKey, samePath } from '../../system/paths'
+import { decodeText } from '../../system/util'
+import { replaceFileLater, writeWholeFile } from '../../system/whole-files'
+import { changeWordFile } from '../documents/changed-word-file'
+import { forExcel, isCsv } from '../documents/csv-file'
+import { draftPath } from '../documents/draft-path'
+import { type Changed, changedText, passagesIn, wantsChange } from '../documents/revision'
+import { earlierFiles, isResultFile } from './earlier-files'
+import type { FoundFile } from './folder-walk'
+import { pathsOfCutSaves } from './kept-files'
+import type { KeptFile, LiveStep } from './records'
+import type { Round } from './round'
+import { snapshotDir } from './round-artifacts'
+import { answerOf } from './step-notes'
+import { isDocx } from './word-files'
+
+type Outcome = Omit<Changed, 'content'>
+
+/** What a text can change. */
+const CHANGEABLE = /\.(?:docx|md|markdown|txt|csv)$/i
+const ANY_RESULT = /\.(?:docx?|md|markdown|txt|csv|xlsx?|xlsm|pptx?)$/i
+/** An answer about a document has less of it than a version has. */
+const KNOWN = 0.5
+
+const wishOf = ({ options, params }: Pick<Round, 'options' | 'params'>): string => options.userWords ?? params.message
+
+/** What `save_file` has written in a document's place. */
+export async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNote[]> {
+  // The rest of a text that was cut may never come.
+  const cut = pathsOfCutSaves(step, round.outDir)
+  const saved = new Set((step.savedFiles ?? []).map(path => pathKey(path)).filter(key => !cut.has(key)))
+  const notes: StepNote[] = []
+  for (const file of round.kept.files) {
+    if (!CHANGEABLE.test(file.path)) continue
+    const written = saved.has(pathKey(file.path)) ? file.path : twinOf(round, file, saved)
+    const outcome = written && (await changeBySaved(file, written, wishOf(round)))
+    if (outcome) notes.push(...notesOn(written, outcome))
+  }
+  return notes
+}
+
+/** A document outside the task's folder is saved there under its own name, because nothing may be saved beside it. */
+function twinOf({ outDir, kept }: Round, { path }: KeptFile, saved: ReadonlySet<string>): string {
+  const twin = join(outDir, basename(path))
+  const isOther = isBelow(outDir, path) || kept.files.some(file => samePath(file.path, twin))
+  return !isOther && saved.has(pathKey(twin)) ? twin : ''
+}
+
+/** Nothing where the text was taken as it is. */
+async function changeBySaved({ copy }: KeptFile, written: string, wish: string): Promise<Outcome | undefined> {
+  if (!isDocx(written)) {
+    const [old, now] = [decodeText(await readFile(copy)), decodeText(await readFile(written))]
+    const { content, ...outcome } = changedText(old, now, wish, isCsv(written))
+    // With nothing in common it is another text, whatever its name.
+    if (outcome.known === 0 || content === now) return undefined
+    await writeText(written, content)
+    return outcome
+  }
+  const draft = draftPath(written)
+  if (!existsSync(draft)) {
+    return changeWord(written, { file: copy, version: { file: written }, wish }, ({ known }) => known > 0)
+  }
+  const text = decodeText(await readFile(draft))
+  const outcome = await changeWordFile({ file: written, version: { text }, wish }, written)
+  await rm(draft, { force: true })
+  return outcome
+}
+
+const writeText = (path: string, text: string): Promise<void> =>
+  writeWholeFile(path, isCsv(path) ? forExcel(text) : text)
+
+/** Only when the outcome `isMeant` does it take the place of what is there. */
+async function changeWord(
+  path: string,
+  change: Parameters<typeof changeWordFile>[0],
+  isMeant: (outcome: Outcome) => boolean,
+): Promise<Outcome | undefined> {
+  const folder = await mkdtemp(join(tmpdir(), 'oltrane-changed-'))
+  const aside = join(folder, basename(path))
+  try {
+    const outcome = await changeWordFile(change, aside)
+    if (!isMeant(outcome)) return undefined
+    await replaceFileLater(path, createReadStream(aside))
+    return outcome
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** What a model without tools has answered for one of the documents that it was shown. */
+export async function workInAnswer(round: Round, step: LiveStep): Promise<StepNote[]> {
+  const { task, kept } = round
+  const answer = answerOf(step)
+  const isPairs = passagesIn(answer).length > 0
+  if (task.teamId || (!isPairs && !wantsChange(wishOf(round)))) return []
+  for (const path of changeableFiles(round)) {
+    await kept.keep([{ path, origin: 'given' }])
+    const outcome = await changeByAnswer(path, answer, wishOf(round), isPairs)
+    if (outcome) return notesOn(path, outcome)
+  }
+  return []
+}
+
+/** Those that a step without tools can change by its answer. */
+export function changeableFiles({ task, before }: Pick<Round, 'task' | 'before'>, kinds = CHANGEABLE): string[] {
+  const { mainFile, attachments } = task
+  const paths = [mainFile?.path ?? '', ...attachments.map(({ path }) => path), ...earlierFiles(task, before)]
+  const files = paths.filter(path => path && kinds.test(path) && existsSync(path))
+  return files.filter((path, index) => files.findIndex(other => samePath(other, path)) === index)
+}
+
+async function changeByAnswer(
+  path: string,
+  answer: string,
+  wish: string,
+  isPairs: boolean,
+): Promise<Outcome | undefined> {
+  const isMeant = ({ changes, known }: Outcome) => changes > 0 && (isPairs || known >= KNOWN)
+  if (isDocx(path)) return changeWord(path, { file: path, version: { text: answer }, wish }, isMeant)
+  const { content, ...outcome } = changedText(decodeText(await readFile(path)), answer, wish, isCsv(path))
+  if (!isMeant(outcome)) return undefined
+  await writeText(path, content)
+  return outcome
+}
+
+function notesOn(path: string, { changes, unplaced, kept }: Outcome): StepNote[] {
+  return [
+    ...(changes > 0 ? [{ kind: 'worked-in' as const, path }] : []),
+    ...(unplaced.length > 0 ? [{ kind: 'not-worked-in' as const, path, texts: unplaced }] : []),
+    ...(kept.length > 0 ? [{ kind: 'stayed' as const, path, texts: kept }] : []),
+  ]
+}
+
+/** Speaks of a change to a text or file: "已更新订单状态" is none. */
+const CLAIM =
+  /(?:已|都)[^。；\n]{0,40}?(?:修改|更新|改[好为成完]|替换|删除|删去|补充|添加|加[入上]|调整|写入|保存)|(?:修改|更新|替换|调整|保存)(?:完成|完毕|好了)|\b(?:updated|changed|modified|saved|replaced|edited|revised)\b/i
+const A_FILE = /文件|文档|原文|保存|写入|覆盖|\.\w{2,5}\b|\b(?:file|document|saved?)\b/i
+
+/** "已修改并保存" is held against the files that the step had at hand. Only when none was changed or made is it untrue. */
+export async function unchangedNotes(round: Round, step: LiveStep): Promise<StepNote[]> {
+  const claims = answerOf(step)
+    .split(/[。！!\n]/)
+    .filter(sentence => CLAIM.test(sentence) && A_FILE.test(sentence))
+  const atHand = changeableFiles(round, ANY_RESULT)
+  if (claims.length === 0 || atHand.length === 0) return []
+  const same = await round.kept.unchanged()
+  const now = await snapshotDir(round.outDir)
+  const isAsBefore = ({ path, size, mtimeMs }: FoundFile) => {
+    const before = round.before.get(pathKey(path))
+    return before?.size === size && before.mtimeMs === mtimeMs
+  }
+  const hasChanged = [...now.values()].some(file => isResultFile(file.path) && !isAsBefore(file))
+  const outside = round.kept.files.filter(({ path }) => !same.includes(path))
+  if (hasChanged || outside.length > 0) return []
+  const named = atHand.filter(path => claims.some(claim => claim.includes(basename(path))))
+  return [{ kind: 'unchanged', paths: named.length > 0 ? named : atHand }]
+}
