@@ -1,10 +1,11 @@
 /** A company's services, called on each road: by a flow and by an agent. What arrives there is looked at. */
 import { text } from 'node:stream/consumers'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { serve } from '../../../test/support/external'
 import { fixed, flowServices, links, setting, toolNode } from '../../../test/support/flows'
 import { callTools, startModelServer } from '../../../test/support/model-server'
-import { NO_TOOLS, standaloneStep } from '../../../test/support/standalone-step'
+import { startOwnBackend } from '../../../test/support/own-backend'
+import { taskRunner } from '../../../test/support/task-runner'
 
 async function company() {
   const arrived: string[] = []
@@ -70,23 +71,24 @@ test('a flow stops before a call that lacks something, and at a refusal', async 
   expect(arrived.at(-1)).toBe('DELETE /orders?order=A-1')
 })
 
-test('an agent reads the same', async () => {
+test.each(['standalone', 'routed'])('an agent on a %s model reads the same', async road => {
   const { ids, tools, arrived } = await company()
   const name = (key: string) => tools.get(ids[key]!)!.fnName
   await using server = await startModelServer([
     callTools([name('order'), { sku: 'A' }], [name('cancel'), {}], [name('pay'), {}], [name('moved'), {}]),
     '好',
   ])
-  const boundTools = tools.resolveBound(Object.values(ids))
-  const step = standaloneStep({
-    baseURL: server.baseURL,
-    deps: { tools },
-    inputs: { tools: { ...NO_TOOLS, boundTools, files: true } },
-  })
-  await step.run()
+  const { manager, dsh, models } = await startOwnBackend()
+  const standalone = road === 'standalone'
+  await models.save({ name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL, standalone })
+  const model = models.list().configs[0]!
+  const agent = { id: 'a', name: '助手', description: '', modelConfigId: model.id, toolIds: Object.values(ids) }
+  const agents = [{ ...agent, skillIds: [], pluginIds: [] }]
+  const { run, finish } = taskRunner({ model, agents, deps: { dsh, backendManager: manager, tools } })
+  onTestFinished(() => run.dispose())
+  await finish({ mode: 'single', agentIds: ['a'], message: '下单' })
   const results = server.requests[1]!.body.messages.filter(({ role }) => role === 'tool')
-  const told = results.map(({ content }) => JSON.parse(content))
-  expect(told).toMatchObject([
+  expect(results.map(({ content }) => JSON.parse(content))).toMatchObject([
     { success: false, error: '缺少必填参数：customer。这次调用没有发出' },
     { success: false, error: '缺少必填参数：order。这次调用没有发出' },
     { success: false, error: '余额不足' },
