@@ -38,7 +38,7 @@ export const missingResultsNotice = (names: readonly string[]): string =>
 
 /** Nothing else is used in their place. Only some names may be known. */
 export const removedResourcesNotice = (count: number, names: string): string =>
-  `（本步绑定的外部接口或工具有 ${count} 个已被删除，相关操作不会执行，也不会用别的代替，请重新选择${names && `：${names}`}）\n\n`
+  `（本步绑定的外部接口或工具有 ${count} 个已不存在，相关操作不会执行，也不会用别的代替，请重新选择${names && `：${names}`}）\n\n`
 
 /** For a request that wants a file of a model that can make none. */
 export const TEXT_ONLY_NOTICE =

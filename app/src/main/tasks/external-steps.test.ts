@@ -173,10 +173,10 @@ test('a service that was deleted is named before the step begins, and its orders
     expect.stringContaining('本地软件「信」已被删除'),
   ])
   expect(steps[0]!.events[0]!.data.chunk?.text).toContain(
-    '已被删除，相关操作不会执行，也不会用别的代替，请重新选择：ERP、信',
+    '已不存在，相关操作不会执行，也不会用别的代替，请重新选择：ERP、信',
   )
-  expect(JSON.stringify(events[0])).toContain('「助手」绑定的外部接口或工具有的已被删除')
-  expect(JSON.stringify(server.requests[0]!.body.messages)).toContain('有 2 个已被删除：ERP、信')
+  expect(JSON.stringify(events[0])).toContain('「助手」绑定的外部接口或工具有的已不存在')
+  expect(JSON.stringify(server.requests[0]!.body.messages)).toContain('有 2 个已不存在：ERP、信')
 })
 
 test.each([

@@ -33,7 +33,7 @@ export function removedBlock(removed: readonly Removed[]): string {
   if (removed.length === 0) return ''
   const names = namesOf(removed)
   return (
-    `【已被删除的接口和工具（最高优先级）】本 Agent 绑定的外部接口或工具有 ${removed.length} 个已被删除${names && `：${names}`}。` +
+    `【已不存在的接口和工具（最高优先级）】本 Agent 绑定的外部接口或工具有 ${removed.length} 个已不存在${names && `：${names}`}。` +
     '任务中要靠它们完成的操作一律不要做，也不得改用其它服务、软件、插件、工具或脚本代替（例如把发给某个系统的订单发给另一个系统）；' +
     '请如实告诉用户缺少什么、哪些操作因此没有做，不得说成已完成。'
   )
@@ -47,6 +47,6 @@ export function missingResourcesNote(deps: Deps, plans: readonly StepPlan[]): st
   const names = namesOf(notes.flatMap(({ removed }) => removed))
   const agents = [...new Set(notes.map(({ plan }) => plan.agentName))]
   return agents.length > 0
-    ? `「${agents.join('、')}」绑定的外部接口或工具有的已被删除，本次任务没有它们，也不会用别的代替${names && `：${names}`}`
+    ? `「${agents.join('、')}」绑定的外部接口或工具有的已不存在，本次任务没有它们，也不会用别的代替${names && `：${names}`}`
     : ''
 }

@@ -217,8 +217,8 @@ export const failures: Phrases = [
     '" lacks skills that are gone. The task runs without them',
   ],
   [
-    '」绑定的外部接口或工具有的已被删除，本次任务没有它们，也不会用别的代替',
-    '" lacks services or tools that were deleted. The task runs without them, and uses nothing else in their place',
+    '」绑定的外部接口或工具有的已不存在，本次任务没有它们，也不会用别的代替',
+    '" lacks services or tools that are gone. The task runs without them, and uses nothing else in their place',
   ],
   ['独立直连模型缺少 API 密钥，请在大模型设置中填写', 'The model has no API key. Enter it in LLM Settings.'],
   [

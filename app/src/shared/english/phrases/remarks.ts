@@ -57,12 +57,12 @@ const resuming: Forms = [
     '(Earlier results are no longer in the task’s folder. Perhaps they were moved or deleted: {1})',
   ],
   [
-    '（本步绑定的外部接口或工具有 {n} 个已被删除，相关操作不会执行，也不会用别的代替，请重新选择：{names}）',
-    '({1} services or tools of this step were deleted. Nothing is done with them, and nothing else is used in their place. Choose anew: {2})',
+    '（本步绑定的外部接口或工具有 {n} 个已不存在，相关操作不会执行，也不会用别的代替，请重新选择：{names}）',
+    '({1} services or tools of this step are gone. Nothing is done with them, and nothing else is used in their place. Choose anew: {2})',
   ],
   [
-    '（本步绑定的外部接口或工具有 {n} 个已被删除，相关操作不会执行，也不会用别的代替，请重新选择）',
-    '({1} services or tools of this step were deleted. Nothing is done with them, and nothing else is used in their place. Choose anew)',
+    '（本步绑定的外部接口或工具有 {n} 个已不存在，相关操作不会执行，也不会用别的代替，请重新选择）',
+    '({1} services or tools of this step are gone. Nothing is done with them, and nothing else is used in their place. Choose anew)',
   ],
   [
     '（本步没有技能和工具，只能用文字回答，不会生成文件。需要文件时，请给 Agent 勾选技能或工具后再执行，或在任务完成后导出为 docx）',
