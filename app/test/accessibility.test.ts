@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { quitSteps, runQuitSteps } from '../src/main/application/quit'
 import type { QuorAPI } from '../src/main/requests'
 import { saveManager } from '../src/main/teams/managers/records'
-import { jumpsOfTab, unclearControls } from './support/accessibility'
+import { jumpsOfPresses, jumpsOfTab, unclearControls } from './support/accessibility'
 import { addScript } from './support/flows'
 import { startModelServer } from './support/model-server'
 import { openPage, type PageWindow } from './support/page-window'
@@ -119,6 +119,17 @@ test.each(Object.keys(ROADS))('no control lacks a name, sounds like another, or 
       const obstacles = [...(await unclearControls(page)), ...(await jumpsOfTab(page))]
       expect.soft(obstacles, road.slice(0, index + 1).join(' ')).toEqual([])
     }
+  }
+})
+
+test.each([
+  [1366, 768],
+  [1100, 700],
+])('in the console of a window of %d × %d, Tab follows the eye in every mode', async (width, height) => {
+  const { page } = await openPage({ size: { width, height } })
+  for (const mode of ['single', 'multi', 'workflow', 'manual', 'skdev']) {
+    await page.click(`[data-mode=${mode}]`)
+    expect.soft(await jumpsOfPresses(page, '#chat-input', '.ask-box'), mode).toEqual([])
   }
 })
 

@@ -53,3 +53,6 @@ export function refuseSpecialNames(pathInFolder: string): void {
     `「${wrong}」不能用作文件名或目录名（不能含 \\ / : * ? " < > |，不能以空格或点结尾，不能超过 255 个字，不能是 CON、NUL 等设备名）`,
   )
 }
+
+/** What office programs lay beside a document for as long as it is open. It ends like one, and is none. */
+export const isBesideOpenDocument = (name: string): boolean => /^(~\$|\.~lock\.|~WR[A-Z]\d+\.tmp$)/i.test(name)

@@ -67,6 +67,27 @@ export const jumpsOfTab = (page: Page, within = '#modal-root > .mask:not([inert]
     })
   }, within)
 
+/** The same of the presses themselves, from a field to the end of what it stands in: styles can change the order too. */
+export async function jumpsOfPresses(page: Page, field: string, within: string): Promise<string[]> {
+  const focused = () =>
+    page.evaluate(selector => {
+      const element = document.activeElement!
+      const { left, right, top, bottom } = element.getBoundingClientRect()
+      const isWithin = element.closest(selector) !== null
+      return { name: element.id || element.textContent, left, right, top, bottom, isWithin }
+    }, within)
+  await page.locator(field).focus()
+  const jumps: string[] = []
+  for (let from = await focused(); ; ) {
+    await page.keyboard.press('Tab')
+    const to = await focused()
+    if (!to.isWithin) return jumps
+    const isLeft = to.right <= from.left && to.top < from.bottom && to.bottom > from.top
+    if (to.bottom <= from.top || isLeft) jumps.push(`${from.name} → ${to.name}`)
+    from = to
+  }
+}
+
 /** What is said from now on to those who listen, as it comes. */
 export const listen = (page: Page) =>
   page.evaluateHandle(() => {

@@ -3,6 +3,7 @@ import type { Dirent } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { entriesIn, statOf } from '../../system/lenient-files'
+import { isBesideOpenDocument } from '../../system/paths'
 import { bilingual } from '../../system/user-language'
 
 export interface FoundFile {
@@ -37,7 +38,9 @@ export async function walkFiles(root: string, walk: Walk): Promise<FoundFile[]> 
 
   const readFolder = async (folder: string, depth: number): Promise<void> => {
     const listed = await entriesIn(folder)
-    const entries = listed.filter(({ name }) => !isKeptFolder(name) && !walk.skip.includes(name))
+    const entries = listed.filter(
+      ({ name }) => !isKeptFolder(name) && !isBesideOpenDocument(name) && !walk.skip.includes(name),
+    )
     const folders: string[] = []
     for (let start = 0; start < entries.length; start += GROUP_SIZE) {
       const group = entries.slice(start, start + GROUP_SIZE)

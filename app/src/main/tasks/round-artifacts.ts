@@ -18,8 +18,6 @@ interface ArtifactOwner {
   roundStartMs: number
 }
 
-/** What office programs lay beside a document for as long as it is open. */
-const BESIDE_OPEN_DOCUMENT = /^(~\$|\.~lock\.|~WR[A-Z]\d+\.tmp$)/i
 const TOOL_FOLDERS = ['node_modules', '.git', '__pycache__', '.venv', 'venv', 'env']
 const MAX_DEPTH = 10
 const MAX_FILE_BYTES = 512 * 1024 * 1024
@@ -29,11 +27,8 @@ const CLAIMS_DROPPED_AT_ONCE = 1000
 
 export async function snapshotDir(folder: string): Promise<FolderSnapshot> {
   const files = await walkFiles(folder, { maxDepth: MAX_DEPTH, skip: TOOL_FOLDERS, followLinks: true })
-  return new Map(files.filter(isResult).map(file => [pathKey(file.path), file]))
+  return new Map(files.filter(({ size }) => size <= MAX_FILE_BYTES).map(file => [pathKey(file.path), file]))
 }
-
-const isResult = ({ path, size }: FoundFile): boolean =>
-  size <= MAX_FILE_BYTES && !BESIDE_OPEN_DOCUMENT.test(basename(path))
 
 /** The newest of the files that have changed, and how many there are. */
 export async function changedFiles(

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keyMask } from './masking'
+import { keyMask, maskAddress } from './masking'
 
 test.each([
   [{ headers: { Authorization: 'Bearer abc-12345678' } }, 'Bearer abc-12345678, abc-12345678', '***, ***'],
@@ -24,6 +24,24 @@ test.each([
   ],
   [{ url: 'http://h/mcp?key=abcd1234&project=bridge-17' }, 'abcd1234 bridge-17', '*** bridge-17'],
   [{ url: 'http://%zz:abcd1234@h/' }, 'abcd1234', '***'],
+  [
+    { url: 'https://h/projects/3f2a77c1-9d04-4f6e-8b11-0c5d2e7a9f10/s/Zk4Qm81xTt0RbW9sLp/mcp' },
+    'Zk4Qm81xTt0RbW9sLp 3f2a77c1-9d04-4f6e-8b11-0c5d2e7a9f10',
+    '*** 3f2a77c1-9d04-4f6e-8b11-0c5d2e7a9f10',
+  ],
 ])('of %j only the keys are masked in an answer', (given, answer, masked) => {
   expect(keyMask(given)({ [answer]: [answer, 1, null] })).toEqual({ [masked]: [masked, 1, null] })
+})
+
+test.each([
+  ['https://me:abcd1234@h/v1?key=abcd1234&a=', 'https://***@h/v1?key=***&a=***'],
+  ['https://h/sk-abcd1234/mcp', 'https://h/***/mcp'],
+  ['https://h/api/token/abcd-efgh', 'https://h/api/token/***'],
+  ['https://h/s/Zk4Qm81xTt0RbW9sLp?a=1', 'https://h/s/***?a=***'],
+  [
+    'https://h/deployments/gpt-4o-mini-2024-07-18/constructionstandards2024',
+    'https://h/deployments/gpt-4o-mini-2024-07-18/constructionstandards2024',
+  ],
+])('%s is shown without its keys', (address, shown) => {
+  expect(maskAddress(address)).toBe(shown)
 })

@@ -8,10 +8,11 @@ const SECRET_NAME = /key|token|secret|password/i
 /** What is shorter would be found in harmless words too. */
 const SHORTEST_SECRET = 8
 
-/** Without user info and the values of its query. */
+/** Without user info, the values of its query, and keys in its path. */
 export function maskAddress(address: string): string {
   return address
     .replace(/(:\/\/)[^/?#]*@/, `$1${MASK}@`)
+    .replace(/(?<=:\/\/[^/?#]*)\/[^?#]*/, path => without(keysInPath(path), path))
     .replace(/\?.*/s, query => query.replace(/=[^&]*/g, `=${MASK}`))
 }
 
@@ -58,13 +59,24 @@ function keysIn([name, given]: Named): string[] {
   if (members) return Object.entries(members).flatMap(keysIn)
   const address = value.includes('://') && URL.parse(value)
   if (address) {
-    const { username, password, searchParams } = address
+    const { username, password, pathname, searchParams } = address
     const [user, word] = [username, password].map(percentDecoded)
     const login = word ? [word, Buffer.from(`${user}:${word}`).toString('base64')] : [user!]
-    return [...login, ...[...searchParams].flatMap(keysIn)]
+    return [...login, ...keysInPath(pathname), ...[...searchParams].flatMap(keysIn)]
   }
   const last = value.split(' ').at(-1)!
   return (KEY_NAME.test(name) || KEY_BEGINNING.test(last)) && !PATH.test(value) ? [value, last] : []
+}
+
+/** No name and no number of a model or a project changes so often between letters and digits without a sign. */
+const isRandom = (word: string): boolean =>
+  (word.match(/[a-z\d]{16,}/gi) ?? []).some(run => run.match(/\d+|[a-z]+/gi)!.length > 3)
+
+function keysInPath(path: string): string[] {
+  const parts = path.split('/')
+  const isKey = (part: string, index: number) =>
+    KEY_BEGINNING.test(part) || isRandom(part) || (isLongEnough(part) && KEY_NAME.test(parts[index - 1] ?? ''))
+  return parts.filter(isKey)
 }
 
 /** The words of a command line with the names of the options that they belong to. */

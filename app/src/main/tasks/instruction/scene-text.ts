@@ -1,6 +1,7 @@
 /** What earlier steps have really left behind. A later step that isn't told invents it, or wants to start all over. */
 import { basename, join, relative } from 'node:path'
 import { namesIn, statOf } from '../../../system/lenient-files'
+import { isBesideOpenDocument } from '../../../system/paths'
 import type { PictureRole } from '../pictures/roles'
 import { scanImageAssets } from '../pictures/scan'
 
@@ -48,7 +49,7 @@ async function picturesIn(outDir: string): Promise<string> {
 
 async function documentsIn(outDir: string): Promise<string> {
   const names = await namesIn(outDir)
-  const documents = names.filter(name => /\.(?:docx?|md)$/i.test(name) && !name.startsWith('~$'))
+  const documents = names.filter(name => /\.(?:docx?|md)$/i.test(name) && !isBesideOpenDocument(name))
   const lines = documents.slice(0, LISTED_DOCUMENTS).map(async name => {
     const state = await statOf(join(outDir, name))
     return `  - ${name}${state ? `（${state.size} 字节）` : ''}`

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { StepNote } from '../../../shared/tasks'
 import { namesIn, statOf } from '../../../system/lenient-files'
-import { pathKey } from '../../../system/paths'
+import { isBesideOpenDocument, pathKey } from '../../../system/paths'
 import { decodeText, errorText, truncate } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
 import { documentIn } from '../../documents/answered-text'
@@ -22,7 +22,7 @@ async function docxDraftPaths(path: string): Promise<string[]> {
   const numberOf = (name: string) => Number(/^(\d+)\.md$/i.exec(name.slice(stem.length))?.[1] ?? 0)
   const names = await namesIn(folder)
   return names
-    .filter(name => name.startsWith(stem) && /\.md$/i.test(name) && !name.startsWith('~$'))
+    .filter(name => name.startsWith(stem) && /\.md$/i.test(name) && !isBesideOpenDocument(name))
     .sort((a, b) => numberOf(a) - numberOf(b) || a.localeCompare(b, 'zh'))
     .map(name => join(folder, name))
 }

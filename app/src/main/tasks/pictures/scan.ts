@@ -1,6 +1,7 @@
 /** The pictures that really lie in a task's folder, down to two levels below it. */
 import { basename, join } from 'node:path'
 import { entriesIn } from '../../../system/lenient-files'
+import { isBesideOpenDocument } from '../../../system/paths'
 import { bilingual, folderIn } from '../../../system/user-language'
 import { isKeptFolder } from '../folder-walk'
 
@@ -23,7 +24,7 @@ export const numberedPicture = (number: number | string, name: string): string =
   `${bilingual('图', 'Picture')}${number}_${name}`
 
 const isImageFileName = (name: string): boolean =>
-  /\.(?:jpe?g|png|bmp|gif|webp|tiff?|heic)$/i.test(name) && !name.startsWith('~$')
+  /\.(?:jpe?g|png|bmp|gif|webp|tiff?|heic)$/i.test(name) && !isBesideOpenDocument(name)
 
 export async function scanImageAssets(root: string): Promise<ImageAssetScan> {
   const folders = await pictureFolders(root, 2)

@@ -91,7 +91,15 @@ test.each([
 })
 
 test('the walk takes texts and Word files, follows no link, and reads 4 MiB at most', async () => {
-  const names = ['node_modules/a.md', '.git/b.md', '.quorvane-kb/c.md', '.hidden/Notes.MD', 'r.DOCX', 'scan.pdf']
+  const names = [
+    'node_modules/a.md',
+    '.git/b.md',
+    '.quorvane-kb/c.md',
+    '.hidden/Notes.MD',
+    'r.DOCX',
+    '~$r.docx',
+    'scan.pdf',
+  ]
   const root = writeFiles(scratchDir(), {
     ...Object.fromEntries(names.map(name => [name, ''])),
     'z.txt': '文'.repeat(2e6),

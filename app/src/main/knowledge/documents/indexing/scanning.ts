@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { closeSync, openSync, readdirSync, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import type { KbFolderPreview } from '../../../../shared/knowledge/documents'
+import { isBesideOpenDocument } from '../../../../system/paths'
 import { decodeText, readBeginning } from '../../../../system/util'
 import { WORD_READER_VERSION, type WordFileReader } from '../../../documents/document-text'
 import { type CutText, cutText } from './chunking'
@@ -29,6 +30,8 @@ export interface Listing {
 
 const extensionOf = (file: string) => extname(file).toLowerCase()
 
+const isDocument = (name: string): boolean => SUPPORTED_EXT.includes(extensionOf(name)) && !isBesideOpenDocument(name)
+
 export const readerOf = (file: string): number => (extensionOf(file) === '.docx' ? WORD_READER_VERSION : FIRST_READER)
 
 /** Relative paths, or nothing when the folder itself can't be listed. No link is followed, so none leads outside. */
@@ -36,7 +39,7 @@ function collectFiles(root: string, unseen: string[] = []): string[] | undefined
   const filesBelow = (below: string): string[] =>
     readdirSync(join(root, below), { withFileTypes: true }).flatMap(entry => {
       const rel = join(below, entry.name)
-      if (!entry.isDirectory()) return entry.isFile() && SUPPORTED_EXT.includes(extensionOf(rel)) ? [rel] : []
+      if (!entry.isDirectory()) return entry.isFile() && isDocument(entry.name) ? [rel] : []
       if (SKIPPED_FOLDERS.includes(entry.name)) return []
       try {
         return filesBelow(rel)
