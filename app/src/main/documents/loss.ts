@@ -20,13 +20,26 @@ export async function lossOf(earlier: string, now: string, wish: string): Promis
   // Of others only their size is known.
   if (!kind) return (await sizeOf(now)) < (await sizeOf(earlier)) ? 'more' : 'little'
   try {
-    const texts = [await readWholeText(kind, earlier), await readWholeText(kind, now), wish]
-    const loss = await askWorker<Loss>('loss', texts)
+    const loss = await askWorker<Loss>('loss', [await textOf(earlier), await textOf(now), wish])
     // Other documents are more than their lines.
     return loss === 'nothing' && kind !== 'text' ? 'little' : loss
   } catch {
     return 'more'
   }
 }
+
+/**
+ * Whether what somebody has changed in a document is still there `now`. `before` is what it was made from; where that is
+ * empty, all counts as changed.
+ */
+export async function keepsChangesIn(
+  { before, theirs, now }: { before: string; theirs: string; now: string },
+  wish: string,
+): Promise<boolean> {
+  const texts = [before && (await textOf(before)), await textOf(theirs), await textOf(now), wish]
+  return askWorker<boolean>('kept-changes', texts)
+}
+
+const textOf = (path: string): Promise<string> => readWholeText(KINDS[extname(path).toLowerCase()] ?? 'text', path)
 
 const sizeOf = async (path: string): Promise<number> => (await statOf(path))?.size ?? 0

@@ -20,7 +20,7 @@ import { earlierFiles, isResultFile } from './earlier-files'
 import type { FoundFile } from './folder-walk'
 import { pathsOfCutSaves } from './kept-files'
 import type { KeptFile, LiveStep } from './records'
-import type { Round } from './round'
+import { type Round, wishOf } from './round'
 import { snapshotDir } from './round-artifacts'
 import { answerOf } from './step-notes'
 import { isDocx } from './word-files'
@@ -32,8 +32,6 @@ const CHANGEABLE = /\.(?:docx|md|markdown|txt|csv)$/i
 const ANY_RESULT = /\.(?:docx?|md|markdown|txt|csv|xlsx?|xlsm|pptx?)$/i
 /** An answer about a document has less of it than a version has. */
 const KNOWN = 0.5
-
-const wishOf = ({ options, params }: Pick<Round, 'options' | 'params'>): string => options.userWords ?? params.message
 
 /** What `save_file` has written in a document's place. */
 export async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNote[]> {

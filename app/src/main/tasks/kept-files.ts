@@ -42,6 +42,9 @@ export class KeptFiles {
     this._kept = new Map(kept.map(file => [pathKey(file.path), file]))
   }
 
+  /** What somebody else has saved while the step was at work. */
+  private _theirs: string[] = []
+
   get files(): KeptFile[] {
     return [...this._kept.values()]
   }
@@ -106,6 +109,20 @@ export class KeptFiles {
   async unchanged(): Promise<string[]> {
     const changed = new Set((await this._changes()).map(({ path }) => path))
     return this.files.flatMap(({ path }) => (changed.has(path) ? [] : path))
+  }
+
+  async keepTheirs(path: string): Promise<string> {
+    const copy = await this._copy(path)
+    this._theirs.push(copy)
+    return copy
+  }
+
+  /** Those copies of the last step that it has gone on from. */
+  async theirsOfStep(): Promise<string[]> {
+    const copies = this._theirs
+    this._theirs = []
+    const found = await Promise.all(copies.map(statOf))
+    return copies.filter((_copy, index) => found[index])
   }
 
   /** Where the file is as a step has found it; empty when it isn't kept. */

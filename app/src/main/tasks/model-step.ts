@@ -1,5 +1,5 @@
 /** The work of one step: its instruction, the request, and the model that answers, directly or through the backend. */
-import type { StepNote } from '../../shared/tasks'
+import type { FileFingerprint, StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
@@ -17,7 +17,7 @@ import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { awaitedSkillNames } from './missing-skills'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
-import type { Round } from './round'
+import { type Round, wishOf } from './round'
 import { snapshotDir } from './round-artifacts'
 import { runStandaloneStep } from './standalone-step'
 import { addNotes, answerOf, doubtsOf } from './step-notes'
@@ -69,7 +69,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
         recompose: compose,
         tools,
         workDir: outDir,
-        document: before && task.mainFile ? new WatchedDocument(task.mainFile.path, before) : undefined,
+        document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
         scriptPolicy: duty.scriptPolicy,
         save: () => saveNow(task),
       })
@@ -114,6 +114,13 @@ async function changedDocuments({ log }: RunContext, round: Round, step: LiveSte
     return paths.length > 0 ? [{ kind: 'unchanged', paths }] : []
   }
 }
+
+const watched = (path: string, before: FileFingerprint, round: Round): WatchedDocument =>
+  new WatchedDocument(path, before, {
+    before: round.kept.copyOf(path),
+    wish: wishOf(round),
+    keep: () => round.kept.keepTheirs(path),
+  })
 
 const lastFailure = (step: LiveStep): string =>
   toolEventsOf(step)

@@ -44,6 +44,10 @@ export interface Round {
   attachments: AttachmentText[]
 }
 
+/** What the user wants, as it was said. */
+export const wishOf = ({ params, options }: Pick<Round, 'params' | 'options'>): string =>
+  options.userWords ?? params.message
+
 /** The user may have continued a stopped task while its loop was still ending. */
 export const isCurrent = ({ task, number }: Pick<Round, 'task' | 'number'>): boolean => task.round === number
 

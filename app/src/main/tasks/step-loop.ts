@@ -30,7 +30,7 @@ import { unansweredCallsNotes } from './outside-calls'
 import { connectionOf, missingModelText, type StepPlan } from './plans'
 import type { LiveStep, LiveTask } from './records'
 import { resumePoint } from './resume-point'
-import { isCurrent, isOver, type Round } from './round'
+import { isCurrent, isOver, type Round, wishOf } from './round'
 import { changedFiles, snapshotDir } from './round-artifacts'
 import { reportStrayMedia } from './round-deliverables'
 import { addNotes } from './step-notes'
@@ -142,13 +142,16 @@ async function endKeeping({ kept, task, number }: Round): Promise<void> {
 }
 
 /** Whatever becomes of this, the step has ended as it has. */
-async function settleFiles(context: RunContext, { kept, task, params, options }: Round, step: LiveStep): Promise<void> {
+async function settleFiles(context: RunContext, round: Round, step: LiveStep): Promise<void> {
   if (context.isEnding) return
+  const { kept, task } = round
   const isForeign = toolEventsOf(step).some(({ data }) => saysChangedByOthers(readToolResult(data).output))
   const foreign = (isForeign && task.mainFile?.path) || ''
-  if (foreign) addNotes(step, { kind: 'changed-by-others', path: foreign, before: kept.copyOf(foreign) })
-  const wish = options.userWords ?? params.message
-  const notes = await kept.settle(step, { foreign, wish }).catch(error => {
+  if (foreign) {
+    const theirs = (await kept.theirsOfStep()).join('、')
+    addNotes(step, { kind: 'changed-by-others', path: foreign, before: kept.copyOf(foreign), theirs })
+  }
+  const notes = await kept.settle(step, { foreign, wish: wishOf(round) }).catch(error => {
     context.log(`[run] 改动前备份整理失败：${errorText(error)}`)
     return []
   })

@@ -77,7 +77,7 @@ export function noteText(note: StepNote): string {
         '（无需任何 python 脚本；以下各步骤将直接在此 Word 文件基础上继续）。'
       )
     case 'changed-by-others':
-      return `（说明：${note.path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${note.before && `；本步开始前的版本在：${note.before}`}）`
+      return `（说明：${note.path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${note.before && `；本步开始前的版本在：${note.before}`}${note.theirs ? `；其他人保存的版本在：${note.theirs}` : ''}）`
     case 'originals':
       return `（说明：本步改动了用户给的文件，改动前的原件在：${listed(note.paths)}）`
     case 'edited':

@@ -81,8 +81,11 @@ export type StepNote =
   | { kind: 'no-word-files'; paths: string[] }
   /** The main document was made of drafts; without any, of the answer. */
   | { kind: 'document-made'; path: string; drafts: string[] }
-  /** `before` is where the document is as the step has found it, if it was kept. */
-  | { kind: 'changed-by-others'; path: string; before: string }
+  /**
+   * `before` is where the document is as the step has found it, if it was kept, and `theirs` where it is as others have
+   * saved it, if the step has gone on from that.
+   */
+  | { kind: 'changed-by-others'; path: string; before: string; theirs?: string }
   /** Copies of what the step has written over: files that the user gave or has edited, and what may have lost something. */
   | { kind: 'originals' | 'edited' | 'lacking'; paths: string[] }
   /** The version that broke off lies beside the earlier one. */

@@ -11,7 +11,7 @@ import type { FileFingerprint } from '../../../shared/tasks'
 import { statOf } from '../../../system/lenient-files'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import { changedByOthersText } from '../../guard/script-guard'
-import { keepForeignVersion } from './foreign-version'
+import { type DocumentHistory, keepForeignVersion } from './foreign-version'
 
 /** As the watchdog compares it: its size and time, and nothing for a file that isn't there. */
 type Version = [size: number, time: number] | null
@@ -27,6 +27,7 @@ export class WatchedDocument {
   constructor(
     readonly path: string,
     private _seen: FileFingerprint,
+    private readonly _history: DocumentHistory,
   ) {
     this._told = _seen.hash
   }
@@ -47,13 +48,13 @@ export class WatchedDocument {
     // The same text may have got another time, as on a server.
     if (before.hash === this._seen.hash) this._seen = before
     const isForeign = before.exists && before !== this._seen
-    const foreign = isForeign ? await keepForeignVersion(this.path) : undefined
+    const foreign = isForeign ? await keepForeignVersion(this.path, this._history) : undefined
     let isPutBack = false
     let result: Result
     try {
       result = await call()
     } finally {
-      if (foreign) isPutBack = await foreign.settle(!this._acts && (await this._lookAfter(before)) !== before)
+      if (foreign) isPutBack = await foreign.settle((await this._lookAfter(before)) !== before, Boolean(this._acts))
     }
     if (isPutBack) return { success: false, message: changedByOthersText(this.path) }
     const acts = this._acts

@@ -14,6 +14,8 @@ const REMARK = '审核意见'
 const EDIT = `d = docx.Document(path); d.add_paragraph('${REMARK}'); d.save(path)`
 const REPLACE = `d = docx.Document(); d.add_paragraph('${REMARK}'); d.save(path)`
 const BY_MOVE = `${REPLACE.replace('save(path)', "save('neu.docx')")}; os.replace('neu.docx', path)`
+const change = (what: string) =>
+  `d = docx.Document(path); p = [p for p in d.paragraphs if p.text == '第二条'][0]; ${what}; d.save(path)`
 const HIDING = `try: ${REPLACE}\nexcept OSError: print('算了')`
 const WAITING = `d = docx.Document(path); open(path + '.read', 'w').close()
 while not os.path.exists(path + '.saved'): time.sleep(.01)
@@ -57,13 +59,29 @@ test.each<[string, string, boolean[], string[], isWatched?: boolean]>([
   ['another file in its place', BY_MOVE, [true, true], THEIRS],
   ['a script that hides its failure', HIDING, [true, true], THEIRS],
   ['an edit that nothing watches', EDIT, [true, false, false], [...THEIRS, REMARK, REMARK], false],
+  [
+    'one that changes a paragraph',
+    change("p.runs[0].text = '改好的第二条'"),
+    [true, false],
+    [OWN[0]!, '改好的第二条', THEIRS[2]!],
+    false,
+  ],
+  [
+    'one that removes a paragraph',
+    change('p._p.getparent().remove(p._p)'),
+    [true, false],
+    [OWN[0]!, THEIRS[2]!],
+    false,
+  ],
   ['a new text that nothing watches', REPLACE, [true, true, true], THEIRS, false],
 ])(
   'what a colleague has saved since the step began is not lost to %s',
   async (_what, code, told, document, isWatched) => {
     const step = await meanwhile(code, told.length, saves, isWatched)
     expect([step.told, step.document]).toEqual([told, document])
-    expect(step.result).toMatch(/合同\.docx 在本步执行期间被其他人改动并保存过.*本步开始前的版本在：.*合同\.docx）$/)
+    expect(step.result).toMatch(
+      /合同\.docx 在本步执行期间被其他人改动并保存过.*本步开始前的版本在：[^；]*合同\.docx(?:；其他人保存的版本在：.*合同_2\.docx)?）$/,
+    )
     expect(step.tip).toContain('被其他人改动并保存过')
   },
 )
