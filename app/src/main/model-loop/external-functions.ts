@@ -42,7 +42,7 @@ function labelled(all: readonly BoundService[]) {
 }
 
 /** One function for all of them. */
-export function httpFunction(choice: Choice<BoundService>, folder: string): StepFunction {
+export function httpFunction(choice: Choice<BoundService>, folder: string, stop?: AbortSignal): StepFunction {
   const services = labelled(choice.all)
   const labels = services.map(({ label }) => label)
   const only = needsName(choice) ? undefined : services[0]
@@ -71,7 +71,7 @@ export function httpFunction(choice: Choice<BoundService>, folder: string): Step
       const said = trimmed(args.service).replace(/^「|」$/g, '')
       const isMeant = (name: string) => name.toLowerCase() === said.toLowerCase()
       const meant = said ? services.find(({ label, baseUrl }) => isMeant(label) || isMeant(baseUrl)) : only
-      if (meant) return { ...(await execHttpCall(meant.service, args, { folder, written })) }
+      if (meant) return { ...(await execHttpCall(meant.service, args, { folder, written, stop })) }
       const isRemoved = services.length === 0 || (said !== '' && choice.removed.some(isMeant))
       if (isRemoved) return { success: false, error: `HTTP 服务「${said || choice.removed[0]}」${REMOVED}` }
       const problem = said ? `没有名为「${said}」的服务` : '没有说明要调用哪个服务'
@@ -119,6 +119,7 @@ export async function mcpFunctions(
   plugins: readonly { id: string; name: string }[],
   /** Where files go that they send. */
   folder: string,
+  stop?: AbortSignal,
 ): Promise<{ functions: StepFunction[]; idlePlugins: IdlePlugin[] }> {
   const listings = await Promise.all(
     plugins.map(plugin =>
@@ -143,7 +144,7 @@ export async function mcpFunctions(
         label: `MCP:${tool.name}`,
         changesOutside: () => !tool.isReadOnly && !seemsToRead(tool.name),
         writesFiles: !tool.isReadOnly && !seemsToRead(tool.name),
-        run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder),
+        run: ({ __salvaged, ...args }) => sessions.call(id, tool.name, args, folder, stop),
       }),
     ),
   )

@@ -6,6 +6,7 @@
 import { basename, join } from 'node:path'
 import { reportedFailure } from '../../shared/tools'
 import type { Log } from '../../system/common'
+import { afterSending } from '../../system/lost-answer'
 import { errorText } from '../../system/util'
 import {
   execRunScript,
@@ -128,7 +129,11 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
     changesOutside: ({ script }) => typeof script === 'string' && scriptSends(script),
     answersWhole: ({ script }) => typeof script === 'string' && isTripleTool(script),
     writesFiles: true,
-    run: async args => ({ ...(await execRunScript(context, { ...place, args })) }),
+    async run(args) {
+      const { wasEnded, ...result } = await execRunScript(context, { ...place, args })
+      const isOpen = wasEnded && typeof args.script === 'string' && scriptSends(args.script)
+      return isOpen ? { ...result, message: afterSending('run', result.message) } : result
+    },
   }
 }
 

@@ -30,6 +30,8 @@ const CUT_CALL: CallResult = {
     '本次调用的参数不完整（通常是输出达到长度上限被截断），未执行。请缩短参数后重新完整调用；较长的内容请先用 save_file 分多次写入文件。',
 }
 
+const STOPPED_CALL: CallResult = { success: false, message: '任务已停止，这次调用没有执行' }
+
 interface ReadCall {
   /** Its arguments are valid JSON, as providers want them back. */
   call: ToolCall
@@ -85,7 +87,8 @@ export class ToolCalls {
     run.push('tool/call', { name, arguments: args, ...(changesOutside && { changesOutside }) })
     if (changesOutside) await run.work.report.stored?.()
     // What arrived of a text is worth saving; half a command isn't worth running.
-    const result = isCut && name !== 'save_file' ? CUT_CALL : await this._perform(call, args)
+    const refusal = run.work.signal.aborted ? STOPPED_CALL : isCut && name !== 'save_file' && CUT_CALL
+    const result = refusal || (await this._perform(call, args))
     run.push('tool/result', forTheRecord(result))
     if (changesOutside) await run.work.report.stored?.()
     const failures = this._countFailures(name, args, result)

@@ -1,9 +1,12 @@
+import { existsSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { NO_RESOURCES } from '../../../test/support/external'
+import { NO_RESOURCES, serve } from '../../../test/support/external'
 import { memoryCommon } from '../../../test/support/memory-common'
 import { callTools, type Reply, startModelServer } from '../../../test/support/model-server'
+import { scratchDir } from '../../../test/support/scratch'
 import { taskRunner } from '../../../test/support/task-runner'
 import type { OutsideCall } from '../../shared/tasks'
 import { outsideCallsText } from './outside-calls'
@@ -55,6 +58,42 @@ test('what was sent is known to the next round, also after a kill', async () => 
   expect(list).toMatch(/"to":"\/lost@x".*可能已经生效/)
   expect(list).not.toMatch(/refused|GET/)
   await killed.run.stopTask(id)
+})
+
+test('a call that is stopped while it is written down isn’t made, and leaves no question', async () => {
+  const requests: string[] = []
+  const baseUrl = await serve(({ method = '' }, response) => {
+    if (method === 'POST') requests.push(method)
+    response.end('{}')
+  })
+  const service = { kind: 'http', id: 's', name: '邮局', baseUrl } as const
+  await using server = await startModelServer([callTools(['call_http_api', { method: 'POST', path: '/信' }])])
+  const common = memoryCommon()
+  const write = common.storeWriteLater
+  let stopped: Promise<unknown> | undefined
+  common.storeWriteLater = async (protector, name, value) => {
+    if (JSON.stringify(value).includes('"state":"begun"')) stopped ??= run.stopTask(id)
+    return write(protector, name, value)
+  }
+  const deps = { external: { ...NO_RESOURCES, resolveRef: () => service } }
+  const { run, seen } = taskRunner({ ...server, common, deps })
+  const { id } = run.startTask({ mode: 'manual', message: '寄信', pluginIds: ['s'] })
+  await seen(id, 'stepEnd')
+  await stopped
+  expect([requests, run.getTask(id).steps[0]!.outsideCalls]).toEqual([[], []])
+})
+
+test('a script that is stopped when it may have sent its letter is told as an open question', async () => {
+  const folder = scratchDir()
+  const [script, sent] = [join(folder, 'send.py'), join(folder, 'sent')]
+  writeFileSync(script, `import smtplib, time\nopen(${JSON.stringify(sent)}, 'w')\ntime.sleep(600)`)
+  await using server = await startModelServer([callTools(['run_script', { script }])])
+  const { run, seen } = taskRunner(server)
+  const { id } = run.startTask({ mode: 'manual', message: '寄信', skillIds: ['信'] })
+  await expect.poll(() => existsSync(sent)).toBe(true)
+  await run.stopTask(id)
+  await seen(id, 'stepEnd')
+  expect(run.getTask(id).steps[0]!.outsideCalls).toMatchObject([{ name: 'run_script', state: 'unknown' }])
 })
 
 test('hundreds of calls are told by what tells them apart', () => {

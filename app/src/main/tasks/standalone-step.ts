@@ -54,17 +54,17 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
 
 async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: AbortSignal): Promise<StepFunctions> {
   const { task, tools, workDir, document, scriptPolicy } = inputs
-  const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task), document }
+  const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task), document, signal }
   const custom = [...tools.boundTools, ...tools.skillTools]
-  const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir)
+  const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir, signal)
   const removedOf = (wanted: 'http' | 'app') =>
     tools.removed.flatMap(({ kind = wanted, name = '' }) => (kind === wanted ? name : []))
   const services = { all: tools.services, removed: removedOf('http') }
   const apps = { all: tools.apps, removed: removedOf('app') }
   const others = [
-    ...(services.all.length > 0 ? [httpFunction(services, workDir)] : []),
+    ...(services.all.length > 0 ? [httpFunction(services, workDir, signal)] : []),
     ...(apps.all.length > 0 ? [appFunction(apps)] : []),
-    ...customFunctions(context.deps.tools, custom, { ...place, signal }, context.log),
+    ...customFunctions(context.deps.tools, custom, place, context.log),
     ...functions,
   ]
   const { offered, callable } = stepFunctions(context, place, { ...tools, scriptPolicy, others })

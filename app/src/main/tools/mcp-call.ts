@@ -4,7 +4,13 @@ import { afterSending } from '../../system/lost-answer'
 import type { McpCallResult } from '../connections/external/mcp/sessions'
 import { cut, failure, STOPPED } from './call'
 
-export type McpInvoke = (pluginId: string, tool: string, params: ToolValues, folder?: string) => Promise<McpCallResult>
+export type McpInvoke = (
+  pluginId: string,
+  tool: string,
+  params: ToolValues,
+  folder?: string,
+  stop?: AbortSignal,
+) => Promise<McpCallResult>
 
 export async function callMcp(
   tool: ToolRecord,
@@ -15,7 +21,7 @@ export async function callMcp(
   if (!invoke) return failure('MCP 工具调用通道未就绪（请在【其他接口】确认该 MCP 插件测试连接通过后重试）')
   const nameOf = (key: string) => outsideName(tool.params.find(({ name }) => name === key) ?? { name: key })
   const args = Object.fromEntries(Object.entries(params).map(([key, value]) => [nameOf(key), value]))
-  const call = invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder)
+  const call = invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder, signal)
   const answer = await orStopped(call, signal)
   if (answer.success !== false) return { success: true, result: answer.result ?? answer }
   return failure(answer.error || cut(answer.result ?? '') || 'MCP 工具调用失败')

@@ -40,12 +40,14 @@ interface Call {
   /** The JSON that the arguments came in. */
   written?: string
   timeoutMs?: number
+  /** Of a step that has been stopped nothing more goes out. */
+  stop?: AbortSignal | undefined
 }
 
 export async function execHttpCall(
   service: CalledService,
   args: ToolArguments,
-  { folder, written = '', timeoutMs = EXCHANGE_MS }: Call = {},
+  { folder, written = '', timeoutMs = EXCHANGE_MS, stop }: Call = {},
 ): Promise<HttpCallResult> {
   const method = String(args.method || 'GET').toUpperCase()
   // Without its slash a path could go on with the name of the host.
@@ -60,7 +62,8 @@ export async function execHttpCall(
     // Two methods are offered, but a model that knows the service may well choose PUT.
     const body = /^(GET|HEAD)$/.test(method) ? undefined : bodyOf(args.body, written)
     if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
-    const signal = AbortSignal.timeout(timeoutMs)
+    const timeout = AbortSignal.timeout(timeoutMs)
+    const signal = stop ? AbortSignal.any([stop, timeout]) : timeout
     const sent = body && inDeclaredCharset(body, headers.get('Content-Type') ?? '')
     isOut = true
     const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body: sent, signal })

@@ -46,6 +46,8 @@ export interface ScriptCall {
   viaLocalCommand?: boolean
   /** The document that its task works on, if it has one. */
   document?: WatchedDocument | undefined
+  /** Then no script begins any more. */
+  signal?: AbortSignal | undefined
 }
 
 export const execRunScript = (context: ToolContext, call: ScriptCall): Promise<ScriptRunResult> =>
@@ -106,6 +108,7 @@ async function runScript(context: ToolContext, call: ScriptCall, isRepaired: boo
     taskId,
     taskText: call.taskText,
     document: call.document,
+    signal: call.signal,
     notes: [binding.note, staleNote],
   })
 }

@@ -33,6 +33,8 @@ export interface ScriptRunResult {
   exitCode?: number
   stdout?: string
   stderr?: string
+  /** It had begun, and somebody has ended it: whatever it had to do may be done. */
+  wasEnded?: boolean
   /** How many deletions and moves the watchdog kept the script from, or let it do. */
   guard?: { mode: 'block' | 'warn'; skipped: number; allowed: number }
 }
@@ -49,6 +51,7 @@ interface ScriptRun {
   /** What the user has asked of this task. */
   taskText: string
   document: WatchedDocument | undefined
+  signal: AbortSignal | undefined
   /** Told to the model behind the outcome. */
   notes: string[]
 }
@@ -62,7 +65,7 @@ const AUTOMATES_WORD = /win32com|Word\.Application|Dispatch\s*\(|\.Quit\s*\(/i
 const STARTS_PROGRAMS = /\bsubprocess\b|os\.(?:system|popen|startfile|spawn)|comtypes/
 
 export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<ScriptRunResult> {
-  const { script, command, cwd, timeoutMs, decision, taskId } = run
+  const { script, command, cwd, timeoutMs, decision, taskId, signal } = run
   let watch: Watch
   try {
     watch = prepareWatch(context, run)
@@ -77,6 +80,7 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
   }
 
   let outcome: ProcessResult | { failure: string }
+  const begun: ChildProcess[] = []
   try {
     const noted = watchScript(context.deps.getUserDataDir())
     outcome = await runProcess(command.program, command.args, {
@@ -84,7 +88,9 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
       env: { ...watch.env, ...noted.env },
       timeoutMs,
       maxOutputBytes: MAX_OUTPUT_BYTES,
+      signal,
       onStart(child) {
+        begun.push(child)
         noted.onStart(child)
         register(context, taskId ?? NO_TASK, child)
       },
@@ -94,7 +100,8 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
     outcome = { failure: errorText(error) }
   }
   const { guard, report } = collectRecords(context, run, watch.logFile)
-  return { ...answerOf(outcome, run, report), ...(guard && { guard }) }
+  const wasEnded = begun.length > 0 && 'code' in outcome && outcome.code === null
+  return { ...answerOf(outcome, run, report), ...(guard && { guard }), ...(wasEnded && { wasEnded }) }
 }
 
 interface Watch {

@@ -68,12 +68,19 @@ export class McpSessions {
     }
   }
 
-  /** Never fails. Files that the tool sends go into the folder. */
-  async call(pluginId: string, tool: string, args: unknown, folder?: string): Promise<McpCallResult> {
+  /** Never fails. Files that the tool sends go into the folder. What is stopped while the plug-in connects isn't sent. */
+  async call(
+    pluginId: string,
+    tool: string,
+    args: unknown,
+    folder?: string,
+    stop?: AbortSignal,
+  ): Promise<McpCallResult> {
     let isReadOnly = false
     const callOver = async ({ client, tools }: Session) => {
       const known = (await tools).find(({ name }) => name === tool)
       isReadOnly = known?.isReadOnly ?? false
+      stop?.throwIfAborted()
       return callTool(client, tool, argumentsFor(known, args), folder)
     }
     const attempt = async () => {
