@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type BackendServer, startBackendServer } from '../../../test/support/backend-server'
+import { BackendRefusal, type BackendServer, startBackendServer } from '../../../test/support/backend-server'
 import { freePort } from '../../../test/support/free-port'
 import { type Reply, startModelServer } from '../../../test/support/model-server'
 import { PATIENCE_MS } from '../../../test/support/patience.mts'
@@ -231,6 +231,21 @@ test('a turn that ended before the event socket was open is noticed when it open
   let tries = 0
   const dsh = new DshClient(() => (tries++ === 3 ? 1 : backend.port))
   expect((await askOnce({ modelConfig: routed, dsh, timeoutMs: PATIENCE_MS })).text).toBe('快')
+})
+
+test('a question is asked again when its backend has ended meanwhile', async () => {
+  await using backend = await startBackendServer({
+    'session.prompt': ({ sessionId }) => {
+      if (sessionId === 's1') return void setTimeout(backend.cutSockets, 100)
+      backend.event(sessionId, 'turn/end')
+    },
+    'session.history': ({ sessionId }) => {
+      if (sessionId === 's1') throw new BackendRefusal('unknown-session', '会话不存在')
+      return { events: [{ event: said('又在') }, { event: { type: 'turn/end' } }] }
+    },
+  })
+  const dsh = new DshClient(() => backend.port)
+  expect((await askOnce({ modelConfig: routed, dsh, timeoutMs: PATIENCE_MS })).text).toBe('又在')
 })
 
 test('a backend that stays silent ends in the time-out, and the caller can stop the wait', async () => {

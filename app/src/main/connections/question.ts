@@ -7,7 +7,8 @@ import type { ModelConfig } from '../../shared/connections/chat-models'
 import { withoutThoughts } from '../../system/model-replies'
 import { errorText } from '../../system/util'
 import { type BackendClient, DshError } from './backend/dsh-client'
-import { noModelText, runBackendTurn, TurnCancelled, type TurnTexts } from './backend/turn'
+import type { BackendEvent } from './backend/session-history'
+import { noModelText, runBackendTurn, TurnCancelled, TurnLost, type TurnTexts } from './backend/turn'
 import { readAnswer } from './chat-models/answer'
 import { isBusy } from './chat-models/busy'
 import { hasAnswered, isCalledDirectly, requestChat } from './chat-models/chat-request'
@@ -172,22 +173,29 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
   throw new AskError(message, isBusy(response) ? { final: true } : {})
 }
 
-async function askBackend(question: Question): Promise<Reply> {
+/** For a backend that ends again and again. */
+const MOST_REPEATS = 3
+
+async function askBackend(question: Question, repeats = 0): Promise<Reply> {
   const { dsh, modelConfig, system, user, cwd, timeoutMs, signal } = question
   const said: string[] = []
   const onDelta = alsoInto(said, question.onDelta)
   const { missing, empty, ...texts } = question.texts.backend
   if (!dsh) throw new AskError(missing)
   const turn = { dsh, model: modelConfig, prompt: `${system}\n\n${user}`, cwd, timeoutMs, signal, texts }
-  const answer = await runBackendTurn({
-    ...turn,
-    onEvent({ type, data }) {
-      const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
-      if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta(kind, text)
-    },
-  }).catch(error => {
+  const onEvent = ({ type, data }: BackendEvent) => {
+    const { type: kind, text } = (type === 'assistant/chunk' && data?.chunk) || {}
+    if (text && (kind === 'text-delta' || kind === 'reasoning-delta')) onDelta(kind, text)
+  }
+  let answer: string
+  try {
+    answer = await runBackendTurn({ ...turn, onEvent })
+  } catch (error) {
+    // Nobody has heard any of it yet.
+    const isNew = !question.onDelta || said.length === 0
+    if (error instanceof TurnLost && isNew && repeats < MOST_REPEATS) return askBackend(question, repeats + 1)
     throw withSoFar(error instanceof TurnCancelled ? stopped() : new AskError(errorText(error)), said.join(''))
-  })
+  }
   const text = withoutThoughts(answer)
   if (!text.trim()) throw noAnswer(empty)
   return { text, usage: null, mode: 'harness' }

@@ -33,6 +33,9 @@ export function autoResumeReason(failure: Failure): string {
 export const cutAttachmentsNotice = (names: readonly string[]): string =>
   `（附件太长，没有整篇直接交给模型，请核对结果是否覆盖了全文：${names.join('、')}）\n\n`
 
+export const outOfReachNotice = (names: readonly string[]): string =>
+  `（本步的模型由外部后台调用，绑定的这些内容在那里用不了，相关操作不会执行；需要时请改用独立直连模型：${names.join('、')}）\n\n`
+
 export const missingResultsNotice = (names: readonly string[]): string =>
   `（此前的成果已不在任务文件夹里，可能被移动或删除了：${names.slice(0, 5).join('、')}${names.length > 5 ? '…' : ''}）\n\n`
 

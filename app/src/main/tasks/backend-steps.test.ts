@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { BackendRefusal, type BackendServer, startBackendServer } from '../../../test/support/backend-server'
+import { externalService } from '../../../test/support/external'
 import { taskRunner } from '../../../test/support/task-runner'
 import { type BackendFrame, DshClient } from '../connections/backend/dsh-client'
 
@@ -124,6 +125,48 @@ test('a step whose backend has started anew goes on there with what it had, and 
   for (const prompt of prompts.slice(1)) expect(prompt).toContain('- send {"to":"写到这里"}\n')
   expect(prompts[3]).toContain('写到这里，再写，还写\n\n【用户任务】')
 })
+
+test('what an outside backend can’t use is named in the task, and not demanded of its model', async () => {
+  await using backend = await startBackendServer({
+    'session.prompt': ({ sessionId }) => backend.event(sessionId, 'turn/end'),
+  })
+  const external = externalService()
+  external.saveApp({ name: '记事本', path: '/notes' })
+  external.saveHttpService({ name: '订单', baseUrl: 'http://127.0.0.1:9', headers: { 'X-Key': 'secret' } })
+  external.saveHttpService({ name: '天气', baseUrl: 'http://127.0.0.1:9' })
+  const { apps, httpServices } = external.get()
+  const { run, finish } = taskRunner({
+    model: routed,
+    deps: { external, dsh: new DshClient(() => backend.port), backendManager: { status: 'running' } },
+  })
+  const task = await finish({ pluginIds: [...apps, ...httpServices].map(({ id }) => id) })
+  expect(task.steps[0]!.events[0]!.data.chunk.text).toMatch(/在那里用不了.*：订单、记事本）/)
+  const prompt: string = backend.payloads('session.prompt')[0].content[0].text
+  expect(prompt).not.toMatch(/start_local_app|HTTP 服务「订单」|secret/)
+  expect(prompt).toMatch(/HTTP 服务「天气」[\s\S]*【本步不能使用的绑定内容】订单、记事本：/)
+  await run.dispose()
+})
+
+test.each([true, false])(
+  'turns that a backend calls interrupted go on where it is being restarted: %s',
+  async isRestarting => {
+    await using backend = await startBackendServer({
+      'session.prompt': ({ sessionId }) => {
+        const kind = backend.payloads('session.prompt').length === 1 ? 'interrupted' : 'completed'
+        backend.event(sessionId, 'assistant/chunk', { chunk: { type: 'text-delta', text: kind } })
+        backend.event(sessionId, 'turn/end', { reason: { kind } })
+      },
+    })
+    const dsh = new DshClient(() => backend.port)
+    const backendManager = { status: 'running', isRestarting }
+    const { run, finish } = taskRunner({ model: routed, deps: { dsh, backendManager } })
+    await expect.poll(() => backend.sockets()).toBe(1)
+    expect(await finish({})).toMatchObject(
+      isRestarting ? { status: 'done' } : { status: 'stopped', error: '任务已被停止' },
+    )
+    await run.dispose()
+  },
+)
 
 test('a refused prompt fails the step with the reason', async () => {
   await using backend = await startBackendServer({

@@ -15,6 +15,7 @@ import { filesToKeep } from './earlier-files'
 import { toolEventsOf } from './events'
 import { finalizeGeneratedDocxMain } from './main-document/drafts'
 import { awaitedSkillNames } from './missing-skills'
+import { withinReach } from './out-of-reach'
 import { checkImageDuty, collectWithoutModel, type ImageDuty, prepareImageDuty } from './pictures'
 import { type LiveStep, type LiveTask, requestsOf } from './records'
 import { type Round, wishOf } from './round'
@@ -49,7 +50,8 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
     // Should the application be killed, the next start finds them.
     if (step._keptFiles.length > 0) await saveNow(task)
   } else step.isTextOnly = true
-  const compose = () => composeTexts(context, work, tools, duty)
+  const usable = connection?.standalone ? tools : withinReach(tools)
+  const compose = () => composeTexts(context, work, usable, duty)
   const texts = await compose()
 
   const report = duty.role === 'collect' && (await collectWithoutModel(context, round, step, tools))

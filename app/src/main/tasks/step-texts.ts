@@ -16,6 +16,7 @@ import { getContextWindow, truncateToBudget } from '../model-loop/budget'
 import {
   cutAttachmentsNotice,
   missingResultsNotice,
+  outOfReachNotice,
   removedResourcesNotice,
   TEXT_ONLY_NOTICE,
 } from '../model-loop/resume'
@@ -115,6 +116,7 @@ export async function composeTexts(
   if (lost.length > 0) showOnce(context, work, missingResultsNotice(lost))
   const { removed } = tools
   if (removed.length > 0) showOnce(context, work, removedResourcesNotice(removed.length, namesOf(removed)))
+  if (tools.outOfReach?.length) showOnce(context, work, outOfReachNotice(tools.outOfReach))
   if (!isActing && wantsFile(task)) showOnce(context, work, TEXT_ONLY_NOTICE)
   if (cut.length > 0) showOnce(context, work, cutAttachmentsNotice(cut.map(({ name }) => name)))
 

@@ -28,6 +28,8 @@ export interface StepTools {
   files: boolean
   /** It can because its model stands in a backend, not for what is bound to it. Most such steps only answer. */
   filesAside?: boolean
+  /** The names of what is bound to it and can't be used where its model stands. */
+  outOfReach?: readonly string[]
 }
 
 type Bindings = Pick<TaskStep, 'pluginIds' | 'pluginId' | 'toolIds' | 'skillIds'> & Pick<StepTools, 'tvKbIds'>

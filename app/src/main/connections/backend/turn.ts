@@ -44,6 +44,9 @@ export class TurnCancelled extends Error {
   }
 }
 
+/** The backend has ended, and the turn with it. */
+export class TurnLost extends Error {}
+
 /** Answers the model's text, which may be empty. */
 export async function runBackendTurn(turn: Turn): Promise<string> {
   if (turn.signal?.aborted) throw new TurnCancelled()
@@ -163,7 +166,7 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
           // What was sent before the socket opened never arrives, the end of the turn included.
           complete = false
           const { events = [], isLost } = await historyOf(dsh, sessionId)
-          if (isLost) fail(new Error(texts.failed + SESSION_LOST))
+          if (isLost) fail(new TurnLost(texts.failed + SESSION_LOST))
           let ended = 0
           for (const { event } of events) {
             if (event && event.type !== 'assistant/chunk' && ended >= earlierTurns) onEvent(event)

@@ -11,6 +11,7 @@ import { getLang } from '../../../system/edition'
 import { estimateTokens } from '../../../system/util'
 import { identityBlock, roleLine } from '../../model-loop/platform'
 import type { RunContext } from '../context'
+import { outOfReachBlock } from '../out-of-reach'
 import { pictureRoleOf } from '../pictures/roles'
 import type { WorkflowMemory } from '../plans'
 import { removedBlock } from '../removed-resources'
@@ -121,6 +122,7 @@ export async function buildInstruction(context: RunContext, request: Instruction
     localAppsBlock(apps),
     mcpPluginsBlock(mcpPlugins, apps.length > 0),
     removedBlock(tools.removed),
+    outOfReachBlock(tools.outOfReach ?? []),
   )
   const programPath = agent?.pluginPath
   if (canAct && programPath && programPath !== NO_PROGRAM && services.length + apps.length + mcpPlugins.length === 0) {

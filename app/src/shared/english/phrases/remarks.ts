@@ -65,6 +65,10 @@ const resuming: Forms = [
     '({1} services or tools of this step are gone. Nothing is done with them, and nothing else is used in their place. Choose anew: {2})',
   ],
   [
+    '（本步的模型由外部后台调用，绑定的这些内容在那里用不了，相关操作不会执行；需要时请改用独立直连模型：{names}）',
+    '(An outside backend calls the model of this step and can’t use some of what is bound to it. Nothing is done with these; use a standalone model where you need them: {1})',
+  ],
+  [
     '（本步绑定的外部接口或工具有 {n} 个已不存在，相关操作不会执行，也不会用别的代替，请重新选择）',
     '({1} services or tools of this step are gone. Nothing is done with them, and nothing else is used in their place. Choose anew)',
   ],
