@@ -12,10 +12,10 @@ import type { StepNote } from '../../shared/tasks'
 import { isBelow, pathKey, samePath } from '../../system/paths'
 import { decodeText } from '../../system/util'
 import { replaceFileLater, writeWholeFile } from '../../system/whole-files'
-import { changeWordFile } from '../documents/changed-word-file'
+import { changeText, changeWordFile } from '../documents/changed-document'
 import { forExcel, isCsv } from '../documents/csv-file'
 import { draftPath } from '../documents/draft-path'
-import { type Changed, changedText, passagesIn, wantsChange } from '../documents/revision'
+import { type Changed, passagesIn, wantsChange } from '../documents/revision'
 import { earlierFiles, isResultFile } from './earlier-files'
 import type { FoundFile } from './folder-walk'
 import { pathsOfCutSaves } from './kept-files'
@@ -59,7 +59,7 @@ function twinOf({ outDir, kept }: Round, { path }: KeptFile, saved: ReadonlySet<
 async function changeBySaved({ copy }: KeptFile, written: string, wish: string): Promise<Outcome | undefined> {
   if (!isDocx(written)) {
     const [old, now] = [decodeText(await readFile(copy)), decodeText(await readFile(written))]
-    const { content, ...outcome } = changedText(old, now, wish, isCsv(written))
+    const { content, ...outcome } = await changeText({ text: old, version: now, wish, isCsv: isCsv(written) })
     // With nothing in common it is another text, whatever its name.
     if (outcome.known === 0 || content === now) return undefined
     await writeText(written, content)
@@ -126,7 +126,8 @@ async function changeByAnswer(
 ): Promise<Outcome | undefined> {
   const isMeant = ({ changes, known }: Outcome) => changes > 0 && (isPairs || known >= KNOWN)
   if (isDocx(path)) return changeWord(path, { file: path, version: { text: answer }, wish }, isMeant)
-  const { content, ...outcome } = changedText(decodeText(await readFile(path)), answer, wish, isCsv(path))
+  const text = decodeText(await readFile(path))
+  const { content, ...outcome } = await changeText({ text, version: answer, wish, isCsv: isCsv(path) })
   if (!isMeant(outcome)) return undefined
   await writeText(path, content)
   return outcome

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { withDocx, writeWordXml } from '../../../../test/support/word'
-import { changeWordFile } from '../changed-word-file'
+import { changeWordFile } from '../changed-document'
 import { readDocumentText } from '../document-text'
 import { joinWordFiles } from '../joined-word-file'
 
