@@ -368,8 +368,8 @@ export const failures: Phrases = [
   ['模型名不在该密钥/套餐可用范围内。编码套餐可用模型：', 'This key cannot use the model. The coding plan has '],
   ['触发限流，请稍后重试或降低并发', 'Too many requests. Try again later.'],
   [
-    '模型接口繁忙，自动等待后仍未轮到本次请求，通常是同时使用的人较多。请稍后重试，或换一个模型；经常如此时，请向服务商申请提高并发上限',
-    'The provider is busy, and this request was not served even after waiting, usually because many people use it at once. Try again later, or take another model. If this happens often, ask the provider for a higher limit',
+    '模型接口繁忙，暂时轮不到本次请求，通常是同时使用的人较多。请稍后重试，或换一个模型；经常如此时，请向服务商申请提高并发上限',
+    'The provider is busy and can’t serve this request now, usually because many people use it at once. Try again later, or take another model. If this happens often, ask the provider for a higher limit',
   ],
   [
     '账户的余额或额度已用完。请到服务商处充值或提高额度，或换一个模型',
