@@ -192,3 +192,19 @@ test('a long writing is set where it is read, and copied, selected and searched 
   expect(await waiting.count()).toBe(0)
   expect(await page.locator('#box').evaluate((box, text) => box.textContent === text, text)).toBe(true)
 })
+
+test('lines that begin with many blanks stay in view, and are copied as they are', async () => {
+  const page = await openBox()
+  const text = ['    甲', `${' '.repeat(300)}乙`, `${'\t'.repeat(90)}- 丙`, '丁'].join('\n')
+  const seen = await page.evaluate(text => {
+    const box = document.querySelector<HTMLElement>('#box')!
+    growing.showWriting(box, text)
+    const { right } = box.getBoundingClientRect()
+    const range = document.createRange()
+    range.selectNodeContents(box)
+    const isInView = [...range.getClientRects()].every(part => part.right <= right)
+    getSelection()!.selectAllChildren(box)
+    return { isInView, copied: getSelection()!.toString() }
+  }, text)
+  expect(seen).toEqual({ isInView: true, copied: text })
+})

@@ -79,6 +79,9 @@ const RULE = /^\s*([-*_])(?:[ \t]*\1){2,}\s*$/
 /** What stands before the words of an item, or of a line that goes on with one. */
 const ITEM = /^([ \t]*)(?:[-*+•]|\d{1,3}[.)])[ \t]+|^( {2,}|\t\s*)(?=\S)/
 
+/** In blanks. */
+const DEEPEST = 20
+
 function specialLine({ text, end }: Line): Markup | undefined {
   const isOpen = end === ''
   if (!text.trim()) return isOpen ? undefined : html`<span class="set-blank">${text}</span>`
@@ -97,7 +100,10 @@ function specialLine({ text, end }: Line): Markup | undefined {
   const spaces = (before ?? goingOn!).replaceAll('\t', '    ').length
   // What goes on with an item stands below its words, as far in as its sign is wide.
   const depth = before === undefined ? (spaces > 3 ? spaces - 2 : 0) : spaces
-  return html`<span class="set-item" style="--depth: ${depth}"><span>${start}</span>${wordsOf(text.slice(start.length), isOpen)}</span>`
+  // Deeper, some words would stand beside the view. What is written stays whole, as everywhere.
+  const blanks = depth > DEEPEST ? /^[ \t]*/.exec(start)![0] : ''
+  const shown = blanks ? html`<span class="set-beyond">${blanks}</span>${start.slice(blanks.length)}` : start
+  return html`<span class="set-item" style="--depth: ${Math.min(depth, DEEPEST)}"><span>${shown}</span>${wordsOf(text.slice(start.length), isOpen)}</span>`
 }
 
 /** Neither the powers in `2**3` and `4**5` nor a star that stands alone make words bold. */
