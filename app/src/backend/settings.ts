@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { credentialOf, DEEPSEEK_PROVIDER, SHARED_CREDENTIAL } from '../main/connections/chat-models/credentials'
 import type { ModelGroup, ModelName } from '../main/connections/chat-models/harness'
 import { hostOf } from '../main/connections/chat-models/hints'
+import { withoutEndSlash } from '../shared/addresses'
 import type { ModelConfig } from '../shared/connections/chat-models'
 import { PROVIDER_ADDRESSES } from '../shared/connections/providers'
 import { isRecord, recordIn } from '../shared/json'
@@ -114,7 +115,7 @@ export class BackendSettings {
   accessTo(id: string, typed: Access = { baseURL: '', apiKey: '' }): Access {
     const provider = this._provider(id)
     const known = addressOf(id, provider)
-    const baseURL = (typed.baseURL || known).replace(/\/+$/, '')
+    const baseURL = withoutEndSlash(typed.baseURL || known)
     if (!baseURL) throw new Refusal('unknown-provider', `后台不认识供应商 ${id}，请填写接口地址并激活该模型`)
     const isKnownHost = hostOf(baseURL) === hostOf(known)
     const apiKey = typed.apiKey || (isKnownHost ? this._credential(refOf(id, provider)) : '')

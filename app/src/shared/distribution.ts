@@ -1,5 +1,5 @@
 /** Packages and installers; and what comes from the platform's makers: news, notices, and the link to a phone. */
-import { isWebAddress } from './addresses'
+import { isWebAddress, withoutEndSlash } from './addresses'
 
 export interface PackageSelection {
   skillNames?: string[]
@@ -69,4 +69,4 @@ export interface NoticeCheckResult {
 }
 
 /** The cloud service's address, ready for a path; empty when it is no web address, which switches the service off. */
-export const cloudBase = (address = ''): string => (isWebAddress(address) ? address.replace(/\/+$/, '') : '')
+export const cloudBase = (address = ''): string => (isWebAddress(address) ? withoutEndSlash(address) : '')

@@ -1,5 +1,6 @@
 /** The user's own tools: functions that agents and flows can call. */
 
+import { withoutEndSlash } from './addresses'
 import type { ModelConfig, ModelList } from './connections/chat-models'
 import { isRecord, parseJson } from './json'
 
@@ -232,7 +233,7 @@ export const outsideName = ({ name, orig }: Pick<ToolParam, 'name' | 'orig'>): s
 
 /** With its placeholders as they stand. */
 export const addressOf = ({ baseUrl, path }: Pick<HttpBinding, 'baseUrl' | 'path'>): string =>
-  baseUrl.replace(/\/+$/, '') + (path.startsWith('/') ? path : `/${path}`)
+  withoutEndSlash(baseUrl) + (path.startsWith('/') ? path : `/${path}`)
 
 /** The model that is asked when nobody has chosen one: a standalone one needs no backend. */
 export const modelForTools = ({ configs, activeId }: ModelList): ModelConfig | undefined =>

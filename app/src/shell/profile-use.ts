@@ -13,7 +13,7 @@ export const isInUse = (profileDir: string): boolean =>
 /** The process id of the browser that has the profile open. */
 export function browserOn(profileDir: string): number | undefined {
   try {
-    const pid = Number(/\d+$/.exec(readlinkSync(profileLock(profileDir)))?.[0])
+    const pid = Number(/(?<!\d)\d+$/.exec(readlinkSync(profileLock(profileDir)))?.[0])
     // A copied profile brings along the lock of the browser that has the original open.
     const given = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0')
     return given.some(argument => argument.replace('--user-data-dir=', '') === profileDir) ? pid : undefined

@@ -21,7 +21,7 @@ export async function batchFileBytes(text: string): Promise<Uint8Array> {
 }
 
 /** Models like to begin with this, and the file must be in what it changes to. */
-const CHANGE = /^(\s*@?chcp(?:\.com)?\s+)65001\b/im
+const CHANGE = /^([ \t]*@?chcp(?:\.com)?[ \t]+)65001\b/im
 
 let codePage: Promise<number> | undefined
 

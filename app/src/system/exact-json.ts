@@ -78,7 +78,7 @@ const significant = (number: string): string =>
   number
     .replace(/e.*|\D/gi, '')
     .replace(/^0+/, '')
-    .replace(/0+$/, '')
+    .replace(/(?<!0)0+$/, '')
 
 /** The number that a text stands for, or its digits where JavaScript would lose some. */
 export function numberIn(text: string): number | string | undefined {

@@ -116,7 +116,7 @@ async function leftBy({ pid, began }: Known): Promise<{ pid: number; at: number 
       `Get-CimInstance Win32_Process -Filter 'ParentProcessId=${Number(pid)}' | ForEach-Object ` +
         `{ '{0} {1}' -f $_.ProcessId, ([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds() }`,
     )
-    return [...lines.matchAll(/(\d+) (\d+)/g)]
+    return [...lines.matchAll(/(?<!\d)(\d+) (\d+)/g)]
       .map(([, child, at]) => ({ pid: Number(child), at: Number(at) }))
       .filter(({ at }) => at >= Number(began))
   }

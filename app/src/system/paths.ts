@@ -21,7 +21,7 @@ export const isLocalAbsolute = (file: string, path: PlatformPath = nodePath): bo
  */
 export function pathKey(file: string, path: PlatformPath = nodePath): string {
   if (!file) return ''
-  const trimmed = path.resolve(file).replace(isWindows(path) ? /[\\/]+$/ : /\/+$/, '')
+  const trimmed = path.resolve(file).replace(isWindows(path) ? /(?<![\\/])[\\/]+$/ : /(?<!\/)\/+$/, '')
   if (!isWindows(path)) return trimmed || path.sep
   return (/^[A-Za-z]:$/.test(trimmed) ? `${trimmed}\\` : trimmed).toLowerCase()
 }

@@ -113,7 +113,7 @@ function startFailure(command: string, error: NodeJS.ErrnoException, cwd: string
 }
 
 /** Cuts a piece out of a variable's text, which may be a quote: `%CMDCMDLINE:~-1%`. */
-const PART_OF_VARIABLE = /%[^%]+:(?:~|[^%]*=)/
+const PART_OF_VARIABLE = /%[^%]+:~|%[^%][^%:]*:[^%]*=/
 
 /**
  * Such a file reads its arguments a second time, without their escapes. A quote then ends the quoted text, and what

@@ -47,7 +47,7 @@ export function pythonCandidates({ path, env, exists, namesIn }: Machine = thisM
   const installed = roots.flatMap(root =>
     root ? namesIn(root).flatMap(name => (/^Python3\d/i.test(name) ? [path.join(root, name, 'python.exe')] : [])) : [],
   )
-  const minorOf = (program: string) => Number(/Python3(\d+)[^\\]*\\python\.exe$/i.exec(program)?.[1])
+  const minorOf = (program: string) => Number(/\\Python3(\d+)(?!\d)[^\\]*\\python\.exe$/i.exec(program)?.[1])
   return [
     ...plain(onPath('python.exe')),
     ...onPath('py.exe').map(program => ({ program, args: ['-3'] })),

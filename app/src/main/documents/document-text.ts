@@ -30,6 +30,8 @@ export const readPdfText = (path: string): Promise<PdfText> =>
 /** Also a small file can hold more than the whole machine has room for, or keep a reader busy for ever. */
 const MEMORY = { maxOldGenerationSizeMb: 1536 }
 const LIMITS = { ...MEMORY, timeoutMs: 10 * 60_000 }
+/** Others wait for their turn. */
+export const MOST_TIME_IN_SERIES = 3 * 60_000
 
 /** Decoded in a moment, while a thread takes a hundred times as long to begin. */
 const SMALL_TEXT_BYTES = 128 * 1024
@@ -57,21 +59,27 @@ export const WORD_READER_VERSION = 2
 
 /**
  * Reads many Word files whole, one after the other, in one thread. A broken one has no text. It fails only for those that
- * would take the machine's memory, and would again.
+ * would take the machine's memory or too much time, and would again.
  */
 export class WordFileReader {
   private _worker: Worker | undefined
 
   async read(path: string): Promise<WordText> {
     this._worker ??= startWorker('document-text', { kind: 'docx-series' }, MEMORY)
-    this._worker.postMessage(path)
+    const worker = this._worker
+    const patience = new AbortController()
+    const timer = setTimeout(() => patience.abort(), MOST_TIME_IN_SERIES)
     let text: WordText | undefined
     try {
-      ;[text] = await once(this._worker, 'message')
+      worker.postMessage(path)
+      ;[text] = await once(worker, 'message', { signal: patience.signal })
     } catch (error) {
-      // The file has ended the thread; the next one gets another.
+      // The file has ended the thread, or keeps it; the next one gets another.
       this._worker = undefined
+      void worker.terminate()
       throw error
+    } finally {
+      clearTimeout(timer)
     }
     if (!text) throw tooLargeError()
     return text

@@ -86,7 +86,9 @@ export function cellsOf(line: string): string[] {
     cell
       .trim()
       .replaceAll('\\|', '|')
-      .replace(/\s*<br\s*\/?>\s*/gi, '\n'),
+      .split(/<br\s*\/?>/i)
+      .map(line => line.trim())
+      .join('\n'),
   )
 }
 

@@ -36,7 +36,7 @@ export function tableBodies(text: string, isCsv = false): TableBody[] {
 function markedTables(text: string): TableBody[] {
   return [...text.matchAll(/<table\b.*?(?:<\/table>|$)/gis)].flatMap(({ 0: table, index }) => {
     const rows = [...table.matchAll(/<tr\b.*?(?=<tr\b|<\/table>|$)/gis)].map(({ 0: row, index: at }) => {
-      const cells = row.split(/<t[dh]\b[^>]*>/i).slice(1)
+      const cells = row.split(/<t[dh]\b[^<>]*>/i).slice(1)
       const start = index + at
       return {
         start,
@@ -51,7 +51,9 @@ function markedTables(text: string): TableBody[] {
 }
 
 const withoutMarkup = (markup: string): string =>
-  decodeEntities(markup.replace(/<\/(?:p|div|h\d|caption)>|<br\b[^>]*>/gi, '\n').replace(/^[^<>]*>|<[^>]*(?:>|$)/g, ''))
+  decodeEntities(
+    markup.replace(/<\/(?:p|div|h\d|caption)>|<br\b[^<>]*>/gi, '\n').replace(/^[^<>]*>|<[^>]*(?:>|$)/g, ''),
+  )
 
 /** Cells are apart by tabs, as in Word's tables, or by bars, as in Markdown. Files of CSV are one table. */
 function writtenTables(text: string, isCsv: boolean): TableBody[] {

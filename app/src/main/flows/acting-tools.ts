@@ -11,7 +11,7 @@ const CHANGES_FILES = new RegExp(
   [
     /\b(?:unlink|rm|rmdir|rename|truncate|writeFile|appendFile|copyFile|cp|createWriteStream)(?:Sync)?\s*\(/,
     /\bos\.(?:remove|replace)\(|\bshutil\.\w+\(/,
-    /\b(?:exec|spawn)\w*\([^)]*\b(?:rm|del|erase|rd|move|mv|ren|copy|robocopy|Remove-Item|Move-Item)\b/,
+    /\b(?:exec|spawn)\w*\([^)]{0,400}\b(?:rm|del|erase|rd|move|mv|ren|copy|robocopy|Remove-Item|Move-Item)\b/,
   ]
     .map(({ source }) => source)
     .join('|'),

@@ -63,8 +63,8 @@ export function learnContextWindow({ ctxCache }: Windows, modelConfig: Connectio
 }
 
 const NAMED_WINDOWS = [
-  /max(?:imum)?\s+context\s+length\s*(?:is|of|:)?\s*(\d{3,7})/i,
-  /context\s+(?:length|window)\s*(?:is|of|:)?\s*(\d{3,7})/i,
+  /max(?:imum)?\s+context\s+length\s*(?:(?:is|of|:)\s*)?(\d{3,7})/i,
+  /context\s+(?:length|window)\s*(?:(?:is|of|:)\s*)?(\d{3,7})/i,
   /(?:at most|limit\s*(?:is|of|:))\s*(\d{3,7})\s*tokens/i,
   /range of input length should be \[\d+,\s*(\d{3,7})\]/i,
   /model token limit:?\s*(\d{3,7})/i,

@@ -13,7 +13,7 @@ const ACTS =
   /发送|发信|发布|提交|推送|通知|写入|上传|下单|支付|转账|删除|更新|创建|新增|预订|报名|审批|send|post|submit|publish|push|notify|upload|pay|order|delete|remove|update|create|insert|book(?!s)/i
 
 const SENDING_CODE =
-  /smtplib|sendmail|Send-MailMessage|Outlook\.Application|nodemailer|(?:requests|httpx|session|axios|client)\.(?:post|put|patch|delete)\b|["'](?:POST|PUT|PATCH|DELETE)["']|-Method\s+(?:POST|PUT|PATCH|DELETE)|urlopen\([^)]*data|ftplib|paramiko|\b(?:INSERT INTO|UPDATE \w+ SET|DELETE FROM)\b/i
+  /smtplib|sendmail|Send-MailMessage|Outlook\.Application|nodemailer|(?:requests|httpx|session|axios|client)\.(?:post|put|patch|delete)\b|["'](?:POST|PUT|PATCH|DELETE)["']|-Method\s+(?:POST|PUT|PATCH|DELETE)|urlopen\([^)]{0,400}data|ftplib|paramiko|\b(?:INSERT INTO|UPDATE \w+ SET|DELETE FROM)\b/i
 
 /** For tools of which nothing but the name is known. */
 export const seemsToRead = (name: string): boolean => READS.test(name.replace(/([a-z])([A-Z])/g, '$1_$2'))

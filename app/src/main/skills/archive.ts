@@ -3,7 +3,7 @@
  */
 import { isUtf8 } from 'node:buffer'
 import { createWriteStream, existsSync } from 'node:fs'
-import { cp, mkdir } from 'node:fs/promises'
+import { cp, mkdir, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
@@ -23,6 +23,14 @@ const ALWAYS_ALLOWED = 256 * 1024 * 1024
 /** Programs and texts shrink to a third or a tenth. What shrinks to less was made to fill a disk. */
 const MOST_TIMES = 50
 
+/** What an empty file takes. */
+const DISK_BLOCK = 4096
+
+/** What is left for an archive's content. */
+interface Room {
+  bytes: number
+}
+
 interface Link {
   path: string
   source: string
@@ -32,22 +40,29 @@ export async function extractZip(file: string, folder: string): Promise<void> {
   const archive = await yauzl.openPromise(file, { decodeStrings: false, autoClose: false })
   try {
     const entries: yauzl.Entry[] = []
-    let unpacked = 0
+    const room = { bytes: Math.max(ALWAYS_ALLOWED, MOST_TIMES * archive.fileSize) }
     for await (const entry of archive.eachEntry()) {
       entries.push(entry)
       // While unpacking, no entry may be larger than it says here.
-      unpacked += entry.uncompressedSize
-      if (unpacked > Math.max(ALWAYS_ALLOWED, MOST_TIMES * archive.fileSize)) {
-        throw new Error('压缩包解压后过大，与其自身大小不符')
-      }
+      take(room, entry.uncompressedSize)
     }
-    await extractEntries(archive, entries, folder)
+    await extractEntries(archive, entries, folder, room)
   } finally {
     archive.close()
   }
 }
 
-async function extractEntries(archive: yauzl.ZipFile, entries: yauzl.Entry[], folder: string): Promise<void> {
+function take(room: Room, bytes: number): void {
+  room.bytes -= bytes
+  if (room.bytes < 0) throw new Error('压缩包解压后过大，与其自身大小不符')
+}
+
+async function extractEntries(
+  archive: yauzl.ZipFile,
+  entries: yauzl.Entry[],
+  folder: string,
+  room: Room,
+): Promise<void> {
   const unmarkedNames = new TextDecoder(encodingOf(entries.filter(entry => !isMarkedUtf8(entry))))
   const links: Link[] = []
   for (const entry of entries) {
@@ -73,7 +88,7 @@ async function extractEntries(archive: yauzl.ZipFile, entries: yauzl.Entry[], fo
     await mkdir(dirname(path), { recursive: true })
     await pipeline(content, createWriteStream(path))
   }
-  await resolveLinks(links)
+  await resolveLinks(links, room)
 }
 
 const isMarkedUtf8 = ({ generalPurposeBitFlag }: yauzl.Entry): boolean => (generalPurposeBitFlag & UTF8_NAME) !== 0
@@ -94,7 +109,12 @@ function encodingOf(entries: yauzl.Entry[]): string {
 }
 
 /** A link becomes a copy of what it points to: Windows lets few users make links. */
-async function resolveLinks(links: Link[]): Promise<void> {
+async function resolveLinks(links: Link[], room: Room): Promise<void> {
+  // A few links to folders that hold others would copy without end.
+  const filter = async (from: string) => {
+    take(room, Math.max(DISK_BLOCK, (await stat(from)).size))
+    return true
+  }
   const left = new Set(links)
   const settle = async (link: Link) => {
     left.delete(link)
@@ -103,7 +123,7 @@ async function resolveLinks(links: Link[]): Promise<void> {
       if (isWithin(link.source, other.path) || isWithin(other.path, link.source)) await settle(other)
     }
     const { path, source } = link
-    if (existsSync(source) && !isWithin(source, path)) await cp(source, path, { recursive: true })
+    if (existsSync(source) && !isWithin(source, path)) await cp(source, path, { recursive: true, filter })
   }
   for (const link of left) await settle(link)
 }

@@ -51,7 +51,7 @@ const lineOf = (key: string, value: string): string => `${key}: ${stringify(valu
 
 const withoutMark = (text: string): string => text.replace(/^\uFEFF/, '')
 
-const oneLine = (text: string): string => text.replace(/\s*[\r\n]+\s*/g, ' ').trim()
+const oneLine = (text: string): string => text.replace(/(?<!\s)\s*[\r\n]\s*/g, ' ').trim()
 
 const indentOf = (line: string): number => line.search(/\S/)
 

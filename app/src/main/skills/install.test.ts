@@ -7,6 +7,15 @@ import { scratchDir } from '../../../test/support/scratch'
 import { skillMachine, skillText, writeFiles } from '../../../test/support/skills'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
+/** Each folder holds the one before it twice. */
+const doubling = (levels: number): Zippable => ({
+  '0/a': new Uint8Array(16 * 2 ** 20),
+  ...Object.fromEntries(
+    Array.from({ length: levels }, (_, level) =>
+      ['a', 'b'].map(name => [`${level + 1}/${name}`, link(`../${level}`)]),
+    ).flat(),
+  ),
+})
 const link = (target: string): Zippable[string] => [bytes(target), { os: 3, attrs: 0o120777 << 16 }]
 const filesIn = (dir: string) => (readdirSync(dir, { recursive: true }) as string[]).sort()
 
@@ -98,6 +107,7 @@ describe('a zip file', () => {
   test.each([
     ['no skill', { 'README.md': bytes('x') }, '压缩包内未找到 SKILL.md'],
     ['a small archive that would fill the disk', { a: new Uint8Array(257 * 2 ** 20) }, '解压后过大'],
+    ['one whose links would copy without end', doubling(8), '解压后过大'],
     ['no archive', Buffer.from('not a zip file at all, only its name'), '压缩包解压失败'],
   ])('that is %s is refused', async (_what, content, message) => {
     await expect(skillMachine().skills.upload({ files: [zipFile(content)] })).rejects.toThrow(message)

@@ -58,7 +58,7 @@ function forActing({ name, path, content }: AttachmentText, filesAside: boolean)
 const forReading = ({ name, path, content }: AttachmentText): string =>
   `【附件：${name}】\n【附件真实路径】${path}\n\n${content.replace(/^（.*）$/m, remark => remark.replace(FOR_TOOLS, ''))}`
 
-const FOR_TOOLS = /(?:如需|请以)[^。）]*run_script[^。）]*。?|，已附带文件路径，请让模型.*(?=）$)/g
+const FOR_TOOLS = /(?:如需|请以)[^。）]{0,200}run_script[^。）]*。?|，已附带文件路径，请让模型(?:(?!）$).)*/g
 
 const readOnNote = (name: string, { length }: string, path: string): string =>
   `…（以上只是附件「${name}」的开头，全文共 ${length} 字，已存为 UTF-8 文本：${path} 。本步需要其余内容时必须读完再下结论：` +

@@ -8,7 +8,8 @@ export type Order = 'stop' | 'progress' | 'accept' | 'resume' | 'new'
 /** What may stand around a command without changing it. */
 const BEFORE =
   /^(?:@\S+\s+)?(?:(?:你好|您好|(?:hi|hello)\b|请问|请你?们?|麻烦你?们?|你们|大家|帮我|给我|现在|马上|立刻|立即|赶紧|赶快|快|先|那就?|(?:can|could|would) you|please)\s*)*/i
-const AFTER = /(?:[\s，,。．.！!？?~～…]|吧|啊|呀|哦|呢|啦|谢谢|please|now)+$/i
+const CLOSING = '(?:[\\s，,。．.！!？?~～…]|吧|啊|呀|哦|呢|啦|谢谢|please|now)'
+const AFTER = new RegExp(`(?<!${CLOSING})${CLOSING}+$`, 'i')
 const MARKS = /\p{Extended_Pictographic}|\uFE0F|[「」【】“”"]/gu
 
 const ROUND = '(?:本轮|这一?轮|本次|这次|当前|全部|所有|整个|整轮|的|任务|执行|工作|运行)*'
@@ -99,7 +100,7 @@ function commandIn(text: string): Order | undefined {
 }
 
 const AS_NEW =
-  /^\s*(?:@\S+\s+)?(?:[【「“"]?(?:新建(?:一个)?(?:新)?任务|新的?任务|新建)(?:[】」”"]\s*[:：，,]?|\s*[:：，,]|\s)|new task\s*[:：,])\s*(?=\S)/i
+  /^\s*(?:@\S+\s+)?(?:[【「“"]?(?:新建(?:一个)?(?:新)?任务|新的?任务|新建)(?:[】」”"]?\s*[:：，,]\s*|[】」”"]\s*|\s+)|new task\s*[:：,]\s*)(?=\S)/i
 
 /** The goal behind "新建任务：", which does what the window's button does. */
 export function newGoalIn(text: string): string | undefined {
@@ -107,7 +108,7 @@ export function newGoalIn(text: string): string | undefined {
   return goal === text ? undefined : goal.trim()
 }
 
-const CONFIRMED = /^\s*(?:✅\s*)?确认(?:执行)?\s*(?:[，,。；;：:]|\s|(?=[（(]))\s*(?!但|不过|只是|除了)(?=\S)/
+const CONFIRMED = /^\s*(?:✅\s*)?确认(?:执行)?(?:\s*[，,。；;：:]\s*|\s+|(?=[（(]))(?!但|不过|只是|除了)(?=\S)/
 
 /** What the user adds to a confirmation; nothing where the text is none. */
 export function confirmationIn(text: string): string | undefined {

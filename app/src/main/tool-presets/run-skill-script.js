@@ -110,12 +110,12 @@ function commandFor(script, args) {
  * can be cut down to a quote, and behind a line break everything is lost.
  */
 const isTrap = argument =>
-  /[\r\n]|%[^%]+:(?:~|[^%]*=)/.test(argument) || (argument.includes('"') && /[&|<>^]/.test(argument))
+  /[\r\n]|%[^%]+:~|%[^%][^%:]*:[^%]*=/.test(argument) || (argument.includes('"') && /[&|<>^]/.test(argument))
 
 /** The command shell takes one line, in which nothing but the script's name may be a command. */
 function shellLine([, script, ...args]) {
   const escaped = text => text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
-  const quoted = text => `"${text.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, '$1$1')}"`
+  const quoted = text => `"${text.replace(/(?<!\\)(\\*)"/g, '$1$1\\"').replace(/(?<!\\)(\\+)$/, '$1$1')}"`
   return ['/d', '/s', '/c', `"${[script, ...args.map(quoted)].map(escaped).join(' ')}"`]
 }
 

@@ -101,7 +101,7 @@ const givenTo = ({ baseUrl, path, headers, bodyTemplate }: HttpBinding, params: 
   others: [
     ...params.map(param => [param.orig || param.name, param.default] as const),
     ...Array.from(
-      asText(bodyTemplate).matchAll(/([\w-]+)"?\s*[:=]\s*"?([^"&{}]+)/g),
+      asText(bodyTemplate).matchAll(/(?<![\w-])([\w-]+)"?\s*[:=]\s*"?([^"&{}]+)/g),
       ([, name, value]) => [name!, value] as const,
     ),
   ],

@@ -69,7 +69,7 @@ export function openApiDefinition(input: OpenApiImport): ToolDefinition {
   return {
     // A summary may run over several lines, and a name may not.
     name: trimmed(input.name || `${method} ${path}`)
-      .replace(/\s*[\r\n\t]\s*/g, ' ')
+      .replace(/(?<!\s)\s*[\r\n\t]\s*/g, ' ')
       .slice(0, TOOL_NAME_MAX),
     desc: (trimmed(input.desc || input.description) || `调用 ${method} ${path}`).slice(0, DESC_MAX),
     runtime: 'http',

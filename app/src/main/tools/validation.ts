@@ -1,6 +1,6 @@
 /** What a definition has to be before it is saved. The first rule that it breaks is thrown. */
 import { Script } from 'node:vm'
-import { isWebAddress } from '../../shared/addresses'
+import { isWebAddress, withoutEndSlash } from '../../shared/addresses'
 import { isRecord } from '../../shared/json'
 import {
   DESC_MAX,
@@ -134,7 +134,7 @@ function validHttp(given: Partial<HttpBinding>): HttpBinding {
 export function httpOf(given: Partial<HttpBinding>): HttpBinding {
   const path = asText(given.path)
   return {
-    baseUrl: trimmed(given.baseUrl).replace(/\/+$/, ''),
+    baseUrl: withoutEndSlash(trimmed(given.baseUrl)),
     method: methodOf(given.method),
     path: path.startsWith('/') ? path : `/${path}`,
     headers: isRecord(given.headers) ? given.headers : {},

@@ -14,7 +14,8 @@ const SEPARATORS: Record<string, string> = { spaceDelimited: '%20', tabDelimited
 export const plain: Encode = value => (typeof value === 'string' ? value : (JSON.stringify(value) ?? ''))
 export const inUrl: Encode = value => encodeURIComponent(plain(value).toWellFormed())
 /** Node takes a character for each byte. */
-export const inHeader: Encode = value => Buffer.from(plain(value).replace(/\s*[\r\n]+\s*/g, ' ')).toString('latin1')
+export const inHeader: Encode = value =>
+  Buffer.from(plain(value).replace(/(?<!\s)\s*[\r\n]\s*/g, ' ')).toString('latin1')
 
 const isList = (value: unknown): value is unknown[] => Array.isArray(value)
 /** A number that keeps its digits is an object too. */

@@ -39,6 +39,6 @@ const WITHOUT_MODEL = ['本地直呼 · 0 token', mediaLabel('image'), mediaLabe
 /** Steps name their model behind the connection, also where the connection's name says it already. */
 export function displayModelLabel(label: string): string {
   if (WITHOUT_MODEL.includes(label)) return say(label)
-  const [, name, model] = /^(.+)（(.+)）$/s.exec(label) ?? []
+  const [, name, model] = /^(.+)（([^（]+)）$/s.exec(label) ?? []
   return name && model ? displayModelName({ name, model }) : label
 }

@@ -3,6 +3,6 @@ import { say } from './say'
 
 /** A title or label. What explains it in brackets steps back behind it. */
 export function titled(text: string): Markup {
-  const [, title, explanation] = /^(.+?)( ?[（(].*[)）])$/s.exec(say(text)) ?? ['', text]
+  const [, title, explanation] = /^(.[^（(]*?)( ?[（(].*[)）])$/s.exec(say(text)) ?? ['', text]
   return html`${title}${explanation && html`<small>${explanation}</small>`}`
 }

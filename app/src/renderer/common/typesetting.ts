@@ -63,12 +63,15 @@ const isInCode = (fences: Fences): boolean => fences.at(-1)?.isDocument === fals
 
 /** Nothing for a line that is no fence. */
 function behindFence(line: string, fences: Fences): Fences | undefined {
-  const [, { length: signs } = '', language] = /^\s*(`{3,}|~{3,})\s*([^`\s]*)[^`]*$/.exec(line) ?? []
-  if (!signs) return undefined
+  const start = line.trimStart()
+  const signs = /^(?:`{3,}|~{3,})/.exec(start)?.[0].length ?? 0
+  const words = start.slice(signs).trim()
+  if (!signs || words.includes('`')) return undefined
+  const language = words.split(/\s/, 1)[0]!
   const innermost = fences.at(-1)
   if (innermost && !language && signs >= innermost.signs) return fences.slice(0, -1)
   if (isInCode(fences)) return undefined
-  return [...fences, { signs, isDocument: /^(markdown|md)$/i.test(language!) }]
+  return [...fences, { signs, isDocument: /^(markdown|md)$/i.test(language) }]
 }
 
 const sign = (text: string): Markup => html`<span class="sign">${text}</span>`
@@ -130,7 +133,7 @@ function wordsOf(text: string, isOpen: boolean): Markup {
 }
 
 const isRow = (text: string): boolean => /^\s*\|/.test(text)
-const isDivider = (text: string): boolean => text.includes('|') && /^[\s|:-]*-[\s|:-]*$/.test(text)
+const isDivider = (text: string): boolean => text.includes('|') && text.includes('-') && /^[\s|:-]*$/.test(text)
 /** Many tables have lines only between their cells. The one below their heads tells. */
 const isHead = (text: string, next = ''): boolean => text.includes('|') && isDivider(next)
 
@@ -176,8 +179,16 @@ function cellsOf(row: string): string[] {
 }
 
 function cellWords(cell: string, isOpen: boolean): Markup {
-  const [, start, words, close] = /^(\s*\|?\s*)(.*?)(\s*\|?\s*)$/s.exec(cell)!
-  return html`${sign(start!)}${wordsOf(words!, isOpen)}${close!.includes('|') ? sign(close!) : close}`
+  const { start, words, close } = insideOf(cell)
+  return html`${sign(start)}${wordsOf(words, isOpen)}${close.includes('|') ? sign(close) : close}`
+}
+
+/** The words of a cell between its lines and blanks. */
+function insideOf(cell: string): { start: string; words: string; close: string } {
+  const start = /^\s*\|?\s*/.exec(cell)![0]
+  const rest = cell.slice(start.length)
+  const words = rest.trimEnd().replace(/\|$/, '').trimEnd()
+  return { start, words, close: rest.slice(words.length) }
 }
 
 interface Width {
@@ -191,7 +202,7 @@ const [NARROWEST, ROOMY, LONGEST_WORD] = [4, 7, 9]
 
 /** In ems, near enough, with the room beside the words. */
 function widthOf(cell: string): Width {
-  const words = cell.replace(/^\s*\|?\s*|\s*\|?\s*$/g, '')
+  const { words } = insideOf(cell)
   const wide = words.match(/[\u2e80-\uffef]/g)?.length ?? 0
   const longest = Math.max(...words.split(/[\s\u2e80-\uffef]/).map(({ length }) => length))
   const whole = emsOf(words.length - wide, wide)

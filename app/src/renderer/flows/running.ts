@@ -25,7 +25,10 @@ export const inputFields = (names: readonly string[], placeholder: string): Mark
 
 export const typedInputs = (root: HTMLElement): Record<string, string> =>
   Object.fromEntries(
-    $$<HTMLTextAreaElement>('.flow-input textarea', root).map(({ name, value }) => [name, value.replace(/\n+$/, '')]),
+    $$<HTMLTextAreaElement>('.flow-input textarea', root).map(({ name, value }) => [
+      name,
+      value.replace(/(?<!\n)\n+$/, ''),
+    ]),
   )
 
 /** For a dialog that closes: no run goes on where nobody sees it. */

@@ -1,7 +1,7 @@
 /** The product's name and logo as the user set them. */
 import { $, API, html, setMarkup, state } from '../common'
 
-const IMAGE_FILE = /[\\/].*\.(png|jpe?g|gif|webp|bmp|ico)$/i
+const IMAGE_FILE = /^[^\\/]*[\\/].*\.(png|jpe?g|gif|webp|bmp|ico)$/i
 
 export async function applyBranding(): Promise<void> {
   const title = state.settings?.appTitle?.trim() || 'Oltrane'

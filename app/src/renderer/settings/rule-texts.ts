@@ -12,6 +12,6 @@ export const spokenRuleName = (name: string): string => (isOurs(name) ? say(name
 
 /** The example stays as it is: the rule knows only these words. */
 export function ruleNote(note: string): Markup {
-  const [, example = '', purpose = ''] = /^例：「(.+)」。(.+)$/.exec(note) ?? []
+  const [, example = '', purpose = ''] = /^例：「(.+)」。(.+)$/s.exec(note) ?? []
   return isOurs(purpose) ? html`<span>例：「${verbatim(example)}」。${purpose}</span>` : verbatim(note)
 }

@@ -97,7 +97,7 @@ export function autoPluginName({ command, url }: Whereabouts): string {
   // User info is passed over: the name is shown and logged.
   const [, host, port] = /^https?:\/\/(?:[^/]*@)?([^/:?]+)(?::(\d+))?/i.exec(url) ?? []
   if (host) return port ? `mcp-${host}-${port}` : `mcp-${host}`
-  const cleaned = command.replace(/[^\w.-]+/g, '-').replace(/^-+|-+$/g, '')
+  const cleaned = command.replace(/[^\w.-]+/g, '-').replace(/^-+|(?<!-)-+$/g, '')
   return `mcp-${cleaned.slice(0, 20) || 'plugin'}`
 }
 

@@ -9,7 +9,7 @@ import nodePath, { type PlatformPath } from 'node:path'
 
 export const USUAL_COMMAND = 'dsh'
 
-const ENTRY_SCRIPT = /node_modules[\\/][^\s"%]*bin\.js/i
+const ENTRY_SCRIPT = /node_modules[\\/][^\s"%]{0,200}bin\.js/i
 
 export interface Launch {
   kind: 'node' | 'shell' | 'plain' | 'built-in'

@@ -1,5 +1,7 @@
 /** The one request that every direct call to a chat model makes, and what keeps its key out of the answer. */
+
 import { setTimeout as wait } from 'node:timers/promises'
+import { withoutEndSlash } from '../../../shared/addresses'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { MASKED_KEY } from '../../../shared/connections/providers'
 import { maskAddress } from '../external/masking'
@@ -56,7 +58,7 @@ export async function requestChat(
 }
 
 const post = ({ baseURL, apiKey, model }: Provider, request: ChatRequest, signal: AbortSignal): Promise<Response> =>
-  fetch(`${baseURL.replace(/\/+$/, '')}/chat/completions`, {
+  fetch(`${withoutEndSlash(baseURL)}/chat/completions`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${apiKey}` },
     body: JSON.stringify({ model, ...request }, wellFormed),

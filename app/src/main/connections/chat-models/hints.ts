@@ -1,6 +1,7 @@
 /**
  * What a failed call to a provider most probably means, said so that the user can mend it.
  */
+import { withoutEndSlash } from '../../../shared/addresses'
 import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'
 
 const { deepseek, openai, qwen, kimi } = PROVIDER_ADDRESSES
@@ -68,7 +69,7 @@ export const USUAL_ADDRESSES = `常见正确接口地址：智谱 GLM → ${ZHIP
 export function mistakenAddress(address: string): string {
   const host = hostOf(address)
   const mistake = MISTAKEN_ADDRESSES.find(({ domains }) => liesOn(host, domains))
-  const path = address.toLowerCase().replace(/\/+$/, '')
+  const path = withoutEndSlash(address.toLowerCase())
   return mistake && !mistake.mustContain.some(part => path.includes(part)) ? mistake.message : ''
 }
 

@@ -12,7 +12,9 @@
  * A key goes to its own provider only: each has a credential to itself, and an address on another host wants its key
  * typed again.
  */
+
 import { isDeepStrictEqual } from 'node:util'
+import { withoutEndSlash } from '../../../shared/addresses'
 import type { ModelConfig, ModelInput, ModelList, ModelTestResult } from '../../../shared/connections/chat-models'
 import { MASKED_KEY, MAX_CONTEXT_WINDOW } from '../../../shared/connections/providers'
 import type { Common } from '../../../system/common'
@@ -303,7 +305,7 @@ function connectionOf({ name, provider, model, apiKey, baseURL, api, standalone 
 
 const plainAddress = (address: string): string => {
   const url = URL.parse(address.trim())
-  return (url ? url.origin + url.pathname : address.trim()).replace(/\/+$/, '')
+  return withoutEndSlash(url ? url.origin + url.pathname : address.trim())
 }
 
 const isSameEndpoint = (connection: Connection) => (config: ModelConfig) =>

@@ -42,10 +42,10 @@ const REFUSALS: { trait: Trait; named: RegExp; concerns(sent: ChatRequest): bool
   // Some say "stream" and mean its options, which are missed less.
   { trait: 'no stream_options', named: /(?<!up)stream|include_usage/i, concerns: sent => 'stream_options' in sent },
   { trait: 'no temperature', named: /temperature/i, concerns: sent => 'temperature' in sent },
-  { trait: 'no max_tokens', named: /max_\w*tokens|in the completion/i, concerns: sent => 'max_tokens' in sent },
+  { trait: 'no max_tokens', named: /max_\w{0,30}tokens|in the completion/i, concerns: sent => 'max_tokens' in sent },
   {
     trait: 'no max_completion_tokens',
-    named: /max_\w*tokens|in the completion/i,
+    named: /max_\w{0,30}tokens|in the completion/i,
     concerns: sent => 'max_completion_tokens' in sent,
   },
   { trait: 'no stream', named: /(?<!up)stream/i, concerns: sent => Boolean(sent.stream) },

@@ -83,7 +83,7 @@ function keysInPath(path: string): string[] {
 const namedWords = (words: readonly string[]): Named[] =>
   words.map((word, index) => {
     const [, name, value] = /^([\w./-]+)[=:]\s*(?!\/)(.+)$/s.exec(word) ?? []
-    return name && value ? [name, value] : [/^-+([\w-]+)$/.exec(words[index - 1] ?? '')?.[1] ?? '', word]
+    return name && value ? [name, value] : [/^-+(\w[\w-]*)$/.exec(words[index - 1] ?? '')?.[1] ?? '', word]
   })
 
 function changeTexts<Value>(value: Value, change: (text: string) => string): Value

@@ -1,6 +1,6 @@
 /** Reads an adapter template: addresses, headers and bodies out of it, and a vendor's answers by it. Nothing is sent here. */
 import { createHmac } from 'node:crypto'
-import { isWebAddress } from '../../../shared/addresses'
+import { isWebAddress, withoutEndSlash } from '../../../shared/addresses'
 import {
   type AdapterTemplate,
   kindInName,
@@ -127,7 +127,7 @@ export function renderTokens(template: string, values: Record<string, string>): 
 }
 
 export function resolveUrl(baseURL: string, address: string | undefined, { id = '', model = '' } = {}): string {
-  const base = trimmed(baseURL).replace(/\/+$/, '')
+  const base = withoutEndSlash(trimmed(baseURL))
   const path = trimmed(address)
     .replaceAll('{id}', () => id.split('/').map(encodeURIComponent).join('/'))
     .replaceAll('{model}', () => model)

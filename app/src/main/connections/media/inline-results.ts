@@ -17,7 +17,7 @@ interface InlineResult {
 
 function inlineResultIn(value: string): InlineResult | undefined {
   const comma = value.indexOf(',')
-  const [, declared] = /^data:([^;,]*)[^,]*;base64$/i.exec(value.slice(0, Math.max(0, comma))) ?? []
+  const [, declared] = /^data:([^;,]*)(?:;[^,]*)?;base64$/i.exec(value.slice(0, Math.max(0, comma))) ?? []
   const base64 = declared === undefined ? value : value.slice(comma + 1)
   const type = typeOf(Buffer.from(base64.slice(0, 64), 'base64')) ?? declared
   return type ? { type, base64 } : undefined

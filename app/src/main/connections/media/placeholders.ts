@@ -21,7 +21,7 @@ function pictureRole({ images, videos, frames }: Wish, index: number): { role?: 
 export function placeholderValues(wish: Wish): Record<string, string> {
   const { model, prompt, images, videos, duration = 5, extra } = wish
   const [imageUrl = ''] = images
-  const [, imageMime = 'image/png', imageBase64 = ''] = /^data:([^;,]*)[^,]*,(.*)$/is.exec(imageUrl) ?? []
+  const [, imageMime = 'image/png', imageBase64 = ''] = /^data:([^;,]*)(?:;[^,]*)?,(.*)$/is.exec(imageUrl) ?? []
   const values = {
     model,
     prompt,

@@ -21,7 +21,7 @@ export const isRefusal = (answer: VendorAnswer): boolean =>
   answer.status >= 400 || Boolean(pick(answer.json, 'error')) || ![0, 200].includes(codeIn(answer))
 
 const ABOUT_KEY =
-  /invalid[\s\S]*(key|token)(?![a-z])|unauthorized|api.?key|鉴权失败|签名|未授权|无效的?(令牌|密钥)|(令牌|密钥)(无效|错误|不正确)/i
+  /invalid[\s\S]{0,400}(key|token)(?![a-z])|unauthorized|api.?key|鉴权失败|签名|未授权|无效的?(令牌|密钥)|(令牌|密钥)(无效|错误|不正确)/i
 
 /** Google answers 400 to a wrong key, and some relays 200. */
 export const isRefusedKey = (answer: VendorAnswer): boolean =>

@@ -14,6 +14,8 @@ const MB = 1024 * 1024
 const MAX_UNPACKED = 256 * MB
 const PIECE = 256 * 1024
 const DEFLATED = 8
+/** Nothing is packed to less. A file that says so has its sizes wrong. */
+const MOST_TIMES = 1032
 
 export interface Relation {
   /** The last word of its address, such as "header". */
@@ -151,6 +153,9 @@ export class OfficePackage {
     const entry = this._entries.get(keyOf(part))
     if (!entry) return
     const isPacked = entry.compressionMethod === DEFLATED
+    const { compressedSize, uncompressedSize } = entry
+    const isPossible = uncompressedSize <= MOST_TIMES * compressedSize
+    if (isPossible && this._unpacked.bytes + uncompressedSize > MAX_UNPACKED) throw tooLargeError()
     const content = await this._zip.openReadStreamPromise(entry, isPacked ? { decodeFileData: false } : {})
     // In larger pieces than the library's own, which halves the time for a long document.
     for await (const piece of isPacked

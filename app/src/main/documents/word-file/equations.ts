@@ -56,7 +56,7 @@ const all = (element: XmlElement, name: string): string[] =>
     .map(equationText)
 
 const bracketed = (text: string): string =>
-  /^([\p{L}\p{N}.]*|\(.*\))$/u.test(text) && !/\).*\(/.test(text) ? text : `(${text})`
+  /^([\p{L}\p{N}.]*|\(.*\))$/u.test(text) && text.lastIndexOf('(') <= text.indexOf(')') ? text : `(${text})`
 
 /** An old kind of formula: a field's code, such as `EQ \o\ac(○,3)` for ③. Phonetic guides were made so too. */
 export function fieldEquationText(code: string): string {
@@ -64,10 +64,13 @@ export function fieldEquationText(code: string): string {
   return formula ? switchesText(formula.replace(/\\\*\s*(hps\d+|jc\d+|"[^"]*")\s*/gi, '')) : ''
 }
 
+/** What stands before a bracket. */
+const LONGEST_OPTIONS = 200
+
 function switchesText(formula: string): string {
   let text = ''
   for (let at = 0; at < formula.length; ) {
-    const [options] = /^(\\[a-z]+\s*\d*)+\s*\(/i.exec(formula.slice(at)) ?? []
+    const [options] = /^(?:\\[a-z]+\s*(?:\d+\s*)?)+\(/i.exec(formula.slice(at, at + LONGEST_OPTIONS)) ?? []
     if (!options) {
       text += formula[at] === '\\' ? (formula[++at] ?? '') : formula[at]
       at++

@@ -198,7 +198,7 @@ export class BlockReader {
     for (const element of elements) {
       switch (element.name) {
         case 'w:t':
-          add(symbolText(textOf(element).replace(/\s*[\r\n]\s*/g, ' '), font))
+          add(symbolText(textOf(element).replace(/(?<!\s)\s*[\r\n]\s*/g, ' '), font))
           break
         case 'w:tab':
         case 'w:ptab':

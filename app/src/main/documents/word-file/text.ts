@@ -91,7 +91,7 @@ export function lineOf(blocks: Block[], notes: Note[] = []): string {
     .map(line => line.trim())
     .filter(Boolean)
     .join(' ')
-    .replace(/\s*[\t\n]\s*/g, ' ')
+    .replace(/(?<!\s)\s*[\t\n]\s*/g, ' ')
 }
 
 export const paragraphText = ({ number, runs }: Paragraph): string => number + textOfRuns(runs, number)

@@ -1,9 +1,9 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchDir } from '../../../../test/support/scratch'
 import { writeWordXml } from '../../../../test/support/word'
-import { readDocumentText, readMarkedText, WordFileReader } from '../document-text'
+import { MOST_TIME_IN_SERIES, readDocumentText, readMarkedText, WordFileReader } from '../document-text'
 import { renderDocxFromMd } from '../markdown-to-word'
 
 const run = (text: string, look = '') => `<w:r><w:rPr>${look}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -167,6 +167,42 @@ test('reads joined chapters in their place, and tells of one that it can not rea
   )
 })
 
+const QUOTED = {
+  utf8: '<p class=3D"a">=E5=90=88=E5=90=\r\n=8C</p>\r\n\r\n<!-- a\r\n--><p>=E4=BB=B7=E6=AC=BE</p>',
+  gb: '<p class=3D"a">=BA=CF=\r\n=CD=AC</p>\r\n\r\n<!-- a\r\n--><p>=BC=DB=BF=EE</p>',
+}
+const mail = (...heads: string[]) => `MIME-Version: 1.0\r\n${heads.join('\r\n')}`
+const parted = (head: string, page: string) =>
+  mail(
+    'Content-Type: multipart/related;\r\n\ttype="text/html"; boundary="--=_b"\r\n\r\nOne file\r\n',
+    `----=_b\r\n${head}\r\n\r\n${page}\r\n`,
+    '----=_b\r\nContent-Type: text/xml\r\n\r\n<xml>x</xml>\r\n----=_b--',
+  )
+
+test.each([
+  [
+    'Word',
+    parted(
+      'Content-Location: file:///C:/a.htm\r\nContent-Transfer-Encoding: quoted-printable\r\nContent-Type: text/html; charset="gb2312"',
+      QUOTED.gb,
+    ),
+  ],
+  [
+    'a web application',
+    parted(
+      'Content-Type: text/html;\r\n    charset="utf-8"\r\nContent-Transfer-Encoding: quoted-printable',
+      QUOTED.utf8,
+    ),
+  ],
+  [
+    'a program without parts',
+    mail('Content-Type: text/html; charset=utf8x', 'Content-Transfer-Encoding: quoted-printable\r\n\r\n') + QUOTED.utf8,
+  ],
+])('a web page is read whole as %s saves it', async (_who, page) => {
+  const parts = { aFChunk1: Buffer.from(page) }
+  expect(await read(`${paragraph(run('前'))}<w:altChunk r:id="aFChunk1"/>`, parts)).toBe('前\n合同\n价款')
+})
+
 test('comments are marks with their words, unless they are settled', async () => {
   const on = (id: number, content: string) =>
     `<w:commentRangeStart w:id="${id}"/>${content}<w:commentRangeEnd w:id="${id}"/><w:r><w:commentReference w:id="${id}"/></w:r>`
@@ -206,8 +242,28 @@ test('struck text is still struck in a Word file that was made of a text', async
   expect([await readDocumentText('docx-body', file), marks]).toEqual([`${text}\n\n`, []])
 })
 
-test('a small file that unpacks to more than any document is refused', async () => {
+const DOCUMENT = 'word/document.xml'
+
+test.each([
+  // It can't be unpacked, so nobody has tried.
+  ['says so', (zip: Buffer) => zip.fill(0xff, zip.indexOf(DOCUMENT) + 100, zip.indexOf(DOCUMENT) + 200)],
+  ['hides it', (zip: Buffer) => zip.writeUInt32LE(10, zip.lastIndexOf(DOCUMENT) - 22)],
+])('a small file that unpacks to more than any document, and %s, is refused', async (_what, change) => {
   const file = writeWordXml(join(scratchDir(), 'a.docx'), ' '.repeat(260 * 2 ** 20))
-  expect(statSync(file).size).toBeLessThan(2 ** 20)
+  const zip = readFileSync(file)
+  expect(zip.length).toBeLessThan(2 ** 20)
+  change(zip)
+  writeFileSync(file, zip)
   await expect(readDocumentText('docx', file)).rejects.toThrow('解压后过大')
+})
+
+test('in a series, a file that takes too long costs only its own text', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const file = writeWordXml(join(scratchDir(), 'a.docx'), paragraph(run('正文')))
+  await using reader = new WordFileReader()
+  const reading = reader.read(file)
+  vi.advanceTimersByTime(MOST_TIME_IN_SERIES)
+  await expect(reading).rejects.toThrow()
+  expect((await reader.read(file)).text).toContain('正文')
 })

@@ -11,7 +11,7 @@ import { bringReferences, numberDrawings } from './references'
 import { appendBody, bodyIn } from './sections'
 import { adoptLooks, withLooks } from './styles-and-lists'
 
-const BODY = /^(.*?<w:body\b[^>]*>)(.*)(<\/w:body>.*)$/s
+const BODY = /^((?:[^<]|<(?!w:body\b))*<w:body\b[^<>]*>)(.*)(<\/w:body>.*)$/s
 
 /** By its path, or its content. */
 export type WordFile = string | Uint8Array

@@ -124,14 +124,14 @@ function withFreeMarks(content: string, own: string): string {
   })
   if (names.size === 0) return changed
   // Tables of contents and references name bookmarks in their instructions.
-  return changed.replace(/(<w:instrText\b[^>]*>|\sw:instr=")([^<"]*)/g, (_all, head: string, instruction: string) => {
+  return changed.replace(/(<w:instrText\b[^<>]*>|\sw:instr=")([^<"]*)/g, (_all, head: string, instruction: string) => {
     return head + instruction.replace(/[^\s"&;]+/g, word => names.get(word) ?? word)
   })
 }
 
 function freeBookmarks(content: string, own: string): Map<string, string> {
   const namesIn = (text: string) =>
-    Array.from(text.matchAll(/<w:bookmarkStart\b[^>]*?\sw:name="([^"]*)"/g), ([, name = '']) => name)
+    Array.from(text.matchAll(/<w:bookmarkStart\b[^<>]*?\sw:name="([^"]*)"/g), ([, name = '']) => name)
   const taken = new Set(namesIn(own))
   const free = new Map<string, string>()
   for (const name of namesIn(content)) {
@@ -149,5 +149,5 @@ function freeBookmarks(content: string, own: string): Map<string, string> {
 /** Drawings are counted over the whole document. */
 export function numberDrawings(content: string): string {
   let number = 0
-  return content.replace(/(<wp:docPr\b[^>]*?\sid=)"[^"]*"/g, (_all, head: string) => `${head}"${++number}"`)
+  return content.replace(/(<wp:docPr\b[^<>]*?\sid=)"[^"]*"/g, (_all, head: string) => `${head}"${++number}"`)
 }

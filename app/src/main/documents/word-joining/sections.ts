@@ -6,14 +6,14 @@ export interface Body {
   lastSection: string
 }
 
-const SECTION = /<w:sectPr\b[^>]*(?:\/>|>.*?<\/w:sectPr>)/gs
-const OF_ITS_FILE = /<w:(headerReference|footerReference|titlePg|pgNumType|printerSettings)\b[^>]*\/>/g
+const SECTION = /<w:sectPr\b[^<>]*(?:\/>|>.*?(?:<\/w:sectPr>|$))/gs
+const OF_ITS_FILE = /<w:(headerReference|footerReference|titlePg|pgNumType|printerSettings)\b[^<>]*\/>/g
 /** So low that it never needs a page of its own. */
 export const LOWEST = '<w:spacing w:before="0" w:after="0" w:line="20" w:lineRule="exact"/>'
 
 export function bodyIn(content: string): Body {
   // How the pages were set before a tracked change refers to headers too.
-  const settled = content.replace(/<w:sectPrChange\b.*?<\/w:sectPrChange>/gs, '')
+  const settled = content.replace(/<w:sectPrChange\b.*?(?:<\/w:sectPrChange>|$)/gs, '')
   const start = settled.lastIndexOf('<w:sectPr')
   const last = settled.slice(start).trimEnd()
   // Sections end in a paragraph, except the last.
@@ -28,7 +28,7 @@ export function appendBody(own: Body, other: Body): Body {
   let isFirst = true
   const added = joined.replace(SECTION, section => {
     const goesOn = section.replace(OF_ITS_FILE, '')
-    const begins = isFirst ? goesOn.replace(/<w:type\b[^>]*\/>/, '') : goesOn
+    const begins = isFirst ? goesOn.replace(/<w:type\b[^<>]*\/>/, '') : goesOn
     isFirst = false
     return begins
   })

@@ -7,8 +7,8 @@ import { Styles, settingOf } from '../word-file/styles'
 import type { PartText } from './part-text'
 import { attributeIn, changeAttributes } from './part-text'
 
-const STYLE = /<w:style\b.*?<\/w:style>/gs
-const LIST_PARTS = /<w:(abstractNum|num)\b(?:[^>]*\/>|.*?<\/w:\1>)/gs
+const STYLE = /<w:style\b.*?(?:<\/w:style>|$)/gs
+const LIST_PARTS = /<w:(abstractNum|num)\b(?:[^<>]*\/>|.*?(?:<\/w:\1>|$))/gs
 
 /** What the ids of one file are in the other. */
 export interface Names {
@@ -42,7 +42,7 @@ export function adoptLooks(own: Looks, other: Looks): Names & { withNumbers(text
       if (added.has(style) || listed.includes('<w:numId')) return all
       const place = otherLook(style)
       if (!place && !ownLook(styles.get(style) ?? '')) return all
-      const depth = attributeIn(/<w:ilvl\b[^>]*>/.exec(listed)?.[0] ?? '', 'w:val') ?? place?.depth ?? 0
+      const depth = attributeIn(/<w:ilvl\b[^<>]*>/.exec(listed)?.[0] ?? '', 'w:val') ?? place?.depth ?? 0
       const list = `<w:numPr><w:ilvl w:val="${depth}"/><w:numId w:val="${place?.list ?? 0}"/></w:numPr>`
       return all.slice(0, all.length - between.length - listed.length) + between + list
     })
@@ -62,7 +62,7 @@ const idOf = (style: string): string => attributeIn(/^<[^>]*>/.exec(style)![0], 
 /** One of the same kind and name is the same style, whatever its id. */
 function styleNames(own: PartText, other: PartText) {
   const keyOf = (style: string) => {
-    const name = attributeIn(/<w:name\b[^>]*>/.exec(style)?.[0] ?? '', 'w:val') ?? idOf(style)
+    const name = attributeIn(/<w:name\b[^<>]*>/.exec(style)?.[0] ?? '', 'w:val') ?? idOf(style)
     return `${attributeIn(style.slice(0, style.indexOf('>')), 'w:type') ?? 'paragraph'} ${name.toLowerCase()}`
   }
   const known = new Map(Array.from(own.content.matchAll(STYLE), ([style]) => [keyOf(style), idOf(style)]))

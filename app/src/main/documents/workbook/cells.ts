@@ -28,7 +28,7 @@ export function cellText(cell: Cell, startsIn1904: boolean): string {
   if (cell.formula !== undefined) return `=${cell.formula}`
   const text = cell.isNumber ? numberText(cell.value, cell.format ?? '', startsIn1904) : String(cell.value)
   // Neither may break its row, nor move the cells behind it.
-  const line = text.replace(/\s*[\t\r\n]\s*/g, ' ').trim()
+  const line = text.replace(/(?<!\s)\s*[\t\r\n]\s*/g, ' ').trim()
   return cell.isStruck ? struck(line) : line
 }
 
@@ -46,7 +46,8 @@ function isTimeFormat(format: string): boolean {
 }
 
 /** Without texts, colours and languages; those of elapsed time stay. */
-const codeOf = (format: string): string => format.replace(/"[^"]*"|[\\!_*].|\[(?!h+\]|m+\]|s+\])[^\]]*\]|General/gi, '')
+const codeOf = (format: string): string =>
+  format.replace(/"[^"]*"|[\\!_*].|\[(?!h+\]|m+\]|s+\])[^[\]]*\]|General/gi, '')
 
 function timeText(value: number, format: string, startsIn1904: boolean): string | undefined {
   const code = codeOf(format).toLowerCase()

@@ -51,4 +51,4 @@ function quotedText(text: string, start: number): { text: string; end: number } 
 }
 
 /** Tabs and blanks keep spreadsheet programs from taking a long number for a number. */
-const withoutProtection = (field: string): string => field.replace(/\s*[\t\r\n]\s*/g, ' ').trim()
+const withoutProtection = (field: string): string => field.replace(/(?<!\s)\s*[\t\r\n]\s*/g, ' ').trim()

@@ -66,7 +66,7 @@ export function partFor(format: string, value: number): string {
 }
 
 function partsOf(format: string): Part[] {
-  const texts = format.match(/(?:"[^"]*"|[\\!_*].|\[[^\]]*\]|[^;])+/g) ?? []
+  const texts = format.match(/(?:"[^"]*"|[\\!_*].|\[[^[\]]*\]|[^;])+/g) ?? []
   return texts
     .filter(text => !text.includes('@'))
     .map(text => {
@@ -149,11 +149,14 @@ function shifted(number: string, power: number): string {
   const digits = whole.padStart(1 - power, '0') + rest.padEnd(power, '0')
   const point = whole.padStart(1 - power, '0').length + power
   const moved = `${digits.slice(0, point).replace(/^0+(?=\d)/, '')}.${digits.slice(point)}`
-  return moved.replace(/\.?0*$/, '')
+  return moved.replace(/(?<!0)0+$/, '').replace(/\.$/, '')
 }
 
 function withInner(whole: string, { hasGroups, inner }: Section): string {
-  if (hasGroups) return whole.replace(/\B(?=(\d{3})+$)/g, ',')
+  if (hasGroups) {
+    const first = whole.length % 3
+    return [whole.slice(0, first), ...(whole.slice(first).match(/.../g) ?? [])].filter(Boolean).join(',')
+  }
   let text = whole
   for (const { place, sign } of [...inner].reverse()) {
     if (place < whole.length) text = text.slice(0, whole.length - place) + sign + text.slice(whole.length - place)

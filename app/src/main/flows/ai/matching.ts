@@ -23,7 +23,8 @@ function overlap(one: string, other: string): number {
 
 const isSame = (name: string | undefined, wanted: string) => name?.toLowerCase() === wanted.toLowerCase()
 /** Models put names in quotation marks, or an "@" before them. */
-const withoutMarks = (said: string): string => said.replace(/^[@\s「『【《“"'`]+|[\s」』】》”"'`]+$/g, '')
+const withoutMarks = (said: string): string =>
+  said.replace(/^[@\s「『【《“"'`]+|(?<![\s」』】》”"'`])[\s」』】》”"'`]+$/g, '')
 const eitherHolds = (name: string, wanted: string) => name !== '' && (name.includes(wanted) || wanted.includes(name))
 
 /** Of equal ones the earlier. */

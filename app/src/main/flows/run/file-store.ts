@@ -37,7 +37,7 @@ export async function storeFile(
 /** Two people of the same name would be left with one letter. A list that grows from round to round loses nothing. */
 async function goesOnWith(path: string, content: string | Uint8Array): Promise<boolean> {
   const earlier = await readFile(path, 'utf8').catch(() => '')
-  return content.toString().includes(earlier.replace(/[\s\]}]+$/, ''))
+  return content.toString().includes(earlier.replace(/(?<![\s\]}])[\s\]}]+$/, ''))
 }
 
 function fileText(path: string, content: unknown): string {
@@ -51,7 +51,7 @@ function placeOf(run: RunState, template: string): string {
   const path = resolve(run.folder, filled)
   // What the user has typed may lead anywhere; a title from a tool or a model only further down from there.
   const typed = withOwnSeparators(typedBeginning(run, template))
-  const start = resolve(run.folder, typed.slice(0, typed.search(/[^\\/]*$/)))
+  const start = resolve(run.folder, /^.*[\\/]/s.exec(typed)?.[0] ?? '')
   if (typed !== filled && !isBelow(start, path)) {
     throw new Error(
       `工具或模型给的内容让文件离开了「${start}」，没有写入：${filled}。要写到别处，请让路径以自己填的文件夹开头`,

@@ -25,7 +25,7 @@ export function scanText(skillText: string, bases: readonly string[]): ScannedUr
   const found: ScannedUrl[] = []
   for (const [index, line] of skillText.split(/\r?\n/).entries()) {
     for (const [written] of line.matchAll(ADDRESSES)) {
-      const url = written.replace(/[.,;:]+$/, '')
+      const url = written.replace(/(?<![.,;:])[.,;:]+$/, '')
       if (found.some(earlier => earlier.url === url)) continue
       const text = line.trim().slice(0, 200)
       const kind = classifyScanUrl(url, text)

@@ -26,7 +26,7 @@ function toolNameFor(skillName: string, rel: string): string {
 /** By this line a later conversion knows the tool again. */
 const fixingLine = (skill: string, script: string) => `const fixed = ${JSON.stringify({ skill, script })}`
 
-const FIXED_SCRIPT = /^\s*const fixed = (\{"skill":.*,"script":.*\})$/m
+const FIXED_SCRIPT = /^[ \t]*const fixed = (\{"skill":.*\})$/m
 
 /** The skill and the script in it that a tool always runs, whichever they are. */
 export function fixedIn(code: string): { skill: string; script: string } | undefined {

@@ -72,6 +72,7 @@ const RUNNING = /\b(?:subprocess\s{0,9}\.\s{0,9}[a-z_]+|os\s{0,9}\.\s{0,9}(?:sys
 const BEGINS_WITH_SHELL = new RegExp(`^["']\\s{0,9}${SHELL_WORDS}(?![\\w.-])`, 'i')
 const IS_SHELL = new RegExp(`^["']${SHELL_WORDS}["']$`, 'i')
 /** Without what only names an entry: `server['cmd']`, `server.get('cmd')`, `{'cmd': …}`. */
+// Backtracks, but a call is looked at for no more than MAX_CALL_CHARS.
 const TEXTS = /(?<![\w\])]\s{0,9}\[\s{0,9}|\.get\(\s{0,9})(["'])(?:(?!\1)[^\\]|\\[\s\S])*\1(?!\s{0,9}:)/g
 
 /** Whether a Python script hands work to a command shell, where the watchdog can't follow. */

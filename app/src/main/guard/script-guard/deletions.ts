@@ -51,7 +51,7 @@ const FILE_VARIABLE_RE = new RegExp(
 const EACH_DELETE_RE =
   /[|.]\s{0,50}((?:%|ForEach(?:-Object)?)(?:\s{1,9}(?:-MemberName\s{1,9})?|\s{0,9}\(\s{0,9}["']))(Delete|MoveTo)\b/gi
 /** With these it deletes what the source doesn't have, or the source. They may come from a variable. */
-const ROBOCOPY_DELETES = /^(?:.*\brobocopy\b)?(.*(?<![\w:\\/.])\/(?:MIR|PURGE|MOVE?)\b).*$/gim
+const ROBOCOPY_DELETES = /^.*(?<![\w:\\/.])\/(?:MIR|PURGE|MOVE?)\b/gim
 
 const QUOTED = /["']([^"']{2,260})["']/
 const BARE_WINDOWS = /(?:^|\s)([a-z]:[\\/][^\s;|)'"]{1,260}|\\\\[^\s;|)'"]{1,260}|\$env:[^\s;|)'"]{1,120})/i
@@ -79,7 +79,7 @@ export function scanDeletions(text: string, extension: string, path: PlatformPat
     return args.trim() ? finding(op, args) : []
   })
   const copies = /\brobocopy\b/i.test(code)
-    ? [...code.matchAll(ROBOCOPY_DELETES)].map(([, args = '']) => unknown('robocopy', args))
+    ? [...code.matchAll(ROBOCOPY_DELETES)].map(([copy]) => unknown('robocopy', copy.split(/\brobocopy\b/i).at(-1)!))
     : []
   if (!isPowerShell) return [...commands, ...copies]
   const changes = [...code.matchAll(PIPED_CHANGE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {

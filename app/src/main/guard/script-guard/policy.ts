@@ -55,7 +55,7 @@ export function evaluateScriptPolicy(script: ScriptInput, path: PlatformPath = n
 
 function worksThroughDrive(text: string, path: PlatformPath): boolean {
   return [...text.matchAll(WALK_RE)].some(([, , literal = '']) => {
-    const folder = literal.trim().replace(/[\\/]+$/, '')
+    const folder = literal.trim().replace(/(?<![\\/])[\\/]+$/, '')
     return /^[a-z]:$/i.test(folder) || (folder === '' && path.sep === '/' && literal.includes('/'))
   })
 }

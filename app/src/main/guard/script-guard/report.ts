@@ -49,7 +49,7 @@ function listed(records: readonly GuardRecord[]): string {
   return names.join('、') + (records.length > NAMED ? ` 等 ${records.length} 处` : '')
 }
 
-const SKIPPED = /本次已【跳过 (\d+) 处任务范围外的删除\/移动】（[^）]*）：(.+)/g
+const SKIPPED = /本次已【跳过 (\d+) 处任务范围外的删除\/移动】（[^（）]*）：(.+)/g
 
 /** What such a text says of files that are still in their place: how many, and the first of them. */
 export function skippedIn(text: string): { count: number; paths: string[] }[] {
@@ -57,6 +57,6 @@ export function skippedIn(text: string): { count: number; paths: string[] }[] {
     count: Number(count),
     paths: names
       .split(/、(?=[a-z]+\()/)
-      .flatMap(name => /^[a-z]+\((.+?)(?: move->.*)?\)(?: 等 \d+ 处)?$/.exec(name)?.[1] ?? []),
+      .flatMap(name => /^[a-z]+\((.+?)(?: move->|\)(?: 等 \d+ 处)?$)/.exec(name)?.[1] ?? []),
   }))
 }

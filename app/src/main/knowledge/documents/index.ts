@@ -19,7 +19,9 @@
  * (`app/extra-resources/torlin`) is the one program that outlives the application on purpose: its model is slow to
  * load, and it ends after an idle hour.
  */
+
 import { basename, isAbsolute, relative } from 'node:path'
+import { withoutEndSlash } from '../../../shared/addresses'
 import {
   DEFAULT_TOPK,
   type KbAnswer,
@@ -254,7 +256,7 @@ export class KbService {
   }
 
   private async _remoteSearch(query: string, count: number): Promise<KbHit[] | undefined> {
-    const address = this._deps.remoteSearchUrl?.trim().replace(/\/+$/, '')
+    const address = withoutEndSlash(this._deps.remoteSearchUrl?.trim() ?? '')
     try {
       return address ? await searchRemotely(address, query, count) : undefined
     } catch (error) {

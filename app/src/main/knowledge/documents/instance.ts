@@ -109,6 +109,9 @@ export class KbInstance {
       index &&
         index.cutOff.length > 0 &&
         `${index.cutOff.length} 个文件过大，只索引了开头 4 MB：${named(index.cutOff)}`,
+      index &&
+        index.unreadable.length > 0 &&
+        `${index.unreadable.length} 个文件内容过大或过于复杂，无法读取：${named(index.unreadable)}`,
     ].filter(note => typeof note === 'string')
   }
 }

@@ -20,7 +20,7 @@ import { unitVectorOf } from '../../../../test/support/embeddings-server'
 import { documentBase, vectorsAre, writeFiles } from '../../../../test/support/knowledge-bases'
 import { memoryCommon } from '../../../../test/support/memory-common'
 import { scratchDir } from '../../../../test/support/scratch'
-import { writeDocx } from '../../../../test/support/word'
+import { writeDocx, writeWordXml } from '../../../../test/support/word'
 import { thisComputer } from '../../../system/this-computer'
 import type { KbService } from '.'
 import { KbIndexStore } from './indexing/cache'
@@ -83,6 +83,15 @@ test('only what has changed is read and encoded again', async () => {
   endpoint.texts.length = 0
   expect((await ready(start())).vector.model).toBe('another')
   expect(endpoint.texts).toHaveLength(198)
+})
+
+test('a document that no reader has room for is named, and the others are searched', async () => {
+  const { start, root } = await documentBase({ '通知.md': '周三停水' })
+  writeWordXml(join(root, '附件.docx'), ' '.repeat(260 * 2 ** 20))
+  const kb = start()
+  await kb.restoreOrBuild()
+  expect(kb.getConfig().kbs[0]!.notes).toEqual([expect.stringMatching(/无法读取：附件.docx$/)])
+  expect(await kb.searchMany('停水', [ID])).toMatchObject([{ text: '周三停水' }])
 })
 
 test('no text gets the vector of another, when items are reversed or dropped and a rebuild comes between', async () => {

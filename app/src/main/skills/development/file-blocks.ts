@@ -7,8 +7,8 @@ export interface FileBlock {
   isCut: boolean
 }
 
-const BLOCK = /###FILE:\s*([^\r\n]*)[\r\n]+([\s\S]*?)(?=###FILE:|###END|$)/g
-const FENCED = /^\s*```[^\n]*\n([\s\S]*?)\r?\n\s*```\s*$/
+const BLOCK = /###FILE:\s*(?!\s)((?:(?!###FILE:)[^\r\n])*)[\r\n]+([\s\S]*?)(?=###FILE:|###END|$)/g
+const FENCED = /^```[^\n]*\n([\s\S]*)\n[ \t]*```$/
 const DONE = '全部完成'
 /** The words are everyday ones in a skill's text, so inside a block they count only as a last line of their own. */
 const DONE_LINE = /(?<=^|\n)[ \t]*(?:\*\*)?【?全部完成】?(?:\*\*)?。?\s*$/
@@ -19,7 +19,7 @@ export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: b
   const blocks = [...text.matchAll(BLOCK)].map(({ 0: whole, 1: path = '', 2: content = '', index }) => ({
     rel: path
       .trim()
-      .replace(/^[`'"]+|[`'"]+$/g, '')
+      .replace(/^[`'"]+|(?<![`'"])[`'"]+$/g, '')
       .replace(/^\/+/, ''),
     content: withoutFence(content, path).replaceAll('\r\n', '\n'),
     isCut: !endsDone && index + whole.length === text.length,
@@ -32,8 +32,8 @@ export function parseFileBlocks(reply: string): { blocks: FileBlock[]; isDone: b
 
 /** Of a block that was cut, or goes on with one, only one end of the fence is there. */
 function withoutFence(content: string, path: string): string {
-  const [, inner] = FENCED.exec(content) ?? []
-  if (inner !== undefined) return inner
+  const [, inner] = FENCED.exec(content.trim()) ?? []
+  if (inner !== undefined) return inner.trimEnd()
   const isOdd = (content.match(/^[ \t]*```/gm) ?? []).length % 2 === 1
   if (!isOdd) return content
   // In a Markdown file, the last one may belong to the text.

@@ -9,7 +9,7 @@ const EXPIRED = '\u26A0\uFE0F（历史资料库路径，已失效：本机知识
 const comparable = (folder: string): string =>
   folder
     .replaceAll('/', '\\')
-    .replace(/[\\\s]+$/, '')
+    .replace(/(?<![\\\s])[\\\s]+$/, '')
     .toLowerCase()
 
 /** Marks such folders as expired, except those that the user has selected. Skill folders stay as they are. */
@@ -17,7 +17,7 @@ export function neutralizeLegacyKbPaths(text: string, kbRoots: readonly string[]
   const mark = `${EXPIRED}，${isSearched ? '请改用下方检索结果' : '不要读取或引用'}）`
   const roots = kbRoots.map(comparable).filter(Boolean)
   return text.replace(DRIVE_PATH, match => {
-    const path = match.replace(/[.。，、；;,]+$/, '')
+    const path = match.replace(/(?<![.。，、；;,])[.。，、；;,]+$/, '')
     const key = path.replaceAll('/', '\\').toLowerCase()
     const isLegacy = /\\tessivar\\/.test(key) && !/\\tessivar\\skills\\/.test(key)
     if (!isLegacy || roots.some(root => key === root || key.startsWith(`${root}\\`))) return match

@@ -22,7 +22,7 @@ interface Heading {
   title: string
 }
 
-const HEADING = /^(#{1,6})\s+(.+?)[\s#]*$/
+const HEADING = /^(#{1,6})\s+(\S.*)$/s
 
 export function joinDrafts(drafts: readonly Draft[]): string {
   const level = chapterLevel(drafts.flatMap(({ text }) => headingsIn(text.split('\n'))))
@@ -47,7 +47,9 @@ function headingsIn(lines: readonly string[]): Heading[] {
   const { code } = fencesIn(lines)
   return lines.flatMap((line, at) => {
     const [, marks, title] = (!code.has(at) && HEADING.exec(line)) || []
-    return marks && title ? [{ at, level: marks.length, title: title.replace(/[\s*]/g, '') }] : []
+    return marks && title
+      ? [{ at, level: marks.length, title: title.replace(/(?<![\s#])[\s#]+$/, '').replace(/[\s*]/g, '') }]
+      : []
   })
 }
 

@@ -1,6 +1,8 @@
 /** Pictures for the marks of a document, fetched from a search service without any model: one request for each mark. */
+
 import { createReadStream } from 'node:fs'
 import { join, win32 } from 'node:path'
+import { withoutEndSlash } from '../../../shared/addresses'
 import { answerText } from '../../../system/answer-text'
 import { setAwakeTimeout } from '../../../system/awake-timeout'
 import { fetchWithKeys } from '../../../system/fetch-with-keys'
@@ -32,8 +34,8 @@ interface Hit {
 /** What a mark asks for; empty when it says nothing. */
 export function keywordOf(mark: string): string {
   const subject = wishIn(mark.trim())
-    .replace(/[（(【[][^）)】\]]*[）)】\]]/g, '')
-    .replace(/[:：。，,、;；.\s]+$/, '')
+    .replace(/[（(【[][^）)】\]]{0,200}[）)】\]]/g, '')
+    .replace(/(?<![:：。，,、;；.\s])[:：。，,、;；.\s]+$/, '')
     .trim()
   // A word of other languages takes several letters.
   return cutWhole(subject, /\p{Script=Han}/u.test(subject) ? 30 : 90)
@@ -91,7 +93,7 @@ async function fetchPicture(keyword: string, number: number, search: Search) {
 }
 
 async function ask(keyword: string, { service, signal }: Search): Promise<Hit> {
-  const address = `${service.baseUrl.replace(/\/+$/, '')}/api/search?q=${encodeURIComponent(keyword)}&top_k=1`
+  const address = `${withoutEndSlash(service.baseUrl)}/api/search?q=${encodeURIComponent(keyword)}&top_k=1`
   const late = new AbortController()
   const stopTimer = setAwakeTimeout(() => late.abort(new DOMException('', 'TimeoutError')), ANSWER_MS)
   try {

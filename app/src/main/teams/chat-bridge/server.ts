@@ -88,7 +88,7 @@ function answerSafely(receiver: Receiver, address: string, body: string): Answer
 }
 
 function answer({ channelOf, handOver }: Receiver, address: string, body: string): Answer {
-  const [, id, query] = /^\/bridge\/([A-Za-z\d-]+)[^?]*\??(.*)$/.exec(address) ?? []
+  const [, id, query] = /^\/bridge\/([A-Za-z\d-]+)[^?]*(?:\?(.*))?/s.exec(address) ?? []
   if (!id) return [404, 'not found']
   const channel = channelOf(id)
   const callback = { query: new URLSearchParams(query), body }

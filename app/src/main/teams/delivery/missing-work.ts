@@ -4,8 +4,9 @@ import { nameKey } from '../../../system/paths'
 import { walkFiles } from '../../tasks/folder-walk'
 import type { TeamAssignment, TeamRound } from '../round'
 
+/** Words are matched too, so that each is read once. */
 const FILE_NAME =
-  /[\p{L}\p{N}_\-（）()+·]+\.(?:docx?|md|txt|pdf|xlsx?|csv|pptx?|png|jpe?g|svg|html?|mp[34]|wav|zip)(?![\p{L}\p{N}])/giu
+  /[\p{L}\p{N}_\-（）()+·]+(?:\.(?:docx?|md|txt|pdf|xlsx?|csv|pptx?|png|jpe?g|svg|html?|mp[34]|wav|zip)(?![\p{L}\p{N}]))?/giu
 const CLAIM =
   /已经?(?:全部)?(?:完成|生成|保存|写|编|做|交付|提交)|(?:写|做|编|弄)(?:好|完)了|请查收|\b(?:done|saved|finished|completed)\b/i
 /** A chapter that a member without tools writes as its answer is longer than any report about one. */
@@ -21,7 +22,7 @@ async function missingWork(
   const found = await walkFiles(outDir, { maxDepth: 3, skip: ['node_modules', '.git'], followLinks: false })
   const known = new Set([...found, ...attachments].map(({ path }) => nameKey(path.split(/[\\/]/).at(-1)!)))
   const isMissing = (name: string) => !known.has(nameKey(name))
-  const claimed = (answer.match(FILE_NAME) ?? []).filter(isMissing)
+  const claimed = (answer.match(FILE_NAME) ?? []).filter(word => word.includes('.') && isMissing(word))
   if (artifacts.length > 0) {
     // It may well speak of other files than its own.
     return [...new Set(claimed)].filter(name => deliverables.some(promised => promised.includes(name))).join('、')

@@ -19,7 +19,7 @@ export const openQuestionsOf = (reply: JsonObject): string[] => textsIn(reply.op
 /** Models name members by id, by name or by their agent's name, with more around it. Empty for one that the team doesn't have. */
 export function resolveMember({ members }: TeamRecord, reference: unknown): string {
   const said = inWords(reference)
-  const bare = said.replace(/[（(].*$/s, '').replace(/^[@\s「『【“"]+|[\s」』】”"]+$/g, '')
+  const bare = said.replace(/[（(].*$/s, '').replace(/^[@\s「『【“"]+|(?<![\s」』】”"])[\s」』】”"]+$/g, '')
   for (const key of [said, bare]) {
     const named = members.findLast(({ name, agentName }) => key !== '' && (name === key || agentName === key))
     const member = members.find(({ id }) => id === key) ?? named

@@ -37,7 +37,7 @@ const paramKey = (name: string): string => name.toLowerCase().replaceAll('_', ''
 /** The names that code reads from `params`. */
 function collectParamRefs(code: string): string[] {
   const found = (pattern: RegExp) => [...code.matchAll(pattern)].map(([, name = '']) => name)
-  const destructured = found(/(?:const|let|var)\s*\{([^}]*)\}\s*=\s*params\b/g)
+  const destructured = found(/(?:const|let|var)\s*\{([^{}]*)\}\s*=\s*params\b/g)
     .flatMap(list => list.split(','))
     .map(entry => entry.split(/[:=]/)[0]!.replace('...', '').trim())
   const names = [

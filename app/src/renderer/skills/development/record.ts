@@ -74,6 +74,7 @@ export function skdevToolText({ name, args = {} }: { name?: string; args?: Recor
 
 /** Lines that end with paths, which no translation may touch. */
 const WITH_PATHS = [
+  // Backtracks, but only over a line of ours with one path.
   /^(开始生成技能.*?输出目录：)(.*)(）)$/s,
   /^(📁 输出目录：)(.*?)(（您指定的位置）|)$/s,
   /^(📄 保存文件：|⚙️ 运行脚本：|✅ 生成完成：|⚠️ 已达.*?已写入：)(.*)()$/s,

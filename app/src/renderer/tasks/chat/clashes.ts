@@ -50,4 +50,4 @@ function othersAtWork(id: string): Workplace[] {
 const requestStart = ({ id }: Workplace) => verbatim(shortened(requestOf(id), 20))
 
 const isSame = (one = '', other = ''): boolean => one !== '' && pathKey(one) === pathKey(other)
-const pathKey = (path: string) => path.replace(/[\\/]+$/, '').toLowerCase()
+const pathKey = (path: string) => path.replace(/(?<![\\/])[\\/]+$/, '').toLowerCase()

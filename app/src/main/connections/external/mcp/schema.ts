@@ -19,7 +19,7 @@ const MAX_REFERENCES = 500
 export const sanitize = (text = ''): string =>
   text
     .replace(/\W/g, '_')
-    .replace(/^_+|_+$/g, '')
+    .replace(/^_+|(?<!_)_+$/g, '')
     .slice(0, 24) || 'plugin'
 
 /** Some providers refuse every request that offers a list without this. */

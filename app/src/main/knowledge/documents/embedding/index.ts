@@ -2,8 +2,10 @@
  * Turns texts into vectors of length 1: by a Python service that stays on this machine with its model loaded
  * (`local-service.ts`), or by a provider (`endpoint.ts`, `batches.ts`). The settings say which, anew at every call.
  */
+
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
+import { withoutEndSlash } from '../../../../shared/addresses'
 import type { Settings } from '../../../../shared/settings'
 import type { Log } from '../../../../system/common'
 import { errorText, sleep, trimmed } from '../../../../system/util'
@@ -174,7 +176,7 @@ export class EmbedClient {
 
   private _endpoint(): Endpoint {
     const { vectorBaseURL, vectorModel, vectorApiKey } = this._options.getVectorConfig()
-    const baseURL = trimmed(vectorBaseURL).replace(/\/+$/, '')
+    const baseURL = withoutEndSlash(trimmed(vectorBaseURL))
     return { baseURL, model: trimmed(vectorModel), apiKey: trimmed(vectorApiKey) }
   }
 

@@ -21,6 +21,8 @@ export interface KbIndex {
   sections: Sections
   /** Files of which only the beginning was read. */
   cutOff: string[]
+  /** Files that would take too much memory or time. */
+  unreadable: string[]
 }
 
 export function indexOf(files: readonly StoredText[], indexedAt = Date.now()): KbIndex {
@@ -40,5 +42,6 @@ export function indexOf(files: readonly StoredText[], indexedAt = Date.now()): K
     postings: postingsOf(all),
     sections: sectionsOf(chunks),
     cutOff: files.filter(isCutOff).map(({ rel }) => rel),
+    unreadable: files.filter(({ isUnreadable }) => isUnreadable).map(({ rel }) => rel),
   }
 }

@@ -32,7 +32,7 @@ export const namesIn = (text: string): string[] => [...new Set(wordsOf(text).fil
 
 /** A size such as 3×25 is written with many signs. All find "3x25", and each other. */
 const SIGNS_IN_SIZES = /\d\s?[×✕╳*＊]\s?\d/
-const SIZES = /\d+(?:\s?[×✕╳*＊]\s?\d+)+/g
+const SIZES = /(?<!\d)\d+(?:\s?[×✕╳*＊]\s?\d+)+/g
 
 const sizesIn = (text: string): string[] => (text.match(SIZES) ?? []).map(size => size.replace(/\D+/g, 'x'))
 

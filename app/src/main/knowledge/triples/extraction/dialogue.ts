@@ -199,12 +199,15 @@ function exceptionBehind(value: string, sentence = ''): string {
 const firstPlainText = (...values: unknown[]): string =>
   firstText(...values.filter(value => [value].flat().every(part => typeof part !== 'object')))
 
+const MARK = `(?:[ 《》〈〉「」【】"'“”‘’·、,，;；:：—]|(?<!\\d[元%％]?)-)`
+const AT_END = new RegExp(`(?<!${MARK})${MARK}+$`)
+
 /** Without the punctuation around it. A minus before or behind an amount is part of it. */
 function cleaned(text: string): string {
   const plain = text
     .replace(/\s+/g, ' ')
     .replace(/^(?:[ 《》〈〉「」【】"'“”‘’·、,，。;；:：—]|-(?! ?(?:[¥￥$€£]|人民币|RMB|CNY|USD)? ?\d))+/i, '')
-    .replace(/(?:[ 《》〈〉「」【】"'“”‘’·、,，;；:：—]|(?<!\d[元%％]?)-)+$/, '')
+    .replace(AT_END, '')
   // Without its exception a rule would say something else.
   return /但|除外|除非|例外|不包括|不适用/.test(plain) ? plain : plain.slice(0, 80).trim()
 }

@@ -84,11 +84,12 @@ function arrowIn(line: string, defaultPredicate: string): string[] | undefined {
   const [left = '', right, ...more] = line.split(ARROW)
   if (right === undefined) return undefined
   if (more.length > 0) return ['']
+  const named = left.replace(/(?<![\s—-])[\s—-]+$/, '')
   const relation =
-    /^(.+?)\s*[-—]\s*\[:?([^\]]+)\][\s—-]*$/.exec(left) ??
-    /^(.*\S)\s+[-—]+\s*([^\s—-](?:.*[^\s—-])?)[\s—-]*$/.exec(left) ??
-    /^(.+?)[-—]+(\p{Script=Han}+)[-—]*$/u.exec(left)
-  const [, subject = left.replace(/[\s—-]+$/, ''), predicate = defaultPredicate] = relation ?? []
+    /^(.*\S)\s*[-—]\s*\[:?([^[\]]+)\]$/.exec(named) ??
+    /^(.*\S)\s+[-—]+\s*([^\s—-].*)$/s.exec(named) ??
+    /^(.*[^—-])[-—]+(\p{Script=Han}+)$/u.exec(named)
+  const [, subject = named, predicate = defaultPredicate] = relation ?? []
   return [subject.trim(), predicate, right.trim()]
 }
 

@@ -8,11 +8,11 @@ import { type ImportResult, ImportRun } from './import-run'
 
 const TOKEN = new RegExp(
   [
-    /@prefix\s+(?<prefix>[\w-]*):\s*<[^>]*>\s*\./,
-    /@base\s+<(?<base>[^>]*)>\s*\./,
-    /(?<ignored>#[^\n]*|@(?:prefix|base)[^\n]*|(?:PREFIX\s+\S*:|BASE)\s*<[^>]*>)/,
-    /<[^>]*>/,
-    /"""[\s\S]*?"""|'''[\s\S]*?'''|"[^"\\]*(?:\\[\s\S][^"\\]*)*"|'[^'\\\n]*(?:\\.[^'\\\n]*)*'/,
+    /@prefix\s+(?<prefix>[\w-]*):\s*<[^<>]*>\s*\./,
+    /@base\s+<(?<base>[^<>]*)>\s*\./,
+    /(?<ignored>#[^\n]*|@(?:prefix|base)[^\n]*|(?:PREFIX\s+\S*:|BASE)\s*<[^<>]*>)/,
+    /<[^<>]*>/,
+    /"""[\s\S]*?"""|'''[\s\S]*?'''|"[^"\\]*(?:\\[\s\S][^"\\]*)*(?:"|$)|'[^'\\\n]*(?:\\.[^'\\\n]*)*'/,
     // A word may hold full stops, but doesn't end in one.
     /[^\s<"#;,.](?:[^\s<"#;,]*[^\s<"#;,.])?/,
     /\S/,
