@@ -3,13 +3,17 @@
  * must keep nobody waiting for longer than its length explains. An expression that backtracks over short texts only
  * says so in a comment on it or above it: "Backtracks, but …".
  */
-import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { dirname, join } from 'node:path'
 import { runInNewContext } from 'node:vm'
 import { tokenizer } from 'acorn'
-import { check } from 'recheck'
 import { ROOT } from './set-up.mjs'
+
+const { check } = await import('recheck').catch(() => {
+  console.log('The regular expressions were left out: npm test installs what they are held against.')
+  process.exit(0)
+})
 
 /** What has been found out, so that only new expressions take time. */
 const CACHE = join(ROOT, 'node_modules/.cache/expressions.json')
@@ -19,7 +23,9 @@ const MOST_MICROSECONDS = 300_000
 /** Without one of these, an expression reads each character a fixed number of times. */
 const REPEATS = /[*+]|\{\d+,\}/
 
-const files = globSync('{app,scripts}/**/*.{ts,mts,js,mjs}', { cwd: ROOT, exclude: ['app/test/**', '**/*.test.ts'] })
+const files = ['app', 'scripts']
+  .flatMap(folder => readdirSync(join(ROOT, folder), { recursive: true }).map(file => join(folder, file)))
+  .filter(file => /(?<!\.test)\.(?:ts|mts|js|mjs)$/.test(file) && !file.startsWith(join('app', 'test')))
 const expressions = files.flatMap(expressionsIn).filter(({ source }) => REPEATS.test(source))
 
 const known = readCache()

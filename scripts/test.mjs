@@ -19,7 +19,11 @@ const run = (program, ...args) =>
 
 const checksPass =
   wanted.length > 0 ||
-  [run('typescript/bin/tsc', '-b'), run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings')].every(Boolean)
+  [
+    run('typescript/bin/tsc', '-b'),
+    run('@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
+    run('../scripts/expressions.mjs'),
+  ].every(Boolean)
 
 const folder = mkdtempSync(join(tmpdir(), 'oltrane-results-'))
 const results = join(folder, 'results.json')

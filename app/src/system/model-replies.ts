@@ -83,7 +83,7 @@ export function readArguments(text: string): ObjectReply {
   const whole = exactJson(text)
   if (isRecord(whole)) return { object: whole, cut: null }
   // Some models write the object as a text.
-  if (typeof whole === 'string') return readArguments(whole)
+  if (typeof whole === 'string' && whole !== text) return readArguments(whole)
   const begin = text.indexOf('{')
   const { piece } = begin < 0 ? {} : readJsonAt(text, begin, { isAlone: true, keepsHalfTexts: true })
   if (!isRecord(piece?.value)) return { object: null, cut: null }

@@ -1,6 +1,7 @@
 /**
  * The file by which an agent travels to another machine.
  */
+import { withoutEndSlash } from '../../shared/addresses'
 import type { AgentInput, AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
 import { listOf } from '../../shared/json'
@@ -68,7 +69,7 @@ const sourceOf = ({ provider, model, baseURL }: ModelSource): ModelSource => ({
 
 /** Some write the version of the interface, or a slash at the end, and some don't. */
 const placeOf = ({ baseURL }: ModelSource): string =>
-  maskAddress(asText(baseURL)).toLowerCase().replace(/\/+$/, '').replace(/\/v1$/, '')
+  withoutEndSlash(maskAddress(asText(baseURL)).toLowerCase()).replace(/\/v1$/, '')
 
 /** A packed agent's model, as it is configured here: under the same name, or else under another. */
 export function findModel(

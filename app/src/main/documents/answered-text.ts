@@ -12,7 +12,7 @@ const AS_ORDERED = /^(?:根据|按照?|应|遵照|已(?:经)?(?:根据|按照?|�
 const ENGLISH =
   /^(?:(?:sure|certainly|of course|absolutely|okay|ok|done)\b[,.!]|(?:here(?:'s| is| are)|below is)\b.{0,60}\b(?:version|text|document|draft|revised|updated|full|complete)\b).{0,160}[:.!]$/i
 const LONGEST = 200
-const FENCE = /^(`{3,}|~{3,})[ \t]*([\w.+-]*)[ \t]*$/
+const FENCE = /^(`{3,}|~{3,})[ \t]*(?![ \t])([\w.+-]*)[ \t]*$/
 const RULE = /^(?:-{3,}|\*{3,}|_{3,})$/
 
 const isOpening = (line: string): boolean =>

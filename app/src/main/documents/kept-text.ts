@@ -72,7 +72,7 @@ export class KeptText {
     const counts = wordsIn(text)
     const beginning = text
       .trimStart()
-      .split(/\s*\n\s*/, FIRST_LINES)
+      .split(/(?<!\s)\s*\n\s*/, FIRST_LINES)
       .join('\n')
     return [...wordsIn(beginning).keys()].every(word => {
       const count = counts.get(word) ?? 0

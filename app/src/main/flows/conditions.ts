@@ -14,7 +14,7 @@ const EMPTY = ['', ...'0 false no null undefined none 否 不 不通过 不符�
 
 /** Asked for one word, models set it in bold or quotes, and end it with a full stop. */
 const withoutMarks = (value: unknown): unknown =>
-  typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=.)[\s*"”」』。]+$/g, '') : value
+  typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=[^\s*"”」』。])[\s*"”」』。]+$/g, '') : value
 
 /** A tool's answer that reports a failure is a no, whatever else stands in it. */
 export const truthy = (value: unknown): boolean => !reportedFailure(value) && hasValue(withoutMarks(value))

@@ -39,6 +39,7 @@ export function verdictIn(answer: string): boolean | undefined {
   // Who judges one item after the other has said nothing of the whole.
   if (said.size > 0) return said.size === 1 ? [...said][0] : undefined
   if (text.trim().length > MOST_CHARS) return undefined
+  // Backtracks, but over no more than MOST_CHARS.
   const whole = text.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
   return Object.hasOwn(WHOLE, whole) ? WHOLE[whole] : undefined
 }

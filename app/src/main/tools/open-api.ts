@@ -1,4 +1,5 @@
 /** The operations of an OpenAPI 3 or Swagger 2 document. References into it are followed; nothing is fetched. */
+import { withoutEndSlash } from '../../shared/addresses'
 import { fieldsOf, isRecord, listIn, textOrJson } from '../../shared/json'
 import { HTTP_METHODS, type OpenApiListing, type OpenApiOperation, type ToolParam } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
@@ -72,7 +73,7 @@ const operationsOf = (document: Schema, path: string, item: Schema): OpenApiOper
       method === 'PUT' && parameters.some(({ name, in: place }) => place === 'path' && name === orig)
     const fields = params.map(param => (isRepeated(param) ? { ...param, required: false } : param))
     const own = serverIn(operation.servers ?? item.servers)
-    const server = own && (URL.parse(own, baseUrlOf(document))?.href.replace(/\/+$/, '') ?? own)
+    const server = own && withoutEndSlash(URL.parse(own, baseUrlOf(document))?.href ?? own)
     return {
       method,
       path,

@@ -38,6 +38,6 @@ const linesOf = (body: Body): Line[] => placesIn(body).map(({ line }) => line)
 export function changedText(text: string, version: string, wish: string, isCsv = false): Changed {
   if (!isCsv || passagesIn(version).length > 0)
     return bodyWithAnswer(isCsv ? csvBody(text) : textBody(text), version, wish)
-  const isMarkdown = /^\s*\|/m.test(version)
+  const isMarkdown = /^[ \t]*\|/m.test(version)
   return changedBody(csvBody(text), isMarkdown ? linesIn(version) : csvLines(version), wish)
 }

@@ -9,7 +9,7 @@ import { childIn, elementsIn, SECTION } from './word-elements'
 
 /** How pages end there, and who has changed the paragraph. */
 const OF_ITS_PARAGRAPH =
-  /<w:(?:sectPr|ins|del|moveFrom|moveTo)\b[^>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?<\/w:\1>/gs
+  /<w:(?:sectPr|ins|del|moveFrom|moveTo|pPrChange|rPrChange)\b[^<>]*\/>|<w:(sectPr|pPrChange|rPrChange)\b.*?(?:<\/w:\1>|$)/gs
 
 /** New lines look like others of their kind, the nearest ones. */
 export function composedLines(lines: readonly NewLine[], behind: Piece | undefined, pieces: readonly Piece[]): string {
@@ -38,13 +38,14 @@ export function composedLines(lines: readonly NewLine[], behind: Piece | undefin
 }
 
 function rowLike({ source }: Piece, cells: readonly string[]): string {
-  const row = /<w:tr\b.*<\/w:tr>/s.exec(source)![0].replace(/<w:tblHeader\b[^>]*\/>/, '')
+  // Backtracks, but each row has its end.
+  const row = /<w:tr\b.*<\/w:tr>/s.exec(source)![0].replace(/<w:tblHeader\b[^<>]*\/>/, '')
   const [, , end = ''] = /^(.*?)(<\/w:tr>)$/s.exec(row)!
   const [opening = ''] = /^<w:tr\b[^>]*>(?:<w:(?:tblPrEx|trPr)\b.*?<\/w:(?:tblPrEx|trPr)>)*/s.exec(row) ?? []
   const own = elementsIn(row.slice(opening.length, row.length - end.length)).filter(({ name }) => name === 'w:tc')
   const filled = cells.map((text, index) => {
     const cell = own[Math.min(index, own.length - 1)]!
-    const [properties = ''] = /<w:tcPr\b.*?<\/w:tcPr>/s.exec(cell.source) ?? []
+    const properties = childIn(cell.source, 'w:tcPr')
     const like = elementsIn(cell.source.slice(...cell.inner)).find(({ name }) => name === 'w:p')
     return `<w:tc>${properties}${paragraphFrom(like?.source ?? '<w:p/>', text)}</w:tc>`
   })
@@ -71,7 +72,7 @@ function paragraphLike(line: NewLine, near: readonly Piece[]): string {
 /** "第 5 章" stands as "第五章" among such. */
 function countedLike(label: string, other: string): string {
   const [, count] = /^第\s*(\d+)\s*[章节篇条]/.exec(label) ?? []
-  const isSameKind = label.replace(/[\s\d]/g, '') === other.replace(/\s|(?<=第).+(?=[章节篇条])/g, '')
+  const isSameKind = label.replace(/[\s\d]/g, '') === other.replace(/\s|(?<=第).{1,20}(?=[章节篇条])/g, '')
   return count && isSameKind && !/\d/.test(other)
     ? other.replace(/(?<=第\s*)[^\s章节篇条]+/, writtenNumber(Number(count), 'chineseCounting'))
     : label
@@ -96,7 +97,7 @@ export function paragraphFrom(source: string, text: string): string {
 /** Word wants it behind the style and the fonts. */
 const withBold = (look: string): string => {
   const [first = ''] = /^(?:<w:rStyle\b[^>]*\/>)?(?:<w:rFonts\b[^>]*\/>)?/.exec(look) ?? []
-  return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^>]*\/>/g, '')}`
+  return `${first}<w:b/><w:bCs/>${look.slice(first.length).replace(/<w:b(?:Cs)?\b[^<>]*\/>/g, '')}`
 }
 
 const textOf = (text: string): string => `<w:t xml:space="preserve">${escaped(text)}</w:t>`

@@ -15,7 +15,7 @@ interface Segment {
   end: number
 }
 
-const TAG = /<(\/?)([\w:.-]+)((?:"[^"]*"|'[^']*'|[^"'<>])*)>/g
+const TAG = /<(\/?)([\w:.-]+)(?![\w:.-])((?:"[^"<]*"|'[^'<]*'|[^"'<>])*)>/g
 /** What stands in these isn't part of the line. */
 const ASIDE = new Set([
   'w:pPr',

@@ -30,7 +30,7 @@ export function passagesIn(answer: string): Passage[] {
     .split(OLD)
     .slice(1)
     .flatMap(pair => {
-      const [old = '', now] = pair.split(NOW).map(text => text.replace(/^[\s：:*]+|[\s*]+$/g, ''))
+      const [old = '', now] = pair.split(NOW).map(text => text.replace(/^[\s：:*]+|(?<![\s*])[\s*]+$/g, ''))
       return now === undefined || !old ? [] : { old, now: GONE.test(now) ? '' : now }
     })
 }

@@ -65,7 +65,7 @@ const withoutMarks = ({ written, text }: NewLine): string =>
 /** With as much room between them as the text has between its lines. */
 function withNewLines(source: string, lines: readonly NewLine[], before: Line | undefined, text: string): string {
   const end = text.includes('\r\n') ? '\r\n' : '\n'
-  const isApart = /\S[^\n]*\r?\n[ \t]*\r?\n[ \t]*\S/.test(text)
+  const isApart = /\S[^\S\n]*\n[ \t]*\r?\n[ \t]*\S/.test(text)
   const isItem = ({ cells, number }: Line) => cells !== undefined || number !== undefined
   const room = (one: Line, other: Line) =>
     isApart && !(isItem(one) && isItem(other) && !one.cells === !other.cells) ? end : ''

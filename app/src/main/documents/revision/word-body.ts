@@ -111,7 +111,7 @@ class Pieces {
       const blocks = elementsIn(cell.source.slice(...cell.inner)).flatMap(each => this._blocksOf(each.source))
       for (const block of blocks) if (!('rows' in block)) hanging.push(...notesOf(block))
       const isCounted = blocks.some(block => 'rows' in block || block.number)
-      const [, span = '1'] = /<w:gridSpan\b[^>]*\bw:val="(\d{1,2})"/.exec(childIn(cell.source, 'w:tcPr')) ?? []
+      const [, span = '1'] = /<w:gridSpan\b[^<>]*\bw:val="(\d{1,2})"/.exec(childIn(cell.source, 'w:tcPr')) ?? []
       return { ...cell, text: lineOf(blocks), isCounted, width: Math.max(1, Number(span)) }
     })
     const texts = read.flatMap(({ text, width }) => [text, ...Array.from({ length: width - 1 }, () => '')])
@@ -143,7 +143,7 @@ interface Cell extends Element {
 
 /** Two of one size are the same to a reader. */
 function pictureIn(source: string): string {
-  const [, width, height] = /<wp:extent\b[^>]*\bcx="(\d+)"[^>]*\bcy="(\d+)"/.exec(source) ?? []
+  const [, width, height] = /<wp:extent\b[^<>]{0,200}\bcx="(\d+)"[^<>]{0,200}\bcy="(\d+)"/.exec(source) ?? []
   return width ? `图${width}×${height}` : ''
 }
 
@@ -233,7 +233,7 @@ function restOf(source: string): string {
     )
     return marks.filter(([, id]) => marks.filter(([, other]) => other === id).length === 1).map(([mark]) => mark)
   })
-  const signs = source.match(/<w:fldChar\b[^>]*>/g) ?? []
+  const signs = source.match(/<w:fldChar\b[^<>]*>/g) ?? []
   const isBroken =
     signs.filter(sign => sign.includes('begin')).length !== signs.filter(sign => sign.includes('end')).length
   if (isBroken) return source

@@ -7,7 +7,7 @@ export interface Element {
   inner: [start: number, end: number]
 }
 
-const TAG = /<(\/?)([\w:.-]+)((?:"[^"]*"|'[^']*'|[^"'<>])*)>/g
+const TAG = /<(\/?)([\w:.-]+)(?![\w:.-])((?:"[^"<]*"|'[^'<]*'|[^"'<>])*)>/g
 
 /** Those of one level. What stands between them goes with the one before. */
 export function elementsIn(content: string): Element[] {
@@ -35,4 +35,4 @@ export function childIn(source: string, name: string): string {
 }
 
 /** How the pages before it are set. */
-export const SECTION = /<w:sectPr\b[^>]*\/>|<w:sectPr\b.*?<\/w:sectPr>/s
+export const SECTION = /<w:sectPr\b[^<>]*\/>|<w:sectPr\b.*?(?:<\/w:sectPr>|$)/s

@@ -67,7 +67,11 @@ export function fieldEquationText(code: string): string {
 /** What stands before a bracket. */
 const LONGEST_OPTIONS = 200
 
-function switchesText(formula: string): string {
+/** Nobody nests formulas deeper. */
+const MOST_LEVELS = 20
+
+function switchesText(formula: string, levels = MOST_LEVELS): string {
+  if (levels === 0) return formula
   let text = ''
   for (let at = 0; at < formula.length; ) {
     const [options] = /^(?:\\[a-z]+\s*(?:\d+\s*)?)+\(/i.exec(formula.slice(at, at + LONGEST_OPTIONS)) ?? []
@@ -77,7 +81,10 @@ function switchesText(formula: string): string {
       continue
     }
     const { parts, end } = partsFrom(formula, at + options.length)
-    text += combined(options.toLowerCase(), parts.map(switchesText))
+    text += combined(
+      options.toLowerCase(),
+      parts.map(part => switchesText(part, levels - 1)),
+    )
     at = end
   }
   return text.trim()

@@ -12,6 +12,7 @@ const TOKEN = new RegExp(
     /@base\s+<(?<base>[^<>]*)>\s*\./,
     /(?<ignored>#[^\n]*|@(?:prefix|base)[^\n]*|(?:PREFIX\s+\S*:|BASE)\s*<[^<>]*>)/,
     /<[^<>]*>/,
+    // Backtracks, but a quote that nobody closes belongs to the word that it begins.
     /"""[\s\S]*?"""|'''[\s\S]*?'''|"[^"\\]*(?:\\[\s\S][^"\\]*)*(?:"|$)|'[^'\\\n]*(?:\\.[^'\\\n]*)*'/,
     // A word may hold full stops, but doesn't end in one.
     /[^\s<"#;,.](?:[^\s<"#;,]*[^\s<"#;,.])?/,
