@@ -62,7 +62,8 @@ function timeText(value: number, format: string, startsIn1904: boolean): string 
   const hasDate = /[yd]/.test(code) || !/[hs]/.test(code)
   if (!hasDate && days < MANY_DAYS) return clock
   const date = dateText(days + (startsIn1904 ? DAYS_TO_1904 : 0))
-  return seconds === days * DAY ? date : `${date} ${clock.padEnd(8, ':00')}`
+  // Midnight too, where the cell shows a time.
+  return seconds === days * DAY && !/[hs]/.test(code) ? date : `${date} ${clock.padEnd(8, ':00')}`
 }
 
 function clockText(seconds: number, digits: number): string {

@@ -76,16 +76,18 @@ test('times and durations are exact, and no minute loses a second', async () => 
     [2, 46082],
     [3, 46082.395833333336],
     [4, 46082],
+    [3, 46082],
     ...Array.from({ length: 1440 }, (_, minute): [number, number] => [0, minute / 1440]),
   ]
   const rows = cells.map(([look, value]) => `<row><c s="${look}"><v>${value}</v></c></row>`).join('')
-  const [ofDay, duration, day, moment, month, ...minutes] = await linesOf(workbook({ rows, formats }))
-  expect([ofDay, duration, day, moment, month]).toEqual([
+  const [ofDay, duration, day, moment, month, midnight, ...minutes] = await linesOf(workbook({ rows, formats }))
+  expect([ofDay, duration, day, moment, month, midnight]).toEqual([
     '09:00',
     '33:00',
     '2026-03-01',
     '2026-03-01 09:30:00',
     '2026-03-01',
+    '2026-03-01 00:00:00',
   ])
   expect(minutes.filter((text, minute) => text !== new Date(minute * 60_000).toISOString().slice(11, 16))).toEqual([])
 })
