@@ -2,9 +2,9 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { profilePatchFile } from '../src/main/connections/external/profile'
 import { killTree } from '../src/system/processes'
 import { uuid } from '../src/system/util'
+import { answered } from './support/answered'
 import { startApplication } from './support/application'
 import { realServer, scriptedPlugin, serveEverything } from './support/external'
 import { freePort } from './support/free-port'
@@ -91,8 +91,8 @@ test('an agent uses all that was registered; a quit ends only the plug-ins', asy
   await page.press('#chat-input', 'Enter')
   await page.locator('#chat-messages', { hasText: '都做完了' }).waitFor()
 
-  const [local, distant, written, refused, own, answered, started] = resultsIn(provider.requests[1]!)
-  const staying = [Number(answered.response), started.pid]
+  const [local, distant, written, refused, own, asked, started] = resultsIn(provider.requests[1]!)
+  const staying = [Number(asked.response), started.pid]
   onTestFinished(() => staying.forEach(killTree))
   expect([local.result, distant.result]).toEqual([expect.stringContaining('42'), expect.stringContaining('43')])
   expect([written.success, refused.success]).toEqual([true, false])
@@ -101,51 +101,28 @@ test('an agent uses all that was registered; a quit ends only the plug-ins', asy
   expect([Number(own.result), ...staying].map(isRunning)).toEqual([false, true, true])
 })
 
-test('the backend offers the plug-ins that were written into its profile', async () => {
+test('a step on our own backend has the plug-ins that are bound to it, whichever were written there', async () => {
   await using provider = await startModelServer([callTools(['mcp_own_echo', { text: '好' }]), '完', '完'])
   const application = await startApplication({ settings: { autoStartBackend: true } })
   const { page } = application
-  const green = () => page.locator('#backend-badge', { hasText: '后台运行中' }).waitFor()
-  const apply = async (rows: number) => {
-    await page.click('.apply')
-    await page.locator('.toast', { hasText: `已写入 ${rows} 个插件配置并重启后台` }).waitFor()
-    await green()
-  }
-  const finish = async () => {
-    const started = await application.request('taskStart', { mode: 'manual', message: '做' })
-    await expect
-      .poll(() => application.request('taskGet', started.ok ? started.value.id : ''))
-      .toMatchObject({ value: { status: 'done' } })
+  await page.locator('#backend-badge', { hasText: '后台运行中' }).waitFor()
+  const connection = { name: '甲', provider: 'p', model: 'm', apiKey: 'k', baseURL: provider.baseURL }
+  await application.request('modelSave', connection)
+  const [own, other] = [scriptedPlugin('own'), scriptedPlugin('other')]
+  for (const { plugin } of [own, other]) await application.request('externalSavePlugin', plugin)
+  await page.click('[data-page=external]')
+  await page.click('.apply')
+  await page.locator('.toast', { hasText: '已写入 2 个插件配置并重启后台' }).waitFor()
+  const finish = async (pluginIds: string[]) => {
+    const { id } = answered(await application.request('taskStart', { mode: 'manual', message: '做', pluginIds }))
+    await expect.poll(() => application.request('taskGet', id)).toMatchObject({ value: { status: 'done' } })
     return provider.requests.at(-1)!
   }
-  await green()
-  const own = scriptedPlugin('own')
-  await application.request('modelSave', {
-    name: '甲',
-    provider: 'p',
-    model: 'm',
-    apiKey: 'k',
-    baseURL: provider.baseURL,
-  })
-  await application.request('externalSavePlugin', own.plugin)
-  await application.request('externalSavePlugin', { name: 'dead', command: 'no-such-command' })
-  await page.click('[data-page=external]')
-  await apply(2)
-  expect(resultsIn(await finish())).toMatchObject([{ result: 'own:好' }])
-
-  await page.getByRole('switch', { name: 'own' }).uncheck()
-  await page.locator('.badge', { hasText: '禁用' }).waitFor()
-  await apply(1)
-  expect(JSON.stringify((await finish()).body.tools)).not.toContain('mcp_own')
-
-  const file = profilePatchFile(join(application.home, '.dsh'))
-  writeFileSync(file, readFileSync(file, 'utf8').replace('- insert:', '- insert: ["'))
-  expect(await application.request('backendRestart')).toMatchObject({ value: { status: 'running' } })
-
-  const silent = scriptedPlugin('silent')
-  await application.request('externalSavePlugin', silent.plugin)
-  expect(await application.request('externalApplyPlugins')).toMatchObject({ value: { restarted: true } })
-  await expect.poll(silent.pids).toHaveLength(1)
+  const { plugins } = answered(await application.request('externalGet'))
+  const withOwn = await finish([plugins.find(({ name }) => name === 'own')!.id])
+  expect(resultsIn(withOwn)).toMatchObject([{ result: 'own:好' }])
+  expect(JSON.stringify(withOwn.body.tools)).not.toContain('mcp_other')
+  expect(JSON.stringify((await finish([])).body.tools)).not.toContain('mcp_')
   await application.stop()
-  expect([...own.pids(), ...silent.pids()].map(isRunning)).toEqual([false, false])
+  expect([own.pids().map(isRunning), other.pids()]).toEqual([[false], []])
 })

@@ -22,7 +22,7 @@ import { joinAnswer } from '../connections/chat-models/continuation'
 import { limitHint } from '../connections/chat-models/error-messages'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
 import { busyNotice, lostNotice, nextPause, saysNetworkLost } from '../connections/chat-models/waiting'
-import { CancelledError } from '../model-loop/cancelled'
+import { CancelledError, untilStopped } from '../model-loop/cancelled'
 import { BUSY_PATIENCE_MS } from '../model-loop/limits'
 import { autoResumeNotice } from '../model-loop/resume'
 import { noticeEvent } from '../model-loop/step-events'
@@ -103,15 +103,12 @@ export class BackendSteps {
   }
 
   /** The connection as the platform can call it. One that only an outside backend can call stays as it is. */
-  async callable(task: LiveTask, step: LiveStep, connection: ModelConfig | null): Promise<ModelConfig | null> {
-    if (connection?.standalone) return connection
+  async callable(step: LiveStep, connection: ModelConfig | null): Promise<ModelConfig | null> {
+    const { dsh } = this._context.deps
+    if (connection?.standalone || !dsh.ownConnection) return connection
     step.abortController = new AbortController()
     const { signal } = step.abortController
-    const own = await this._context.deps.dsh.ownConnection?.(connection ?? {}, signal).catch(error => {
-      refuseWhenStopped(task, step)
-      throw error
-    })
-    return own ?? connection
+    return (await untilStopped(dsh.ownConnection(connection ?? {}, signal), signal)) ?? connection
   }
 
   /** Answers the step's output. When the backend is started again meanwhile, the step goes on in a new session. */

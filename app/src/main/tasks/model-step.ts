@@ -36,7 +36,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
   const { round, step, position, plan, agent, before } = given
   const { task, outDir } = round
   const isRouted = !given.connection?.standalone
-  const connection = await backendSteps.callable(task, step, given.connection)
+  const connection = await backendSteps.callable(step, given.connection)
   const work = { ...given, connection }
   if (plan.skillIds.length > 0) await requireAnswer(context.deps.skills.dshSkillsDir())
   const tools = resolveStepTools(context, { ...plan, tvKbIds: agent?.tvKbIds ?? [] }, requestsOf(task))

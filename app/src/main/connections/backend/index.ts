@@ -5,6 +5,9 @@
  * `launch.ts` finds its command, `probe.ts` tells who holds its port, and `secret.ts` tells our own from a stranger's.
  * Everybody speaks to it through `dsh-client.ts`; whoever only wants a reply waits for it with `turn.ts`.
  *
+ * Our own backend only keeps connections, which the application asks for and calls itself (`ownConnection`). Sessions and
+ * events are those of outside backends.
+ *
  * It ends only a backend that it has started. Events that were sent while the socket was down are lost, so whoever
  * waits for the end of a turn reads the session's history each time the socket opens (`subscribeMux` says when).
  */
