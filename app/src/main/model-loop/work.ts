@@ -57,6 +57,8 @@ export interface CallResult {
   exitCode?: number | null
   message?: string
   error?: string
+  /** The step's document wasn't written, because somebody else has saved it. */
+  changedByOthers?: true
   /** How to go on with such calls, for a model that has been told little. */
   rules?: string
 }

@@ -18,12 +18,10 @@ export const isResultFile = (path: string): boolean => RESULT_ENDINGS.includes(e
 
 /** Follows a step's events, which soon go. A round that is killed records its files nowhere else. */
 export function noteSavedFile(step: LiveStep, { type, data }: StepEvent): void {
-  const [, path] = (type === 'tool/result' && SAVED.exec(readToolResult(data).output)) || []
+  // Whatever has written a file itself names it with its size.
+  const path = type === 'tool/result' && data?.bytes !== undefined ? readToolResult(data).path : ''
   if (path && !step.savedFiles?.includes(path)) step.savedFiles = [...(step.savedFiles ?? []), path]
 }
-
-/** As `save_file` says it, also where nothing else of its result arrives. */
-const SAVED = /^已保存：(.+?)（\d+ 字节）/
 
 /**
  * What the task's earlier rounds have left in its folder. A killed round has recorded nothing, but whatever lies in a

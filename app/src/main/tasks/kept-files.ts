@@ -161,13 +161,15 @@ export class KeptFiles {
   private async _putBack({ path, copy, now }: Change): Promise<StepNote> {
     const ending = extname(path)
     const name = basename(path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
+    const unfinished = now ? await freeFilePath(join(dirname(path), name)) : ''
     try {
-      const unfinished = now ? await freeFilePath(join(dirname(path), name)) : ''
       if (unfinished) await copyFile(path, unfinished, constants.COPYFILE_EXCL)
       // On Windows, whoever has a file open keeps it from being replaced, but perhaps not from being written.
       await takePlaceOf(path, copy).catch(() => writeOver(path, copy))
       return { kind: 'restored', path, unfinished }
     } catch {
+      const isInPlace = now !== undefined && (await stateOf(path))?.state === now.state
+      if (isInPlace) await rm(unfinished, { force: true }).catch(() => {})
       return { kind: 'not-restored', path, before: copy }
     }
   }

@@ -5,11 +5,9 @@
 
 import type { AgentRecord } from '../../shared/agents'
 import type { ModelConfig } from '../../shared/connections/chat-models'
-import { readToolResult } from '../../shared/tasks/tool-results'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
 import { fileFingerprint } from '../documents/file-fingerprint'
-import { saysChangedByOthers } from '../guard/script-guard'
 import { cleanupHeadlessWord, killActiveScripts } from '../model-loop/built-in/child-processes'
 import { CANCELLED_MESSAGE, CancelledError } from '../model-loop/cancelled'
 import { removeWholeTexts } from './attached-texts'
@@ -145,7 +143,7 @@ async function endKeeping({ kept, task, number }: Round): Promise<void> {
 async function settleFiles(context: RunContext, round: Round, step: LiveStep): Promise<void> {
   if (context.isEnding) return
   const { kept, task } = round
-  const isForeign = toolEventsOf(step).some(({ data }) => saysChangedByOthers(readToolResult(data).output))
+  const isForeign = toolEventsOf(step).some(({ data }) => data?.changedByOthers)
   const foreign = (isForeign && task.mainFile?.path) || ''
   if (foreign) {
     const theirs = (await kept.theirsOfStep()).join('、')

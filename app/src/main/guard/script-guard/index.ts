@@ -7,4 +7,4 @@ export { appendAuditLog, auditLogPath, readGuardRecords, resetGuardLog } from '.
 export { normalizePathKey, sha256File } from './fingerprint'
 export { buildGuardEnv, ensurePyGuard, guardFolderIn } from './guard-folder'
 export { evaluateScriptPolicy, type ScriptPolicyDecision } from './policy'
-export { changedByOthersText, describeGuardRecords, isDocumentAct, saysChangedByOthers, skippedIn } from './report'
+export { changedByOthersText, describeGuardRecords, isDocumentAct } from './report'

@@ -4,9 +4,6 @@ import type { DocumentAct, GuardRecord } from '../../../shared/guard'
 
 const NAMED = 6
 
-/** The watchdog itself says it in the same words. */
-const CHANGED_BY_OTHERS = '在本步开始后被其他人改动并保存过'
-
 interface GuardReport {
   skipped: GuardRecord[]
   allowed: GuardRecord[]
@@ -18,11 +15,8 @@ export const isDocumentAct = (record: GuardRecord | DocumentAct): record is Docu
 
 /** Told to a model in whose place nothing was written. */
 export const changedByOthersText = (path: string): string =>
-  `⚠️ 「${basename(path)}」${CHANGED_BY_OTHERS}，因此没有写入它。请以它现在的内容为准：` +
+  `⚠️ 「${basename(path)}」在本步开始后被其他人改动并保存过，因此没有写入它。请以它现在的内容为准：` +
   `会先打开该文件再修改的脚本，核对无误后可直接重新执行；整份重写的，先读取它，再把你的修改合并进去，不要用旧内容覆盖。文件：${path}`
-
-/** Whether a call's result tells of such a change. */
-export const saysChangedByOthers = (result: string): boolean => result.includes(CHANGED_BY_OTHERS)
 
 export function describeGuardRecords(records: readonly GuardRecord[]): GuardReport {
   const skipped = records.filter(({ kind }) => kind === 'skipped')
@@ -47,16 +41,4 @@ export function describeGuardRecords(records: readonly GuardRecord[]): GuardRepo
 function listed(records: readonly GuardRecord[]): string {
   const names = records.slice(0, NAMED).map(({ op, target, detail }) => `${op}(${target}${detail && ` ${detail}`})`)
   return names.join('、') + (records.length > NAMED ? ` 等 ${records.length} 处` : '')
-}
-
-const SKIPPED = /本次已【跳过 (\d+) 处任务范围外的删除\/移动】（[^（）]*）：(.+)/g
-
-/** What such a text says of files that are still in their place: how many, and the first of them. */
-export function skippedIn(text: string): { count: number; paths: string[] }[] {
-  return Array.from(text.matchAll(SKIPPED), ([, count, names = '']) => ({
-    count: Number(count),
-    paths: names
-      .split(/、(?=[a-z]+\()/)
-      .flatMap(name => /^[a-z]+\((.+?)(?: move->|\)(?: 等 \d+ 处)?$)/.exec(name)?.[1] ?? []),
-  }))
 }

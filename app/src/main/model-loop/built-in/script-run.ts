@@ -35,8 +35,10 @@ export interface ScriptRunResult {
   stderr?: string
   /** It had begun, and somebody has ended it: whatever it had to do may be done. */
   wasEnded?: boolean
-  /** How many deletions and moves the watchdog kept the script from, or let it do. */
-  guard?: { mode: 'block' | 'warn'; skipped: number; allowed: number }
+  /** How many deletions and moves the watchdog kept the script from, or let it do, and the first files that it left. */
+  guard?: { mode: 'block' | 'warn'; skipped: number; allowed: number; left?: string[] }
+  /** The step's document wasn't written, because somebody else has saved it. */
+  changedByOthers?: true
 }
 
 interface ScriptRun {
@@ -59,6 +61,7 @@ interface ScriptRun {
 const MAX_OUTPUT_CHARS = 20_000
 const MAX_OUTPUT_BYTES = 5 * MAX_OUTPUT_CHARS
 const MAX_AUDITED = 50
+const LEFT_NAMED = 6
 const NO_TASK = '__unknown__'
 const AUTOMATES_WORD = /win32com|Word\.Application|Dispatch\s*\(|\.Quit\s*\(/i
 /** Other programs write where the watchdog doesn't look. */
@@ -99,9 +102,9 @@ export async function runGuarded(context: ToolContext, run: ScriptRun): Promise<
   } catch (error) {
     outcome = { failure: errorText(error) }
   }
-  const { guard, report } = collectRecords(context, run, watch.logFile)
+  const { report, ...records } = collectRecords(context, run, watch.logFile)
   const wasEnded = begun.length > 0 && 'code' in outcome && outcome.code === null
-  return { ...answerOf(outcome, run, report), ...(guard && { guard }), ...(wasEnded && { wasEnded }) }
+  return { ...answerOf(outcome, run, report), ...records, ...(wasEnded && { wasEnded }) }
 }
 
 interface Watch {
@@ -144,8 +147,9 @@ function collectRecords({ deps }: ToolContext, run: ScriptRun, logFile: string |
   if (!AUTOMATES_WORD.test(srcTxt) && !STARTS_PROGRAMS.test(srcTxt)) document?.watched(acts)
   const kept = acts.find(({ kind }) => kind === 'kept')
   const keptText = kept ? changedByOthersText(kept.target) : ''
+  const changedByOthers = kept && ({ changedByOthers: true } as const)
   const records = written.filter(record => !isDocumentAct(record))
-  if (records.length === 0) return { report: keptText }
+  if (records.length === 0) return { report: keptText, ...changedByOthers }
   const { skipped, allowed, text } = describeGuardRecords(records)
   const { mode, roots } = decision
   appendAuditLog(auditLogPath(deps.getUserDataDir), {
@@ -159,8 +163,14 @@ function collectRecords({ deps }: ToolContext, run: ScriptRun, logFile: string |
     ownerId: taskId,
   })
   return {
-    guard: { mode, skipped: skipped.length, allowed: allowed.length },
+    guard: {
+      mode,
+      skipped: skipped.length,
+      allowed: allowed.length,
+      ...(skipped.length > 0 && { left: skipped.slice(0, LEFT_NAMED).map(({ target }) => target) }),
+    },
     report: inLines(text, keptText),
+    ...changedByOthers,
   }
 }
 

@@ -18,6 +18,14 @@ type Version = [size: number, time: number] | null
 
 const versionOf = ({ exists, size, mtime }: FileFingerprint): Version => (exists ? [size, Math.floor(mtime)] : null)
 
+interface Refused {
+  success: false
+  message: string
+  changedByOthers: true
+}
+
+const refused = (message: string): Refused => ({ success: false, message, changedByOthers: true })
+
 export class WatchedDocument {
   /** The content that the model was last told of. It may still have to read it. */
   private _told: string
@@ -36,14 +44,11 @@ export class WatchedDocument {
    * Carries out a call that may write the document, or answers why it wasn't. One that `replaces` the whole text can't
    * have read what it replaces.
    */
-  async during<Result>(
-    call: () => Promise<Result>,
-    replaces = false,
-  ): Promise<Result | { success: false; message: string }> {
+  async during<Result>(call: () => Promise<Result>, replaces = false): Promise<Result | Refused> {
     const before = await this._lookAfter(this._seen)
     if (before.hash !== (replaces ? this._seen.hash : this._told)) {
       this._told = before.hash
-      return { success: false, message: `本次调用没有执行。${changedByOthersText(this.path)}` }
+      return refused(`本次调用没有执行。${changedByOthersText(this.path)}`)
     }
     // The same text may have got another time, as on a server.
     if (before.hash === this._seen.hash) this._seen = before
@@ -56,7 +61,7 @@ export class WatchedDocument {
     } finally {
       if (foreign) isPutBack = await foreign.settle((await this._lookAfter(before)) !== before, Boolean(this._acts))
     }
-    if (isPutBack) return { success: false, message: changedByOthersText(this.path) }
+    if (isPutBack) return refused(changedByOthersText(this.path))
     const acts = this._acts
     this._acts = undefined
     const now = await this._lookAfter(before)
