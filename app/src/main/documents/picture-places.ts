@@ -7,7 +7,7 @@ export const picturePlace = (): string => bilingual('在此插入图片：', 'In
 export const isPicturePlace = (line: string): boolean => /^(?:在此插入图片|insert picture here)\s*[:：]/i.test(line)
 
 const ENGLISH = String.raw`\binsert (?:an? |the )?(?:picture|photo|image|figure|diagram)s?(?: here| of| showing)?\b`
-const WISH = new RegExp(String.raw`(?:插入图片|插入图(?!片)|此处插图|${ENGLISH})\s*[:：]?\s*(.+)`, 'i')
+const WISH = new RegExp(String.raw`(?:插入图片|插入图(?!片)|此处插图|${ENGLISH})\s*(?:[:：]\s*)?(.+)`, 'i')
 
 /** What a mark wants to see; all of it when it says nothing else. */
 export const wishIn = (mark: string): string => WISH.exec(mark)?.[1] ?? mark

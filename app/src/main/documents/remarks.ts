@@ -10,7 +10,7 @@ const PATH = new RegExp(`^(?:${DRIVE}\\S*|/(?:[^\\s/]+/)+[^\\s/]+\\.\\w{2,5})$`)
 const SAVED = new RegExp(
   // What somebody is to do with a file has no "已" in front.
   `^[（(]?(?=${NOUN}|[^（）():：\\\\/]{0,60}[已我])[^（）()]{0,40}?${NOUN}已?(?:保存|生成|导出|输出|写入|落盘|存放)` +
-    `(?:到|至|于|在|为|完成|成功)?[：:]?\\s*[“「\`]?(?:${DRIVE}|/(?:[^\\s/]+/)+)[^，,；;。]*` +
+    `(?:到|至|于|在|为|完成|成功)?[：:]?\\s*[“「\`]?(?:${DRIVE}|/[^\\s/]+/)[^，,；;。]*` +
     '(?:[，,；;。]\\s*(?:请|可|您|大小|共|约|如|格式).{0,40})?。?$',
 )
 
@@ -34,7 +34,7 @@ const TO_AN_AUDIENCE = /大家|各位|同志|同学|来宾|大会|会议|活动|
 
 const ENGLISH_SAVED = new RegExp(
   `^(?:I(?:'ve| have)? saved |(?:The|Your) (?:\\w+ )?(?:file|document|report) has been (?:saved|written|exported|created) )` +
-    `.{0,40}?\\b(?:to|in|at|as|under):? ["“\`]?(?:${DRIVE}|/(?:[^\\s/]+/)+)[^;]*$`,
+    `.{0,40}?\\b(?:to|in|at|as|under):? ["“\`]?(?:${DRIVE}|/[^\\s/]+/)[^;]*$`,
   'i',
 )
 /** "Please let me know if you have any questions" ends letters, too. */

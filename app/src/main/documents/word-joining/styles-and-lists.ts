@@ -51,8 +51,8 @@ export function adoptLooks(own: Looks, other: Looks): Names & { withNumbers(text
 
 /** With the properties that stand before that of the list. */
 const STYLED_PARAGRAPH = new RegExp(
-  '<w:pStyle\\b[^>]*\\sw:val="([^"]*)"[^>]*/>' +
-    '((?:<w:(?:keepNext|keepLines|pageBreakBefore|framePr|widowControl)\\b[^>]*/>)*)' +
+  '<w:pStyle\\b[^<>]*\\sw:val="([^"]*)"[^<>]*/>' +
+    '((?:<w:(?:keepNext|keepLines|pageBreakBefore|framePr|widowControl)\\b[^<>]*/>)*)' +
     '(<w:numPr>.*?</w:numPr>)?',
   'gs',
 )
