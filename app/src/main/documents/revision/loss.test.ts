@@ -12,6 +12,7 @@ const without = (line: string) =>
 
 test.each([
   ['a clause that says something else', TEXT.replace('三十', '六十'), '第二条改成六十日', 'little'],
+  ['another first clause', TEXT.replace(/^.*/, '本协议即日生效。'), '重写第一条', 'little'],
   ['another clause', `${TEXT}\n第四条 违约方承担赔偿责任。`, '加一条违约责任', 'nothing'],
   ['one clause alone', '第二条 甲方收到发票后六十日内付款。', '第二条改成六十日', 'more'],
   ['one clause less', without('第三条'), '第二条改成六十日', 'more'],

@@ -11,11 +11,14 @@ export type Loss = 'nothing' | 'little' | 'more'
 /** `wish` is what the user wants changed. */
 export function lossIn(earlier: string, now: string, wish: string): Loss {
   if (hasAllLines(earlier, now)) return 'nothing'
-  const [old, version] = [linesIn(earlier), linesIn(now)]
+  const [old, version] = [linesIn(withEnds(earlier)), linesIn(withEnds(now))]
   const { reworded, removed } = planOf(old, version, new Wish(wish))
   const found = new Set(matchLines(old.map(spokenOf), version.map(spokenOf)).values())
   return old.every((_line, at) => found.has(at) || reworded.has(at) || removed.has(at)) ? 'little' : 'more'
 }
+
+/** Lines that both have: what is new before the first known line stands in the place of what stood there. */
+const withEnds = (text: string): string => `＜ beginning ＞\n${text}\n＜ end ＞`
 
 /** As often as they stood there: two similar tables may share their heading. */
 function hasAllLines(earlier: string, now: string): boolean {
