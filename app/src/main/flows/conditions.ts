@@ -8,6 +8,7 @@ import { reportedFailure } from '../../shared/tools'
 import { asDates, asNumbers } from './figures'
 import { fillTpl, type TemplateContext } from './templates'
 import { cutTo } from './text'
+import { wordVerdict } from './verdicts'
 
 /** They stand for no value, whoever has written them. */
 const EMPTY = ['', ...'0 false no null undefined none 否 不 不通过 不符合 失败 不对 有问题 继续'.split(' ')]
@@ -16,8 +17,11 @@ const EMPTY = ['', ...'0 false no null undefined none 否 不 不通过 不符�
 const withoutMarks = (value: unknown): unknown =>
   typeof value === 'string' ? value.replace(/^[\s*"“「『]+(?=.)|(?<=[^\s*"”」』。])[\s*"”」』。]+$/g, '') : value
 
-/** A tool's answer that reports a failure is a no, whatever else stands in it. */
-export const truthy = (value: unknown): boolean => !reportedFailure(value) && hasValue(withoutMarks(value))
+/** A tool's answer that reports a failure is a no, whatever else stands in it. So is a plain "不合格", whoever says it. */
+export const truthy = (value: unknown): boolean =>
+  !reportedFailure(value) &&
+  hasValue(withoutMarks(value)) &&
+  !(typeof value === 'string' && wordVerdict(value) === false)
 
 function hasValue(value: unknown): boolean {
   if (typeof value === 'string') return !EMPTY.includes(value.trim().toLowerCase())

@@ -62,4 +62,7 @@ test.each([
   [' No ', 'isEmpty', '', true],
   ['继续', 'unknown', '', false],
   ['{{map}}', 'truthy', '', true],
+  ['❌ 不合格。', 'truthy', '', false],
+  ['不合格', 'notEmpty', '', true],
+  ['不合格品清单', 'truthy', '', true],
 ])('%s %s %s', (left, op, right, holds) => expect(evalCond({ left, op, right }, context)).toBe(holds))

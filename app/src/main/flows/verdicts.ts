@@ -32,16 +32,24 @@ const WHOLE: Record<string, boolean> = Object.fromEntries([
   ...'否 不 不是 不对 不通过 不符合 不合格 不成立 no false'.split(' ').map(word => [word, false]),
 ])
 
-/** Nothing for an answer that isn't clear. */
-export function verdictIn(answer: string): boolean | undefined {
-  const text = withoutThoughts(answer).normalize('NFKC').toLowerCase()
-  const said = new Set(text.split('\n').flatMap(line => WHOLE[readLine(line).word ?? ''] ?? []))
-  // Who judges one item after the other has said nothing of the whole.
-  if (said.size > 0) return said.size === 1 ? [...said][0] : undefined
+const inOneForm = (text: string): string => text.normalize('NFKC').toLowerCase()
+
+/** Nothing for a text that says more than yes or no, or something else. */
+export function wordVerdict(text: string): boolean | undefined {
   if (text.trim().length > MOST_CHARS) return undefined
   // Backtracks, but over no more than MOST_CHARS.
-  const whole = text.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
-  return Object.hasOwn(WHOLE, whole) ? WHOLE[whole] : undefined
+  const word = inOneForm(text.trim()).replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '')
+  return Object.hasOwn(WHOLE, word) ? WHOLE[word] : undefined
+}
+
+/** Nothing for an answer that isn't clear. */
+export function verdictIn(answer: string): boolean | undefined {
+  const text = withoutThoughts(answer)
+  const lines = inOneForm(text).split('\n')
+  const said = new Set(lines.flatMap(line => WHOLE[readLine(line).word ?? ''] ?? []))
+  // Who judges one item after the other has said nothing of the whole.
+  if (said.size > 0) return said.size === 1 ? [...said][0] : undefined
+  return wordVerdict(text)
 }
 
 /** Who is asked for nothing but a yes or no begins with it, whatever follows. */

@@ -140,10 +140,17 @@ test('a call that lacks what it needs doesn’t leave, whatever the way to run i
     { name: 'kind', required: true, default: '普通' },
   ]
   const deletion = add({ runtime: 'http', params, http: { baseUrl, method: 'DELETE', path: '/orders' } })
+  const several = add({
+    runtime: 'http',
+    params: [{ name: 'orders', type: 'array', required: true }],
+    http: { baseUrl, method: 'DELETE', path: '/orders' },
+  })
   const order = add({ runtime: 'http', params, http: { baseUrl, method: 'POST', path: '/orders' } })
   const script = addScript('return params', { params })
   const errorOf = async (id: string, values: ToolValues) => (await tools.invoke(id, values)).error
   expect(await errorOf(deletion.id, { order: ' ', 客户: '甲' })).toBe('缺少必填参数：order。这次调用没有发出')
+  for (const orders of [[], '[]', '[" "]'])
+    expect(await errorOf(several.id, { orders })).toContain('缺少必填参数：orders')
   expect(await errorOf(order.id, { order: '', p2: null })).toBe('缺少必填参数：p2（客户）。这次调用没有发出')
   expect(await errorOf(script.id, {})).toBe('缺少必填参数：order、p2（客户）。这次调用没有发出')
   expect(asked).toEqual([])

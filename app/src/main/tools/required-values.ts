@@ -13,6 +13,7 @@ import {
 } from '../../shared/tools'
 import type { Schema } from '../../system/declared-values'
 import { isEmptyFor, refuseWithout } from '../../system/demanded-values'
+import { exactJson } from '../../system/exact-json'
 
 /** Where a value goes of which no document has said it. */
 export function usualPlace({ path, method, bodyType }: HttpBinding, names: readonly string[]): ParamPlace {
@@ -20,6 +21,10 @@ export function usualPlace({ path, method, bodyType }: HttpBinding, names: reado
   const takesBody = bodyType === undefined ? method !== 'GET' && method !== 'DELETE' : bodyType || method === 'POST'
   return takesBody ? 'field' : 'query'
 }
+
+/** Models write lists and records as texts too. */
+const asDeclared = ({ type }: ToolParam, value: unknown): unknown =>
+  (type === 'array' || type === 'object') && typeof value === 'string' ? (exactJson(value) ?? value) : value
 
 /** Whether nothing of it would stand in an address. */
 function saysNothing(value: unknown): boolean {
@@ -34,7 +39,7 @@ type Called = Pick<ToolRecord, 'params'> & Partial<Pick<ToolRecord, 'runtime' | 
 export function withRequired({ params, runtime, http }: Called, schema: Schema, given: ToolValues): ToolValues {
   const values = { ...given }
   const isMissing = (param: ToolParam) => {
-    const value = values[param.name]
+    const value = asDeclared(param, values[param.name])
     const place =
       runtime === 'http' && http ? (param.place ?? usualPlace(http, [param.name, outsideName(param)])) : 'body'
     if (place !== 'body' && place !== 'field') return saysNothing(value)
