@@ -177,6 +177,13 @@ test.each([
     await kept.end()
     const [, copy = path] = told.exec(noteText(note!))!
     expect([readFileSync(path, 'utf8'), readFileSync(copy, 'utf8')]).toEqual([text, LONG])
+
+    // It is closed, and the next round begins.
+    held.refused = []
+    const next = new KeptFiles(folder, kept.stuck)
+    await next.putBackStuck()
+    await next.end()
+    expect([readFileSync(path, 'utf8'), readdirSync(folder).length]).toEqual([LONG, 2])
   },
 )
 

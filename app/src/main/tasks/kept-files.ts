@@ -44,6 +44,8 @@ export class KeptFiles {
 
   /** What somebody else has saved while the step was at work. */
   private _theirs: string[] = []
+  /** Those that could not be put back yet. */
+  readonly stuck: KeptFile[] = []
 
   get files(): KeptFile[] {
     return [...this._kept.values()]
@@ -105,6 +107,17 @@ export class KeptFiles {
     ]
   }
 
+  /** Tries again where a file was open. What has changed since is as the user wants it. */
+  async putBackStuck(): Promise<StepNote[]> {
+    const notes: StepNote[] = []
+    for (const file of this.files.filter(({ stuck }) => stuck !== undefined)) {
+      this._kept.delete(pathKey(file.path))
+      const now = await stateOf(file.path)
+      if (now?.state === file.stuck) notes.push(await this._putBack({ ...file, now }))
+    }
+    return notes.filter(({ kind }) => kind === 'restored')
+  }
+
   /** Those that are as they were when they were kept. */
   async unchanged(): Promise<string[]> {
     const changed = new Set((await this._changes()).map(({ path }) => path))
@@ -158,7 +171,8 @@ export class KeptFiles {
   }
 
   /** The unfinished version stays beside it. */
-  private async _putBack({ path, copy, now }: Change): Promise<StepNote> {
+  private async _putBack({ now, ...file }: Change): Promise<StepNote> {
+    const { path, copy } = file
     const ending = extname(path)
     const name = basename(path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
     const unfinished = now ? await freeFilePath(join(dirname(path), name)) : ''
@@ -170,6 +184,7 @@ export class KeptFiles {
     } catch {
       const isInPlace = now !== undefined && (await stateOf(path))?.state === now.state
       if (isInPlace) await rm(unfinished, { force: true }).catch(() => {})
+      this.stuck.push({ ...file, stuck: (await stateOf(path))?.state })
       return { kind: 'not-restored', path, before: copy }
     }
   }

@@ -19,6 +19,7 @@ export async function settleLeftFiles(context: RunContext, task: LiveTask): Prom
   const settling = underWay.get(step) ?? settle(context, task, step)
   underWay.set(step, settling)
   await settling
+  underWay.delete(step)
   return true
 }
 
@@ -26,11 +27,13 @@ async function settle({ log }: RunContext, task: LiveTask, step: LiveStep): Prom
   const found = await Promise.all((step._keptFiles ?? []).map(async file => ((await statOf(file.copy)) ? [file] : [])))
   const kept = new KeptFiles(task.projectDir, found.flat())
   try {
+    addNotes(step, ...(await kept.putBackStuck()))
     // One that was done has been looked after. Whatever has changed since, the user has.
     if (step.status !== 'done') addNotes(step, ...(await kept.settle(step, { wish: task.roundMsgs.at(-1) })))
     await kept.end()
     if (task.steps.at(-1) === step) sumUp(task)
     for (const each of task.steps) delete each._keptFiles
+    if (kept.stuck.length > 0) step._keptFiles = kept.stuck
   } catch (error) {
     // The next start tries again.
     log(`[run] 改动前备份整理失败：${errorText(error)}`)

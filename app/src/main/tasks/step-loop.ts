@@ -136,7 +136,10 @@ async function runStep(runner: Runner, round: Round, { position, plan, input, be
 
 async function endKeeping({ kept, task, number }: Round): Promise<void> {
   await kept.end()
-  for (const step of task.steps) if (step.round === number) delete step._keptFiles
+  const steps = task.steps.filter(({ round }) => round === number)
+  for (const step of steps) delete step._keptFiles
+  // The next round tries again.
+  if (kept.stuck.length > 0) Object.assign(steps.at(-1)!, { _keptFiles: kept.stuck })
 }
 
 /** Whatever becomes of this, the step has ended as it has. */
