@@ -15,8 +15,9 @@ import { hasAnswered, isCalledDirectly, requestChat } from './chat-models/chat-r
 import type { ChatAnswer, OnDelta, Usage } from './chat-models/chat-stream'
 import { GO_ON, joinAnswer } from './chat-models/continuation'
 import { NotAnAnswerError, whyCut } from './chat-models/error-messages'
+import { kindOf } from './chat-models/failure'
 import { networkHint, refusalHint } from './chat-models/hints'
-import { STAYED_AWAY, untilReached } from './chat-models/waiting'
+import { untilReached } from './chat-models/waiting'
 
 export interface Question {
   modelConfig: ModelConfig
@@ -164,9 +165,8 @@ async function oneAnswer(question: Question, messages: { role: string; content: 
     if (signal?.aborted) throw stopped()
     if (timeout?.aborted && texts.timedOut) throw new AskError(texts.timedOut)
     if (error instanceof NotAnAnswerError && texts.notAnAnswer) throw new AskError(texts.notAnAnswer(error.body))
-    const reason = errorText(error)
-    const marks = reason.startsWith(STAYED_AWAY) ? { final: true as const } : {}
-    throw new AskError(texts.failed(reason + networkHint(error), Boolean(response)), marks)
+    const marks = kindOf(error) === 'stayed away' ? { final: true as const } : {}
+    throw new AskError(texts.failed(errorText(error) + networkHint(error), Boolean(response)), marks)
   }
   const refusal = await response.text()
   const message = texts.refused(response.status, refusal, refusalHint(modelConfig.baseURL, refusal))

@@ -5,6 +5,7 @@
 import { estimateTokens } from '../../system/util'
 import type { ChatAnswer } from '../connections/chat-models/chat-stream'
 import { cutAnswerMessage, httpErrorMessage } from '../connections/chat-models/error-messages'
+import { kindOfRefusal, ModelFailure } from '../connections/chat-models/failure'
 import type { ChatRequest } from '../connections/chat-models/refusals'
 import { ctxLimitFromErrorText, learnContextWindow } from './budget'
 import { messagesTokens, shrinkMessages, type ToolResult } from './messages'
@@ -81,7 +82,8 @@ export class Endpoint {
     if (!limit || this._learnedWindows === MAX_LEARNED_WINDOWS) {
       const { baseURL } = modelConfig
       const withTools = this._toolsTokens > 0
-      throw new Error(httpErrorMessage({ status, body: refusal || '请求失败', baseURL, withTools, window: limit }))
+      const message = httpErrorMessage({ status, body: refusal || '请求失败', baseURL, withTools, window: limit })
+      throw new ModelFailure(message, limit ? 'refused' : kindOfRefusal(status, refusal))
     }
     this._learnedWindows++
     this._window = learnContextWindow(work, modelConfig, limit) || limit

@@ -1,23 +1,25 @@
 import { expect, test } from 'vitest'
-import { httpErrorMessage } from '../connections/chat-models/error-messages'
+import { type FailureKind, kindOf, kindOfRefusal, ModelFailure } from '../connections/chat-models/failure'
 import { autoResumeNotice, autoResumeReason, isAutoResumableError } from './resume'
 
 const abort = Object.assign(new Error('This operation was aborted'), { name: 'AbortError' })
-const fault = (body: string, status = 502) => ({
-  message: httpErrorMessage({ status, body, baseURL: 'http://127.0.0.1' }),
-})
+const fault = (body: string, status = 502) => new ModelFailure('', kindOfRefusal(status, body))
+const network = (message: string, cause: object) => new TypeError(message, { cause })
 
-test.each([
-  ['a time limit', abort, true],
-  ['a lost connection', { message: 'read ECONNRESET' }, true],
-  ['a server that names a passing cause', fault('{"message":"upstream terminated"}'), true],
-  ['a server that was busy for long', fault('{"message":"upstream terminated"}', 503), false],
-  ['a server that names another', fault('{"error":{"msg":"model withdrawn"}}'), false],
-  ['a server that says nothing', fault('terminated'), false],
-  ['a call that failed three times', { message: '已停止本步：「run_script」…fetch failed…中断' }, false],
-  ['a spent balance', { message: '余额不足，连接中断' }, false],
-])('%s may be resumed: %#', (_what, failure, expected) => {
-  expect(isAutoResumableError(failure)).toBe(expected)
+test.each<[string, unknown, FailureKind | undefined, boolean]>([
+  ['our time limit', abort, 'time limit', true],
+  ['a lost connection', network('terminated', { code: 'UND_ERR_SOCKET' }), 'connection lost', true],
+  ['a wrong address', network('Failed to parse URL from x', { code: 'ERR_INVALID_URL' }), undefined, false],
+  ['a server that names a passing cause', fault('{"message":"upstream terminated"}'), 'broken off', true],
+  ['a server that was busy for long', fault('{"message":"upstream terminated"}', 503), 'busy', false],
+  ['a gateway that says nothing', fault('terminated'), 'timed out', false],
+  ['a server that names another cause', fault('{"error":{"msg":"model withdrawn"}}', 500), 'refused', false],
+  ['a spent balance', fault('{"message":"余额不足，连接中断"}'), 'refused', false],
+  ['a refusal that only speaks of such causes', fault('{"message":"aborted"}', 400), 'refused', false],
+  ['a conversation that is too long', fault('{"message":"上下文超长"}', 400), 'window full', false],
+  ['a failure of ours that quotes one', new Error('已停止本步：「run_script」…fetch failed…中断'), undefined, false],
+])('%s is known by its kind', (_what, failure, kind, mayGoOn) => {
+  expect([kindOf(failure), isAutoResumableError(failure)]).toEqual([kind, mayGoOn])
 })
 
 test('who reads the process hears why the step goes on, and how to end it', () => {

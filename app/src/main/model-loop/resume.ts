@@ -1,33 +1,28 @@
 /**
  * Going on by itself after an interruption: which failures allow it, and what the user and the model are told.
  */
-import { HOW_TO_STOP, STAYED_AWAY } from '../connections/chat-models/waiting'
+import { type FailureKind, kindOf } from '../connections/chat-models/failure'
+import { HOW_TO_STOP } from '../connections/chat-models/waiting'
 
-/** A server that answers 503 has been waited for by the time that it fails a step. */
-const NEVER_RESUMED =
-  /接口返回 HTTP \d+|缺少接口地址|缺少 API 密钥|所选模型在本机不存在|未知工具|余额不足|身份验证失败|未被识别|^已停止本步：「|（HTTP 503）/i
+const LOST = '因网络/连接中断'
 
-const RESUMED =
-  /请求超时|已按超时停止|持续输出 \d+ 分钟|模型输出被终止|finish_reason=|模型会话被后台终止|模型接口无响应|ECONNRESET|ETIMEDOUT|socket hang up|fetch failed|premature close|network_error|terminated|aborted|中断/i
-
-type Failure = { name?: string; message?: string } | null | undefined
-
-export function isAutoResumableError(failure: Failure): boolean {
-  if (!failure) return false
-  const message = failure.message ?? ''
-  if (NEVER_RESUMED.test(message) || message.startsWith(STAYED_AWAY)) return false
-  return failure.name === 'AbortError' || RESUMED.test(message)
+/** What has ended a request, where the model may go on. */
+const REASONS: { [kind in FailureKind]?: string } = {
+  'time limit': '因单次请求达到 20 分钟上限被中断（已自动保存已生成部分）',
+  'answer too long': '因单次输出达到长度上限被截断',
+  'answer ended': '因输出被模型/后台终止',
+  silence: '因模型接口长时间无响应',
+  'connection lost': LOST,
+  'broken off': LOST,
 }
 
-export function autoResumeReason(failure: Failure): string {
-  if (failure?.name === 'AbortError') return '因单次请求达到 20 分钟上限被中断（已自动保存已生成部分）'
-  const message = failure?.message ?? ''
-  if (message.includes('finish_reason=length')) return '因单次输出达到长度上限被截断'
-  if (message.includes('模型输出被终止')) return '因输出被模型/后台终止'
-  if (message.includes('模型会话被后台终止')) return '因会话被后台终止'
-  if (/模型接口无响应|first.?token/i.test(message)) return '因模型接口长时间无响应'
-  return '因网络/连接中断'
+/** Empty for a failure that going on wouldn't change. */
+export function autoResumeReason(failure: unknown): string {
+  const kind = kindOf(failure)
+  return (kind && REASONS[kind]) ?? ''
 }
+
+export const isAutoResumableError = (failure: unknown): boolean => autoResumeReason(failure) !== ''
 
 /** Before the model's first word. */
 export const cutAttachmentsNotice = (names: readonly string[]): string =>

@@ -11,6 +11,7 @@ import { requestChat } from '../connections/chat-models/chat-request'
 import type { ChatAnswer, OnDelta, ToolCall, Usage } from '../connections/chat-models/chat-stream'
 import { joinAnswer } from '../connections/chat-models/continuation'
 import { cutAnswerMessage } from '../connections/chat-models/error-messages'
+import { kindOf, ModelFailure } from '../connections/chat-models/failure'
 import { fitsHeader, networkHint } from '../connections/chat-models/hints'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
 import type { ChatRequest } from '../connections/chat-models/refusals'
@@ -157,7 +158,7 @@ export class StepRun {
     const message = cutAnswerMessage(finishReason)
     if (!message) return
     this.work.report.interrupted?.(this.written)
-    throw new Error(message)
+    throw new ModelFailure(message, finishReason === 'length' ? 'answer too long' : 'answer ended')
   }
 
   /** Prepares the next attempt after a failure, or fails for good. */
@@ -167,7 +168,7 @@ export class StepRun {
     this.failIfStopped()
     const failure = error as Error
     if (isAutoResumableError(failure) && this.canResume()) return this.resume(autoResumeReason(failure))
-    if (failure.name !== 'AbortError') throw describeNetworkFailure(failure)
+    if (kindOf(failure) !== 'time limit') throw describeNetworkFailure(failure)
     this.work.report.interrupted?.(this.written)
     throw new Error(timeoutMessage())
   }
@@ -275,5 +276,8 @@ const conversationOf = ({ instruction, fullUser }: ModelWork): ChatMessage[] => 
 /** The network's own errors say "terminated" or "fetch failed", and the reason only behind it. */
 export const describeNetworkFailure = (error: Error): Error =>
   error instanceof TypeError && error.cause
-    ? new Error(`与模型接口的连接中断（${error.message}）：${errorText(error.cause)}${networkHint(error)}`)
+    ? new ModelFailure(
+        `与模型接口的连接中断（${error.message}）：${errorText(error.cause)}${networkHint(error)}`,
+        kindOf(error) ?? 'refused',
+      )
     : error

@@ -17,11 +17,12 @@ import {
   SESSION_LOST,
   type TurnEndReason,
 } from '../connections/backend/session-history'
-import { ownPause, saysBusy } from '../connections/chat-models/busy'
+import { ownPause } from '../connections/chat-models/busy'
 import { joinAnswer } from '../connections/chat-models/continuation'
 import { limitHint } from '../connections/chat-models/error-messages'
+import { kindSaid, ModelFailure } from '../connections/chat-models/failure'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from '../connections/chat-models/limits'
-import { busyNotice, lostNotice, nextPause, saysNetworkLost } from '../connections/chat-models/waiting'
+import { busyNotice, lostNotice, nextPause } from '../connections/chat-models/waiting'
 import { CancelledError, untilStopped } from '../model-loop/cancelled'
 import { BUSY_PATIENCE_MS } from '../model-loop/limits'
 import { autoResumeNotice } from '../model-loop/resume'
@@ -265,8 +266,9 @@ export class BackendSteps {
     const { task, step } = waiter
     const { waitedMs = 0 } = step
     const message = kind === 'error' ? (error?.message ?? '') : ''
-    const isLost = saysNetworkLost(message)
-    if (!isLost && !saysBusy(message)) return false
+    const said = kindSaid(message)
+    const isLost = said === 'connection lost'
+    if (!isLost && said !== 'busy') return false
     const hasBegun = toolEventsOf(step).length > 0 || streamedText(step).trim() !== ''
     const pause = isLost ? nextPause(waiter.repeats) : ownPause(waiter.repeats)
     if (hasBegun || pause === undefined || waitedMs > BUSY_PATIENCE_MS) return false
@@ -345,8 +347,10 @@ function failureOf({ kind, error }: TurnEndReason): Error | undefined {
     case 'error': {
       const message = error?.message ?? ''
       // Backends from outside hand on what the provider has sent.
-      const advice = saysBusy(message) ? limitHint(429, message) : ''
-      return new Error(`Agent 执行失败：${advice || message || (error ? JSON.stringify(error) : '后台没有给出原因')}`)
+      const said = kindSaid(message) ?? 'refused'
+      const advice = said === 'busy' ? limitHint(429, message) : ''
+      const reason = advice || message || (error ? JSON.stringify(error) : '后台没有给出原因')
+      return new ModelFailure(`Agent 执行失败：${reason}`, said)
     }
     case 'cancelled':
     case 'interrupted':
@@ -354,7 +358,8 @@ function failureOf({ kind, error }: TurnEndReason): Error | undefined {
     case 'terminated':
     case 'limit':
     case 'content_filter':
-      return new Error(TERMINATED)
+      // It doesn't say which; what helps a full window helps most of them.
+      return new ModelFailure(TERMINATED, 'window full')
     default:
       return undefined
   }

@@ -3,7 +3,7 @@ import type { FileFingerprint, StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { requireAnswer } from '../../system/silent-disks'
 import { errorText } from '../../system/util'
-import { saysWindowIsFull } from '../connections/chat-models/hints'
+import { kindOf } from '../connections/chat-models/failure'
 import { maxToolRounds } from '../model-loop/budget'
 import { WatchedDocument } from '../model-loop/built-in/watched-document'
 import { NO_COST } from '../model-loop/tokens'
@@ -134,11 +134,8 @@ const OVERFLOW_NOTE =
   '\n（上下文超限：请精简任务输入或减少附件大小；建议把长文档放入本地知识库使用检索解析，' +
   '或在模型设置中选用更大上下文窗口的模型）'
 
-/** Not for the step's own checks: they name its folder, which is called after the request and may hold any word. */
 function explainOverflow(error: unknown): never {
-  const reason = errorText(error)
-  const isExplained = reason.includes('请改用上下文窗口更大的模型')
-  throw saysWindowIsFull(reason) && !isExplained ? new Error(reason + OVERFLOW_NOTE) : error
+  throw kindOf(error) === 'window full' ? new Error(errorText(error) + OVERFLOW_NOTE) : error
 }
 
 const roundLimitText = (limit: number, { role }: ImageDuty): string =>

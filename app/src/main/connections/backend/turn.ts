@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { type ModelConfig, NO_MODEL_TEXT } from '../../../shared/connections/chat-models'
 import { UNFINISHED_REPLY } from '../../../system/model-replies'
 import { errorText, waitAtMost } from '../../../system/util'
+import { kindSaid, ModelFailure } from '../chat-models/failure'
 import type { BackendClient, BackendFrame } from './dsh-client'
 import { type BackendEvent, historyOf, lastReply, SESSION_LOST } from './session-history'
 
@@ -45,7 +46,11 @@ export class TurnCancelled extends Error {
 }
 
 /** The backend has ended, and the turn with it. */
-export class TurnLost extends Error {}
+export class TurnLost extends ModelFailure {
+  constructor(message: string) {
+    super(message, 'broken off')
+  }
+}
 
 /** Answers the model's text, which may be empty. */
 export async function runBackendTurn(turn: Turn): Promise<string> {
@@ -86,9 +91,9 @@ export async function inBackendSession<Result>(
 ): Promise<Result> {
   const { dsh, cwd, texts } = setup
   const { provider, model } = setup.model
-  const { sessionId } = await dsh
-    .rpc<{ sessionId?: string }>('session.create', cwd ? { cwd } : {})
-    .catch(failWith(texts.noSession))
+  const { sessionId } = await dsh.rpc<{ sessionId?: string }>('session.create', cwd ? { cwd } : {}).catch(error => {
+    throw new ModelFailure(texts.noSession + errorText(error), 'backend away')
+  })
   if (!sessionId) throw new Error(texts.noSessionId)
   try {
     await dsh
@@ -140,7 +145,7 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
       reject(error)
     }
     const stop = () => fail(new TurnCancelled())
-    const timer = setTimeout(() => fail(new Error(texts.timedOut)), timeoutMs)
+    const timer = setTimeout(() => fail(new ModelFailure(texts.timedOut, 'timed out')), timeoutMs)
     const onEvent = (event: BackendEvent) => {
       const { type, data } = event
       if (isOver) return
@@ -150,7 +155,10 @@ function promptAndWait(sessionId: string, turn: Turn, earlierTurns: number): Pro
       if (chunk?.type === 'text-delta') text += chunk.text ?? ''
       if (type !== 'turn/end') return
       const { kind, error } = data?.reason ?? {}
-      if (kind === 'error') return fail(new Error(texts.failed + (error?.message || JSON.stringify(error ?? {}))))
+      if (kind === 'error') {
+        const said = error?.message || JSON.stringify(error ?? {})
+        return fail(new ModelFailure(texts.failed + said, kindSaid(said) ?? 'refused'))
+      }
       if (kind === 'cancelled' || kind === 'interrupted') return stop()
       release()
       resolve({ text, complete, isCut: CUT_TURNS.includes(kind) })

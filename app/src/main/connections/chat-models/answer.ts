@@ -2,6 +2,7 @@ import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { withoutKey } from './chat-request'
 import { type ChatAnswer, type OnCall, type OnDelta, readChatAnswer } from './chat-stream'
 import { NotAnAnswerError } from './error-messages'
+import { kindOf, ModelFailure } from './failure'
 
 /** Reads a response that has begun well. What goes wrong then is worded for the user, without the key. */
 export async function readAnswer(
@@ -17,6 +18,6 @@ export async function readAnswer(
     if (error instanceof NotAnAnswerError) throw new NotAnAnswerError(withoutKey(error.body, apiKey))
     const { message } = error as Error
     const told = withoutKey(message, apiKey)
-    throw told === message ? error : new Error(told)
+    throw told === message ? error : new ModelFailure(told, kindOf(error) ?? 'refused')
   }
 }

@@ -17,10 +17,6 @@ const UNTIL_TOMORROW = /PerDay|每日|每天|当日|今日/
 export const isSpent = (refusal: string): boolean =>
   UNTIL_TOMORROW.test(refusal) || (SPENT.test(refusal) && !PASSES.test(refusal))
 
-/** For the words of somebody who has asked a provider for us. */
-export const saysBusy = (message: string): boolean =>
-  /\b(429|503)\b|too many requests|rate.?limit|overloaded/i.test(message) && !isSpent(message)
-
 /** Google names the pause in its answer. */
 const NAMED_IN_ANSWER = /"retryDelay":\s*"([\d.]+)s"/
 

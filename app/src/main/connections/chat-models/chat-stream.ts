@@ -7,6 +7,7 @@ import { parseObject } from '../../../shared/json'
 import { randomHex } from '../../../system/util'
 import { readContent } from './content'
 import { NotAnAnswerError } from './error-messages'
+import { kindSaid, ModelFailure } from './failure'
 import { SpokenThoughts } from './spoken-thoughts'
 
 export interface ToolCall {
@@ -87,6 +88,15 @@ export async function readChatAnswer(
 /** What vendors call the end of an answer that has reached its longest. */
 const LIMITS = /^(?:max_\w*tokens|model_length|length_limit|token_limit)$/i
 
+const BROKEN_OFF = '与模型接口的连接中断：'
+
+/** An error that stands in place of an answer, or of its end. */
+function reported(words: string): ModelFailure {
+  const kind = kindSaid(words) ?? 'refused'
+  const isNamed = kind !== 'broken off' && kind !== 'connection lost'
+  return new ModelFailure(isNamed ? words : BROKEN_OFF + words, kind)
+}
+
 /** Lines of an event stream that carry no data. */
 const SILENT_LINE = /^(:|event:|id:|retry:)/
 
@@ -127,7 +137,8 @@ class Collector {
     const line = raw.trim()
     const isEvent = line !== '' && (line.startsWith('data:') || (this.begun && 'data:'.startsWith(line)))
     const isWhole = this.takeLine(raw) === 'done' || parseObject(line.slice('data:'.length))
-    if (isEvent && !isWhole && !this._finishReason) throw new Error('与模型接口的连接中断：回答只收到一部分')
+    if (isEvent && !isWhole && !this._finishReason)
+      throw new ModelFailure(`${BROKEN_OFF}回答只收到一部分`, 'broken off')
   }
 
   takeWhole(text: string): void {
@@ -139,7 +150,7 @@ class Collector {
       const strangeText = this._strangeText.trim()
       throw strangeText
         ? new NotAnAnswerError(strangeText)
-        : new Error('模型接口无响应：没有收到任何内容，连接就已关闭')
+        : new ModelFailure('模型接口无响应：没有收到任何内容，连接就已关闭', 'silence')
     }
     const { text, reasoning } = this._thoughts.end()
     this._say('reasoning-delta', reasoning)
@@ -161,7 +172,7 @@ class Collector {
   }
 
   private _take({ error, usage, choices }: Payload, source: string): void {
-    if (error) throw new Error((typeof error === 'string' ? error : error.message) || JSON.stringify(error))
+    if (error) throw reported((typeof error === 'string' ? error : error.message) || JSON.stringify(error))
     if (!choices && !usage) {
       this._strangeText += source
       return

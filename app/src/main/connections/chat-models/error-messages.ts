@@ -44,7 +44,8 @@ function model5xxHint(status: number, body: string): string {
   return `${message}\n${SERVER_FAULT_NOTE}`
 }
 
-function innerMessage(body: string): string {
+/** The sentence of a provider that has answered with JSON; empty for other texts. */
+export function innerMessage(body: string): string {
   try {
     const answer = JSON.parse(body)
     const words = [answer?.error?.message, answer?.error?.msg, answer?.msg, answer?.message, answer?.error]

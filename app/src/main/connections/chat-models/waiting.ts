@@ -1,23 +1,15 @@
 /** Waiting for a provider that can't be reached: how long, and what the user is told meanwhile. */
 import { errorText } from '../../../system/util'
 import { hasAnswered, type Provider } from './chat-request'
+import { ModelFailure } from './failure'
 import { networkHint } from './hints'
 import { AUTO_RESUME_MAX, AUTO_RESUME_WAIT_MS } from './limits'
 
 export const HOW_TO_STOP = '如需中止：直接点击界面上的「停止」按钮即可立即停止。\n'
 
-/** So begins the failure of a request that was sent for minutes. Nobody need try any more. */
-export const STAYED_AWAY = '多次重试仍连不上模型接口'
-
 /** What a lost network says. It may come back; a wrong certificate won't. */
 const NETWORK_LOST =
   /^(ENOTFOUND|EAI_AGAIN|ECONN\w+|ETIMEDOUT|ENET\w+|EHOST\w+|EPIPE|UND_ERR_SOCKET|UND_ERR_CONNECT_TIMEOUT)$/
-
-/** The same, in the words of somebody who has asked a provider for us. */
-export const saysNetworkLost = (message: string): boolean =>
-  /ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|ENETUNREACH|fetch failed|(network|connection) error|socket hang up/i.test(
-    message,
-  )
 
 /** Together about five minutes: 1, 2, 5, 10, 19, 38 seconds and then a minute each. */
 const NETWORK_PAUSES = 10
@@ -51,7 +43,8 @@ function pauseAfter(failure: Error, pauses: number, most: number): number {
   const pause = nextPause(pauses, most)
   if (!NETWORK_LOST.test(code) || (pauses === 0 && !pause)) throw failure
   if (pause) return pause
-  throw new Error(`${STAYED_AWAY}：${errorText(failure.cause)}${networkHint(failure)}`)
+  const reason = errorText(failure.cause) + networkHint(failure)
+  throw new ModelFailure(`多次重试仍连不上模型接口：${reason}`, 'stayed away')
 }
 
 /** In whole seconds, as people are told them. */

@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { BackendEvent } from '../../connections/backend/session-history'
 import { type Ask, inBackendSession, TurnCancelled } from '../../connections/backend/turn'
+import { kindOf, ModelFailure } from '../../connections/chat-models/failure'
 import { inSeconds, nextPause } from '../../connections/chat-models/waiting'
 import { firstPrompt, laterPrompt } from './brief'
 import { execSaveFile } from './executors'
@@ -29,8 +30,7 @@ export async function runViaBackend(attempt: Attempt, backend: Backend): Promise
     } catch (error) {
       signal.throwIfAborted()
       // What has interrupted the last attempt may be the backend's restart.
-      const isAway = [NOT_RUNNING, NO_SESSION].some(beginning => (error as Error).message.startsWith(beginning))
-      const pause = isResumed && isAway ? nextPause(pauses) : undefined
+      const pause = isResumed && kindOf(error) === 'backend away' ? nextPause(pauses) : undefined
       if (!pause) throw error
       push('status', { text: `⏳ 正在等待平台后台恢复，${inSeconds(pause)}…` })
       await wait(pause, undefined, { signal })
@@ -38,17 +38,17 @@ export async function runViaBackend(attempt: Attempt, backend: Backend): Promise
   }
 }
 
-const NOT_RUNNING = '所选模型为「后台同步」类型，需本机平台后台运行才能生成技能，但后台当前未运行。'
-const NO_SESSION = '无法创建后台会话：'
-
 async function converse(attempt: Attempt, { dsh, backendManager }: Backend): Promise<void> {
   if (!dsh) throw new Error('平台后台客户端不可用，无法执行技能开发。')
   if (backendManager && backendManager.status !== 'running') {
-    throw new Error(`${NOT_RUNNING}请先启动/连接平台后台，或改用「独立直连」模型。`)
+    throw new ModelFailure(
+      '所选模型为「后台同步」类型，需本机平台后台运行才能生成技能，但后台当前未运行。请先启动/连接平台后台，或改用「独立直连」模型。',
+      'backend away',
+    )
   }
   const { session, signal } = attempt
   const texts = {
-    noSession: NO_SESSION,
+    noSession: '无法创建后台会话：',
     noSessionId: '后台会话创建失败（未返回 sessionId）',
     noModelAdvice: '。请确认该模型的密钥已在本机平台后台配置。',
     failed: '后台 Agent 执行失败：',

@@ -7,10 +7,10 @@ import { readAnswer } from '../../connections/chat-models/answer'
 import { requestChat } from '../../connections/chat-models/chat-request'
 import type { ChatAnswer, Usage } from '../../connections/chat-models/chat-stream'
 import { cutAnswerMessage, refusalMessage } from '../../connections/chat-models/error-messages'
+import { kindOfRefusal, ModelFailure } from '../../connections/chat-models/failure'
 import { busyNews, inSeconds, untilReached } from '../../connections/chat-models/waiting'
 import { withTools } from '../../model-loop/endpoint'
 import type { ChatMessage } from '../../model-loop/messages'
-import { isAutoResumableError } from '../../model-loop/resume'
 import { describeNetworkFailure } from '../../model-loop/step-run'
 import { askForRest, buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, hasContent, offeredFunctions } from './executors'
@@ -42,10 +42,8 @@ export async function runDirect(attempt: Attempt, userDataDir: string): Promise<
   try {
     await new DirectLoop(attempt, messages, userDataDir).run()
   } catch (error) {
-    if (attempt.signal.aborted) throw new Error('请求超时（20 分钟）或已中断')
-    const failure = describeNetworkFailure(error as Error)
-    const isUnnamed = isAutoResumableError(failure) && !/中断|模型输出被终止/.test(failure.message)
-    throw isUnnamed ? new Error(`与模型接口的连接中断：${failure.message}`) : failure
+    if (attempt.signal.aborted) throw new ModelFailure('请求超时（20 分钟）或已中断', 'time limit')
+    throw describeNetworkFailure(error as Error)
   } finally {
     stopTimer()
   }
@@ -129,7 +127,7 @@ class DirectLoop {
       tell(`连不上模型接口，${inSeconds(pause)}`)
       return wait(pause, undefined, { signal })
     })
-    if (!response.ok) throw new Error(httpFailure(response.status, await response.text()))
+    if (!response.ok) throw httpFailure(response.status, await response.text())
     const streams = response.headers.get('content-type')?.includes('event-stream')
     return readAnswer(response, cfg, (type, text) => {
       const isText = type === 'text-delta'
@@ -192,7 +190,7 @@ const HINTS: [statuses: number[], hint: string][] = [
   [[502, 503, 504], '这是模型服务商上游/网关的临时故障，不是本软件问题；请稍后点「继续修改」重试，或换一个模型再试'],
 ]
 
-function httpFailure(status: number, refusal: string): string {
+function httpFailure(status: number, refusal: string): ModelFailure {
   const hint = HINTS.find(([statuses]) => statuses.includes(status))?.[1]
-  return refusalMessage(status, refusal || '请求失败', hint)
+  return new ModelFailure(refusalMessage(status, refusal || '请求失败', hint), kindOfRefusal(status, refusal))
 }

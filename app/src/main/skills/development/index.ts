@@ -17,8 +17,9 @@ import { isFileName } from '../../../system/paths'
 import { requireAnswer } from '../../../system/silent-disks'
 import { asText, errorText, trimmed, uuid, waitAtMost } from '../../../system/util'
 import { SESSION_LOST } from '../../connections/backend/session-history'
+import { TurnLost } from '../../connections/backend/turn'
 import { withoutKey } from '../../connections/chat-models/chat-request'
-import { STAYED_AWAY } from '../../connections/chat-models/waiting'
+import { type FailureKind, kindOf } from '../../connections/chat-models/failure'
 import type { SkillsService } from '..'
 import { isPlainName } from '../folders'
 import { OwnFiles } from '../own-files'
@@ -127,7 +128,7 @@ export class SkillDevService {
   /** The agent backend has ended, so nothing will come of the turns that it had. */
   endBackendAttempts(): void {
     for (const { isInBackend, controller } of this._sessions.values()) {
-      if (isInBackend) controller?.abort(new Error(SESSION_LOST))
+      if (isInBackend) controller?.abort(new TurnLost(SESSION_LOST))
     }
   }
 
@@ -202,7 +203,7 @@ export class SkillDevService {
         return await (cfg ? runDirect(given, this._deps.getUserDataDir()) : runViaBackend(given, this._deps))
       } catch (error) {
         failIfStopped(session)
-        if (resumed > MAX_AUTO_RESUME || !isInterruption(error as Error)) throw error
+        if (resumed > MAX_AUTO_RESUME || !isInterruption(error)) throw error
       }
       session.continueDir = session.dir
       push('status', {
@@ -245,11 +246,13 @@ function failIfStopped({ status }: SkillDevSession): void {
   if (status === 'cancelled') throw new Error(STOPPED)
 }
 
-/** A refused key stays refused, whatever words a gateway puts around it, and one that was busy or away has been waited for. */
-const isInterruption = ({ name, message }: Error): boolean =>
-  name === 'AbortError' ||
-  (/超时|中断|模型输出被终止|upstream|timed? ?out/i.test(message) &&
-    !/^接口返回 HTTP (401|429|503)/.test(message) &&
-    !message.startsWith(STAYED_AWAY) &&
-    // The model has been asked to go on, again and again.
-    !message.startsWith('模型输出被终止'))
+/** Of a busy provider, or one that stayed away, the request has been sent again and again already. */
+const INTERRUPTIONS: readonly (FailureKind | undefined)[] = [
+  'connection lost',
+  'broken off',
+  'silence',
+  'time limit',
+  'timed out',
+]
+
+const isInterruption = (error: unknown): boolean => INTERRUPTIONS.includes(kindOf(error))
