@@ -250,10 +250,12 @@ export function reportedFailure(answer: unknown): string {
 }
 
 function isRefusal({ ok, success, status, errcode, code, message, msg }: Record<string, unknown>): boolean {
-  const saysNo = [ok, success].some(word => String(word).toLowerCase() === 'false')
+  const hasWords = Boolean(message || msg)
+  // Without words, a nought may count what has succeeded.
+  const saysNo = [ok, success].some(word => String(word).toLowerCase() === 'false' || (word === 0 && hasWords))
   // The robots of office chats answer every message with 200, and say in it whether they took it.
   const isNumbered = errcode !== undefined && errcode !== '' && Number(errcode) !== 0
   // So do services that put the status of HTTP beside their message.
-  const hasStatus = Boolean(message || msg) && Number(code) >= 400 && Number(code) <= 599
+  const hasStatus = hasWords && Number(code) >= 400 && Number(code) <= 599
   return saysNo || status === 'error' || isNumbered || hasStatus
 }

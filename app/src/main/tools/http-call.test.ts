@@ -71,6 +71,8 @@ test.each([
 test.each([
   ['{"ok":false,"message":"余额不足","data":null}', '余额不足', ''],
   ['{"code":500,"msg":"余额不足","data":{}}', '余额不足', ''],
+  ['{"success":0,"msg":"余额不足","data":{}}', '余额不足', ''],
+  ['{"success":0,"failed":0,"data":{}}', '', ''],
   ['{"code":1001,"msg":"余额不足","data":null}', '', '余额不足'],
   ['{"code":0,"msg":"成功","data":{"ok":1}}', '', ''],
 ])('of %s more is read than the part that was chosen', async (answer, refusal, note) => {

@@ -27,6 +27,15 @@ test.each([
   expect(await execHttpCall({ baseUrl: await mirror(), headers }, args)).toMatchObject({ success: true, response })
 })
 
+test('a whole address is taken for its path, and one of another service isn’t called', async () => {
+  const [baseUrl, other] = [`${await mirror()}/api`, await mirror()]
+  const call = (path: string) => execHttpCall({ baseUrl }, { path })
+  expect((await call(`${baseUrl}/orders?n=1`)).response).toBe('GET|/api/orders?n=1|||')
+  for (const path of [`${other}/orders`, `${baseUrl}s/orders`]) {
+    expect(await call(path)).toMatchObject({ success: false, error: expect.stringContaining('没有调用') })
+  }
+})
+
 /** "钢筋𠀀"; its last character is one that only the successor of GBK has. */
 const IN_GBK = Buffer.from('b8d6bdee95328236', 'hex')
 

@@ -1,5 +1,6 @@
 /** `call_http_api`: one request to the service that is bound to a step. */
 
+import { isWebAddress } from '../../../shared/addresses'
 import { reportedFailure } from '../../../shared/tools'
 import { answerText } from '../../../system/answer-text'
 import { inDeclaredCharset } from '../../../system/body-charset'
@@ -50,9 +51,12 @@ export async function execHttpCall(
   { folder, written = '', timeoutMs = EXCHANGE_MS, stop }: Call = {},
 ): Promise<HttpCallResult> {
   const method = String(args.method || 'GET').toUpperCase()
-  // Without its slash a path could go on with the name of the host.
-  const path = String(args.path || '/').replace(/^(?!\/)/, '/')
   const shownBase = maskAddress(service.baseUrl)
+  const path = pathBelow([service.baseUrl, shownBase], String(args.path || '/'))
+  if (path === undefined) {
+    const error = `path 是别处的地址，没有调用：这里只能调用 ${shownBase} 的接口，path 只写它后面的部分`
+    return { success: false, status: 0, url: maskAddress(String(args.path)), error }
+  }
   const url = shownBase + path
   const given = { url: service.baseUrl, headers: service.headers }
   let status = 0
@@ -87,6 +91,14 @@ export async function execHttpCall(
     const told = isBroken ? `响应未接收完整：${reason}` : reason
     return { success: false, status, url, error: !isOut || neverSent(error) ? told : afterSending(method, told) }
   }
+}
+
+/** Models also write out the whole address. Nothing for that of another service. */
+function pathBelow(bases: readonly string[], given: string): string | undefined {
+  const isBelow = (base: string) => given.startsWith(base) && /^([/?]|$)/.test(given.slice(base.length))
+  const base = isWebAddress(given) ? bases.find(isBelow) : ''
+  // Without its slash a path could go on with the name of the host.
+  return base === undefined ? undefined : given.slice(base.length).replace(/^(?!\/)/, '/')
 }
 
 function bodyOf(body: unknown, written: string): string | undefined {
