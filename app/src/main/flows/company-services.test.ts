@@ -35,7 +35,8 @@ async function company() {
     delete: { summary: 'cancel', parameters: [{ name: 'order', in: 'query', required: true }] },
   }
   const post = (summary: string) => ({ post: { summary } })
-  const document = { paths: { '/orders': orders, '/pay': post('pay'), '/moved': post('moved') } }
+  const stock = { delete: { summary: 'clear', parameters: [{ name: 'shelf', in: 'query' }] } }
+  const document = { paths: { '/orders': orders, '/stock': stock, '/pay': post('pay'), '/moved': post('moved') } }
   const ids = Object.fromEntries(
     tools.parseOpenApi(document).ops.map(operation => {
       const { id, name } = tools.importFromOpenApi({ ...operation, baseUrl, resultPath: 'data' })
@@ -69,6 +70,12 @@ test('a flow stops before a call that lacks something, and at a refusal', async 
   tools.install({ ...tools.get(ids.cancel!)!, params: usual }, { id: ids.cancel })
   await runOnce([toolNode('c', ids.cancel!, { inputs: [{ param: 'order', from: 'input' }] })])
   expect(arrived.at(-1)).toBe('DELETE /orders?order=A-1')
+
+  const clear = (value: string) =>
+    runOnce([toolNode('c', ids.clear!, { inputs: [fixed('shelf', value)] })], [], { x: '' })
+  expect((await clear('{{last.shelf}}')).error).toContain('缺少必填输入：shelf')
+  for (const meant of ['', '{{x}}']) await clear(meant)
+  expect(arrived.slice(-3)).toEqual(['DELETE /orders?order=A-1', 'DELETE /stock', 'DELETE /stock'])
 })
 
 test.each(['standalone', 'routed'])('an agent on a %s model reads the same', async road => {

@@ -10,7 +10,7 @@ import { keyMask } from '../../connections/external/masking'
 import { filledArguments, oneOrLine } from '../command-words'
 import { fillTpl, lookupPath, ownField, pickPath, wholeVar } from '../templates'
 import { noteFiles, ownFilesIn, storeFile } from './file-store'
-import { addStep, type Failure, fail, keepValue, type Outcome, type RunState } from './state'
+import { addStep, type Failure, fail, isTyped, keepValue, type Outcome, type RunState } from './state'
 import { isTested } from './tested-answers'
 
 export async function execTool(run: RunState, node: ToolNode): Promise<Failure | undefined> {
@@ -50,16 +50,24 @@ function valuesFor(run: RunState, node: ToolNode, tool: ToolRecord) {
     const { param, from, inputName } = input
     const declared = tool.params.find(({ name }) => name === param)
     const value = valueFor(tool, run, input) ?? null
-    if (!declared?.required) {
-      const isEmpty = (value ?? '') === ''
-      if (!isEmpty || !declared || !isLeftOutWhenEmpty(declared, tool)) params[param] = value ?? ''
-    } else if (from === 'input' && (value ?? '') === '') {
-      if ((declared.default ?? '') === '') missing.push(inputName || param)
-      // Where it was to come from there may be nothing, which is no empty text.
-    } else if (value !== null) params[param] = value
+    const isEmpty = (value ?? '') === ''
+    if (declared?.required) {
+      if (from === 'input' && isEmpty) {
+        if ((declared.default ?? '') === '') missing.push(inputName || param)
+        // Where it was to come from there may be nothing, which is no empty text.
+      } else if (value !== null) params[param] = value
+    } else if (isEmpty && isDeletion(tool) && !isLeftEmpty(run, input, value)) missing.push(param)
+    else if (!isEmpty || !declared || !isLeftOutWhenEmpty(declared, tool)) params[param] = value ?? ''
   }
   return { params, missing }
 }
+
+/** Without the value that an earlier step was to find, many a service deletes all. */
+const isDeletion = ({ runtime, http }: ToolRecord): boolean => runtime === 'http' && http?.method === 'DELETE'
+
+/** By the user, who means it so. */
+const isLeftEmpty = (run: RunState, { from, value }: FlowParamBinding, found: unknown): boolean =>
+  from === 'input' || (found !== null && from !== 'node' && isTyped(run, value))
 
 type CallFacts = Pick<FlowTraceStep, 'toolId' | 'toolName' | 'ms' | 'params' | 'result'>
 
