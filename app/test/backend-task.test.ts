@@ -97,3 +97,16 @@ test('without anything bound to it a step hears of files in a few words, and the
   const results = messages.filter(({ role }) => role === 'tool').map(({ content }) => JSON.parse(content).rules)
   expect(results).toEqual([expect.stringContaining('append=true'), undefined])
 })
+
+test('such a step still keeps the original of what it writes over', async () => {
+  const folder = scratchDir()
+  const [path, script] = [join(folder, '清单.txt'), join(folder, 'edit.py')]
+  writeFileSync(path, '原文')
+  writeFileSync(script, `open(${JSON.stringify(path)}, 'w').write('新')`)
+  await using tasks = await routedTasks(({ index }) => (index === 1 ? callTools(['run_script', { script }]) : '好'))
+  const notes = async (message: string) =>
+    (await tasks.finish({ message, attachments: [{ name: '清单.txt', path }] })).steps[0]!.notes
+  expect(await notes('写了什么？')).toEqual([])
+  const [note] = (await notes('改成新的')) as { paths: string[] }[]
+  expect([readFileSync(path, 'utf8'), readFileSync(note!.paths[0]!, 'utf8')]).toEqual(['新', '原文'])
+})

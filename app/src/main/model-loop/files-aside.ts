@@ -8,7 +8,7 @@ import type { StepFunction } from './work'
 const BRIEF: Record<string, { description: string; properties: object; required: string[] }> = {
   save_file: {
     description: '把文本保存为任务文件夹里的文件（.docx 会排成 Word 文档）',
-    properties: { path: { type: 'string' }, content: { type: 'string' }, append: { type: 'boolean' } },
+    properties: { path: { type: 'string' }, content: { type: 'string' } },
     required: ['path', 'content'],
   },
   run_script: {
@@ -25,7 +25,8 @@ const RULES =
   '脚本不得安装依赖、扫描整个磁盘、启动 Word 等办公软件，2 分钟内要结束；只能删除或移动任务文件夹和临时文件夹里的文件。' +
   '只报告工具确认过的结果和真实的绝对路径。'
 
-export function setAside(functions: readonly StepFunction[]): StepFunction[] {
+/** `before` is waited for before the first use. */
+export function setAside(functions: readonly StepFunction[], before: () => Promise<void>): StepFunction[] {
   let isTold = false
   return functions.map(fn => {
     const { name } = fn.definition.function
@@ -34,8 +35,9 @@ export function setAside(functions: readonly StepFunction[]): StepFunction[] {
       ...fn,
       definition: { type: 'function', function: { name, description, parameters: { type: 'object', ...parameters } } },
       async run(...call) {
+        if (isTold) return fn.run(...call)
+        await before()
         const result = await fn.run(...call)
-        if (isTold) return result
         isTold = true
         return { ...result, rules: RULES }
       },

@@ -30,8 +30,8 @@ type Workplace = Omit<ScriptCall, 'args' | 'viaLocalCommand'>
 interface Offer {
   /** Whether `save_file` and `run_script` are offered. They work either way. */
   files: boolean
-  /** The work will most likely do without them. */
-  filesAside?: boolean
+  /** Given where the work will most likely do without them. Waited for before their first use. */
+  beforeFiles?: (() => Promise<void>) | undefined
   /** Confines work that inserts pictures to one script. */
   scriptPolicy?: { preset: string } | null
   /** Offered behind these two. */
@@ -39,10 +39,10 @@ interface Offer {
 }
 
 export function stepFunctions(context: ToolContext, place: Workplace, offer: Offer): StepFunctions {
-  const { files, filesAside, scriptPolicy, others } = offer
+  const { files, beforeFiles, scriptPolicy, others } = offer
   const { document } = place
   const described = [saveFile(context, place), watching(document, runScript(context, place))]
-  const fileFunctions = filesAside ? setAside(described) : described
+  const fileFunctions = beforeFiles ? setAside(described, beforeFiles) : described
   const confined = scriptPolicy ? imageInsertFunctions(fileFunctions, scriptPolicy.preset) : fileFunctions
   const watched = others.map(fn => watching(document, fn))
   return {

@@ -44,12 +44,15 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
   if (isRouted && !tools.files) Object.assign(tools, { files: true, filesAside: !task.mainFile })
-  if (canAct(work, tools)) {
+  const keepFiles = async () => {
     await round.kept.keep(await filesToKeep(round, position === 0 ? round.before : await snapshotDir(outDir)))
     step._keptFiles = round.kept.files
     // Should the application be killed, the next start finds them.
     if (step._keptFiles.length > 0) await saveNow(task)
-  } else step.isTextOnly = true
+  }
+  const beforeFiles = connection?.standalone && tools.filesAside ? keepFiles : undefined
+  if (!canAct(work, tools)) step.isTextOnly = true
+  else if (!beforeFiles || tools.mcpPlugins.length > 0) await keepFiles()
   const usable = connection?.standalone ? tools : withinReach(tools)
   const compose = () => composeTexts(context, work, usable, duty)
   const texts = await compose()
@@ -73,6 +76,7 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
         workDir: outDir,
         document: before && task.mainFile ? watched(task.mainFile.path, before, round) : undefined,
         scriptPolicy: duty.scriptPolicy,
+        beforeFiles,
         save: () => saveNow(task),
       })
     : backendSteps.run({

@@ -25,6 +25,8 @@ export interface StandaloneStep extends StepTexts {
   document?: WatchedDocument | undefined
   /** Confines a step that inserts pictures to one script. */
   scriptPolicy: { preset: string } | null
+  /** Prepares for the first file that a step writes which most likely writes none. */
+  beforeFiles?: (() => Promise<void>) | undefined
   /** Writes the task to the disk. */
   save?(): Promise<void>
 }
@@ -53,7 +55,7 @@ export async function runStandaloneStep(context: RunContext, inputs: StandaloneS
 }
 
 async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: AbortSignal): Promise<StepFunctions> {
-  const { task, tools, workDir, document, scriptPolicy } = inputs
+  const { task, tools, workDir, document, scriptPolicy, beforeFiles } = inputs
   const place = { workDir, taskId: task.id, boundTvKbIds: tools.tvKbIds, taskText: requestsOf(task), document, signal }
   const custom = [...tools.boundTools, ...tools.skillTools]
   const { functions, idlePlugins } = await mcpFunctions(context.mcpClients, tools.mcpPlugins, workDir, signal)
@@ -67,7 +69,7 @@ async function functionsOf(context: RunContext, inputs: StandaloneStep, signal: 
     ...customFunctions(context.deps.tools, custom, place, context.log),
     ...functions,
   ]
-  const { offered, callable } = stepFunctions(context, place, { ...tools, scriptPolicy, others })
+  const { offered, callable } = stepFunctions(context, place, { files: tools.files, beforeFiles, scriptPolicy, others })
   // A model that asks for a program where none is bound hears just that, and so it does of a service that was deleted.
   const missing = [appFunction(apps), ...(services.removed.length > 0 ? [httpFunction(services, workDir)] : [])]
   const byName = missing.map(fn => [fn.definition.function.name, fn] as const)

@@ -83,34 +83,20 @@ export class DshClient {
   }
 
   private async _ownConnectionAt(port: number, wanted: Partial<ModelConfig>): Promise<ModelConfig | undefined> {
-    const hasProvedItself = PROOF_HEADER in (await this._admission(port).catch(noAnswer))
-    if (!hasProvedItself || !this._unseal) return undefined
+    const admission = await this._admission(port).catch(noAnswer)
+    if (!(PROOF_HEADER in admission) || !this._unseal) return undefined
     const { provider, model, id, name } = wanted
-    const own = await this.rpc<ModelConfig>('llm.connection', { provider, model })
+    const own = (await request(port, admission, 'llm.connection', { provider, model })) as ModelConfig
     return { ...own, id: id ?? own.id, name: name ?? own.name, apiKey: this._unseal(Buffer.from(own.apiKey, 'base64')) }
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: every method answers in a shape of its own; callers name it
-  async rpc<Answer = any>(
-    method: string,
-    payload: Record<string, unknown> = {},
-    timeoutMs = REQUEST_TIMEOUT_MS,
-  ): Promise<Answer> {
+  async rpc<Answer = any>(method: string, payload: Record<string, unknown> = {}, timeoutMs?: number): Promise<Answer> {
     const port = await this._getPort()
     // The backend has moved, and the old one may go on running, or hang. Its end makes the socket follow.
     if (port !== this._socketPort) this._socket?.terminate()
     const admission = await this._admission(port).catch(noAnswer)
-    const response = await fetch(`http://127.0.0.1:${port}/api/${method}`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json; charset=utf-8', ...admission },
-      body: JSON.stringify({ type: 'client-request', rpcId: uuid(), method, payload }),
-      signal: AbortSignal.timeout(timeoutMs),
-    }).catch(noAnswer)
-    if (!response.ok) {
-      const text = await response.text().catch(() => '')
-      throw new DshError('http-error', `后台返回 HTTP ${response.status}: ${text.slice(0, 200)}`)
-    }
-    return resultOf(await response.text().catch(noAnswer)) as Answer
+    return (await request(port, admission, method, payload, timeoutMs)) as Answer
   }
 
   /**
@@ -199,6 +185,26 @@ export async function withSession<Result>(
     // Nobody waits for the cleaning up.
     dsh.rpc('session.dispose', { sessionId }).catch(() => {})
   }
+}
+
+async function request(
+  port: number,
+  admission: Admission,
+  method: string,
+  payload: object,
+  timeoutMs = REQUEST_TIMEOUT_MS,
+): Promise<unknown> {
+  const response = await fetch(`http://127.0.0.1:${port}/api/${method}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json; charset=utf-8', ...admission },
+    body: JSON.stringify({ type: 'client-request', rpcId: uuid(), method, payload }),
+    signal: AbortSignal.timeout(timeoutMs),
+  }).catch(noAnswer)
+  if (!response.ok) {
+    const text = await response.text().catch(() => '')
+    throw new DshError('http-error', `后台返回 HTTP ${response.status}: ${text.slice(0, 200)}`)
+  }
+  return resultOf(await response.text().catch(noAnswer))
 }
 
 function noAnswer(error: unknown): never {

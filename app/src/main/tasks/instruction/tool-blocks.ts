@@ -10,7 +10,7 @@ const NO_TOOLS =
 
 /** For steps that will most likely only answer. */
 const FILES_ASIDE =
-  '【输出要求】直接以完整正文回答。需要交付文件时才用 save_file 保存，需要读取或处理文件时把脚本存好再用 run_script 运行；文件名简短固定，不带日期或版本号，修改已有文件时沿用原名。没有真正保存，不要声称已生成文件。'
+  '【输出要求】直接以完整正文回答。需要交付文件时才用 save_file 保存，处理文件时先存脚本再用 run_script 运行；文件名简短，不带日期或版本号，修改时沿用原名。没有保存就不要声称已生成文件。'
 
 /** For steps that may run one prepared script and nothing else. */
 export const ONLY_RUN_SCRIPT =
