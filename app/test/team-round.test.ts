@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { enterTeamChat, foundTeams } from './support/team-chat'
@@ -35,8 +35,9 @@ test('from the page a goal becomes a file, though the application is killed on t
   await page.click('text=✅ 确认执行')
   await shown('.team-live').toMatch(/丙[\s\S]*写到一半/)
   await shown('.team-status').toContain('正在执行：丙')
-  const { text, folder } = models.askedOf('丙')[0]!
-  expect(text).toContain(`${join(folder, '甲.md')}；${join(folder, '乙.md')}`)
+  const { text, folder: own } = models.askedOf('丙')[0]!
+  const folder = dirname(own)
+  expect(text).toContain(`${join(folder, '甲', '甲.md')}；${join(folder, '乙', '乙.md')}`)
   await page.click('text=📈 汇报进展')
   await shown('.group-messages').toContain('· 乙：done')
 

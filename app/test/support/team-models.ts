@@ -20,7 +20,7 @@ export interface Asked {
   text: string
   /** 0 the first time that it is asked. Requests that only bring a tool's result don't count. */
   turn: number
-  /** The round's folder. */
+  /** Its own, below the round's. */
   folder: string
   request: ModelRequest
 }

@@ -3,6 +3,8 @@ import { extname } from 'node:path'
 import { statOf } from '../../system/lenient-files'
 import { askWorker } from '../../system/workers'
 import { readWholeText } from './document-text'
+import { OfficePackage } from './office-file/package'
+import { picturesIn } from './picture-count'
 import type { Loss } from './revision/loss'
 
 const KINDS: Record<string, Parameters<typeof readWholeText>[0]> = {
@@ -28,6 +30,10 @@ export async function lossOf(earlier: string, now: string, wish: string): Promis
   }
 }
 
+/** Whether a new version lacks something of a text, where nobody wants less. */
+export const isLost = async (earlier: string, now: string): Promise<boolean> =>
+  (await askWorker<Loss>('loss', [earlier, now, ''])) === 'more'
+
 /**
  * Whether what somebody has changed in a document is still there `now`. `before` is what it was made from; where that is
  * empty, all counts as changed.
@@ -43,3 +49,33 @@ export async function keepsChangesIn(
 const textOf = (path: string): Promise<string> => readWholeText(KINDS[extname(path).toLowerCase()] ?? 'text', path)
 
 const sizeOf = async (path: string): Promise<number> => (await statOf(path))?.size ?? 0
+
+/**
+ * Whether a Word file was edited from an earlier one, and lacks nothing of it. One that was written anew has other styles,
+ * and what says the same there only looks worse.
+ */
+export async function isEditedCopy(earlier: string, now: string, wish: string): Promise<boolean> {
+  const [looks, others] = [await looksOf(earlier), await looksOf(now)]
+  if (
+    !looks ||
+    !others ||
+    looks.defaults !== others.defaults ||
+    !looks.styles.every(id => others.styles.includes(id))
+  ) {
+    return false
+  }
+  return (await picturesIn(now)) >= (await picturesIn(earlier)) && (await lossOf(earlier, now, wish)) !== 'more'
+}
+
+async function looksOf(path: string): Promise<{ defaults: string; styles: string[] } | undefined> {
+  try {
+    await using file = await OfficePackage.open(path)
+    const text = String(await file.bytesOf('word/styles.xml'))
+    // Programs write the same elements with other marks around them.
+    const defaults = /<w:docDefaults>.*?<\/w:docDefaults>/s.exec(text)?.[0].match(/[\w:]+="[^"]*"/g)
+    const styles = Array.from(text.matchAll(/<w:style\b[^>]*\bw:styleId="([^"]*)"/g), ([, id]) => id!)
+    return { defaults: (defaults ?? []).sort().join(' '), styles }
+  } catch {
+    return undefined
+  }
+}

@@ -22,11 +22,22 @@ export interface TeamFile {
   name: string
 }
 
+/**
+ * What becomes of a member's files: a part of the document, remarks on it, the whole of it put together or gone over, or a
+ * file of its own, such as a summary, which changes nothing.
+ */
+export const MAKES = ['chapter', 'remarks', 'whole', 'apart'] as const
+export type Makes = (typeof MAKES)[number]
+
 /** One member's share of the work, as the plan has it. */
 export interface PlannedAssignment {
   id: string
   memberId: string
   task: string
+  /** A chapter where the plan doesn't say. */
+  makes?: Makes
+  /** Which places of the last deliverable it changes. Without it all, with none it only adds to that. */
+  changes?: string[]
   /** Members whose files it builds on. */
   dependsOn: string[]
   deliverables: string[]
@@ -45,6 +56,10 @@ export interface TeamAssignment extends PlannedAssignment {
   attempts: number
   /** The same through all its redos. */
   taskId: string | null
+  /** Below the round's. Whatever lies in it is this assignment's work. */
+  folder?: string
+  /** How it has found the files that it may change where they are. */
+  found?: Record<string, string>
   resultText: string
   artifacts: TeamFile[]
   /** One of them that holds what it has answered. */
@@ -94,7 +109,7 @@ export interface RoundCheckpoint {
   pmTokens: Tokens
   /** Every stage ends at its next look at this. */
   stopped: boolean
-  /** The round that this one follows up. */
+  /** The round that this one follows up, with the last deliverable where that is now. */
   prevHistory: TeamHistoryEntry | null
   forceNew: boolean
   outDir: string
@@ -104,7 +119,8 @@ export interface RoundCheckpoint {
   _contractFeedback: string
   _openQuestions: string[]
   _modifyNote: string
-  _prevFinalFile: string
+  /** A copy of the last deliverable from before anybody has changed it. */
+  _earlierFile: string
   _pmFirstFile: string | null
   _pmFirstFeedback: string
   _finalFile: string | null
@@ -240,7 +256,7 @@ export function newRound(team: TeamRecord, scope: string, known: Partial<RoundCh
     _contractFeedback: '',
     _openQuestions: [],
     _modifyNote: '',
-    _prevFinalFile: '',
+    _earlierFile: '',
     _pmFirstFile: null,
     _pmFirstFeedback: '',
     _finalFile: null,

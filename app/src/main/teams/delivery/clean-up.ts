@@ -9,22 +9,23 @@ import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
-import { WORD_DRAFT } from './file-names'
+import { isDraft } from './file-names'
 import type { FinalDelivery } from './final-text'
 
-const isDraft = (name: string): boolean =>
-  WORD_DRAFT.test(name) || /草稿|draft|\.tmp$|\.part$|\.temp|\.bak-/i.test(name)
-
-/** Only at the top of the folder, and nothing that anybody has delivered, whatever it is called. */
+/** Only at the top of the round's folder and of each member's, and nothing that anybody has delivered, whatever it is called. */
 export async function cleanupProcessFiles(context: TeamContext, round: TeamRound, delivery: FinalDelivery) {
   const delivered = [...delivery.files, ...round.assignments.flatMap(({ artifacts }) => artifacts)]
   const paths = [...delivered.map(({ path }) => path), delivery.finalFile, round._pmFirstFile, round._contractFile]
   const kept = new Set(paths.map(path => pathKey(path ?? '')))
-  const entries = await entriesIn(round.outDir)
-  const drafts = entries
-    .filter(entry => entry.isFile() && isDraft(entry.name))
-    .map(({ name }) => join(round.outDir, name))
-    .filter(path => !kept.has(pathKey(path)))
+  const folders = new Set([round.outDir, ...round.assignments.flatMap(({ folder }) => folder ?? [])])
+  const entries = await Promise.all(
+    [...folders].map(async folder =>
+      (await entriesIn(folder)).flatMap(entry =>
+        entry.isFile() && isDraft(entry.name) ? join(folder, entry.name) : [],
+      ),
+    ),
+  )
+  const drafts = entries.flat().filter(path => !kept.has(pathKey(path)))
   const removed = (await Promise.allSettled(drafts.map(path => unlink(path)))).filter(
     ({ status }) => status === 'fulfilled',
   )

@@ -47,9 +47,9 @@ test.each([
 test('Word files are joined with their pictures, whether or not a model can review them, and nobody’s is overwritten', async () => {
   const team = await teamAtWork({ ...ILLUSTRATED, review: REFUSES })
   const { status, finalFile } = await team.run(GOAL)
-  expect([status, basename(finalFile!)]).toEqual(['done', '技术标_2.docx'])
+  expect([status, basename(finalFile!)]).toEqual(['done', '技术标.docx'])
   expect(bodies(finalFile)).toEqual(['甲的正文', '<11>', '乙的正文', '<22>'])
-  expect(bodies(join(dirname(finalFile!), '技术标.docx'))).toEqual(['甲的正文', '<11>'])
+  expect(bodies(join(team.askedOf('甲')[0]!.folder, '技术标.docx'))).toEqual(['甲的正文', '<11>'])
 })
 
 test.each([
@@ -64,19 +64,24 @@ test.each([
   )
   const team = await teamAtWork({ plan, 甲: illustrates(first, 11) })
   team.answers.乙 = ({ who, folder }) => {
-    writeIllustratedDocx(join(folder, second), who, 22, isWhole ? join(folder, first) : undefined)
+    writeIllustratedDocx(
+      join(folder, second),
+      who,
+      22,
+      isWhole ? join(team.askedOf('甲')[0]!.folder, first) : undefined,
+    )
     return ['排好了']
   }
   const { status, finalFile } = await team.run(GOAL)
   expect([status, team.askedOf('merge')]).toEqual(['done', []])
   expect(bodies(finalFile)).toEqual(['甲的正文', '<11>', '乙的正文', '<22>'])
-  expect(readFileSync(finalFile!).equals(readFileSync(join(dirname(finalFile!), second)))).toBe(isWhole)
+  expect(readFileSync(finalFile!).equals(readFileSync(join(team.askedOf('乙')[0]!.folder, second)))).toBe(isWhole)
 })
 
 test('when nothing can be written, the round has failed and says why', async () => {
   const team = await teamAtWork({ plan: planOf('甲') })
   team.answers.merge = () => {
-    const { folder } = team.askedOf('甲')[0]!
+    const folder = dirname(team.askedOf('甲')[0]!.folder)
     renameSync(folder, `${folder}-away`)
     writeFileSync(folder, '')
     return json({ verdict: 'delivered' })
@@ -117,7 +122,7 @@ test('drafts go and a stray video is named, but what was delivered stays', async
     return ['写好了']
   }
   team.answers.merge = () => {
-    const { folder } = team.askedOf('甲')[0]!
+    const folder = dirname(team.askedOf('甲')[0]!.folder)
     mkdirSync(join(folder, 'draft'))
     for (const name of ['x.内容2.md', 'a.TMP', 'x.内容.txt', '录下的画面.mp4']) writeFileSync(join(folder, name), '')
     return json({ verdict: 'delivered' })
@@ -128,7 +133,7 @@ test('drafts go and a stray video is named, but what was delivered stays', async
     'x.内容.txt',
     '录下的画面.mp4',
     '标书组-最终交付汇总.md',
-    '草稿.md',
+    '甲',
   ])
   expect(team.chat()).toMatch(/🧹 已清理 2 个[\s\S]*交付前检查[\s\S]*录下的画面\.mp4[\s\S]*本轮只有 1 个主业务Agent/)
 })
@@ -157,7 +162,7 @@ test('a question costs one request, a rule is remembered, and a change after bot
   const { text, folder } = team.askedOf('甲')[1]!
   expect(text).toContain(`${file}\n【本轮修改意见】加长`)
   expect(bodies(file)).toEqual(['新的正文'.repeat(20)])
-  expect(readFileSync(join(folder, '技术标（上一版）.docx'))).toEqual(firstVersion)
+  expect(readFileSync(join(dirname(folder), '技术标（上一版）.docx'))).toEqual(firstVersion)
   expect(existsSync(join(folder, '技术标.docx'))).toBe(false)
   expect(team.get().memory).toEqual(['以后先列提纲', '篇幅要足'])
 })

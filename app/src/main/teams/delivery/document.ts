@@ -1,7 +1,8 @@
-/** The one file that a round hands over, put together of its chapters as they are. */
+/** A new document, put together of its chapters as they are. */
 import { constants } from 'node:fs'
 import { copyFile, mkdir } from 'node:fs/promises'
-import { basename, extname, join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
 import { freeFilePath } from '../../../system/free-names'
 import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
@@ -9,112 +10,100 @@ import { writeWholeFile } from '../../../system/whole-files'
 import { changeWordFile } from '../../documents/changed-document'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { withBars } from '../../documents/markdown-table'
-import { changedText } from '../../documents/revision'
-import { isDocx, isFileLocked } from '../../tasks/word-files'
+import { type Changed, changedText } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
-import { systemSays } from '../round-chat'
 import { teamOf } from '../round-home'
-import { type Chapter, isWhole } from './chapters'
-import { deliveryName, earlierVersion, stemOf, targetDocName, wantsDocx } from './file-names'
+import type { Chapter, TeamWork } from './chapters'
+import { deliveryName, stemOf, targetDocName, wantsDocx } from './file-names'
+import { withLinksFrom } from './relative-links'
 import { isWordPackage, renderDocxBuffer } from './texts'
-
-export interface DocumentParts {
-  chapters: readonly Chapter[]
-  versions: readonly Chapter[]
-  /** What the team has delivered before, if this round changes it. */
-  previous?: Chapter
-}
 
 export interface WrittenDocument {
   path: string
-  /** A copy of the previous one. */
-  earlier?: string
   isTextOnly?: boolean
+  /** What has become of changes that weren't all clear. */
+  notes?: StepNote[]
 }
 
-const isWordWanted = ({ userText }: TeamRound, { chapters, previous }: DocumentParts): boolean =>
-  wantsDocx(userText) || [...chapters, previous].some(chapter => chapter?.isWord)
+type Parts = Pick<TeamWork, 'chapters' | 'versions'>
 
-/**
- * A change replaces the previous deliverable, whose version is kept. What nobody has reviewed replaces nothing, and is
- * always a Word file.
- */
+/** What nobody has reviewed is always a Word file. */
 export async function writeDocument(
   context: TeamContext,
   round: TeamRound,
-  document: DocumentParts,
+  { chapters, versions }: Parts,
   { isFallback = false } = {},
 ): Promise<WrittenDocument> {
   const { outDir, userText } = round
   const { name } = teamOf(context, round)
-  const isWord = isFallback || isWordWanted(round, document)
-  const previous = document.previous?.path
+  const isWord = isFallback || wantsDocx(userText) || chapters.some(chapter => chapter.isWord)
   const newName = isWord ? targetDocName(userText, name) : `${deliveryName(name)}.md`
-  const only =
-    document.chapters.length === 1 && document.versions.length === 0 && !previous && document.chapters[0]?.path
-  if (only && isWord && document.chapters[0]?.isWord) {
-    return { path: await copyTo(only, join(outDir, stemOf(newName) + extname(only).toLowerCase())) }
+  const [only, ...others] = chapters
+  if (only?.path && only.isWord && others.length + versions.length === 0) {
+    return { path: await copyTo(only.path, join(outDir, stemOf(newName) + extname(only.path).toLowerCase())) }
   }
-  const replaces = !isFallback && previous !== undefined && (isWord ? isDocx(previous) : !document.previous?.isWord)
-  const isHeld = replaces && (await isFileLocked(previous))
-  const path = replaces && !isHeld ? previous : await freeFilePath(replaces ? previous : join(outDir, newName))
-  // First, since the new one may take its place.
-  const earlier = replaces && !isHeld ? await copyTo(previous, earlierName(outDir, previous)) : undefined
-  const isTextOnly = await write(context, round, path, document, isWord)
-  if (isHeld) {
-    const notice = `⚠️《${basename(previous)}》正被其它程序（如 Word 或 WPS）打开，无法替换，新版本已另存为《${basename(path)}》。`
-    systemSays(context, round, notice)
+  const path = await freeFilePath(join(outDir, newName))
+  const markdown = () => `${chapters.map(chapter => markdownFor(path, chapter).trim()).join('\n\n')}\n`
+  if (!isWord) {
+    const changed = versions.reduce(
+      ({ text, notes }, version) => {
+        const { content, ...outcome } = changedText(text, markdownFor(path, version), '')
+        return { text: content, notes: [...notes, ...doubtsOn(path, outcome)] }
+      },
+      { text: markdown(), notes: [] as StepNote[] },
+    )
+    await writeWholeFile(path, changed.text)
+    return { path, notes: changed.notes }
   }
-  return { path, earlier, isTextOnly }
+  try {
+    await joinWordFiles(await Promise.all(chapters.map(chapter => wordFileOf(path, chapter))), path)
+    const notes: StepNote[] = []
+    for (const version of versions) {
+      const outcome = await changeWordFile({ file: path, version: await versionOf(path, version), wish: '' }, path)
+      notes.push(...doubtsOn(path, outcome))
+    }
+    return { path, notes }
+  } catch (error) {
+    context.log(`合并改用纯文字: ${errorText(error)}`)
+    await writeWholeFile(path, await renderDocxBuffer(markdown()))
+    return { path, isTextOnly: chapters.some(({ pictures }) => pictures > 0) }
+  }
 }
 
-const earlierName = (folder: string, path: string): string =>
-  join(folder, stemOf(path) + earlierVersion() + extname(path))
+/** A document of its own stands in the round's folder under its own name, in Word where the user has asked for that. */
+export async function writeApart({ outDir, userText }: TeamRound, chapter: Chapter): Promise<string> {
+  const source = chapter.path!
+  const isAsWanted = chapter.isWord || !wantsDocx(userText)
+  if (isAsWanted && !/\.(?:md|markdown)$/i.test(source)) return copyTo(source, join(outDir, basename(source)))
+  const path = await freeFilePath(join(outDir, isAsWanted ? basename(source) : `${stemOf(source)}.docx`))
+  const text = markdownFor(path, chapter)
+  await writeWholeFile(path, isAsWanted ? text : await renderDocxBuffer(text))
+  return path
+}
 
-async function copyTo(source: string, wanted: string): Promise<string> {
+/** Beside whatever has that name. */
+export async function copyTo(source: string, wanted: string): Promise<string> {
   if (samePath(source, wanted)) return source
-  await mkdir(join(wanted, '..'), { recursive: true })
+  await mkdir(dirname(wanted), { recursive: true })
   const target = await freeFilePath(wanted)
   await copyFile(source, target, constants.COPYFILE_EXCL)
   return target
 }
 
-async function write(
-  context: TeamContext,
-  round: TeamRound,
-  path: string,
-  { chapters, versions, previous }: DocumentParts,
-  isWord: boolean,
-): Promise<boolean> {
-  const wish = previous ? `${round._modifyNote}\n${round.userText}` : ''
-  const isNewVersion = previous && chapters.some(chapter => isWhole(chapter, previous))
-  const [files, changes] = previous && !isNewVersion ? [[previous], [...chapters, ...versions]] : [chapters, versions]
-  const markdown = () =>
-    changes.reduce(
-      (text, version) => changedText(text, markdownOf(version), wish).content,
-      `${files.map(chapter => markdownOf(chapter).trim()).join('\n\n')}\n`,
-    )
-  if (!isWord) {
-    await writeWholeFile(path, markdown())
-    return false
-  }
-  try {
-    await joinWordFiles(await Promise.all(files.map(wordFileOf)), path)
-    for (const change of changes) {
-      const version = change.isWord && change.path ? { file: change.path } : { text: change.text }
-      await changeWordFile({ file: path, version, wish }, path)
-    }
-    return false
-  } catch (error) {
-    context.log(`合并改用纯文字: ${errorText(error)}`)
-    await writeWholeFile(path, await renderDocxBuffer(markdown()))
-    return files.concat(changes).some(({ pictures }) => pictures > 0)
-  }
-}
-
-const markdownOf = ({ text, isWord }: Chapter): string => (isWord ? withBars(text) : text)
+export const markdownFor = (target: string, { path, text, isWord }: Chapter): string =>
+  isWord ? withBars(text) : withLinksFrom(text, path, target)
 
 /** A text that only has the ending of a Word file is none. */
-const wordFileOf = async ({ path, text }: Chapter): Promise<string | Uint8Array> =>
-  path && (await isWordPackage(path)) ? path : renderDocxBuffer(text)
+export const wordFileOf = async (target: string, chapter: Chapter): Promise<string | Uint8Array> =>
+  chapter.path && (await isWordPackage(chapter.path)) ? chapter.path : renderDocxBuffer(markdownFor(target, chapter))
+
+export async function versionOf(target: string, chapter: Chapter): Promise<{ file: string } | { text: string }> {
+  const { path } = chapter
+  return path && (await isWordPackage(path)) ? { file: path } : { text: markdownFor(target, chapter) }
+}
+
+export const doubtsOn = (path: string, { unplaced, kept }: Pick<Changed, 'unplaced' | 'kept'>): StepNote[] => [
+  ...(unplaced.length > 0 ? [{ kind: 'not-worked-in' as const, path, texts: unplaced }] : []),
+  ...(kept.length > 0 ? [{ kind: 'stayed' as const, path, texts: kept }] : []),
+]

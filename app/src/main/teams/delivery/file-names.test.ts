@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import type { TeamAssignment } from '../round'
-import { cleanContractFileName, fileOf, ownFiles, targetDocName, wantsDocx } from './file-names'
+import { cleanContractFileName, targetDocName, wantsDocx } from './file-names'
 
 test.each([
   ['做投标文件里的技术标，要Word', true, '投标文件.docx'],
@@ -20,16 +19,4 @@ test.each([
   ['(说明)', '实施方案-锁定.txt'],
 ])('a proposed file name: %s', (proposed, name) => {
   expect(cleanContractFileName(proposed)).toBe(name)
-})
-
-test('a member has what it was to deliver first, and neither a neighbour’s files nor the user’s', () => {
-  const assignments = [['技术标.docx（含图）'], ['商务标']].map(deliverables => ({ deliverables }) as TeamAssignment)
-  const round = { assignments, attachments: [fileOf('/in/招标.docx')], outDir: '/out' }
-  const given = ['/in/招标.docx', '/out/图.png', '/out/商务标.docx', '/out/商务标.内容.md', '/out/技术标.docx'].map(
-    fileOf,
-  )
-  expect(ownFiles(round, assignments[0]!.deliverables, given).map(({ name }) => name)).toEqual([
-    '技术标.docx',
-    '图.png',
-  ])
 })

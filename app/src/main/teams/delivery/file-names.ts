@@ -1,10 +1,9 @@
-/** What the files of a round are called, and whose they are. All its members write into one folder. */
+/** What the files of a round are called. */
 import { basename, extname } from 'node:path'
 import { pathKey } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { trimmed } from '../../../system/util'
-import { walkFiles } from '../../tasks/folder-walk'
-import type { RoundCheckpoint, TeamAssignment, TeamFile } from '../round'
+import type { TeamFile } from '../round'
 import { defaultContractFileName } from '../team-presets'
 
 const FORBIDDEN = /[\\/:*?"<>|]/g
@@ -26,10 +25,11 @@ export const stemOf = (path: string): string => basename(path, extname(path))
 
 export const wantsDocx = (goal: string): boolean => /docx|\.doc\b|\bword\b/i.test(goal)
 
+export const safeFileName = (name: string): string =>
+  name.replace(FORBIDDEN, '_').replace(/\s+/g, bilingual('', ' ')).trim()
+
 export const safeTeamName = (name: string): string =>
-  (name.replace(FORBIDDEN, '_').replace(/\s+/g, bilingual('', ' ')).trim() || bilingual('群交付', 'Team'))
-    .slice(0, 60)
-    .toWellFormed()
+  (safeFileName(name) || bilingual('群交付', 'Team')).slice(0, 60).toWellFormed()
 
 export const deliveryName = (teamName: string): string =>
   safeTeamName(teamName) + bilingual('-最终交付汇总', ' - Final delivery')
@@ -58,37 +58,14 @@ export const uniqueFiles = (files: readonly TeamFile[]): TeamFile[] => [
   ...new Map(files.map(file => [pathKey(file.path), file])).values(),
 ]
 
+/** What a team leaves behind while it works. */
+export const isDraft = (name: string): boolean =>
+  WORD_DRAFT.test(name) || /草稿|draft|\.tmp$|\.part$|\.temp|\.bak-/i.test(name)
+
 export function isNamedLike(deliverables: readonly string[], fileName: string): boolean {
   const name = fileName.replace(WORD_DRAFT, '.docx').toLowerCase()
   return deliverables
     .flatMap(deliverable => [deliverable, withoutRemark(deliverable)])
     .map(deliverable => deliverable.split(/[\\/]/).at(-1)!.toLowerCase())
     .some(deliverable => deliverable === name || deliverable === stemOf(name))
-}
-
-type Files = Pick<RoundCheckpoint, 'assignments' | 'attachments' | 'outDir'>
-
-/**
- * Of the files that the runner gives a task, those that it was to deliver, and then those that are nobody else's. The
- * runner gives it whatever has changed in the folder meanwhile, and whatever its scripts have mentioned.
- */
-export function ownFiles(round: Files, deliverables: readonly string[], files: readonly TeamFile[]): TeamFile[] {
-  const promised = round.assignments.flatMap(assignment => assignment.deliverables)
-  const attached = new Set(round.attachments.map(({ path }) => pathKey(path)))
-  const made = files.filter(({ path }) => !attached.has(pathKey(path)))
-  return uniqueFiles([
-    ...made.filter(({ name }) => isNamedLike(deliverables, name)),
-    ...made.filter(({ name }) => !isNamedLike(promised, name)),
-  ])
-}
-
-/** A member's own files, with those of its deliverables that the runner has given to a neighbour who ended first. */
-export async function deliveredFiles(round: Files, assignment: TeamAssignment, given: readonly TeamFile[]) {
-  const { deliverables, startedAt = 0 } = assignment
-  const inFolder = await walkFiles(round.outDir, { maxDepth: 3, skip: ['node_modules', '.git'], followLinks: false })
-  const named = inFolder
-    // Some file systems round their times to two seconds.
-    .filter(({ path, mtimeMs }) => mtimeMs + 2000 >= startedAt && isNamedLike(deliverables, basename(path)))
-    .map(({ path }) => fileOf(path))
-  return ownFiles(round, deliverables, [...given, ...assignment.artifacts, ...named])
 }

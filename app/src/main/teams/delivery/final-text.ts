@@ -58,6 +58,12 @@ export const unwrittenVerdict = (reason: string): Verdict => ({
   text: `${heading('failed')}最终交付文件未能写入：${reason}`,
 })
 
+/** Nothing of what was asked for has come into the last deliverable. */
+export const unchangedVerdict = (path: string, reasons: readonly string[]): Verdict => ({
+  ok: false,
+  text: `${heading('failed')}上一轮的交付文件保持不变：${path}${listSection('待跟进事项：', reasons)}`,
+})
+
 /** What reviewers have said, and the files that a document can't take in. */
 export const remarksSection = ({ remarks, others }: Pick<TeamWork, 'remarks' | 'others'>): string =>
   remarks.map(({ author, text }) => `\n\n🔎 ${author} 的审核意见：\n${truncate(text.trim(), 1500)}`).join('') +

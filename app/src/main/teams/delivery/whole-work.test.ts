@@ -100,7 +100,7 @@ test.each<[string, Record<string, Answer>, number, number]>([
         {
           ...named('docx'),
           丙: { task: '整合排版', deliverables: ['全本.md'] },
-          丁: { task: '审核全部章节并给出意见', deliverables: ['审核意见.md'] },
+          丁: { task: '审核全部章节并给出意见', makes: 'remarks', deliverables: ['审核意见.md'] },
         },
       ),
       other: writesWord(60),

@@ -1,33 +1,32 @@
 /** When no model has reviewed a round's results, what there is becomes one document all the same. */
-import { basename } from 'node:path'
-import { statOf } from '../../../system/lenient-files'
+import { basename, join } from 'node:path'
+import { namesIn, statOf } from '../../../system/lenient-files'
 import { pathKey } from '../../../system/paths'
 import { errorText, truncate } from '../../../system/util'
-import { walkFiles } from '../../tasks/folder-walk'
 import { isDocx } from '../../tasks/word-files'
 import type { TeamContext } from '../context'
 import { lines } from '../prompts/lines'
-import type { TeamFile, TeamRound } from '../round'
+import type { TeamRound } from '../round'
 import { systemSays } from '../round-chat'
-import { type Chapter, gatherWork } from './chapters'
+import { changeDelivery, previousFile } from './changed-delivery'
+import { type Chapter, chapterIn, composed, gatherWork } from './chapters'
 import { writeDocument } from './document'
-import { deliveredFiles, fileOf, isOurCopy } from './file-names'
-import { previousDocument } from './final-merge'
+import { fileOf, isOurCopy } from './file-names'
 import type { FinalDelivery } from './final-text'
+import { ownFiles } from './own-files'
 
 /** Never fails. */
 export async function detMergeFinal(context: TeamContext, round: TeamRound, reason: string): Promise<FinalDelivery> {
   const say = (text: string) => systemSays(context, round, text)
   const assignments = await Promise.all(
     round.assignments.map(async assignment => {
-      const isDone = assignment.status === 'done' || assignment.startedAt === undefined
-      return isDone
-        ? assignment
-        : { ...assignment, artifacts: await deliveredFiles(round, assignment, []), resultText: '' }
+      if (assignment.status === 'done' || assignment.startedAt === undefined) return assignment
+      return { ...assignment, artifacts: (await ownFiles(round, assignment, [])).files, resultText: '' }
     }),
   )
-  const work = await gatherWork(context, round, assignments, await unnamedFiles(round))
-  const sources = [...work.chapters, ...work.versions]
+  const works = await gatherWork(context, round, assignments)
+  const work = await composed(round, works)
+  const sources = [...work.chapters, ...work.versions, ...(await unnamedChapters(round))]
   const files = sources.flatMap(({ path }) => (path ? fileOf(path) : []))
   if (sources.length === 0) {
     say(`🛟 最终汇总未由模型完成（${reason}），且本轮目录里没有可合并的 docx 成果，无法生成整体文档。`)
@@ -38,8 +37,16 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
       `把 ${sources.length} 份已有成果机械合并为一份整体 docx，正在合并…`,
   )
   try {
-    const previous = await previousDocument(round)
-    const { path, isTextOnly } = await writeDocument(context, round, { ...work, previous }, { isFallback: true })
+    const previous = await previousFile(round)
+    const isFallback = true
+    const { path, isTextOnly } = previous
+      ? await changeDelivery(context, round, works, previous, { isFallback })
+      : await writeDocument(
+          context,
+          round,
+          { ...work, chapters: sources.filter(source => !work.versions.includes(source)) },
+          { isFallback },
+        )
     const text = await mergedText(reason, path, sources, isTextOnly === true)
     say(text)
     return { text, files: [fileOf(path), ...files], ok: true, finalFile: path }
@@ -49,14 +56,14 @@ export async function detMergeFinal(context: TeamContext, round: TeamRound, reas
   }
 }
 
-/** Word files that members have left in the round's folder under other names than planned, oldest first. */
-async function unnamedFiles({ outDir, attachments }: TeamRound): Promise<TeamFile[]> {
-  const given = new Set(attachments.map(({ path }) => pathKey(path)))
-  const found = await walkFiles(outDir, { maxDepth: 3, skip: ['node_modules', '.git'], followLinks: false })
-  return found
-    .filter(({ path }) => isDocx(path) && !isOurCopy(basename(path)) && !given.has(pathKey(path)))
-    .sort((one, other) => one.mtimeMs - other.mtimeMs)
-    .map(({ path }) => fileOf(path))
+/** Word files that scripts have left in the round's folder, and that no member is known to have made. */
+async function unnamedChapters(round: TeamRound): Promise<Chapter[]> {
+  const { outDir, attachments, assignments, _contractFile, _pmFirstFile } = round
+  const known = [...attachments, ...assignments.flatMap(({ artifacts }) => artifacts)].map(({ path }) => path)
+  const given = new Set([...known, _contractFile, _pmFirstFile].map(path => pathKey(path ?? '')))
+  const names = (await namesIn(outDir)).filter(name => isDocx(name) && !isOurCopy(name))
+  const paths = names.map(name => join(outDir, name)).filter(path => !given.has(pathKey(path)))
+  return (await Promise.all(paths.map(path => chapterIn('', path)))).flat()
 }
 
 async function mergedText(

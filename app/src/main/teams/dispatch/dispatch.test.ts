@@ -10,7 +10,7 @@ import { managerRequests } from '../../requests/teams/managers'
 import { chatHistory } from '../chat-logs'
 
 async function group(answers: Record<string, Answer>, policy: object = {}) {
-  const work = await teamAtWork({ plan: planOf('甲'), 甲: ['写好了'], ...answers })
+  const work = await teamAtWork({ plan: planOf('甲'), 甲: ['甲写的正文'], ...answers })
   const services = work.services()
   const made = management(services, policy)
   const { managerId } = made

@@ -68,7 +68,7 @@ export const namedFilesOf = ({ round, assignment, dependencyFiles }: NamingWork)
   ...new Set(
     [
       assignment.contract ? null : round._contractFile,
-      round._prevFinalFile,
+      round.prevHistory?.finalFile,
       round._pmFirstFile,
       ...dependencyFiles,
       ...(assignment.revisionRound > 0 ? (assignment.prevArtifacts ?? []) : []),
@@ -97,8 +97,10 @@ export function memberRequest(work: MemberWork, means: Means = {}): string {
     ),
     withRemark(
       labelled(
-        '【上一轮最终成果文件（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】',
-        round._prevFinalFile,
+        assignment.makes === 'apart' || assignment.makes === 'remarks'
+          ? '【上一轮最终成果文件（以其内容为依据，不要改动它）】'
+          : '【上一轮最终成果文件（本轮为修改轮，必须在其基础上修改完善，不要另起炉灶、不要从头重做）】',
+        round.prevHistory?.finalFile,
       ),
       '【本轮修改意见】',
       round._modifyNote,
@@ -138,7 +140,10 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
       dependencyFiles.join('；'),
     ),
     deliverablesLine(assignment),
-    isTextOnly ? ANSWER_IS_FILE : assignment.deliverables.length > 0 && writeFilesLine(round.outDir, assignment),
+    labelled('【成果形式】', formOf(round, assignment)),
+    isTextOnly
+      ? ANSWER_IS_FILE
+      : assignment.deliverables.length > 0 && writeFilesLine(assignment.folder ?? round.outDir, assignment),
     isTextOnly && namedFilesOf(work).length + round.attachments.length > 0 && TEXTS_FOLLOW,
     ...boundsLines(assignment),
     labelled('【备注】', assignment.note),
@@ -148,6 +153,19 @@ function assignPrompt(work: MemberWork, { isTextOnly = false }: Means): string {
     assignment.revisionRound > 0 && redoLines(assignment),
     hasKnowledge && '【知识库】已启用本地知识库检索：契约和用户资料没有写明的内容，请优先引用库内资料。',
   )
+}
+
+/** The platform puts the document together, and brings changes into the last one. */
+function formOf({ prevHistory }: RoundCheckpoint, { makes, contract }: TeamAssignment): string | undefined {
+  if (contract) return undefined
+  if (makes === 'remarks') return '只交审核意见，不要改写或重新抄写文档。'
+  if (makes === 'apart') return '交一份独立的新文件，不要改动其它文件。'
+  if (prevHistory?.finalFile) {
+    return '可以直接修改上一轮最终成果文件本身，也可以只交出改动或新增的部分：软件会把它并入原文件，没有改动的内容保持不变。'
+  }
+  return makes === 'whole'
+    ? '交出包含全部章节、可以直接使用的整份文档，不得遗漏任何内容。'
+    : '只交你负责的部分，软件会按计划顺序与其它成员的部分合并成一份文档。'
 }
 
 const writeFilesLine = (folder: string, { contract }: TeamAssignment): string =>

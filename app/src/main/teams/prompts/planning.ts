@@ -50,7 +50,7 @@ export const followUpRequest = (message: string, previous: TeamHistoryEntry, pre
     }),
   )
 
-const PLAN_TEMPLATE = `{
+const planTemplate = (isChange: boolean): string => `{
   "plan": "整体分析与拆解思路",
   "pmFirst": null,
   "memberFirst": null,
@@ -58,6 +58,8 @@ const PLAN_TEMPLATE = `{
   "assignments": [${JSON.stringify({
     memberId: '名册里的成员 id',
     task: '明确的子任务指令',
+    makes: 'chapter|remarks|whole|apart',
+    ...(isChange && { changes: ['要改动上一轮交付文件的哪些地方：标题、条款号或开头几个字'] }),
     dependsOn: ['必须基于其成果文件才能继续的其它成员 id；没有则为 []'],
     deliverables: ['交付物'],
     scope: '工作范围：只做什么，绝不扩大（可为空）',
@@ -76,6 +78,9 @@ const PLAN_RULES = lines(
   '关于 dependsOn（重要）：①只有当某成员必须拿到另一成员的成果文件才能继续时，才把后者的 id 写入它的 dependsOn；' +
     '②存在明确先后链条时必须用 dependsOn 锁定（例如：各章节编写成员并行，排版成员依赖全部编写成员，审核成员依赖排版成员），' +
     '不得跳步，前一步未完成不得开始后一步；③相互独立、可以并行的成员填 []，绝不要只为了排顺序而填写依赖。',
+  '关于 makes（重要）：写明该成员交出的是什么，软件据此组装最终文档。chapter = 文档的一部分，按 assignments 的顺序排列；' +
+    'whole = 把其它成员的成果整合、排版或通读修改后的整份文档；remarks = 审核、检查意见，只给用户看，不进入文档；' +
+    'apart = 另一份独立的文件（例如摘要、翻译、汇报稿），不改动主文档。',
   '关于 pmFirst（重要）：只有当你必须先独立产出一份前置文件（大纲、框架、分析报告）、经用户确认后才能派发成员时，才填写 pmFirst，' +
     '格式为 {"task": "你先做什么", "deliverable": "文件名"}；否则必须为 null。如果 report 里写了由你先独立完成某份文件，就必须填写 pmFirst，' +
     '系统才会按「你先做 → 用户确认 → 再派发成员」的顺序执行。',
@@ -84,6 +89,9 @@ const PLAN_RULES = lines(
     '格式为 {"memberId": "名册里的成员 id", "deliverable": "契约文件名"}；否则必须为 null。填写时：①该成员也必须出现在 assignments 里，' +
     '且 dependsOn 为空；②所有依据契约工作的成员，dependsOn 里都必须有该成员的 id，其 task 必须写明严格按锁定契约文件执行，不得修改、不得自行发挥。',
 )
+
+const CHANGES_RULE =
+  '关于 changes（重要）：写明该成员改动上一轮交付文件的哪些地方，没有写到的地方软件会保持原样；要改动整份文件时填 ["全部"]，只新增内容时填 []。'
 
 export const planRequest = (round: RoundCheckpoint): string =>
   lines(
@@ -94,8 +102,9 @@ export const planRequest = (round: RoundCheckpoint): string =>
     '【经验指导】永久记忆里相同或类似任务的成功做法（包括经多轮修改后令用户满意的流程）可以用来指导方法；但每个子任务都必须以用户本次给出的' +
       '最新项目名称、文件和视频素材为准，先核对素材是否已更新，绝不照搬旧的文件路径或旧成品。',
     '返回 JSON 形如：',
-    PLAN_TEMPLATE,
+    planTemplate(round._modifyNote !== ''),
     PLAN_RULES,
+    round._modifyNote !== '' && CHANGES_RULE,
   )
 
 const modificationContext = ({ _modifyNote, prevHistory }: RoundCheckpoint): string =>

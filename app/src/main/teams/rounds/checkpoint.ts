@@ -57,7 +57,7 @@ export function recoverRounds(context: TeamContext): void {
         continue
       }
       void removeLeftovers(stored.outDir)
-      const known = Object.fromEntries(Object.entries(stored).filter(([, value]) => value !== null))
+      const known = Object.fromEntries(Object.entries(withOneDeliverable(stored)).filter(([, value]) => value !== null))
       const round = newRound(team, scope, { ...known, teamId: team.id, status: 'interrupted', stopped: false })
       for (const assignment of round.assignments) if (assignment.status === 'running') assignment.status = 'pending'
       context.rounds.set(team.id, round)
@@ -72,6 +72,12 @@ export function recoverRounds(context: TeamContext): void {
       log(`恢复中断轮失败: ${errorText(error)}`)
     }
   }
+}
+
+/** Earlier versions also kept the last deliverable's path by itself, and only that followed a moved folder. */
+function withOneDeliverable(stored: RoundCheckpoint & { _prevFinalFile?: string }): RoundCheckpoint {
+  const { _prevFinalFile: finalFile, ...round } = stored
+  return finalFile && round.prevHistory ? { ...round, prevHistory: { ...round.prevHistory, finalFile } } : round
 }
 
 const INTERRUPTED = '⚠️ 上次任务因中断未完成。回复「继续执行」可按已锁定契约从中断处继续；回复「新建」则重新开始。'

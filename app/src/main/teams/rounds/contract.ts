@@ -1,7 +1,5 @@
 /** One member writes a contract, the project manager reviews it, the user locks it, and all others must follow it. */
-import { join } from 'node:path'
 import type { TeamPolicy } from '../../../shared/teams'
-import { entriesIn } from '../../../system/lenient-files'
 import { inWords, readObject } from '../../../system/model-replies'
 import { nameKey } from '../../../system/paths'
 import { randomHex, truncate } from '../../../system/util'
@@ -63,7 +61,7 @@ export async function memberRunFirst(
     const isWritten = rejections === 0 && assignment.status === 'done'
     if (!isWritten) await runContractMember(context, round, assignment, round._contractFeedback, policy)
     if (assignment.status !== 'done') return giveUp(`前置契约产出失败（${assignment.status}），本轮停止。`)
-    const file = findContractFile(deliverable, assignment.artifacts, await filesIn(round.outDir))
+    const file = findContractFile(deliverable, assignment.artifacts)
     if (!file) return giveUp(notWrittenText(deliverable, name, assignment.artifacts))
 
     const { accept, feedback, cancel } = await reviewAndAsk(context, round, name, file)
@@ -135,19 +133,13 @@ async function runContractMember(
   showState(context, round)
 }
 
-async function filesIn(folder: string): Promise<TeamFile[]> {
-  const entries = await entriesIn(folder)
-  return entries.filter(entry => entry.isFile()).map(({ name }) => ({ name, path: join(folder, name) }))
-}
-
 /** By names alone: the round's folder is called after the goal, which may hold any of these words. */
-function findContractFile(wanted: string, own: readonly TeamFile[], inFolder: readonly TeamFile[]): string {
+function findContractFile(wanted: string, files: readonly TeamFile[]): string {
   const tests: ((name: string) => boolean)[] = [
     name => nameKey(name) === nameKey(wanted),
     name => name.includes(wanted) || /锁定|文案-定稿|\blocked\b/i.test(name),
     name => /\.(txt|md)$/i.test(name),
   ]
-  const files = [...own, ...inFolder]
   return tests.map(test => files.find(({ name }) => test(name))).find(Boolean)?.path ?? ''
 }
 

@@ -91,7 +91,6 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
       round.prevHistory = { ...previous, finalFile: null }
     }
     round._modifyNote = kind.instruction || round.userText
-    round._prevFinalFile = round.prevHistory?.finalFile ?? ''
     return false
   }
   round.status = 'done'

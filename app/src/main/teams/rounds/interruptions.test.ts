@@ -33,14 +33,14 @@ test('members without tools get the contract and what they build on as texts, an
   const [last] = team.askedOf('丙')
   expect(last!.text).toMatch(/【附件：大纲\.txt】[\s\S]*大纲：先总则，后分则。[\s\S]*【附件：乙\.md】[\s\S]*乙写的正文/)
   expect(last!.text).not.toMatch(/run_script|写盘|工具调用/)
-  expect(readFileSync(join(dirname(finalFile!), '丙.md'), 'utf8')).toBe(`${chapter('丙')}\n`)
+  expect(readFileSync(join(dirname(finalFile!), '丙', '丙.md'), 'utf8')).toBe(`${chapter('丙')}\n`)
   expect([status, readFileSync(finalFile!, 'utf8')]).toEqual(['done', `${chapter('乙')}\n\n${chapter('丙')}\n`])
 })
 
 async function postOffice() {
   const letters: string[] = []
   const server = createServer((request, response) => {
-    letters.push(request.url!)
+    if (request.method === 'POST') letters.push(request.url!)
     response.end('{}')
   }).listen(0, '127.0.0.1')
   onTestFinished(() => void server.close())
@@ -80,7 +80,7 @@ test('an interrupted round whose folder was renamed asks for it, and goes on the
   await team.say(GOAL)
   await team.hasAsked('乙')
   await team.restart()
-  const { folder } = team.askedOf('乙')[0]!
+  const folder = dirname(team.askedOf('乙')[0]!.folder)
   const now = join(dirname(folder), '归档')
   renameSync(folder, now)
   await expect(team.say('继续')).rejects.toMatchObject({
@@ -110,10 +110,10 @@ test('what is gone is done again when the user begins anew', async () => {
   await team.say(GOAL)
   await team.hasAsked('乙')
   await team.restart()
-  const { folder } = team.askedOf('乙')[0]!
+  const folder = dirname(team.askedOf('乙')[0]!.folder)
   renameSync(folder, `${folder} 旧`)
   await team.say('继续', { beginsAnew: true })
   expect(await team.ended()).toMatchObject({ status: 'done' })
   expect(team.askedOf('甲')).toHaveLength(2)
-  expect(readFileSync(join(folder, '甲.md'), 'utf8')).toBe('甲写的正文')
+  expect(readFileSync(join(folder, '甲', '甲.md'), 'utf8')).toBe('甲写的正文')
 })

@@ -61,6 +61,8 @@ export async function runWithRedos(
       if (end.status !== 'done' || round.stopped || assignment.contract || assignment.aborted) return end
       const { missing } = end
       if (!missing) return end
+      // What it has made counts, and the rest is told at the end.
+      if (assignment._isAskedAgain && assignment.artifacts.length > 0) return end
       if (assignment._isAskedAgain) {
         assignment.status = 'failed'
         reportFailure(context, round, assignment, `要求补交后仍没有交出：${missing}`)

@@ -5,8 +5,9 @@ import { truncate } from '../../../system/util'
 import { aftermathOf, noteText } from '../../tasks/step-notes'
 import { lastAnswer, safeGetTask, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { deliveredFiles, fileOf } from '../delivery/file-names'
-import { stillMissing } from '../delivery/missing-work'
+import { fileOf } from '../delivery/file-names'
+import { missingWork } from '../delivery/missing-work'
+import { changedInPlace, folderOf, noteFound, ownFiles } from '../delivery/own-files'
 import { isWork, writeAnswer } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
 import { memberRequest, namedFilesOf } from '../prompts/member'
@@ -41,6 +42,10 @@ export async function runMemberTask(
   assignment: TeamAssignment,
   policy: TeamPolicy,
 ): Promise<MemberEnd> {
+  await noteFound(
+    assignment,
+    [...dependencyFilesOf(round, assignment), round.prevHistory?.finalFile ?? ''].filter(Boolean),
+  )
   if (round.stopped || assignment.aborted) {
     assignment.status = 'stopped'
     return { status: 'stopped', error: '', missing: '' }
@@ -64,11 +69,8 @@ function startMemberTask(
   policy: TeamPolicy,
 ) {
   const team = teamOf(context, round)
-  const predecessors = predecessorsOf(round.assignments, assignment).flat()
-  const basics = [round._contractFile, round._pmFirstFile]
-  const dependencyFiles = [
-    ...new Set(predecessors.flatMap(({ artifacts }) => artifacts.map(({ path }) => path))),
-  ].filter(path => !basics.includes(path))
+  const folder = folderOf(round, assignment, memberName(team, member.id))
+  const dependencyFiles = dependencyFilesOf(round, assignment)
   const kbIds = context.deps.agents.get(member.agentId)?.kbIds
   const kbEnabled = team.policy.kbEnabled === true
   const hasKnowledge = kbEnabled && (kbIds?.length ?? 0) > 0
@@ -83,7 +85,7 @@ function startMemberTask(
       message: memberRequest(work),
       kbEnabled,
       kbIds,
-      outDir: round.outDir,
+      outDir: folder,
       attachments: [...round.attachments],
       continueTaskId: earlier,
     },
@@ -102,6 +104,13 @@ function startMemberTask(
   saveRound(context, round)
   registerAgentUse(context, round, member, started.id)
   return started
+}
+
+function dependencyFilesOf(round: TeamRound, assignment: TeamAssignment): string[] {
+  const predecessors = predecessorsOf(round.assignments, assignment).flat()
+  const basics = [round._contractFile, round._pmFirstFile]
+  const files = new Set(predecessors.flatMap(({ artifacts }) => artifacts.map(({ path }) => path)))
+  return [...files].filter(path => !basics.includes(path))
 }
 
 const DONE_TOKENS = 2000
@@ -142,13 +151,15 @@ async function takeResult(
   const last = task?.steps.at(-1)
   const resultText = lastAnswer(task?.steps ?? [])
   const isTextOnly = last?.isTextOnly === true
-  const files = await filesOf(round, assignment, task?.artifacts ?? [], {
+  const { files, unlisted } = await filesOf(round, assignment, task?.artifacts ?? [], {
     answer: isWork(resultText, isTextOnly) && (isTextOnly || !assignment.contract) ? resultText : '',
     author: memberName(teamOf(context, round), assignment.memberId),
   })
   const zeroToken = task?.steps.some(({ localExec }) => localExec) ?? false
-  Object.assign(assignment, { resultText, artifacts: files, unlistedFiles: task?.unlistedFiles ?? 0, tokens })
-  const missing = assignment.contract ? '' : await stillMissing(round, assignment)
+  Object.assign(assignment, { resultText, artifacts: files, unlistedFiles: unlisted, tokens })
+  // Who has changed the last deliverable where it is has handed in nothing else.
+  const hasWorked = assignment.contract || (await changedInPlace(assignment)).length > 0
+  const missing = hasWorked ? '' : missingWork(assignment)
   assignment.status = 'done'
   if (!missing && !assignment.pendingCorrection) saveRound(context, round)
   const meta = { taskId, files, tokens, zeroToken, generated: 'model' } as const
@@ -170,16 +181,16 @@ async function takeResult(
 async function filesOf(
   round: TeamRound,
   assignment: TeamAssignment,
-  made: readonly TeamFile[],
+  named: readonly TeamFile[],
   { answer, author }: { answer: string; author: string },
-): Promise<TeamFile[]> {
-  const files = await deliveredFiles(round, assignment, made)
-  const { answerFile, deliverables } = assignment
-  const others = files.filter(({ path }) => path !== answerFile || made.some(file => file.path === path))
-  if (others.length > 0 || !answer) return files
-  const file = await writeAnswer(round.outDir, answer, deliverables[0], `${author}.md`, answerFile)
+): ReturnType<typeof ownFiles> {
+  const own = await ownFiles(round, assignment, named)
+  const { answerFile, deliverables, folder = round.outDir } = assignment
+  const hasOthers = own.files.some(({ path }) => path !== answerFile)
+  if (hasOthers || !answer) return own
+  const file = await writeAnswer(folder, answer, deliverables[0], `${author}.md`, answerFile)
   assignment.answerFile = file.path
-  return [file]
+  return { files: [file], unlisted: 0 }
 }
 
 function deliverText(result: string, files: readonly TeamFile[], unlisted: number, zeroToken: boolean): string {

@@ -44,16 +44,18 @@ function lostFile({ assignments, _contractFile, _pmFirstFile }: TeamRound): stri
 
 function relocate(round: TeamRound, from: string, to: string): void {
   const moved = (path: string) => (isBelow(from, path) ? join(to, relative(from, path)) : path)
-  const { outDir, attachments, assignments, _contractFile, _pmFirstFile, _prevFinalFile } = round
+  const { outDir, attachments, assignments, prevHistory, _contractFile, _pmFirstFile, _earlierFile } = round
   Object.assign(round, {
     outDir: moved(outDir),
     attachments: attachments.map(file => ({ ...file, path: moved(file.path) })),
     _contractFile: _contractFile && moved(_contractFile),
     _pmFirstFile: _pmFirstFile && moved(_pmFirstFile),
-    _prevFinalFile: moved(_prevFinalFile),
+    _earlierFile: _earlierFile && moved(_earlierFile),
+    prevHistory: prevHistory?.finalFile ? { ...prevHistory, finalFile: moved(prevHistory.finalFile) } : prevHistory,
   } satisfies Partial<TeamRound>)
   for (const assignment of assignments) {
     assignment.artifacts = assignment.artifacts.map(({ path }) => fileOf(moved(path)))
+    if (assignment.folder) assignment.folder = moved(assignment.folder)
     if (assignment.answerFile) assignment.answerFile = moved(assignment.answerFile)
     if (assignment.prevArtifacts) assignment.prevArtifacts = assignment.prevArtifacts.map(moved)
   }

@@ -7,7 +7,7 @@ import { bilingual } from '../../../system/user-language'
 import { randomHex, truncate } from '../../../system/util'
 import { cleanContractFileName } from '../delivery/file-names'
 import { numberedLines, openQuestionsSection } from '../prompts/lines'
-import { memberName, type PlannedAssignment, type TeamPlan } from '../round'
+import { MAKES, type Makes, memberName, type PlannedAssignment, type TeamPlan } from '../round'
 
 /** A plan with one assignment may have it without a list. */
 const entriesIn = (reply: JsonObject): JsonObject[] => [reply.assignments].flat().filter(isRecord)
@@ -96,6 +96,12 @@ const fileNamesIn = (files: unknown): string[] =>
     }),
   )
 
+/** Models add what they mean by it. */
+const makesOf = ({ makes }: JsonObject): Makes | undefined => {
+  const said = inWords(makes).toLowerCase()
+  return MAKES.find(kind => new RegExp(`\\b${kind.replace(/s$/, '')}s?\\b`).test(said))
+}
+
 const readAssignment = (
   team: TeamRecord,
   entry: JsonObject,
@@ -105,6 +111,8 @@ const readAssignment = (
   id: `a_${randomHex(8)}_${position}`,
   memberId: resolveMember(team, entry.memberId),
   task: taskOf(entry),
+  ...(makesOf(entry) && { makes: makesOf(entry)! }),
+  ...(entry.changes !== undefined && entry.changes !== null && { changes: textsIn(entry.changes) }),
   dependsOn,
   deliverables: fileNamesIn(entry.deliverables),
   scope: inWords(entry.scope),

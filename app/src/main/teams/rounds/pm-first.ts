@@ -1,9 +1,10 @@
 /** A file that the project manager writes alone, and the user sees, before any member begins. */
+import { pathKey } from '../../../system/paths'
 import { bilingual } from '../../../system/user-language'
 import { truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
-import { ownFiles } from '../delivery/file-names'
+import { isNamedLike } from '../delivery/file-names'
 import { isWork, writeAnswer } from '../delivery/written-answer'
 import { labelled, lines } from '../prompts/lines'
 import { pmFirstRequest } from '../prompts/planning'
@@ -28,8 +29,11 @@ export async function pmRunFirst(
     attachments: round.attachments,
     json: false,
   })
+  const given = round.attachments.map(({ path }) => pathKey(path))
+  const made = files.filter(({ path }) => !given.includes(pathKey(path)))
   const file =
-    ownFiles(round, [deliverable], files)[0] ??
+    made.find(({ name }) => isNamedLike([deliverable], name)) ??
+    made[0] ??
     (isWork(text, isTextOnly)
       ? await writeAnswer(round.outDir, text, deliverable, bilingual('前置成果.md', 'First-result.md'))
       : undefined)

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools } from '../../../../test/support/model-server'
 import { type Asked, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
@@ -60,8 +60,9 @@ test('what comes first is confirmed first, and reaches every later member', asyn
   expect(team.askedOf('乙')).toEqual([])
   await team.decide(true, '蓝色的')
   expect(await team.ended()).toMatchObject({ status: 'done', memberCount: 3 })
-  for (const { text, folder } of [...team.askedOf('乙'), ...team.askedOf('丙')]) {
-    expect(text).toContain(`禁止自行发挥）】${join(folder, '大纲.txt')}\n【契约审核调整意见】蓝色的`)
+  const folder = dirname(team.askedOf('甲')[0]!.folder)
+  for (const { text } of [...team.askedOf('乙'), ...team.askedOf('丙')]) {
+    expect(text).toContain(`禁止自行发挥）】${join(folder, '甲', '大纲.txt')}\n【契约审核调整意见】蓝色的`)
     expect(text).toContain(`${join(folder, '框架草稿.md')}\n【前置成果调整意见】加一节总则`)
     expect(text).toContain('【用户确认时的补充答复】三页')
     expect(existsSync(join(folder, '框架草稿.md'))).toBe(true)
@@ -159,7 +160,7 @@ test('after a quit, what was done stays done; a plan that was sent back is not r
 })
 
 test('an interrupted round is kept while a model that it still needs waits for the backend', async () => {
-  const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: ({ turn }) => (turn ? ['写好了'] : STALLS) })
+  const team = await teamAtWork({ plan: planOf('甲 乙<甲'), 乙: ({ turn }) => (turn ? ['乙写的正文'] : STALLS) })
   await team.say(GOAL)
   await team.hasAsked('乙')
   await team.restart()
@@ -190,14 +191,14 @@ test('a kill right after a stop leaves the round its one row, and its folder not
   const team = await teamAtWork({ plan: planOf('甲'), 甲: STALLS })
   await team.say(GOAL)
   await team.hasAsked('甲')
-  const { folder } = team.askedOf('甲')[0]!
+  const folder = dirname(team.askedOf('甲')[0]!.folder)
   for (const name of ['_dsh_merge_docx.py', '说明.docx.77.1790000000000.tmp', '甲.tmp'])
     writeFileSync(join(folder, name), '')
   team.services().teams.stopRound(team.id)
   const restarted = team.afterKill()
   expect(restarted.get(team.id)).toMatchObject({ round: null, history: [{ status: 'stopped', userText: GOAL }] })
   expect(restarted.history(team.id).at(-1)?.text).toBe('本轮已由用户手动停止')
-  await expect.poll(() => readdirSync(folder)).toEqual(['甲.tmp'])
+  await expect.poll(() => readdirSync(folder)).toEqual(['甲', '甲.tmp'])
 
   // A row that the user has removed doesn't come back.
   team.services().teams.removeRound(team.id, (await team.ended()).id)

@@ -3,6 +3,7 @@ import type { TeamPolicy } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import { flushLog } from '../chat-logs'
 import type { TeamContext } from '../context'
+import { keepEarlier } from '../delivery/changed-delivery'
 import { cleanupProcessFiles, postDeliverCheck } from '../delivery/clean-up'
 import { pmMergeFinal } from '../delivery/final-merge'
 import { detMergeFinal } from '../delivery/word-merge'
@@ -19,6 +20,7 @@ import { runAssignmentsScheduled } from './scheduler'
 
 /** Leaves the round in the status that it ends with. */
 export async function executePlan(context: TeamContext, round: TeamRound, plan: TeamPlan, policy: TeamPolicy) {
+  await keepEarlier(round)
   if (plan.pmFirst?.task && !round._pmFirstFile && !(await pmRunFirst(context, round, plan.pmFirst))) {
     return endStopped(context, round, '前置成果未通过确认，本轮已停止（未派发主业务Agent）。')
   }

@@ -8,7 +8,7 @@ import { teamAtWork } from '../../../../test/support/team-round'
 const GOAL = '编制投标文件，分三章'
 
 test('after a restart, a question about the progress gives nothing up, and "新建" begins the old goal anew', async () => {
-  const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写好了'] : STALLS) })
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写下的正文'] : STALLS) })
   await team.say(GOAL)
   await team.hasAsked('甲')
   await team.restart()
@@ -28,7 +28,7 @@ test('after a restart, a question about the progress gives nothing up, and "新�
 })
 
 test('in doubt the user is asked before a round is given up, and what was said goes along', async () => {
-  const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写好了'] : STALLS) })
+  const team = await teamAtWork({ plan: planOf('甲'), 甲: ({ turn }) => (turn ? ['写下的正文'] : STALLS) })
   await team.say(GOAL)
   await team.hasAsked('甲')
   await team.restart()
@@ -106,6 +106,7 @@ test.each([false, true])(
     const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
     const team = await teamAtWork({
       plan: planOf('甲'),
+      甲: ({ turn }) => saves('甲.md', turn === 0 ? '白色的封面' : '蓝色的封面'),
       merge: async ({ turn }) => {
         if (turn === 0) await isReleased
         return json({ mergedDoc: '正文', verdict: 'delivered' })
@@ -129,7 +130,7 @@ test.each(['继续润色并重新排版', '继续'])('after a stop, "%s" goes on
   await team.hasAsked('乙')
   await team.say('停止')
   await team.ended()
-  team.answers.乙 = ['写好了']
+  team.answers.乙 = ['写下的正文']
   await team.say(words)
   expect(await team.ended(2)).toMatchObject({ status: 'done' })
   expect(team.askedOf('plan')[1]!.text).toMatch(/【上一轮被中途停止】其任务是：编制投标文件/)
@@ -207,7 +208,7 @@ test('a goal in another project begins anew, and no model reads the first projec
   await expect(team.say('金额改成五百万')).rejects.toThrow('另一个项目')
   await team.say('停止')
   await team.ended(3)
-  team.answers.甲 = ['写好了']
+  team.answers.甲 = ['写下的正文']
   expect(await team.run('补充证据目录')).toMatchObject({ finalFile: first.finalFile })
   expect(existsSync(first.finalFile!)).toBe(true)
 })
@@ -246,7 +247,7 @@ test('an interrupted round takes no request of another project', async () => {
   projects.create({ baseDir: team.folder, name: '另一位客户' })
   await team.say('补充答辩意见')
   expect(team.chat()).toContain('这条要求不会并入那里')
-  team.answers.甲 = ['写好了']
+  team.answers.甲 = ['写下的正文']
   await team.say('继续执行')
   expect(await team.ended()).toMatchObject({ userText: '写起诉状', outDir: expect.not.stringContaining('另一位客户') })
 })
@@ -268,7 +269,7 @@ test('a correction that is still being judged when the last member ends holds th
     plan: planOf('甲'),
     甲: async ({ turn }) => {
       if (turn === 0) await isReleased
-      return ['写好了']
+      return ['写下的正文']
     },
     adjust: async () => {
       await isJudged
@@ -280,7 +281,7 @@ test('a correction that is still being judged when the last member ends holds th
   await team.say('甲改用表格')
   await team.hasAsked('adjust')
   release()
-  await expect.poll(team.chat).toContain('成果汇报：写好了')
+  await expect.poll(team.chat).toContain('成果汇报：写下的正文')
   judge()
   expect(await team.ended()).toMatchObject({ status: 'done' })
   expect(team.askedOf('甲')[1]!.text).toContain('改用表格')

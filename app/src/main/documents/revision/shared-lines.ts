@@ -1,0 +1,55 @@
+/** How much two texts have in common, line by line. Quick enough for whole books. */
+import { likeness, type Spoken, spokenOf, withoutNumber } from './lines'
+
+/** Only what is said counts: no marks, no blanks, no widths of signs and no numbers of chapters. */
+const spokenLines = (text: string): string[] =>
+  text
+    .split('\n')
+    .map(line =>
+      withoutNumber(line.replace(/^[#*>\s]+/, ''))
+        .normalize('NFKC')
+        .toLowerCase()
+        .replace(/[^\p{L}\p{N}]+/gu, ''),
+    )
+    .filter(Boolean)
+
+/** From 0 to 1: how much of a text stands in another, each line as often as there. */
+export function shareOfLines(text: string, other: string): number {
+  const counts = new Map<string, number>()
+  for (const line of spokenLines(other)) counts.set(line, (counts.get(line) ?? 0) + 1)
+  let [all, found] = [0, 0]
+  for (const line of spokenLines(text)) {
+    const left = counts.get(line) ?? 0
+    all += line.length
+    if (left > 0) found += line.length
+    counts.set(line, left - 1)
+  }
+  return found / Math.max(1, all)
+}
+
+/** Whether another text is the same one gone over, and not one that was written after the same form. */
+export function holdsVersionOf(text: string, other: string): boolean {
+  const [title = ''] = spokenLines(text)
+  return spokenLines(other).includes(title) && shareOfLines(text, other) >= 0.5
+}
+
+/** What a careful hand changes in a line that it only corrects. */
+const CORRECTED = 0.85
+
+/** Whether a text has every line of others, almost word by word and with all figures, one text after the other. */
+export function holdsAllOf(texts: readonly string[], whole: string): boolean {
+  const lines = whole.split('\n').map(text => spokenOf({ text, level: 0 }))
+  const all = spokenLines(whole).join('')
+  const isHere = (line: Spoken) =>
+    all.includes(spokenLines(line.exact).join('')) ||
+    lines.some(
+      other =>
+        likeness(line, other) >= CORRECTED &&
+        (line.words.match(/\d{2,}/g) ?? []).every(figure => other.words.includes(figure)),
+    )
+  const places = texts.map(text => all.indexOf(spokenLines(text)[0] ?? ''))
+  return (
+    texts.every(text => text.split('\n').every(line => isHere(spokenOf({ text: line, level: 0 })))) &&
+    places.every((place, index) => index === 0 || place < 0 || place >= places[index - 1]!)
+  )
+}

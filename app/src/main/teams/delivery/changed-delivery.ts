@@ -1,0 +1,165 @@
+/**
+ * The last deliverable with what this round changes in it. Members have changed it where it is, or hand in a part, a whole
+ * text or a whole file: these are compared with it, and only what differs gets in. Its version from before stays.
+ */
+import { createReadStream } from 'node:fs'
+import { copyFile, readFile, rm } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import type { StepNote } from '../../../shared/tasks'
+import { freeFilePath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
+import { decodeText } from '../../../system/util'
+import { replaceFileLater, writeWholeFile } from '../../../system/whole-files'
+import { changeWordFile } from '../../documents/changed-word-file'
+import { forExcel, isCsv } from '../../documents/csv-file'
+import { fileFingerprint } from '../../documents/file-fingerprint'
+import { joinWordFiles } from '../../documents/joined-word-file'
+import { isEditedCopy, lossOf } from '../../documents/loss'
+import { type Changed, changedText } from '../../documents/revision'
+import { isDocx, isFileLocked } from '../../tasks/word-files'
+import type { TeamContext } from '../context'
+import type { TeamAssignment, TeamRound } from '../round'
+import { systemSays } from '../round-chat'
+import { teamOf } from '../round-home'
+import { type Chapter, chapterIn, type Work } from './chapters'
+import { copyTo, doubtsOn, markdownFor, versionOf, type WrittenDocument, wordFileOf } from './document'
+import { earlierVersion, stemOf, targetDocName, wantsDocx } from './file-names'
+
+export interface ChangedDelivery extends WrittenDocument {
+  isChanged: boolean
+  /** Whose work has changed nothing, though it was to. */
+  idle: string[]
+}
+
+const PLAIN = /\.(?:md|markdown|txt|csv)$/i
+
+/** The last deliverable, or nothing where there is none. One that has gone since the round began is there as it was. */
+export async function previousFile(round: TeamRound): Promise<string> {
+  const { prevHistory, outDir, _earlierFile } = round
+  const path = prevHistory?.finalFile
+  if (!path || (await statOf(path))) return path ?? ''
+  if (!prevHistory || !(await statOf(_earlierFile))) return ''
+  const restored = await copyTo(_earlierFile, join(outDir, basename(path)))
+  round.prevHistory = { ...prevHistory, finalFile: restored }
+  return restored
+}
+
+/** Before any member can change it. */
+export async function keepEarlier(round: TeamRound): Promise<void> {
+  const path = await previousFile(round)
+  if (!path || (await statOf(round._earlierFile))) return
+  round._earlierFile = await copyTo(path, join(round.outDir, stemOf(path) + earlierVersion() + extname(path)))
+}
+
+/** What nobody has reviewed replaces nothing, and is always a Word file. */
+export async function changeDelivery(
+  context: TeamContext,
+  round: TeamRound,
+  works: readonly Work[],
+  previous: string,
+  { isFallback = false } = {},
+): Promise<ChangedDelivery> {
+  await keepEarlier(round)
+  const changing = works.filter(({ assignment }) => changesDocument(assignment))
+  const documents = changing.flatMap(work => work.documents)
+  const isTouched = !(await isSame(previous, round._earlierFile))
+  const path = await placeFor(context, round, previous, documents, isFallback)
+  const isOtherForm = extname(path).toLowerCase() !== extname(previous).toLowerCase()
+  const notes: StepNote[] = []
+  const effective = new Set<Work>()
+  for (const work of changing) {
+    const wish = wishOf(round, work.assignment)
+    for (const document of work.documents) {
+      const outcome = await change(path, document, wish, round._earlierFile)
+      if (outcome && outcome.changes > 0) effective.add(work)
+      if (outcome) notes.push(...doubtsOn(path, outcome))
+    }
+    // A workbook can only be taken as it is.
+    const version = isChangeable(path) ? undefined : work.others.find(({ name }) => extname(name) === extname(path))
+    if (!version || (await isSame(version.path, path))) continue
+    await replaceFileLater(path, createReadStream(version.path))
+    effective.add(work)
+  }
+  const isChanged = effective.size > 0 || isTouched || isOtherForm
+  if (!isChanged && path !== previous) await rm(path, { force: true })
+  await forgetEarlier(round, previous)
+  const hasLost = round._earlierFile && (await lossOf(round._earlierFile, previous, wishOf(round))) === 'more'
+  if (hasLost && (isTouched || !isChangeable(path))) notes.push({ kind: 'lacking', paths: [round._earlierFile] })
+  return {
+    path: isChanged ? path : previous,
+    isChanged,
+    idle: isTouched || isOtherForm ? [] : changing.filter(work => !effective.has(work)).map(({ author }) => author),
+    notes,
+  }
+}
+
+export const changesDocument = ({ makes }: TeamAssignment): boolean => makes !== 'remarks' && makes !== 'apart'
+
+const isChangeable = (path: string): boolean => isDocx(path) || PLAIN.test(path)
+
+/** What the user wants changed, and where. Who changes nothing only adds something. */
+const wishOf = (round: TeamRound, { changes }: Partial<TeamAssignment> = {}): string =>
+  [changes?.length === 0 ? '补充：' : '', round._modifyNote, round.userText, ...(changes ?? [])].join('\n')
+
+const isSame = async (one: string, other: string): Promise<boolean> => {
+  const [first, second] = [await fileFingerprint(one), await fileFingerprint(other)]
+  return first.size === second.size && first.hash === second.hash
+}
+
+/** Where the changed document is to be, with the last one in it already. */
+async function placeFor(
+  context: TeamContext,
+  round: TeamRound,
+  previous: string,
+  documents: readonly Chapter[],
+  isFallback: boolean,
+): Promise<string> {
+  const isWordWanted = isFallback || wantsDocx(round.userText) || documents.some(({ isWord }) => isWord)
+  const isText = !isDocx(previous) && (PLAIN.test(previous) || /\.doc$/i.test(previous))
+  if (isText && isWordWanted && (documents.length > 0 || isFallback)) {
+    const path = await freeFilePath(join(round.outDir, targetDocName(round.userText, teamOf(context, round).name)))
+    const [text] = await chapterIn('', previous)
+    if (text) await joinWordFiles([await wordFileOf(path, text)], path)
+    return path
+  }
+  const isHeld = !isFallback && (await isFileLocked(previous))
+  if (!isHeld && !isFallback) return previous
+  const path = await freeFilePath(isHeld ? previous : join(round.outDir, basename(previous)))
+  await copyFile(previous, path)
+  if (isHeld) {
+    const notice = `⚠️《${basename(previous)}》正被其它程序（如 Word 或 WPS）打开，无法替换，新版本已另存为《${basename(path)}》。`
+    systemSays(context, round, notice)
+  }
+  return path
+}
+
+/** Nothing for a file that no text can change. */
+async function change(
+  path: string,
+  document: Chapter,
+  wish: string,
+  earlier: string,
+): Promise<Omit<Changed, 'content'> | undefined> {
+  if (isDocx(path)) {
+    const version = await versionOf(path, document)
+    // Its looks may be the whole change.
+    if ('file' in version && (await isSame(path, earlier)) && (await isEditedCopy(earlier, version.file, wish))) {
+      const isOther = !(await isSame(path, version.file))
+      if (isOther) await replaceFileLater(path, createReadStream(version.file))
+      return { changes: isOther ? 1 : 0, unplaced: [], kept: [], known: 1 }
+    }
+    return changeWordFile({ file: path, version, wish }, path)
+  }
+  if (!PLAIN.test(path)) return undefined
+  const text = decodeText(await readFile(path))
+  const { content, ...outcome } = changedText(text, markdownFor(path, document), wish, isCsv(path))
+  if (content !== text) await writeWholeFile(path, isCsv(path) ? forExcel(content) : content)
+  return outcome
+}
+
+/** The copy of a file that nobody has changed is nobody's. */
+async function forgetEarlier(round: TeamRound, previous: string): Promise<void> {
+  if (!(await isSame(previous, round._earlierFile))) return
+  await rm(round._earlierFile, { force: true })
+  round._earlierFile = ''
+}

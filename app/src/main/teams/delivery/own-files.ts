@@ -1,0 +1,86 @@
+/**
+ * Whose a file is. Each assignment has a folder of its own below the round's, and what lies there is its work, whoever has
+ * written it, whenever, and under whatever name.
+ */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { freeFolderPath } from '../../../system/free-names'
+import { statOf } from '../../../system/lenient-files'
+import { isBelow, pathKey, samePath } from '../../../system/paths'
+import { cutWhole } from '../../../system/util'
+import { walkFiles } from '../../tasks/folder-walk'
+import type { TeamAssignment, TeamFile, TeamRound } from '../round'
+import { fileOf, isDraft, isNamedLike, safeFileName, uniqueFiles } from './file-names'
+
+const LONGEST_NAME = 20
+const MOST_FILES = 400
+const WALK = { maxDepth: 4, skip: ['node_modules', '.git', '__pycache__', '.venv', 'venv'], followLinks: false }
+
+/** Made when the assignment begins. One that an earlier version has begun stays where it is. */
+export function folderOf(round: TeamRound, assignment: TeamAssignment, member: string): string {
+  const hasBegun = assignment.attempts > 0 && assignment.taskId !== null
+  const name = cutWhole(safeFileName(member), LONGEST_NAME).replace(/[. ]+$/, '') || assignment.id
+  assignment.folder ??= hasBegun ? round.outDir : freeFolderPath(join(round.outDir, name))
+  mkdirSync(assignment.folder, { recursive: true })
+  return assignment.folder
+}
+
+/** Nothing for one that an earlier version has begun. */
+const ownFolder = ({ outDir }: TeamRound, { folder }: TeamAssignment): string | undefined =>
+  folder && !samePath(folder, outDir) ? folder : undefined
+
+/**
+ * An assignment's own files, first those that it was to deliver, and how many more there are. `named` are those that its
+ * task knows of: scripts may also have written into the round's folder.
+ */
+export async function ownFiles(
+  round: TeamRound,
+  assignment: TeamAssignment,
+  named: readonly TeamFile[],
+): Promise<{ files: TeamFile[]; unlisted: number }> {
+  const { deliverables } = assignment
+  const folder = ownFolder(round, assignment)
+  const inFolder = folder ? await walkFiles(folder, WALK) : []
+  const found = inFolder.map(({ path }) => path).sort((one, other) => one.localeCompare(other, 'zh', { numeric: true }))
+  const taken = takenFiles(round, assignment)
+  const beside = named.filter(({ path }) => isBelow(round.outDir, path) && !taken(path))
+  const files = uniqueFiles([...found.map(fileOf), ...beside])
+  const isPromised = ({ name }: TeamFile) => isNamedLike(deliverables, name)
+  const results = files.filter(file => isPromised(file) || !isDraft(file.name))
+  const listed = results.length > 0 ? results : files
+  const ordered = [...listed.filter(isPromised), ...listed.filter(file => !isPromised(file))]
+  return { files: ordered.slice(0, MOST_FILES), unlisted: Math.max(0, ordered.length - MOST_FILES) }
+}
+
+/** Whether a file in the round's folder is known as somebody else's. */
+function takenFiles(round: TeamRound, assignment: TeamAssignment): (path: string) => boolean {
+  const others = round.assignments.filter(other => other !== assignment)
+  const known = new Set(
+    [
+      ...round.attachments.map(({ path }) => path),
+      ...others.flatMap(({ artifacts }) => artifacts.map(({ path }) => path)),
+      ...(assignment.contract ? [] : [round._contractFile]),
+      round._pmFirstFile,
+      round._earlierFile,
+      round.prevHistory?.finalFile,
+    ].flatMap(path => (path ? pathKey(path) : [])),
+  )
+  const folders = others.flatMap(other => ownFolder(round, other) ?? [])
+  return path => known.has(pathKey(path)) || folders.some(folder => isBelow(folder, path))
+}
+
+/** Before it begins: which files it may change where they are, such as the last deliverable. */
+export async function noteFound(assignment: TeamAssignment, paths: readonly string[]): Promise<void> {
+  assignment.found ??= Object.fromEntries(await Promise.all(paths.map(async path => [path, await stateOf(path)])))
+}
+
+/** Those of them that aren't as they were. */
+export async function changedInPlace({ found = {} }: TeamAssignment): Promise<string[]> {
+  const now = await Promise.all(Object.keys(found).map(async path => ({ path, state: await stateOf(path) })))
+  return now.flatMap(({ path, state }) => (state !== '' && state !== found[path] ? path : []))
+}
+
+async function stateOf(path: string): Promise<string> {
+  const found = await statOf(path)
+  return found ? `${found.size}|${Math.round(found.mtimeMs)}` : ''
+}
