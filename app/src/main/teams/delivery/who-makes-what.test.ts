@@ -1,0 +1,116 @@
+/** The plan says what each member makes, and that decides what becomes of it: whole rounds, compared word by word. */
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { type Answer, type Asked, json, planOf, STALLS, saves } from '../../../../test/support/team-models'
+import { teamAtWork } from '../../../../test/support/team-round'
+import { paragraphsOf, withDocx, writeDocx } from '../../../../test/support/word'
+
+const CHAPTERS: Record<string, string[]> = {
+  甲: ['第一章 工程概况', '本工程位于滨江路 18 号，总建筑面积 36200 平方米。', '合同工期为 540 天。'],
+  乙: ['第二章 风险评估', '基坑开挖深度 9.6 米，属于危险性较大的分部分项工程。', '汛期水位每天观测两次。'],
+  丙: ['第三章 报价', 'QW-100 水泵的单价为 4200 元，共 12 台。', '付款分三期，首期为合同价的 30%。'],
+  丁: ['第四章 施工部署', '现场分为三个施工段，依次流水作业。', '塔吊设在二段东侧。'],
+}
+const markdownOf = (name: string): string => `# ${CHAPTERS[name]!.join('\n\n')}\n`
+const BOOK = Object.values(CHAPTERS).flat()
+
+const writesWord = ({ who, folder }: Asked) => {
+  writeDocx(join(folder, `${who}.docx`), CHAPTERS[who]!)
+  return ['已完成']
+}
+const writesMarkdown = ({ who }: Asked) => saves(`${who}.md`, markdownOf(who))
+
+test('a kill in the middle loses no chapter, and the plan’s order stays, whoever ends first and by whatever means', async () => {
+  const team = await teamAtWork(
+    {
+      // "形成第二章 风险评估" is a chapter, and a file may have any name.
+      plan: planOf(
+        '甲 乙<甲 丙 丁',
+        {},
+        { 乙: { task: '核对资料，形成第二章 风险评估', deliverables: ['风险评估.docx'] } },
+      ),
+      甲: asked => (asked.turn === 0 ? STALLS : writesWord(asked)),
+      乙: writesWord,
+      丙: writesMarkdown,
+      丁: [markdownOf('丁')],
+    },
+    { maxParallel: 4 },
+  )
+  const { agents } = team.services()
+  agents.save({ ...agents.list().find(({ name }) => name === '丁')!, skillIds: [] })
+  await team.say('编制一份施工资料')
+  await expect.poll(team.chat).toMatch(/成果汇报[\s\S]*成果汇报/)
+  await team.restart()
+  await team.say('继续')
+  const { status, finalFile } = await team.ended()
+  expect([status, paragraphsOf(finalFile!).filter(Boolean)]).toEqual(['done', BOOK])
+  expect([...'甲乙丙丁'].map(name => team.askedOf(name).length)).toEqual([2, 1, 1, 1])
+  expect(team.chat()).toContain('✅ 总体任务完成')
+})
+
+test('a proofreader who rewords titles makes the book once', async () => {
+  const reworded = BOOK.map(line => line.replace(/^第(.)章 (.*)$/, '第$1章 项目$2说明').replace('两次', '2 次'))
+  const team = await teamAtWork({
+    plan: planOf('甲 乙 丙 丁<甲乙丙', {}, { 丁: { task: '通读全书', makes: 'whole', deliverables: ['全书.docx'] } }),
+    other: writesWord,
+    丁: ({ folder }) => {
+      writeDocx(join(folder, '校对后.docx'), reworded.slice(0, 9))
+      return ['校对完成']
+    },
+  })
+  const { finalFile } = await team.run('编制一份施工资料')
+  expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual(reworded.slice(0, 9))
+})
+
+const BEFORE = '4200 元'
+const AFTER = '4600 元'
+const changed = (lines: readonly string[]): string[] => lines.map(line => line.replace(BEFORE, AFTER))
+const EDIT = `
+source, target = args
+for p in d.paragraphs:
+    for r in p.runs: r.text = r.text.replace('4200', '4600')
+d.save(target)`
+
+const edits: Record<string, (file: string) => Answer> = {
+  'in its place': file => () => {
+    withDocx(file, EDIT, file, file)
+    return ['已修改并保存']
+  },
+  'in a copy':
+    file =>
+    ({ folder }) => {
+      withDocx(file, EDIT, file, join(folder, '改后.docx'))
+      return ['已修改并保存']
+    },
+  'in a file that it has written anew':
+    () =>
+    ({ folder }) => {
+      writeDocx(join(folder, '丙.docx'), changed(BOOK))
+      return ['已修改并保存']
+    },
+  'in the one chapter': () => () => saves('丙.md', markdownOf('丙').replace(BEFORE, AFTER)),
+  'in an answer': () => () => [changed(CHAPTERS.丙!).join('\n')],
+}
+
+test.each(Object.entries(edits))('one clause is changed %s, and all else stays', async (_how, edit) => {
+  const team = await teamAtWork({ plan: planOf('甲 乙 丙 丁'), other: writesWord })
+  const { finalFile } = await team.run('编制一份施工资料')
+  const first = readFileSync(finalFile!)
+  Object.assign(team.answers, {
+    classify: json({ type: 'modify', instruction: 'QW-100 的单价改为 4600 元' }),
+    plan: planOf('丙', {}, { 丙: { changes: ['第三章'] } }),
+    丙: edit(finalFile!),
+  })
+  const row = await team.run('把 QW-100 的单价更新为 4600')
+  expect(row).toMatchObject({ status: 'done', finalFile })
+  expect(paragraphsOf(finalFile!).filter(Boolean)).toEqual(changed(BOOK))
+  expect(readFileSync(join(row.outDir!, `${basename(finalFile!, '.docx')}（上一版）.docx`))).toEqual(first)
+  expect(team.askedOf('丙')).toHaveLength(2)
+  expect(team.chat()).not.toContain('❌')
+
+  // Nobody is told that it was done again.
+  team.answers.丙 = ['已修改并保存']
+  expect(await team.run('把付款改成两期')).toMatchObject({ status: 'failed', finalFile })
+  expect(team.chat()).toContain(`上一轮的交付文件保持不变：${finalFile}`)
+})
