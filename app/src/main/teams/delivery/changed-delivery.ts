@@ -10,12 +10,12 @@ import { freeFilePath } from '../../../system/free-names'
 import { statOf } from '../../../system/lenient-files'
 import { decodeText } from '../../../system/util'
 import { replaceFileLater, writeWholeFile } from '../../../system/whole-files'
-import { changeWordFile } from '../../documents/changed-word-file'
+import { changeText, changeWordFile } from '../../documents/changed-document'
 import { forExcel, isCsv } from '../../documents/csv-file'
 import { fileFingerprint } from '../../documents/file-fingerprint'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { isEditedCopy, lossOf } from '../../documents/loss'
-import { type Changed, changedText } from '../../documents/revision'
+import type { Changed } from '../../documents/revision'
 import { isDocx, isFileLocked } from '../../tasks/word-files'
 import type { TeamContext } from '../context'
 import type { TeamAssignment, TeamRound } from '../round'
@@ -152,7 +152,8 @@ async function change(
   }
   if (!PLAIN.test(path)) return undefined
   const text = decodeText(await readFile(path))
-  const { content, ...outcome } = changedText(text, markdownFor(path, document), wish, isCsv(path))
+  const version = markdownFor(path, document)
+  const { content, ...outcome } = await changeText({ text, version, wish, isCsv: isCsv(path) })
   if (content !== text) await writeWholeFile(path, isCsv(path) ? forExcel(content) : content)
   return outcome
 }

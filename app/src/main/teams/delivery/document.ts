@@ -7,10 +7,10 @@ import { freeFilePath } from '../../../system/free-names'
 import { samePath } from '../../../system/paths'
 import { errorText } from '../../../system/util'
 import { writeWholeFile } from '../../../system/whole-files'
-import { changeWordFile } from '../../documents/changed-document'
+import { changeText, changeWordFile } from '../../documents/changed-document'
 import { joinWordFiles } from '../../documents/joined-word-file'
 import { withBars } from '../../documents/markdown-table'
-import { type Changed, changedText } from '../../documents/revision'
+import type { Changed } from '../../documents/revision'
 import type { TeamContext } from '../context'
 import type { TeamRound } from '../round'
 import { teamOf } from '../round-home'
@@ -45,20 +45,19 @@ export async function writeDocument(
   }
   const path = await freeFilePath(join(outDir, newName))
   const markdown = () => `${chapters.map(chapter => markdownFor(path, chapter).trim()).join('\n\n')}\n`
+  const notes: StepNote[] = []
   if (!isWord) {
-    const changed = versions.reduce(
-      ({ text, notes }, version) => {
-        const { content, ...outcome } = changedText(text, markdownFor(path, version), '')
-        return { text: content, notes: [...notes, ...doubtsOn(path, outcome)] }
-      },
-      { text: markdown(), notes: [] as StepNote[] },
-    )
-    await writeWholeFile(path, changed.text)
-    return { path, notes: changed.notes }
+    let text = markdown()
+    for (const version of versions) {
+      const { content, ...outcome } = await changeText({ text, version: markdownFor(path, version), wish: '' })
+      notes.push(...doubtsOn(path, outcome))
+      text = content
+    }
+    await writeWholeFile(path, text)
+    return { path, notes }
   }
   try {
     await joinWordFiles(await Promise.all(chapters.map(chapter => wordFileOf(path, chapter))), path)
-    const notes: StepNote[] = []
     for (const version of versions) {
       const outcome = await changeWordFile({ file: path, version: await versionOf(path, version), wish: '' }, path)
       notes.push(...doubtsOn(path, outcome))

@@ -6,7 +6,7 @@ import type { TeamAssignment } from '../round'
 /** Words are matched too, so that each is read once. */
 const FILE_NAME =
   /[\p{L}\p{N}_\-（）()+·]+(?:\.(?:docx?|md|txt|pdf|xlsx?|csv|pptx?|png|jpe?g|svg|html?|mp[34]|wav|zip)(?![\p{L}\p{N}]))?/giu
-const PICTURE_OR_LINK = /!?\[[^\]]*\]\([^)]*\)|https?:\/\/\S+/g
+const PICTURE_OR_LINK = /!?\[[^[\]\n]*\]\([^()\n]*\)|https?:\/\/\S+/g
 const CLAIM =
   /已经?(?:全部)?(?:完成|生成|保存|写|编|做|交付|提交)|(?:写|做|编|弄)(?:好|完)了|请查收|\b(?:done|saved|finished|completed)\b/i
 /** What a member has worked with is no result, unless it was to write a program. */

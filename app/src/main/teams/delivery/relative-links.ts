@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { percentDecoded } from '../../../system/util'
 
-const LINK = /(\]\(\s*<?|<img\b[^>]*?\bsrc=["'])([^\s)<>"']+)/gi
+const LINK = /(\]\(\s*<?|<img\b[^<>]*\bsrc=["'])([^\s)<>"']+)/gi
 
 export function withLinksFrom(text: string, file: string | undefined, target: string): string {
   const [from, to] = [dirname(file ?? target), dirname(target)]
