@@ -118,6 +118,8 @@ export type ToolInvokeResult = {
   /** What is to be known about a result that isn't what was asked for. */
   note?: string
   error?: string
+  /** It has failed, and the other side may have done it all the same. */
+  mayBeDone?: true
   /** Of every call that wasn't refused. */
   tool?: string
   toolId?: string

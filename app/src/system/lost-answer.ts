@@ -9,11 +9,15 @@ const WARNING = '。请求已经发出，对方可能已经执行了这次操作
 
 export const changesSomething = (method: string): boolean => !CHANGES_NOTHING.includes(method.toUpperCase())
 
-export const afterSending = (method: string, reason: string): string =>
-  changesSomething(method) ? reason + WARNING : reason
+/** What a failed call answers. */
+interface LostAnswer {
+  error: string
+  /** The operation may have been carried out all the same. */
+  mayBeDone?: true
+}
 
-/** Whether an operation that has failed may have been carried out, as far as its failure says. */
-export const mayBeDone = (failure: string): boolean => failure.includes(WARNING)
+export const afterSending = (method: string, reason: string): LostAnswer =>
+  changesSomething(method) ? { error: reason + WARNING, mayBeDone: true } : { error: reason }
 
 export const isLostBehind = (status: number): boolean => LOST_BEHIND.includes(status)
 

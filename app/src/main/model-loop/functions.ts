@@ -132,7 +132,9 @@ function runScript(context: ToolContext, place: Workplace): StepFunction {
     async run(args) {
       const { wasEnded, ...result } = await execRunScript(context, { ...place, args })
       const isOpen = wasEnded && typeof args.script === 'string' && scriptSends(args.script)
-      return isOpen ? { ...result, message: afterSending('run', result.message) } : result
+      if (!isOpen) return result
+      const { error: message, mayBeDone } = afterSending('run', result.message)
+      return { ...result, message, mayBeDone }
     },
   }
 }

@@ -59,6 +59,8 @@ export interface CallResult {
   error?: string
   /** The step's document wasn't written, because somebody else has saved it. */
   changedByOthers?: true
+  /** It has failed, and what it was to change may have changed all the same. */
+  mayBeDone?: true | undefined
   /** How to go on with such calls, for a model that has been told little. */
   rules?: string
 }

@@ -306,8 +306,8 @@ export class SkillsService {
     return folder ? takeInventory(skillName, folder, dirname(folder) === this.disabledDir()) : notFound(skillName)
   }
 
-  private _listAfter({ ok, error }: SkillInstallResult): SkillView[] {
-    if (!ok) throw new Error(error)
+  private _listAfter({ ok, error, code }: SkillInstallResult): SkillView[] {
+    if (!ok) throw Object.assign(new Error(error), { code })
     return this.list()
   }
 

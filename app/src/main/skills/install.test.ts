@@ -5,6 +5,7 @@ import { type Zippable, zipSync } from 'fflate'
 import { describe, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { skillMachine, skillText, writeFiles } from '../../../test/support/skills'
+import { NAME_CLASH } from '../../shared/skills'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
 /** Each folder holds the one before it twice. */
@@ -171,6 +172,7 @@ describe('a folder or a file', () => {
       ['taken', '技能「taken」已存在（同名冲突），可勾选「覆盖安装」后重新上传'],
       ['single', ''],
     ])
+    expect(results.filter(({ code }) => code === NAME_CLASH)).toMatchObject([{ name: 'taken' }])
   })
 
   test('the installed folder itself is no source, but a folder inside it is', async () => {

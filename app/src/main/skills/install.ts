@@ -3,7 +3,7 @@
  */
 import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { SkillHealthReport, SkillInstallResult } from '../../shared/skills'
+import { NAME_CLASH, type SkillHealthReport, type SkillInstallResult } from '../../shared/skills'
 import type { Emit } from '../../system/common'
 import { isBelow, samePath } from '../../system/paths'
 import { requireAnswer } from '../../system/silent-disks'
@@ -53,20 +53,23 @@ export async function installSkill(
     tellPage(context, name, source, { backup, notice })
     return { name, ok: true, error: '', notice }
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException
+    const failure = { ok: false, error: errorText(error) || '技能安装失败' }
+    if (error instanceof NameClash) return { ...failure, name, code: NAME_CLASH }
     // The file system's words speak of the source, not of the skill.
-    return { name: code ? basename(path) : name, ok: false, error: errorText(error) || '技能安装失败' }
+    return { ...failure, name: (error as NodeJS.ErrnoException).code ? basename(path) : name }
   } finally {
     await stage.clear()
   }
 }
+
+class NameClash extends Error {}
 
 function refuseClash(places: SkillPlaces, name: string, { kind, folder }: SkillSource, overwrite: boolean): void {
   if (kind !== 'archive' && places.of(name).some(place => samePath(place, folder))) {
     throw new Error(`技能「${name}」的来源就是本机技能目录，无需再次上传`)
   }
   if (overwrite || places.copiesOf(name).length === 0) return
-  throw new Error(
+  throw new NameClash(
     places.isShipped(name)
       ? `技能「${name}」与系统内置技能同名，请更换技能名称后再上传`
       : `技能「${name}」已存在（同名冲突），可勾选「覆盖安装」后重新上传`,

@@ -7,12 +7,17 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { afterEach, expect, test, vi } from 'vitest'
 import { scratchDir } from '../../../test/support/scratch'
 import { findPython } from '../../system/python'
-import { readAttachment } from './attachments'
+import { readAttachments } from './attachments'
 
 const file = (name: string, content: string | Buffer = '') => {
   const path = join(scratchDir(), name)
   writeFileSync(path, content)
   return path
+}
+
+async function readAttachment(path: string): Promise<string> {
+  const [text] = await readAttachments([{ name: '', path }], () => false)
+  return text!.content
 }
 
 afterEach(() => void vi.unstubAllEnvs())

@@ -22,8 +22,6 @@ const DOCUMENTS: Record<string, DocumentKind> = {
   '.csv': 'csv',
 }
 
-const FAILED = '（附件读取失败：'
-
 export interface AttachmentText {
   name: string
   path: string
@@ -40,20 +38,20 @@ export async function readAttachments(
   const texts: AttachmentText[] = []
   for (const { name, path } of attachments) {
     if (isOver()) break
-    const content = await readAttachment(path)
-    texts.push({ name, path, content, failure: content.startsWith(FAILED) ? content : '' })
+    try {
+      texts.push({ name, path, content: await readAttachment(path), failure: '' })
+    } catch (error) {
+      const failure = `（附件读取失败：${errorText(error, path)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
+      texts.push({ name, path, content: failure, failure })
+    }
   }
   return texts
 }
 
-export async function readAttachment(path: string): Promise<string> {
+async function readAttachment(path: string): Promise<string> {
   const extension = extname(path).toLowerCase()
-  try {
-    if (DOCUMENTS[extension]) return await readDocumentText(DOCUMENTS[extension], path)
-    return await (extension === '.pdf' ? readPdf(path) : readText(path))
-  } catch (error) {
-    return `${FAILED}${errorText(error, path)}，已附带文件路径，请让模型/Agent 直接处理该文件：${path}）`
-  }
+  if (DOCUMENTS[extension]) return readDocumentText(DOCUMENTS[extension], path)
+  return extension === '.pdf' ? readPdf(path) : readText(path)
 }
 
 async function readText(path: string): Promise<string> {

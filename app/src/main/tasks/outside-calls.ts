@@ -4,7 +4,6 @@
  */
 import type { OutsideCall, StepEvent, StepNote } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
-import { mayBeDone } from '../../system/lost-answer'
 import { cutWhole, estimateTokens } from '../../system/util'
 import type { LiveStep } from './records'
 
@@ -23,8 +22,8 @@ export function noteOutsideCall(step: Pick<LiveStep, 'outsideCalls'>, { type, da
   }
   const call = type === 'tool/result' ? step.outsideCalls?.at(-1) : undefined
   if (call?.state !== 'begun') return
-  const { failed, output } = readToolResult(data)
-  if (failed && !mayBeDone(output)) step.outsideCalls = step.outsideCalls!.slice(0, -1)
+  const { failed } = readToolResult(data)
+  if (failed && !data?.mayBeDone) step.outsideCalls = step.outsideCalls!.slice(0, -1)
   else call.state = failed ? 'unknown' : 'done'
 }
 

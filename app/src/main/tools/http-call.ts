@@ -85,7 +85,9 @@ export async function callHttp(
     return await outcomeOf(response, { http, url, folder, withoutKeys: keyMask(givenTo(http, tool.params)) })
   } catch (error) {
     const reason = signal?.aborted ? STOPPED : (silence?.message ?? `接口调用失败：${reasonOf(error)}`)
-    return failure(!request || neverSent(silence ?? error) ? reason : afterSending(method, reason))
+    return !request || neverSent(silence ?? error)
+      ? failure(reason)
+      : { success: false, ...afterSending(method, reason) }
   } finally {
     request?.destroy()
   }
@@ -140,10 +142,12 @@ async function outcomeOf(
     const place = next && withoutKeys(`指向 ${next}`)
     if (place && changesSomething(http.method)) {
       const told = `${reason}，${place}`
-      return failure(wantsRepetition(status) ? told : afterSending(http.method, told), { status })
+      return wantsRepetition(status)
+        ? failure(told, { status })
+        : { success: false, status, ...afterSending(http.method, told) }
     }
-    const error = isLostBehind(status) ? afterSending(http.method, reason) : reason
-    return failure(error, { status, body: place ?? cut(withoutKeys(text)) })
+    const lost = isLostBehind(status) ? afterSending(http.method, reason) : undefined
+    return failure(reason, { status, body: place ?? cut(withoutKeys(text)), ...lost })
   }
   const raw = withoutKeys(exactJson(text) ?? undefined)
   const payload = raw ?? withoutKeys(text)

@@ -24,14 +24,15 @@ export async function callMcp(
   const call = invoke(tool.mcp?.pluginId ?? '', tool.mcp?.toolName ?? '', args, folder, signal)
   const answer = await orStopped(call, signal)
   if (answer.success !== false) return { success: true, result: answer.result ?? answer }
-  return failure(answer.error || cut(answer.result ?? '') || 'MCP 工具调用失败')
+  const { error, result = '', mayBeDone } = answer
+  return failure(error || cut(result) || 'MCP 工具调用失败', mayBeDone && { mayBeDone })
 }
 
 /** A plug-in can't be told to stop, so nobody waits for its answer any longer. */
 function orStopped(call: Promise<McpCallResult>, signal: AbortSignal | undefined) {
   const gone = new AbortController()
   const stopped = new Promise<McpCallResult>(resolve => {
-    const stop = () => resolve({ success: false, error: afterSending('tools/call', STOPPED) })
+    const stop = () => resolve({ success: false, ...afterSending('tools/call', STOPPED) })
     if (signal?.aborted) stop()
     signal?.addEventListener('abort', stop, { signal: gone.signal })
   })

@@ -62,6 +62,9 @@ export interface DocumentPreview {
   head: string
 }
 
+/** The code of a start that is refused because another job runs. */
+export const EXTRACTION_RUNS = 'extraction-runs'
+
 export interface ExtractionJob {
   id: string
   kbId: string

@@ -30,11 +30,15 @@ export interface SkillFolder {
   dir: string
 }
 
+/** The code of an installation that would replace a skill of the same name, which wasn't asked for. */
+export const NAME_CLASH = 'name-clash'
+
 export interface SkillInstallResult {
   /** The skill's own name, or the source's where that couldn't be read. */
   name: string
   ok: boolean
   error: string
+  code?: typeof NAME_CLASH | undefined
   /** What was not installed although it came along. */
   notice?: string
 }

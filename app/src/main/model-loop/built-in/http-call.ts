@@ -33,6 +33,7 @@ interface HttpCallResult {
   /** Of a file that the service has sent. */
   path?: string
   error?: string
+  mayBeDone?: true
 }
 
 interface Call {
@@ -79,8 +80,9 @@ export async function execHttpCall(
     }
     const response = keyMask(given)(await textOf(answer))
     const reported = answer.ok && reportedFailure(response)
-    const error = isLostBehind(status) ? afterSending(method, `接口返回 HTTP ${status}`) : reported
-    return { success: answer.ok && !error, status, url, response, ...(error && { error }) }
+    const lost = isLostBehind(status) && afterSending(method, `接口返回 HTTP ${status}`)
+    const failure = lost || (reported && { error: reported })
+    return { success: answer.ok && !failure, status, url, response, ...failure }
   } catch (error) {
     if (error instanceof RedirectError) status = error.status
     const reason = withoutSecretsOf(
@@ -89,7 +91,8 @@ export async function execHttpCall(
     )
     const isBroken = status && !(error instanceof RedirectError)
     const told = isBroken ? `响应未接收完整：${reason}` : reason
-    return { success: false, status, url, error: !isOut || neverSent(error) ? told : afterSending(method, told) }
+    const failure = !isOut || neverSent(error) ? { error: told } : afterSending(method, told)
+    return { success: false, status, url, ...failure }
   }
 }
 

@@ -81,9 +81,8 @@ async function copyIn(source: string, target: string): Promise<string> {
 
 function refuseCopy(error: NodeJS.ErrnoException): never {
   const reason = errorText(error)
-  // A failed write comes worded for the user, without its code.
   throw new Error(
-    /EBUSY|EPERM|EACCES|being used|占用/i.test(`${error.code} ${reason}`)
+    ['EBUSY', 'EPERM', 'EACCES'].includes(error.code ?? '')
       ? `无法复制所选文件：文件可能仍被 Word 等程序占用。请先在 Word 中按 Ctrl+S 保存并【关闭】该文件后重试。（${reason}）`
       : `复制文件失败：${reason}`,
   )

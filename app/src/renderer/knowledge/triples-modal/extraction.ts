@@ -2,7 +2,7 @@
 
 import { $ } from '../../../drawing/dom'
 import { html, setMarkup } from '../../../drawing/html'
-import type { ExtractionJob } from '../../../shared/knowledge/triples'
+import { EXTRACTION_RUNS, type ExtractionJob } from '../../../shared/knowledge/triples'
 import { API } from '../../common/api'
 import { say } from '../../common/say'
 import { choicesView, extractionChoices } from './extraction-choices'
@@ -58,7 +58,7 @@ function paintJob(pane: HTMLElement, job: ShownJob | undefined): void {
 
 async function send(request: Parameters<typeof API.tvExtractStart>[0]) {
   const answer = await API.tvExtractStart(request)
-  if (answer.ok || !/已有.{0,6}抽取任务/.test(answer.error.message)) return answer
+  if (answer.ok || answer.error.code !== EXTRACTION_RUNS) return answer
   // One of another base, or of an earlier opening, which the user can no longer see or stop.
   await API.tvExtractStop()
   return API.tvExtractStart(request)

@@ -1,9 +1,9 @@
 /** What a session has written becomes a skill as any uploaded folder does. */
+import { NAME_CLASH } from '../../../shared/skills'
 import type { SkillDevResult } from '../../../shared/skills/development'
 import { API, confirmBox, toast } from '../../common'
 import { showSkillsUnlessBusy } from '../skills-modal'
 import { setSkills } from '../skills-modal/list'
-import { isNameClash } from '../skills-modal/upload'
 
 const INSTALLED = '✅ 技能已安装到技能列表'
 
@@ -12,7 +12,7 @@ export async function installDevelopedSkill(dir: string): Promise<void> {
   if (answer.ok) toast(INSTALLED, 'success')
   else {
     const message = answer.error.message || '安装失败'
-    if (!isNameClash(message)) return toast(message, 'error', 9000)
+    if (answer.error.code !== NAME_CLASH) return toast(message, 'error', 9000)
     const agrees = await confirmBox(`${message}\n\n是否【覆盖安装】（旧版本会自动备份，可恢复）？`)
     if (!agrees) return toast(message, 'warn', 9000)
     answer = await API.skillUpload({ files: [dir], overwrite: true })

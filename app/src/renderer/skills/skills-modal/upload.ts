@@ -1,6 +1,6 @@
 /** Uploading one skill, or many at once. Their health reports come by themselves. */
 import type { IpcResult } from '../../../shared/ipc-result'
-import type { SkillBatchResult } from '../../../shared/skills'
+import { NAME_CLASH, type SkillBatchResult } from '../../../shared/skills'
 import {
   $,
   API,
@@ -15,8 +15,6 @@ import {
   whileReading,
 } from '../../common'
 import { setSkills } from './list'
-
-export const isNameClash = (message: string): boolean => /同名|已存在/.test(message)
 
 async function chosenPaths(picking: Promise<IpcResult<string[]>>): Promise<string[]> {
   const answer = await picking
@@ -34,7 +32,7 @@ export async function uploadSkill(): Promise<void> {
     return toast('技能上传成功', 'success')
   }
   const message = answer.error.message || '技能上传失败'
-  return isNameClash(message) ? offerOverwrite(files, message) : toast(message, 'error', 6000)
+  return answer.error.code === NAME_CLASH ? offerOverwrite(files, message) : toast(message, 'error', 6000)
 }
 
 async function offerOverwrite(files: string[], clash: string): Promise<void> {

@@ -22,6 +22,7 @@ export interface McpCallResult {
   raw?: unknown
   /** Why the call wasn't made, or got no result. */
   error?: string
+  mayBeDone?: true
 }
 
 interface Session {
@@ -100,7 +101,7 @@ export class McpSessions {
       if (error instanceof RefusedError) await this.tools(pluginId).catch(() => {})
       const reason = errorText(error)
       const mayBeDone = error instanceof UnansweredError && !isReadOnly
-      return { success: false, tool, error: mayBeDone ? afterSending('tools/call', reason) : reason }
+      return { success: false, tool, ...(mayBeDone ? afterSending('tools/call', reason) : { error: reason }) }
     }
   }
 

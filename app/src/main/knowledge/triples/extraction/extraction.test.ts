@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { type Script, startModelServer } from '../../../../../test/support/model-server'
 import { tripleBases } from '../../../../../test/support/triples'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
+import { EXTRACTION_RUNS } from '../../../../shared/knowledge/triples'
 import { TavrinExtractService } from '.'
 import { normalizeTriples, parseTriples } from './dialogue'
 import { normalizePredicate } from './dictionary'
@@ -256,7 +257,7 @@ test('reviews during a job stay, a stop closes the request, and the next job los
   })
   start({ text: '字'.repeat(14_000) })
   await vi.waitFor(() => expect(server.requests).toHaveLength(2))
-  expect(() => start({ text: '另一个' })).toThrow('已有一个抽取任务在进行')
+  expect(() => start({ text: '另一个' })).toThrow(expect.objectContaining({ code: EXTRACTION_RUNS }))
   const [second, first] = queue().items.map(({ id }) => id)
   await Promise.all([service.actReview(kb.id, first!), service.actReview(kb.id, [second!], 'delete')])
   reviewed.resolve()

@@ -6,7 +6,13 @@
  */
 import { rmSync } from 'node:fs'
 import type { ModelConfig } from '../../../../shared/connections/chat-models'
-import type { DocumentPreview, ExtractionJob, ReviewAction, ReviewStatus } from '../../../../shared/knowledge/triples'
+import {
+  type DocumentPreview,
+  EXTRACTION_RUNS,
+  type ExtractionJob,
+  type ReviewAction,
+  type ReviewStatus,
+} from '../../../../shared/knowledge/triples'
 import type { Log } from '../../../../system/common'
 import { errorText, trimmed } from '../../../../system/util'
 import type { BackendClient } from '../../../connections/backend/dsh-client'
@@ -62,7 +68,10 @@ export class TavrinExtractService {
     const modelConfigId = trimmed(request.modelConfigId)
     const text = trimmed(request.text)
     const files = texts(request.files)
-    if (this._isRunning()) throw new Error('已有一个抽取任务在进行，请先点「停止」再开始新的抽取')
+    if (this._isRunning()) {
+      const message = '已有一个抽取任务在进行，请先点「停止」再开始新的抽取'
+      throw Object.assign(new Error(message), { code: EXTRACTION_RUNS })
+    }
     if (!kbRef) throw new Error('请先选择要导入的知识库')
     if (!modelConfigId) throw new Error('请先选择用于抽取的大模型')
     const model = models.get(modelConfigId)
