@@ -40,7 +40,9 @@ test('a step runs as a session in its output folder, even when its turn ends bef
   expect(task.steps[0]!.events.map(({ data }) => data.chunk?.text).filter(Boolean)).toEqual(['草稿'])
   expect(backend.payloads('session.create')).toEqual([{ cwd: task.projectDir }])
   expect(backend.payloads('session.selectModel')).toMatchObject([{ provider: 'deepseek', model: 'deepseek-chat' }])
-  expect(backend.payloads('session.prompt')[0].content[0].text).toMatch(/\n\n【用户任务】\n写标书$/)
+  expect(backend.payloads('session.prompt')[0].content[0].text).toMatch(
+    /【文件保存与命名规则[\s\S]*\n\n【用户任务】\n写标书$/,
+  )
 })
 
 test.each([

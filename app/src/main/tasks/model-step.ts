@@ -43,14 +43,16 @@ export async function runModelStep({ context, backendSteps, saveNow }: Runner, g
   const duty = await prepareImageDuty(context, round, step, position)
   // Without these it could only fail, whatever it has been given. Who has drafted the document revises it later.
   if (duty.role || (position === 0 && task.mainFile?.mode === 'generate')) tools.files = true
-  if (isRouted && !tools.files) Object.assign(tools, { files: true, filesAside: !task.mainFile })
+  // An outside backend has file tools of its own.
+  const isOwn = isRouted && connection?.standalone
+  if (isOwn && !tools.files) Object.assign(tools, { files: true, filesAside: !task.mainFile })
   const keepFiles = async () => {
     await round.kept.keep(await filesToKeep(round, position === 0 ? round.before : await snapshotDir(outDir)))
     step._keptFiles = round.kept.files
     // Should the application be killed, the next start finds them.
     if (step._keptFiles.length > 0) await saveNow(task)
   }
-  const beforeFiles = connection?.standalone && tools.filesAside ? keepFiles : undefined
+  const beforeFiles = tools.filesAside ? keepFiles : undefined
   if (!canAct(work, tools)) step.isTextOnly = true
   else if (!beforeFiles || tools.mcpPlugins.length > 0) await keepFiles()
   const usable = connection?.standalone ? tools : withinReach(tools)
