@@ -5,7 +5,7 @@ import { likeness, type Spoken, saysTheSame } from './lines'
 export type Matches = Map<number, number>
 
 /** Less than this in common is another line on the same subject. */
-const ALIKE = 0.4
+export const ALIKE = 0.4
 /** More pairs of lines would take too long. */
 const MOST_COMPARED = 400_000
 

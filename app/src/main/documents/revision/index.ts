@@ -12,6 +12,7 @@ import { csvBody, csvLines } from './csv-body'
 import type { Line } from './lines'
 import { passagesIn, planOfPassages } from './passages'
 import { planOf } from './plan'
+import { withoutRemarks } from './remarks-on-changes'
 import { linesIn, textBody } from './text-body'
 import { Wish } from './wish'
 
@@ -25,19 +26,21 @@ export function changedBody(body: Body, version: readonly NewLine[], wish: strin
 }
 
 /** The same of what a model has written: pairs of passages, the text or a part of it. */
-export function bodyWithAnswer(body: Body, answer: string, wish: string): Changed {
+export function bodyWithAnswer(body: Body, answer: string, wish: string, read = linesIn): Changed {
   const passages = passagesIn(answer)
-  if (passages.length === 0) return changedBody(body, isClaim(answer) ? [] : linesIn(documentIn(answer)), wish)
-  const { plan, version } = planOfPassages(linesOf(body), passages)
+  if (passages.length === 0) {
+    const version = isClaim(answer) ? [] : read(documentIn(answer))
+    return changedBody(body, withoutRemarks(version, linesOf(body), wish), wish)
+  }
+  const { plan, version } = planOfPassages(linesOf(body), passages, read)
   return withChanges(body, version, plan)
 }
 
 const linesOf = (body: Body): Line[] => placesIn(body).map(({ line }) => line)
 
 /** Of a table in CSV where `isCsv`, else of Markdown or a plain text. */
-export function changedText(text: string, version: string, wish: string, isCsv = false): Changed {
-  if (!isCsv || passagesIn(version).length > 0)
-    return bodyWithAnswer(isCsv ? csvBody(text) : textBody(text), version, wish)
-  const isMarkdown = /^[ \t]*\|/m.test(version)
-  return changedBody(csvBody(text), isMarkdown ? linesIn(version) : csvLines(version), wish)
-}
+export const changedText = (text: string, version: string, wish: string, isCsv = false): Changed =>
+  isCsv ? bodyWithAnswer(csvBody(text), version, wish, rowsIn) : bodyWithAnswer(textBody(text), version, wish)
+
+/** Models write tables in Markdown, too. */
+const rowsIn = (text: string): NewLine[] => (/^[ \t]*\|/m.test(text) ? linesIn(text) : csvLines(text))

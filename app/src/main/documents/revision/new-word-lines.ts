@@ -3,7 +3,7 @@ import { emphasisRuns } from '../emphasis'
 import { writtenNumber } from '../word-file/number-formats'
 import { paragraph, table } from '../word-writer'
 import type { NewLine, Piece } from './body'
-import { numberAt } from './lines'
+import { type Line, numberAt } from './lines'
 import { escaped, segmentsOf } from './paragraph-words'
 import { childIn, elementsIn, SECTION } from './word-elements'
 
@@ -54,20 +54,30 @@ function rowLike({ source }: Piece, cells: readonly string[]): string {
 
 function paragraphLike(line: NewLine, near: readonly Piece[]): string {
   const { label } = numberAt(line.text)
-  const isCounted = label !== '' || line.number !== undefined
+  const kind = kindOf(line)
   const isLike = ({ lines: [other], source }: Piece) =>
     other !== undefined && !other.cells && other.text.trim() !== '' && /<w:r\b/.test(source)
   const likes = near.filter(isLike)
-  const isSameKind = ({ lines: [other] }: Piece) => Boolean(other!.number) === isCounted
+  const isSameKind = ({ lines: [other] }: Piece) => kindOf(other!) === kind
   const sameLevel = likes.filter(({ lines: [other] }) => other!.level === line.level)
   // Models begin with any level of heading.
   const headings = line.level > 0 ? likes.filter(({ lines: [other] }) => other!.level > 0) : []
-  const like = sameLevel.find(isSameKind) ?? sameLevel[0] ?? headings[0]
+  // Whoever writes without marks still numbers a chapter like the others.
+  const sameCount = /^第|\./.test(kind) ? likes.filter(isSameKind) : []
+  const like = sameLevel.find(isSameKind) ?? sameCount[0] ?? sameLevel.find(isPlain) ?? sameLevel[0] ?? headings[0]
   if (!like) return paragraph(emphasisRuns(line.text), line.level > 0 ? { style: `Heading${line.level}` } : {})
   const { text: likeText, number } = like.lines[0]!
   const text = line.text.slice(label.length)
   return paragraphFrom(like.source, number ? text : countedLike(label, numberAt(likeText).label) + text)
 }
+
+/** How a line is counted: "第#章" for "第五章", "•" for an item of a list, and nothing for most lines. */
+function kindOf({ text, number }: Line): string {
+  const counted = numberAt(number || text).number
+  return counted.replace(/\d+/g, '#') || (number ? '•' : '')
+}
+
+const isPlain = ({ lines: [line] }: Piece): boolean => line!.number === undefined
 
 /** "第 5 章" stands as "第五章" among such. */
 function countedLike(label: string, other: string): string {

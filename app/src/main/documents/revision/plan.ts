@@ -3,7 +3,7 @@
  * may lack what nobody has spoken of. So a line of the text stays unless the version says it otherwise, or the user wants
  * it gone and the version, which has its neighbours, lacks it.
  */
-import { type Matches, matchLines } from './alignment'
+import { ALIKE, type Matches, matchLines } from './alignment'
 import { type Line, likeness, type Spoken, saysTheSame, shareIn, spokenOf } from './lines'
 import { isPlaceholder, maybePlaceholder } from './placeholders'
 import type { Wish } from './wish'
@@ -42,6 +42,8 @@ class Comparison {
   /** The places of the version's lines, by those of the text. */
   private readonly _placeOf: Map<number, number>
   private readonly _placeholders = new Set<number>()
+  /** New lines that look like others, by these lines of the text. */
+  private readonly _similar = new Map<number, number>()
   private readonly _plan: Plan = {
     reworded: new Map(),
     removed: new Set(),
@@ -70,6 +72,7 @@ class Comparison {
     )
     this._matches = new Map(Array.from(found, ([index, own]) => [compared[index]!, own]))
     this._leaveNewSections()
+    if (_wish.isOnlyMore) this._leaveSimilar()
     this._placeOf = new Map(Array.from(this._matches, ([at, own]) => [own, at]))
   }
 
@@ -96,6 +99,24 @@ class Comparison {
     }
   }
 
+  /** "夜班值班员…" is one more line beside "早班值班员…", and no other wording of that. */
+  private _leaveSimilar(): void {
+    for (const [at, own] of this._matches) {
+      if (this._isExtended(own, at)) continue
+      this._matches.delete(at)
+      this._similar.set(at, own)
+    }
+  }
+
+  /** Whether a line still says all that it said. A row is known by its name, for its figures may be sums. */
+  private _isExtended(own: number, at: number): boolean {
+    const [line, now] = [this._old[own]!, this._new[at]!]
+    if (saysTheSame(line, now)) return true
+    const [cells, others] = [this._lines[own]!.cells, this._version[at]!.cells]
+    if (cells && others) return nameOf(cells) === nameOf(others)
+    return isWithin(line.words, now.words)
+  }
+
   plan(): Plan {
     const said = this._new.filter((line, at) => !isEmpty(line) && !this._placeholders.has(at)).length
     this._plan.known = this._matches.size / Math.max(1, said)
@@ -104,7 +125,9 @@ class Comparison {
     }
     if (this._matches.size === 0) this._placeAlone()
     else {
-      for (const stretch of this._stretches()) this._changeStretch(stretch)
+      const stretches = this._stretches()
+      for (const stretch of stretches) this._changeStretch(stretch)
+      if (this._wish.isShorter) this._tellOfOthers(stretches)
       this._addNewLines()
       this._removeNamed()
       this._removeEnd()
@@ -167,6 +190,20 @@ class Comparison {
     return share(own => this._counts(own)) >= COVERED || share(isHeading) > COVERED
   }
 
+  /** Whoever shortens a text and gives back only some of it may have meant that to be all. */
+  private _tellOfOthers(stretches: readonly [first: number, last: number][]): void {
+    for (const [index, [first]] of stretches.entries()) {
+      const last = stretches[index - 1]?.[1]
+      if (last === undefined || this._hasPlaceholder(this._placeOf.get(last)!, this._placeOf.get(first)!)) continue
+      for (let own = last + 1; own < first; own++) if (this._counts(own) && this._mayGo(own)) this._plan.kept.push(own)
+    }
+  }
+
+  private _hasPlaceholder(from: number, to: number): boolean {
+    for (let at = from + 1; at < to; at++) if (this._placeholders.has(at)) return true
+    return false
+  }
+
   /** What is missing between two lines that the version has. */
   private _changeStretch([first, last]: [number, number]): void {
     let own = first
@@ -186,9 +223,9 @@ class Comparison {
     const gone: number[] = []
     for (let own = from; own < to; own++) if (this._counts(own)) gone.push(own)
     const [start, end] = [this._placeOf.get(from - 1)!, this._placeOf.get(to)!]
+    if (this._hasPlaceholder(start, end)) return
     const between: number[] = []
     for (let at = start + 1; at < end; at++) {
-      if (this._placeholders.has(at)) return
       if (!this._matches.has(at) && !isEmpty(this._new[at]!)) between.push(at)
     }
     const left = new Set(gone)
@@ -197,17 +234,16 @@ class Comparison {
       this._matches.set(at, own)
       this._placeOf.set(own, at)
     }
-    const isSameKind = (own: number, at: number) => !this._lines[own]!.cells === !this._version[at]!.cells
+    const isSameKind = (own: number, at: number) =>
+      !this._lines[own]!.cells === !this._version[at]!.cells && (!this._wish.isOnlyMore || this._isExtended(own, at))
     if (between.length === gone.length) {
       for (const [index, own] of gone.entries()) if (isSameKind(own, between[index]!)) pair(own, between[index]!)
     } else {
-      for (const at of between) {
-        const likest = [...left]
-          .filter(own => isSameKind(own, at))
-          .map(own => ({ own, common: likeness(this._old[own]!, this._new[at]!) }))
-          .sort((one, other) => other.common - one.common)[0]
-        if (likest && likest.common > 0.15) pair(likest.own, at)
-      }
+      const likest = between
+        .flatMap(at => gone.map(own => ({ own, at, common: likeness(this._old[own]!, this._new[at]!) })))
+        .filter(({ own, at, common }) => common > 0.15 && isSameKind(own, at))
+        .sort((one, other) => other.common - one.common)
+      for (const { own, at } of likest) if (left.has(own) && !this._matches.has(at)) pair(own, at)
     }
     // What stands there as before has taken in nothing.
     const written = [start, ...between, end].flatMap(at => {
@@ -262,7 +298,7 @@ class Comparison {
     if (!isLess || this._placeholders.size > 0) return
     for (const { head, end } of this._sections()) {
       const isMissing = !this._lines.slice(head, end).some((_, index) => this._placeOf.has(head + index))
-      const isAround = head > first && (end <= last || this._isCovered(0, last))
+      const isAround = this._placeOf.has(end) || (head > first && (end <= last || this._isCovered(0, last)))
       if (!isMissing || !isAround || !this._wish.names(this._old[head]!)) continue
       for (let own = head; own < end; own++) this._plan.removed.add(own)
     }
@@ -292,9 +328,15 @@ class Comparison {
       const lines = [at]
       while (at + 1 < this._new.length && !this._matches.has(at + 1) && !this._placeholders.has(at + 1))
         lines.push(++at)
-      const added = lines.filter(line => !isEmpty(this._new[line]!))
-      this._add(this._placeFor(added[0]!, added.at(-1)!), added)
+      // Parts that somebody names by their neighbours may share one of these.
+      const isRepeated = (line: number) => this._placeholders.size > 0 && this._isOld(line)
+      const added = lines.filter(line => !isEmpty(this._new[line]!) && !isRepeated(line))
+      if (added.length > 0) this._add(this._placeFor(added[0]!, added.at(-1)!), added)
     }
+  }
+
+  private _isOld(at: number): boolean {
+    return this._old.some(line => saysTheSame(line, this._new[at]!))
   }
 
   private _placeFor(first: number, last: number): number {
@@ -334,13 +376,24 @@ class Comparison {
     const lines = this._new.flatMap((line, at) => (isEmpty(line) || this._placeholders.has(at) ? [] : at))
     if (lines.length === 0) return
     const { number } = this._new[lines[0]!]!
-    const before = number ? this._old.findLastIndex(line => isNext(line.number, number)) : -1
+    const before = number ? this._old.findLastIndex(line => isNext(line.number, number)) : this._likeFor(lines[0]!)
     const section = this._sections().find(({ head }) => head === before)
+    const named = this._sections().findLast(({ head }) => this._wish.names(this._old[head]!))
     const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
     if (before >= 0) this._add(section ? section.end - 1 : before, lines)
-    else if (this._wish.isMore) this._add(this._endOfText(), lines)
+    else if (this._wish.isMore) this._add(named ? named.end - 1 : this._endOfText(), lines)
     else if (sizeOf(lines.map(at => this._new[at]!)) >= sizeOf(this._old)) this._replaceAll(lines)
     else this._plan.unplaced.push(...lines)
+  }
+
+  /** The last of those that a new line looks like, or the last row that it would fit below; -1 where there is none. */
+  private _likeFor(at: number): number {
+    const { cells } = this._version[at]!
+    const filled = (texts: readonly string[] = []) => texts.filter(text => text.trim()).length
+    let own = this._similar.get(at)
+    if (own === undefined) return cells ? this._lines.findLastIndex(line => filled(line.cells) >= filled(cells)) : -1
+    while (own + 1 < this._old.length && likeness(this._old[own + 1]!, this._new[at]!) >= ALIKE) own++
+    return own
   }
 
   /** Somebody has written all of it anew. */
@@ -388,6 +441,19 @@ interface Section {
 const isChapter = ({ number, words }: Spoken): boolean => /^第\d+[章篇编]/.test(number) && words.length <= 40
 
 const isEmpty = ({ words, number }: Spoken): boolean => words === '' && number === ''
+
+/** Of a row: its first cell that isn't a count. */
+const nameOf = (cells: readonly string[]): string =>
+  cells.find(text => text.trim() && !/^\d{1,3}$/.test(text.trim())) ?? ''
+
+/** Whether a text still has all characters of another, in their order. */
+function isWithin(text: string, longer: string): boolean {
+  let at = -1
+  return Array.from(text).every(character => {
+    at = longer.indexOf(character, at + 1)
+    return at >= 0
+  })
+}
 
 /** "第8章" comes before "第9章". */
 function isNext(number: string, next: string): boolean {

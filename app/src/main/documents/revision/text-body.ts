@@ -35,7 +35,8 @@ export function linesIn(text: string): NewLine[] {
 /** Nothing for one that says nothing. */
 function lineIn(source: string): Line | undefined {
   const text = source.trim()
-  if (!/[\p{L}\p{N}]/u.test(text) && !/^[.…。]{3,}$/.test(text)) return undefined
+  // A fence that nothing closes was cut off.
+  if (/^`{3,}[^`]*$/.test(text) || (!/[\p{L}\p{N}]/u.test(text) && !/^[.…。]{3,}$/.test(text))) return undefined
   if (text.startsWith('|') || text.includes('\t')) {
     const cells = text.startsWith('|') ? cellsOf(text) : source.trimEnd().split('\t')
     return { text: cells.join('\t'), level: 0, cells }

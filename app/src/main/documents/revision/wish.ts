@@ -6,13 +6,14 @@ import { numberAt, type Spoken } from './lines'
 
 const LESS =
   /删|去掉|去除|移除|拿掉|砍掉|不要|不用了|取消|精简|压缩|缩短|缩减|简化|浓缩|减半|概括|合并|太长|短一?[点些]|一半|remove|delete|\bdrop\b|\bcut\b|short|condense|half|summari[sz]e|merge/i
+const SHORTER = /精简|压缩|缩短|缩减|简化|浓缩|减半|概括|太长|短一?[点些]|一半|short|condense|half|summari[sz]e/i
 const ANEW =
   /重写|改写|重做|重新(?:写|编|拟)|换(?:个|一种)(?:写法|说法|语气)|润色|翻译|rewrite|rephrase|reword|translate/i
 const ONLY = /[只仅](?:保留|留|要|剩)|keep only|only keep|nothing but/i
 const MORE = /补充|增加|新增|添加|追加|加[上入一个]|再加|插入|补[上一]|\badd\b|insert|append/i
 
 const OTHERWISE =
-  /改|换成|换为|更新|更正|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
+  /(?<!整)改|换成|换为|更新|更正|纠正|调整|替换|统一|修订|填[写上入]|\b(?:update|change|replace|revise|edit|correct|fix|modify|fill in)\b/i
 const ASKS = /[?？吗]\s*$|哪些|有没有|是否|为什么|怎么样?|建议|意见/
 
 /** Whether somebody wants a text itself to be another, and no answer about it. */
@@ -26,6 +27,9 @@ export class Wish {
   readonly isAnew: boolean
   readonly isOnly: boolean
   readonly isMore: boolean
+  /** Asks for new text alone, so that none may take the place of what stands there. */
+  readonly isOnlyMore: boolean
+  readonly isShorter: boolean
   private readonly _text: string
 
   constructor(wish: string) {
@@ -33,6 +37,8 @@ export class Wish {
     this.isAnew = ANEW.test(wish)
     this.isOnly = ONLY.test(wish)
     this.isMore = MORE.test(wish)
+    this.isOnlyMore = this.isMore && !OTHERWISE.test(wish) && !wantsLess(wish)
+    this.isShorter = SHORTER.test(wish)
     this._text = normal(wish)
   }
 
