@@ -126,12 +126,26 @@ export function withChanges(body: Body, version: readonly NewLine[], plan: Plan)
   const moved = order.length > 0 ? inOrder([...blocks.keys()], order) : [...blocks.keys()]
   const said = (at: number) => version[at]!.cells?.join(' | ') ?? version[at]!.text
   return {
-    content: beginning + moved.map(block => blocks.get(block)).join(''),
+    content: beginning + joined(moved, blocks),
     changes: changes + (moved.some((block, index) => index > 0 && block < moved[index - 1]!) ? 1 : 0),
     unplaced: unplaced.map(said),
     known: plan.known,
     kept: kept.map(own => places[own]!.line.text),
   }
+}
+
+/** Blank lines and the text's end stay in their places when what stood before them has moved. */
+function joined(order: readonly number[], blocks: ReadonlyMap<number, string>): string {
+  const ends = order.filter((block, index) => order[index + 1] !== block + 1)
+  const inPlace = [...ends].sort((one, other) => one - other)
+  return order
+    .map(block => {
+      const source = blocks.get(block)!
+      const end = ends.indexOf(block)
+      const other = end < 0 ? block : inPlace[end]!
+      return other === block ? source : source.trimEnd() + (/\s*$/.exec(blocks.get(other)!)?.[0] ?? '')
+    })
+    .join('')
 }
 
 /** Blocks without a line go with the one before them. */

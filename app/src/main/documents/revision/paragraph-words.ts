@@ -107,7 +107,8 @@ export function withWords(source: string, now: string): string | undefined {
     const touched = segments.flatMap((segment, index) =>
       segment.isText && starts[index]! < end && starts[index]! + segment.text.length > start ? index : [],
     )
-    const into = touched[0] ?? (start === end ? nearest(segments, starts, start) : undefined)
+    const isNew = !/[\p{L}\p{N}]/u.test(old.slice(start, end))
+    const into = touched[0] ?? (isNew && text.trim() ? nearest(segments, starts, start) : undefined)
     if (into === undefined) {
       // A formula or a sign, which the model writes in its own way, or leaves out.
       if (/[\p{L}\p{N}]/u.test(text) && !saysAsMuch(old.slice(start, end), text)) return undefined

@@ -4,7 +4,7 @@
  */
 import { matchLines } from './alignment'
 import type { NewLine } from './body'
-import { type Line, spokenOf } from './lines'
+import { type Line, numberAt, spokenOf, withoutNumber } from './lines'
 import type { Plan } from './plan'
 import { differencesIn } from './wording'
 
@@ -97,10 +97,13 @@ class ChangedLines {
     const unplaced: NewLine[] = []
     const say = (index: number, now: NewLine | undefined): NewLine[] => {
       const line = this._own[place[index]!]!
-      const text = withChange(line.text, quoted[index]!.text, now?.text ?? '')
+      const [from, to] = [quoted[index]!.text, now?.text ?? '']
+      // Word may have put the number there that was quoted.
+      const text = withChange(line.text, from, to) ?? withChange(line.text, withoutNumber(from), withoutNumber(to))
+      if (text?.trim() === '') return []
       if (text === undefined) unplaced.push(now ?? quoted[index]!)
       else if (text !== line.text) Object.assign(line, { text }, line.cells && { cells: text.split('\t') })
-      return line.text.trim() ? [line] : []
+      return [line]
     }
     const result = wanted.flatMap((line, at) => (quotedBy.has(at) ? say(quotedBy.get(at)!, line) : line))
     const left = quoted.flatMap((_, index) => ([...quotedBy.values()].includes(index) ? [] : say(index, undefined)))
@@ -122,6 +125,9 @@ class ChangedLines {
       const moved = words && gone.get(words)
       if (!moved) return line
       gone.delete(words)
+      // Its number may be another there.
+      const { label } = numberAt(line.text)
+      if (label && numberAt(moved.text).label) moved.text = label + withoutNumber(moved.text)
       return moved
     })
   }

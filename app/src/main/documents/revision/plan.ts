@@ -41,6 +41,8 @@ class Comparison {
   private readonly _matches: Matches
   /** The places of the version's lines, by those of the text. */
   private readonly _placeOf: Map<number, number>
+  /** Lines that the version lacks between others that it has, place by place. */
+  private readonly _missing: number[][] = []
   private readonly _placeholders = new Set<number>()
   /** New lines that look like others, by these lines of the text. */
   private readonly _similar = new Map<number, number>()
@@ -125,9 +127,9 @@ class Comparison {
     }
     if (this._matches.size === 0) this._placeAlone()
     else {
-      const stretches = this._stretches()
-      for (const stretch of stretches) this._changeStretch(stretch)
-      if (this._wish.isShorter) this._tellOfOthers(stretches)
+      for (const stretch of this._stretches()) this._changeStretch(stretch)
+      this._removeMissing()
+      if (this._wish.isShorter) this._tellOfOthers()
       this._addNewLines()
       this._removeNamed()
       this._removeEnd()
@@ -190,12 +192,16 @@ class Comparison {
     return share(own => this._counts(own)) >= COVERED || share(isHeading) > COVERED
   }
 
-  /** Whoever shortens a text and gives back only some of it may have meant that to be all. */
-  private _tellOfOthers(stretches: readonly [first: number, last: number][]): void {
-    for (const [index, [first]] of stretches.entries()) {
-      const last = stretches[index - 1]?.[1]
-      if (last === undefined || this._hasPlaceholder(this._placeOf.get(last)!, this._placeOf.get(first)!)) continue
-      for (let own = last + 1; own < first; own++) if (this._counts(own) && this._mayGo(own)) this._plan.kept.push(own)
+  /** Whoever shortens a text, or a part of it, and gives back only some of that may have meant this to be all. */
+  private _tellOfOthers(): void {
+    const found = [...this._placeOf.keys()]
+    const all = { head: Math.min(...found), end: Math.max(...found) }
+    const { kept, removed } = this._plan
+    for (const { head, end } of this._namedSections().length > 0 ? this._namedSections() : [all]) {
+      for (let own = head; own < end; own++) {
+        const isLeft = this._counts(own) && !this._placeOf.has(own) && !removed.has(own) && !kept.includes(own)
+        if (isLeft && !this._isLeftOut(own, own)) kept.push(own)
+      }
     }
   }
 
@@ -250,9 +256,25 @@ class Comparison {
       const [line, own] = [this._new[at], this._matches.get(at)]
       return line && (own === undefined || !saysTheSame(line, this._old[own]!)) ? line : []
     })
-    for (const own of left) {
-      if (this._mayGo(own) || shareIn(this._old[own]!, written) >= ABSORBED) this._plan.removed.add(own)
-      else this._plan.kept.push(own)
+    const missing = [...left].filter(own => {
+      const isAbsorbed = shareIn(this._old[own]!, written) >= ABSORBED
+      if (isAbsorbed) this._plan.removed.add(own)
+      return !isAbsorbed
+    })
+    if (missing.length > 0) this._missing.push(missing)
+  }
+
+  /** Whoever wants one thing gone may get a version that lacks others too. It goes where the wish speaks of it most. */
+  private _removeMissing(): void {
+    const shared = this._missing.map(gap => Math.max(...gap.map(own => this._wish.sharedWith(this._old[own]!))))
+    const most = Math.max(...shared)
+    const isAnyOther = this._wish.isShorter || this._wish.isAnew || this._wish.isOnly
+    for (const [index, gap] of this._missing.entries()) {
+      const isMeant = isAnyOther || this._missing.length === 1 || (most > 0 && shared[index]! >= Math.min(most, 2))
+      for (const own of gap) {
+        if (isMeant && this._mayGo(own)) this._plan.removed.add(own)
+        else this._plan.kept.push(own)
+      }
     }
   }
 
@@ -260,29 +282,45 @@ class Comparison {
   private _mayGo(own: number): boolean {
     if (this._wish.isOnly) return true
     if (!this._wish.isLess && !this._wish.isAnew) return false
-    this._named ??= this._sections().filter(({ head }) => this._wish.names(this._old[head]!))
-    return this._named.length === 0 || this._named.some(({ head, end }) => own >= head && own < end)
+    const named = this._namedSections()
+    return named.length === 0 || named.some(({ head, end }) => own >= head && own < end)
   }
 
-  private _named: Section[] | undefined
+  private _namedSections(): Section[] {
+    this._knownNamed ??= this._sections().filter(({ head }) => this._wish.names(this._old[head]!))
+    return this._knownNamed
+  }
 
-  /** A heading or a numbered clause with all that belongs to it. */
+  private _knownNamed: Section[] | undefined
+
+  private _knownSections: Section[] | undefined
+
+  /** A heading, a numbered clause or an item with all that belongs to it. */
   private _sections(): Section[] {
-    const rankOf = (own: number) => {
-      const { level } = this._lines[own]!
+    if (this._knownSections) return this._knownSections
+    const kinds: string[] = []
+    const ranks = this._lines.map(({ level, isFixed, cells }, own) => {
       const { number, words } = this._old[own]!
+      if (isFixed || cells) return 0
       if (level > 0) return level
       if (isChapter(this._old[own]!) || (/^附[件录表]\d+/.test(words) && words.length <= 40)) return 1
-      return /^第\d+[条节]/.test(number) ? CLAUSE : 0
-    }
-    const ranks = this._lines.map((_, own) => rankOf(own))
-    return ranks.flatMap((rank, head) => {
-      if (rank === 0) return []
-      const next = ranks.findIndex((other, own) => own > head && other > 0 && other <= rank)
-      // The last clause of a contract isn't signed for itself.
-      const last = rank === CLAUSE ? Math.max(head, this._endOfText()) + 1 : ranks.length
-      return [{ head, end: next < 0 ? last : next }]
+      if (/^第\d+[条节]/.test(number)) return CLAUSE
+      // What is counted within other counted things comes later than these.
+      const kind = number.replace(/\d+/g, '#')
+      if (kind && !kinds.includes(kind)) kinds.push(kind)
+      return kind ? CLAUSE + 1 + kinds.indexOf(kind) : 0
     })
+    const end = this._endOfText()
+    this._knownSections = ranks.flatMap((rank, head) => {
+      if (rank === 0) return []
+      // An item that is a sentence has nothing below it.
+      if (rank > CLAUSE && /[。；;.!！]$/.test(this._lines[head]!.text.trim())) return { head, end: head + 1 }
+      let next = head + 1
+      while (next < ranks.length && (ranks[next] === 0 || ranks[next]! > rank)) next++
+      // The last clause of a contract isn't signed for itself.
+      return { head, end: next === ranks.length && rank >= CLAUSE ? Math.max(head, end) + 1 : next }
+    })
+    return this._knownSections
   }
 
   /** Whole sections that the wish names and the version lacks, though it has what stands before them. */
@@ -295,14 +333,21 @@ class Comparison {
       this._plan.kept = []
       return
     }
-    if (!isLess || this._placeholders.size > 0) return
+    if (!isLess) return
     for (const { head, end } of this._sections()) {
       const isMissing = !this._lines.slice(head, end).some((_, index) => this._placeOf.has(head + index))
       const isAround = this._placeOf.has(end) || (head > first && (end <= last || this._isCovered(0, last)))
-      if (!isMissing || !isAround || !this._wish.names(this._old[head]!)) continue
+      if (!isMissing || !isAround || this._isLeftOut(head, end) || !this._wish.names(this._old[head]!)) continue
       for (let own = head; own < end; own++) this._plan.removed.add(own)
     }
     this._plan.kept = this._plan.kept.filter(own => !this._plan.removed.has(own))
+  }
+
+  /** Whether a line of the version stands for these of the text. */
+  private _isLeftOut(from: number, to: number): boolean {
+    const before = this._lines.findLastIndex((_, own) => own < from && this._placeOf.has(own))
+    const behind = this._lines.findIndex((_, own) => own >= to && this._placeOf.has(own))
+    return this._hasPlaceholder(this._placeOf.get(before) ?? -1, this._placeOf.get(behind) ?? this._new.length)
   }
 
   /** A version that has all but the beginning or the end, and the wish to take something out, mean the same. */
@@ -378,11 +423,12 @@ class Comparison {
     const { number } = this._new[lines[0]!]!
     const before = number ? this._old.findLastIndex(line => isNext(line.number, number)) : this._likeFor(lines[0]!)
     const section = this._sections().find(({ head }) => head === before)
-    const named = this._sections().findLast(({ head }) => this._wish.names(this._old[head]!))
+    const named = this._namedSections().at(-1)
     const sizeOf = (spoken: readonly Spoken[]) => spoken.reduce((sum, { size }) => sum + size, 0)
     if (before >= 0) this._add(section ? section.end - 1 : before, lines)
-    else if (this._wish.isMore) this._add(named ? named.end - 1 : this._endOfText(), lines)
-    else if (sizeOf(lines.map(at => this._new[at]!)) >= sizeOf(this._old)) this._replaceAll(lines)
+    else if (this._wish.isMore) {
+      this._add(!named ? this._endOfText() : this._wish.isBefore ? named.head - 1 : named.end - 1, lines)
+    } else if (sizeOf(lines.map(at => this._new[at]!)) >= sizeOf(this._old)) this._replaceAll(lines)
     else this._plan.unplaced.push(...lines)
   }
 
@@ -423,12 +469,24 @@ class Comparison {
     // Models are careless with marks: these count when they are all that has changed. Numbers follow what was taken out.
     const isAll = reworded.size + removed.size + added.size === 0
     const isWhole = this._isCovered(0, this._lines.length - 1)
-    const numbers = new Set([...added.values()].flat().map(at => this._new[at]!.number))
+    const isCounted = ([own, at]: [number, number]) =>
+      this._old[own]!.number !== this._new[at]!.number && this._new[at]!.number !== '' && !this._lines[own]!.number
+    const renumbered = new Set(marks.filter(isCounted).map(([own]) => own))
     for (const [own, at] of marks) {
-      const isNumber = this._old[own]!.number !== this._new[at]!.number && this._new[at]!.number !== ''
-      const isTaken = numbers.has(this._old[own]!.number)
-      if (isAll || (isNumber && (isWhole || isTaken) && !this._lines[own]!.number)) reworded.set(own, at)
+      const isFree = () => {
+        const holder = this._nearest(own, this._new[at]!.number)
+        return holder === undefined || removed.has(holder) || renumbered.has(holder)
+      }
+      if (isAll || (renumbered.has(own) && (isWhole || isFree()))) reworded.set(own, at)
     }
+  }
+
+  /** The line with a number that stands nearest to another. */
+  private _nearest(own: number, number: string): number | undefined {
+    for (let far = 1; far < this._old.length; far++) {
+      for (const other of [own - far, own + far]) if (this._old[other]?.number === number) return other
+    }
+    return undefined
   }
 }
 

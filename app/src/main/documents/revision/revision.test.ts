@@ -314,6 +314,12 @@ test.each([
     '1号泵房每周检修一次。\n\n',
     '',
   ],
+  [
+    'one item to another place',
+    '【原文】- 现货三日内发出。\n- 定制产品四十五日内发出。\n【改为】- 定制产品四十五日内发出。\n- 现货三日内发出。',
+    '- 现货三日内发出。\n- 定制产品四十五日内发出。',
+    '- 定制产品四十五日内发出。\n- 现货三日内发出。',
+  ],
   ['a name wherever it stands', '【原文】泵房【改为】机房', '泵房', '机房'],
 ])('pairs of passages change %s', (_what, answer, from, to) => {
   const changed = changedText(MARKDOWN, answer, '改一下')
@@ -326,6 +332,14 @@ test.each([
   ['only marks that stand for it', '单价改成4600', '……其余不变'],
 ])('nothing changes for %s, and it counts as nothing', (_what, wish, version) => {
   expect(changedText(MARKDOWN, version, wish)).toMatchObject({ content: MARKDOWN, changes: 0 })
+})
+
+test('a lazy version that is to lack one thing takes no other with it', () => {
+  const rules =
+    '制度\n\n一、到岗\n\n提前十分钟到岗。\n\n二、请假\n\n请假须提前一天。\n\n三、着装\n\n上班穿工作服。\n\n四、附则\n\n自发布之日起施行。\n'
+  const wanted = rules.replace('二、请假\n\n请假须提前一天。\n\n', '').replace('三、', '二、').replace('四、', '三、')
+  const changed = changedText(rules, wanted.replace('提前十分钟到岗。\n\n', ''), '第二条不要了')
+  expect(changed).toMatchObject({ content: wanted, kept: ['提前十分钟到岗。'] })
 })
 
 test('what a lazy version lacks stays and is named; a clause about the rest is a clause', () => {
