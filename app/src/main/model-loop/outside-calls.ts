@@ -1,6 +1,7 @@
 /**
  * Which calls change something outside the step's folder: a letter that was sent can't be taken back, and must not be
- * sent again by a model that goes on with the work. Where nothing says so for certain, names and code are asked.
+ * sent again by a model that goes on with the work. Where nothing says so for certain, names and code are asked. In doubt
+ * a plug-in's tool changes something, and a script of the user's or the model's doesn't: most only calculate.
  */
 import type { ToolRecord } from '../../shared/tools'
 import { textInFile } from '../../system/lenient-files'
@@ -24,7 +25,6 @@ export type DescribedTool = Pick<ToolRecord, 'name'> & Partial<Pick<ToolRecord, 
 export function toolActs({ name, desc = '', runtime, http, mcp }: DescribedTool): boolean {
   if (runtime === 'http' && http) return changesSomething(http.method)
   if (runtime === 'mcp' && mcp) return !seemsToRead(mcp.toolName)
-  // Most scripts only calculate.
   return ACTS.test(name) || ACTS.test(desc)
 }
 

@@ -25,7 +25,7 @@ import { presetOfConfig } from './presets'
 import { chosenParams, overlaid } from './records'
 import { References } from './references'
 import { submitError } from './refusals'
-import { vendorRequest } from './vendor-request'
+import { type VendorAnswer, vendorRequest } from './vendor-request'
 import { inWordsOf, pictureSize } from './vendor-words'
 
 const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.map(trimmed).filter(Boolean) : [])
@@ -102,22 +102,30 @@ async function submitByTemplate(
   wish: Wish,
   references: References,
 ): Promise<VideoSubmitResult> {
+  const { address, headers, document, imageMode } = requestFor(config, wish)
+  const answer = await order(config, address, headers, references.bodyOf(document)).catch(error => {
+    throw new Error(`提交请求发不出去：${errorText(error)}\n请检查网络与接口地址（当前：${address}）`)
+  })
+  return resultIn(answer, config, wish, imageMode)
+}
+
+function requestFor(config: VideoModelConfig, wish: Wish) {
   const { model, baseURL } = config
-  const { id: provider } = presetOfConfig(config)
   const tpl = resolveTpl(config)
   const imageMode = wish.images.length > 0 && trimmed(tpl.bodyImage) !== ''
   const template = trimmed(imageMode ? tpl.bodyImage : tpl.body)
   if (!template) throw new Error(`该模型没有配置请求体模板，${WHERE_TO_MEND}填写`)
   const address = resolveUrl(baseURL, (imageMode && tpl.createUrlImage) || tpl.createUrl, { model })
   if (!address) throw new Error(`该模型没有配置建任务地址，${WHERE_TO_MEND}填写`)
-  const headers = buildHeaders(config, tpl)
   const document = documentOf(renderTokens(template, placeholderValues(wish)))
-  const body = references.bodyOf({ ...document, ...traitsOf(provider, model).members })
-  const answer = await order(config, address, headers, body).catch(error => {
-    throw new Error(`提交请求发不出去：${errorText(error)}\n请检查网络与接口地址（当前：${address}）`)
-  })
+  const { members } = traitsOf(presetOfConfig(config).id, model)
+  return { address, headers: buildHeaders(config, tpl), document: { ...document, ...members }, imageMode }
+}
 
+/** The task that the vendor has begun, or the result where it has answered with that. */
+function resultIn(answer: VendorAnswer, config: VideoModelConfig, wish: Wish, imageMode: boolean): VideoSubmitResult {
   const { json } = answer
+  const tpl = resolveTpl(config)
   const videoUrl = textAt(json, tpl.videoUrlPath)
   const imageUrl = textAt(json, tpl.imageUrlPath) || (videoUrl ? '' : textAt(json, 'data.0.url', 'data.0.b64_json'))
   // What is paid for isn't given up over the name of a field.
@@ -136,7 +144,7 @@ async function submitByTemplate(
     const reason = said || answer.text
     throw submitError(config, answer, reason || '响应里既没有任务 ID 也没有结果地址', '提交', wish)
   }
-  const about = { model, provider, modelConfigId: config.id }
+  const about = { model: config.model, provider: presetOfConfig(config).id, modelConfigId: config.id }
   // Some number their finished results too, and have no task of that number.
   const isDone = ['succeeded', 'unknown'].includes(normalizeStatus(pick(json, tpl.statusPath), tpl.statusMap))
   return taskId && !(isDone && (videoUrl || imageUrl))

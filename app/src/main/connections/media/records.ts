@@ -57,15 +57,7 @@ export function toConfig(
   checkBodyTpl(tpl.body, '文生')
   checkBodyTpl(tpl.bodyImage, '图生')
 
-  // A key goes only where it went before.
-  const isSamePlace = previous && hostsOf({ provider, baseURL, tpl }).every(host => hostsOf(previous).includes(host))
-  const secret = (member: 'apiKey' | 'secretKey') => {
-    const typed = trimmed(input[member])
-    return typed && typed !== MASKED_KEY ? typed : (isSamePlace && previous[member]) || ''
-  }
-  const keys = { apiKey: secret('apiKey'), secretKey: secret('secretKey') }
-  // A secret belongs to the key that it was issued with.
-  if (previous && keys.apiKey !== previous.apiKey && !trimmed(input.secretKey)) keys.secretKey = ''
+  const keys = keysFor({ provider, baseURL, tpl }, input, previous)
   if (tpl.auth === 'kling-jwt') buildHeaders(keys, tpl)
   if (tpl.auth !== 'none' && !keys.apiKey) throw new Error(`请填写 ${preset.vendor} 的 API-Key`)
 
@@ -86,6 +78,21 @@ export function toConfig(
   }
 }
 
+type Place = Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>
+
+/** The typed keys, or the stored ones: they go only where they went before. */
+function keysFor(place: Place, input: VideoModelInput, previous: VideoModelConfig | undefined) {
+  const isSamePlace = previous && hostsOf(place).every(host => hostsOf(previous).includes(host))
+  const secret = (member: 'apiKey' | 'secretKey') => {
+    const typed = trimmed(input[member])
+    return typed && typed !== MASKED_KEY ? typed : (isSamePlace && previous[member]) || ''
+  }
+  const apiKey = secret('apiKey')
+  // A secret belongs to the key that it was issued with.
+  const isOthers = previous && apiKey !== previous.apiKey && !trimmed(input.secretKey)
+  return { apiKey, secretKey: isOthers ? '' : secret('secretKey') }
+}
+
 /** Of each parameter the last value that is one. */
 export const overlaid = (...layers: (GenerationParams | undefined)[]): GenerationParams =>
   Object.fromEntries(
@@ -99,7 +106,7 @@ export function chosenParams(config: Pick<VideoModelConfig, 'provider' | 'params
   return Object.fromEntries(Object.entries(config.params ?? {}).filter(isChosen))
 }
 
-function hostsOf(config: Pick<VideoModelConfig, 'provider' | 'baseURL' | 'tpl'>): (string | undefined)[] {
+function hostsOf(config: Place): (string | undefined)[] {
   const tpl = resolveTpl(config)
   return ADDRESS_KEYS.map(key => URL.parse(resolveUrl(config.baseURL, tpl[key]))?.host)
 }

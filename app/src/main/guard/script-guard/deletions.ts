@@ -59,39 +59,54 @@ const BARE_ELSEWHERE = /(?:^|\s)(\/[^\s;|)'"]{1,260}|\$env:[^\s;|)'"]{1,120})/i
 
 export function scanDeletions(text: string, extension: string, path: PlatformPath = nodePath): DeletionFinding[] {
   if (extension === '.py') return [...pythonCalls(text, PY_DELETE_RE), ...pythonCalls(text, PY_MOVE_RE)]
-  const finding = (op: string, args: string) => {
-    const raw = args.trim()
-    return { op, raw, literal: firstLiteralPath(raw.replace(DESTINATION, ' '), path), line: 0 }
-  }
   if (extension === '.js' || extension === '.mjs') {
-    return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => finding('fs.delete', args))
+    return [...text.matchAll(nodeDeletions(text))].map(([, args = '']) => named('fs.delete', args, path))
   }
   const code = withoutMessages(text, extension).replace(CONTINUED_LINE, ' ')
   const quotes = extension === '.ps1' ? `"'` : '"'
   const isPowerShell = extension === '.ps1' || CALLS_POWERSHELL.test(code)
-  const unknown = (op: string, raw: string) => ({ op, raw: raw.trim().slice(0, 200), literal: '', line: 0 })
-  const commands = [...code.matchAll(SHELL_DELETE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {
-    const before = code.slice(Math.max(0, index - 400), index)
-    if (isWithinText(before, quotes)) return []
-    if (isPowerShell && AFTER_PIPE.test(before)) {
-      return unknown(op, args.trim() || PIPED)
-    }
-    return args.trim() ? finding(op, args) : []
+  const commands = commandsIn(code, SHELL_DELETE_RE, quotes).flatMap(({ op, args, isPiped }) => {
+    if (isPowerShell && isPiped) return unknown(op, args || PIPED)
+    return args ? named(op, args, path) : []
   })
-  const copies = /\brobocopy\b/i.test(code)
+  const others = isPowerShell ? powerShellDeletions(code, quotes, path) : []
+  return [...commands, ...copiesThatDelete(code), ...others]
+}
+
+const named = (op: string, args: string, path: PlatformPath): DeletionFinding => {
+  const raw = args.trim()
+  return { op, raw, literal: firstLiteralPath(raw.replace(DESTINATION, ' '), path), line: 0 }
+}
+
+/** Only a run shows which file it is. */
+const unknown = (op: string, raw: string): DeletionFinding => ({
+  op,
+  raw: raw.trim().slice(0, 200),
+  literal: '',
+  line: 0,
+})
+
+/** Commands that stand there as such, and not in a text. */
+function commandsIn(code: string, pattern: RegExp, quotes: string) {
+  return [...code.matchAll(pattern)].flatMap(({ 1: op = '', 2: args = '', index }) => {
+    const before = code.slice(Math.max(0, index - 400), index)
+    return isWithinText(before, quotes) ? [] : { op, args: args.trim(), isPiped: AFTER_PIPE.test(before) }
+  })
+}
+
+const copiesThatDelete = (code: string): DeletionFinding[] =>
+  /\brobocopy\b/i.test(code)
     ? [...code.matchAll(ROBOCOPY_DELETES)].map(([copy]) => unknown('robocopy', copy.split(/\brobocopy\b/i).at(-1)!))
     : []
-  if (!isPowerShell) return [...commands, ...copies]
-  const changes = [...code.matchAll(PIPED_CHANGE_RE)].flatMap(({ 1: op = '', 2: args = '', index }) => {
-    const before = code.slice(Math.max(0, index - 400), index)
-    const isPiped = AFTER_PIPE.test(before) || PIPED_FILE.test(args.trim())
-    return isPiped && !isWithinText(before, quotes) ? unknown(op, args.trim() || PIPED) : []
-  })
+
+/** What PowerShell has beside the commands of every shell. */
+function powerShellDeletions(code: string, quotes: string, path: PlatformPath): DeletionFinding[] {
+  const changes = commandsIn(code, PIPED_CHANGE_RE, quotes).filter(
+    ({ args, isPiped }) => isPiped || PIPED_FILE.test(args),
+  )
   return [
-    ...commands,
-    ...changes,
-    ...copies,
-    ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op, other = '', args = '']) => finding(op ?? other, args)),
+    ...changes.map(({ op, args }) => unknown(op, args || PIPED)),
+    ...[...code.matchAll(DOTNET_DELETE_RE)].map(([, op, other = '', args = '']) => named(op ?? other, args, path)),
     ...[deletionsByFiles(code), EACH_DELETE_RE].flatMap(pattern =>
       [...code.matchAll(pattern)].map(([, file = '', op = '']) => unknown(op, file)),
     ),

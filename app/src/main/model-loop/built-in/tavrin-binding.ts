@@ -59,6 +59,18 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
     return { block: true, message }
   }
 
+  return keptToBound({ ids, rows, allowed }, argsList, options)
+}
+
+interface Bound {
+  ids: string[]
+  rows: { id: string; name: string }[]
+  /** All of them, as the model reads it. */
+  allowed: string
+}
+
+/** The call with a bound base for whatever it names. Where several are bound, the model has to say which. */
+function keptToBound({ ids, rows, allowed }: Bound, argsList: string[], options: readonly ToolOption[]): BindingAnswer {
   const named = options.filter(({ name }) => KB_OPTIONS.includes(name))
   const last = named.at(-1)
   const given = last && !last.isFlag ? last.value.trim() : ''
@@ -77,7 +89,7 @@ export function tvKbArgGuard({ deps }: Pick<ToolContext, 'deps'>, call: TavrinCa
   const note = given
     ? `（--kb 已自动纠正：模型给的「${given}」不是本 Agent 绑定的库，实际查询的是 ${allowed}；其它三元组库一律不得查询或引用）`
     : `（已自动补上本 Agent 绑定的知识库：${allowed}）`
-  return { block: false, argsList: bindTo(firstId, argsList, options), note }
+  return { block: false, argsList: bindTo(ids[0]!, argsList, options), note }
 }
 
 const NOTHING_BOUND =
