@@ -8,79 +8,135 @@ import { errorText } from '../../../system/util'
 import { fillTpl, lookupPath } from '../templates'
 import { holds } from './judgement'
 import { listRounds } from './rounds'
-import { addStep, fail, goOnAfter, keepValue, type Outcome, type RunState } from './state'
+import { addStep, type Failure, fail, goOnAfter, keepValue, type Outcome, type RunState } from './state'
 
-/** Rounds without questions take no time. */
 const BETWEEN_NEWS_MS = 200
+
+/** A loop under way. */
+interface Rounds {
+  /** Of a list, as far as they are wanted. */
+  items: readonly unknown[]
+  leftOut: number
+  isFromUser: boolean
+  total: number
+  done: number
+  collected: unknown[]
+}
 
 export async function execLoop(run: RunState, node: LoopNode, walk: (bodyId: string) => Outcome): Outcome {
   const start = Date.now()
-  const { data, typed } = run
   const { label, mode, list = '', collect } = node
   const failed = (error: string, facts = {}) => fail(run, node, error, { ms: Date.now() - start, ...facts })
   const bodyId = nextId(run.flow, node, 'body')
   if (!bodyId) return failed(`循环节点「${label}」的循环体没有连线：请把要重复执行的节点连到它的「循环体」出口上`)
-  const [collection, fromUser] = [data, typed].map(each => lookupPath(list, each) ?? fillTpl(list, each))
-  const all = mode === 'for' ? itemsOf(collection) : []
-  const items = all.slice(0, maxItemsOf(node) || undefined)
-  const total = { for: items.length, times: node.times ?? 1, while: node.maxIter }[mode]
+  const rounds = plannedRounds(run, node)
+  const { total, leftOut, collected } = rounds
   if (total === 0) return failed(`循环节点「${label}」要循环的集合是空的（${list}），没法循环`)
 
-  const outer = { loop: run.loop, locals: data.locals, typedLocals: typed.locals }
-  const each = mode === 'for' ? listRounds(run, node) : undefined
-  const questions = total * bodyOf(run.flow, node).filter(({ kind, disabled }) => kind === 'llm' && !disabled).length
-  const collected: unknown[] = []
-  let rounds = 0
-  let toldAt = 0
-  let isDone = false
-  const facts = () => ({ mode, rounds, total, collect, collectedCount: collected.length })
-  run.loop = node
+  const facts = () => ({ mode, rounds: rounds.done, total, collect, collectedCount: collected.length })
+  const leave = enter(run, node)
   try {
-    while (rounds < total) {
-      const isHeld = mode !== 'while' || (await holds(run, node).catch(errorText))
-      if (typeof isHeld === 'string') return failed(isHeld, facts())
-      if (!isHeld) break
-      if (questions > 0 || Date.now() - toldAt > BETWEEN_NEWS_MS) {
-        run.tell({ label, rounds, total, questions })
-        toldAt = Date.now()
-      }
-      each?.begin()
-      data.locals = { [node.itemVar]: items[rounds], [node.indexVar]: ++rounds }
-      typed.locals = collection === fromUser ? data.locals : { [node.indexVar]: rounds }
-      const failure = await walk(bodyId)
-      if (failure) {
-        const error = `循环第 ${rounds} 轮里出错：${failure.error}${nameOf(items[rounds - 1])}`
-        const { isFinal } = failure
-        if (node.onError !== 'continue' || isFinal) return { ...failed(error, facts()), isFinal }
-        goOnAfter(run, error)
-      } else if (data.last !== undefined) collected.push(data.last)
-    }
-    isDone = true
-    if (mode === 'while' && rounds >= total && (await holds(run, node).catch(() => false))) {
-      run.notes.push(`循环「${label}」做满了 ${rounds} 轮的上限，条件仍然成立，没有再做下去`)
+    const failure = await goRound(run, node, rounds, () => walk(bodyId))
+    if (failure) return { ...failed(failure.error, facts()), isFinal: failure.isFinal }
+    if (mode === 'while' && rounds.done === total && (await holds(run, node).catch(() => false))) {
+      run.notes.push(`循环「${label}」做满了 ${total} 轮的上限，条件仍然成立，没有再做下去`)
     }
   } finally {
     // Also when the run is being stopped: what it has brought so far is shown.
-    each?.end()
-    run.loop = outer.loop
-    data.locals = outer.locals
-    typed.locals = outer.typedLocals
+    leave()
     if (collect) keepValue(run, collect, collected)
     run.results.set(node.id, collected)
-    if (!isDone) run.notes.push(`循环「${label}」没有做完（停在 ${rounds} / ${total}）${keptIn(collect, collected)}`)
   }
 
-  const leftOut = all.length - items.length
   if (leftOut > 0) {
-    const done = `按设置只处理了前 ${items.length} 项，还有 ${leftOut} 项没有处理`
-    run.notes.push(`循环「${label}」的集合有 ${all.length} 项，${done}`)
+    const done = `按设置只处理了前 ${total} 项，还有 ${leftOut} 项没有处理`
+    run.notes.push(`循环「${label}」的集合有 ${total + leftOut} 项，${done}`)
   }
   if (mode !== 'for') {
-    data.last = collected
-    typed.last = undefined
+    run.data.last = collected
+    run.typed.last = undefined
   }
   addStep(run, node, { ok: true, ms: Date.now() - start, ...facts(), ...(leftOut > 0 && { leftOut }) })
-  return rounds === 0 ? failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`) : undefined
+  return rounds.done === 0 ? failed(`循环节点「${label}」一轮都没执行（条件一开始就不成立）`) : undefined
+}
+
+function plannedRounds({ data, typed }: RunState, node: LoopNode): Rounds {
+  const { mode, list = '', times = 1, maxIter } = node
+  const [collection, fromUser] = [data, typed].map(each => lookupPath(list, each) ?? fillTpl(list, each))
+  const all = mode === 'for' ? itemsOf(collection) : []
+  const items = all.slice(0, maxItemsOf(node) || undefined)
+  return {
+    items,
+    leftOut: all.length - items.length,
+    isFromUser: collection === fromUser,
+    total: { for: items.length, times, while: maxIter }[mode],
+    done: 0,
+    collected: [],
+  }
+}
+
+/** Answers what leaves the loop again. */
+function enter(run: RunState, node: LoopNode): () => void {
+  const { data, typed, loop } = run
+  const [locals, typedLocals] = [data.locals, typed.locals]
+  run.loop = node
+  return () => {
+    run.loop = loop
+    data.locals = locals
+    typed.locals = typedLocals
+  }
+}
+
+/** Answers why it broke off, and nothing when all rounds were made. */
+async function goRound(
+  run: RunState,
+  node: LoopNode,
+  rounds: Rounds,
+  walkBody: () => Outcome,
+): Promise<Pick<Failure, 'error' | 'isFinal'> | undefined> {
+  const { data, typed } = run
+  const { label, mode, itemVar, indexVar, onError, collect } = node
+  const { items, total, isFromUser, collected } = rounds
+  const each = mode === 'for' ? listRounds(run, node) : undefined
+  const tell = newsOf(run, node, rounds)
+  let isWhole = false
+  try {
+    while (rounds.done < total) {
+      const isHeld = mode !== 'while' || (await holds(run, node).catch(errorText))
+      if (typeof isHeld === 'string') return { error: isHeld }
+      if (!isHeld) break
+      tell()
+      each?.begin()
+      const item = items[rounds.done]
+      data.locals = { [itemVar]: item, [indexVar]: ++rounds.done }
+      typed.locals = isFromUser ? data.locals : { [indexVar]: rounds.done }
+      const failure = await walkBody()
+      if (failure) {
+        const error = `循环第 ${rounds.done} 轮里出错：${failure.error}${nameOf(item)}`
+        if (onError !== 'continue' || failure.isFinal) return { ...failure, error }
+        goOnAfter(run, error)
+      } else if (data.last !== undefined) collected.push(data.last)
+    }
+    isWhole = true
+    return undefined
+  } finally {
+    each?.end()
+    if (!isWhole) {
+      run.notes.push(`循环「${label}」没有做完（停在 ${rounds.done} / ${total}）${keptIn(collect, collected)}`)
+    }
+  }
+}
+
+/** Rounds without questions take no time, so not each of them is told. */
+function newsOf({ flow, tell }: RunState, node: LoopNode, rounds: Rounds): () => void {
+  const { total } = rounds
+  const questions = total * bodyOf(flow, node).filter(({ kind, disabled }) => kind === 'llm' && !disabled).length
+  let toldAt = 0
+  return () => {
+    if (questions === 0 && Date.now() - toldAt <= BETWEEN_NEWS_MS) return
+    tell({ label: node.label, rounds: rounds.done, total, questions })
+    toldAt = Date.now()
+  }
 }
 
 /** By which people know an item, such as a file, among hundreds. */

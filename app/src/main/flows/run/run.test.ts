@@ -205,7 +205,10 @@ test.each([20, 50, 200])(
   'a loop that was stored with %i rounds sends so many messages, and tells of the rest',
   async rounds => {
     const services = flowServices()
-    const send = addScript(services, 'send', 'return params.to', [{ name: 'to' }])
+    const sent: unknown[] = []
+    const baseUrl = await serve(({ url }, response) => void response.end(String(sent.push(url))))
+    const http = { baseUrl, method: 'POST', path: '/{to}' } as const
+    const send = services.tools.install({ name: '发送', desc: '说明', runtime: 'http', params: [{ name: 'to' }], http })
     const common = memoryCommon()
     const loop = { mode: 'for', list: '{{to}}', itemVar: 'item', indexVar: 'index', maxIter: rounds, collect: 'sent' }
     const sending = toolNode('t', send.id, { kind: 'tool', inputs: [fixed('to', '{{item}}')], store: { vars: [] } })
@@ -214,7 +217,7 @@ test.each([20, 50, 200])(
     const means = { getAi: () => undefined, getUserDataDir: () => services.folder, emit: () => {}, log: () => {} }
     const flows = new FlowsService({ ...services, ...common, ...means })
     const { vars, summary } = await flows.test('old', { to: Array.from({ length: 300 }, (_, index) => index) })
-    expect(vars!.sent).toHaveLength(rounds)
+    expect([sent.length, vars!.sent]).toEqual([rounds, Array.from(sent, (_, index) => index + 1)])
     expect(summary).toContain(`还有 ${300 - rounds} 项没有处理`)
     expect(flows.save(flows.existing('old')).nodes[0]).toMatchObject({ maxItems: rounds })
   },
