@@ -27,60 +27,88 @@ interface Placed extends Sent {
 
 const isLeftOut = ({ value }: Sent): boolean => value === undefined || value === null || value === ''
 
+type Placing = Pick<ToolRecord, 'params' | 'mcp'>
+
 /** `folder` is where relative paths of files start. */
 export async function placedRequest(
   http: HttpBinding,
-  tool: Pick<ToolRecord, 'params' | 'mcp'>,
+  tool: Placing,
   params: ToolValues,
   folder = '',
 ): Promise<HttpRequest> {
-  const { method, bodyType } = http
   const placed = placedValues(tool, params, http)
-  const at = (place: ParamPlace) => placed.filter(each => each.place === place)
-  const inPath = at('path')
-  /** A placeholder may have either of a parameter's names. */
-  const paramNamed = (name: string) =>
-    tool.params.find(param => outsideName(param) === name) ?? tool.params.find(param => param.name === name)
-  const valueFor = (name: string) => {
-    const param = paramNamed(name)
-    return param && { value: placed.find(({ key }) => key === outsideName(param))?.value }
-  }
-  // Some documents tell operations of one address apart by what follows a "#".
-  const path = filledRoute(http.path.replace(/#.*/, ''), segment =>
-    segment.replace(PLACEHOLDER, (_whole, name) => {
-      const declared = paramNamed(name)
-      const param = inPath.find(({ key }) => key === (declared ? outsideName(declared) : name))
-      if (param && !isLeftOut(param)) return joined(param, inUrl)
-      if (declared && declared.place !== 'path' && !declared.required) return ''
-      throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
-    }),
-  )
-  const query = at('query').flatMap(param => (isLeftOut(param) ? [] : pairsOf(param)))
-  const headers = { ...http.headers }
-  for (const param of at('header')) if (!isLeftOut(param)) headers[param.key] = joined(param, inHeader)
-  const cookies = at('cookie').flatMap(param => (isLeftOut(param) ? [] : pairsOf({ explode: false, ...param })))
-  if (cookies.length > 0) {
-    const [name = 'Cookie', stored] = headerIn(headers, 'cookie') ?? []
-    headers[name] = [stored, ...cookies].filter(Boolean).join('; ')
-  }
-  const isField = ({ key }: Sent) => tool.params.some(param => param.place === 'field' && outsideName(param) === key)
-  const repeated = method === 'PUT' ? inPath.filter(isField) : []
-  const sent = [...at('field'), ...at('body')]
-  const hasBody = sent.length > 0 || (bodyType && tool.params.some(({ place }) => place === 'field'))
+  const path = filledPath(http.path, tool.params, placed)
+  const query = placed.flatMap(param => (param.place !== 'query' || isLeftOut(param) ? [] : pairsOf(param)))
+  const headers = headersWith(placed, http.headers)
   const [typeName = 'Content-Type', ownType] = headerIn(headers, 'content-type') ?? []
   const { body, type } = http.bodyTemplate
-    ? { body: filledBody(http.bodyTemplate, ownType || bodyType, valueFor), type: bodyType || 'application/json' }
-    : hasBody
-      ? await bodyOf(bodyType || 'application/json', sent, repeated, folder)
-      : NO_BODY
+    ? writtenBody(http, tool.params, placed, ownType)
+    : await bodyFrom(http, tool.params, placed, folder)
   if (type && (type.includes('boundary=') || !ownType)) headers[typeName] = type
   const separator = path.includes('?') ? '&' : '?'
   const address = http.baseUrl + path + (query.length > 0 ? separator + query.join('&') : '')
   return { address, headers, body: typeof body === 'string' ? inDeclaredCharset(body, headers[typeName]) : body }
 }
 
+/** A placeholder may have either of a parameter's names. */
+const paramNamed = (name: string, params: readonly ToolParam[]): ToolParam | undefined =>
+  params.find(param => outsideName(param) === name) ?? params.find(param => param.name === name)
+
+function filledPath(path: string, params: readonly ToolParam[], placed: readonly Placed[]): string {
+  const inPath = placed.filter(({ place }) => place === 'path')
+  const fill = (_whole: string, name: string) => {
+    const declared = paramNamed(name, params)
+    const param = inPath.find(({ key }) => key === (declared ? outsideName(declared) : name))
+    if (param && !isLeftOut(param)) return joined(param, inUrl)
+    if (declared && declared.place !== 'path' && !declared.required) return ''
+    throw new Error(`路径参数 ${name} 不能为空，请求没有发出`)
+  }
+  // Some documents tell operations of one address apart by what follows a "#".
+  return filledRoute(path.replace(/#.*/, ''), segment => segment.replace(PLACEHOLDER, fill))
+}
+
+function headersWith(placed: readonly Placed[], own: Record<string, string>): Record<string, string> {
+  const headers = { ...own }
+  const said = placed.filter(param => !isLeftOut(param))
+  for (const param of said) if (param.place === 'header') headers[param.key] = joined(param, inHeader)
+  const cookies = said.flatMap(param => (param.place === 'cookie' ? pairsOf({ explode: false, ...param }) : []))
+  if (cookies.length > 0) {
+    const [name = 'Cookie', stored] = headerIn(headers, 'cookie') ?? []
+    headers[name] = [stored, ...cookies].filter(Boolean).join('; ')
+  }
+  return headers
+}
+
+/** By hand, as a template. */
+function writtenBody(
+  { bodyTemplate, bodyType }: HttpBinding,
+  params: readonly ToolParam[],
+  placed: readonly Placed[],
+  ownType: string | undefined,
+): Body {
+  const valueFor = (name: string) => {
+    const param = paramNamed(name, params)
+    return param && { value: placed.find(({ key }) => key === outsideName(param))?.value }
+  }
+  return { body: filledBody(bodyTemplate, ownType || bodyType, valueFor), type: bodyType || 'application/json' }
+}
+
+async function bodyFrom(
+  { method, bodyType }: HttpBinding,
+  params: readonly ToolParam[],
+  placed: readonly Placed[],
+  folder: string,
+): Promise<Body> {
+  const fields = params.filter(({ place }) => place === 'field').map(outsideName)
+  const sent = [...placed.filter(({ place }) => place === 'field'), ...placed.filter(({ place }) => place === 'body')]
+  if (sent.length === 0 && !(bodyType && fields.length > 0)) return { body: '', type: '' }
+  // Whoever replaces a record says its number in the path and in the body.
+  const repeated = placed.filter(({ place, key }) => method === 'PUT' && place === 'path' && fields.includes(key))
+  return bodyOf(bodyType || 'application/json', sent, repeated, folder)
+}
+
 /** Those that the document doesn't know go where most do. */
-function placedValues(tool: Pick<ToolRecord, 'params' | 'mcp'>, params: ToolValues, http: HttpBinding): Placed[] {
+function placedValues(tool: Placing, params: ToolValues, http: HttpBinding): Placed[] {
   const schema = schemaOfParams(tool)
   const values = declaredMembers(params, schema, 'service')
   const isLeftOpen = ({ name, required }: ToolParam, value: unknown) =>
@@ -105,8 +133,6 @@ interface Body {
   body: string | Uint8Array
   type: string
 }
-
-const NO_BODY: Body = { body: '', type: '' }
 
 async function bodyOf(
   type: string,
