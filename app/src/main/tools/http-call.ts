@@ -23,7 +23,7 @@ import { isSameService, redirectIn, wantsRepetition } from '../../system/redirec
 import { asText, errorText } from '../../system/util'
 import { keyMask } from '../connections/external/masking'
 import { cut, failure, type InvokeContext, STOPPED, secondsOf } from './call'
-import { requestOf } from './http-request'
+import { type HttpRequest, requestOf } from './http-request'
 import { placedRequest } from './placed-request'
 import { timeoutOf } from './validation'
 
@@ -31,6 +31,13 @@ const MAX_REPLY_BYTES = 4 * 1024 * 1024
 const MAX_MOVES = 5
 
 export const clientFor = ({ protocol }: URL) => (protocol === 'https:' ? requestHttps : requestHttp)
+
+interface Call {
+  http: HttpBinding
+  url: URL
+  folder: string | undefined
+  withoutKeys: ReturnType<typeof keyMask>
+}
 
 export async function callHttp(
   tool: ToolRecord,
@@ -40,27 +47,31 @@ export async function callHttp(
   const { http } = tool
   if (!http || !isWebAddress(http.baseUrl)) return failure('该工具缺少有效的基地址（baseUrl）')
   const folder = workDir || filesDir
-  const { address, headers, body } =
+  const request =
     http.bodyType === undefined ? requestOf(http, tool, params) : await placedRequest(http, tool, params, folder)
   let url: URL
   try {
-    url = new URL(address)
+    url = new URL(request.address)
   } catch (error) {
     return failure(`接口地址无法解析：${errorText(error)}`)
   }
-  const { method } = http
-  const timeout = timeoutOf(tool)
+  const call: Call = { http, url, folder, withoutKeys: keyMask(givenTo(http, tool.params)) }
+  return exchange(call, request, timeoutOf(tool), signal)
+}
+
+async function exchange(
+  call: Call,
+  { headers, body }: HttpRequest,
+  timeout: number,
+  signal: AbortSignal | undefined,
+): Promise<ToolInvokeResult> {
+  const { method } = call.http
+  const length = body.length > 0 && { 'Content-Length': Buffer.byteLength(body) }
   let silence: NodeJS.ErrnoException | undefined
   let request: ClientRequest | undefined
-  const send = async (): Promise<IncomingMessage> => {
-    const length = body.length > 0 && { 'Content-Length': Buffer.byteLength(body) }
-    const sent = clientFor(url)(url, {
-      method,
-      headers: { ...headers, ...length },
-      timeout,
-      signal,
-      agent: agentFor(url),
-    })
+  const send = async (url: URL): Promise<IncomingMessage> => {
+    const options = { method, headers: { ...headers, ...length }, timeout, signal, agent: agentFor(url) }
+    const sent = clientFor(url)(url, options)
     request = sent
     return new Promise((resolve, reject) => {
       sent.on('response', resolve).on('error', reject)
@@ -74,15 +85,16 @@ export async function callHttp(
     })
   }
   try {
-    let response = await send()
+    let { url } = call
+    let response = await send(url)
     for (let moves = 0; moves < MAX_MOVES; moves++) {
       const next = leadsTo(response, url)
       if (!next || !wantsRepetition(response.statusCode!) || !isSameService(url, next)) break
       response.destroy()
       url = next
-      response = await send()
+      response = await send(url)
     }
-    return await outcomeOf(response, { http, url, folder, withoutKeys: keyMask(givenTo(http, tool.params)) })
+    return await outcomeOf(response, { ...call, url })
   } catch (error) {
     const reason = signal?.aborted ? STOPPED : (silence?.message ?? `接口调用失败：${reasonOf(error)}`)
     return !request || neverSent(silence ?? error)
@@ -111,13 +123,6 @@ const givenTo = ({ baseUrl, path, headers, bodyTemplate }: HttpBinding, params: 
 
 const leadsTo = ({ statusCode = 0, headers }: IncomingMessage, from: URL): URL | undefined =>
   redirectIn(statusCode, headers.location, from)
-
-interface Call {
-  http: HttpBinding
-  url: URL
-  folder: string | undefined
-  withoutKeys: ReturnType<typeof keyMask>
-}
 
 async function outcomeOf(
   response: IncomingMessage,
