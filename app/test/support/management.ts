@@ -4,8 +4,9 @@ import type { Services } from '../../src/main/services'
 import { saveManager } from '../../src/main/teams/managers/records'
 import { json } from './team-models'
 
-export const splitOver = (names: string, mode = 'decompose') =>
-  json({ mode, plan: '分三路', dispatches: [...names].map(name => ({ teamId: name, task: `做<b>${name}` })) })
+/** `basis` is what the parts are about: something new, the last results, or what runs. */
+export const splitOver = (names: string, mode = 'decompose', basis = 'new') =>
+  json({ mode, plan: '分三路', dispatches: [...names].map(name => ({ teamId: name, task: `做<b>${name}`, basis })) })
 
 export function management({ teams, agents, models }: Services, policy: object = {}) {
   const modelConfigId = models.list().configs[0]!.id

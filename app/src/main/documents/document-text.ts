@@ -15,6 +15,8 @@ export type DocumentKind = 'docx' | 'docx-body' | 'workbook' | 'csv' | 'text' | 
 /** Fails with the reader's own message when the file is broken, locked or something else than it says. */
 export const readDocumentText = (kind: DocumentKind, path: string): Promise<string> => ask({ kind, path })
 
+export const readWordHeadings = (path: string): Promise<string[]> => ask({ kind: 'docx-headings', path })
+
 export const readMarkedText = (path: string): Promise<MarkedText> => ask({ kind: 'docx-marks', path })
 
 /** Sheets come as lines of CSV: all of them, each below its name, or the first one alone. */

@@ -2,10 +2,14 @@
 import type { ManagerTeamConfirm } from '../../shared/teams/managers'
 import type { Sender } from './round'
 
+/** What a sub-goal is about: something new, what its team has delivered last, or what that works on now. */
+export type Basis = 'new' | 'last' | 'running'
+
 export interface ManagerDispatch {
   teamId: string
   teamName: string
   task: string
+  basis: Basis
 }
 
 export interface ManagerPendingPlan {

@@ -133,6 +133,8 @@ export interface RoundCheckpoint {
   _afterwards: string[]
   /** The management group that has given it its goal. */
   _groupId: string
+  /** Who has given the goal from outside. */
+  _sender?: Sender
 }
 
 export interface Decision {
@@ -308,6 +310,10 @@ export const workedMs = ({ startedAt, _workedMs, _resumedAt }: RoundCheckpoint):
 
 /** The folder of the project that it belongs to. */
 export const projectOf = ({ outDir }: { outDir?: string }): string | undefined => (outDir ? dirname(outDir) : undefined)
+
+/** Whether somebody else than who has given a goal now speaks to it. The user at this computer speaks for everybody. */
+export const isFromAnother = (goal: { sender?: Sender }, { sender }: { sender?: Sender }): boolean =>
+  sender !== undefined && (!sender.name || sender.name !== goal.sender?.name || sender.via !== goal.sender.via)
 
 /** A goal in few words, without what has been added to it. */
 export const titleOf = ({ userText }: { userText: string }): string => truncate(userText.split('\n', 1)[0], 60)

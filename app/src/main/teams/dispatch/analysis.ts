@@ -1,19 +1,21 @@
 /** The manager's one model call: which team is to do what. */
 
 import { isRecord } from '../../../shared/json'
-import { MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
+import { isActive, MANAGER_CHAT, type TeamRecord } from '../../../shared/teams'
 import type { ManagerGroupRecord } from '../../../shared/teams/managers'
-import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { inWords, type JsonObject, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { truncate } from '../../../system/util'
 import { replyOf, startTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import type { ManagerPendingPlan, UndonePart } from '../manager-state'
+import type { Basis, ManagerPendingPlan, UndonePart } from '../manager-state'
 import { presentTeams } from '../managers/records'
 import { numberedLines } from '../prompts/lines'
+import { projectOf, titleOf } from '../round'
+import { isElsewhere } from '../rounds/adjustment'
 import { previousRound } from '../rounds/follow-up'
+import { resultInWords } from '../rounds/last-result'
 import { historyOf } from '../rounds/opening'
 import { findTeam } from '../team-store'
-import { isPlainlyFollowUp } from './follow-up-goals'
 
 const MANAGER_TASK_TIMEOUT_MS = 600_000
 const TIMEOUT_HINT = '｜提示：多为后台/模型接口无响应或输入过大，请检查大模型连接、拆小任务或换更快的模型后重试'
@@ -23,6 +25,13 @@ interface ManagerAnalysis {
   mode: 'direct' | 'decompose'
   plan: string
   dispatches: unknown[]
+  /** What somebody else has said to it was about something else. */
+  isOtherMatter: boolean
+}
+
+interface Remark {
+  feedback: string
+  isFromAnother: boolean
 }
 
 type GivenGoal = Pick<ManagerPendingPlan, 'text' | 'projectDir'>
@@ -32,11 +41,13 @@ export async function managerAnalyze(
   context: TeamContext,
   group: ManagerGroupRecord,
   goal: GivenGoal,
-  feedback: string,
+  remark: Remark,
 ): Promise<ManagerAnalysis | null> {
   const { modelConfigId, skillIds, pluginId, pluginIds } = group.manager
   const analysis = { taskId: null as string | null, isStopped: false }
   context.managerAnalyses.set(group.id, analysis)
+  const request = await analysisRequest(context, group, goal, remark)
+  if (analysis.isStopped) return null
   const { id, ended } = startTeamTask(context, {
     params: {
       mode: 'manual',
@@ -44,10 +55,10 @@ export async function managerAnalyze(
       skillIds,
       pluginId,
       pluginIds,
-      message: analysisRequest(context, group, goal, feedback),
+      message: request,
     },
     timeoutMs: MANAGER_TASK_TIMEOUT_MS,
-    userWords: `${goal.text}\n${feedback}`,
+    userWords: `${goal.text}\n${remark.feedback}`,
     purpose: '目标拆解',
     by: { teamId: MANAGER_CHAT + group.id, role: 'pm' },
   })
@@ -61,51 +72,68 @@ export async function managerAnalyze(
   const text = replyOf(context.deps.run.getTask(id))
   const { object: reply, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
-  if (!reply?.dispatches) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
+  const isOtherMatter = remark.isFromAnother && inWords(reply?.isForGoal).toLowerCase() === 'false'
+  if (!reply?.dispatches && !isOtherMatter) throw new Error(`管理者拆解结果无法解析。原始输出：${truncate(text, 600)}`)
   return {
-    mode: reply.mode === 'direct' ? 'direct' : 'decompose',
-    plan: inWords(reply.plan),
-    dispatches: [reply.dispatches].flat(),
+    mode: reply?.mode === 'direct' ? 'direct' : 'decompose',
+    plan: inWords(reply?.plan),
+    dispatches: [reply?.dispatches ?? []].flat(),
+    isOtherMatter,
   }
 }
 
-function analysisRequest(
+async function analysisRequest(
   context: TeamContext,
   group: ManagerGroupRecord,
-  { text: goal, projectDir }: GivenGoal,
-  feedback: string,
-): string {
+  goal: GivenGoal,
+  { feedback, isFromAnother }: Remark,
+): Promise<string> {
   const { name, manager } = group
-  const isFollowUp = isPlainlyFollowUp(goal)
-  const roster = presentTeams(context, group)
-    .filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
-    .map(
-      ({ teamId, teamName, pmName }, index) =>
-        `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」${isFollowUp ? lastTaskOf(context, teamId, goal, projectDir) : ''}| teamId=${teamId}`,
-    )
+  const present = presentTeams(context, group).filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
+  const works = await Promise.all(present.map(({ teamId }) => workOf(context, teamId, goal)))
+  const roster = present.map(
+    ({ teamId, teamName, pmName }, index) =>
+      `${index + 1}. 多Agent群「${teamName}」的项目经理「${pmName}」${works[index]}| teamId=${teamId}`,
+  )
+  const hasWork = works.some(Boolean)
   return [
     `你是项目经理Agent管理群「${name}」的管理者 Agent。用户给你一个总体目标或任务，你负责分析、拆解并派发给下属各多Agent群的项目经理，并监督到结果汇总为止。`,
     manager.roleRules && `【你的角色与职能】\n${manager.roleRules}`,
     '【你的总体执行准则（必须遵循）】用最短的时间、最少的 token 达成目标：任务能对应到具体多Agent群的，直接派发，不做多余拆解；只有目标笼统且没有指定群时才拆解，并按总用时最短、token 最少来安排（能并行就并行，不重复调用模型）。',
     `【下属多Agent群项目经理（名册）】\n${roster.join('\n')}`,
-    `【用户任务/总目标】${goal}`,
-    isFollowUp && '要修改或追问已有成果时，只派发给做出该成果的群（见名册中的上一项任务）。',
+    `【用户任务/总目标】${goal.text}`,
     feedback && `【用户对上一版拆解方案的意见（必须据此调整后重新给出）】\n${feedback}`,
-    '只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"}]}',
+    isFromAnother &&
+      '这条意见来自群里的另一个人，不是下达总目标的人。先判断它是否针对总目标；打听别的事、另一位客户的咨询或联系方式、另一项任务都不算，这时只返回 {"isForGoal": false}。',
+    `只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"${hasWork ? ',"basis":"new|last|running"' : ''}}]}`,
     '判定规则：',
     '1. 用户已说明哪个群做哪项任务（或任务与群一一对应）时，mode 为 direct，按用户所说派发，plan 简要写明对应关系。',
     '2. 用户只给了总体目标时，mode 为 decompose，plan 写明拆解理由，以及哪个子目标交给哪位项目经理。',
     '3. teamId 必须原样照抄名册中的值，不得编造，也不得写成群名称。',
     '4. 只派发给合适的群；每个 task 都要具体、可执行、自成一体，并逐字带上总目标里的路径和对文件的要求。',
+    hasWork &&
+      '5. basis 说明这项子目标针对什么，对照名册来判断：last = 针对该群的最近成果（修改、补充、追问它，以它为依据另做摘要或翻译，或改变今后的做法），' +
+        '只派发给做出该成果的群；running = 更正或补充该群正在执行的任务；new = 与它们无关的新项目、新文件，该群会另写新文件。' +
+        '用户提到的条款、附件、表格、编号或名称，先到各群的最近成果里找，找得到就是 last。拿不准时填 new。',
   ]
     .filter(Boolean)
     .join('\n')
 }
 
-/** Without it the manager would have to guess whose result is to be changed. */
-function lastTaskOf(context: TeamContext, teamId: string, goal: string, projectDir: string): string {
-  const last = previousRound(historyOf(context, teamId), goal, projectDir)
-  return last ? `| 上一项任务：${last.userText.replace(/\s+/g, ' ')} ` : ''
+/** Without it the manager would have to guess whose work is meant. */
+async function workOf(context: TeamContext, teamId: string, { text, projectDir }: GivenGoal): Promise<string> {
+  const round = context.rounds.get(teamId)
+  const isHere = round && isActive(round) && !isElsewhere({ projectDir }, projectOf(round))
+  const last = previousRound(historyOf(context, teamId), text, projectDir)
+  return [isHere && `正在执行：${titleOf(round)}`, last && `最近成果：${await resultInWords(last)}`]
+    .flatMap(work => (work ? `| ${work} ` : []))
+    .join('')
+}
+
+/** In doubt a team begins anew, which leaves what it has made as it is. */
+function basisIn(item: JsonObject): Basis {
+  const basis = inWords(item.basis).toLowerCase()
+  return basis === 'last' || basis === 'running' ? basis : 'new'
 }
 
 /** Models write names in the place of ids. Only the roster's teams can be reached, each once and with all its parts. */
@@ -115,7 +143,7 @@ export function normalizeManagerDispatches(
   items: unknown[],
 ): Pick<ManagerPendingPlan, 'dispatches' | 'undone'> {
   const candidates = teams.filter(({ id }) => pmTeams.some(({ teamId }) => teamId === id))
-  const parts = new Map<TeamRecord, Set<string>>()
+  const parts = new Map<TeamRecord, { tasks: Set<string>; basis: Basis }>()
   const undone: UndonePart[] = []
   for (const item of items.filter(isRecord)) {
     const task = inWords(item.task)
@@ -127,15 +155,18 @@ export function normalizeManagerDispatches(
       candidates.find(({ pm }) => pm.name === named) ??
       (named ? candidates.find(({ name }) => name.includes(named)) : undefined) ??
       (named ? candidates.find(({ pm }) => pm.name.includes(named)) : undefined)
-    if (team) parts.set(team, (parts.get(team) ?? new Set()).add(task))
-    else {
+    if (team) {
+      const { tasks, basis } = parts.get(team) ?? { tasks: new Set(), basis: 'new' }
+      parts.set(team, { tasks: tasks.add(task), basis: basis === 'new' ? basisIn(item) : basis })
+    } else {
       const gone = pmTeams.find(({ teamId }) => teamId === named) ?? teams.find(({ id }) => id === named)
       undone.push({ teamName: gone ? ('name' in gone ? gone.name : gone.teamName) : named || '（未指明）', task })
     }
   }
-  const dispatches = [...parts].map(([{ id, name }, tasks]) => ({
+  const dispatches = [...parts].map(([{ id, name }, { tasks, basis }]) => ({
     teamId: id,
     teamName: name,
+    basis,
     task: tasks.size > 1 ? numberedLines([...tasks]) : [...tasks].join(),
   }))
   return { dispatches, undone }

@@ -166,7 +166,7 @@ test.each(['fails', 'is dissolved', 'is deleted', 'was dissolved before', 'goes 
 )
 
 test('a contract and a rule for the memory are answered on cards, with the contract’s open questions in sight', async () => {
-  const { ask, get, send, endsAs, teams, teamIds, managerId } = await group({
+  const { ask, get, send, endsAs, teams, teamIds, managerId, answers } = await group({
     manager: splitOver('一'),
     plan: planOf('甲', { memberFirst: { memberId: '甲' } }),
     甲: saves('契约.txt', '契约'),
@@ -182,6 +182,7 @@ test('a contract and a rule for the memory are answered on cards, with the contr
   await accept('plan', /分头写/)
   await accept('contract', /已覆盖[\s\S]*用哪版封面？/)
   await endsAs('done')
+  answers.manager = splitOver('一', 'direct', 'last')
   send('以后都用宋体')
   await accept('memory', /都用宋体/)
   await endsAs('done')
@@ -275,7 +276,7 @@ test('each part of a goal reaches a team or is named, and a second goal waits fo
 })
 
 test('another project’s goal leaves the files of the last as they are, and a change goes on with the newest', async () => {
-  const { send, teams, teamIds, get, answers, askedOf } = await group(
+  const { send, teams, teamIds, get, answers, askedOf, chat } = await group(
     {
       manager: splitOver('一二', 'direct'),
       甲: ({ turn }) => saves('施工方案.md', `第${turn}次写的正文`),
@@ -299,14 +300,11 @@ test('another project’s goal leaves the files of the last as they are, and a c
     expect(new Set(files).size).toBe(before.length + 2)
   }
   const before = texts()
-  answers.manager = splitOver('一', 'direct')
+  answers.manager = splitOver('一', 'direct', 'last')
   const [changed] = await run('把刚才的施工方案改短一点')
   expect(changed).toBe(files.at(-2))
-  expect(askedOf('manager').map(({ text }) => /上一项任务：做<b>一 .*\n.*上一项任务：做<b>二 /.test(text))).toEqual([
-    false,
-    false,
-    false,
-    true,
-  ])
+  const results = /最近成果：「.+」（任务：做<b>一；.*\n.*最近成果：「.+」（任务：做<b>二；/
+  expect(askedOf('manager').map(({ text }) => results.test(text))).toEqual([false, true, true, true])
+  expect(chat()).toMatch(/📌 「二」：另写新文件，上次的成果「.+」保持不变[\s\S]*📌 「一」：针对上次的成果「.+」/)
   expect(texts().map((text, index) => text === before[index])).toEqual([true, true, true, true, false, true])
 })

@@ -3,15 +3,14 @@
 import { isActive } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
 import type { TeamContext } from '../context'
-import type { ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '../manager-state'
+import type { Basis, ManagerDispatch, ManagerDispatchRound, ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
 import { changeEntry } from '../managers/records'
 import { closeIfAllReported } from '../managers/relays'
-import { projectOf } from '../round'
+import { isFromAnother, projectOf, type TeamRound } from '../round'
 import { isElsewhere } from '../rounds/adjustment'
 import { submit } from '../rounds/submit'
 import { findTeam } from '../team-store'
-import { isPlainlyFollowUp } from './follow-up-goals'
 
 type Dispatched = ManagerDispatch & ({ ok: true } | { error: string })
 
@@ -66,9 +65,13 @@ export function reportTo(context: TeamContext, groupId: string, teamId: string, 
   if (taking) taking._groupId = groupId
 }
 
+const mayJoin = (context: TeamContext, current: TeamRound, split: ManagerPendingPlan, basis: Basis): boolean =>
+  basis === 'running' || !(context.managerDispatch.has(current.id) || isFromAnother({ sender: current._sender }, split))
+
 /**
- * What a team does for itself hears of the sub-goal as of any message. One management goal, though, is no correction of
- * another, nor one project's of the other's: it waits for the end of that.
+ * What a team does for itself hears of the sub-goal as of any message of the same person. One management goal, though, is no
+ * correction of another unless the manager has found it to be one, nor one project's of the other's: it waits for the end
+ * of that.
  */
 async function handOver(
   context: TeamContext,
@@ -76,16 +79,15 @@ async function handOver(
   dispatch: ManagerDispatch,
   round: ManagerDispatchRound,
 ): Promise<void> {
-  const { teamId, teamName, task } = dispatch
+  const { teamId, teamName, task, basis } = dispatch
   const { groupId, awaited } = round
   const team = findTeam(context, teamId)
   if (!team) throw new Error('该多Agent群不存在')
-  const isFollowUp = isPlainlyFollowUp(split.text)
   const give = () =>
     submit(context, teamId, {
       text: task,
       skipPreReview: true,
-      forceNew: !isFollowUp,
+      forceNew: basis === 'new',
       sender: split.sender,
       projectDir: split.projectDir,
       onTaken(roundId) {
@@ -96,8 +98,7 @@ async function handOver(
     })
   const current = context.rounds.get(teamId)
   const isBusy = current !== undefined && isActive(current)
-  const mayJoin = isFollowUp || !context.managerDispatch.has(current?.id ?? '')
-  if (!isBusy || (mayJoin && !isElsewhere(split, projectOf(current)))) {
+  if (!isBusy || (mayJoin(context, current, split, basis) && !isElsewhere(split, projectOf(current)))) {
     await give()
     return
   }

@@ -1,11 +1,15 @@
 /** Which team does which part of a goal. A split over several teams waits for the user. */
 
-import { errorText } from '../../../system/util'
+import { basename } from 'node:path'
+import { errorText, truncate } from '../../../system/util'
 import type { TeamContext } from '../context'
-import type { ManagerPendingPlan } from '../manager-state'
+import type { ManagerDispatch, ManagerPendingPlan } from '../manager-state'
 import { voicesOf } from '../managers/chat'
 import { changeEntry, emitManagerState, requireManager } from '../managers/records'
-import type { Sender } from '../round'
+import { isFromAnother, type Sender } from '../round'
+import { previousRound } from '../rounds/follow-up'
+import { historyOf } from '../rounds/opening'
+import { findTeam } from '../team-store'
 import { managerAnalyze, normalizeManagerDispatches } from './analysis'
 import { handOut } from './handing-out'
 
@@ -16,42 +20,78 @@ interface Wishes {
   feedback?: string
   /** Whether the user sees the next one too. */
   asksAgain?: boolean
+  /** What stays as it is if that was said by somebody else, and of something else. */
+  waiting?: ManagerPendingPlan
 }
 
 export async function split(context: TeamContext, groupId: string, goal: Goal, wishes: Wishes = {}) {
-  const { feedback = '', asksAgain = feedback === '' } = wishes
+  const { feedback = '', asksAgain = feedback === '', waiting } = wishes
   const { manager } = voicesOf(context, groupId)
   // As they are now: one that is deleted during the analysis fails its dispatch, and isn't passed over in silence.
   const { teams } = context
   try {
-    const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, feedback)
+    const analysis = await managerAnalyze(context, requireManager(context, groupId), goal, {
+      feedback,
+      isFromAnother: waiting !== undefined,
+    })
     if (!analysis) {
       changeEntry(context, groupId, goal.historyId, { status: 'failed' })
       return { status: 'stopped' as const }
     }
+    if (waiting && analysis.isOtherMatter) return keepWaiting(context, groupId, waiting, feedback)
     const { mode, plan, dispatches: items } = analysis
     const { dispatches, undone } = normalizeManagerDispatches(teams, requireManager(context, groupId), items)
     const made: ManagerPendingPlan = { ...goal, plan, dispatches, undone }
     manager('plan', `【目标拆解】${plan || '（无）'}`, { generated: 'model' })
-    const missing = undone.map(({ teamName, task }) => `⚠️ 「${teamName}」不在本管理群，这一部分没有人做：${task}`)
+    const notes = [
+      ...undone.map(({ teamName, task }) => `⚠️ 「${teamName}」不在本管理群，这一部分没有人做：${task}`),
+      ...dispatches.flatMap(dispatch => basisInWords(context, dispatch, goal) ?? []),
+    ]
     const waits = mode !== 'direct' && asksAgain && dispatches.length > 1
     if (!waits) {
-      if (missing.length > 0) manager('plan', missing.join('\n'))
+      if (notes.length > 0) manager('plan', notes.join('\n'))
       return await handOut(context, groupId, made)
     }
 
     context.managerPending.set(groupId, made)
     emitManagerState(context, groupId)
     const lines = dispatches.map(({ teamName, task }, index) => `${index + 1}. 「${teamName}」项目经理：${task}`)
-    manager('plan', [...lines, ...missing].join('\n'), { generated: 'model', pending: true })
+    manager('plan', [...lines, ...notes].join('\n'), { generated: 'model', pending: true })
     manager('system', '请确认以上拆解方案：回复「确认执行」直接派发；要调整请直接回复意见。', { pending: true })
     return { status: 'awaiting_confirm' as const, plan, dispatches }
   } catch (error) {
     context.log(`管理者处理异常: ${errorText(error)}`)
+    if (waiting) return keepWaiting(context, groupId, waiting, feedback)
     manager('error', `管理者处理失败：${errorText(error)}`)
     changeEntry(context, groupId, goal.historyId, { status: 'failed' })
     throw error
   }
+}
+
+/** What somebody else has said has nothing to do with it, or nobody could tell. */
+function keepWaiting(context: TeamContext, groupId: string, waiting: ManagerPendingPlan, said: string) {
+  const { text, plan, dispatches } = waiting
+  context.managerPending.set(groupId, waiting)
+  emitManagerState(context, groupId)
+  const refusal = `「${truncate(said, 60)}」没有并入正在等确认的目标「${truncate(text, 60)}」。请等它完成后再发送一次。`
+  voicesOf(context, groupId).manager('inspect', refusal, { zeroToken: true })
+  return { status: 'awaiting_confirm' as const, plan, dispatches }
+}
+
+/** Whatever the manager takes a goal for, the user sees it before any file has changed. */
+function basisInWords(
+  context: TeamContext,
+  { teamId, teamName, basis }: ManagerDispatch,
+  { text, projectDir }: Goal,
+): string | undefined {
+  if (basis === 'running') return `📌 「${teamName}」：并入它正在执行的任务。`
+  const history = findTeam(context, teamId) ? historyOf(context, teamId) : []
+  const { finalFile } = previousRound(history, text, projectDir) ?? {}
+  if (!finalFile) return undefined
+  const name = basename(finalFile)
+  return basis === 'last'
+    ? `📌 「${teamName}」：针对上次的成果「${name}」。`
+    : `📌 「${teamName}」：另写新文件，上次的成果「${name}」保持不变；要在它的基础上修改，请写明文件名再发送一次。`
 }
 
 /** The split that waits, which waits no longer. */
@@ -80,6 +120,8 @@ export function sendSplitBack(
   { asksAgain = false, sender }: { asksAgain?: boolean; sender?: Sender } = {},
 ) {
   const pending = takePending(context, groupId)
-  voicesOf(context, groupId).manager('ack', '收到修改意见，我重新拆解后派发。', { zeroToken: true })
-  return split(context, groupId, { ...pending, sender: pending.sender ?? sender }, { feedback, asksAgain })
+  const waiting = isFromAnother(pending, { sender }) ? pending : undefined
+  const receipt = waiting ? '收到。我先看这条消息是不是针对这个目标。' : '收到修改意见，我重新拆解后派发。'
+  voicesOf(context, groupId).manager('ack', receipt, { zeroToken: true })
+  return split(context, groupId, { ...pending, sender: pending.sender ?? sender }, { feedback, asksAgain, waiting })
 }

@@ -65,6 +65,12 @@ export function relayUserAdjustmentToManager(
   })
 }
 
+/** Whoever has written in the group's chat hears in that chat, too, that he wasn't meant. */
+export function relayRefusalToManager(context: TeamContext, round: TeamRound, text: string): void {
+  const groupId = context.managerDispatch.get(round.id)
+  if (groupId) voicesOf(context, groupId).team(teamOf(context, round))('inspect', text, { zeroToken: true })
+}
+
 /** Once for each round that has run, also when its team is gone by then. */
 export function ringBack(context: TeamContext, round: TeamRound): void {
   const groupId = context.managerDispatch.get(round.id)
@@ -78,13 +84,14 @@ export function ringBack(context: TeamContext, round: TeamRound): void {
   // It isn't told again after a kill.
   flushLog(context, MANAGER_CHAT + groupId)
 
-  const dispatch = [...context.managerRounds].find(({ awaited }) => awaited.delete(round.id))
-  if (!dispatch) return
-  if (status !== 'done') dispatch.unfinished.push(team.name)
-  // After a restart, the others may still end the goal.
-  const reportedCount = ++dispatch.reportedCount
-  changeEntry(context, dispatch.groupId, dispatch.historyId, { reportedCount, unfinished: [...dispatch.unfinished] })
-  closeIfAllReported(context, dispatch)
+  // A goal may have joined the round that works on another.
+  for (const dispatch of [...context.managerRounds].filter(({ awaited }) => awaited.delete(round.id))) {
+    if (status !== 'done') dispatch.unfinished.push(team.name)
+    // After a restart, the others may still end the goal.
+    const reportedCount = ++dispatch.reportedCount
+    changeEntry(context, dispatch.groupId, dispatch.historyId, { reportedCount, unfinished: [...dispatch.unfinished] })
+    closeIfAllReported(context, dispatch)
+  }
 }
 
 export function closeIfAllReported(context: TeamContext, dispatch: ManagerDispatchRound): void {

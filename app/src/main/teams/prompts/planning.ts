@@ -27,18 +27,26 @@ export const preReviewRequest = (team: TeamRecord, goal: string): string =>
     '只报告明显且确定的问题，不要吹毛求疵，不要替用户猜测；没有明显问题就返回 ok 为 true。',
   )
 
-export const followUpRequest = (message: string, previous: TeamHistoryEntry, previousText: string): string =>
+/** What there was before, as far as a model must know it to tell whether a message is about it. */
+interface Delivered {
+  headings: readonly string[]
+  text: string
+}
+
+export const followUpRequest = (message: string, previous: TeamHistoryEntry, { headings, text }: Delivered): string =>
   lines(
     `【用户本轮要求】${message}`,
     `【上一轮已完成的用户需求】${previous.userText ?? ''}`,
     `【上一轮最终交付文件】${previous.finalFile || '（无文件）'}`,
-    labelled('【上一轮成果正文（供回答过程问题）】\n', beginningOf(previousText, QUOTED_CHARS)) ?? '',
-    '请先判断用户本轮的消息属于下面哪一类。',
+    labelled('【上一轮成果的各级标题】', headings.join('；')),
+    labelled('【上一轮成果正文（供回答过程问题）】\n', beginningOf(text, QUOTED_CHARS)) ?? '',
+    '请先判断用户本轮的消息属于下面哪一类。消息里提到的条款、附件、表格、编号或名称，先到上一轮成果里找：找得到就不是 new。',
     '· new = 用户要的是另一件事，与上一轮的成果明显无关（例如：另一个项目或工地的文件、另一种文件）；会另写新文件，上一轮的文件保持不变。',
     '· question = 用户只是询问上一轮任务的过程或结果（例如：为什么这样做、某件事做对了没有、结果对不对）；直接回答即可，不要再拆解或派发。',
-    '· modify = 用户要修改或纠正上一轮成果；优先由你自己修改，只有某个子项确实需要某位成员的专门技能时，才把该成员写入 delegateTo。',
+    '· modify = 用户要修改或纠正上一轮成果，或要以它为依据另做一份（摘要、翻译、汇报稿）；优先由你自己修改，只有某个子项确实需要某位成员的专门技能时，才把该成员写入 delegateTo。',
     '· memory = 用户要改变你的记忆规则或工作方式（例如：以后视频文案先给我审核；以后找图用关键词搜索、不用视觉识别）；' +
       '把它整理成一条记忆规则请用户确认，不执行任何具体任务。',
+    '拿不准是 new 还是 modify 时，填 modify。',
     '返回 JSON 形如：',
     JSON.stringify({
       type: 'question|modify|memory|new',
@@ -166,12 +174,22 @@ export const contractReviewRequest = (
       '"openQuestions": ["契约里需要用户决定的事项，每条一个清楚的问题（例如：两版口播文案用哪一版）；没有则为 []"]}',
   )
 
-export const adjustmentRequest = (message: string, statusLines: string): string =>
+/** Of somebody else than who has given the goal, it must be known first whether he speaks of that at all. */
+export const adjustmentRequest = (
+  message: string,
+  statusLines: string,
+  others?: { goal: string; openQuestions: readonly string[] },
+): string =>
   lines(
     `【用户过程调整要求】${message}`,
-    '这是用户最新的直接指令，优先级高于最初的指令；两者冲突时以用户的这条建议为准，不必再反问。',
+    others
+      ? '这条消息来自群里的另一个人，不是下达当前任务的人。请先判断它是否针对当前任务：更正或补充任务的要求、回答下面的问题，都算；' +
+          '打听别的事、另一位客户的咨询或联系方式、另一项任务，都不算，isForTask 填 false。'
+      : '这是用户最新的直接指令，优先级高于最初的指令；两者冲突时以用户的这条建议为准，不必再反问。',
+    others && `【当前任务】${others.goal}`,
+    others && labelled('【正在等用户回答的问题】', others.openQuestions.join('；')),
     `【当前执行状态】\n${statusLines}`,
     '请判断是否需要调整某些主业务Agent的方向或内容。',
-    '返回 JSON：{"action": "acknowledge|adjust", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ' +
+    `返回 JSON：{${others ? '"isForTask": true 或 false, ' : ''}"action": "acknowledge|adjust", "summary": "给用户的简短回复", "targetMemberIds": ["需要调整的成员 id；空列表表示全部成员"], ` +
       '"correction": "给这些成员的修改指令（action 为 adjust 时必填）"}',
   )

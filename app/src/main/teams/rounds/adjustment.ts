@@ -1,18 +1,18 @@
 /** What the user says to a round while it runs. Nothing of it is lost for coming at the wrong moment. */
 import type { Attachment } from '../../../shared/tasks'
-import type { RoundStatus } from '../../../shared/teams'
-import { inWords, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
+import { isActive, type RoundStatus } from '../../../shared/teams'
+import { inWords, type JsonObject, readObject, textsIn, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { samePath } from '../../../system/paths'
-import { errorText } from '../../../system/util'
+import { errorText, truncate } from '../../../system/util'
 import { projectRootDir } from '../../tasks/output-folders'
 import { pmTask } from '../calls/pm-call'
 import { stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
-import { relayUserAdjustmentToManager } from '../managers/relays'
-import { confirmationIn, type Order } from '../orders'
+import { relayRefusalToManager, relayUserAdjustmentToManager } from '../managers/relays'
+import { confirmationIn, declines, type Order } from '../orders'
 import { lines } from '../prompts/lines'
 import { adjustmentRequest } from '../prompts/planning'
-import { type Goal, projectOf, type TeamRound, titleOf } from '../round'
+import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '../round'
 import { pmSays, systemSays, userSays } from '../round-chat'
 import { teamOf } from '../round-home'
 import { saveRound } from './checkpoint'
@@ -63,32 +63,51 @@ export function answerPlan(context: TeamContext, round: TeamRound, said: Goal, a
 }
 
 export function sayToRound(context: TeamContext, round: TeamRound, said: Goal, onTaken?: OnTaken): SubmitAnswer {
-  // Once it is answered, its question is over, though the round may not have moved yet.
-  const isAsked = round._confirm !== undefined
   if (!onTaken) {
     if (said.forceNew) throw busyError(round)
-    const added = isAsked ? confirmationIn(said.text) : undefined
+    const added = isAsking(round) ? confirmationIn(said.text) : undefined
     if (added !== undefined) return answerPlan(context, round, said, added)
     requireSameProject(context, round, said)
   }
   onTaken?.(round.id)
   userSays(context, round, said, { adjust: true })
-  if (!onTaken) relayUserAdjustmentToManager(context, round, said.text, false)
-  if (isAsked) {
-    attach(round, said.attachments)
-    decide(round, { accept: false, feedback: said.text, cancel: false })
-  } else if (round.status === 'reviewing') {
-    round._afterwards.push(said.text)
-    attach(round, said.attachments)
-    pmSays(context, round, 'ack', '收到。本轮正在检查并交付成果，完成后我马上按这条要求继续修改。', { zeroToken: true })
-  } else {
-    addToGoal(round, said)
-    if (round.status === 'planning') {
-      pmSays(context, round, 'ack', '收到，这条要求会并入正在制定的计划。', { zeroToken: true })
-    } else round._judged = Promise.all([round._judged, followUpOn(context, round, said.text)])
+  // A mere no is everybody's answer, like a yes.
+  const isAnswer = isAsking(round) && declines(said.text)
+  if (!onTaken && !isAnswer && isFromAnother({ sender: round._sender }, said))
+    judgeLater(round, hearAnother(context, round, said))
+  else {
+    if (!onTaken) relayUserAdjustmentToManager(context, round, said.text, false)
+    if (takeIn(context, round, said)) judgeLater(round, followUpOn(context, round, said.text))
   }
   saveRound(context, round)
   return answerOf(round)
+}
+
+/** Once it is answered, its question is over, though the round may not have moved yet. */
+const isAsking = ({ _confirm }: TeamRound): boolean => _confirm !== undefined
+
+/** The delivery waits for it. */
+const judgeLater = (round: TeamRound, judging: Promise<void>): void => {
+  round._judged = Promise.all([round._judged, judging])
+}
+
+/** Answers whether members work already, who must hear of it. */
+function takeIn(context: TeamContext, round: TeamRound, said: Goal): boolean {
+  if (isAsking(round)) {
+    attach(round, said.attachments)
+    decide(round, { accept: false, feedback: said.text, cancel: false })
+    return false
+  }
+  if (round.status === 'reviewing') {
+    round._afterwards.push(said.text)
+    attach(round, said.attachments)
+    pmSays(context, round, 'ack', '收到。本轮正在检查并交付成果，完成后我马上按这条要求继续修改。', { zeroToken: true })
+    return false
+  }
+  addToGoal(round, said)
+  if (round.status !== 'planning') return true
+  pmSays(context, round, 'ack', '收到，这条要求会并入正在制定的计划。', { zeroToken: true })
+  return false
 }
 
 /** Whether a goal is from another project. Whoever writes from outside sees none at all. */
@@ -110,7 +129,8 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   const receipt = '收到过程调整要求，我评估后跟进（不会中断整轮；要停止整轮请单独发送「停止」）。'
   pmSays(context, round, 'ack', receipt, { zeroToken: true })
   try {
-    await correct(context, round, text)
+    const body = adjustmentRequest(text, roundStatusText(context, round))
+    correct(context, round, text, await judge(context, round, body))
   } catch (error) {
     if (round.stopped) return
     context.log(`过程调整评估失败: ${errorText(error)}`)
@@ -119,16 +139,47 @@ async function followUpOn(context: TeamContext, round: TeamRound, text: string):
   }
 }
 
-/** Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. */
-async function correct(context: TeamContext, round: TeamRound, text: string): Promise<void> {
-  const body = adjustmentRequest(text, roundStatusText(context, round))
-  const { text: answer } = await pmTask(context, round, { purpose: '过程调整评估', body })
-  const { object, cut } = readObject(answer, 'last')
+/**
+ * In a robot's group, anybody may write: a colleague who corrects the goal, or the next customer with a question of his
+ * own. Only the project manager can tell them apart, and what isn't plainly for the goal stays out of it.
+ */
+async function hearAnother(context: TeamContext, round: TeamRound, said: Goal): Promise<void> {
+  pmSays(context, round, 'ack', '收到。我先看这条消息是不是针对正在执行的任务。', { zeroToken: true })
+  const others = { goal: round.userText, openQuestions: round._openQuestions }
+  const reply = await judge(
+    context,
+    round,
+    adjustmentRequest(said.text, roundStatusText(context, round), others),
+  ).catch(error => {
+    if (!round.stopped) context.log(`过程调整评估失败: ${errorText(error)}`)
+  })
+  const isMeant = reply && inWords(reply.isForTask ?? adjusts(reply)).toLowerCase() === 'true'
+  if (!isMeant || !isActive(round)) {
+    const when = isActive(round) ? '请等它完成后再发送一次' : '它现在已经结束，请再发送一次'
+    const refusal = `「${truncate(said.text, 60)}」没有并入正在执行的任务「${titleOf(round)}」。${when}。`
+    pmSays(context, round, 'inspect', refusal, { zeroToken: true })
+    relayRefusalToManager(context, round, refusal)
+    return
+  }
+  relayUserAdjustmentToManager(context, round, said.text, false)
+  if (takeIn(context, round, said)) correct(context, round, said.text, reply)
+  saveRound(context, round)
+}
+
+async function judge(context: TeamContext, round: TeamRound, body: string): Promise<JsonObject> {
+  const { text } = await pmTask(context, round, { purpose: '过程调整评估', body })
+  const { object, cut } = readObject(text, 'last')
   if (cut) throw new Error(UNFINISHED_REPLY)
-  const reply = object ?? {}
+  return object ?? {}
+}
+
+const adjusts = ({ action }: JsonObject): boolean => inWords(action).toLowerCase() === 'adjust'
+
+/** Who is at work begins again, who hasn't begun is told, and who has finished works on when the others have. */
+function correct(context: TeamContext, round: TeamRound, text: string, reply: JsonObject): void {
   const summary = inWords(reply.summary) || '已收到并纳入跟进。'
   pmSays(context, round, 'inspect', `过程调整：${summary}`, { generated: 'model', adjust: true })
-  if (inWords(reply.action).toLowerCase() !== 'adjust') return
+  if (!adjusts(reply)) return
   const correction = inWords(reply.correction) || text
   // The status lines give names, so the model may well answer with those.
   const targets = textsIn(reply.targetMemberIds).map(target => resolveMember(teamOf(context, round), target))

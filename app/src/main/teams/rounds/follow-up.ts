@@ -2,21 +2,22 @@
  * Whether a goal is new or goes on with the last. What goes on is a question about the finished round, a rule for the
  * future, or a change to its result.
  */
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import type { TeamHistoryEntry } from '../../../shared/teams'
-import { statOf } from '../../../system/lenient-files'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { isBelow, samePath } from '../../../system/paths'
+import { existsInTime } from '../../../system/silent-disks'
 import { errorText, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
-import { readArtifactText } from '../delivery/texts'
-import { declines, goesOn } from '../orders'
+import { declines, resumes } from '../orders'
 import { followUpRequest } from '../prompts/planning'
 import type { TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
 import { appendMemory } from '../round-home'
 import { awaitPlanConfirm } from './decisions'
+import { readResult } from './last-result'
+import { missingDeliverable } from './moved-work'
 
 /** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
 interface FollowUpClass {
@@ -24,23 +25,16 @@ interface FollowUpClass {
   answer: string
   memoryRule: string
   instruction: string
+  /** It hasn't said, so the message is taken for a change. */
+  isUnclear?: boolean
 }
+
+const PATIENCE_MS = 5_000
 
 const GOES_ON: FollowUpClass = { type: 'modify', answer: '', memoryRule: '', instruction: '' }
 
-const REFERS_BACK =
-  /改|补充|调整|增加|加上|加一|删|去掉|换成|替换|润色|完善|优化|更新|重新|重做|继续|接着|上次|上一|上轮|刚才|之前|原来|这份|这个|该|此|其中|它|第.{1,3}[章节页条]|为什么|为何|[吗呢？?]|以后|今后|记住|版本|\b(?:it|its|this|that|these|those|previous|last|same|again|instead|change|add|remove|update|revise|shorter|longer|why|always|from now on)\b/i
-const MAKES_ANOTHER =
-  /^(?:请|帮我|给我|再|另外?)*(?:编制|编写|撰写|起草|制作|生成|写|做|编|画|拟)[^，。]{0,12}?一[份个篇封套张则段]|^(?:please )?(?:write|draft|create|prepare|make|compose|produce)\b.{0,12}?\b(?:an?|another|one)\b/i
-
-/** Whether a goal plainly isn't about what the team has delivered before. */
-export const isPlainlyNew = (goal: string): boolean => MAKES_ANOTHER.test(goal) && !REFERS_BACK.test(goal)
-
-/** Whether a goal speaks of something that is there already. */
-export const refersBack = (goal: string): boolean => REFERS_BACK.test(goal)
-
 /**
- * The round that a new goal follows up, with the deliverable as it stands. The task list begins with the newest. Another
+ * The round that a new goal may follow up, with the deliverable as it stands. The task list begins with the newest. Another
  * project's rounds count as none: no model may even read their texts.
  */
 export function previousRound(
@@ -48,16 +42,18 @@ export function previousRound(
   goal: string,
   projectDir: string,
 ): TeamHistoryEntry | null {
+  const isLeft = ({ status, userText }: TeamHistoryEntry) => status === 'stopped' && !resumes(goal, userText)
   // A round that was stopped before it made anything has changed nothing, unless it is to go on.
-  const counts = ({ status, finalFile }: TeamHistoryEntry) => status !== 'stopped' || finalFile || goesOn(goal)
-  const history = roundsOf(projectDir, all).filter(counts)
+  const history = roundsOf(projectDir, all).filter(entry => entry.finalFile || !isLeft(entry))
   const [newest] = history
-  const isOver = newest?.status === 'done' || newest?.status === 'failed'
-  if (!newest || isPlainlyNew(goal) || !(isOver || (newest.status === 'stopped' && goesOn(goal)))) return null
-  // Only a question or a rule gets done without members, and neither touches the deliverable.
-  const delivering = history.find(entry => entry.finalFile || entry.status !== 'done' || entry.memberCount > 0)
+  if (!newest || isLeft(newest)) return null
+  const delivering = history.find(entry => entry.finalFile || !leftAllAsItWas(entry))
   return { ...newest, id: (delivering ?? newest).id, finalFile: delivering?.finalFile ?? null }
 }
+
+/** A question, a rule for the future, or a change that came to nothing: the deliverable is still that of the round before. */
+const leftAllAsItWas = ({ status, memberCount, follows }: TeamHistoryEntry): boolean =>
+  follows !== undefined || (status === 'done' && memberCount === 0)
 
 /** A project's own, the newest first. */
 export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): TeamHistoryEntry[] =>
@@ -65,15 +61,15 @@ export const roundsOf = (projectDir: string, all: readonly TeamHistoryEntry[]): 
     outDir ? samePath(dirname(outDir), projectDir) : isBelow(projectDir, finalFile ?? ''),
   )
 
-/** Answers whether that was all there was to do. Otherwise the round goes on to a plan. */
+/**
+ * Answers whether that was all there was to do. Otherwise the round goes on to a plan. No words of the message decide
+ * whether it is about the last deliverable, only the project manager, who has seen that. In doubt it is.
+ */
 export async function followUp(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<boolean> {
   const said = round.userText
   // Of a stopped one, only who wants to go on with it comes here.
-  const asked = previous.status === 'stopped' ? GOES_ON : pmClassify(context, round, previous)
-  const kind = await Promise.resolve(asked).catch(error => {
-    context.log(`需求分类失败: ${errorText(error)}`)
-  })
-  if (!kind || round.stopped) return false
+  const kind = previous.status === 'stopped' ? GOES_ON : await pmClassify(context, round, previous)
+  if (round.stopped) return false
   if (kind.type === 'new') {
     round.prevHistory = null
     pmSays(context, round, 'inspect', '这是一项新任务，与上一轮的成果无关：另写新文件，上一轮的文件保持不变。')
@@ -86,10 +82,9 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   // What the user has said since the question is still to be done.
   if (kind.type === 'modify' || round.userText !== said) {
     const { finalFile } = previous
-    if (finalFile && !(await statOf(finalFile))) {
-      systemSays(context, round, missingText(finalFile))
-      round.prevHistory = { ...previous, finalFile: null }
-    }
+    // Its disk may have fallen silent since the round began.
+    if (finalFile && !(await existsInTime(finalFile, PATIENCE_MS))) throw missingDeliverable(finalFile)
+    if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
     round._modifyNote = kind.instruction || round.userText
     return false
   }
@@ -97,22 +92,31 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   return true
 }
 
-const missingText = (path: string): string =>
-  `⚠️ 上一轮的交付文件不在原处：${path}。可能在文件管理器里被移动、改名或删除了。本轮会重新编写；要在它的基础上修改，请发送「停止」，把文件放回原处后再发送要求。`
+const goingOnText = (path: string, { isUnclear }: FollowUpClass): string =>
+  `${isUnclear ? '没能判断这是不是一项新任务，先当作对上一轮成果的要求' : '这条要求针对上一轮的成果'}：在「${basename(path)}」的基础上继续。` +
+  '要做全新的任务，请发送「停止」，再以「新建任务：」开头发送。'
 
 async function pmClassify(context: TeamContext, round: TeamRound, previous: TeamHistoryEntry): Promise<FollowUpClass> {
-  const result = await readArtifactText(previous.finalFile ?? '')
-  const body = followUpRequest(round.userText, previous, result)
-  const { text } = await pmTask(context, round, { purpose: '需求分类', body })
-  const { object, cut } = readObject(text, 'last')
-  const { type, answer, memoryRule, instruction } = object ?? cut ?? {}
-  return {
-    type: type === 'question' || type === 'memory' || type === 'new' ? type : 'modify',
-    answer: inWords(answer) || (cut ? UNFINISHED_REPLY : ''),
-    memoryRule: inWords(memoryRule),
-    instruction: inWords(instruction),
+  try {
+    const body = followUpRequest(round.userText, previous, await readResult(previous.finalFile))
+    const { text } = await pmTask(context, round, { purpose: '需求分类', body })
+    const { object, cut } = readObject(text, 'last')
+    const { type, answer, memoryRule, instruction } = object ?? cut ?? {}
+    const kind = KINDS.find(each => each === inWords(type).toLowerCase())
+    return {
+      type: kind ?? 'modify',
+      answer: inWords(answer) || (cut ? UNFINISHED_REPLY : ''),
+      memoryRule: inWords(memoryRule),
+      instruction: inWords(instruction),
+      isUnclear: !kind,
+    }
+  } catch (error) {
+    if (!round.stopped) context.log(`需求分类失败: ${errorText(error)}`)
+    return { ...GOES_ON, isUnclear: true }
   }
 }
+
+const KINDS = ['question', 'modify', 'memory', 'new'] as const
 
 async function confirmMemory(context: TeamContext, round: TeamRound, rule: string): Promise<void> {
   const proposal = `建议把这条记入本群项目经理的永久记忆（只记方法，不记文件路径）：\n${rule}`

@@ -12,10 +12,8 @@ import { isSilent } from '../../../system/silent-disks'
 import { missing } from '../../tasks/moved-work'
 import type { TeamContext } from '../context'
 import { fileOf } from '../delivery/file-names'
-import { goesOn } from '../orders'
-import type { Goal, TeamAssignment, TeamRound } from '../round'
+import type { TeamAssignment, TeamRound } from '../round'
 import { changeTeam, findTeam } from '../team-store'
-import { refersBack } from './follow-up'
 
 /** For an interrupted round. One that has made nothing yet misses nothing. */
 export function findRound(round: TeamRound, { movedTo, beginsAnew }: MovedWork): void {
@@ -72,24 +70,24 @@ function forgetLost(round: TeamRound): void {
   Object.assign(round, { _contractFile: kept(_contractFile), _pmFirstFile: kept(_pmFirstFile) })
 }
 
-/** The round before, with its deliverable where that is now. Only who speaks of it is asked. */
+/** The round before, with its deliverable where that is now. A new goal may well be about it, so the user is asked. */
 export function findDeliverable(
   context: TeamContext,
   teamId: string,
   previous: TeamHistoryEntry | null,
-  { text, movedTo, beginsAnew }: Pick<Goal, 'text'> & MovedWork,
+  { movedTo, beginsAnew }: MovedWork,
 ): TeamHistoryEntry | null {
   const path = previous?.finalFile
   if (!path || isSilent(path) || existsSync(path)) return previous
   if (beginsAnew) return { ...previous, finalFile: null }
-  if (movedTo && existsSync(movedTo) && !isFolder(movedTo)) {
-    const history = findTeam(context, teamId)?.history ?? []
-    const changed = history.map(entry => (entry.finalFile === path ? { ...entry, finalFile: movedTo } : entry))
-    changeTeam(context, teamId, { history: changed })
-    return { ...previous, finalFile: movedTo }
+  if (!movedTo || isFolder(movedTo) || !existsSync(movedTo)) {
+    throw missingDeliverable(path)
   }
-  if (refersBack(text) || goesOn(text)) {
-    throw missing(MISSING_DOCUMENT, '上一轮的交付文件', path, '。要做全新的任务，请以「新建任务：」开头发送')
-  }
-  return previous
+  const history = findTeam(context, teamId)?.history ?? []
+  const changed = history.map(entry => (entry.finalFile === path ? { ...entry, finalFile: movedTo } : entry))
+  changeTeam(context, teamId, { history: changed })
+  return { ...previous, finalFile: movedTo }
 }
+
+export const missingDeliverable = (path: string): Error =>
+  missing(MISSING_DOCUMENT, '上一轮的交付文件', path, '。要做全新的任务，请以「新建任务：」开头发送')

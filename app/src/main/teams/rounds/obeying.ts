@@ -13,47 +13,73 @@ import { progressOf } from './progress'
 import { rowId } from './rows'
 import { abandon } from './stopping'
 
-export function obey(context: TeamContext, team: TeamRecord, order: Order, said: Goal): SubmitAnswer {
-  const round = context.rounds.get(team.id)
-  const held = context.heldGoals.get(team.id)
-  const isRunning = round !== undefined && isActive(round)
-  const isInterrupted = round?.status === 'interrupted'
-  const goesAhead = order === 'accept' || order === 'resume'
-  if (goesAhead && round?.status === 'awaiting_confirm') return answerPlan(context, round, said, '')
-  // Before there is a plan, only a rule for the future waits for the user. "算了" refuses that, and stops nothing.
-  if (round?.status === 'awaiting_confirm' && !round._plan && declines(said.text))
-    return sayToRound(context, round, said)
-  if (goesAhead && isInterrupted) return resume(context, team, round, said)
-  if (order === 'accept' && held) return openHeld(context, team.id, held, said)
-  if (order === 'new') {
-    if (isRunning) throw busyError(round)
-    const unfinished = isInterrupted || round?.status === 'failed' ? round : undefined
-    const goal = held ?? (unfinished && goalOf(unfinished))
-    if (isInterrupted) abandon(context, round)
-    if (goal) return open(context, team.id, { ...goal, forceNew: true })
-  }
-  const history = historyOf(context, team.id)
-  if (order === 'resume' && !isRunning) {
-    const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
-    if (last?.status === 'stopped') {
-      const stopped = round && rowId(round) === last.id ? round : last
-      return open(context, team.id, { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) })
-    }
-  }
+interface Given {
+  order: Order
+  said: Goal
+  round: TeamRound | undefined
+}
 
-  userSays(context, round && (isRunning || isInterrupted) ? round : team, said, isRunning ? { adjust: true } : {})
-  if (order === 'stop') stop(context, team, said)
-  else pmAnswers(context, team, order === 'new' ? NEW_GOAL_WANTED : progressOf(context, team, history[0]))
-  return isRunning ? answerOf(round) : { order }
+/** Answers nothing where there is nothing of its kind to do. */
+type Step = (context: TeamContext, team: TeamRecord, given: Given) => SubmitAnswer | undefined
+
+export function obey(context: TeamContext, team: TeamRecord, order: Order, said: Goal): SubmitAnswer {
+  const given = { order, said, round: context.rounds.get(team.id) }
+  const steps: Step[] = [answerQuestion, order === 'new' ? beginAnew : goAhead]
+  for (const step of steps) {
+    const answer = step(context, team, given)
+    if (answer) return answer
+  }
+  return stopOrTell(context, team, given)
+}
+
+const goesAhead = (order: Order): boolean => order === 'accept' || order === 'resume'
+
+const answerQuestion: Step = (context, _team, { order, said, round }) => {
+  if (round?.status !== 'awaiting_confirm') return undefined
+  if (goesAhead(order)) return answerPlan(context, round, said, '')
+  // Before there is a plan, only a rule for the future waits for the user. "算了" refuses that, and stops nothing.
+  return !round._plan && declines(said.text) ? sayToRound(context, round, said) : undefined
+}
+
+const beginAnew: Step = (context, team, { round }) => {
+  if (round && isActive(round)) throw busyError(round)
+  const isUnfinished = round?.status === 'interrupted' || round?.status === 'failed'
+  const goal = context.heldGoals.get(team.id) ?? (isUnfinished ? goalOf(round) : undefined)
+  if (round?.status === 'interrupted') abandon(context, round)
+  return goal && open(context, team.id, { ...goal, forceNew: true })
 }
 
 const goalOf = (round: TeamRound) => ({
   text: round.userText,
   attachments: round.attachments,
+  sender: round._sender,
   projectDir: projectOf(round),
 })
 
+const goAhead: Step = (context, team, { order, said, round }) => {
+  if (!goesAhead(order) || (round && isActive(round))) return undefined
+  if (round?.status === 'interrupted') return resume(context, team, round, said)
+  const held = context.heldGoals.get(team.id)
+  if (order === 'accept') return held && openHeld(context, team.id, held, said)
+  const history = historyOf(context, team.id)
+  const [last] = said.sender ? history : roundsOf(projectRootDir(context.deps), history)
+  if (last?.status !== 'stopped') return undefined
+  const stopped = round && rowId(round) === last.id ? round : last
+  return open(context, team.id, { ...said, text: `继续完成：${stopped.userText}`, projectDir: projectOf(stopped) })
+}
+
 const NEW_GOAL_WANTED = '好的。请把新任务的要求写在「新建任务：」后面发送。'
+
+/** Stops what there is, or tells how far it is. */
+function stopOrTell(context: TeamContext, team: TeamRecord, { order, said, round }: Given): SubmitAnswer {
+  const [last] = historyOf(context, team.id)
+  const isRunning = round !== undefined && isActive(round)
+  const isTheirs = isRunning || round?.status === 'interrupted'
+  userSays(context, isTheirs ? round : team, said, isRunning ? { adjust: true } : {})
+  if (order === 'stop') stop(context, team, said)
+  else pmAnswers(context, team, order === 'new' ? NEW_GOAL_WANTED : progressOf(context, team, last))
+  return isRunning ? answerOf(round) : { order }
+}
 
 function stop(context: TeamContext, team: TeamRecord, { text }: Goal): void {
   const round = context.rounds.get(team.id)

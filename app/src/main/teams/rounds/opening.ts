@@ -36,7 +36,7 @@ export function open(
   goal: Goal,
   { onTaken, isSaid = false }: { onTaken?: OnTaken; isSaid?: boolean } = {},
 ): SubmitAnswer {
-  const { text, attachments, forceNew } = goal
+  const { text, attachments, forceNew, sender } = goal
   const { deps, rounds, taskOwner, liveBuf } = context
   const team = workingTeam(context, teamId)
   requireAbleTeam(context, team)
@@ -52,6 +52,7 @@ export function open(
     userText: text,
     attachments,
     forceNew,
+    _sender: sender,
     prevHistory: forceNew ? null : findDeliverable(context, teamId, previous, goal),
     outDir: makeTaskFolder(projectDir, text.split(/\n【(?:用户补充要求|来自手机的消息|文件夹)】/, 1).join()),
   })
@@ -127,7 +128,8 @@ function goOn(context: TeamContext, round: TeamRound): void {
   if (!text || round.status === 'stopped' || !isCurrent(context, round) || context.closing.signal.aborted) return
   try {
     const projectDir = projectOf(round)
-    open(context, round.teamId, { text, attachments: round.attachments, forceNew: false, projectDir }, { isSaid: true })
+    const { teamId, attachments, _sender: sender } = round
+    open(context, teamId, { text, attachments, forceNew: false, sender, projectDir }, { isSaid: true })
   } catch (error) {
     systemSays(context, round, `过程调整处理异常：${errorText(error)}`, {}, 'error')
   }

@@ -5,7 +5,7 @@ import { errorText } from '../../../system/util'
 import { replyOf, startTeamTask, stopTeamTask } from '../calls/team-task'
 import type { TeamContext } from '../context'
 import { preReviewRequest } from '../prompts/planning'
-import type { Goal, Review } from '../round'
+import { type Goal, isFromAnother, type Review, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { findTeam } from '../team-store'
 import { isElsewhere, type SubmitAnswer } from './adjustment'
@@ -51,6 +51,9 @@ export function stopReview(context: TeamContext, team: TeamRecord, review: Revie
 export function joinReview(context: TeamContext, team: TeamRecord, { goal }: Review, added: Goal): SubmitAnswer {
   if (isElsewhere(added, goal.projectDir)) {
     throw new Error(`本群正在预审另一个项目（${goal.projectDir}）的任务，这条要求不会并入那里。请等预审完成后再发送`)
+  }
+  if (isFromAnother(goal, added)) {
+    throw new Error(`本群正在预审「${titleOf({ userText: goal.text })}」，这条消息不会并入那里。请稍后再发送一次`)
   }
   userSays(context, team, added)
   goal.text += `\n${added.text}`

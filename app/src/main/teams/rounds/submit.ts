@@ -2,12 +2,12 @@
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
 import { existsInTime, requireAnswer } from '../../../system/silent-disks'
-import { trimmed } from '../../../system/util'
+import { trimmed, truncate } from '../../../system/util'
 import { projectRootDir, requireOutputFolder } from '../../tasks/output-folders'
 import { requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { declines, isWholeGoal, newGoalIn, type Order, orderIn } from '../orders'
-import { type Goal, projectOf, type TeamRound, titleOf } from '../round'
+import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '../round'
 import { pmAnswers, userSays } from '../round-chat'
 import { isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { isForInterrupted } from './interrupted'
@@ -27,70 +27,89 @@ export interface Submission extends Partial<Goal> {
 /** Answers when the pre-review is over. The round goes on by itself. */
 export async function submit(context: TeamContext, teamId: string, message: Submission): Promise<SubmitAnswer> {
   const { id } = workingTeam(context, teamId)
+  const { order, goal: said } = hear(context, id, message)
+  if (order) {
+    await requireFolders(context, id, order, said.movedTo)
+    return obey(context, workingTeam(context, id), order, said)
+  }
+  await requireAnswers(context, id, said, message)
+  const goal = await withTypedFiles(context, id, said)
+  const { onTaken } = message
+  const answer = sayToWork(context, id, goal, onTaken) ?? (onTaken ? undefined : answerHeld(context, id, goal))
+  return answer ?? begin(context, id, goal, message)
+}
+
+/** What a management group hands on is a goal, whatever its words. */
+function hear(context: TeamContext, teamId: string, message: Submission): { order?: Order; goal: Goal } {
+  const { onTaken, sender, movedTo, beginsAnew, projectDir } = message
   const said = trimmed(message.text)
   if (!said) throw new Error('请输入要派发给项目经理的任务内容')
-  const { onTaken, sender, movedTo, beginsAnew } = message
-  const given = listOf(message.attachments)
-  const known = { movedTo, beginsAnew }
-  // What a management group hands on is a goal, whatever its words.
+  const attachments = listOf(message.attachments)
   const newGoal = onTaken ? undefined : newGoalIn(said)
-  const order = onTaken || newGoal ? undefined : orderFor(context, id, said)
+  const order = onTaken || newGoal ? undefined : orderFor(context, teamId, said)
   const forceNew = Boolean(message.forceNew) || newGoal !== undefined
+  const goal = { text: newGoal ?? said, attachments, forceNew, sender, movedTo, beginsAnew }
   // "开始执行" with a file has its goal in the file.
-  if (order && (given.length === 0 || isBusy(context, id))) {
-    await requireFolders(context, id, order, movedTo)
-    return obey(context, workingTeam(context, id), order, {
-      text: said,
-      attachments: given,
-      forceNew,
-      sender,
-      ...known,
-    })
-  }
-  const left = context.rounds.get(id)
-  const goesOn = left?.status === 'interrupted' && !forceNew && !onTaken && isForInterrupted(left, said) === true
-  const delivered = historyOf(context, id)[0]?.finalFile
+  if (order && (attachments.length === 0 || isBusy(context, teamId))) return { order, goal }
+  return { goal: { ...goal, projectDir: projectDir ?? projectRootDir(context.deps) } }
+}
+
+async function requireAnswers(
+  context: TeamContext,
+  teamId: string,
+  { text, forceNew, movedTo }: Goal,
+  { onTaken }: Submission,
+): Promise<void> {
+  const left = context.rounds.get(teamId)
+  const goesOn = left?.status === 'interrupted' && !forceNew && !onTaken && isForInterrupted(left, text) === true
+  const delivered = historyOf(context, teamId)[0]?.finalFile
   await Promise.all([
     requireOutputFolder(context.deps),
     requireAnswer(movedTo, goesOn ? left.outDir : undefined),
     // It may lie elsewhere by now, and the round begins without it.
     delivered && existsInTime(delivered, DELIVERED_PATIENCE_MS),
   ])
-  const goal = await withTypedFiles(context, id, {
-    text: newGoal ?? said,
-    attachments: given,
-    forceNew,
-    sender,
-    projectDir: message.projectDir ?? projectRootDir(context.deps),
-    ...known,
-  })
+}
 
-  const team = workingTeam(context, id)
-  const current = context.rounds.get(id)
+/** To what the team does already, or has left unfinished. Nothing where the goal is to begin. */
+function sayToWork(context: TeamContext, teamId: string, goal: Goal, onTaken?: OnTaken): SubmitAnswer | undefined {
+  const team = workingTeam(context, teamId)
+  const current = context.rounds.get(teamId)
   if (current && isActive(current)) return sayToRound(context, current, goal, onTaken)
-  const review = context.reviews.get(id)
+  const review = context.reviews.get(teamId)
   if (review && !onTaken) return joinReview(context, team, review, goal)
-  if (current?.status === 'interrupted') {
-    const isMeant = !forceNew && !onTaken && isForInterrupted(current, goal.text)
-    if (isMeant === 'unclear') return askWhich(context, team, current, goal)
-    if (isMeant) return resume(context, team, current, goal)
-    abandon(context, current, forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
-  }
+  if (current?.status !== 'interrupted') return undefined
+  const isMeant = !goal.forceNew && !onTaken && isForInterrupted(current, goal.text)
+  if (isMeant === 'unclear') return askWhich(context, team, current, goal)
+  if (isMeant) return resume(context, team, current, goal)
+  abandon(context, current, goal.forceNew ? undefined : '已放弃上次中断的任务，按本次新要求处理。')
+  return undefined
+}
 
-  const held = context.heldGoals.get(id)
-  // The answer to what the pre-review has found.
-  if (held && !forceNew && !onTaken && !isElsewhere(goal, held.projectDir) && !isWholeGoal(goal.text)) {
-    return openHeld(context, id, { ...held, text: `${held.text}\n【用户补充要求】${goal.text}` }, goal)
-  }
-  context.heldGoals.delete(id)
+/** The answer to what the pre-review has found. */
+function answerHeld(context: TeamContext, teamId: string, goal: Goal): SubmitAnswer | undefined {
+  const held = context.heldGoals.get(teamId)
+  const isAnswer = held && !goal.forceNew && !isFromAnother(held, goal) && !isWholeGoal(goal.text)
+  if (!isAnswer || isElsewhere(goal, held.projectDir)) return undefined
+  return openHeld(context, teamId, { ...held, text: `${held.text}\n【用户补充要求】${goal.text}` }, goal)
+}
+
+async function begin(
+  context: TeamContext,
+  teamId: string,
+  goal: Goal,
+  { onTaken, skipPreReview }: Submission,
+): Promise<SubmitAnswer> {
+  const team = workingTeam(context, teamId)
+  context.heldGoals.delete(teamId)
   // Before anybody is told that all is well.
   requireAbleTeam(context, team)
-  if (!message.skipPreReview && (forceNew || historyOf(context, id).length === 0)) {
+  if (!skipPreReview && (goal.forceNew || historyOf(context, teamId).length === 0)) {
     const feedback = await reviewGoal(context, team, goal)
-    workingTeam(context, id)
+    workingTeam(context, teamId)
     if (feedback) return { preReview: true, feedback }
   }
-  return open(context, id, goal, { onTaken })
+  return open(context, teamId, goal, { onTaken })
 }
 
 /** A round that begins or goes on looks at its folders at once. All other orders are obeyed whatever hangs. */
@@ -134,9 +153,14 @@ async function withTypedFiles(context: TeamContext, teamId: string, goal: Goal):
   }
 }
 
-/** A round is given up only when the user wants that. What was said is kept until then. */
+/** A round is given up only when the user wants that. What was said is kept until then, unless it is somebody else's. */
 function askWhich(context: TeamContext, team: TeamRecord, round: TeamRound, goal: Goal): SubmitAnswer {
   userSays(context, round, goal)
+  if (round._sender && isFromAnother({ sender: round._sender }, goal)) {
+    const refusal = `「${truncate(goal.text, 60)}」没有并入上次中断的任务「${titleOf(round)}」。回复「继续执行」就接着做它，请等它完成后再发送一次；要放弃它，请以「新建任务：」开头发送。`
+    pmAnswers(context, team, refusal)
+    return { roundId: round.id, status: round.status }
+  }
   const held = context.heldGoals.get(team.id)
   context.heldGoals.set(
     team.id,

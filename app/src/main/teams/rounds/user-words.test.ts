@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { json, planOf, STALLS, saves } from '../../../../test/support/team-models'
+import { type Answer, json, planOf, REFUSES, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 
 const GOAL = '编制投标文件，分三章'
@@ -252,14 +252,28 @@ test('an interrupted round takes no request of another project', async () => {
   expect(await team.ended()).toMatchObject({ userText: '写起诉状', outDir: expect.not.stringContaining('另一位客户') })
 })
 
-test.each([
-  ['写一份二号工地的周报', false],
-  ['补充应急预案', true],
-])('"%s" goes into the last file: %s', async (goal, isChange) => {
-  const team = await teamAtWork({ plan: planOf('甲') })
+test.each<[string, Answer, boolean, string]>([
+  ['is about something else', json({ type: 'new' }), false, '这是一项新任务'],
+  ['is a change', json({ type: 'modify' }), true, '这条要求针对上一轮的成果'],
+  ['is something, in words that nobody can read', ['这个嘛'], true, '没能判断这是不是一项新任务'],
+  ['is nothing, for want of a key', REFUSES, true, '没能判断这是不是一项新任务'],
+])('when the manager says that a message %s, the user hears whether it goes into the last file', async (...row) => {
+  const [, classify, isChange, notice] = row
+  const team = await teamAtWork({ plan: planOf('甲'), classify })
   const first = await team.run('编制投标文件')
-  const second = await team.run(goal)
+  const second = await team.run('二号工地的周报')
   expect(second.finalFile === first.finalFile).toBe(isChange)
+  expect(team.chat()).toContain(notice)
+})
+
+test('after a change that came to nothing, the next one still finds the deliverable', async () => {
+  const team = await teamAtWork({ plan: planOf('甲'), classify: json({ type: 'modify' }) })
+  const { finalFile } = await team.run('编制投标文件')
+  team.answers.plan = ['我想想']
+  expect(await team.run('工期改成三百天')).toMatchObject({ status: 'failed' })
+  team.answers.plan = planOf('甲')
+  await team.run('工期改成三百天')
+  expect(team.askedOf('plan').at(-1)!.text).toContain(finalFile)
 })
 
 test('a correction that is still being judged when the last member ends holds the delivery up', async () => {

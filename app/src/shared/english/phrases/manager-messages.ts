@@ -15,6 +15,7 @@ export const managerMessages: MessageForms = {
     ],
     ['收到确认，立即按方案派发到各多Agent群项目经理。', "Confirmed. I'm handing the parts to the teams now."],
     ['收到修改意见，我重新拆解后派发。', "Got your feedback. I'll split the goal again and hand it out."],
+    ['收到。我先看这条消息是不是针对这个目标。', "Got it. I'll first see whether this is about the goal."],
     ['收到任务，我马上组织本群执行：{rest}', 'Got it, my team starts right away: {1}'],
     [
       '本群正在执行上一项任务，完成后马上开始这一项。',
@@ -35,6 +36,12 @@ export const managerMessages: MessageForms = {
     [
       '⚠️ 「{name}」不在本管理群，这一部分没有人做：{text}',
       '⚠️ "{1}" is no team of this group, so nobody does this part: {2}',
+    ],
+    ['📌 「{name}」：并入它正在执行的任务。', '📌 "{1}": joins what the team works on now.'],
+    ['📌 「{name}」：针对上次的成果「{name}」。', '📌 "{1}": about its last result, "{2}".'],
+    [
+      '📌 「{name}」：另写新文件，上次的成果「{name}」保持不变；要在它的基础上修改，请写明文件名再发送一次。',
+      '📌 "{1}": gets a new file, and its last result, "{2}", stays as it is. To change that, name the file and send this again.',
     ],
     ['多Agent群「{name}」的项目经理已给出执行方案（待确认）：', 'Team "{1}" asks you to confirm its plan:'],
     ['多Agent群「{name}」的项目经理已给出前置成果（待确认）：', 'Team "{1}" asks you to confirm its groundwork:'],
@@ -67,6 +74,10 @@ export const managerMessages: MessageForms = {
     [
       '{names}上次中断的任务还没有完成。要接着做并带上这条要求，请以「继续，」开头再发一次；要派发新目标，请以「新建任务：」开头发送。',
       'The interrupted work of {1} is not finished. To go on with it and with this wish, send it again with "Continue," in front; begin with "New task:" for a new goal.',
+    ],
+    [
+      '「{text}」没有并入正在等确认的目标「{text}」。请等它完成后再发送一次。',
+      '"{1}" does not join the goal that waits to be confirmed, "{2}". Please send it again once that is done.',
     ],
     ['已停止，目标没有派发。', 'Stopped. The goal was not handed out.'],
     ['本管理群当前没有正在执行的目标。', 'This group has nothing to do right now.'],

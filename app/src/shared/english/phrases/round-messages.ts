@@ -51,6 +51,10 @@ export const roundMessages: MessageForms = {
       '收到过程调整要求，我评估后跟进（不会中断整轮；要停止整轮请单独发送「停止」）。',
       `Got your change. I'll assess it and follow up while the round goes on. To end the round, send just "stop".`,
     ],
+    [
+      '收到。我先看这条消息是不是针对正在执行的任务。',
+      "Got it. I'll first see whether this is about the task at hand.",
+    ],
     ['收到，这条要求会并入正在制定的计划。', 'Got it. This joins the plan that I am drawing up.'],
     [
       '收到。本轮正在检查并交付成果，完成后我马上按这条要求继续修改。',
@@ -220,6 +224,26 @@ export const roundMessages: MessageForms = {
     [
       '这是一项新任务，与上一轮的成果无关：另写新文件，上一轮的文件保持不变。',
       "This is a new task and gets a new file. The last round's file stays as it is.",
+    ],
+    [
+      '这条要求针对上一轮的成果：在「{name}」的基础上继续。要做全新的任务，请发送「停止」，再以「新建任务：」开头发送。',
+      'This is about the last result, so I go on from "{1}". For a fresh task, send "stop", and then the task with "New task:" in front.',
+    ],
+    [
+      '没能判断这是不是一项新任务，先当作对上一轮成果的要求：在「{name}」的基础上继续。要做全新的任务，请发送「停止」，再以「新建任务：」开头发送。',
+      'I could not tell whether this is a new task. I take it to be about the last result and go on from "{1}". For a fresh task, send "stop", and then the task with "New task:" in front.',
+    ],
+    [
+      '「{text}」没有并入正在执行的任务「{text}」。请等它完成后再发送一次。',
+      '"{1}" does not join the task at hand, "{2}". Please send it again once that is done.',
+    ],
+    [
+      '「{text}」没有并入正在执行的任务「{text}」。它现在已经结束，请再发送一次。',
+      '"{1}" did not join the task "{2}", which has ended by now. Please send it again.',
+    ],
+    [
+      '「{text}」没有并入上次中断的任务「{text}」。回复「继续执行」就接着做它，请等它完成后再发送一次；要放弃它，请以「新建任务：」开头发送。',
+      '"{1}" does not join the interrupted task "{2}". Reply "continue" to go on with that, and send this again once it is done. To give it up, begin with "New task:".',
     ],
     ['过程调整：已收到并纳入跟进。', 'Change: noted, and it will be followed up.'],
     ['过程调整：{rest}', 'Change: {1}'],

@@ -198,6 +198,11 @@ export const teamChat: Phrases = [
     '」，这条要求不会并入那里。请等它完成后再发送；要修改正在执行的任务，请先切换回那个项目；要停止它，请发送「停止」',
     '", which this message doesn\'t join. Wait until that is done. To change the running task, switch back to its project; to end it, send "stop".',
   ],
+  ['本群正在预审「', 'This team is reviewing "'],
+  [
+    '」，这条消息不会并入那里。请稍后再发送一次',
+    '", which this message does not join. Please send it again in a while.',
+  ],
   ['本群正在预审另一个项目（', 'This team is reviewing a task of another project ('],
   [
     '）的任务，这条要求不会并入那里。请等预审完成后再发送',

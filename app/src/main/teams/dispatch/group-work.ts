@@ -1,0 +1,73 @@
+/** What a management group and its teams are in the middle of: told, and stopped, in words. */
+
+import { isActive } from '../../../shared/teams'
+import { truncate } from '../../../system/util'
+import { stopTeamTask } from '../calls/team-task'
+import type { TeamContext } from '../context'
+import { quotedNames } from '../managers/chat'
+import { changeEntry, managerPendingTeamConfirms, requireManager } from '../managers/records'
+import { lines } from '../prompts/lines'
+import type { TeamRound } from '../round'
+import { roundStatusText } from '../rounds/progress'
+import { stopRound, stopRoundInternal } from '../rounds/stopping'
+import { findTeam } from '../team-store'
+import { takePending } from './splitting'
+
+const roundsOf = (context: TeamContext, groupId: string): TeamRound[] =>
+  [...context.rounds.values()].filter(round => context.managerDispatch.get(round.id) === groupId && isActive(round))
+
+export const isAtWork = (context: TeamContext, groupId: string): boolean =>
+  context.managerAnalyses.has(groupId) || roundsOf(context, groupId).length > 0
+
+export const interruptedRounds = (context: TeamContext, groupId: string): TeamRound[] =>
+  requireManager(context, groupId)
+    .pmTeams.flatMap(({ teamId }) => context.rounds.get(teamId) ?? [])
+    .filter(({ status }) => status === 'interrupted')
+
+export const namesOf = (context: TeamContext, rounds: readonly TeamRound[]): string =>
+  quotedNames(rounds.flatMap(({ teamId }) => findTeam(context, teamId)?.name ?? []))
+
+/** All that the group does, at whatever stage. */
+export function stopGroup(context: TeamContext, groupId: string, said: string): string {
+  const analysis = context.managerAnalyses.get(groupId)
+  const rounds = roundsOf(context, groupId)
+  const hasPending = context.managerPending.has(groupId)
+  if (hasPending) changeEntry(context, groupId, takePending(context, groupId).historyId, { status: 'failed' })
+  if (analysis) {
+    analysis.isStopped = true
+    void stopTeamTask(context, analysis.taskId)
+  }
+  for (const dispatch of context.managerRounds) if (dispatch.groupId === groupId) dispatch.isStopped = true
+  for (const { teamId } of rounds) stopRoundInternal(context, teamId, `用户要求终止：${said}`)
+  if (rounds.length > 0) return `已停止 ${rounds.length} 个多Agent群的执行。`
+  // A team's own interrupted work isn't the group's to give up.
+  const isOwn = ({ id }: TeamRound) => context.managerDispatch.get(id) === groupId
+  const interrupted = hasPending || analysis ? [] : interruptedRounds(context, groupId).filter(isOwn)
+  for (const { teamId } of interrupted) stopRound(context, teamId)
+  if (interrupted.length > 0) return `已放弃${namesOf(context, interrupted)}上次中断的任务。`
+  return hasPending || analysis ? '已停止，目标没有派发。' : '本管理群当前没有正在执行的目标。'
+}
+
+export function progressOfGroup(context: TeamContext, groupId: string): string {
+  if (context.managerAnalyses.has(groupId)) return '正在分析目标，还没有派发。'
+  if (context.managerPending.has(groupId)) return '拆解方案在等你确认：回复「确认执行」直接派发；要调整请直接回复意见。'
+  const waiting = managerPendingTeamConfirms(context, groupId).map(({ teamId }) => teamId)
+  const rounds = roundsOf(context, groupId)
+  if (rounds.length > 0) {
+    const states = rounds.map(round =>
+      lines(
+        `【${findTeam(context, round.teamId)?.name}】${waiting.includes(round.teamId) ? '等你确认：回复「确认执行」即开始' : ''}`,
+        roundStatusText(context, round),
+      ),
+    )
+    return lines('当前进展（实时，未调模型）：', ...states)
+  }
+  const interrupted = interruptedRounds(context, groupId)
+  if (interrupted.length > 0) {
+    return `${namesOf(context, interrupted)}上次的任务因中断未完成。回复「继续执行」从中断处继续，回复「停止」就放弃。`
+  }
+  const [last] = requireManager(context, groupId).history
+  if (!last) return '本管理群当前没有正在执行的目标。'
+  const end = last.status === 'done' ? '已完成' : last.status === 'failed' ? '未全部完成' : '因软件中断未完成'
+  return `本管理群当前没有正在执行的目标。上一个目标「${truncate(last.userText, 60)}」${end}。`
+}

@@ -1,0 +1,38 @@
+/** What a team has delivered last, as far as a manager must know it to see whether a message is about it. */
+import { basename } from 'node:path'
+import type { TeamHistoryEntry } from '../../../shared/teams'
+import { existsInTime } from '../../../system/silent-disks'
+import { truncate } from '../../../system/util'
+import { readWordHeadings } from '../../documents/document-text'
+import { markdownHeadings } from '../../knowledge/documents/indexing/chunking'
+import { isWordPackage, readArtifactText } from '../delivery/texts'
+
+const PATIENCE_MS = 5_000
+const HEADING_CHARS = 40
+const MAX_HEADINGS = 80
+const SUMMARY_CHARS = 600
+
+interface LastResult {
+  /** As the file marks them. One without any is known by its first line. */
+  headings: string[]
+  text: string
+}
+
+/** Nothing of a file that isn't there, or can't be read. */
+export async function readResult(path: string | null): Promise<LastResult> {
+  if (!path || !(await existsInTime(path, PATIENCE_MS))) return { headings: [], text: '' }
+  const text = await readArtifactText(path)
+  const headings = (await isWordPackage(path))
+    ? await readWordHeadings(path).catch(() => [])
+    : markdownHeadings(text).map(({ title }) => title)
+  const told = headings.length > 0 ? headings : text.trim().split('\n', 1).filter(Boolean)
+  return { headings: told.slice(0, MAX_HEADINGS).map(heading => truncate(heading, HEADING_CHARS)), text }
+}
+
+export async function resultInWords({ userText, finalFile }: TeamHistoryEntry): Promise<string> {
+  const task = `任务：${userText.replace(/\s+/g, ' ')}`
+  if (!finalFile) return task
+  const { headings } = await readResult(finalFile)
+  const summary = truncate(headings.join('、'), SUMMARY_CHARS)
+  return `「${basename(finalFile)}」（${task}${summary && `；标题：${summary}`}）`
+}
