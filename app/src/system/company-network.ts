@@ -7,6 +7,7 @@ import { Agent as SecureAgent } from 'node:https'
 import { BlockList, isIP } from 'node:net'
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import type { Dispatcher } from 'undici'
+import { escapeRegExp } from './util'
 
 /** What every `fetch` goes through, in Node's own copy of the library too. */
 const FETCH_DISPATCHER = Symbol.for('undici.globalDispatcher.1')
@@ -69,10 +70,7 @@ function isMeant(exception: string, host: string, port: string): boolean {
   }
   const [, name = exception, wanted] = /^([^:]+):(\d+)$/.exec(exception) ?? []
   if (wanted && wanted !== port) return false
-  const pattern = name
-    .replace(/^\*?\./, '')
-    .replace(/[.+?^${}()|[\]\\]/g, '\\$&')
-    .replaceAll('*', '.*')
+  const pattern = escapeRegExp(name.replace(/^\*?\./, '')).replaceAll('\\*', '.*')
   return new RegExp(`^(.*\\.)?${pattern}$`).test(host)
 }
 

@@ -9,7 +9,7 @@ import { isFileName } from './paths'
 import { bilingual } from './user-language'
 import { cutWhole, decodeText, localStamp, percentDecoded } from './util'
 
-export interface ReceivedFile {
+interface ReceivedFile {
   path: string
   bytes: number
   type: string

@@ -15,7 +15,7 @@ const ASIDE_FOLDER = /^set-aside-(\d+)$/
 /** Records that the user has decided against. Nobody asks about them again. */
 const REPLACED = 'replaced'
 
-export type RecordsKey = { state: 'open' | 'none' } | { state: 'closed'; reason: string }
+type RecordsKey = { state: 'open' | 'none' } | { state: 'closed'; reason: string }
 
 export function keyOf(folder: string, protector: SecretProtector, isPatient = true): RecordsKey {
   try {

@@ -78,7 +78,7 @@ function modeOf(file: string): number | undefined {
 }
 
 /** In pieces when it is too large to be held at once. */
-export type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string | Uint8Array>
+type FileContent = string | Uint8Array | Iterable<Uint8Array> | AsyncIterable<string | Uint8Array>
 
 /** The same beside the event loop. The file is replaced only if that is still wanted at the last moment. */
 export async function replaceFileLater(

@@ -9,7 +9,7 @@ import { isUnfinished } from '../tasks/records'
 type Working = Pick<Services, 'run' | 'teams' | 'flows' | 'skillDev' | 'tavrinExtract'>
 
 /** A line for each kind of work that is under way. */
-export function runningWork({ run, teams, flows, skillDev, tavrinExtract }: Working): string[] {
+function runningWork({ run, teams, flows, skillDev, tavrinExtract }: Working): string[] {
   const counts = {
     // A generation of pictures or videos is a task too. Those of a team are its round's.
     正在执行的任务: run.tasks.filter(task => isUnfinished(task) && !task.teamId).length,

@@ -7,12 +7,12 @@ import { copyFileSync, existsSync, readdirSync, renameSync, rmSync, writeFileSyn
 import { basename, join, resolve } from 'node:path'
 import type { Log } from '../../system/common'
 import { applicationDataRoot, closedToOthers, defaultUserDataDir } from '../../system/folders'
+import { KEY_FILE, RECORD_ENDING } from '../../system/key-vault'
 import { namesInSync } from '../../system/lenient-files'
 import { ensureDir } from '../../system/util'
 
 const LEGACY_NAMES = ['Ostraven', 'QuorvaneAgent', 'quor-vane-agent']
 const MARKER_PREFIX = '.migrated-to-'
-const KEY_FILE = 'vault.key'
 
 /** Copies gather in the first folder. Renamed to the second they are complete and only lack their places. */
 const GATHERING = '.migrating'
@@ -81,7 +81,7 @@ export function migrateUserData(
 }
 
 const hasData = (folder: string): boolean =>
-  namesInSync(folder).some(name => name === KEY_FILE || name.endsWith('.enc'))
+  namesInSync(folder).some(name => name === KEY_FILE || name.endsWith(RECORD_ENDING))
 
 const findMarker = (folder: string): string | undefined =>
   namesInSync(folder).find(name => name.startsWith(MARKER_PREFIX))

@@ -83,39 +83,14 @@ export class StepRun {
 
   /** Sends one request, for as long as nobody can be reached or the provider is busy. */
   post(parameters: Partial<ChatRequest>): Promise<Response> {
-    const { modelConfig, signal } = this.work
-    const send = async () => {
-      this.failIfStopped()
-      return requestChat(
-        modelConfig,
-        { messages: this.messages, ...parameters },
-        {
-          attempt: () => {
-            this._asked = parameters
-            // Its time limit covers the reading of the answer.
-            return this._beginAttempt()
-          },
-          stop: signal,
-          waiting: (pause, waited) => {
-            this._asked = undefined
-            // Time in which nobody works is no part of the step's.
-            this._worked -= pause
-            this.work.report.waiting?.(pause)
-            const notice = busyNotice(pause, waited)
-            if (notice) this.notify(notice)
-          },
-          patienceMs: BUSY_PATIENCE_MS,
-        },
-      ).catch(error => {
-        // A provider that we have stopped waiting for has read the request all the same.
-        if (error.name === 'AbortError') this._count(null, '')
-        throw error
-      })
-    }
-    return untilReached(modelConfig, send, (pause, failure) => {
-      this.notify(lostNotice(pause, failure))
-      return this._pause(pause)
-    })
+    return untilReached(
+      this.work.modelConfig,
+      () => this._send(parameters),
+      (pause, failure) => {
+        this.notify(lostNotice(pause, failure))
+        return this._pause(pause)
+      },
+    )
   }
 
   /** Reads an answer and shows it as it comes. What of it isn't the answer is known only at its end. */
@@ -196,6 +171,33 @@ export class StepRun {
     this.push('assistant/chunk', { chunk: { type: 'finish', reason: { kind: 'done' } } })
     this.push('turn/end', { reason: { kind: 'done' } })
     return { text: output, roundLimitHit }
+  }
+
+  private async _send(parameters: Partial<ChatRequest>): Promise<Response> {
+    const { modelConfig, signal } = this.work
+    this.failIfStopped()
+    const request = { messages: this.messages, ...parameters }
+    const attempt = () => {
+      this._asked = parameters
+      // Its time limit covers the reading of the answer.
+      return this._beginAttempt()
+    }
+    const waiting = (pause: number, waited: number) => this._waitWhileBusy(pause, waited)
+    const patience = { attempt, stop: signal, waiting, patienceMs: BUSY_PATIENCE_MS }
+    return requestChat(modelConfig, request, patience).catch(error => {
+      // A provider that we have stopped waiting for has read the request all the same.
+      if (error.name === 'AbortError') this._count(null, '')
+      throw error
+    })
+  }
+
+  private _waitWhileBusy(pause: number, waited: number): void {
+    this._asked = undefined
+    // Time in which nobody works is no part of the step's.
+    this._worked -= pause
+    this.work.report.waiting?.(pause)
+    const notice = busyNotice(pause, waited)
+    if (notice) this.notify(notice)
   }
 
   /** Accounts for one request. What the provider doesn't say is estimated by what has come of its answer. */

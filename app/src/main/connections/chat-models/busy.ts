@@ -13,7 +13,7 @@ const SPENT = /余额|欠费|额度|资源包|(?<!load )\bbalance\b|credits|quot
 const PASSES = /"retryDelay"|throttling/i
 const UNTIL_TOMORROW = /PerDay|每日|每天|当日|今日/
 
-/** Asking again won't help today. */
+/** Asking again won't help today. In doubt it may: a pause costs less than a step that fails. */
 export const isSpent = (refusal: string): boolean =>
   UNTIL_TOMORROW.test(refusal) || (SPENT.test(refusal) && !PASSES.test(refusal))
 

@@ -1,5 +1,6 @@
 /**
- * What a failed call to a provider most probably means, said so that the user can mend it.
+ * What a failed call to a provider most probably means, said so that the user can mend it. In doubt there is no hint, and
+ * the provider's own words stand alone.
  */
 import { withoutEndSlash } from '../../../shared/addresses'
 import { PROVIDER_ADDRESSES, ZHIPU_API_CODING, ZHIPU_API_PAAS } from '../../../shared/connections/providers'

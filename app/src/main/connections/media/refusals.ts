@@ -1,4 +1,4 @@
-/** What a vendor's refusal means, and what the user can do about it. */
+/** What a vendor's refusal means, and what the user can do about it. Its own words are always told too. */
 import { MAY_BE_PAID, type VideoModelConfig } from '../../../shared/connections/media'
 import { truncate } from '../../../system/util'
 import { withoutKey } from '../chat-models/chat-request'

@@ -1,6 +1,6 @@
 /**
  * What a script's text does, told from what it only says. Models write "please run: pip install …" into messages far
- * more often than they install anything.
+ * more often than they install anything. In doubt it does: a refusal names another way, and harm can't be undone.
  */
 
 /** Of a longer call, or one that never ends, only the beginning is looked at. */
