@@ -5,6 +5,7 @@
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { decodeText } from '../../system/util'
+import { readSlidesText } from './slides-text'
 import { isTooLarge } from './too-large'
 import { readMarkedText, readWordText } from './word-file'
 import { csvOfSheet, readCsv, readWorkbook, textOfSheets } from './workbook'
@@ -30,6 +31,7 @@ const readers: Record<string, () => unknown> = {
     const [first] = await readWorkbook(path)
     return first ? csvOfSheet(first) : ''
   },
+  slides: () => readSlidesText(path),
   text: () => shorten(decodeText(readFileSync(path))),
   'pdf-streams': readPdfStreams,
 }

@@ -10,19 +10,25 @@ import type { Loss } from './revision/loss'
 const KINDS: Record<string, Parameters<typeof readWholeText>[0]> = {
   '.docx': 'docx',
   '.xlsx': 'sheets',
+  '.xlsm': 'sheets',
   '.xls': 'sheets',
+  '.pptx': 'slides',
   '.csv': 'text',
   '.md': 'text',
+  '.markdown': 'text',
   '.txt': 'text',
+  '.html': 'text',
+  '.htm': 'text',
 }
 
 /** `wish` is what the user wants changed. */
 export async function lossOf(earlier: string, now: string, wish: string): Promise<Loss> {
   const kind = KINDS[extname(now).toLowerCase()]
-  // Of others only their size is known.
-  if (!kind) return (await sizeOf(now)) < (await sizeOf(earlier)) ? 'more' : 'little'
   try {
-    const loss = await askWorker<Loss>('loss', [await textOf(earlier), await textOf(now), wish])
+    const before = kind ? await textOf(earlier) : ''
+    // Of others only their size is known, and so it is of those that hold nothing but pictures.
+    if (!before.trim()) return (await sizeOf(now)) < (await sizeOf(earlier)) ? 'more' : 'little'
+    const loss = await askWorker<Loss>('loss', [before, await textOf(now), wish])
     // Other documents are more than their lines.
     return loss === 'nothing' && kind !== 'text' ? 'little' : loss
   } catch {

@@ -18,7 +18,7 @@ import { draftPath } from '../documents/draft-path'
 import { type Changed, passagesIn, wantsChange } from '../documents/revision'
 import { earlierFiles, isResultFile } from './earlier-files'
 import type { FoundFile } from './folder-walk'
-import { pathsOfCutSaves } from './kept-files'
+import { cutSaves } from './kept-files'
 import type { KeptFile, LiveStep } from './records'
 import { type Round, wishOf } from './round'
 import { snapshotDir } from './round-artifacts'
@@ -36,7 +36,7 @@ const KNOWN = 0.5
 /** What `save_file` has written in a document's place. */
 export async function workInSavedVersions(round: Round, step: LiveStep): Promise<StepNote[]> {
   // The rest of a text that was cut may never come.
-  const cut = pathsOfCutSaves(step, round.outDir)
+  const cut = await cutSaves(step)
   const saved = new Set((step.savedFiles ?? []).map(path => pathKey(path)).filter(key => !cut.has(key)))
   const notes: StepNote[] = []
   for (const file of round.kept.files) {

@@ -1,5 +1,4 @@
 /** The files that a round finds: those that the user gave, and what the rounds before it have made. */
-import { extname } from 'node:path'
 import type { RoundArtifact, StepEvent } from '../../shared/tasks'
 import { readToolResult } from '../../shared/tasks/tool-results'
 import { namesIn } from '../../system/lenient-files'
@@ -11,10 +10,11 @@ import type { FileToKeep, LiveStep, LiveTask } from './records'
 import type { Round } from './round'
 import type { FolderSnapshot } from './round-artifacts'
 
-const RESULT_ENDINGS = ['.docx', '.doc', '.pptx', '.ppt', '.xlsx', '.xls', '.csv', '.pdf', '.md', '.txt']
+const RESULT = /\.(?:docx?|pptx?|xlsx?|xlsm|csv|pdf|md|markdown|txt|html?)$/i
 const [MOST_KEPT, MOST_KEPT_BYTES] = [1000, 500 * 2 ** 20]
 
-export const isResultFile = (path: string): boolean => RESULT_ENDINGS.includes(extname(path).toLowerCase())
+/** What people open and read. Scripts, data and pictures serve to make it. */
+export const isResultFile = (path: string): boolean => RESULT.test(path)
 
 /** Follows a step's events, which soon go. A round that is killed records its files nowhere else. */
 export function noteSavedFile(step: LiveStep, { type, data }: StepEvent): void {
@@ -86,11 +86,10 @@ export async function filesToKeep(
   )
   if (mainFile?.mode === 'existing') given.push(mainFile.path)
   const originOf = originsIn(task, before)
+  // Models rewrite their scripts and data all the time. Of these only what the user has changed is worth a copy.
+  const own = ownFiles(task, now).filter(file => isResultFile(file.path) || originOf(file) === 'edited')
   const files = [
-    ...newestWithin(ownFiles(task, now).filter(({ path }) => isResultFile(path))).map(file => ({
-      path: file.path,
-      origin: originOf(file),
-    })),
+    ...newestWithin(own).map(file => ({ path: file.path, origin: originOf(file) })),
     ...given.map(path => ({ path, origin: 'given' as const })),
   ]
   return [...new Map(files.map(file => [pathKey(file.path), file])).values()]
@@ -117,8 +116,11 @@ function newestWithin(files: readonly FoundFile[]): FoundFile[] {
     .toSorted((one, other) => other.mtimeMs - one.mtimeMs)
     .slice(0, MOST_KEPT)
     .filter(({ size }, index) => {
-      bytes += size
-      return index === 0 || bytes <= MOST_KEPT_BYTES
+      // However large the newest is, it takes nobody's place.
+      if (index === 0) return true
+      const fits = bytes + size <= MOST_KEPT_BYTES
+      if (fits) bytes += size
+      return fits
     })
 }
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { strToU8, zipSync } from 'fflate'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { callTools, type ModelRequest, type Reply, startModelServer } from '../../../test/support/model-server'
 import { scratchDir } from '../../../test/support/scratch'
@@ -26,6 +27,7 @@ vi.mock('node:fs/promises', async original => {
   const actual = await original<typeof import('node:fs/promises')>()
   const copyFile: typeof actual.copyFile = async (from, to, mode) => {
     refuse('copy', to)
+    if (held.refused.includes('any copy')) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
     await actual.copyFile(from, to, mode)
   }
   return { ...actual, copyFile }
@@ -57,7 +59,9 @@ test('the original of a file that the user gave stays, and the result names it; 
   const kept = join(task.projectDir, KEPT_FOLDER)
   expect(readdirSync(kept)).toEqual(['甲合同.txt'])
   expect(readFileSync(join(kept, '甲合同.txt'), 'utf8')).toBe('甲方条款')
-  expect(task.finalText).toBe(`已完成\n\n（说明：本步改动了用户给的文件，改动前的原件在：${join(kept, '甲合同.txt')}）`)
+  expect(task.finalText).toBe(
+    `已完成\n\n（说明：用户给的文件在本步期间有改动，改动前的原件在：${join(kept, '甲合同.txt')}）`,
+  )
   expect(task.artifacts.map(({ name }) => name)).not.toContain('甲合同.txt')
 
   const question = await finish({ message: '比较两份合同', skillIds: ['写作'], attachments })
@@ -139,8 +143,61 @@ test('a paragraph that the user has typed into a result isn’t lost without a w
   expect([await go(), existsSync(join(projectDir, KEPT_FOLDER))]).toEqual(['已完成', false])
   const edited = `${readFileSync(report, 'utf8')}我加的一段。\n`
   writeFileSync(report, edited)
-  const [, copy] = /改动了用户改过的文件，改动前的版本在：(.+)）/.exec(await go())!
+  const [, copy] = /用户改过的文件在本步期间又有改动，改动前的版本在：(.+)）/.exec(await go())!
   expect(readFileSync(copy!, 'utf8')).toBe(edited)
+})
+
+const deck = (slides: string[], picture = ''): Uint8Array =>
+  zipSync({
+    ...Object.fromEntries(
+      slides.map((text, at) => [
+        `ppt/slides/slide${at + 1}.xml`,
+        strToU8(`<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`),
+      ]),
+    ),
+    'ppt/media/image1.png': [strToU8(picture), { level: 0 }],
+  })
+
+test.each([
+  [
+    'a deck that has lost its slides, though a picture makes it larger',
+    '讲稿.pptx',
+    deck(['第一页', '第二页', '第三页']),
+    undefined,
+    deck(['第三页'], LONG),
+    /可能少了原有的内容/,
+  ],
+  ['data that the user has edited', '数据.json', '[1]', '[1, 2]', '[3]', /用户改过的文件/],
+])('what becomes of %s is told', async (_what, name, first, edited, second, told) => {
+  const source = join(scratchDir(), name)
+  const put = () =>
+    callTools([
+      'run_script',
+      { script: python(`import shutil; shutil.copyfile(${JSON.stringify(source)}, ${JSON.stringify(name)})`) },
+    ])
+  await using server = await startModelServer(rounds(put(), put()))
+  const { finish } = taskRunner(server)
+  writeFileSync(source, first)
+  const { id, projectDir } = await finish({ message: '做一份', skillIds: ['写作'] })
+  if (edited) writeFileSync(join(projectDir, name), edited)
+  writeFileSync(source, second)
+  const { finalText } = await finish({ message: '改一下', skillIds: ['写作'], continueTaskId: id })
+  expect(finalText).toMatch(told)
+  expect(readFileSync(join(projectDir, KEPT_FOLDER, name))).toEqual(Buffer.from(edited ?? first))
+})
+
+test('a version whose text was cut is whole once a script has written the rest', async () => {
+  const whole = '新的第一章。'.repeat(9)
+  const finishing = callTools([
+    'run_script',
+    { script: python(`open('报告.md', 'w', encoding='utf8').write('${whole}')`) },
+  ])
+  const replies = [save(LONG), '完成', cutCall('新的第一章'), finishing, '改好了']
+  await using server = await startModelServer(({ index }) => replies[index]!)
+  const { finish } = taskRunner(server)
+  const { id, projectDir } = await finish({ message: '写报告', skillIds: ['写作'] })
+  const { finalText } = await finish({ message: '重写第一章', skillIds: ['写作'], continueTaskId: id })
+  expect([readFileSync(join(projectDir, '报告.md'), 'utf8'), finalText.includes('没有写完')]).toEqual([whole, false])
 })
 
 test('what a step has made is kept from the next one too', async () => {
@@ -159,33 +216,36 @@ test('what a step has made is kept from the next one too', async () => {
 })
 
 test.each([
-  ['can be written, but not replaced', ['rename'], LONG, /已恢复为改动前的版本；没写完的内容在：/],
-  ['can be neither', ['rename', 'copy'], '开头', /文件正被占用，未能恢复；改动前的版本在：(.+)）/],
-])(
-  'a finished version outlives a rewrite that was stopped, when the file is open and %s',
-  async (_what, refused, text, told) => {
-    const folder = scratchDir()
-    const path = join(folder, '报告.md')
-    writeFileSync(path, LONG)
-    const kept = new KeptFiles(folder)
-    await kept.keep([{ path, origin: 'earlier' }])
-    writeFileSync(path, '开头')
-    held.path = path
-    held.refused = refused
-    onTestFinished(() => void Object.assign(held, { path: '', refused: [] }))
-    const [note] = await kept.settle({ status: 'stopped', events: [] })
-    await kept.end()
-    const [, copy = path] = told.exec(noteText(note!))!
-    expect([readFileSync(path, 'utf8'), readFileSync(copy, 'utf8')]).toEqual([text, LONG])
+  ['on a full disk', ['any copy'], LONG, /已恢复为改动前的版本；没写完的内容在：/],
+  [
+    'when the file is open and can be written, but not replaced',
+    ['rename'],
+    LONG,
+    /已恢复为改动前的版本；没写完的内容在：/,
+  ],
+  ['when the file is open and can be neither', ['rename', 'copy'], '开头', /未能恢复（.+）；改动前的版本在：(.+)）/],
+])('a finished version outlives a rewrite that was stopped, %s', async (_what, refused, text, told) => {
+  const folder = scratchDir()
+  const path = join(folder, '报告.md')
+  writeFileSync(path, LONG)
+  const kept = new KeptFiles(folder)
+  await kept.keep([{ path, origin: 'earlier' }])
+  writeFileSync(path, '开头')
+  held.path = path
+  held.refused = refused
+  onTestFinished(() => void Object.assign(held, { path: '', refused: [] }))
+  const [note] = await kept.settle({ status: 'stopped', events: [] })
+  await kept.end()
+  const [, copy = path] = told.exec(noteText(note!))!
+  expect([readFileSync(path, 'utf8'), readFileSync(copy, 'utf8')]).toEqual([text, LONG])
 
-    // It is closed, and the next round begins.
-    held.refused = []
-    const next = new KeptFiles(folder, kept.stuck)
-    await next.putBackStuck()
-    await next.end()
-    expect([readFileSync(path, 'utf8'), readdirSync(folder).length]).toEqual([LONG, 2])
-  },
-)
+  // It is closed, and the next round begins.
+  held.refused = []
+  const next = new KeptFiles(folder, kept.stuck)
+  await next.putBackStuck()
+  await next.end()
+  expect([readFileSync(path, 'utf8'), readdirSync(folder).length]).toEqual([LONG, 2])
+})
 
 test('a revision that fails half-way leaves the earlier version, and one that is much shorter leaves both', async () => {
   const failing = rounds(save(LONG), save('只有开头'), save('短'))

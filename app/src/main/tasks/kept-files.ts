@@ -6,9 +6,10 @@
  * A version that broke off gives its place back to the one before it.
  */
 import { constants } from 'node:fs'
-import { access, copyFile, mkdir, open, rm, rmdir, utimes } from 'node:fs/promises'
-import { basename, dirname, extname, join, resolve } from 'node:path'
+import { access, copyFile, link, mkdir, open, rm, rmdir, utimes } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
 import type { StepNote } from '../../shared/tasks'
+import { readToolResult } from '../../shared/tasks/tool-results'
 import { freeFilePath, takeFreeFilePath } from '../../system/free-names'
 import { statOf } from '../../system/lenient-files'
 import { pathKey, samePath } from '../../system/paths'
@@ -78,33 +79,24 @@ export class KeptFiles {
    */
   async settle(step: EndedStep, { foreign = '', wish = '' } = {}): Promise<StepNote[]> {
     const changed = await this._changes()
-    const lastWritten = Math.max(...changed.map(({ now }) => now?.mtimeMs ?? 0))
-    const brokeOff = step.status !== 'done' || step._roundLimitHit === true
-    const cutSaves = pathsOfCutSaves(step, this._folder)
-    const copies = { given: [] as string[], edited: [] as string[], lacking: [] as string[] }
+    const unfinished = await unfinishedOf(changed, step)
+    const copies = { originals: [] as string[], edited: [] as string[], lacking: [] as string[] }
     const putBack: StepNote[] = []
     for (const file of changed) {
-      const { path, copy, origin, size, now } = file
-      const isCut = brokeOff && origin !== 'given' && now && now.size < size && now.mtimeMs === lastWritten
+      const { path, copy } = file
       if (!samePath(path, foreign)) {
-        if (cutSaves.has(pathKey(path)) || isCut || (await isTorn(path))) putBack.push(await this._putBack(file))
-        else if (origin === 'given' || origin === 'edited') copies[origin].push(copy)
+        if (unfinished.includes(file)) putBack.push(await this._putBack(file))
         else {
-          const loss = await this._lossOf(file, wish)
-          if (loss === 'more') copies.lacking.push(copy)
-          // What the round itself has made in between is nobody's result.
-          else if (loss === 'nothing' || origin === 'new') await rm(copy, { force: true }).catch(() => {})
+          const reason = await this._reasonToTell(file, wish)
+          if (reason) copies[reason].push(copy)
         }
       }
       this._kept.delete(pathKey(path))
       this._left.set(pathKey(path), (await stateOf(path))?.state ?? '')
     }
-    return [
-      ...(copies.given.length > 0 ? [{ kind: 'originals' as const, paths: copies.given }] : []),
-      ...(copies.edited.length > 0 ? [{ kind: 'edited' as const, paths: copies.edited }] : []),
-      ...putBack,
-      ...(copies.lacking.length > 0 ? [{ kind: 'lacking' as const, paths: copies.lacking }] : []),
-    ]
+    const noteOn = (kind: keyof typeof copies): StepNote[] =>
+      copies[kind].length > 0 ? [{ kind, paths: copies[kind] }] : []
+    return [...noteOn('originals'), ...noteOn('edited'), ...putBack, ...noteOn('lacking')]
   }
 
   /** Tries again where a file was open. What has changed since is as the user wants it. */
@@ -170,6 +162,18 @@ export class KeptFiles {
     }
   }
 
+  /** Why the user must hear of the copy. One that nobody can miss goes. */
+  private async _reasonToTell(file: Change, wish: string): Promise<'originals' | 'edited' | 'lacking' | undefined> {
+    const { origin, copy } = file
+    if (origin === 'given') return 'originals'
+    if (origin === 'edited') return 'edited'
+    const loss = await this._lossOf(file, wish)
+    if (loss === 'more') return 'lacking'
+    // What the round itself has made in between is nobody's result.
+    if (loss === 'nothing' || origin === 'new') await rm(copy, { force: true }).catch(() => {})
+    return undefined
+  }
+
   /** The unfinished version stays beside it. */
   private async _putBack({ now, ...file }: Change): Promise<StepNote> {
     const { path, copy } = file
@@ -177,9 +181,7 @@ export class KeptFiles {
     const name = basename(path, ending) + bilingual('（未写完）', ' (unfinished)') + ending
     const unfinished = now ? await freeFilePath(join(dirname(path), name)) : ''
     try {
-      if (unfinished) await copyFile(path, unfinished, constants.COPYFILE_EXCL)
-      // On Windows, whoever has a file open keeps it from being replaced, but perhaps not from being written.
-      await takePlaceOf(path, copy).catch(() => writeOver(path, copy))
+      await replaceKeeping(path, copy, unfinished)
       return { kind: 'restored', path, unfinished }
     } catch {
       const isInPlace = now !== undefined && (await stateOf(path))?.state === now.state
@@ -223,6 +225,20 @@ const isWritable = (path: string): Promise<boolean> =>
     () => false,
   )
 
+/** What is in the place of `path` gets another name, if there is anything. */
+async function replaceKeeping(path: string, copy: string, name: string): Promise<void> {
+  try {
+    // Takes no room: the version may have broken off because the disk is full.
+    if (name) await link(path, name)
+    await takePlaceOf(path, copy)
+  } catch {
+    // On Windows, whoever has a file open keeps it from being replaced, but perhaps not from being written.
+    if (name) await rm(name, { force: true })
+    if (name) await copyFile(path, name, constants.COPYFILE_EXCL)
+    await writeOver(path, copy)
+  }
+}
+
 /** The copy goes when the file has all of it. */
 async function writeOver(path: string, copy: string): Promise<void> {
   await copyFile(copy, path)
@@ -233,6 +249,18 @@ async function writeOver(path: string, copy: string): Promise<void> {
 async function keepTime(path: string, model: string): Promise<void> {
   const { atime, mtime } = (await statOf(model)) ?? { atime: new Date(), mtime: new Date() }
   await utimes(path, atime, mtime).catch(() => {})
+}
+
+/** Those whose new version has broken off. */
+async function unfinishedOf(changed: readonly Change[], step: EndedStep): Promise<Change[]> {
+  const lastWritten = Math.max(...changed.map(({ now }) => now?.mtimeMs ?? 0))
+  const brokeOff = step.status !== 'done' || step._roundLimitHit === true
+  const cut = await cutSaves(step)
+  const isCut = ({ path, origin, size, now }: Change) =>
+    cut.has(pathKey(path)) ||
+    (brokeOff && origin !== 'given' && now !== undefined && now.size < size && now.mtimeMs === lastWritten)
+  const areUnfinished = await Promise.all(changed.map(async file => isCut(file) || (await isTorn(file.path))))
+  return changed.filter((_file, index) => areUnfinished[index])
 }
 
 /** A killed writer leaves an office file without the list of its parts, which stands at its end. */
@@ -250,16 +278,23 @@ async function isTorn(path: string): Promise<boolean> {
   }
 }
 
-/** The files whose last text from the model was cut before its end. */
-export function pathsOfCutSaves({ events }: Pick<LiveStep, 'events'>, folder: string): Set<string> {
-  const cut = new Set<string>()
+/** The files that are still as a save has left them whose text was cut before its end. By the keys of their paths. */
+export async function cutSaves({ events }: Pick<LiveStep, 'events'>): Promise<Set<string>> {
+  const left = new Map<string, { path: string; bytes: number }>()
   let isCut = false
   for (const { type, data } of events) {
     if (type === 'tool/call-args-salvaged') isCut = data?.isCut === true
-    if (type !== 'tool/call') continue
-    const path = data?.name === 'save_file' && data.arguments?.path
-    if (typeof path === 'string') cut[isCut ? 'add' : 'delete'](pathKey(resolve(folder, path)))
+    if (type !== 'tool/result') continue
+    const { path } = readToolResult(data)
+    if (path && data?.bytes !== undefined) {
+      if (isCut) left.set(pathKey(path), { path, bytes: data.bytes })
+      else left.delete(pathKey(path))
+    }
     isCut = false
   }
-  return cut
+  // The step may have written the rest by a script.
+  const found = await Promise.all(
+    [...left].map(async ([key, { path, bytes }]) => [key, (await statOf(path))?.size === bytes] as const),
+  )
+  return new Set(found.flatMap(([key, isAsLeft]) => (isAsLeft ? key : [])))
 }

@@ -20,13 +20,22 @@ test('a step’s output is the answer with the notes behind it, and each is stil
 })
 
 test('a stored output that has both in one text is taken apart, and reads as before', () => {
-  const output = ['第一章', ...NOTES.map(noteText)].join('\n\n')
+  const atThatTime = (note: StepNote) =>
+    noteText(note).replace('用户给的文件在本步期间有改动', '本步改动了用户给的文件')
+  const output = ['第一章', ...NOTES.map(atThatTime)].join('\n\n')
   const step: StepText = { output }
   takeApart(step)
-  const words = (notes: StepNote[]) => notes.map(noteText).sort()
+  const words = (notes: StepNote[]) => notes.map(atThatTime).sort()
   expect([step.output, answerOf(step)]).toEqual([output, '第一章'])
   expect(words(doubtsOf(step))).toEqual([noteText(NOTES[1]!)])
   expect(words(aftermathOf(step))).toEqual(words([NOTES[0]!, ...NOTES.slice(2)]))
+})
+
+test('a file that was put back later is no longer told as one that could not be', () => {
+  const step: StepText = { output: '第一章', notes: [] }
+  for (const path of ['/a/报告.md', '/a/附录.md']) addNotes(step, { kind: 'not-restored', path, before: `/k${path}` })
+  addNotes(step, NOTES[4]!)
+  expect(step.notes).toEqual([{ kind: 'not-restored', path: '/a/附录.md', before: '/k/a/附录.md' }, NOTES[4]])
 })
 
 test('what a model writes is never taken for a note', () => {

@@ -4,6 +4,7 @@
  * their words: these are for people and models.
  */
 import type { StepNote, StepText } from '../../shared/tasks'
+import { samePath } from '../../system/paths'
 import { cutWhole } from '../../system/util'
 import { withoutOldNotes } from './old-notes'
 
@@ -12,9 +13,13 @@ const LISTED = 5
 export function addNotes(step: StepText, ...notes: readonly StepNote[]): void {
   if (notes.length === 0) return
   step.answer ??= step.output
-  step.notes = [...(step.notes ?? []), ...notes]
+  step.notes = [...(step.notes ?? []).filter(known => !notes.some(note => settles(note, known))), ...notes]
   step.output = [step.answer, ...step.notes.map(noteText)].filter(text => text !== '').join('\n\n')
 }
+
+/** A file that could not be put back at first. */
+const settles = (note: StepNote, known: StepNote): boolean =>
+  note.kind === 'restored' && known.kind === 'not-restored' && samePath(note.path, known.path)
 
 /** The model's own words. */
 export const answerOf = ({ answer, output }: StepText): string => answer ?? output
@@ -41,6 +46,9 @@ export const aftermathOf = (step: Pick<StepText, 'notes'>) =>
     'lacking',
     'restored',
     'not-restored',
+    'not-worked-in',
+    'stayed',
+    'unchanged',
     'untouched',
     'unanswered',
     'old-note',
@@ -79,15 +87,15 @@ export function noteText(note: StepNote): string {
     case 'changed-by-others':
       return `（说明：${note.path} 在本步执行期间被其他人改动并保存过，软件没有用旧内容覆盖它，请核对本步的内容是否已写入${note.before && `；本步开始前的版本在：${note.before}`}${note.theirs ? `；其他人保存的版本在：${note.theirs}` : ''}）`
     case 'originals':
-      return `（说明：本步改动了用户给的文件，改动前的原件在：${listed(note.paths)}）`
+      return `（说明：用户给的文件在本步期间有改动，改动前的原件在：${listed(note.paths)}）`
     case 'edited':
-      return `（说明：本步改动了用户改过的文件，改动前的版本在：${listed(note.paths)}）`
+      return `（说明：用户改过的文件在本步期间又有改动，改动前的版本在：${listed(note.paths)}）`
     case 'lacking':
       return `（说明：有文件可能少了原有的内容，改动前的版本在：${listed(note.paths)}）`
     case 'restored':
-      return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：${note.unfinished}）`
+      return `（说明：${note.path} 的新版本没有写完，已恢复为改动前的版本${note.unfinished && `；没写完的内容在：${note.unfinished}`}）`
     case 'not-restored':
-      return `（说明：${note.path} 的新版本没有写完，文件正被占用，未能恢复；改动前的版本在：${note.before}）`
+      return `（说明：${note.path} 的新版本没有写完，未能恢复（文件可能正被占用，或磁盘已满）；改动前的版本在：${note.before}）`
     case 'worked-in':
       return `（说明：本步写出的改动已写入 ${note.path}，其余内容保持原样）`
     case 'not-worked-in':

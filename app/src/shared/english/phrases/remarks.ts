@@ -41,6 +41,22 @@ const resuming: Forms = [
     '(This step has changed files that you gave. The originals are kept here: {1})',
   ],
   [
+    '（说明：用户给的文件在本步期间有改动，改动前的原件在：{names}）',
+    '(Files that you gave have changed during this step. The originals are kept here: {1})',
+  ],
+  [
+    '（说明：用户改过的文件在本步期间又有改动，改动前的版本在：{names}）',
+    '(Files that you had edited have changed again during this step. Their earlier versions are kept here: {1})',
+  ],
+  [
+    '（说明：{name} 的新版本没有写完，未能恢复（文件可能正被占用，或磁盘已满）；改动前的版本在：{name}）',
+    '(The new version of {1} was not finished, and the earlier one could not be put back. Perhaps another program holds the file, or the disk is full. It is kept here: {2})',
+  ],
+  [
+    '（说明：{name} 的新版本没有写完，已恢复为改动前的版本）',
+    '(The new version of {1} was not finished, so the earlier one is back.)',
+  ],
+  [
     '（说明：{name} 的新版本没有写完，已恢复为改动前的版本；没写完的内容在：{name}）',
     '(The new version of {1} was not finished, so the earlier one is back. What was written is here: {2})',
   ],
