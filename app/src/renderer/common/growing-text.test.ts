@@ -208,3 +208,22 @@ test('lines that begin with many blanks stay in view, and are copied as they are
   }, text)
   expect(seen).toEqual({ isInView: true, copied: text })
 })
+
+test('texts that are rather data cost the page little more than others', async () => {
+  const page = await openBox()
+  const texts = {
+    cells: '|'.repeat(20_000),
+    columns: `${'| a '.repeat(2000)}\n${'|---'.repeat(2000)}\n`,
+    marks: '**a '.repeat(5000),
+    fences: '```markdown\n'.repeat(3000),
+  }
+  const costly = await page.evaluate(texts => {
+    const box = document.querySelector<HTMLElement>('#box')!
+    return Object.entries(texts).flatMap(([name, text]) => {
+      growing.showWriting(box, text)
+      const share = box.innerHTML.length / text.length
+      return share < 10 && box.textContent === text ? [] : [[name, share]]
+    })
+  }, texts)
+  expect(costly).toEqual([])
+})

@@ -59,6 +59,9 @@ export function fencesBehind(text: string, fences: Fences): Fences {
   return text.split(/\r?\n/).reduce((open, line) => behindFence(line, open) ?? open, fences)
 }
 
+/** Every block of a text keeps those before it. */
+const MOST_FENCES = 10
+
 const isInCode = (fences: Fences): boolean => fences.at(-1)?.isDocument === false
 
 /** Nothing for a line that is no fence. */
@@ -71,7 +74,7 @@ function behindFence(line: string, fences: Fences): Fences | undefined {
   const innermost = fences.at(-1)
   if (innermost && !language && signs >= innermost.signs) return fences.slice(0, -1)
   if (isInCode(fences)) return undefined
-  return [...fences, { signs, isDocument: /^(markdown|md)$/i.test(language) }]
+  return [...fences, { signs, isDocument: /^(markdown|md)$/i.test(language) }].slice(-MOST_FENCES)
 }
 
 const sign = (text: string): Markup => html`<span class="sign">${text}</span>`
@@ -109,6 +112,13 @@ function specialLine({ text, end }: Line): Markup | undefined {
   return html`<span class="set-item" style="--depth: ${Math.min(depth, DEEPEST)}"><span>${shown}</span>${wordsOf(text.slice(start.length), isOpen)}</span>`
 }
 
+/**
+ * Data rather than words: thousands of marks or cells in one line would hold up the window for minutes. Such a line is
+ * shown as it was written.
+ */
+const LONGEST_SET = 10_000
+const MOST_COLUMNS = 100
+
 /** Neither the powers in `2**3` and `4**5` nor a star that stands alone make words bold. */
 const MARKED = String.raw`(?<!\w(?=\*\*\w))(\*\*(?=[^\s*])|${'`+'})(.{1,2000}?)`
 const CLOSED = new RegExp(String.raw`${MARKED}(\1)`, 'g')
@@ -116,7 +126,7 @@ const CLOSED = new RegExp(String.raw`${MARKED}(\1)`, 'g')
 const OPEN = new RegExp(String.raw`${MARKED}(\1|$)`, 'g')
 
 function wordsOf(text: string, isOpen: boolean): Markup {
-  if (!/[*`]/.test(text)) return html`${text}`
+  if (text.length > LONGEST_SET || !/[*`]/.test(text)) return html`${text}`
   const pieces: Markup[] = []
   let place = 0
   for (const { 0: whole, 1: mark = '', 2: words = '', 3: close = '', index } of text.matchAll(isOpen ? OPEN : CLOSED)) {
@@ -132,17 +142,19 @@ function wordsOf(text: string, isOpen: boolean): Markup {
   return html`${pieces}${text.slice(place)}`
 }
 
-const isRow = (text: string): boolean => /^\s*\|/.test(text)
-const isDivider = (text: string): boolean => text.includes('|') && text.includes('-') && /^[\s|:-]*$/.test(text)
+const hasCells = (text: string): boolean =>
+  text.includes('|') && text.length <= LONGEST_SET && text.split('|', MOST_COLUMNS + 2).length <= MOST_COLUMNS + 1
+const isRow = (text: string): boolean => /^\s*\|/.test(text) && hasCells(text)
+const isDivider = (text: string): boolean => hasCells(text) && text.includes('-') && /^[\s|:-]*$/.test(text)
 /** Many tables have lines only between their cells. The one below their heads tells. */
-const isHead = (text: string, next = ''): boolean => text.includes('|') && isDivider(next)
+const isHead = (text: string, next = ''): boolean => hasCells(text) && isDivider(next)
 
 function rowsFrom(parts: readonly string[], place: number): Line[] {
   const rows: Line[] = []
   let isTable = isHead(parts[place]!, parts[place + 2])
   for (; place < parts.length; place += 2) {
     const text = parts[place]!
-    if (!(isTable ? text.includes('|') : isRow(text))) break
+    if (!(isTable ? hasCells(text) : isRow(text))) break
     isTable ||= isDivider(text)
     rows.push({ text, end: parts[place + 1] ?? '' })
   }
