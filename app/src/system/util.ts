@@ -140,6 +140,21 @@ export const sleep = (ms: number): Promise<void> => wait(ms)
 export const waitAtMost = (ms: number, work: Promise<unknown>): Promise<unknown> =>
   Promise.race([work, wait(ms, undefined, { ref: false })])
 
+/** Lets an abort end the wait for work that goes on by itself. */
+export async function untilAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  const over = new AbortController()
+  const aborted = new Promise<never>((_resolve, reject) => {
+    const stop = () => reject(signal.reason)
+    if (signal.aborted) stop()
+    signal.addEventListener('abort', stop, { signal: over.signal })
+  })
+  try {
+    return await Promise.race([work, aborted])
+  } finally {
+    over.abort()
+  }
+}
+
 /** Day and time by the user's clock, for a file's name: "20250131", the separator, "093000". */
 export function localStamp(time: Date, separator: string): string {
   const local = new Date(time.getTime() - time.getTimezoneOffset() * 60_000)

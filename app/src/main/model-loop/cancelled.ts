@@ -1,4 +1,5 @@
 /** How work ends that somebody has stopped. */
+import { untilAborted } from '../../system/util'
 
 export const CANCELLED_MESSAGE = '任务已被停止'
 
@@ -11,16 +12,7 @@ export class CancelledError extends Error {
 }
 
 /** Lets a stop end the wait for work that goes on by itself. */
-export async function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  const over = new AbortController()
-  const stopped = new Promise<never>((_resolve, reject) => {
-    const stop = () => reject(new CancelledError())
-    if (signal.aborted) stop()
-    signal.addEventListener('abort', stop, { signal: over.signal })
+export const untilStopped = <Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> =>
+  untilAborted(work, signal).catch(error => {
+    throw signal.aborted ? new CancelledError() : error
   })
-  try {
-    return await Promise.race([work, stopped])
-  } finally {
-    over.abort()
-  }
-}

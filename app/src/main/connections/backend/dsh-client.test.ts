@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { BackendRefusal, startBackendServer } from '../../../../test/support/backend-server'
 import { freePort } from '../../../../test/support/free-port'
 import { startModelServer } from '../../../../test/support/model-server'
+import { PROOF_HEADER } from '../../../system/proof'
 import { DshClient } from './dsh-client'
 
 test('a request travels in the envelope, and its value comes back', async () => {
@@ -43,6 +44,18 @@ test.each([
   await using server = await startModelServer([reply])
   const dsh = new DshClient(() => Number(new URL(server.baseURL).port))
   await expect(dsh.rpc('llm.models')).rejects.toMatchObject({ code, message, details: {} })
+})
+
+test('our own backend of an earlier version knows no connections, and one that hangs holds up no stop', async () => {
+  await using server = await startModelServer([{ status: 404, body: '{}' }, [{ stall: true }]])
+  const port = () => Number(new URL(server.baseURL).port)
+  const dsh = new DshClient(port, async () => ({ [PROOF_HEADER]: 'known' }), String)
+  expect(await dsh.ownConnection({})).toBeUndefined()
+  const stop = new AbortController()
+  const asked = dsh.ownConnection({}, stop.signal)
+  await vi.waitFor(() => expect(server.requests).toHaveLength(2))
+  stop.abort()
+  await expect(asked).rejects.toThrow('aborted')
 })
 
 test('a backend that is not there is named in the message', async () => {

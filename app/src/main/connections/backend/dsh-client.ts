@@ -8,7 +8,7 @@ import WebSocket from 'ws'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import { parseJson } from '../../../shared/json'
 import { PROOF_HEADER } from '../../../system/proof'
-import { errorText, uuid } from '../../../system/util'
+import { errorText, untilAborted, uuid } from '../../../system/util'
 import { nextPause } from '../chat-models/waiting'
 import type { Admission } from './secret'
 
@@ -35,6 +35,8 @@ export class DshError extends Error {
     readonly code: string,
     message: string,
     readonly details: Record<string, unknown> = {},
+    /** Of an answer that HTTP calls a failure. */
+    readonly status?: number,
   ) {
     super(message)
   }
@@ -66,9 +68,16 @@ export class DshClient {
 
   /**
    * How to call a model that our own backend keeps; without a name, its default one. Nothing where another backend
-   * answers: it calls its models itself. One that has just died is waited for, until somebody knows that it stays away.
+   * answers, or ours of an earlier version: they call their models themselves. One that has just died is waited for,
+   * until somebody knows that it stays away.
    */
-  async ownConnection(wanted: Partial<ModelConfig>, signal?: AbortSignal): Promise<ModelConfig | undefined> {
+  ownConnection(wanted: Partial<ModelConfig>, signal?: AbortSignal): Promise<ModelConfig | undefined> {
+    const asked = this._askForConnection(wanted, signal)
+    // A backend that hangs must not hold up a stop.
+    return signal ? untilAborted(asked, signal) : asked
+  }
+
+  private async _askForConnection(wanted: Partial<ModelConfig>, signal?: AbortSignal) {
     for (let pauses = 0; ; pauses++) {
       const port = await this._getPort()
       signal?.throwIfAborted()
@@ -86,8 +95,17 @@ export class DshClient {
     const admission = await this._admission(port).catch(noAnswer)
     if (!(PROOF_HEADER in admission) || !this._unseal) return undefined
     const { provider, model, id, name } = wanted
-    const own = (await request(port, admission, 'llm.connection', { provider, model })) as ModelConfig
-    return { ...own, id: id ?? own.id, name: name ?? own.name, apiKey: this._unseal(Buffer.from(own.apiKey, 'base64')) }
+    const own = (await request(port, admission, 'llm.connection', { provider, model }).catch(unlessUnknown)) as
+      | ModelConfig
+      | undefined
+    return (
+      own && {
+        ...own,
+        id: id ?? own.id,
+        name: name ?? own.name,
+        apiKey: this._unseal(Buffer.from(own.apiKey, 'base64')),
+      }
+    )
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: every method answers in a shape of its own; callers name it
@@ -202,9 +220,14 @@ async function request(
   }).catch(noAnswer)
   if (!response.ok) {
     const text = await response.text().catch(() => '')
-    throw new DshError('http-error', `后台返回 HTTP ${response.status}: ${text.slice(0, 200)}`)
+    throw new DshError('http-error', `后台返回 HTTP ${response.status}: ${text.slice(0, 200)}`, {}, response.status)
   }
   return resultOf(await response.text().catch(noAnswer))
+}
+
+/** A backend that may have gone on running since before an update doesn't know every request. */
+function unlessUnknown(error: unknown): undefined {
+  if (!(error instanceof DshError && error.status === 404)) throw error
 }
 
 function noAnswer(error: unknown): never {

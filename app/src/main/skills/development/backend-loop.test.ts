@@ -8,22 +8,32 @@ import { skillDevelopment } from '../../../../test/support/skill-development'
 import { skillText } from '../../../../test/support/skills'
 import { DshClient } from '../../connections/backend/dsh-client'
 
+type OwnBackend = Awaited<ReturnType<typeof startOwnBackend>>
+
 const SKILL = `###FILE: SKILL.md\n${skillText('demo')}做完后说：全部完成\n###END\n`
 const WITH_SCRIPT = `###FILE: SKILL.md\n${skillText('demo')}运行 scripts/a.py\n###END\n【全部完成】`
 const CUT = `${SKILL}###FILE: scripts/a.py\nprint(1`
 
-test('on our own backend the model saves and tries its files itself, also when the backend dies meanwhile', async () => {
-  await using server = await startModelServer(({ index }) => {
-    if (index > 0) return '完成'
-    kill()
-    return callTools(['save_file', { path: join(dir, 'SKILL.md'), content: `${skillText('demo')}数一数` }])
-  })
-  const { dsh, manager, models, kill } = await startOwnBackend()
-  await models.save({ name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL })
-  const { finish, told, dir } = skillDevelopment(models.getActive()!, { dsh, backendManager: manager })
-  expect(await finish()).toMatchObject({ ok: true })
-  expect(told('status')[0]!.text).toContain('（模型：甲，经平台后台执行，')
-})
+test.each<[string, (backend: OwnBackend) => unknown]>([
+  ['dies', ({ kill }) => kill()],
+  ['is started again', ({ manager }) => void manager.restart()],
+])(
+  'on our own backend the model saves its files itself, also when it breaks off as that %s',
+  async (_what, disturb) => {
+    await using server = await startModelServer(({ index }) => {
+      if (index === 0) disturb(backend)
+      if (index === 0) return ['我先', { cut: true }]
+      if (index > 1) return '完成'
+      return callTools(['save_file', { path: join(dir, 'SKILL.md'), content: `${skillText('demo')}数一数` }])
+    })
+    const backend = await startOwnBackend()
+    const { dsh, manager, models } = backend
+    await models.save({ name: '甲', provider: 'p', model: 'm', apiKey: 'key', baseURL: server.baseURL })
+    const { finish, told, dir } = skillDevelopment(models.getActive()!, { dsh, backendManager: manager })
+    expect(await finish()).toMatchObject({ ok: true })
+    expect(told('status')[0]!.text).toContain('（模型：甲，经平台后台执行，')
+  },
+)
 
 /** Its turns end while no socket is open yet. Null stands for one that never ends. */
 async function scripted(replies: (string | null)[]) {

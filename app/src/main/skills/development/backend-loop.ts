@@ -1,16 +1,15 @@
 /** One attempt through the agent backend: the model puts its files into replies, and is asked for what is missing. */
 import { join, posix } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import type { BackendState } from '../../../shared/connections/backend'
 import type { BackendClient } from '../../connections/backend/dsh-client'
 import type { BackendEvent } from '../../connections/backend/session-history'
 import { type Ask, inBackendSession, TurnCancelled } from '../../connections/backend/turn'
-import { kindOf, ModelFailure } from '../../connections/chat-models/failure'
-import { inSeconds, nextPause } from '../../connections/chat-models/waiting'
+import { ModelFailure } from '../../connections/chat-models/failure'
 import { firstPrompt, laterPrompt } from './brief'
 import { execSaveFile } from './executors'
 import { type FileBlock, parseFileBlocks } from './file-blocks'
 import { hasSkillFile, shortcomingsOf, skillFilesIn } from './output-folder'
-import { type Attempt, announce, STOPPED } from './session'
+import { type Attempt, STOPPED } from './session'
 
 const MAX_BACKEND_ROUNDS = 10
 const MOST_EMPTY_REPLIES = 2
@@ -18,27 +17,10 @@ const BACKEND_ROUND_TIMEOUT = 30 * 60_000
 
 export interface Backend {
   dsh?: BackendClient
-  backendManager?: { status: string }
+  backendManager?: BackendState
 }
 
-export async function runViaBackend(attempt: Attempt, backend: Backend): Promise<void> {
-  announce(attempt)
-  const { isResumed, push, signal } = attempt
-  for (let pauses = 0; ; pauses++) {
-    try {
-      return await converse(attempt, backend)
-    } catch (error) {
-      signal.throwIfAborted()
-      // What has interrupted the last attempt may be the backend's restart.
-      const pause = isResumed && kindOf(error) === 'backend away' ? nextPause(pauses) : undefined
-      if (!pause) throw error
-      push('status', { text: `⏳ 正在等待平台后台恢复，${inSeconds(pause)}…` })
-      await wait(pause, undefined, { signal })
-    }
-  }
-}
-
-async function converse(attempt: Attempt, { dsh, backendManager }: Backend): Promise<void> {
+export async function runViaBackend(attempt: Attempt, { dsh, backendManager }: Backend): Promise<void> {
   if (!dsh) throw new Error('平台后台客户端不可用，无法执行技能开发。')
   if (backendManager && backendManager.status !== 'running') {
     throw new ModelFailure(

@@ -15,7 +15,7 @@ import { describeNetworkFailure } from '../../model-loop/step-run'
 import { askForRest, buildSystemPrompt } from './brief'
 import { execRunScript, execSaveFile, hasContent, offeredFunctions } from './executors'
 import { shortcomingsOf } from './output-folder'
-import { type Attempt, announce } from './session'
+import type { Attempt } from './session'
 
 const MAX_TOOL_ROUNDS = 30
 const REQUEST_TIMEOUT = 20 * 60_000
@@ -33,7 +33,6 @@ const CUT_CALL = {
 }
 
 export async function runDirect(attempt: Attempt, userDataDir: string): Promise<void> {
-  announce(attempt)
   const messages: ChatMessage[] = [
     { role: 'system', content: await buildSystemPrompt(attempt) },
     { role: 'user', content: `【新技能需求】\n${attempt.session.requirement}` },

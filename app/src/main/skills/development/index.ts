@@ -9,7 +9,8 @@
  */
 import { mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { takesWork } from '../../../shared/connections/backend'
 import type { ModelConfig } from '../../../shared/connections/chat-models'
 import type { SkillDevNews, SkillDevParams, SkillDevResult } from '../../../shared/skills/development'
 import type { Emit } from '../../../system/common'
@@ -20,13 +21,14 @@ import { SESSION_LOST } from '../../connections/backend/session-history'
 import { TurnLost } from '../../connections/backend/turn'
 import { withoutKey } from '../../connections/chat-models/chat-request'
 import { type FailureKind, kindOf } from '../../connections/chat-models/failure'
+import { inSeconds, nextPause } from '../../connections/chat-models/waiting'
 import type { SkillsService } from '..'
 import { isPlainName } from '../folders'
 import { OwnFiles } from '../own-files'
 import { type Backend, runViaBackend } from './backend-loop'
 import { runDirect } from './direct-loop'
 import { emptyFolder, lackedIn, seedBaseSkillFiles, totalOf, validate } from './output-folder'
-import { type Push, type SkillDevSession, STOPPED } from './session'
+import { type Attempt, announce, type Push, type SkillDevSession, STOPPED } from './session'
 
 const MAX_AUTO_RESUME = 3
 const QUIT_WAIT_MS = 1000
@@ -195,12 +197,10 @@ export class SkillDevService {
     for (let resumed = 1; ; resumed++) {
       failIfStopped(session)
       session.controller = new AbortController()
-      const { signal } = session.controller
+      const attempt = { session, cfg: session.cfg, signal: session.controller.signal, push, readSkill }
       try {
-        const cfg = await this._callable(session.cfg, signal)
-        session.isInBackend = !cfg
-        const given = { session, cfg: cfg ?? session.cfg, signal, push, isResumed: resumed > 1, readSkill }
-        return await (cfg ? runDirect(given, this._deps.getUserDataDir()) : runViaBackend(given, this._deps))
+        announce(attempt)
+        return await this._attempt(attempt, resumed > 1)
       } catch (error) {
         failIfStopped(session)
         if (resumed > MAX_AUTO_RESUME || !isInterruption(error)) throw error
@@ -212,11 +212,30 @@ export class SkillDevService {
     }
   }
 
+  /** What has interrupted the last attempt may be the backend's end. Then its return is waited for. */
+  private async _attempt(attempt: Attempt, isResumed: boolean): Promise<void> {
+    const { session, signal, push } = attempt
+    for (let pauses = 0; ; pauses++) {
+      try {
+        const cfg = await this._callable(session.cfg, signal)
+        session.isInBackend = !cfg
+        return await (cfg
+          ? runDirect({ ...attempt, cfg }, this._deps.getUserDataDir())
+          : runViaBackend(attempt, this._deps))
+      } catch (error) {
+        const pause = isResumed && kindOf(error) === 'backend away' ? nextPause(pauses) : undefined
+        if (!pause) throw error
+        push('status', { text: `⏳ 正在等待平台后台恢复，${inSeconds(pause)}…` })
+        await wait(pause, undefined, { signal })
+      }
+    }
+  }
+
   /** Nothing for a model that only an outside backend can call, or while none runs. */
   private async _callable(cfg: ModelConfig, signal: AbortSignal): Promise<ModelConfig | undefined> {
     if (cfg.standalone) return cfg
     const { dsh, backendManager } = this._deps
-    return backendManager?.status === 'running' ? dsh?.ownConnection?.(cfg, signal) : undefined
+    return backendManager && takesWork(backendManager) ? dsh?.ownConnection?.(cfg, signal) : undefined
   }
 
   private _pusherOf({ id }: SkillDevSession): Push {

@@ -37,8 +37,6 @@ export interface Attempt {
   cfg: ModelConfig
   signal: AbortSignal
   push: Push
-  /** An earlier attempt was interrupted. */
-  isResumed: boolean
   readSkill(name: string): string | null
 }
 
