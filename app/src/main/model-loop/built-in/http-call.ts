@@ -58,42 +58,62 @@ export async function execHttpCall(
     const error = `path 是别处的地址，没有调用：这里只能调用 ${shownBase} 的接口，path 只写它后面的部分`
     return { success: false, status: 0, url: maskAddress(String(args.path)), error }
   }
-  const url = shownBase + path
-  const given = { url: service.baseUrl, headers: service.headers }
-  let status = 0
-  let isOut = false
+  const called = { service, method, url: shownBase + path }
+  let request: RequestInit | undefined
+  let answer: Response | undefined
   try {
-    const headers = new Headers(service.headers)
-    // Two methods are offered, but a model that knows the service may well choose PUT.
-    const body = /^(GET|HEAD)$/.test(method) ? undefined : bodyOf(args.body, written)
-    if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
+    request = requestOf(service, method, args.body, written)
     const timeout = AbortSignal.timeout(timeoutMs)
     const signal = stop ? AbortSignal.any([stop, timeout]) : timeout
-    const sent = body && inDeclaredCharset(body, headers.get('Content-Type') ?? '')
-    isOut = true
-    const answer = await fetchWithKeys(service.baseUrl + path, { method, headers, body: sent, signal })
-    status = answer.status
-    const file = answer.ok ? fileIn(answer.headers, url) : undefined
-    if (file && answer.body) {
-      const { path, bytes, type } = await saveReceived(answer.body, file, folder)
-      return { success: true, status, url, response: `接口返回了一个文件（${type}，${bytes} 字节），已保存`, path }
-    }
-    const response = keyMask(given)(await textOf(answer))
-    const reported = answer.ok && reportedFailure(response)
-    const lost = isLostBehind(status) && afterSending(method, `接口返回 HTTP ${status}`)
-    const failure = lost || (reported && { error: reported })
-    return { success: answer.ok && !failure, status, url, response, ...failure }
+    answer = await fetchWithKeys(service.baseUrl + path, { ...request, signal })
+    return await resultOf(answer, called, folder)
   } catch (error) {
-    if (error instanceof RedirectError) status = error.status
-    const reason = withoutSecretsOf(
-      given,
-      errorText(error).replaceAll(service.baseUrl, () => shownBase),
-    )
-    const isBroken = status && !(error instanceof RedirectError)
-    const told = isBroken ? `响应未接收完整：${reason}` : reason
-    const failure = !isOut || neverSent(error) ? { error: told } : afterSending(method, told)
-    return { success: false, status, url, ...failure }
+    return failureOf(error, called, request !== undefined, answer?.status)
   }
+}
+
+function requestOf({ headers: given }: CalledService, method: string, value: unknown, written: string) {
+  const headers = new Headers(given)
+  // Two methods are offered, but a model that knows the service may well choose PUT.
+  const body = /^(GET|HEAD)$/.test(method) ? undefined : bodyOf(value, written)
+  if (body !== undefined && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
+  return { method, headers, body: body && inDeclaredCharset(body, headers.get('Content-Type') ?? '') }
+}
+
+interface Called {
+  service: CalledService
+  method: string
+  /** As it may be shown. */
+  url: string
+}
+
+const secretsIn = ({ baseUrl: url, headers }: CalledService) => ({ url, headers })
+
+async function resultOf(
+  answer: Response,
+  { service, method, url }: Called,
+  folder: string | undefined,
+): Promise<HttpCallResult> {
+  const { status, ok } = answer
+  const file = ok ? fileIn(answer.headers, url) : undefined
+  if (file && answer.body) {
+    const { path, bytes, type } = await saveReceived(answer.body, file, folder)
+    return { success: true, status, url, response: `接口返回了一个文件（${type}，${bytes} 字节），已保存`, path }
+  }
+  const response = keyMask(secretsIn(service))(await textOf(answer))
+  const reported = ok && reportedFailure(response)
+  const lost = isLostBehind(status) && afterSending(method, `接口返回 HTTP ${status}`)
+  const failure = lost || (reported && { error: reported })
+  return { success: ok && !failure, status, url, response, ...failure }
+}
+
+/** `status` is that of an answer which broke off. */
+function failureOf(error: unknown, { service, method, url }: Called, isOut: boolean, status = 0): HttpCallResult {
+  const said = errorText(error).replaceAll(service.baseUrl, () => maskAddress(service.baseUrl))
+  const reason = withoutSecretsOf(secretsIn(service), said)
+  const told = status ? `响应未接收完整：${reason}` : reason
+  const failure = !isOut || neverSent(error) ? { error: told } : afterSending(method, told)
+  return { success: false, status: error instanceof RedirectError ? error.status : status, url, ...failure }
 }
 
 /** Models also write out the whole address. Nothing for that of another service. */
