@@ -84,6 +84,7 @@ test.each([
   ['Resume, cover letter and references for Anna', 'unclear'],
   ['继续润色并重新排版', 'unclear'],
   ['接着写二期方案', 'unclear'],
+  ['继续，封面重做', true],
   ['继续教育培训方案', false],
   ['继续不了就重新写', false],
   ['Resume and cover letter for Anna', false],

@@ -131,20 +131,17 @@ const GOING_ON = /^(?:请|please\s+)?(?:继续|接着|恢复|resume\b|continue\b
 const INTERRUPTED =
   /上次|刚才|中断|剩下|剩余|未完成|没(?:有)?(?:做|写|编|完)|断点|left off|interrupted|unfinished|the rest\b/i
 const STARTING_OVER =
-  /(?:(?:重新|从头)(?:开始)?(?:写|做|来|编|弄|开始)?|重来|重做|重写|新建|放弃|作废|不要了|start (?:over|again|afresh)|from scratch)[吧了\s。！!]*$/i
+  /^(?:请|那|就|还是|算了|不行|不用|继续不了|[\s，,])*(?:(?:重新|从头)(?:开始)?(?:写|做|来|编|弄)?|重来|重做|重写|放弃|作废|(?:start|begin) (?:over|again|afresh|from scratch))[吧了\s。！!.]*$/i
 const WORKING =
   /^(?:把|对|将|编制|编写|撰写|修改|完善|优化|补充|润色|排版|整理|校对|检查|生成|翻译|制作|完成|写|编|做|改|画|查)/
 
-/** Whether a text asks to go on with something, be it this work or another. */
-const goesOn = (text: string): boolean => GOING_ON.test(text) && !STARTING_OVER.test(text)
-
-/** Whether the whole work is to begin anew: "重新写", not "把封面重做". */
-export const startsOver = (text: string): boolean => STARTING_OVER.test(text) && !/^(?:把|将|第)/.test(text)
+/** Whether the whole work is to begin anew: "重新写", not "把封面重做" or "附件二作废". */
+export const startsOver = (text: string): boolean => STARTING_OVER.test(text)
 
 /** Whether a text asks to go on with the interrupted work. `unclear` where only the user can say. */
 export function resumes(text: string, interruptedGoal: string): boolean | 'unclear' {
   if (orderIn(text) === 'resume') return true
-  if (!goesOn(text)) return false
+  if (!GOING_ON.test(text) || startsOver(text)) return false
   const [command = '', ...wishes] = text.split(/[，,。；;：:\n]/)
   if (wishes.length > 0 && commandIn(command) === 'resume') return /resume/i.test(command) ? 'unclear' : true
   const rest = text.replace(GOING_ON, '')

@@ -10,7 +10,7 @@ import type { TeamContext } from '../context'
 import type { Basis, ManagerPendingPlan, UndonePart } from '../manager-state'
 import { presentTeams } from '../managers/records'
 import { numberedLines } from '../prompts/lines'
-import { projectOf, titleOf } from '../round'
+import { isFromAnother, projectOf, titleOf } from '../round'
 import { isElsewhere } from '../rounds/adjustment'
 import { previousRound } from '../rounds/follow-up'
 import { resultInWords } from '../rounds/last-result'
@@ -34,7 +34,7 @@ interface Remark {
   isFromAnother: boolean
 }
 
-type GivenGoal = Pick<ManagerPendingPlan, 'text' | 'projectDir'>
+type GivenGoal = Pick<ManagerPendingPlan, 'text' | 'projectDir' | 'sender'>
 
 /** Nothing when the user has stopped it. */
 export async function managerAnalyze(
@@ -86,7 +86,7 @@ async function analysisRequest(
   context: TeamContext,
   group: ManagerGroupRecord,
   goal: GivenGoal,
-  { feedback, isFromAnother }: Remark,
+  { feedback, isFromAnother: isOthers }: Remark,
 ): Promise<string> {
   const { name, manager } = group
   const present = presentTeams(context, group).filter(({ teamId }) => findTeam(context, teamId)?.status === 'active')
@@ -103,7 +103,7 @@ async function analysisRequest(
     `【下属多Agent群项目经理（名册）】\n${roster.join('\n')}`,
     `【用户任务/总目标】${goal.text}`,
     feedback && `【用户对上一版拆解方案的意见（必须据此调整后重新给出）】\n${feedback}`,
-    isFromAnother &&
+    isOthers &&
       '这条意见来自群里的另一个人，不是下达总目标的人。先判断它是否针对总目标；打听别的事、另一位客户的咨询或联系方式、另一项任务都不算，这时只返回 {"isForGoal": false}。',
     `只输出一个 JSON 对象：{"mode":"direct 或 decompose","plan":"总体安排","dispatches":[{"teamId":"名册中 teamId= 后面的值","task":"交给该群项目经理的具体子目标"${hasWork ? ',"basis":"new|last|running"' : ''}}]}`,
     '判定规则：',
@@ -113,7 +113,7 @@ async function analysisRequest(
     '4. 只派发给合适的群；每个 task 都要具体、可执行、自成一体，并逐字带上总目标里的路径和对文件的要求。',
     hasWork &&
       '5. basis 说明这项子目标针对什么，对照名册来判断：last = 针对该群的最近成果（修改、补充、追问它，以它为依据另做摘要或翻译，或改变今后的做法），' +
-        '只派发给做出该成果的群；running = 更正或补充该群正在执行的任务；new = 与它们无关的新项目、新文件，该群会另写新文件。' +
+        '只派发给做出该成果的群；running = 更正或补充该群正在执行的任务（打听别的事、另一位客户的咨询不算）；new = 与它们无关的新项目、新文件，该群会另写新文件。' +
         '用户提到的条款、附件、表格、编号或名称，先到各群的最近成果里找，找得到就是 last。拿不准时填 new。',
   ]
     .filter(Boolean)
@@ -121,11 +121,12 @@ async function analysisRequest(
 }
 
 /** Without it the manager would have to guess whose work is meant. */
-async function workOf(context: TeamContext, teamId: string, { text, projectDir }: GivenGoal): Promise<string> {
+async function workOf(context: TeamContext, teamId: string, { text, projectDir, sender }: GivenGoal): Promise<string> {
   const round = context.rounds.get(teamId)
   const isHere = round && isActive(round) && !isElsewhere({ projectDir }, projectOf(round))
   const last = previousRound(historyOf(context, teamId), text, projectDir)
-  return [isHere && `正在执行：${titleOf(round)}`, last && `最近成果：${await resultInWords(last)}`]
+  const giver = isHere && isFromAnother({ sender: round._sender }, { sender }) ? '（由另一个人下达）' : ''
+  return [isHere && `正在执行${giver}：${titleOf(round)}`, last && `最近成果：${await resultInWords(last)}`]
     .flatMap(work => (work ? `| ${work} ` : []))
     .join('')
 }

@@ -6,7 +6,6 @@ import { basename, dirname } from 'node:path'
 import type { TeamHistoryEntry } from '../../../shared/teams'
 import { inWords, readObject, UNFINISHED_REPLY } from '../../../system/model-replies'
 import { isBelow, samePath } from '../../../system/paths'
-import { existsInTime } from '../../../system/silent-disks'
 import { errorText, truncate } from '../../../system/util'
 import { pmTask } from '../calls/pm-call'
 import type { TeamContext } from '../context'
@@ -16,7 +15,7 @@ import type { TeamRound } from '../round'
 import { pmSays, systemSays } from '../round-chat'
 import { appendMemory } from '../round-home'
 import { awaitPlanConfirm } from './decisions'
-import { readResult } from './last-result'
+import { isThere, readResult } from './last-result'
 import { missingDeliverable } from './moved-work'
 
 /** What the project manager takes the message for. Each kind has a text of its own, which may be empty. */
@@ -28,8 +27,6 @@ interface FollowUpClass {
   /** It hasn't said, so the message is taken for a change. */
   isUnclear?: boolean
 }
-
-const PATIENCE_MS = 5_000
 
 const GOES_ON: FollowUpClass = { type: 'modify', answer: '', memoryRule: '', instruction: '' }
 
@@ -83,7 +80,7 @@ export async function followUp(context: TeamContext, round: TeamRound, previous:
   if (kind.type === 'modify' || round.userText !== said) {
     const { finalFile } = previous
     // Its disk may have fallen silent since the round began.
-    if (finalFile && !(await existsInTime(finalFile, PATIENCE_MS))) throw missingDeliverable(finalFile)
+    if (finalFile && !(await isThere(finalFile))) throw missingDeliverable(finalFile)
     if (finalFile) pmSays(context, round, 'inspect', goingOnText(finalFile, kind))
     round._modifyNote = kind.instruction || round.userText
     return false

@@ -18,9 +18,11 @@ interface LastResult {
   text: string
 }
 
+export const isThere = (path: string): Promise<boolean | undefined> => existsInTime(path, PATIENCE_MS)
+
 /** Nothing of a file that isn't there, or can't be read. */
 export async function readResult(path: string | null): Promise<LastResult> {
-  if (!path || !(await existsInTime(path, PATIENCE_MS))) return { headings: [], text: '' }
+  if (!path || !(await isThere(path))) return { headings: [], text: '' }
   const text = await readArtifactText(path)
   const headings = (await isWordPackage(path))
     ? await readWordHeadings(path).catch(() => [])

@@ -1,4 +1,5 @@
 /** How a round begins, and how an interrupted one goes on. */
+import { basename } from 'node:path'
 import { takesWork } from '../../../shared/connections/backend'
 import { isActive, type TeamHistoryEntry, type TeamRecord } from '../../../shared/teams'
 import { errorText } from '../../../system/util'
@@ -8,10 +9,10 @@ import { requireAbleMembers, requireAbleTeam } from '../able-members'
 import type { TeamContext } from '../context'
 import { orderIn } from '../orders'
 import { type Goal, isCurrent, newRound, projectOf, type TeamRound } from '../round'
-import { systemSays, userSays } from '../round-chat'
+import { pmSays, systemSays, userSays } from '../round-chat'
 import { requireTeam } from '../team-store'
 import { addToGoal, isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
-import { previousRound } from './follow-up'
+import { previousRound, roundsOf } from './follow-up'
 import { resumeInterrupted, runRound } from './lifecycle'
 import { findDeliverable, findRound } from './moved-work'
 import { historyEntryOf } from './rows'
@@ -47,7 +48,8 @@ export function open(
   refuseProjectAway(deps)
   const projectNote = movedProjectNote(deps)
   const { projectDir = projectRootDir(deps) } = goal
-  const previous = previousRound(historyOf(context, teamId), text, projectDir)
+  const history = historyOf(context, teamId)
+  const previous = previousRound(history, text, projectDir)
   const round = newRound(team, context.scope, {
     userText: text,
     attachments,
@@ -65,6 +67,11 @@ export function open(
   }
   if (!isSaid) userSays(context, round, goal)
   onTaken?.(round.id)
+  const [newest] = roundsOf(projectDir, history)
+  if (!previous && !forceNew && newest?.finalFile) {
+    const left = `上一轮已停止，这条要求按新任务处理；上一轮留下的「${basename(newest.finalFile)}」保持不变。`
+    pmSays(context, round, 'inspect', left, { zeroToken: true })
+  }
   if (projectNote) systemSays(context, round, `⚠️ ${projectNote}`)
   void runRound(context, round).then(() => goOn(context, round))
   return { roundId: round.id, status: round.status }

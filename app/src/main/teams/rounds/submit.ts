@@ -1,7 +1,7 @@
 /** Every message of the user comes in here. It is an order, or said to the round that runs, or opens a round. */
 import { listOf } from '../../../shared/json'
 import { isActive, type TeamRecord } from '../../../shared/teams'
-import { existsInTime, requireAnswer } from '../../../system/silent-disks'
+import { requireAnswer } from '../../../system/silent-disks'
 import { trimmed, truncate } from '../../../system/util'
 import { projectRootDir, requireOutputFolder } from '../../tasks/output-folders'
 import { requireAbleTeam } from '../able-members'
@@ -11,13 +11,12 @@ import { type Goal, isFromAnother, projectOf, type TeamRound, titleOf } from '..
 import { pmAnswers, userSays } from '../round-chat'
 import { isElsewhere, type OnTaken, type SubmitAnswer, sayToRound } from './adjustment'
 import { isForInterrupted } from './interrupted'
+import { isThere } from './last-result'
 import { obey } from './obeying'
 import { historyOf, open, openHeld, resume, workingTeam } from './opening'
 import { joinReview, reviewGoal } from './pre-review'
 import { abandon } from './stopping'
 import { collectLocalFiles, withCaution } from './typed-paths'
-
-const DELIVERED_PATIENCE_MS = 5_000
 
 export interface Submission extends Partial<Goal> {
   skipPreReview?: boolean
@@ -67,7 +66,7 @@ async function requireAnswers(
     requireOutputFolder(context.deps),
     requireAnswer(movedTo, goesOn ? left.outDir : undefined),
     // It may lie elsewhere by now, and the round begins without it.
-    delivered && existsInTime(delivered, DELIVERED_PATIENCE_MS),
+    delivered && isThere(delivered),
   ])
 }
 

@@ -34,10 +34,11 @@ test('in doubt the user is asked before a round is given up, and what was said g
   await team.restart()
   await team.say('封面换成蓝色')
   expect(team.chat()).toContain('这条要求是接着做它吗？')
+  await team.say('附件二作废')
   await team.say('继续润色并重新排版')
   await team.say('继续执行')
   expect(await team.ended()).toMatchObject({ status: 'done' })
-  expect(team.askedOf('甲')[1]!.text).toMatch(/封面换成蓝色[\s\S]*继续润色并重新排版/)
+  expect(team.askedOf('甲')[1]!.text).toMatch(/封面换成蓝色\n附件二作废\n继续润色并重新排版/)
 })
 
 test('the answer to what the pre-review has found joins its goal, and so does that to a plan after a restart', async () => {

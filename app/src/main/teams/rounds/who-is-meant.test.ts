@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { freePort } from '../../../../test/support/free-port'
 import { management, splitOver } from '../../../../test/support/management'
 import type { Reply } from '../../../../test/support/model-server'
-import { json, planOf, saves } from '../../../../test/support/team-models'
+import { json, planOf, STALLS, saves } from '../../../../test/support/team-models'
 import { teamAtWork } from '../../../../test/support/team-round'
 import { FEISHU, WECOM, wecomBody, wecomEncrypted, wecomQuery } from '../../../../test/support/teams'
 import { MANAGER_CHAT } from '../../../shared/teams'
@@ -88,7 +88,7 @@ test('no words decide whether a team goes on with its last deliverable, but its 
     classify: ({ text }) =>
       json({ type: kindOf(/【用户本轮要求】(.+)/.exec(text)?.[1]), answer: '见合同', instruction: '照办' }),
   })
-  const { finalFile } = await team.run('编制施工合同')
+  const { finalFile } = await team.run('编制施工合同，要 Word')
   const { teams } = team.services()
   teams.setPolicy(team.id, { autoConfirmPlan: false })
   const phone = await phones(teams.context, 'team', team.id)
@@ -214,11 +214,12 @@ test.each(['plan', 'confirmation', '甲', 'merge'])(
   },
 )
 
-test('in a management group too, somebody else’s question neither sends a split back nor joins a team’s plan', async () => {
+test('in a management group too, somebody else’s question neither sends a split back nor joins a team’s work', async () => {
+  const toFirst = json({ mode: 'direct', dispatches: [{ teamId: '一', task: QUESTION, basis: 'last' }] })
   const team = await teamAtWork({
     plan: planOf('甲'),
-    甲: ['写好了'],
-    manager: ({ text }) => (text.includes(QUESTION) ? json({ isForGoal: false }) : splitOver('一二')),
+    甲: STALLS,
+    manager: ({ turn }) => [splitOver('一二'), json({ isForGoal: false }), toFirst][turn] ?? [],
     adjust: json({ isForTask: false }),
   })
   const { context } = team.services().teams
@@ -228,17 +229,23 @@ test('in a management group too, somebody else’s question neither sends a spli
     chatHistory(context, MANAGER_CHAT + managerId)
       .map(({ text }) => text)
       .join('\n')
-  const isWaiting = (index: number) =>
-    expect.poll(() => context.rounds.get(teamIds[index]!)?.status).toBe('awaiting_confirm')
+  const are = (status: string) =>
+    expect.poll(() => teamIds.slice(0, 2).map(id => context.rounds.get(id)?.status)).toEqual([status, status])
   await phone.wecom('编制投标文件', 'zhangsan')
   await expect.poll(chat).toContain('请确认以上拆解方案')
   await phone.wecom(QUESTION, 'lisi')
   await expect.poll(chat).toContain(`「${QUESTION}」没有并入正在等确认的目标「编制投标文件」`)
   await phone.wecom('确认执行', 'lisi')
-  await Promise.all([isWaiting(0), isWaiting(1)])
+  await are('awaiting_confirm')
   await phone.wecom(`一：${QUESTION}`, 'lisi')
   await expect.poll(chat).toContain(`「一：${QUESTION}」没有并入正在执行的任务「做<b>一」`)
-  expect(team.askedOf('plan')).toHaveLength(2)
+  await phone.wecom('确认执行', 'lisi')
+  await are('running')
+  await phone.wecom(QUESTION, 'lisi')
+  await expect.poll(chat).toContain('本群正在执行上一项任务，完成后马上开始这一项')
+  expect(team.askedOf('manager').at(-1)!.text).toContain('正在执行（由另一个人下达）：做<b>一')
   await phone.wecom('停止', 'lisi')
   await expect.poll(chat).toContain('已停止 2 个多Agent群的执行')
+  const told = [...team.askedOf('plan'), ...team.askedOf('甲')]
+  expect(told.filter(({ text }) => text.includes(QUESTION))).toEqual([])
 })

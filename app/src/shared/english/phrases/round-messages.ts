@@ -234,6 +234,10 @@ export const roundMessages: MessageForms = {
       'I could not tell whether this is a new task. I take it to be about the last result and go on from "{1}". For a fresh task, send "stop", and then the task with "New task:" in front.',
     ],
     [
+      '上一轮已停止，这条要求按新任务处理；上一轮留下的「{name}」保持不变。',
+      'The last round was stopped, so this is taken as a new task. "{1}", which that round has left, stays as it is.',
+    ],
+    [
       '「{text}」没有并入正在执行的任务「{text}」。请等它完成后再发送一次。',
       '"{1}" does not join the task at hand, "{2}". Please send it again once that is done.',
     ],
